@@ -1,0 +1,158 @@
+// Checks which folder imports what, and that no import cycle exists. Type-only imports count for the folder rules,
+// but not for cycles: they are gone at run time. Tests may import everything.
+import { readdir, readFile } from "node:fs/promises";
+import { builtinModules } from "node:module";
+import { dirname, join, normalize, relative, sep } from "node:path";
+
+interface FolderRule {
+  folder: string;
+  /** Folders of ours that may be imported, the folder itself included. */
+  may: string[];
+  /** Outside libraries: all, none of Node's own, or an exact list. */
+  packages?: "no-node" | string[];
+}
+
+/** The first rule whose folder contains the file holds. */
+const RULES: FolderRule[] = [
+  { folder: "packages/shared/src", may: ["packages/shared/src"], packages: ["zod"] },
+  { folder: "packages/core/src", may: ["packages/core/src", "packages/shared/src"] },
+  { folder: "packages/session-core/src", may: ["packages/session-core/src", "packages/shared/src"] },
+  { folder: "packages/dynamic-workflow/src", may: ["packages/dynamic-workflow/src", "packages/shared/src"] },
+  {
+    folder: "packages/dynamic-workflow-runtime/src",
+    may: ["packages/dynamic-workflow-runtime/src", "packages/dynamic-workflow/src"],
+  },
+  { folder: "src/host", may: ["src/host"] },
+  { folder: "src/shared", may: ["src/shared", "packages"] },
+  { folder: "src/main/page-bridge", may: ["src/main/page-bridge", "packages/shared/src"], packages: "no-node" },
+  {
+    folder: "src/main/ipc",
+    may: ["src/main/ipc", "src/main/lib", "src/personal", "src/host", "src/shared", "packages"],
+  },
+  { folder: "src/main/lib", may: ["src/main/lib", "src/host", "src/shared", "packages"] },
+  { folder: "src/main", may: ["src", "packages", "services/local"] },
+  { folder: "src/personal", may: ["src/personal", "src/main/lib/storage", "src/host", "packages"] },
+  { folder: "src/utility", may: ["src/utility", "src/main/lib", "packages"] },
+  { folder: "pages", may: ["pages", "packages/shared/src"], packages: "no-node" },
+  { folder: "services/local", may: ["services/local", "packages/shared/src"] },
+];
+
+/** Libraries that only one folder may import. */
+const RESERVED_PACKAGES = [{ pattern: /^@earendil-works\//, folder: "src/main/lib/adapters" }];
+/** Exceptions to the above, with their reason. */
+const RESERVED_EXCEPTIONS: Record<string, RegExp> = {
+  // The model catalogue alone, without the agent loop: the core asks it for reasoning levels.
+  "src/main/lib/models": /^@earendil-works\/pi-ai\/providers\//,
+};
+
+const IMPORT = /(?:^|\n)\s*(import|export)\s+(type\s+)?(?:[^"';]*?\sfrom\s*)?["']([^"']+)["']/g;
+const DYNAMIC_IMPORT = /\bimport\(\s*["']([^"']+)["']\s*\)/g;
+
+interface Import {
+  from: string;
+  target: string;
+  /** Present when the import stays at run time and happens while the module loads. */
+  atLoad: boolean;
+}
+
+export async function checkImports(root: string): Promise<string[]> {
+  const files: string[] = [];
+  for (const folder of ["packages", "src", "pages", "services"]) await collect(join(root, folder), files);
+  const graph = new Map<string, string[]>();
+  const problems: string[] = [];
+
+  for (const file of files) {
+    const path = relative(root, file).split(sep).join("/");
+    if (/\.test\.tsx?$|\/test-[^/]+\.tsx?$/.test(path)) continue;
+    const imports = readImports(path, await readFile(file, "utf8"));
+    for (const entry of imports) {
+      const problem = judge(entry);
+      if (problem) problems.push(`${path}: ${problem}`);
+    }
+    graph.set(
+      path,
+      imports.filter((entry) => entry.atLoad && isOurs(entry.target)).map((entry) => entry.target),
+    );
+  }
+  return [...problems, ...findCycles(graph)];
+}
+
+async function collect(folder: string, files: string[]): Promise<void> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  for (const entry of entries) {
+    if (entry.name === "node_modules" || entry.name === "dist") continue;
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) await collect(path, files);
+    else if (/\.tsx?$/.test(entry.name)) files.push(path);
+  }
+}
+
+function readImports(from: string, text: string): Import[] {
+  const code = text.replace(/\/\*[\s\S]*?\*\//g, "").replace(/^\s*\/\/.*$/gm, "");
+  const found: Import[] = [];
+  for (const match of code.matchAll(IMPORT)) {
+    const onlyTypes = Boolean(match[2]);
+    found.push({ from, target: resolveTarget(from, match[3]!), atLoad: !onlyTypes });
+  }
+  for (const match of code.matchAll(DYNAMIC_IMPORT)) {
+    found.push({ from, target: resolveTarget(from, match[1]!), atLoad: false });
+  }
+  return found;
+}
+
+function resolveTarget(from: string, target: string): string {
+  if (target.startsWith("."))
+    return normalize(join(dirname(from), target))
+      .split(sep)
+      .join("/");
+  const own = /^@velmora\/([^/]+)\/(.+)$/.exec(target);
+  return own ? `packages/${own[1]}/src/${own[2]}` : target;
+}
+
+function isOurs(target: string): boolean {
+  return /^(packages|src|pages|services|resources|scripts|tests)\//.test(target);
+}
+
+function isInside(path: string, folder: string): boolean {
+  return path === folder || path.startsWith(`${folder}/`);
+}
+
+function judge({ from, target }: Import): string | null {
+  const rule = RULES.find((candidate) => isInside(from, candidate.folder));
+  if (isOurs(target)) {
+    if (!rule || rule.may.some((folder) => isInside(target, folder)) || target.startsWith("resources/")) return null;
+    return `${rule.folder} may not import ${target}`;
+  }
+  const isNode = target.startsWith("node:") || builtinModules.includes(target);
+  if (rule?.packages === "no-node" && isNode) return `${rule.folder} may not import ${target}`;
+  if (Array.isArray(rule?.packages) && !rule.packages.includes(target.split("/")[0]!)) {
+    return `${rule.folder} may not import ${target}`;
+  }
+  for (const { pattern, folder } of RESERVED_PACKAGES) {
+    if (!pattern.test(target) || isInside(from, folder)) continue;
+    const allowed = Object.entries(RESERVED_EXCEPTIONS).some(
+      ([place, only]) => isInside(from, place) && only.test(target),
+    );
+    if (!allowed) return `only ${folder} may import ${target}`;
+  }
+  return null;
+}
+
+function findCycles(graph: Map<string, string[]>): string[] {
+  const state = new Map<string, "open" | "done">();
+  const cycles: string[] = [];
+  const trail: string[] = [];
+  const visit = (file: string): void => {
+    state.set(file, "open");
+    trail.push(file);
+    for (const next of graph.get(file) ?? []) {
+      if (state.get(next) === "open")
+        cycles.push(`import cycle: ${[...trail.slice(trail.indexOf(next)), next].join(" -> ")}`);
+      else if (!state.has(next) && graph.has(next)) visit(next);
+    }
+    trail.pop();
+    state.set(file, "done");
+  };
+  for (const file of graph.keys()) if (!state.has(file)) visit(file);
+  return cycles;
+}

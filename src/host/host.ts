@@ -1,0 +1,279 @@
+// The desktop host, as the core sees it: windows, requests, files, secrets and the system's desktop. The real one stands
+// on an installed Chromium (`create-host.ts`); the fake in `fake/` records calls and plays prepared answers. Everything
+// that a system lacks says so through `available()`; nothing pretends.
+
+export interface Host {
+  app: App;
+  windows: Windows;
+  channel: Channel;
+  utility: Utility;
+  files: LocalFiles;
+  secrets: Secrets;
+  dialogs: Dialogs;
+  clipboard: Clipboard;
+  notify: Notify;
+  displays: Displays;
+  shell: Shell;
+}
+
+/** Ends a subscription. Calling it twice does no harm. */
+export type Off = () => void;
+
+/** An event that a listener may hold back. */
+export interface Holdable {
+  preventDefault(): void;
+}
+
+export interface HostOptions {
+  /** The host's own folder below the data root: browser profile, lock file. */
+  folder: string;
+  logFolder: string;
+  resourcesFolder: string;
+  /** Pages as built by Vite, served at the application's origin. */
+  pagesFolder: string;
+  version: string;
+  /** False under `npm start`. */
+  packaged: boolean;
+  /** A test start: a browser without a window that a test can join. */
+  test: boolean;
+}
+
+// --- The application ---------------------------------------------------------------------------------------------------
+
+export interface App {
+  readonly version: string;
+  readonly packaged: boolean;
+  readonly resourcesFolder: string;
+  readonly argv: readonly string[];
+  readonly platform: NodeJS.Platform;
+  /** True for the one process that may use this data folder. The lock ends with the process, however it ends. */
+  lock(dataFolder: string): Promise<boolean>;
+  /** A later start on the same data folder hands over its arguments and ends. Early ones wait for the first listener. */
+  onSecondStart(listener: (start: { argv: string[]; cwd: string }) => void): Off;
+  /** Asked once before quitting. Who holds it back calls `quit` again when ready; that call is not asked. */
+  onQuitRequest(listener: (event: Holdable) => void): Off;
+  /** Asks, lets pages save, closes them one by one, ends the browser and then the process. */
+  quit(): void;
+  /** The start script begins the program anew after this one has ended, also when the quitting was held back first. */
+  relaunch(args?: readonly string[]): void;
+  /** Ends the process at once, without asking anybody. */
+  exit(code: number): void;
+}
+
+// --- Windows -----------------------------------------------------------------------------------------------------------
+
+export interface Windows {
+  create(options: WindowOptions): Promise<HostWindow>;
+  all(): HostWindow[];
+  focused(): HostWindow | null;
+}
+
+export interface WindowOptions {
+  /** Path below the application's origin, such as "/index.html?window=main", or a "data:" address without a bridge. */
+  url: string;
+  width: number;
+  height: number;
+  minWidth?: number;
+  minHeight?: number;
+  x?: number;
+  y?: number;
+  /** Shown only when `show` is called. The system may still show a minimised window in its bar. */
+  hidden?: boolean;
+  maximized?: boolean;
+  title?: string;
+  /** File of a classic script, run before the page's own. It receives `PageTransport` as its one argument. */
+  bridgeScript?: string;
+}
+
+export interface Rect {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface HostWindow {
+  readonly id: number;
+  readonly page: Page;
+  show(): void;
+  hide(): void;
+  focus(): void;
+  minimize(): void;
+  maximize(): void;
+  restore(): void;
+  isVisible(): boolean;
+  isMinimized(): boolean;
+  isMaximized(): boolean;
+  isFocused(): boolean;
+  bounds(): Rect;
+  setBounds(bounds: Partial<Rect>): void;
+  /** Asks "close" listeners first. */
+  close(): void;
+  /** Asks nobody, but lets the page save. */
+  destroy(): void;
+  alive(): boolean;
+  on(event: "ready" | "show" | "focus" | "blur" | "moved" | "resized" | "closed", listener: () => void): Off;
+  on(event: "close", listener: (event: Holdable) => void): Off;
+}
+
+/** What a window shows. It outlives reloads and lost sockets. */
+export interface Page {
+  readonly id: number;
+  url(): string;
+  load(url: string): Promise<void>;
+  reload(): void;
+  /** Events to one page arrive in order; they wait while it reloads. */
+  send(channel: string, ...args: unknown[]): void;
+  alive(): boolean;
+  /** "gone": the page's process or the whole browser ended unasked. */
+  on(event: "gone" | "loaded" | "closed", listener: () => void): Off;
+  on(event: "failed", listener: (reason: string) => void): Off;
+}
+
+// --- Requests ----------------------------------------------------------------------------------------------------------
+
+/** Who sent a request. Known from the connection, never from the message. */
+export interface Caller {
+  readonly page: Page;
+  readonly window: HostWindow;
+}
+
+export interface Channel {
+  /** The reply, or the error's kind and message, goes back to the page. A second handler for a name throws. */
+  handle(name: string, handler: (from: Caller, ...args: unknown[]) => unknown): Off;
+  /** Answers while the page stands still, also while it unloads. For small work only. */
+  handleSync(name: string, handler: (from: Caller, value: unknown) => unknown): Off;
+  /** One-way messages of pages. */
+  on(name: string, listener: (from: Caller, ...args: unknown[]) => void): Off;
+  /** Text for a request that nobody handles; the default names the channel. */
+  setMissingHandlerMessage(message: string): void;
+}
+
+/** The page's side of the channel, handed to the script that `WindowOptions.bridgeScript` names. */
+export interface PageTransport {
+  invoke(channel: string, args: unknown[]): Promise<unknown>;
+  send(channel: string, args: unknown[]): void;
+  on(channel: string, listener: (...args: unknown[]) => void): Off;
+  sendSync(channel: string, value?: unknown): unknown;
+  /** The real path of a dropped or chosen file; "" for one that was made in the page. */
+  pathForFile(file: unknown): string;
+  /** True in a window of a browser that the host drives; false for one that was opened by hand. */
+  readonly driven: boolean;
+}
+
+// --- Other processes ---------------------------------------------------------------------------------------------------
+
+export interface Utility {
+  /** Runs a TypeScript or JavaScript file in a process of its own. */
+  fork(entry: string, options: { name: string; env: Record<string, string> }): Child;
+  /** Two joined ends. Either can be handed to a child with `post`. */
+  createChannel(): [Port, Port];
+}
+
+export interface Child {
+  readonly pid: number | undefined;
+  post(value: unknown, ports?: Port[]): void;
+  /** Ends the process and what it started. */
+  kill(): void;
+  on(event: "spawn", listener: () => void): Off;
+  on(event: "message", listener: (value: unknown, ports: Port[]) => void): Off;
+  on(event: "exit", listener: (code: number | null) => void): Off;
+  on(event: "error", listener: (error: Error) => void): Off;
+}
+
+/** Values arrive as they were sent and in order; they wait until the receiver calls `start`. */
+export interface Port {
+  post(value: unknown): void;
+  start(): void;
+  close(): void;
+  on(event: "message", listener: (value: unknown) => void): Off;
+  on(event: "close", listener: () => void): Off;
+}
+
+// --- Local files -------------------------------------------------------------------------------------------------------
+
+export interface LocalFiles {
+  /** "velmora-file://TOKEN/path" as an address that a page can load, with an origin of its own. */
+  toPage(url: string): string;
+  fromPage(url: string): string;
+  /** Answers requests for these addresses. The host adds byte ranges, types and safety headers. */
+  serve(answer: (url: URL) => Promise<FileAnswer>): void;
+}
+
+export type FileAnswer =
+  { status: 200; file: string; contentType?: string } | { status: 400 | 403 | 404 | 500; message?: string };
+
+// --- The system's desktop ----------------------------------------------------------------------------------------------
+
+export interface Secrets {
+  available(): boolean;
+  backend(): "keyring" | "key-file" | "none";
+  /** Throws without a usable key; a missing or damaged key is never replaced by a new one. */
+  encrypt(text: string): Uint8Array;
+  decrypt(bytes: Uint8Array): string;
+}
+
+export interface FileFilter {
+  name: string;
+  extensions: string[];
+}
+
+export interface OpenDialogOptions {
+  title?: string;
+  defaultPath?: string;
+  filters?: FileFilter[];
+  folders?: boolean;
+  multiple?: boolean;
+}
+
+export interface Dialogs {
+  /** Chosen paths; none when the person cancels. */
+  open(options: OpenDialogOptions, parent?: HostWindow): Promise<string[]>;
+  save(
+    options: { title?: string; defaultPath?: string; filters?: FileFilter[] },
+    parent?: HostWindow,
+  ): Promise<string | null>;
+  /** The index of the chosen button. */
+  message(
+    options: {
+      type?: "info" | "warning" | "error" | "question";
+      title?: string;
+      message: string;
+      detail?: string;
+      buttons?: string[];
+      cancelId?: number;
+    },
+    parent?: HostWindow,
+  ): Promise<number>;
+  /** Works without any window, and before the browser runs. */
+  errorBox(title: string, message: string): Promise<void>;
+}
+
+export interface Clipboard {
+  available(): boolean;
+  readText(): Promise<string>;
+  writeText(text: string): Promise<void>;
+  /** PNG bytes. */
+  readImage(): Promise<Uint8Array | null>;
+  writeImage(png: Uint8Array): Promise<void>;
+}
+
+export interface Notify {
+  available(): boolean;
+  show(notice: { title: string; body: string; silent?: boolean }, onClick?: () => void): void;
+}
+
+export interface Displays {
+  /** The primary display first. */
+  all(): Promise<{ bounds: Rect; workArea: Rect; primary: boolean; scale: number }[]>;
+}
+
+export interface Shell {
+  /** "" when it worked, else the reason. */
+  openPath(path: string): Promise<string>;
+  openExternal(url: string): Promise<void>;
+  showInFolder(path: string): void;
+  trash(path: string): Promise<void>;
+  prefersDark(): boolean;
+  onColorSchemeChange(listener: (dark: boolean) => void): Off;
+}

@@ -1,0 +1,28 @@
+// Unit tests lie beside their files; tests of the whole program lie in `tests`.
+import { defineConfig } from "vitest/config";
+
+const UNIT_FOLDERS = ["packages", "src", "pages", "services", "scripts"];
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: "unit",
+          include: UNIT_FOLDERS.map((folder) => `${folder}/**/*.test.{ts,tsx}`),
+          exclude: ["**/node_modules/**", "**/*.browser.test.ts"],
+          testTimeout: 20_000,
+        },
+      },
+      {
+        test: {
+          name: "program",
+          include: ["tests/**/*.test.ts", "src/**/*.browser.test.ts", "pages/**/*.browser.test.ts"],
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
+          maxWorkers: 3,
+        },
+      },
+    ],
+  },
+});
