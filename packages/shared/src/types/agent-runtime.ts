@@ -1,0 +1,263 @@
+// What the core process and the agent process of one query say to each other: the envelope around every message, the
+// plain half of a query, and the tools, approvals and reports that travel with it. Everything here is plain data, except
+// `CustomToolDefinition.execute`, which stays in the core.
+import type { SDKUserMessage } from "./agent-message.ts";
+import type { ModelProvider, OfficialCloudMetadata, ReasoningLevel } from "./model-channel.ts";
+
+// --- Envelopes ---------------------------------------------------------------------------------------------------------
+
+export const AGENT_RUNTIME_PROTOCOL_VERSION = 1;
+/** Stands for the boot id until the handshake has told the real one. */
+export const AGENT_RUNTIME_BOOTSTRAP_ID = "bootstrap";
+/** The type of the message that hands the port to a new agent process. */
+export const AGENT_RUNTIME_PORT_MESSAGE = "velmora-agent-runtime-port";
+
+export const AGENT_RUNTIME_METHODS = {
+  HANDSHAKE: "runtime.handshake",
+  SHUTDOWN: "runtime.shutdown",
+  QUERY_START: "agent.query.start",
+  QUERY_ABORT: "agent.query.abort",
+  QUERY_PAUSE: "agent.query.pause",
+  QUERY_SEND_QUEUED_MESSAGE: "agent.query.sendQueuedMessage",
+  QUERY_SET_PERMISSION_MODE: "agent.query.setPermissionMode",
+  CAPABILITY_CAN_USE_TOOL: "agent.capability.canUseTool",
+  CAPABILITY_CANCEL: "agent.capability.cancel",
+  CAPABILITY_CUSTOM_TOOL: "agent.capability.customTool",
+  CAPABILITY_OFFICIAL_CREDENTIAL: "agent.capability.official_credential",
+  CAPABILITY_CODEX_OAUTH_REFRESHED: "agent.capability.codex_oauth_refreshed",
+  CAPABILITY_XAI_OAUTH_REFRESHED: "agent.capability.xai_oauth_refreshed",
+  EVENT_STATE: "runtime.state",
+  /** Made by the core's client for its own listeners; never sent. */
+  EVENT_CRASHED: "runtime.crashed",
+  EVENT_QUERY: "agent.query.event",
+  EVENT_QUERY_END: "agent.query.end",
+  EVENT_QUERY_ERROR: "agent.query.error",
+  EVENT_QUERY_CALLBACK: "agent.query.callback",
+} as const;
+
+export type AgentRuntimeMethod = (typeof AGENT_RUNTIME_METHODS)[keyof typeof AGENT_RUNTIME_METHODS];
+
+export interface AgentRuntimeEnvelope {
+  protocolVersion: typeof AGENT_RUNTIME_PROTOCOL_VERSION;
+  /** Draws the line between an agent process and the one before it. */
+  bootId: string;
+  kind: "request" | "response" | "event";
+  /** On requests and responses. */
+  requestId?: string;
+  method: string;
+  payload?: unknown;
+  sessionId?: string;
+  queryId?: string;
+  /** On the events of a query, from 1 on. */
+  sequence?: number;
+  /** On responses: true exactly when there is no `error`. */
+  ok?: boolean;
+  error?: AgentRuntimeError;
+}
+
+/** A failure as it crosses the boundary. Further members travel with it. */
+export interface AgentRuntimeError {
+  /** Dotted, such as "runtime.process_exit". */
+  code: string;
+  message: string;
+  details?: unknown;
+  retryable?: boolean;
+}
+
+export interface AgentRuntimeState {
+  status: "starting" | "ready" | "stopping" | "stopped" | "crashed";
+  bootId: string;
+  pid: number | null;
+  /** A query is active. */
+  active: boolean;
+  /** Requests of the reporting side that wait for their response. */
+  pendingRequests: number;
+  /** Only on the core's side. */
+  lastError?: AgentRuntimeError;
+}
+
+export interface AgentRuntimeHandshake {
+  runtimeVersion: string;
+  pid: number;
+  capabilities: string[];
+  state: AgentRuntimeState;
+}
+
+// --- A query -----------------------------------------------------------------------------------------------------------
+
+/**
+ * The half of a query that is plain data. Its other half, the functions, and the whole `AgentQueryInput` are declared in
+ * `src/main/lib/run/agent-adapter.ts`.
+ */
+export interface AgentQueryData {
+  /** The application's session id. */
+  sessionId: string;
+  agentRuntime?: "pi";
+  /** The prompt of a new run, already assembled. */
+  prompt?: string;
+  /** The uuid of the stored user message; it becomes the id of the durable run. */
+  initialUserMessageUuid?: string;
+  /** Continue the session's stored run instead of starting one. */
+  durableResume?: boolean;
+  /** Further text of the person, given when resuming. */
+  resumeInstruction?: string;
+  /** Messages that the transcript already holds; they are not reported again. */
+  persistedMessageUuids?: string[];
+  /** Compact the session's context instead of running a prompt. */
+  compactRequest?: boolean;
+
+  model?: string;
+  provider?: ModelProvider;
+  channelId?: string;
+  channelName?: string;
+  baseUrl?: string;
+  apiKey?: string;
+  officialModelLimits?: OfficialCloudMetadata;
+  thinkingLevel?: ReasoningLevel;
+  openAIThinkingLevel?: ReasoningLevel;
+  codexFastMode?: boolean;
+
+  proxyUrl?: string;
+  transport?: "sse" | "websocket" | "websocket-cached" | "auto";
+  httpIdleTimeoutMs?: number;
+  websocketConnectTimeoutMs?: number;
+
+  runtimeEnv?: AgentRuntimeEnv;
+  cwd?: string;
+  additionalDirectories?: string[];
+  systemPrompt?: string;
+  projectInstructionFiles?: { path: string; content: string }[];
+  projectInstructionScope?: { projectRoot: string; initialSources: ProjectInstructionSource[] };
+  /** The agent loop's configuration folder. */
+  piAgentDir?: string;
+  /** Folder of the agent loop's session files; the durable records lie in its "durable". */
+  piSessionDir: string;
+  /** The agent loop's session to continue. */
+  resumeSessionId?: string;
+  /** The only folders whose skills this run may use. */
+  additionalSkillPaths?: string[];
+  /** Skills that the person named explicitly. */
+  skillMentions?: string[];
+  /** The agent data folder, for the session's media. */
+  mediaDataDir?: string;
+
+  maxTurns?: number;
+  maxBudgetUsd?: number;
+  outputFormat?: AgentOutputFormat;
+  /** The core decides about approvals; the driver does not read this. */
+  permissionMode?: string;
+  /** Epoch milliseconds; when the core began to count the run. */
+  retryRunStartedAt?: number;
+}
+
+/** A query as it crosses the boundary. */
+export interface SerializedAgentQuery extends AgentQueryData {
+  hasFreshOfficialApiKey?: true;
+  customTools?: CustomToolDescriptor[];
+}
+
+export interface AgentOutputFormat {
+  name?: string;
+  description?: string;
+  /** The JSON schema that the final answer must satisfy. */
+  schema: Record<string, unknown>;
+}
+
+/** The environment of the agent's tools, and on Windows the shell in which commands run. */
+export interface AgentRuntimeEnv {
+  env: Record<string, string>;
+  shellKind?: "wsl" | "git-bash";
+  /** Only with "git-bash". */
+  shellPath?: string;
+  /** Only with "wsl". */
+  wslCommand?: string;
+  wslDistro?: string;
+}
+
+/** An instruction file of a project, as read. */
+export interface ProjectInstructionSource {
+  path: string;
+  /** Relative to the project's root, with "/". */
+  relativePath: string;
+  /** The file's folder relative to the root; "." for the root. */
+  scopeRoot: string;
+  kind: "agents" | "claude";
+  content: string;
+  /** SHA-256 of the content in lower-case hex. */
+  contentHash: string;
+}
+
+// --- Tools -------------------------------------------------------------------------------------------------------------
+
+/** The `AbortSignal` of whoever uses this package; the package itself knows neither Node.js nor a page. */
+export type CallSignal = typeof globalThis extends { AbortSignal: { prototype: infer Signal } } ? Signal : unknown;
+
+/** What the model is told about a tool: everything but its execution. */
+export interface CustomToolDescriptor {
+  /** The name that the model calls. */
+  name: string;
+  /** Shown to the person. */
+  label: string;
+  /** Read by the model. */
+  description: string;
+  /** One line for the system prompt's summary of tools. */
+  promptSnippet?: string;
+  /** A JSON schema of type "object". */
+  parameters: object;
+  /** "deferred": found through the tool search, not listed from the start. "model-only": out of reach of scripts. */
+  exposure?: "direct" | "deferred" | "model-only";
+  /** The group of a deferred tool, such as its MCP server. */
+  namespace?: { name: string; description?: string };
+  annotations?: Record<string, unknown>;
+  /** The JSON schema of `structuredContent`. */
+  outputSchema?: object;
+}
+
+/** A tool that the core supplies to a run. Its arguments and results must be plain data. */
+export interface CustomToolDefinition extends CustomToolDescriptor {
+  /** A thrown error's message reaches the model as the failure of the call. */
+  execute(toolCallId: string, input: Record<string, unknown>, signal?: CallSignal): Promise<ToolResult>;
+}
+
+export interface ToolResult {
+  /** What the model reads. Image data is base64. */
+  content: ({ type: "text"; text: string } | { type: "image"; data: string; mimeType: string })[];
+  /** The structured result, stored with the transcript as `tool_use_result`. */
+  details?: unknown;
+  structuredContent?: unknown;
+  /** Ends the agent's turn after this call. */
+  terminate?: boolean;
+}
+
+export interface ToolApprovalOptions {
+  toolUseID: string;
+  displayName?: string;
+  description?: string;
+  title?: string;
+  /** Set when the call comes from a sub-agent of the run. */
+  agentID?: string;
+  decisionReason?: string;
+  decisionReasonType?: string;
+  classifierApprovable?: boolean;
+}
+
+export type PermissionDecision =
+  | {
+      behavior: "allow";
+      /** The input to run with, in its approval form; absent: the input as it came. */
+      updatedInput?: Record<string, unknown>;
+      /** The permission mode that an approved plan continues in. */
+      targetMode?: string;
+    }
+  | { behavior: "deny"; message: string };
+
+// --- What a running query receives -------------------------------------------------------------------------------------
+
+export interface QueuedMessageOptions {
+  /** Cut off the reply that is being written and answer this message next. */
+  interrupt?: boolean;
+  skillMentions?: string[];
+}
+
+/** A user message for a running query; `uuid` identifies it while it waits. */
+export type QueuedUserMessage = SDKUserMessage;
