@@ -1,0 +1,20 @@
+// What the host's desktop services need of the browser that shows the windows. Permissions of the application's pages
+// (notifications, clipboard, microphone, displays, idle state) are granted when the browser starts.
+import type { HostWindow, Off } from "../host.ts";
+
+export interface BrowserAccess {
+  /** The given window's page, else any live application page. Null while there is none that the host drives. */
+  page(window?: HostWindow): DrivenPage | null;
+  /** Lets every page save, then closes them one by one. No "close" listener is asked. */
+  closePages(): Promise<void>;
+  /** Ends the browser and waits for its process. */
+  end(): Promise<void>;
+}
+
+export interface DrivenPage {
+  /** The value of an expression, awaited, run as if the person had just clicked into the page. */
+  run(expression: string): Promise<unknown>;
+  /** A command of the DevTools protocol to this page, such as "DOM.getFileInfo". */
+  command(method: string, params?: object): Promise<Record<string, unknown>>;
+  on(event: string, listener: (params: Record<string, unknown>) => void): Off;
+}
