@@ -1,0 +1,33 @@
+// What outlives a relaunch of the program: the start script keeps this file while it runs, and names it to every core that
+// it starts. A core that was started by hand has no such file; for it nothing is kept.
+import { readFileSync, renameSync, writeFileSync } from "node:fs";
+
+export interface StartState {
+  /** Wish to start again after the end, with these arguments. The start script takes it out when it obeys. */
+  relaunch?: string[];
+  /** Port of the page server, so that a page opened by hand finds the next core. */
+  port?: number;
+  /** Secret by which such a page is known again. */
+  pageSession?: string;
+}
+
+export function readStartState(env: NodeJS.ProcessEnv = process.env): StartState {
+  const file = env.VELMORA_START_STATE;
+  if (!file) return {};
+  try {
+    return JSON.parse(readFileSync(file, "utf8")) as StartState;
+  } catch (error) {
+    console.warn("[host] the start script's state cannot be read:", error);
+    return {};
+  }
+}
+
+/** False when no start script runs that could use it. */
+export function updateStartState(change: StartState, env: NodeJS.ProcessEnv = process.env): boolean {
+  const file = env.VELMORA_START_STATE;
+  if (!file) return false;
+  const aside = `${file}.new`;
+  writeFileSync(aside, JSON.stringify({ ...readStartState(env), ...change }), { mode: 0o600 });
+  renameSync(aside, file);
+  return true;
+}
