@@ -1,0 +1,384 @@
+// Writes the answer of a model in the three protocols that the program speaks: Anthropic messages, chat completions and
+// responses, each as a stream of events or in one piece. What is answered stands in a `ModelStep`; nothing here knows
+// whether a test or the demonstration made it.
+
+export type ModelProtocol = "anthropic" | "openai" | "openai-responses";
+
+export interface ModelUsage {
+  /** Without the cached tokens. */
+  input?: number;
+  output?: number;
+  cacheRead?: number;
+}
+
+export interface ModelToolCall {
+  /** Made up when absent. */
+  id?: string;
+  name: string;
+  args?: unknown;
+}
+
+export interface ModelFailure {
+  /** Such as "overloaded_error". */
+  type?: string;
+  message?: string;
+}
+
+/** One answer of the model. Without any member it is an empty answer. */
+export interface ModelStep {
+  thinking?: string | readonly string[];
+  /** A list is streamed piece by piece. */
+  text?: string | readonly string[];
+  tools?: readonly ModelToolCall[];
+  /** The answer reached its length limit. */
+  stop?: "length";
+  /** Null leaves the usage out. The default is 100 tokens in and 10 out. */
+  usage?: ModelUsage | null;
+
+  /** Answers with this HTTP status and `body` instead. */
+  status?: number;
+  body?: unknown;
+  headers?: Readonly<Record<string, string>>;
+  /** Milliseconds before the answer begins. */
+  delayMs?: number;
+  /** Milliseconds after each streamed piece. */
+  pieceMs?: number;
+
+  /** The three below strike after thinking and text, before any tool call. Nothing more comes: */
+  hang?: boolean;
+  /** the connection drops: */
+  cut?: boolean;
+  /** or the stream ends with an error event. */
+  error?: ModelFailure;
+}
+
+/** What a stream is made of: texts to send, a pause after a piece, and the places where a planned fault may strike. */
+export type StreamPart = string | typeof PAUSE | typeof FAULT;
+export const PAUSE = Symbol("pause");
+export const FAULT = Symbol("fault");
+
+export function protocolOfPath(path: string): ModelProtocol {
+  if (/\/messages\/?(?:\?|$)/.test(path)) return "anthropic";
+  return /\/responses\/?(?:\?|$)/.test(path) ? "openai-responses" : "openai";
+}
+
+/** The answer as a stream of server-sent events. `id` tells this answer from others. */
+export function streamedAnswer(
+  protocol: ModelProtocol,
+  step: ModelStep,
+  model: string,
+  id: string,
+): Generator<StreamPart> {
+  return STREAMS[protocol](readStep(step, id), model, id);
+}
+
+/** The answer as one JSON record. */
+export function wholeAnswer(protocol: ModelProtocol, step: ModelStep, model: string, id: string): unknown {
+  return WHOLES[protocol](readStep(step, id), model, id);
+}
+
+/** An error record, as the protocol's own servers send it with an HTTP status. */
+export function errorBody(protocol: ModelProtocol, type: string, message: string): unknown {
+  return protocol === "anthropic"
+    ? { type: "error", error: { type, message } }
+    : { error: { message, type, param: null, code: type } };
+}
+
+/** An error in the middle of a stream. */
+export function errorEvent(protocol: ModelProtocol, failure: ModelFailure): string {
+  const { type = "server_error", message = "scripted failure in mid-stream" } = failure;
+  if (protocol === "openai") return `data: ${JSON.stringify(errorBody(protocol, type, message))}\n\n`;
+  if (protocol === "anthropic") return event("error", errorBody(protocol, type, message));
+  return event("error", { type: "error", code: type, message, param: null });
+}
+
+interface Answer {
+  thinking: readonly string[];
+  text: readonly string[];
+  tools: { id: string; name: string; json: string }[];
+  cutShort: boolean;
+  usage: Required<ModelUsage> | null;
+}
+
+function readStep(step: ModelStep, id: string): Answer {
+  return {
+    thinking: pieces(step.thinking),
+    text: pieces(step.text),
+    tools: (step.tools ?? []).map((call, index) => ({
+      id: call.id ?? `call_${id}_${index}`,
+      name: call.name,
+      json: JSON.stringify(call.args ?? {}),
+    })),
+    cutShort: step.stop === "length",
+    usage: step.usage === null ? null : { input: 100, output: 10, cacheRead: 0, ...step.usage },
+  };
+}
+
+function pieces(value: string | readonly string[] | undefined): readonly string[] {
+  if (value === undefined) return [];
+  return typeof value === "string" ? [value] : value;
+}
+
+function event(name: string, data: unknown): string {
+  return `event: ${name}\ndata: ${JSON.stringify(data)}\n\n`;
+}
+
+// --- Anthropic messages ------------------------------------------------------------------------------------------------
+
+/** Any text will do: it only has to come back unchanged with the thinking. */
+const THINKING_SIGNATURE = "dmVsbW9yYQ==";
+
+function* streamMessage(answer: Answer, model: string, id: string): Generator<StreamPart> {
+  const send = (type: string, data: object) => event(type, { type, ...data });
+  const { usage } = answer;
+  yield send("message_start", {
+    message: {
+      id: `msg_${id}`,
+      type: "message",
+      role: "assistant",
+      model,
+      content: [],
+      stop_reason: null,
+      stop_sequence: null,
+      ...(usage && { usage: { ...messageUsage(usage), output_tokens: 1 } }),
+    },
+  });
+  let index = 0;
+  const open = (block: object) => send("content_block_start", { index, content_block: block });
+  const delta = (data: object) => send("content_block_delta", { index, delta: data });
+  const close = () => send("content_block_stop", { index: index++ });
+
+  if (answer.thinking.length > 0) {
+    yield open({ type: "thinking", thinking: "", signature: "" });
+    for (const piece of answer.thinking) {
+      yield delta({ type: "thinking_delta", thinking: piece });
+      yield PAUSE;
+    }
+    yield delta({ type: "signature_delta", signature: THINKING_SIGNATURE });
+    yield close();
+  }
+  if (answer.text.length > 0) yield open({ type: "text", text: "" });
+  for (const piece of answer.text) {
+    yield delta({ type: "text_delta", text: piece });
+    yield PAUSE;
+  }
+  yield FAULT;
+  if (answer.text.length > 0) yield close();
+  for (const call of answer.tools) {
+    yield open({ type: "tool_use", id: call.id, name: call.name, input: {} });
+    yield delta({ type: "input_json_delta", partial_json: call.json });
+    yield close();
+  }
+  yield send("message_delta", {
+    delta: { stop_reason: messageStop(answer), stop_sequence: null },
+    ...(usage && { usage: { output_tokens: usage.output } }),
+  });
+  yield send("message_stop", {});
+}
+
+function wholeMessage(answer: Answer, model: string, id: string): unknown {
+  const content: object[] = [];
+  if (answer.thinking.length > 0) {
+    content.push({ type: "thinking", thinking: answer.thinking.join(""), signature: THINKING_SIGNATURE });
+  }
+  if (answer.text.length > 0) content.push({ type: "text", text: answer.text.join("") });
+  for (const call of answer.tools) {
+    content.push({ type: "tool_use", id: call.id, name: call.name, input: JSON.parse(call.json) });
+  }
+  return {
+    id: `msg_${id}`,
+    type: "message",
+    role: "assistant",
+    model,
+    content,
+    stop_reason: messageStop(answer),
+    stop_sequence: null,
+    ...(answer.usage && { usage: messageUsage(answer.usage) }),
+  };
+}
+
+function messageStop(answer: Answer): string {
+  if (answer.cutShort) return "max_tokens";
+  return answer.tools.length > 0 ? "tool_use" : "end_turn";
+}
+
+/** This protocol counts cached tokens apart from the others. */
+function messageUsage(usage: Required<ModelUsage>) {
+  return {
+    input_tokens: usage.input,
+    output_tokens: usage.output,
+    cache_read_input_tokens: usage.cacheRead,
+    cache_creation_input_tokens: 0,
+  };
+}
+
+// --- Chat completions --------------------------------------------------------------------------------------------------
+
+function* streamCompletion(answer: Answer, model: string, id: string): Generator<StreamPart> {
+  const send = (data: object) =>
+    `data: ${JSON.stringify({ id: `chatcmpl-${id}`, object: "chat.completion.chunk", created: now(), model, ...data })}\n\n`;
+  const chunk = (delta: object, finish: string | null = null) =>
+    send({ choices: [{ index: 0, delta, finish_reason: finish }] });
+  yield chunk({ role: "assistant" });
+  for (const piece of answer.thinking) {
+    yield chunk({ reasoning_content: piece });
+    yield PAUSE;
+  }
+  for (const piece of answer.text) {
+    yield chunk({ content: piece });
+    yield PAUSE;
+  }
+  yield FAULT;
+  for (const [index, call] of answer.tools.entries()) {
+    const start = { index, id: call.id, type: "function", function: { name: call.name, arguments: "" } };
+    yield chunk({ tool_calls: [start] });
+    // In two pieces, as real providers do: whoever reads them has to put the arguments together.
+    yield chunk({ tool_calls: [{ index, function: { arguments: call.json.slice(0, 5) } }] });
+    yield chunk({ tool_calls: [{ index, function: { arguments: call.json.slice(5) } }] });
+  }
+  yield chunk({}, completionStop(answer));
+  if (answer.usage) yield send({ choices: [], usage: completionUsage(answer.usage) });
+  yield "data: [DONE]\n\n";
+}
+
+function wholeCompletion(answer: Answer, model: string, id: string): unknown {
+  const message = {
+    role: "assistant",
+    content: answer.text.length > 0 ? answer.text.join("") : null,
+    ...(answer.thinking.length > 0 && { reasoning_content: answer.thinking.join("") }),
+    ...(answer.tools.length > 0 && {
+      tool_calls: answer.tools.map((call) => ({
+        id: call.id,
+        type: "function",
+        function: { name: call.name, arguments: call.json },
+      })),
+    }),
+  };
+  return {
+    id: `chatcmpl-${id}`,
+    object: "chat.completion",
+    created: now(),
+    model,
+    choices: [{ index: 0, message, finish_reason: completionStop(answer) }],
+    ...(answer.usage && { usage: completionUsage(answer.usage) }),
+  };
+}
+
+function completionStop(answer: Answer): string {
+  if (answer.cutShort) return "length";
+  return answer.tools.length > 0 ? "tool_calls" : "stop";
+}
+
+/** This protocol's input tokens include the cached ones. */
+function completionUsage({ input, output, cacheRead }: Required<ModelUsage>) {
+  return {
+    prompt_tokens: input + cacheRead,
+    completion_tokens: output,
+    total_tokens: input + cacheRead + output,
+    prompt_tokens_details: { cached_tokens: cacheRead },
+  };
+}
+
+// --- Responses ---------------------------------------------------------------------------------------------------------
+
+function* streamResponse(answer: Answer, model: string, id: string): Generator<StreamPart> {
+  let sequence_number = 0;
+  const send = (type: string, data: object) => event(type, { type, sequence_number: sequence_number++, ...data });
+  const whole = wholeResponse(answer, model, id);
+  yield send("response.created", { response: { ...whole, status: "in_progress", output: [], usage: null } });
+
+  for (const [output_index, item] of whole.output.entries()) {
+    const item_id = item.id;
+    const added = (fields: object) =>
+      send("response.output_item.added", { output_index, item: { ...item, status: "in_progress", ...fields } });
+    if (item.type === "reasoning") {
+      const at = { item_id, output_index, summary_index: 0 };
+      yield added({ summary: [] });
+      yield send("response.reasoning_summary_part.added", { ...at, part: { type: "summary_text", text: "" } });
+      for (const piece of answer.thinking) {
+        yield send("response.reasoning_summary_text.delta", { ...at, delta: piece });
+        yield PAUSE;
+      }
+      yield send("response.reasoning_summary_text.done", { ...at, text: answer.thinking.join("") });
+      yield send("response.reasoning_summary_part.done", { ...at, part: item.summary[0] });
+    } else if (item.type === "message") {
+      const at = { item_id, output_index, content_index: 0 };
+      yield added({ content: [] });
+      yield send("response.content_part.added", { ...at, part: { type: "output_text", text: "", annotations: [] } });
+      for (const piece of answer.text) {
+        yield send("response.output_text.delta", { ...at, delta: piece });
+        yield PAUSE;
+      }
+      yield FAULT;
+      yield send("response.output_text.done", { ...at, text: answer.text.join("") });
+      yield send("response.content_part.done", { ...at, part: item.content[0] });
+    } else {
+      yield FAULT;
+      yield added({ arguments: "" });
+      yield send("response.function_call_arguments.delta", { item_id, output_index, delta: item.arguments });
+      yield send("response.function_call_arguments.done", { item_id, output_index, arguments: item.arguments });
+    }
+    yield send("response.output_item.done", { output_index, item });
+  }
+  yield FAULT;
+  yield send(answer.cutShort ? "response.incomplete" : "response.completed", { response: whole });
+}
+
+type ResponseItem =
+  | { id: string; type: "reasoning"; summary: { type: "summary_text"; text: string }[] }
+  | { id: string; type: "message"; role: "assistant"; status: "completed"; content: object[] }
+  | { id: string; type: "function_call"; call_id: string; name: string; arguments: string; status: "completed" };
+
+function wholeResponse(answer: Answer, model: string, id: string) {
+  const output: ResponseItem[] = [];
+  if (answer.thinking.length > 0) {
+    output.push({
+      id: `rs_${id}`,
+      type: "reasoning",
+      summary: [{ type: "summary_text", text: answer.thinking.join("") }],
+    });
+  }
+  if (answer.text.length > 0) {
+    const part = { type: "output_text", text: answer.text.join(""), annotations: [] };
+    output.push({ id: `msg_${id}`, type: "message", role: "assistant", status: "completed", content: [part] });
+  }
+  for (const [index, call] of answer.tools.entries()) {
+    output.push({
+      id: `fc_${id}_${index}`,
+      type: "function_call",
+      call_id: call.id,
+      name: call.name,
+      arguments: call.json,
+      status: "completed",
+    });
+  }
+  return {
+    id: `resp_${id}`,
+    object: "response",
+    created_at: now(),
+    model,
+    status: answer.cutShort ? "incomplete" : "completed",
+    error: null,
+    incomplete_details: answer.cutShort ? { reason: "max_output_tokens" } : null,
+    output,
+    usage: answer.usage && responseUsage(answer.usage),
+  };
+}
+
+/** This protocol's input tokens include the cached ones, too. */
+function responseUsage({ input, output, cacheRead }: Required<ModelUsage>) {
+  return {
+    input_tokens: input + cacheRead,
+    input_tokens_details: { cached_tokens: cacheRead },
+    output_tokens: output,
+    output_tokens_details: { reasoning_tokens: 0 },
+    total_tokens: input + cacheRead + output,
+  };
+}
+
+function now(): number {
+  return Math.floor(Date.now() / 1000);
+}
+
+const STREAMS = { anthropic: streamMessage, openai: streamCompletion, "openai-responses": streamResponse };
+const WHOLES = { anthropic: wholeMessage, openai: wholeCompletion, "openai-responses": wholeResponse };

@@ -1,0 +1,178 @@
+// A scripted model on a port of this computer, for tests of everything that talks to a model provider. The path of a
+// request chooses the protocol (…/messages, …/chat/completions, …/responses), its `stream` the form of the answer. Each
+// request takes the next step of the script, and every request is kept.
+//
+//   const provider = await startModelServer([{ text: "Hello" }, { status: 500 }]);
+//   …requests to provider.url…
+//   expect(provider.requests).toHaveLength(2);
+//   await provider.close();
+import { randomUUID } from "node:crypto";
+import {
+  createServer,
+  type IncomingHttpHeaders,
+  type IncomingMessage,
+  type Server,
+  type ServerResponse,
+} from "node:http";
+import type { AddressInfo } from "node:net";
+import { setTimeout as pause } from "node:timers/promises";
+import {
+  errorBody,
+  errorEvent,
+  FAULT,
+  type ModelProtocol,
+  type ModelStep,
+  PAUSE,
+  protocolOfPath,
+  streamedAnswer,
+  wholeAnswer,
+} from "./model-protocols.ts";
+
+export type { ModelStep } from "./model-protocols.ts";
+
+export interface ModelRequest {
+  method: string;
+  /** With the query. */
+  path: string;
+  headers: IncomingHttpHeaders;
+  /** The parsed JSON, or the text when it is none. */
+  // biome-ignore lint/suspicious/noExplicitAny: tests look into bodies of three protocols
+  body: any;
+  /** Epoch milliseconds. */
+  at: number;
+  /** The client left before the answer was complete. */
+  closedEarly: boolean;
+}
+
+/** A step, or a function that looks at the request first. */
+export type ScriptedStep = ModelStep | ((request: ModelRequest) => ModelStep | Promise<ModelStep>);
+
+export interface ModelServer {
+  /** Origin without a path; any path in front of the protocol's own is accepted. */
+  url: string;
+  requests: ModelRequest[];
+  push(...steps: ScriptedStep[]): void;
+  /** Steps that no request has taken yet. */
+  pending(): number;
+  close(): Promise<void>;
+}
+
+export async function startModelServer(script: readonly ScriptedStep[] = []): Promise<ModelServer> {
+  const queue = [...script];
+  const requests: ModelRequest[] = [];
+  const server = createServer(async (incoming, response) => {
+    const request = await readRequest(incoming, response);
+    requests.push(request);
+    const step = await chooseStep(queue.shift(), request);
+    await sendStep(response, protocolOfPath(request.path), step, request.body);
+  });
+  return {
+    url: await listen(server),
+    requests,
+    push: (...steps) => void queue.push(...steps),
+    pending: () => queue.length,
+    close: () => closeServer(server),
+  };
+}
+
+async function chooseStep(next: ScriptedStep | undefined, request: ModelRequest): Promise<ModelStep> {
+  if (!next) return refuse("the script has no step for this request");
+  if (typeof next !== "function") return next;
+  try {
+    return await next(request);
+  } catch (error) {
+    return refuse(error instanceof Error ? error.message : String(error));
+  }
+}
+
+/** With a status that clients don't try again, so that a fault of the test shows at once. */
+function refuse(message: string): ModelStep {
+  return { status: 400, body: { error: { type: "invalid_request_error", message } } };
+}
+
+/** Plays one step as the answer to a request with this body. */
+export async function sendStep(
+  response: ServerResponse,
+  protocol: ModelProtocol,
+  step: ModelStep,
+  body: { model?: string; stream?: boolean },
+): Promise<void> {
+  if (step.delayMs) await pause(step.delayMs);
+  if (step.status) {
+    const message = `scripted failure ${step.status}`;
+    return sendJson(response, step.status, step.body ?? errorBody(protocol, "server_error", message), step.headers);
+  }
+  const model = body.model ?? "unknown";
+  const id = randomUUID().replaceAll("-", "");
+  if (!body.stream) {
+    if (step.hang) return;
+    if (step.cut) return void response.destroy();
+    if (step.error) {
+      const { type = "server_error", message = "scripted failure" } = step.error;
+      return sendJson(response, 500, errorBody(protocol, type, message), step.headers);
+    }
+    return sendJson(response, 200, wholeAnswer(protocol, step, model, id), step.headers);
+  }
+
+  response.writeHead(200, { "content-type": "text/event-stream", "cache-control": "no-cache", ...step.headers });
+  for (const part of streamedAnswer(protocol, step, model, id)) {
+    if (response.destroyed) return;
+    if (part === PAUSE) {
+      if (step.pieceMs) await pause(step.pieceMs);
+    } else if (part === FAULT) {
+      if (step.hang) return;
+      if (step.cut) return void response.destroy();
+      if (step.error) return void response.end(errorEvent(protocol, step.error));
+    } else {
+      response.write(part);
+    }
+  }
+  response.end();
+}
+
+function sendJson(response: ServerResponse, status: number, body: unknown, headers: ModelStep["headers"]): void {
+  response.writeHead(status, { "content-type": "application/json", ...headers });
+  response.end(JSON.stringify(body));
+}
+
+async function readRequest(incoming: IncomingMessage, response: ServerResponse): Promise<ModelRequest> {
+  const parts: Buffer[] = [];
+  for await (const part of incoming) parts.push(part);
+  const text = Buffer.concat(parts).toString("utf8");
+  const request: ModelRequest = {
+    method: incoming.method ?? "GET",
+    path: incoming.url ?? "/",
+    headers: incoming.headers,
+    body: parseBody(text),
+    at: Date.now(),
+    closedEarly: false,
+  };
+  response.on("close", () => {
+    request.closedEarly = !response.writableFinished;
+  });
+  return request;
+}
+
+function parseBody(text: string): unknown {
+  if (text === "") return {};
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+async function listen(server: Server): Promise<string> {
+  await new Promise<void>((resolve, reject) => {
+    server.once("error", reject);
+    server.listen(0, "127.0.0.1", resolve);
+  });
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+function closeServer(server: Server): Promise<void> {
+  return new Promise((resolve) => {
+    server.close(() => resolve());
+    server.closeAllConnections();
+  });
+}
