@@ -1,0 +1,114 @@
+// Removes, renames and moves files and folders that another program (a virus scanner, an indexer, an editor) may hold
+// open for a moment. Everything here blocks the calling thread, waits included: at most 750 ms for each operation.
+import { randomBytes } from "node:crypto";
+import { cpSync, existsSync, lstatSync, type RmOptions, realpathSync, renameSync, rmSync } from "node:fs";
+import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
+
+const MAX_ATTEMPTS = 5;
+const FIRST_WAIT_MS = 50;
+
+export function retryableFsCodes(platform: NodeJS.Platform): ReadonlySet<string> {
+  return new Set(platform === "win32" ? ["EBUSY", "EPERM", "EACCES", "ENOTEMPTY"] : ["EBUSY", "ENOTEMPTY"]);
+}
+
+export const RETRYABLE_FS_CODES = retryableFsCodes(process.platform);
+
+export function fsErrorCode(error: unknown): string | undefined {
+  const code = (error as NodeJS.ErrnoException | null)?.code;
+  return typeof code === "string" ? code : undefined;
+}
+
+/** Repeats the operation with growing waits while it fails because something is busy; then throws the last error. */
+export function retryWhileBusy<T>(operation: () => T, maxAttempts = MAX_ATTEMPTS, codes = RETRYABLE_FS_CODES): T {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return operation();
+    } catch (error) {
+      if (attempt >= maxAttempts || !codes.has(fsErrorCode(error) ?? "")) throw error;
+      sleepSync(FIRST_WAIT_MS * 2 ** (attempt - 1));
+    }
+  }
+}
+
+export function sleepSync(ms: number): void {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+}
+
+export function rmSyncWithRetry(target: string, options?: RmOptions, maxAttempts = MAX_ATTEMPTS): void {
+  retryWhileBusy(() => rmSync(target, options), maxAttempts);
+}
+
+/** Moves a file or folder, also to another volume, and replaces what stands at the target. */
+export function renameWithRetry(srcPath: string, destPath: string): void {
+  try {
+    renameSync(srcPath, destPath);
+  } catch (error) {
+    const code = fsErrorCode(error) ?? "";
+    if (code !== "EXDEV" && !RETRYABLE_FS_CODES.has(code)) throw error;
+    moveByCopying(srcPath, destPath);
+  }
+}
+
+/** True when this call moved it; false when something stands at the target. Never moves between volumes. */
+export function renameIfDestinationAbsentWithRetry(
+  srcPath: string,
+  destPath: string,
+  maxAttempts = MAX_ATTEMPTS,
+): boolean {
+  return retryWhileBusy(() => {
+    if (existsSync(destPath)) return false;
+    try {
+      renameSync(srcPath, destPath);
+      return true;
+    } catch (error) {
+      if (existsSync(destPath)) return false;
+      throw error;
+    }
+  }, maxAttempts);
+}
+
+/** The old target is given up only when the complete copy stands in its place, and the source only after that. */
+function moveByCopying(srcPath: string, destPath: string): void {
+  if (contains(destPath, srcPath)) throw new Error(`Cannot move ${srcPath} onto ${destPath}, which contains it`);
+  const mark = randomBytes(4).toString("hex");
+  const copy = `${destPath}.moving-${mark}`;
+  const replaced = `${destPath}.replaced-${mark}`;
+  try {
+    // Links stay as they are written: made absolute, they would point into the source that is about to go.
+    cpSync(srcPath, copy, { recursive: true, force: true, preserveTimestamps: true, verbatimSymlinks: true });
+    swapIn(copy, destPath, replaced);
+  } catch (error) {
+    removeLeftover(copy);
+    throw error;
+  }
+  removeLeftover(replaced);
+  rmSyncWithRetry(srcPath, { recursive: true, force: true });
+}
+
+function swapIn(copy: string, destPath: string, replaced: string): void {
+  const occupied = lstatSync(destPath, { throwIfNoEntry: false }) !== undefined;
+  if (occupied) retryWhileBusy(() => renameSync(destPath, replaced));
+  try {
+    retryWhileBusy(() => renameSync(copy, destPath));
+  } catch (error) {
+    if (occupied) retryWhileBusy(() => renameSync(replaced, destPath));
+    throw error;
+  }
+}
+
+function removeLeftover(path: string): void {
+  try {
+    rmSyncWithRetry(path, { recursive: true, force: true });
+  } catch (error) {
+    console.warn("[fs-retry] 回滚目标目录失败:", path, error);
+  }
+}
+
+/** True when the folder is the path itself or one above it, links resolved. */
+function contains(folder: string, path: string): boolean {
+  if (!existsSync(folder)) return false;
+  // The last part of the path is moved as it is, so a link there is not followed.
+  const place = join(realpathSync(dirname(path)), basename(path));
+  const way = relative(realpathSync(folder), place);
+  return way === "" || (way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way));
+}

@@ -1,0 +1,54 @@
+// Where the files lie that ship with the program. What the desktop host knows about the installation is handed in at
+// start, since the agent process loads these modules too and has no host.
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+
+export interface InstallationFacts {
+  packaged: boolean;
+  resourcesFolder: string;
+  homeFolder: string;
+}
+
+let facts: InstallationFacts | undefined;
+let preparedRuntime: string | undefined;
+
+export function setInstallationFacts(known: InstallationFacts): void {
+  facts = known;
+  preparedRuntime = undefined;
+}
+
+/** Absent in a process without a host. */
+export function getInstallationFacts(): InstallationFacts | undefined {
+  return facts;
+}
+
+/** From now on runtime tools are taken from this folder. */
+export function setPreparedRuntimeResources(folder: string): void {
+  preparedRuntime = folder;
+}
+
+export function getBundledRuntimeResources(): string {
+  return preparedRuntime ?? resourcesFolder();
+}
+
+export function getBundledDefaultSkillsDir(): string {
+  return join(resourcesFolder(), "default-skills");
+}
+
+export function getBundledCliPath(platform = process.platform): string | undefined {
+  return ifPresent(join(resourcesFolder(), "bin", platform === "win32" ? "velmora.exe" : "velmora"));
+}
+
+export function getBundledOfficePythonPath(platform = process.platform): string | undefined {
+  const interpreter = platform === "win32" ? "python.exe" : join("bin", "python3");
+  return ifPresent(join(getBundledRuntimeResources(), "office-runtime", "python", interpreter));
+}
+
+function resourcesFolder(): string {
+  if (!facts) throw new Error("The installation's folders are not known: setInstallationFacts was not called");
+  return facts.resourcesFolder;
+}
+
+function ifPresent(file: string): string | undefined {
+  return existsSync(file) ? file : undefined;
+}

@@ -1,0 +1,153 @@
+// Stores that survive a crash. A record is written to a companion file and renamed into place; the version before it
+// stays beside it as a backup. A read falls back on these companions and repairs the main file.
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
+import { fsErrorCode, retryWhileBusy } from "./fs-retry.ts";
+
+const PERMISSION_BITS = 0o7777;
+
+/** Writes the whole record. `mode` keeps a private store private; `flush` waits until the device has the data. */
+export function writeJsonFileAtomic(
+  filePath: string,
+  data: unknown,
+  skipBackup = false,
+  mode?: number,
+  flush = false,
+): void {
+  const { temporary, backup } = restrictAll(filePath, mode);
+  if (!skipBackup && existsSync(filePath)) {
+    try {
+      copyFileSync(filePath, backup);
+      restrictFileMode(backup, mode);
+    } catch {
+      // The older backup stays, which is better than refusing to write.
+    }
+  }
+  writeFileSync(temporary, JSON.stringify(data, null, 2), { encoding: "utf8", mode, flush });
+  retryWhileBusy(() => renameSync(temporary, filePath));
+  restrictFileMode(filePath, mode);
+}
+
+/** For texts that are written whole. There is no backup. */
+export function writeTextFileAtomic(filePath: string, content: string): void {
+  const temporary = `${filePath}.tmp`;
+  writeFileSync(temporary, content, "utf8");
+  retryWhileBusy(() => renameSync(temporary, filePath));
+}
+
+/**
+ * The stored record, or null when no readable version exists. Only for looking: who writes the record back uses
+ * `readJsonFileForUpdate`. A value that `accepts` refuses counts as damaged.
+ */
+export function readJsonFileSafe<T = unknown>(filePath: string, mode?: number, accepts = isPresent): T | null {
+  return recover(filePath, mode, accepts).record as T | null;
+}
+
+/**
+ * The stored record for a change that is written back, or null when the store starts empty. A damaged file without a
+ * usable companion is set aside. Throws when the file can't be read or repaired, since the next write would destroy it.
+ */
+export function readJsonFileForUpdate<T = unknown>(filePath: string, mode?: number, accepts = isPresent): T | null {
+  const { record, main } = recover(filePath, mode, accepts);
+  if (main.state === "unreadable") throw main.error;
+  if (main.state === "damaged") {
+    const aside = `${filePath}.corrupt-${Date.now()}`;
+    retryWhileBusy(() => renameSync(filePath, aside));
+    console.warn(`[数据恢复] 损坏的文件已保留为: ${aside}`);
+  }
+  return record as T | null;
+}
+
+export function restrictFileMode(filePath: string, mode: number | undefined): void {
+  if (mode === undefined || process.platform === "win32" || !existsSync(filePath)) return;
+  if ((statSync(filePath).mode & PERMISSION_BITS) !== mode) chmodSync(filePath, mode);
+}
+
+function restrictAll(filePath: string, mode: number | undefined): { temporary: string; backup: string } {
+  const companions = { temporary: `${filePath}.tmp`, backup: `${filePath}.bak` };
+  for (const path of [filePath, companions.temporary, companions.backup]) restrictFileMode(path, mode);
+  return companions;
+}
+
+const isPresent = (value: unknown): boolean => value !== null;
+
+type Version =
+  | { state: "readable"; record: unknown }
+  | { state: "missing" | "blank" | "damaged" }
+  | { state: "unreadable"; error: unknown };
+
+/** The record of the first version that has one, and the state in which that leaves the main file. */
+function recover(
+  filePath: string,
+  mode: number | undefined,
+  accepts: (value: unknown) => boolean,
+): { record: unknown; main: Version } {
+  const { temporary, backup } = restrictAll(filePath, mode);
+  const main = readVersion(filePath, accepts);
+  if (main.state === "readable") return { record: main.record, main };
+  if (main.state === "damaged") console.warn(`[数据恢复] 主索引文件损坏: ${filePath}`);
+  if (main.state === "unreadable") console.warn(`[数据恢复] 主索引文件无法读取: ${filePath}`, main.error);
+
+  const serve = (record: unknown, source: string, repair: () => void): { record: unknown; main: Version } => {
+    // An unreadable file may be whole, and newer than its companions.
+    if (main.state === "unreadable") return { record, main };
+    try {
+      repair();
+      console.log(`[数据恢复] 从 ${source} 文件恢复: ${filePath}`);
+      return { record, main: { state: "readable", record } };
+    } catch (error) {
+      console.error(`[数据恢复] 无法修复: ${filePath}`, error);
+      return { record, main: { state: "unreadable", error } };
+    }
+  };
+
+  const unfinished = readVersion(temporary, accepts);
+  if (unfinished.state === "readable") {
+    return serve(unfinished.record, ".tmp", () => retryWhileBusy(() => renameSync(temporary, filePath)));
+  }
+  if (main.state !== "unreadable" && (unfinished.state === "blank" || unfinished.state === "damaged")) {
+    removeQuietly(temporary);
+  }
+
+  const previous = readVersion(backup, accepts);
+  if (previous.state === "readable") {
+    return serve(previous.record, ".bak", () => writeJsonFileAtomic(filePath, previous.record, true, mode));
+  }
+  if (previous.state === "damaged" || previous.state === "unreadable") {
+    console.error(`[数据恢复] .bak 文件也损坏: ${backup}`);
+  }
+  return { record: null, main };
+}
+
+/** Parse errors are not passed on: their messages quote the text, and a private store must not end up in a log. */
+function readVersion(path: string, accepts: (value: unknown) => boolean): Version {
+  let text: string;
+  try {
+    text = retryWhileBusy(() => readFileSync(path, "utf8"));
+  } catch (error) {
+    return fsErrorCode(error) === "ENOENT" ? { state: "missing" } : { state: "unreadable", error };
+  }
+  if (text.trim() === "") return { state: "blank" };
+  try {
+    const record: unknown = JSON.parse(text);
+    return accepts(record) ? { state: "readable", record } : { state: "damaged" };
+  } catch {
+    return { state: "damaged" };
+  }
+}
+
+function removeQuietly(path: string): void {
+  try {
+    rmSync(path, { force: true });
+  } catch {
+    // The next write replaces it.
+  }
+}
