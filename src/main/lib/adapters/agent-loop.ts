@@ -1,0 +1,85 @@
+// The agent-loop library, as this program uses it. Only this module loads it, and only when the first run starts: the
+// import takes the better part of a second. Everybody else takes types and the loaded library from here.
+import { delimiter, dirname } from "node:path";
+import { rgPath } from "@vscode/ripgrep";
+
+export type {
+  AgentMessage,
+  AgentTool,
+  AgentToolResult,
+  AgentToolUpdateCallback,
+  StreamFn,
+} from "@earendil-works/pi-agent-core";
+export type {
+  Api,
+  AssistantMessage,
+  AssistantMessageEvent,
+  AssistantMessageEventStream,
+  Model,
+  SimpleStreamOptions,
+  ToolCall,
+  TranscriptContext,
+  UserMessage,
+} from "@earendil-works/pi-ai";
+export type {
+  AgentSession,
+  AgentSessionEvent,
+  BashOperations,
+  BashToolOptions,
+  ExtensionAPI,
+  ExtensionFactory,
+  ModelRuntime,
+  ResourceDiagnostic,
+  ResourceLoader,
+  SessionEntry,
+  SessionManager,
+  SettingsManager,
+  Skill,
+  ToolDefinition,
+} from "@earendil-works/pi-coding-agent";
+
+/** The pieces of the library that a run is made of. */
+export type AgentLoop = Pick<
+  typeof import("@earendil-works/pi-coding-agent"),
+  | "ModelRuntime"
+  | "SettingsManager"
+  | "SessionManager"
+  | "DefaultResourceLoader"
+  | "createAgentSession"
+  | "createCodemodeExtension"
+  | "createToolSearchExtension"
+  | "createReadToolDefinition"
+  | "createBashToolDefinition"
+  | "createEditToolDefinition"
+  | "createWriteToolDefinition"
+  | "createGrepToolDefinition"
+  | "createFindToolDefinition"
+  | "createLsToolDefinition"
+> &
+  Pick<typeof import("@earendil-works/pi-agent-core"), "runToolCall"> &
+  Pick<typeof import("@earendil-works/pi-ai"), "createAssistantMessageEventStream">;
+
+let loading: Promise<AgentLoop> | undefined;
+
+/** Loads the library once. `agentDir` is the folder that it may use as its own. */
+export function loadAgentLoop(agentDir: string): Promise<AgentLoop> {
+  loading ??= load(agentDir);
+  return loading;
+}
+
+async function load(agentDir: string): Promise<AgentLoop> {
+  // Without these the library looks for its settings in the person's home folder, and downloads search programs.
+  process.env.PI_CODING_AGENT_DIR = agentDir;
+  process.env.PI_OFFLINE = "1";
+  process.env.PATH = [dirname(rgPath), process.env.PATH].filter(Boolean).join(delimiter);
+  const [sessions, core, models] = await Promise.all([
+    import("@earendil-works/pi-coding-agent"),
+    import("@earendil-works/pi-agent-core"),
+    import("@earendil-works/pi-ai"),
+  ]);
+  return {
+    ...sessions,
+    runToolCall: core.runToolCall,
+    createAssistantMessageEventStream: models.createAssistantMessageEventStream,
+  };
+}

@@ -1,0 +1,76 @@
+// What the sessions of the application know of the run engine: one query goes in, a stream of messages comes out, and
+// while it runs it can be fed, paused and stopped. `PiUtilityAdapter` runs each query in a process of its own,
+// `PiAgentAdapter` runs it right here.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type {
+  AgentQueryData,
+  CustomToolDefinition,
+  PermissionDecision,
+  QueuedMessageOptions,
+  QueuedUserMessage,
+  ToolApprovalOptions,
+} from "@velmora/shared/types/agent-runtime.ts";
+import type { RetryUpdate } from "@velmora/shared/types/agent-stream.ts";
+
+export interface AgentAdapter {
+  /**
+   * Nothing happens before the first message is asked for. The end of the stream ends the run, a result alone does not.
+   * Whoever stops reading stops the run.
+   */
+  query(input: AgentQueryInput): AsyncIterableIterator<SDKMessage>;
+  /** Ends the session's run for good. */
+  abort(sessionId: string): Promise<void>;
+  /** Ends the session's run so that a later query with `durableResume` continues it. */
+  pause(sessionId: string): Promise<void>;
+  suspendAll(): Promise<void>;
+  /**
+   * Hands a further user message to the running query, and rejects when none can take it: the message then needs a run
+   * of its own. An interrupting message is accepted when its turn begins.
+   */
+  sendQueuedMessage(sessionId: string, message: QueuedUserMessage, options?: QueuedMessageSendOptions): Promise<void>;
+  setPermissionMode(sessionId: string, mode: string): Promise<void>;
+  dispose(): void;
+}
+
+export interface QueuedMessageSendOptions extends QueuedMessageOptions {
+  /** Called as soon as the message is in the run's hands. */
+  onAccepted?: () => void;
+}
+
+export type AgentQueryInput = AgentQueryData & AgentQueryFunctions & { customTools?: CustomToolDefinition[] };
+
+/**
+ * The half of a query that stays in the core. For each function here, `PiUtilityAdapter` and the agent process say how it
+ * crosses the boundary; the type check names them when one is forgotten.
+ */
+export interface AgentQueryFunctions {
+  /** Asked before every tool call. Without it, every call is allowed. */
+  canUseTool?: CanUseTool;
+  /** A new credential for a model request of the official channel. */
+  freshOfficialApiKey?: () => Promise<string>;
+  /** The agent loop's session id, and its file. */
+  onSessionId?: (sdkSessionId: string, sessionFile: string | undefined) => void;
+  /** Whether the session has unfinished work that can be resumed. */
+  onDurablePending?: (pending: boolean) => void;
+  /** Message uuid to the id of its entry in the agent loop's session. */
+  onPiEntryBindings?: (bindings: Record<string, string>) => void;
+  onModelResolved?: (model: string) => void;
+  onContextWindow?: (contextWindow: number) => void;
+  onRetry?: (update: RetryUpdate) => void;
+  onCodexOAuthCredentialsRefreshed?: (credentials: unknown) => void | Promise<void>;
+  onXaiOAuthCredentialsRefreshed?: (credentials: unknown) => void | Promise<void>;
+}
+
+export type CanUseTool = (
+  /** The display name, such as "Edit". */
+  toolName: string,
+  input: Record<string, unknown>,
+  options: ToolApprovalOptions & { signal: AbortSignal },
+) => Promise<PermissionDecision>;
+
+/** How a stopped run is reported. */
+export function createAbortError(): Error {
+  const error = new Error("Agent 执行已停止");
+  error.name = "AbortError";
+  return error;
+}
