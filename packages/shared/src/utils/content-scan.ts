@@ -159,15 +159,27 @@ export interface ContentError {
 export function parseContentError(text: string): ContentError | undefined {
   const start = text.indexOf("{");
   if (start < 0) return undefined;
-  for (let end = text.lastIndexOf("}"); end > start; end = text.lastIndexOf("}", end - 1)) {
-    let parsed: { error?: unknown };
-    try {
-      parsed = JSON.parse(text.slice(start, end + 1));
-    } catch {
-      continue;
-    }
-    const record = (parsed.error ?? parsed) as { code?: unknown };
-    return CONTENT_ERROR_CODES.includes(record.code) ? (record as ContentError) : undefined;
+  let parsed: { error?: unknown };
+  try {
+    parsed = JSON.parse(text.slice(start, findRecordEnd(text, start)));
+  } catch {
+    return undefined;
   }
-  return undefined;
+  const record = (parsed.error ?? parsed) as { code?: unknown };
+  return CONTENT_ERROR_CODES.includes(record.code) ? (record as ContentError) : undefined;
+}
+
+/** A JSON record can only end where its braces are balanced. Error texts may be long, so they are searched once. */
+function findRecordEnd(text: string, start: number): number {
+  let depth = 0;
+  let quoted = false;
+  for (let position = start; position < text.length; position++) {
+    const character = text[position];
+    if (quoted && character === "\\") position++;
+    else if (character === '"') quoted = !quoted;
+    else if (quoted) continue;
+    else if (character === "{") depth++;
+    else if (character === "}" && --depth === 0) return position + 1;
+  }
+  return start;
 }
