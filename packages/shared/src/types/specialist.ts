@@ -1,7 +1,43 @@
-// Specialists (personas).
+// Specialists, also called personas: agents with instructions, skills and MCP servers of their own.
+import * as z from "zod";
+import { mcpServersSchema } from "./mcp.ts";
+import { skillSlugSchema } from "./skill-library.ts";
 
-/** Which library skills a specialist may use. */
-export type SkillSelection = "all" | string[];
+/** The main agent. It stands first in the list of specialists, can't be changed, and is never bound to a session. */
+export const BUILTIN_VELMORA_AGENT_ID = "velmora";
+
+/** The library skills that a specialist may use. */
+export const skillSelectionSchema = z.union([z.literal("all"), z.array(skillSlugSchema).max(200)]);
+
+export type SkillSelection = z.infer<typeof skillSelectionSchema>;
+
+/** A specialist as it is stored and shown. */
+export const agentPersonaSchema = z.object({
+  /** Absent counts as true. */
+  enabled: z.boolean().optional(),
+  id: z.string(),
+  name: z.string(),
+  /** An emoji, or the key of the main agent's picture. */
+  avatar: z.string(),
+  description: z.string(),
+  instructions: z.string(),
+  skills: skillSelectionSchema,
+  /** Ids of MCP presets. */
+  connections: z.array(z.string()).optional(),
+  mcpServers: z.record(z.string(), z.looseObject({ type: z.string(), enabled: z.boolean() })).optional(),
+  /** The model that its runs try first. */
+  defaultModelId: z.string().optional(),
+  source: z.discriminatedUnion("type", [
+    z.object({ type: z.literal("builtin") }),
+    z.object({ type: z.literal("market"), templateId: z.string(), templateVersion: z.string() }),
+    z.object({ type: z.literal("custom") }),
+    z.object({ type: z.literal("imported") }),
+  ]),
+  createdAt: z.number(),
+  updatedAt: z.number(),
+});
+
+export type AgentPersona = z.infer<typeof agentPersonaSchema>;
 
 /** The copy of a specialist kept in a session's record; later changes of the specialist don't reach it. */
 export interface SpecialistSnapshot {
@@ -14,3 +50,36 @@ export interface SpecialistSnapshot {
   /** When the specialist had last been changed as the copy was taken. */
   personaUpdatedAt: number;
 }
+
+// What requests may write: skills are always named one by one, and every text has a limit.
+
+export const createAgentPersonaInputSchema = z.strictObject({
+  enabled: z.boolean().optional(),
+  name: z.string().trim().min(1).max(40),
+  avatar: z.string().max(64),
+  description: z.string().max(200),
+  instructions: z.string().max(20_000),
+  skills: z.array(skillSlugSchema).max(200),
+  connections: z.array(z.string().trim().min(1).max(128)).max(50).optional(),
+  mcpServers: mcpServersSchema.optional(),
+  defaultModelId: z.string().trim().min(1).max(200).optional(),
+});
+
+export type CreateAgentPersonaInput = z.infer<typeof createAgentPersonaInputSchema>;
+
+const id = z.string().trim().min(1);
+
+export const updateAgentPersonaInputSchema = z.strictObject({
+  id,
+  updates: createAgentPersonaInputSchema.partial(),
+});
+
+export type UpdateAgentPersonaInput = z.infer<typeof updateAgentPersonaInputSchema>;
+
+export const agentIdInputSchema = z.strictObject({ id });
+
+export type AgentIdInput = z.infer<typeof agentIdInputSchema>;
+
+export const assignSessionSpecialistInputSchema = z.strictObject({ sessionId: id, agentId: id });
+
+export type AssignSessionSpecialistInput = z.infer<typeof assignSessionSpecialistInputSchema>;

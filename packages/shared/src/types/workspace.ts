@@ -1,5 +1,6 @@
 // Workspaces, shown to the user as projects: their index record, their MCP servers, their attached paths, and the view
 // of everything that an agent can use in them.
+import type { McpServerEntry, McpTransport } from "./mcp.ts";
 import type { SkillMeta, UsableLibrarySkill } from "./skill.ts";
 
 /** Whether the user's own project folder can be used right now. */
@@ -34,27 +35,9 @@ export interface AgentWorkspace {
 /** A name alone, or with a folder of the user to work in. */
 export type CreateWorkspaceInput = string | { name: string; projectRootPath?: string };
 
-export type McpTransport = "stdio" | "http" | "sse";
-
-/** How to reach one MCP server. "mcp.json" may hold further fields, which stay as they are. */
-export interface McpServerEntry {
-  type: McpTransport;
-  /** The program of a stdio server. */
-  command?: string;
-  args?: string[];
-  env?: Record<string, string>;
-  /** The address of an http or sse server. */
-  url?: string;
-  headers?: Record<string, string>;
-  /** Seconds that a connection may take to start. */
-  timeout?: number;
-  /** Only enabled servers are offered to runs. */
-  enabled: boolean;
-}
-
 /** A workspace's "mcp.json". */
 export interface WorkspaceMcpConfig {
-  /** By server name. */
+  /** By server name. Entries may hold further members, which stay as they are. */
   servers: Record<string, McpServerEntry>;
   /** Built-in server id to whether it is on in this workspace. */
   builtinMcpOverrides?: Record<string, boolean>;

@@ -1,0 +1,161 @@
+// Plain chat: conversations with a model, without an agent.
+
+export interface ConversationMeta {
+  id: string;
+  title: string;
+  modelId?: string;
+  channelId?: string;
+  createdAt: number;
+  updatedAt: number;
+  pinned?: boolean;
+  archived?: boolean;
+  /** Ids of the messages after which the model starts afresh; the last one counts. */
+  contextDividers?: string[];
+}
+
+export interface AttachmentRecord {
+  id: string;
+  filename: string;
+  mediaType: string;
+  /** Relative to the attachments folder. */
+  localPath: string;
+  size: number;
+}
+
+export type ChatToolActivity =
+  | { type: "start"; toolCallId: string; toolName: string }
+  | {
+      type: "result";
+      toolCallId: string;
+      toolName: string;
+      result: string;
+      isError?: boolean;
+      input?: Record<string, unknown>;
+    };
+
+export interface ConversationMessage {
+  id: string;
+  role: "user" | "assistant";
+  content: string;
+  createdAt: number;
+  attachments?: AttachmentRecord[];
+
+  // Only on answers
+  model?: string;
+  reasoning?: string;
+  toolActivities?: ChatToolActivity[];
+  /** The answer was stopped or failed. */
+  stopped?: boolean;
+  error?: string;
+}
+
+export interface RecentConversationMessages {
+  messages: ConversationMessage[];
+  total: number;
+  /** Older messages were left out. */
+  hasMore: boolean;
+}
+
+export interface ConversationSearchHit {
+  conversationId: string;
+  conversationTitle: string;
+  messageId: string;
+  role: "user" | "assistant";
+  snippet: string;
+  matchStart: number;
+  matchLength: number;
+  archived?: boolean;
+}
+
+export interface ChatSendInput {
+  conversationId: string;
+  userMessage: string;
+  channelId: string;
+  modelId: string;
+  systemMessage?: string;
+  /** How many recent rounds the model gets; all when absent or negative. */
+  contextLength?: number;
+  contextDividers?: string[];
+  attachments?: AttachmentRecord[];
+  thinkingEnabled?: boolean;
+  enabledToolIds?: string[];
+}
+
+export interface ChatTitleInput {
+  userMessage: string;
+  channelId: string;
+  modelId: string;
+}
+
+export interface SaveAttachmentInput {
+  conversationId: string;
+  filename: string;
+  mediaType: string;
+  /** The bytes in base64. */
+  data: string;
+}
+
+// What arrives while an answer is being written
+
+export interface ChatStreamDelta {
+  conversationId: string;
+  delta: string;
+}
+
+export interface ChatStreamToolActivity {
+  conversationId: string;
+  activity: ChatToolActivity;
+}
+
+export interface ChatStreamComplete {
+  conversationId: string;
+  model: string;
+  /** Absent when no answer was kept. */
+  messageId?: string;
+}
+
+export interface ChatStreamError {
+  conversationId: string;
+  error: string;
+}
+
+// Tools that chat answers may call
+
+export interface ChatToolParameter {
+  name: string;
+  type: string;
+  description: string;
+  required: boolean;
+  enum?: string[];
+}
+
+export interface ChatToolMeta {
+  /** For a custom tool also the function name that the model is given. */
+  id: string;
+  name: string;
+  description: string;
+  params: ChatToolParameter[];
+  icon?: string;
+  category?: string;
+  executorType?: string;
+  /** Added to the chat's system text while the tool is in use. */
+  systemPromptAppend?: string;
+  /** The request that a custom tool makes. */
+  httpConfig?: {
+    urlTemplate: string;
+    method: string;
+    headers?: Record<string, string>;
+    bodyTemplate?: string;
+    resultPath?: string;
+  };
+}
+
+export interface ChatToolInfo {
+  meta: ChatToolMeta;
+  enabled: boolean;
+  available: boolean;
+}
+
+export interface ChatToolState {
+  enabled: boolean;
+}

@@ -1,0 +1,95 @@
+// The market, from which people add ready-made specialists and skills.
+import * as z from "zod";
+import type { AgentPersona } from "./specialist.ts";
+
+/** Whether specialists and the market are switched on, and the skill library has been set up. */
+export const agentMarketStateSchema = z.object({ previewEnabled: z.boolean(), libraryMigrated: z.boolean() });
+
+export type AgentMarketState = z.infer<typeof agentMarketStateSchema>;
+
+export const marketAddAgentsInputSchema = z.strictObject({
+  templateIds: z.array(z.string().trim().min(1).max(64)).min(1).max(20),
+});
+
+export type MarketAddAgentsInput = z.infer<typeof marketAddAgentsInputSchema>;
+
+export const marketInstallSkillInputSchema = z.strictObject({ skillId: z.string().trim().min(1).max(128) });
+
+export type MarketInstallSkillInput = z.infer<typeof marketInstallSkillInputSchema>;
+
+export interface MarketAgentTemplate {
+  id: string;
+  version: string;
+  name: string;
+  avatar: string;
+  category: string;
+  description: string;
+  capabilities: string[];
+  instructions: string;
+  /** Ids of market skills. */
+  skills: string[];
+  /** Ids of MCP presets. */
+  connections?: string[];
+  examplePrompts: string[];
+  tags: string[];
+  featured?: true;
+  updatedAt: string;
+}
+
+/** Several specialists that are added together. */
+export interface MarketBundle {
+  id: string;
+  name: string;
+  category: string;
+  description: string;
+  agentIds: string[];
+}
+
+export interface MarketSkill {
+  id: string;
+  version: string;
+  name: string;
+  category: string;
+  description: string;
+  publisher: string;
+  sourceUrl?: string;
+  requirements?: string;
+  package: { type: "default" | "curated"; slug: string };
+}
+
+/** An MCP preset as the market shows it. */
+export interface MarketConnection {
+  id: string;
+  name: string;
+  mark: string;
+  color: string;
+  category: string;
+  description: string;
+}
+
+export interface MarketCatalog {
+  version: string;
+  categories: string[];
+  agents: MarketAgentTemplate[];
+  bundles: MarketBundle[];
+  skills: MarketSkill[];
+  connections: MarketConnection[];
+}
+
+export interface MarketView {
+  catalog: MarketCatalog;
+  /** Template id to the id of the first specialist made from it. */
+  addedAgents: Record<string, string>;
+  /** Market skill id to whether it is on in the library; skills that aren't there are missing. */
+  installedSkills: Record<string, boolean>;
+  /** Whether the skill library has been set up. */
+  libraryReady: boolean;
+}
+
+/** What was added, with the skills that it needed, by their display names. */
+export interface MarketInstallResult {
+  added: AgentPersona[];
+  installedSkills: string[];
+  /** Needed, in the library, and switched off there. */
+  disabledSkills: string[];
+}

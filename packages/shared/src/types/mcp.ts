@@ -1,0 +1,43 @@
+// MCP servers as workspaces, specialists and forms configure them.
+import * as z from "zod";
+
+export const mcpServerNameSchema = z
+  .string()
+  .trim()
+  .min(1)
+  .max(64)
+  .regex(/^[A-Za-z0-9_-]+$/, "MCP 名称只能用字母、数字、- 和 _");
+
+const namedValues = z.record(z.string().max(200), z.string().max(8000));
+
+/** How to reach one MCP server. Members of the other transports may stay; they are not used. */
+export const mcpServerEntrySchema = z
+  .object({
+    type: z.enum(["stdio", "http", "sse"]),
+    /** The program of a stdio server. */
+    command: z.string().trim().min(1).max(1000).optional(),
+    args: z.array(z.string().max(2000)).max(100).optional(),
+    env: namedValues.optional(),
+    /** The address of an http or sse server. */
+    url: z.string().trim().pipe(z.url().max(2000)).optional(),
+    headers: namedValues.optional(),
+    /** Seconds that a connection may take to start. */
+    timeout: z.int().min(1).max(600).optional(),
+    /** Only enabled servers are offered to runs. */
+    enabled: z.boolean(),
+  })
+  .refine((entry) => (entry.type === "stdio" ? entry.command : entry.url), "stdio 需要填命令，http / sse 需要填网址");
+
+export type McpServerEntry = z.infer<typeof mcpServerEntrySchema>;
+export type McpTransport = McpServerEntry["type"];
+
+/** A specialist's own servers by name. */
+export const mcpServersSchema = z
+  .record(mcpServerNameSchema, mcpServerEntrySchema)
+  .refine((servers) => Object.keys(servers).length <= 30, "一位专员最多配 30 个 MCP");
+
+export interface McpServerTestResult {
+  success: boolean;
+  /** Shown to the user. */
+  message: string;
+}

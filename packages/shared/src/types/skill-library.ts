@@ -1,0 +1,66 @@
+// The shared skill library as pages see and change it.
+import * as z from "zod";
+
+export const skillSlugSchema = z.string().trim().min(1).max(128);
+
+export const librarySkillViewSchema = z.object({
+  slug: z.string(),
+  name: z.string(),
+  description: z.string().optional(),
+  version: z.string().optional(),
+  enabled: z.boolean(),
+  /** Shipped with the program, from the market, out of a workspace, or written by the user or an agent. */
+  origin: z.enum(["default", "market", "workspace", "imported"]),
+  /** Its content was changed after it was added. */
+  edited: z.boolean().optional(),
+  // Names of the specialists and projects that use it; empty when it is off
+  usedBy: z.array(z.string()),
+  usedByWorkspaces: z.array(z.string()),
+});
+
+export type LibrarySkillView = z.infer<typeof librarySkillViewSchema>;
+
+export const librarySkillDetailSchema = librarySkillViewSchema.extend({
+  /** The skill file below its front matter. */
+  instructions: z.string(),
+});
+
+export type LibrarySkillDetail = z.infer<typeof librarySkillDetailSchema>;
+
+const skillName = z.string().trim().min(1, "请填写技能名称");
+const skillDescription = z.string().trim().min(1, "请填写用途说明");
+const skillInstructions = z.string().trim().min(1, "请填写技能内容");
+
+export const createLibrarySkillInputSchema = z.strictObject({
+  name: skillName.max(40),
+  description: skillDescription.max(500),
+  instructions: skillInstructions.max(20_000),
+});
+
+export type CreateLibrarySkillInput = z.infer<typeof createLibrarySkillInputSchema>;
+
+/** Without upper limits, so that a longer skill from elsewhere can be edited. */
+export const updateLibrarySkillInputSchema = z.strictObject({
+  slug: skillSlugSchema,
+  name: skillName,
+  description: skillDescription,
+  instructions: skillInstructions,
+});
+
+export type UpdateLibrarySkillInput = z.infer<typeof updateLibrarySkillInputSchema>;
+
+export const librarySkillSlugInputSchema = z.strictObject({ slug: skillSlugSchema });
+
+export type LibrarySkillSlugInput = z.infer<typeof librarySkillSlugInputSchema>;
+
+export const setLibrarySkillEnabledInputSchema = z.strictObject({ slug: skillSlugSchema, enabled: z.boolean() });
+
+export type SetLibrarySkillEnabledInput = z.infer<typeof setLibrarySkillEnabledInputSchema>;
+
+export const setWorkspaceLibrarySkillEnabledInputSchema = z.strictObject({
+  workspaceSlug: z.string().trim().min(1).max(200),
+  slug: skillSlugSchema,
+  enabled: z.boolean(),
+});
+
+export type SetWorkspaceLibrarySkillEnabledInput = z.infer<typeof setWorkspaceLibrarySkillEnabledInputSchema>;

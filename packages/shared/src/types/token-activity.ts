@@ -1,0 +1,36 @@
+// How many tokens an account used, by day over a year and by hour of the week.
+import * as z from "zod";
+
+export const tokenActivityQuerySchema = z.strictObject({
+  payer: z.enum(["company", "personal"]),
+  timezone: z.string().min(1).max(100),
+});
+
+export type TokenActivityQuery = z.infer<typeof tokenActivityQuerySchema>;
+
+const count = z.int().min(0);
+const day = z.iso.date();
+
+export const tokenActivitySchema = z.object({
+  user_id: z.int().min(1),
+  wallet_id: z.string(),
+  timezone: z.string(),
+  range_start: day,
+  range_end: day,
+  total_tokens: count,
+  /** Cached ones included. */
+  input_tokens: count,
+  output_tokens: count,
+  cache_tokens: count,
+  peak_day_tokens: count,
+  active_days: count,
+  longest_streak: count,
+  /** Up to yesterday while today has no use yet. */
+  current_streak: count,
+  /** Oldest first. */
+  daily: z.array(z.object({ date: day, tokens: count })).length(365),
+  /** Monday first; each row counts the 24 hours of the day. */
+  hourly: z.array(z.array(count).length(24)).length(7),
+});
+
+export type TokenActivity = z.infer<typeof tokenActivitySchema>;
