@@ -1,0 +1,5 @@
+// `npm run pages`.
+import { join } from "node:path";
+import { buildPages } from "./start/pages.ts";
+
+await buildPages(join(import.meta.dirname, ".."));

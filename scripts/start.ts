@@ -1,0 +1,42 @@
+// The steps of `npm start`, once the dependencies are there: browser, pages, local personal service, and the program itself,
+// until it has ended for good. `--dev` builds the pages again after each change; all other arguments go to the program.
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { findDataRoot } from "../src/main/lib/storage/data-root.mjs";
+import { announce } from "./start/announce.ts";
+import { ensureBrowser } from "./start/browser.ts";
+import { runCore } from "./start/core.ts";
+import { needsLocalService, programEnvironment } from "./start/environment.ts";
+import { preparePages, watchPages } from "./start/pages.ts";
+import { startPersonalService } from "./start/personal-service.ts";
+
+const root = join(import.meta.dirname, "..");
+const args = process.argv.slice(2);
+const dev = args[0] === "--dev";
+
+try {
+  process.exitCode = await start(dev ? args.slice(1) : args);
+} catch (error) {
+  console.error(error instanceof Error ? error.message : error);
+  process.exitCode = 1;
+}
+// The page builder would go on watching.
+if (dev) process.exit();
+
+async function start(programArgs: string[]): Promise<number> {
+  const { root: dataRoot, test } = findDataRoot();
+  mkdirSync(dataRoot, { recursive: true, mode: 0o700 });
+
+  ensureBrowser();
+  await announce("Building the pages", () => (dev ? watchPages(root) : preparePages(root)));
+  const service = needsLocalService(root, process.env)
+    ? await announce("Starting the local personal service", () => startPersonalService({ root, dataRoot, test }))
+    : null;
+  try {
+    const core = runCore({ root, dataRoot, args: programArgs, env: programEnvironment(process.env, service?.origin) });
+    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, core.stop);
+    return await core.ended;
+  } finally {
+    await service?.stop();
+  }
+}

@@ -1,0 +1,35 @@
+// Sees to it that a browser is there to show the program's windows.
+import { spawnSync } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { findBrowser } from "../../src/host/browser/find.ts";
+
+const APT_STEPS = [
+  ["update", "-q"],
+  ["install", "-y", "-q", "--no-install-recommends", "chromium"],
+];
+
+export function ensureBrowser(): void {
+  if (findBrowser()) return;
+  if (isDebianRoot()) {
+    console.log("No browser found: installing chromium from the system's packages …");
+    for (const args of APT_STEPS) {
+      const { status, stdout } = spawnSync("apt-get", args, {
+        env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
+        encoding: "utf8",
+        stdio: ["ignore", "pipe", "inherit"],
+      });
+      if (status !== 0) console.error(stdout.trimEnd());
+    }
+    if (findBrowser()) return;
+  }
+  throw new Error("Please install Chromium, Google Chrome or Microsoft Edge: it shows the program's windows.");
+}
+
+function isDebianRoot(): boolean {
+  if (process.platform !== "linux" || process.getuid?.() !== 0) return false;
+  try {
+    return /^ID(_LIKE)?=.*(debian|ubuntu)/m.test(readFileSync("/etc/os-release", "utf8"));
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,92 @@
+// Runs the core process, again and again while it asks for a relaunch.
+import { type ChildProcess, spawn } from "node:child_process";
+import { readdirSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { readStartState, updateStartState } from "../../src/host/start-state.ts";
+
+const STATE_FILE = /^start-(\d+)\.json$/;
+
+export interface CoreOptions {
+  root: string;
+  dataRoot: string;
+  args: string[];
+  env: NodeJS.ProcessEnv;
+}
+
+export interface Core {
+  /** The exit code of the last run. */
+  ended: Promise<number>;
+  /** Asks the program to quit in order; the second call ends it at once. */
+  stop(): void;
+}
+
+export function runCore({ root, dataRoot, args, env }: CoreOptions): Core {
+  removeForgottenStates(dataRoot);
+  const stateFile = join(dataRoot, `start-${process.pid}.json`);
+  writeFileSync(stateFile, "{}", { mode: 0o600 });
+  const coreEnv = { ...env, VELMORA_START_STATE: stateFile };
+
+  let core: ChildProcess;
+  let stopping = false;
+
+  async function run(): Promise<number> {
+    let nextArgs = args;
+    for (;;) {
+      core = startCore(root, nextArgs, coreEnv);
+      const [code, signal] = await endOf(core);
+      if (stopping) return 0;
+      const { relaunch } = readStartState(coreEnv);
+      if (!relaunch) {
+        if (signal) console.error(`The program was ended by ${signal}.`);
+        return code ?? 1;
+      }
+      updateStartState({ relaunch: undefined }, coreEnv);
+      nextArgs = relaunch;
+    }
+  }
+
+  return {
+    ended: run().finally(() => rmSync(stateFile, { force: true })),
+    stop() {
+      if (stopping) core.kill("SIGKILL");
+      // The core quits in order when it loses its start script. Unlike a signal, that works on every system.
+      else if (core.connected) core.disconnect();
+      stopping = true;
+    },
+  };
+}
+
+function startCore(root: string, args: string[], env: NodeJS.ProcessEnv): ChildProcess {
+  return spawn(process.execPath, ["--disable-warning=ExperimentalWarning", join(root, "src/main/index.ts"), ...args], {
+    env,
+    // A file named on the command line is meant from where the person typed it.
+    cwd: process.env.INIT_CWD ?? process.cwd(),
+    stdio: ["ignore", "inherit", "inherit", "ipc"],
+    // Ctrl+C must reach this script alone: browser and runs end in the core's order.
+    detached: process.platform !== "win32",
+  });
+}
+
+function endOf(child: ChildProcess): Promise<[code: number | null, signal: NodeJS.Signals | null]> {
+  return new Promise((resolve, reject) => {
+    child.once("error", reject);
+    child.once("exit", (code, signal) => resolve([code, signal]));
+  });
+}
+
+/** A start script that was killed leaves its file behind. */
+function removeForgottenStates(dataRoot: string): void {
+  for (const name of readdirSync(dataRoot)) {
+    const pid = STATE_FILE.exec(name)?.[1];
+    if (pid && !isAlive(Number(pid))) rmSync(join(dataRoot, name), { force: true });
+  }
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "EPERM";
+  }
+}

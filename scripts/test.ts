@@ -1,0 +1,70 @@
+// The steps of `npm test`, once the dependencies are there: the checks, the unit tests, then the tests of the whole program
+// in a browser without a window. Nothing stays behind: the tests' files lie in one temporary folder that is removed, and a
+// process that outlives them is ended and counts as a failure.
+import { spawn } from "node:child_process";
+import { mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { findMarkedProcesses } from "./leftovers.ts";
+import { ensureBrowser } from "./start/browser.ts";
+import { preparePages } from "./start/pages.ts";
+
+const VITEST = "node_modules/vitest/vitest.mjs";
+const STEPS = [
+  { name: "checks", args: ["scripts/check.ts"] },
+  { name: "unit tests", args: [VITEST, "run", "--project", "unit"] },
+  { name: "tests of the program", args: [VITEST, "run", "--project", "program", "--passWithNoTests"] },
+];
+/** A process that was asked to end may need a moment. */
+const LEFTOVER_PATIENCE_MS = 3000;
+
+const root = join(import.meta.dirname, "..");
+process.chdir(root);
+const folder = mkdtempSync(join(realpathSync(tmpdir()), "velmora-test-"));
+const mark = `VELMORA_TEST_RUN=${folder}`;
+const failed: string[] = [];
+// Ctrl+C also reaches the running step; here it only keeps the next one from starting.
+let interrupted = false;
+process.on("SIGINT", () => {
+  interrupted = true;
+});
+
+try {
+  ensureBrowser();
+  await preparePages(root);
+  const env = { ...process.env, TMPDIR: folder, TEMP: folder, TMP: folder, VELMORA_TEST_RUN: folder };
+  for (const { name, args } of STEPS) {
+    if (interrupted) break;
+    console.log(`\n== ${name}`);
+    if (!(await succeeds(args, env))) failed.push(name);
+  }
+  if (await endLeftovers()) failed.push("processes left running");
+} finally {
+  rmSync(folder, { recursive: true, force: true });
+}
+console.log(failed.length > 0 ? `\nFailed: ${failed.join(", ")}.` : "\nEverything passed.");
+process.exitCode = failed.length > 0 ? 1 : 0;
+
+function succeeds(args: string[], env: NodeJS.ProcessEnv): Promise<boolean> {
+  const child = spawn(process.execPath, args, { env, stdio: "inherit" });
+  return new Promise((resolve, reject) => {
+    child.once("error", reject);
+    child.once("exit", (code) => resolve(code === 0));
+  });
+}
+
+async function endLeftovers(): Promise<boolean> {
+  if ((await findMarkedProcesses(mark)).length === 0) return false;
+  await pause(LEFTOVER_PATIENCE_MS);
+  const left = await findMarkedProcesses(mark);
+  for (const { pid, command } of left) {
+    console.error(`Left running by a test: ${pid} ${command.slice(0, 200)}`);
+    try {
+      process.kill(pid, "SIGKILL");
+    } catch {
+      // It has just ended by itself.
+    }
+  }
+  return left.length > 0;
+}

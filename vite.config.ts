@@ -1,0 +1,48 @@
+// Builds the pages: every HTML file in `pages` is an entry, and everything that a page loads comes from its own origin.
+// The bridge script, which the desktop host runs before a page's own scripts, is built beside them as "bridge.js".
+import { existsSync, globSync } from "node:fs";
+import { join } from "node:path";
+import tailwindcss from "@tailwindcss/vite";
+import react from "@vitejs/plugin-react";
+import { build, defineConfig, type Plugin, type Rolldown } from "vite";
+
+const root = import.meta.dirname;
+const pages = join(root, "pages");
+
+export default defineConfig({
+  root: pages,
+  plugins: [react(), tailwindcss(), bridgeScript(join(root, "src/main/page-bridge/index.ts"))],
+  build: {
+    outDir: join(root, "dist/pages"),
+    emptyOutDir: true,
+    target: "chrome120",
+    rolldownOptions: { input: globSync("*.html", { cwd: pages }).map((name) => join(pages, name)) },
+    // The pages lie on this computer: one large file loads as fast as several small ones.
+    chunkSizeWarningLimit: 10_000,
+  },
+});
+
+/** The entry's default export receives the page's transport, which is the one argument of the finished script. */
+function bridgeScript(entry: string): Plugin {
+  return {
+    name: "bridge-script",
+    apply: "build",
+    async generateBundle() {
+      if (!existsSync(entry)) return;
+      const built = (await build({
+        configFile: false,
+        logLevel: "warn",
+        build: {
+          write: false,
+          minify: false,
+          target: "chrome120",
+          lib: { entry, formats: ["iife"], name: "installBridge", fileName: "bridge" },
+          rolldownOptions: { output: { exports: "default" } },
+        },
+      })) as Rolldown.RolldownOutput[];
+      const { code, moduleIds } = built[0]!.output[0];
+      for (const id of moduleIds) this.addWatchFile(id);
+      this.emitFile({ type: "asset", fileName: "bridge.js", source: `${code}\ninstallBridge(arguments[0]);\n` });
+    },
+  };
+}
