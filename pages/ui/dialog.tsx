@@ -1,0 +1,60 @@
+import { X } from "lucide-react";
+import { Dialog as Kit } from "radix-ui";
+import type { ComponentProps } from "react";
+import { Button } from "./button.tsx";
+import { classNames } from "./class-names.ts";
+
+export const Dialog = Kit.Root;
+export const DialogTrigger = Kit.Trigger;
+export const DialogClose = Kit.Close;
+
+export const OVERLAY =
+  "fixed inset-0 z-100 bg-shade data-[state=open]:animate-appear data-[state=closed]:animate-vanish";
+
+export const DIALOG_BOX = [
+  "no-drag fixed top-1/2 left-1/2 z-100 w-[calc(100vw-2rem)] max-w-lg -translate-x-1/2 -translate-y-1/2",
+  "max-h-[calc(100vh-2rem)] overflow-y-auto rounded-xl border border-line bg-raised p-6 text-ink shadow-dialog",
+  "data-[state=open]:animate-rise data-[state=closed]:animate-vanish focus-visible:outline-none",
+];
+
+interface DialogContentProps extends ComponentProps<typeof Kit.Content> {
+  hideClose?: boolean;
+}
+
+export function DialogContent({ className, children, hideClose = false, ...props }: DialogContentProps) {
+  return (
+    <Kit.Portal>
+      <Kit.Overlay className={OVERLAY} />
+      <Kit.Content className={classNames(DIALOG_BOX, className)} {...props}>
+        {children}
+        {!hideClose && (
+          <Kit.Close asChild>
+            <Button variant="ghost" size="icon-sm" className="absolute top-4 right-4">
+              <X />
+              <span className="sr-only">Close</span>
+            </Button>
+          </Kit.Close>
+        )}
+      </Kit.Content>
+    </Kit.Portal>
+  );
+}
+
+export function DialogHeader({ className, ...props }: ComponentProps<"div">) {
+  return <div className={classNames("mb-4 flex flex-col gap-1.5 pr-8", className)} {...props} />;
+}
+
+/** Buttons side by side at the right; in a narrow window one below the other, the main one first. */
+export function DialogFooter({ className, ...props }: ComponentProps<"div">) {
+  return (
+    <div className={classNames("mt-6 flex flex-col-reverse gap-2 sm:flex-row sm:justify-end", className)} {...props} />
+  );
+}
+
+export function DialogTitle({ className, ...props }: ComponentProps<typeof Kit.Title>) {
+  return <Kit.Title className={classNames("font-semibold text-base text-ink", className)} {...props} />;
+}
+
+export function DialogDescription({ className, ...props }: ComponentProps<typeof Kit.Description>) {
+  return <Kit.Description className={classNames("text-ink-soft text-sm", className)} {...props} />;
+}
