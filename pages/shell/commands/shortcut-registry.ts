@@ -1,0 +1,102 @@
+// Keyboard shortcuts inside the window: components register for an id, and one listener finds out which id a key press
+// belongs to. It hears keys before any editor does.
+import type { ShortcutOverride } from "@velmora/shared/types/settings.ts";
+import { atom } from "jotai";
+import { useEffect, useEffectEvent } from "react";
+import { isMac, type KeyCombo, matchesCombo, parseKeyCombo, sameCombo } from "./key-combos.ts";
+import { SHORTCUT_DEFINITIONS } from "./shortcut-table.ts";
+
+export type ShortcutOverrides = Record<string, ShortcutOverride>;
+
+/** What the person changed, as stored in the settings. */
+export const shortcutOverridesAtom = atom<ShortcutOverrides>({});
+/** Composers send with the command or control key and Enter, instead of Enter alone. */
+export const sendWithCmdEnterAtom = atom(false);
+
+interface Handler {
+  callback: () => void;
+  /** While it is registered, it runs in place of all others. */
+  exclusive: boolean;
+}
+
+const handlers = new Map<string, Set<Handler>>();
+let overrides: ShortcutOverrides = {};
+let combos: [id: string, combo: KeyCombo][] = [];
+let installed = false;
+
+/** The keys that count right now; null when the person switched the shortcut off. */
+export function getShortcutCombo(id: string): string | null {
+  const system = isMac() ? "mac" : "win";
+  const own = overrides[id]?.[system];
+  if (own === null) return null;
+  if (own) return own;
+  const definition = SHORTCUT_DEFINITIONS.find((candidate) => candidate.id === id);
+  return (system === "mac" ? definition?.defaultMac : definition?.defaultWin) ?? "";
+}
+
+export function setShortcutOverrides(next: ShortcutOverrides): void {
+  overrides = next;
+  indexCombos();
+}
+
+export function registerShortcutHandler(id: string, callback: () => void, options: { exclusive?: boolean } = {}) {
+  const handler: Handler = { callback, exclusive: options.exclusive ?? false };
+  const registered = handlers.get(id) ?? new Set();
+  handlers.set(id, registered.add(handler));
+  return () => {
+    registered.delete(handler);
+    if (registered.size === 0 && handlers.get(id) === registered) handlers.delete(id);
+  };
+}
+
+/** Calling it again changes nothing. */
+export function installShortcutDispatcher(): void {
+  if (installed) return;
+  installed = true;
+  indexCombos();
+  window.addEventListener("keydown", dispatchShortcut, { capture: true });
+}
+
+export function useShortcut(
+  id: string,
+  callback: () => void,
+  enabled = true,
+  { exclusive = false }: { exclusive?: boolean } = {},
+): void {
+  const run = useEffectEvent(callback);
+  useEffect(() => {
+    if (enabled) return registerShortcutHandler(id, () => run(), { exclusive });
+  }, [id, enabled, exclusive]);
+}
+
+/** Another shortcut that has the same keys. Global and fixed ones count too. */
+export function findShortcutConflict(combo: string, skipId: string): string | null {
+  const wanted = parseKeyCombo(combo);
+  const clash = SHORTCUT_DEFINITIONS.find(({ id }) => {
+    const own = id !== skipId && getShortcutCombo(id);
+    return own && sameCombo(parseKeyCombo(own), wanted);
+  });
+  return clash?.id ?? null;
+}
+
+function indexCombos(): void {
+  combos = SHORTCUT_DEFINITIONS.flatMap(({ id, global }) => {
+    const combo = global ? null : getShortcutCombo(id);
+    return combo ? [[id, parseKeyCombo(combo)]] : [];
+  });
+}
+
+/**
+ * The first row of the table that matches is meant, whether or not anybody listens: the same keys never mean one thing
+ * now and another later.
+ */
+export function dispatchShortcut(event: KeyboardEvent): void {
+  if (event.isComposing) return;
+  const id = combos.find(([, combo]) => matchesCombo(event, combo))?.[0];
+  const registered = id && handlers.get(id);
+  if (!registered) return;
+  event.preventDefault();
+  event.stopPropagation();
+  const exclusive = [...registered].findLast((handler) => handler.exclusive);
+  for (const handler of exclusive ? [exclusive] : [...registered]) handler.callback();
+}

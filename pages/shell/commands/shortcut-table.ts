@@ -1,0 +1,92 @@
+// The one table of keyboard shortcuts: what each is called, its keys on each system, and who acts on it.
+import { uiCopy } from "../rules/ui-copy.ts";
+
+export type ShortcutCategory = "app" | "navigation" | "edit" | "global";
+
+export interface ShortcutDefinition {
+  /** Under which handlers register and overrides are stored. */
+  id: string;
+  name: string;
+  description: string;
+  /** Empty when the shortcut has no keys on the system. */
+  defaultMac: string;
+  defaultWin: string;
+  category: ShortcutCategory;
+  /** Shown, but not to be changed: the browser or the editor acts on it. */
+  readonly?: boolean;
+  /** The core registers it with the operating system; the page's own listener leaves it alone. */
+  global?: boolean;
+}
+
+export const SHORTCUT_CATEGORY_LABELS: Record<ShortcutCategory, string> = {
+  app: "应用",
+  navigation: "导航",
+  edit: "编辑",
+  global: "全局",
+};
+
+/** A key press belongs to the first row whose keys it matches. */
+export const SHORTCUT_DEFINITIONS: readonly ShortcutDefinition[] = [
+  shortcut("open-settings", "打开设置", "打开应用设置面板", "Cmd+,", "Ctrl+,", "app"),
+  shortcut("new-session", "新建对话", uiCopy.c116, "Cmd+N", "Ctrl+N", "app"),
+  shortcut("toggle-sidebar", "切换侧边栏", "显示或隐藏左侧边栏", "Cmd+B", "Ctrl+B", "app"),
+  shortcut("zoom-in", "放大界面", "提高Velmora界面的缩放比例", "Cmd+Plus", "Ctrl+Plus", "app", "readonly"),
+  shortcut("zoom-out", "缩小界面", "降低Velmora界面的缩放比例", "Cmd+Minus", "Ctrl+Minus", "app", "readonly"),
+  shortcut("reset-zoom", "重置界面缩放", "恢复Velmora界面的默认缩放比例", "Cmd+0", "Ctrl+0", "app", "readonly"),
+  shortcut("toggle-mode", "切换模式", uiCopy.c117, "Cmd+Shift+M", "Ctrl+Shift+M", "app"),
+  shortcut("global-search", "全局搜索", uiCopy.c118, "Cmd+Shift+F", "Ctrl+Shift+F", "navigation"),
+  shortcut(
+    "file-find",
+    "查找",
+    "在对话中搜索消息，或在文件预览/Diff 面板中查找文件内容",
+    "Cmd+F",
+    "Ctrl+F",
+    "navigation",
+  ),
+  shortcut("focus-input", "聚焦输入框", "快速跳转到输入框", "Cmd+L", "Ctrl+L", "navigation"),
+  shortcut(
+    "editor-bold",
+    "加粗 / 取消加粗",
+    "输入框中切换文字加粗（因 Cmd+B 已用于切换侧边栏）",
+    "Ctrl+B",
+    "",
+    "edit",
+    "readonly",
+  ),
+  shortcut("editor-strikethrough", "删除线 / 取消删除线", "输入框中切换文字删除线", "Ctrl+S", "", "edit", "readonly"),
+  shortcut("clear-context", "清除上下文", "清除当前对话的上下文", "Cmd+K", "Ctrl+K", "edit"),
+  shortcut("stop-generation", uiCopy.c119, "中断当前 AI 响应", "Cmd+Shift+Backspace", "Ctrl+Shift+Backspace", "edit"),
+  shortcut("close-tab", "关闭当前标签", uiCopy.c120, "Cmd+W", "Ctrl+W", "app"),
+  shortcut(
+    "toggle-preview-panel",
+    "切换预览面板",
+    "显示或隐藏内联 Diff/文件预览面板",
+    "Cmd+\\",
+    "Ctrl+\\",
+    "navigation",
+  ),
+  shortcut("toggle-right-panel", "切换文件面板", "显示或隐藏右侧文件面板", "Cmd+Shift+B", "Ctrl+Shift+B", "app"),
+  shortcut("quick-task", "快速任务", "唤起浮动快速任务输入窗口", "Alt+Space", "Alt+Space", "global", "global"),
+  shortcut(
+    "show-main-window",
+    "显示主窗口",
+    "显示并聚焦Velmora主窗口",
+    "Cmd+Shift+P",
+    "Ctrl+Shift+P",
+    "global",
+    "global",
+  ),
+  shortcut("voice-dictation", "语音输入", "唤起语音输入浮窗", "Ctrl+`", "Ctrl+`", "global", "global"),
+];
+
+function shortcut(
+  id: string,
+  name: string,
+  description: string,
+  defaultMac: string,
+  defaultWin: string,
+  category: ShortcutCategory,
+  flag?: "readonly" | "global",
+): ShortcutDefinition {
+  return { id, name, description, defaultMac, defaultWin, category, ...(flag && { [flag]: true }) };
+}

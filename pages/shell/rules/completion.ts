@@ -1,0 +1,61 @@
+// What follows from the end of a run: who is told, and which words say what went wrong.
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { AgentStreamCompletePayload } from "@velmora/shared/types/agent-stream.ts";
+import type { TabEntry } from "./tabs.ts";
+
+type Completion = Pick<
+  AgentStreamCompletePayload,
+  "triggeredBy" | "stoppedByUser" | "resultSubtype" | "backgroundTasksPending"
+>;
+type Session = Pick<AgentSessionMeta, "sourceDelegationId"> | undefined;
+
+/** Delegated work reports to the work above it, not to the person. */
+export function isNotifiableCompletion({ completion, session }: { completion: Completion; session: Session }): boolean {
+  return completion.triggeredBy !== "delegation" && !session?.sourceDelegationId;
+}
+
+export function notifyIfCompletionSucceeded(input: {
+  completion: Completion;
+  session: Session;
+  hasStreamError: boolean;
+  notify: () => void;
+}): void {
+  const { completion, hasStreamError, notify } = input;
+  const { stoppedByUser, resultSubtype = "success", backgroundTasksPending } = completion;
+  const succeeded = !stoppedByUser && !hasStreamError && resultSubtype === "success";
+  if (succeeded && !backgroundTasksPending && isNotifiableCompletion(input)) notify();
+}
+
+export function isViewingSession(input: {
+  tabs: TabEntry[];
+  activeTabId: string | null;
+  currentAgentSessionId: string | null;
+  sessionId: string;
+  documentHasFocus: boolean;
+}): boolean {
+  if (!input.documentHasFocus) return false;
+  const active = input.tabs.find((tab) => tab.id === input.activeTabId);
+  if (!active) return input.currentAgentSessionId === input.sessionId;
+  return (active.type === "agent" || active.type === "preview") && active.sessionId === input.sessionId;
+}
+
+const END_TEXTS: Record<string, string> = {
+  error_max_turns: "任务被中断：已达到轮次上限。继续对话可让 Agent 接着完成。",
+  error_max_budget_usd: "任务被中断：已达到预算上限。",
+  error_during_execution: "任务执行过程中发生错误。",
+  empty_response: "Agent 本轮结束了，但没有返回任何可展示内容。你的消息已保留，可以直接重试或切换模型。",
+};
+
+/** What the person reads when a run didn't end well. */
+export function describeCompletion(completion: {
+  resultSubtype?: string;
+  resultErrors?: string[];
+  stoppedByUser?: boolean;
+}): { kind: "info" | "warning"; text: string } | null {
+  const { resultSubtype: subtype, resultErrors = [], stoppedByUser } = completion;
+  if (subtype === "paused") return { kind: "info", text: "任务已暂停，可继续任务。" };
+  if (!subtype || subtype === "success" || stoppedByUser) return null;
+  const reason = resultErrors.map((text) => text.trim()).find(Boolean);
+  const known = Object.hasOwn(END_TEXTS, subtype) ? END_TEXTS[subtype]! : `任务异常结束（${subtype}）`;
+  return { kind: "warning", text: reason ? `任务执行出错：${reason}` : known };
+}

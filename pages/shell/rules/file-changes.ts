@@ -1,0 +1,82 @@
+// The files that a run changed: which tools change them, how the list of changes grows, and what a file is marked with.
+import { isSameOrInside, normalizePathForCompare, pathsEqual } from "./paths.ts";
+
+export interface FileChange {
+  path: string;
+  kind: "created" | "edited";
+  runId: string;
+  updatedAt: number;
+}
+
+export const FILE_WRITE_TOOL_NAMES: readonly string[] = ["Write", "Edit", "MultiEdit", "NotebookEdit", "Update"];
+
+/** Git commands after which files on disk may differ. */
+export const GIT_MUTATION_PATTERN =
+  /\bgit\s+(commit|checkout|reset|restore|stash|clean|add|rm|mv|pull|merge|rebase|cherry-pick|revert|switch|am|apply)\b/;
+
+/** Without a clear answer whether the file was there before, it counts as edited. */
+export function fileChangeKind(toolName: string, existedBefore: boolean | undefined): FileChange["kind"] {
+  return toolName === "Write" && existedBefore === false ? "created" : "edited";
+}
+
+/** A known file keeps its place, and what was created stays "created". */
+export function upsertFileChange(changes: FileChange[], change: FileChange, caseInsensitive = false): FileChange[] {
+  const path = normalizePathForCompare(change.path, caseInsensitive);
+  const index = changes.findIndex((known) => normalizePathForCompare(known.path, caseInsensitive) === path);
+  if (index < 0) return [change, ...changes];
+  const kind = changes[index]!.kind === "created" ? "created" : change.kind;
+  return changes.with(index, { ...change, kind });
+}
+
+export function getFileChangeBadges(path: string, changes: FileChange[], currentRunId: string | undefined): string[] {
+  const caseInsensitive = /^[A-Za-z]:/.test(path);
+  const own = changes.filter((change) => pathsEqual(change.path, path, caseInsensitive));
+  if (own.length === 0) return [];
+  const made = own.some((change) => change.kind === "created") ? "Velmora生成" : "Velmora修改";
+  return own.some((change) => change.runId === currentRunId) ? [made, "刚改"] : [made];
+}
+
+const CHANGE_FADES_AFTER = 60_000;
+
+/** The same map when nothing has faded. */
+export function pruneRecentChanges(
+  recent: Map<string, Map<string, number>>,
+  now: number,
+): Map<string, Map<string, number>> {
+  const isFresh = (time: number) => now - time < CHANGE_FADES_AFTER;
+  if ([...recent.values()].every((files) => files.size > 0 && [...files.values()].every(isFresh))) return recent;
+  const kept = new Map<string, Map<string, number>>();
+  for (const [sessionId, files] of recent) {
+    const fresh = new Map([...files].filter(([, time]) => isFresh(time)));
+    if (fresh.size > 0) kept.set(sessionId, fresh);
+  }
+  return kept;
+}
+
+/** Everything that belongs to a work, on disk. */
+export interface SessionScope {
+  sessionExists: boolean;
+  sessionPath?: string;
+  sessionAttachedDirectories?: string[];
+  sessionAttachedFiles?: string[];
+  /** False when the project's attachments could not be read: then nothing of the project counts. */
+  workspaceAttachmentsComplete: boolean;
+  workspaceFilesPath?: string;
+  workspaceAttachedDirectories?: string[];
+  workspaceAttachedFiles?: string[];
+}
+
+export function filterPathsInSessionScope(paths: string[], scope: SessionScope, caseInsensitive = false): string[] {
+  if (!scope.sessionExists) return [];
+  const roots = [scope.sessionPath, ...(scope.sessionAttachedDirectories ?? [])];
+  const files = [...(scope.sessionAttachedFiles ?? [])];
+  if (scope.workspaceAttachmentsComplete) {
+    roots.push(scope.workspaceFilesPath, ...(scope.workspaceAttachedDirectories ?? []));
+    files.push(...(scope.workspaceAttachedFiles ?? []));
+  }
+  return paths.filter(
+    (path) =>
+      roots.some((root) => root && isSameOrInside(root, path, caseInsensitive)) ||
+      files.some((file) => pathsEqual(file, path, caseInsensitive)),
+  );
+}

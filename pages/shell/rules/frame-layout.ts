@@ -1,0 +1,31 @@
+// Which regions of the frame fit beside each other. Widths are in pixels.
+import type { RailState } from "../state/layout.ts";
+
+const SIDEBAR = 264;
+const RAIL_CLOSED = 44;
+const CONTENT = 320;
+/** The conversation and the preview side by side. */
+const CONTENT_WITH_PREVIEW = 728;
+
+export interface FrameLayout {
+  /** The work list gives way. */
+  hideList: boolean;
+  autoCollapse: boolean;
+  collapseTree: boolean;
+}
+
+export function computeRailLayout(
+  windowWidth: number,
+  previewPanelOpen: boolean,
+  rail: RailState,
+  sidebarCollapsed: boolean,
+): FrameLayout {
+  const content = previewPanelOpen ? CONTENT_WITH_PREVIEW : CONTENT;
+  const railFootprint = rail.expanded ? rail.width : RAIL_CLOSED;
+  const autoCollapse = windowWidth < content + rail.width;
+  return {
+    hideList: sidebarCollapsed || windowWidth < content + railFootprint + SIDEBAR,
+    autoCollapse,
+    collapseTree: !rail.expanded || autoCollapse,
+  };
+}

@@ -1,0 +1,68 @@
+// Paths as pages compare and take them apart: with either slash, and on Windows without regard to letter case.
+
+export function isRootedPath(path: string): boolean {
+  return /^(?:\/|[A-Za-z]:[/\\])/.test(path);
+}
+
+/** Everything before the last slash; empty at the top. */
+export function parentDirectory(path: string): string {
+  const slashed = path.replaceAll("\\", "/");
+  const end = slashed.lastIndexOf("/");
+  return end > 0 ? slashed.slice(0, end) : "";
+}
+
+export function normalizePathForCompare(path: string, caseInsensitive = false): string {
+  const normalized = path
+    .replaceAll("\\", "/")
+    .replace(/\/{2,}/g, "/")
+    .replace(/\/$/, "");
+  return caseInsensitive ? normalized.toLowerCase() : normalized;
+}
+
+export function pathsEqual(a: string, b: string, caseInsensitive = false): boolean {
+  return normalizePathForCompare(a, caseInsensitive) === normalizePathForCompare(b, caseInsensitive);
+}
+
+export function isSameOrInside(root: string, path: string, caseInsensitive = false): boolean {
+  const [outer, inner] = [root, path].map((value) => normalizePathForCompare(value, caseInsensitive));
+  return inner === outer || inner!.startsWith(`${outer}/`);
+}
+
+/** A relative path joined to the base, with forward slashes and without "./" in between. */
+export function resolveAgainstBasePath(path: string, base?: string): string {
+  if (!base) return path;
+  const full = isRootedPath(path) ? path : `${base}/${path}`;
+  return full
+    .replaceAll("\\", "/")
+    .replace(/\/(?:\.\/)+/g, "/")
+    .replace(/\/{2,}/g, "/");
+}
+
+/** The extension without its dot, in lower case; a name without a dot counts as its own extension. */
+export function getPathExtension(path: string): string {
+  return path
+    .slice(Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\")) + 1)
+    .replace(/^.*\./, "")
+    .toLowerCase();
+}
+
+const IMAGE_TYPES: Record<string, string> = {
+  png: "image/png",
+  jpg: "image/jpeg",
+  jpeg: "image/jpeg",
+  gif: "image/gif",
+  webp: "image/webp",
+  svg: "image/svg+xml",
+  bmp: "image/bmp",
+  ico: "image/ico",
+};
+
+export function getMimeTypeForFileName(name: string): string {
+  const extension = name.includes(".") ? getPathExtension(name) : "";
+  return (Object.hasOwn(IMAGE_TYPES, extension) && IMAGE_TYPES[extension]) || "application/octet-stream";
+}
+
+/** The first of each text, in order; whatever is no text or empty goes. */
+export function uniqueNonEmptyStrings(values: readonly unknown[]): string[] {
+  return [...new Set(values.filter((value): value is string => typeof value === "string" && value !== ""))];
+}

@@ -1,0 +1,165 @@
+// The list of works: its order, how a fetched list and what this page knows are joined, and how the sidebar groups it.
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+
+type Dated = Pick<AgentSessionMeta, "id" | "updatedAt">;
+
+/** Newest first; equal times keep their order. */
+export function sortSessionsByUpdated<Session extends Dated>(sessions: readonly Session[]): Session[] {
+  return sessions.toSorted((a, b) => b.updatedAt - a.updatedAt);
+}
+
+export function prependSession<Session extends Dated>(sessions: readonly Session[], session: Session): Session[] {
+  return sortSessionsByUpdated([session, ...sessions.filter((known) => known.id !== session.id)]);
+}
+
+/** Fields that the new record lacks keep their value. */
+export function upsertSession<Session extends Dated>(sessions: readonly Session[], session: Session): Session[] {
+  const known = sessions.find((candidate) => candidate.id === session.id);
+  return prependSession(sessions, known ? { ...known, ...session } : session);
+}
+
+/** Of two records the newer one wins. Of what the core didn't name, only works made moments ago stay. */
+export function mergeSessionLists<Session extends Dated>(
+  local: readonly Session[],
+  fetched: readonly Session[],
+): Session[] {
+  const known = new Map(local.map((session) => [session.id, session]));
+  const newest = fetched.reduce((latest, session) => Math.max(latest, session.updatedAt), 0);
+  const merged = fetched.map((session) => {
+    const own = known.get(session.id);
+    known.delete(session.id);
+    return own && own.updatedAt >= session.updatedAt ? own : session;
+  });
+  const fresh = [...known.values()].filter((session) => session.updatedAt >= newest);
+  return sortSessionsByUpdated([...merged, ...fresh]);
+}
+
+export function isSubWork(session: AgentSessionMeta): boolean {
+  return Boolean(session.sourceDelegationId && session.parentSessionId);
+}
+
+export function listPinnedSessions(sessions: AgentSessionMeta[], excludedIds: Set<string>): AgentSessionMeta[] {
+  return sessions
+    .filter((session) => session.pinned && !session.archived && !excludedIds.has(session.id))
+    .sort((a, b) => (b.pinnedAt ?? 0) - (a.pinnedAt ?? 0) || b.createdAt - a.createdAt || a.id.localeCompare(b.id));
+}
+
+export const TEMPORARY_GROUP_ID = "__temporary__";
+export const TEMPORARY_GROUP_NAME = "临时工作";
+
+export interface WorkEntry {
+  session: AgentSessionMeta;
+  /** The works that were delegated below it. */
+  children: AgentSessionMeta[];
+}
+
+export interface WorkGroup {
+  id: string;
+  name: string;
+  entries: WorkEntry[];
+  /** Sub-works included. */
+  count: number;
+}
+
+interface GroupingInput {
+  sessions: AgentSessionMeta[];
+  workspaces: Pick<AgentWorkspace, "id" | "name">[];
+  draftIds: Set<string>;
+  filter: string;
+  archived: boolean;
+}
+
+/** One group for each project, in the projects' order; works without a known project come last, as "临时工作". */
+export function groupWorksByProject({ sessions, workspaces, draftIds, filter, archived }: GroupingInput): WorkGroup[] {
+  const query = filter.trim().toLocaleLowerCase();
+  const projects = new Map(
+    workspaces.map(({ id, name }) => [id, { name, isHit: name.toLocaleLowerCase().includes(query) }]),
+  );
+  const candidates = sortSessionsByUpdated(
+    sessions.filter((session) => Boolean(session.archived) === archived && !draftIds.has(session.id)),
+  );
+  const matches = query
+    ? withAncestors(
+        candidates,
+        (session) =>
+          session.title.toLocaleLowerCase().includes(query) || projects.get(session.workspaceId ?? "")?.isHit === true,
+      )
+    : candidates;
+
+  const byProject = Map.groupBy(matches, ({ workspaceId }) =>
+    workspaceId && projects.has(workspaceId) ? workspaceId : TEMPORARY_GROUP_ID,
+  );
+  const makeGroup = (id: string, name: string): WorkGroup => {
+    const own = byProject.get(id) ?? [];
+    return { id, name, entries: nestSubWorks(own), count: own.length };
+  };
+  const groups = workspaces
+    .map(({ id, name }) => makeGroup(id, name))
+    .filter((group) => group.count > 0 || (!archived && projects.get(group.id)!.isHit));
+  if (byProject.has(TEMPORARY_GROUP_ID)) groups.push(makeGroup(TEMPORARY_GROUP_ID, TEMPORARY_GROUP_NAME));
+  return groups;
+}
+
+/** What matches, followed by the works above each match: a found sub-work is shown in its place. */
+function withAncestors(
+  candidates: AgentSessionMeta[],
+  isMatch: (session: AgentSessionMeta) => boolean,
+): AgentSessionMeta[] {
+  const byId = new Map(candidates.map((session) => [session.id, session]));
+  const matches = new Set(candidates.filter(isMatch));
+  for (const session of matches) {
+    const parent = isSubWork(session) && byId.get(session.parentSessionId!);
+    if (parent) matches.add(parent);
+  }
+  return [...matches];
+}
+
+/**
+ * A sub-work stands under the topmost work of its line that is in the list, so that each work is there exactly once.
+ * Pinned works come first.
+ */
+function nestSubWorks(sessions: AgentSessionMeta[]): WorkEntry[] {
+  const byId = new Map(sessions.map((session) => [session.id, session]));
+  const topOf = (session: AgentSessionMeta): AgentSessionMeta => {
+    const line = new Set([session]);
+    for (const member of line) {
+      const parent = isSubWork(member) && byId.get(member.parentSessionId!);
+      if (!parent) return member;
+      // Records that name each other as parents must not vanish.
+      if (line.has(parent)) return session;
+      line.add(parent);
+    }
+    return session;
+  };
+  const children = new Map<AgentSessionMeta, AgentSessionMeta[]>();
+  const tops: AgentSessionMeta[] = [];
+  for (const session of sessions) {
+    const top = topOf(session);
+    if (top === session) tops.push(session);
+    else if (children.has(top)) children.get(top)!.push(session);
+    else children.set(top, [session]);
+  }
+  return tops
+    .map((session) => ({ session, children: children.get(session) ?? [] }))
+    .sort((a, b) => Number(Boolean(b.session.pinned)) - Number(Boolean(a.session.pinned)));
+}
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
+
+const AGE_STEPS = [
+  { below: HOUR, unit: MINUTE, label: "分钟" },
+  { below: DAY, unit: HOUR, label: "小时" },
+  { below: 30 * DAY, unit: DAY, label: "天" },
+  { below: 365 * DAY, unit: 30 * DAY, label: "月" },
+  { below: Number.POSITIVE_INFINITY, unit: 365 * DAY, label: "年" },
+];
+
+export function formatRelativeTime(then: number, now: number): string {
+  const age = Math.max(0, now - then);
+  if (age < MINUTE) return "刚刚";
+  const step = AGE_STEPS.find(({ below }) => age < below)!;
+  return `${Math.floor(age / step.unit)} ${step.label}`;
+}

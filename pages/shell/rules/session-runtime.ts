@@ -1,0 +1,253 @@
+// What a page knows about a work's run, and how each thing that happens in the run changes it.
+import type { SessionStreamEvent } from "./stream-events.ts";
+
+export interface ContextCompactionStatus {
+  status: "running" | "success" | "failed" | "noop";
+  /** It began after a whole turn: to the person, the work is done. */
+  afterCompletedTurn?: boolean;
+  summary?: string;
+  message?: string;
+}
+
+export interface RetryStatus {
+  phase: "scheduled" | "running" | "succeeded" | "exhausted" | "cancelled";
+  /** When the present series of attempts began; the retry notice counts from here. */
+  recoveryStartedAt?: number;
+  currentAttempt?: number;
+  maxAttempts?: number;
+  reason?: string;
+}
+
+/** A work without a state is idle. */
+export interface SessionRuntimeState {
+  running: boolean;
+  /** The last run ended while background tasks were still at work. */
+  backgroundWaiting?: boolean;
+  model?: string;
+  /** These two say which run it is. */
+  startedAt?: number;
+  runGeneration?: number;
+  /** The context of the main agent's last turn: input, cache reads and cache writes. */
+  inputTokens?: number;
+  outputTokens?: number;
+  cacheReadTokens?: number;
+  cacheCreationTokens?: number;
+  costUsd?: number;
+  contextWindow?: number;
+  /** `inputTokens` is what a compaction expects to have left. */
+  contextUsageIsEstimated?: boolean;
+  isCompacting?: boolean;
+  /** A compaction was started, and its outcome is still shown. */
+  compactInFlight?: boolean;
+  contextCompaction?: ContextCompactionStatus;
+  retrying?: RetryStatus;
+}
+
+export const IDLE_RUNTIME: SessionRuntimeState = Object.freeze({ running: false });
+
+const DEFAULT_MAX_ATTEMPTS = 3;
+
+/** The state of a run that begins now. */
+export function freshRunState(
+  previous: SessionRuntimeState | undefined,
+  startedAt: number | undefined,
+  runGeneration?: number,
+): SessionRuntimeState {
+  return {
+    running: true,
+    backgroundWaiting: false,
+    startedAt,
+    model: previous?.model,
+    inputTokens: previous?.inputTokens,
+    contextWindow: previous?.contextWindow,
+    ...(runGeneration !== undefined && { runGeneration }),
+  };
+}
+
+/** A failed compaction stays until the next one or the next run, so that the person sees it. */
+export function clearSettledCompaction(state: SessionRuntimeState): SessionRuntimeState {
+  const status = state.contextCompaction?.status;
+  if (status !== "success" && status !== "noop") return state;
+  const { contextCompaction: _settled, ...rest } = state;
+  return { ...rest, compactInFlight: false };
+}
+
+export function clearSettledRetry(state: SessionRuntimeState): SessionRuntimeState {
+  const cleared = clearSettledCompaction(state);
+  if (!cleared.retrying) return cleared;
+  const { retrying: _settled, ...rest } = cleared;
+  return rest;
+}
+
+export function isSameRunRetry(state: SessionRuntimeState | undefined, event: { runStartedAt?: number }): boolean {
+  return event.runStartedAt === undefined || event.runStartedAt === state?.startedAt;
+}
+
+const SUMMARY_FIELDS = [
+  "running",
+  "backgroundWaiting",
+  "inputTokens",
+  "outputTokens",
+  "cacheReadTokens",
+  "cacheCreationTokens",
+  "contextWindow",
+  "contextUsageIsEstimated",
+  "isCompacting",
+] as const satisfies readonly (keyof SessionRuntimeState)[];
+
+/** Whether the readers of a summary (the context meter, delegations) would see any difference. */
+export function sameSessionRuntimeSummary(a: SessionRuntimeState, b: SessionRuntimeState): boolean {
+  return SUMMARY_FIELDS.every((field) => a[field] === b[field]);
+}
+
+/** What stays of a finished run that nobody looks at: enough for the context meter, or nothing. */
+export function reduceFinishedRun(state: SessionRuntimeState): SessionRuntimeState | undefined {
+  const { contextCompaction } = state;
+  if (state.inputTokens === undefined) return contextCompaction && { running: false, contextCompaction };
+  return {
+    running: false,
+    inputTokens: state.inputTokens,
+    outputTokens: state.outputTokens,
+    cacheReadTokens: state.cacheReadTokens,
+    cacheCreationTokens: state.cacheCreationTokens,
+    contextWindow: state.contextWindow,
+    contextUsageIsEstimated: state.contextUsageIsEstimated,
+    model: state.model,
+    contextCompaction,
+  };
+}
+
+export function reduceSessionRuntime(
+  state: SessionRuntimeState,
+  event: SessionStreamEvent,
+  now: () => number = Date.now,
+): SessionRuntimeState {
+  switch (event.type) {
+    case "tool_start":
+      return clearSettledRetry(state);
+    case "tool_result":
+    case "task_started":
+    case "task_progress":
+    case "task_notification":
+    case "thinking_tokens":
+      return clearSettledCompaction(state);
+    case "run_resumed":
+      return { ...clearSettledCompaction(state), running: true, backgroundWaiting: false };
+    case "usage_update":
+      return updateUsage(clearSettledCompaction(state), event.usage);
+    case "complete":
+      return completeRun(state, event.usage);
+    case "compacting":
+      return {
+        ...state,
+        isCompacting: true,
+        compactInFlight: true,
+        contextCompaction: { status: "running", afterCompletedTurn: event.afterCompletedTurn },
+      };
+    case "compact_complete":
+      return finishCompaction(state, event);
+    default:
+      return reduceRetry(state, event, now);
+  }
+}
+
+type EventOf<Type extends SessionStreamEvent["type"]> = Extract<SessionStreamEvent, { type: Type }>;
+
+function updateUsage(state: SessionRuntimeState, usage: EventOf<"usage_update">["usage"]): SessionRuntimeState {
+  const next = { ...state };
+  for (const field of ["inputTokens", "outputTokens", "cacheReadTokens", "cacheCreationTokens", "costUsd"] as const) {
+    if (usage[field] !== undefined) next[field] = usage[field];
+  }
+  if (usage.inputTokens !== undefined) next.contextUsageIsEstimated = false;
+  if (usage.contextWindow) next.contextWindow = Math.max(state.contextWindow ?? 0, usage.contextWindow);
+  return sameFields(state, next) ? state : next;
+}
+
+function sameFields(a: SessionRuntimeState, b: SessionRuntimeState): boolean {
+  return (Object.keys(b) as (keyof SessionRuntimeState)[]).every((field) => a[field] === b[field]);
+}
+
+/** The result sums up the whole run, so its counts only stand in where the last turn's own are missing. */
+function completeRun(state: SessionRuntimeState, usage: EventOf<"complete">["usage"]): SessionRuntimeState {
+  const { retrying: _over, ...next } = state;
+  if (usage?.costUsd !== undefined) next.costUsd = usage.costUsd;
+  if (usage?.contextWindow) next.contextWindow = Math.max(state.contextWindow ?? 0, usage.contextWindow);
+
+  const isEstimated = state.contextUsageIsEstimated === true;
+  const needsCounts = !state.inputTokens || state.inputTokens < 0 || isEstimated;
+  if (needsCounts && usage?.inputTokens !== undefined && (usage.inputTokens > 0 || !isEstimated)) {
+    next.inputTokens = usage.inputTokens;
+    next.outputTokens = usage.outputTokens;
+    next.cacheReadTokens = usage.cacheReadTokens;
+    next.cacheCreationTokens = usage.cacheCreationTokens;
+    next.contextUsageIsEstimated = false;
+  }
+  return next;
+}
+
+function finishCompaction(state: SessionRuntimeState, event: EventOf<"compact_complete">): SessionRuntimeState {
+  const next: SessionRuntimeState = {
+    ...state,
+    isCompacting: false,
+    contextCompaction: { status: event.status, summary: event.summary, message: event.message },
+  };
+  if (!event.estimatedTokensAfter) return next;
+  const { outputTokens: _out, cacheReadTokens: _read, cacheCreationTokens: _written, ...rest } = next;
+  return { ...rest, inputTokens: event.estimatedTokensAfter, contextUsageIsEstimated: true };
+}
+
+function reduceRetry(state: SessionRuntimeState, event: SessionStreamEvent, now: () => number): SessionRuntimeState {
+  const previous = state.retrying;
+  const withRetry = (retrying: RetryStatus): SessionRuntimeState => ({ ...state, retrying });
+  if (!("runStartedAt" in event) || !isSameRunRetry(state, event)) return state;
+  switch (event.type) {
+    case "retrying":
+      return withRetry({
+        phase: "scheduled",
+        currentAttempt: event.attempt,
+        maxAttempts: event.maxAttempts,
+        reason: event.reason,
+        recoveryStartedAt: recoveryStart(previous, event.attempt, event.scheduledAt ?? now()),
+      });
+    case "retry_attempt":
+      return withRetry({
+        phase: "running",
+        currentAttempt: event.attemptData.attempt,
+        maxAttempts: event.maxAttempts ?? previous?.maxAttempts ?? DEFAULT_MAX_ATTEMPTS,
+        reason: event.attemptData.reason,
+        recoveryStartedAt: recoveryStart(previous, event.attemptData.attempt, event.attemptData.timestamp),
+      });
+    case "retry_cleared":
+      return previous
+        ? withRetry({
+            phase: "succeeded",
+            currentAttempt: event.attempt ?? previous.currentAttempt,
+            maxAttempts: event.maxAttempts ?? previous.maxAttempts,
+            recoveryStartedAt: previous.recoveryStartedAt,
+          })
+        : state;
+    case "retry_failed":
+      return withRetry({
+        phase: "exhausted",
+        currentAttempt: event.finalAttempt.attempt,
+        maxAttempts: event.maxAttempts ?? previous?.maxAttempts ?? DEFAULT_MAX_ATTEMPTS,
+        reason: event.finalAttempt.reason,
+      });
+    case "retry_cancelled":
+      return withRetry({
+        phase: "cancelled",
+        currentAttempt: event.attempt,
+        maxAttempts: event.maxAttempts,
+        reason: event.reason ?? previous?.reason,
+      });
+    default:
+      return state;
+  }
+}
+
+/** A first attempt after a settled series begins a new one; every other attempt goes on counting. */
+function recoveryStart(previous: RetryStatus | undefined, attempt: number | undefined, begins: number): number {
+  const isUnderWay = previous?.phase === "scheduled" || previous?.phase === "running";
+  if (!previous || (attempt === 1 && !isUnderWay)) return begins;
+  return previous.recoveryStartedAt ?? begins;
+}

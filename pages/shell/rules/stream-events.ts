@@ -1,0 +1,256 @@
+// Turns what a run sends into the plain events that the page state follows. One payload may say several things.
+import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
+import type { SDKMessage, SDKUsage } from "@velmora/shared/types/agent-message.ts";
+import type { AskUserRequest, ExitPlanRequest, PermissionRequest } from "@velmora/shared/types/agent-session.ts";
+import type {
+  AgentStreamEvent,
+  AgentStreamPayload,
+  PromptSuggestion,
+  RetryAttemptData,
+  VelmoraEvent,
+} from "@velmora/shared/types/agent-stream.ts";
+import { inferAgentSdkContextWindow, inferContextWindow } from "@velmora/shared/utils/context-window.ts";
+
+export interface UsageCounts {
+  inputTokens?: number;
+  outputTokens?: number;
+  cacheReadTokens?: number;
+  cacheCreationTokens?: number;
+  contextWindow?: number;
+  costUsd?: number;
+}
+
+type RetryEvent = { runStartedAt?: number; maxAttempts?: number } & (
+  | { type: "retrying"; attempt: number; reason: string; scheduledAt?: number }
+  | { type: "retry_attempt"; attemptData: RetryAttemptData }
+  | { type: "retry_cleared"; attempt?: number }
+  | { type: "retry_failed"; finalAttempt: RetryAttemptData }
+  | { type: "retry_cancelled"; attempt: number; reason?: string }
+);
+
+export type SessionStreamEvent =
+  | { type: "tool_start"; toolName: string; toolUseId: string; input: Record<string, unknown> }
+  | { type: "tool_result"; toolUseId: string; isError: boolean }
+  | { type: "usage_update"; usage: UsageCounts }
+  | { type: "complete"; usage?: UsageCounts }
+  | { type: "compacting"; afterCompletedTurn: boolean }
+  | {
+      type: "compact_complete";
+      status: "success" | "failed" | "noop";
+      summary?: string;
+      message?: string;
+      estimatedTokensAfter?: number;
+    }
+  | RetryEvent
+  | { type: "permission_request"; request: PermissionRequest }
+  | { type: "permission_resolved"; requestId: string }
+  | { type: "ask_user_request"; request: AskUserRequest }
+  | { type: "ask_user_resolved"; requestId: string }
+  | { type: "exit_plan_mode_request"; request: ExitPlanRequest }
+  | { type: "exit_plan_mode_resolved"; requestId: string }
+  | { type: "plan_mode_changed"; active: boolean }
+  | { type: "permission_mode_changed"; mode: VelmoraPermissionMode }
+  | { type: "prompt_suggestion"; suggestion: string }
+  | { type: "run_resumed" | "enter_plan_mode" | "model_resolved" | "error" | "tool_use_summary" }
+  | { type: "task_started" | "task_progress" | "task_notification" | "thinking_tokens" };
+
+export function isRetryEvent(event: { type: string }): event is RetryEvent {
+  return ["retrying", "retry_attempt", "retry_cleared", "retry_failed", "retry_cancelled"].includes(event.type);
+}
+
+export function streamPayloadToEvents(payload: AgentStreamPayload): SessionStreamEvent[] {
+  switch (payload.kind) {
+    case "sdk_delta":
+      return payload.delta.deltas.flatMap(toolStartsFromDelta);
+    case "velmora_event":
+      return eventsOfVelmoraEvent(payload.event);
+    case "sdk_message":
+      return eventsOfMessage(payload.message);
+    default:
+      return [];
+  }
+}
+
+type Delta = Extract<AgentStreamPayload, { kind: "sdk_delta" }>["delta"]["deltas"][number];
+
+/** A tool call is seen when it begins, when its arguments are complete, and again with the whole message. */
+export function toolStartsFromDelta(delta: Delta): SessionStreamEvent[] {
+  if ((delta.type !== "toolcall_start" && delta.type !== "toolcall_end") || !delta.toolCall) return [];
+  const { id, name, arguments: input = {} } = delta.toolCall;
+  return [{ type: "tool_start", toolName: name, toolUseId: id, input }];
+}
+
+function eventsOfVelmoraEvent(event: VelmoraEvent): SessionStreamEvent[] {
+  switch (event.type) {
+    case "permission_request":
+    case "permission_resolved":
+    case "ask_user_request":
+    case "ask_user_resolved":
+    case "exit_plan_mode_request":
+    case "exit_plan_mode_resolved":
+    case "enter_plan_mode":
+    case "plan_mode_changed":
+    case "permission_mode_changed":
+    case "model_resolved":
+      return [event];
+    case "context_window":
+      return [{ type: "usage_update", usage: { contextWindow: event.contextWindow } }];
+    case "retry":
+      return eventsOfRetry(event);
+    default:
+      return [];
+  }
+}
+
+function eventsOfRetry(event: Extract<VelmoraEvent, { type: "retry" }>): SessionStreamEvent[] {
+  const { attempt, maxAttempts, runStartedAt } = event;
+  switch (event.status) {
+    case "starting":
+      return [
+        { type: "retrying", attempt, maxAttempts, reason: event.reason, scheduledAt: event.scheduledAt, runStartedAt },
+      ];
+    case "cleared":
+      return [{ type: "retry_cleared", attempt, maxAttempts, runStartedAt }];
+    case "failed":
+      return [{ type: "retry_failed", finalAttempt: event.attemptData, maxAttempts, runStartedAt }];
+  }
+}
+
+function eventsOfMessage(message: SDKMessage | PromptSuggestion): SessionStreamEvent[] {
+  switch (message.type) {
+    case "assistant":
+      return eventsOfAssistant(message);
+    case "user": {
+      const { content } = message.message;
+      if (message.isReplay || typeof content === "string") return [];
+      return content.flatMap((block) =>
+        block.type === "tool_result"
+          ? [{ type: "tool_result" as const, toolUseId: block.tool_use_id, isError: block.is_error ?? false }]
+          : [],
+      );
+    }
+    case "result":
+      return [eventOfResult(message)];
+    case "system":
+      return eventsOfSystem(message);
+    case "tool_progress":
+      return [{ type: "task_progress" }];
+    case "prompt_suggestion":
+      return message.suggestion ? [{ type: "prompt_suggestion", suggestion: message.suggestion }] : [];
+    default:
+      return [];
+  }
+}
+
+type MessageOf<Type extends SDKMessage["type"]> = Extract<SDKMessage, { type: Type }>;
+
+function eventsOfAssistant(message: MessageOf<"assistant">): SessionStreamEvent[] {
+  if (message.isReplay) return [];
+  if (message.error) return [{ type: "error" }];
+  const events: SessionStreamEvent[] = [];
+  for (const block of message.message.content) {
+    if (block.type !== "tool_use") continue;
+    if (block.name === "EnterPlanMode") events.push({ type: "plan_mode_changed", active: true });
+    events.push({ type: "tool_start", toolName: block.name, toolUseId: block.id, input: block.input });
+  }
+  const { usage, model } = message.message;
+  // A delegated agent's turn says nothing about the context of the main one.
+  if (usage && !message.parent_tool_use_id) {
+    const contextWindow = windowOf(message._channelModelId ?? model, message._channelProvider);
+    events.push({ type: "usage_update", usage: { ...countTokens(usage), ...(contextWindow && { contextWindow }) } });
+  }
+  return events;
+}
+
+function eventOfResult(message: MessageOf<"result">): SessionStreamEvent {
+  if (message.isSyntheticCompactionResult) return { type: "complete" };
+  const contextWindow = largestWindow(message);
+  const { total_cost_usd: costUsd, usage } = message;
+  if (costUsd === undefined && !contextWindow && !usage) return { type: "complete" };
+  return {
+    type: "complete",
+    usage: { ...(usage && countTokens(usage)), ...(contextWindow && { contextWindow }), ...(costUsd && { costUsd }) },
+  };
+}
+
+/** Results of other runtimes name the window of each model they used. */
+function largestWindow(message: MessageOf<"result">): number | undefined {
+  const { modelUsage } = message as { modelUsage?: Record<string, { contextWindow?: number }> };
+  const model = message._channelModelId;
+  if (!modelUsage) return windowOf(model, message._channelProvider);
+  const windows = Object.entries(modelUsage).map(([id, entry]) =>
+    Math.max(entry.contextWindow ?? 0, windowOf(model ?? id, message._channelProvider) ?? 0),
+  );
+  return Math.max(0, ...windows) || undefined;
+}
+
+function eventsOfSystem(message: MessageOf<"system">): SessionStreamEvent[] {
+  const { subtype, summary, compact_error: error } = message;
+  switch (subtype) {
+    case "compact_boundary": {
+      const estimate = message.compactionEstimatedTokensAfter;
+      const estimatedTokensAfter = typeof estimate === "number" && estimate > 0 ? estimate : undefined;
+      return [{ type: "compact_complete", status: "success", summary, estimatedTokensAfter }];
+    }
+    case "compacting":
+      return [{ type: "compacting", afterCompletedTurn: message.afterCompletedTurn === true }];
+    case "status":
+      if (message.status === "compacting") {
+        return [{ type: "compacting", afterCompletedTurn: message.afterCompletedTurn === true }];
+      }
+      if (message.compact_result) {
+        return [
+          { type: "compact_complete", status: message.compact_result, summary, message: error ?? message.message },
+        ];
+      }
+      return typeof error === "string" ? [{ type: "compact_complete", status: "failed", message: error }] : [];
+    case "task_started":
+    case "task_notification":
+    case "task_progress":
+      return message.task_id ? [{ type: subtype as "task_started" | "task_notification" | "task_progress" }] : [];
+    case "thinking_tokens":
+      return typeof (message as { estimated_tokens?: unknown }).estimated_tokens === "number"
+        ? [{ type: "thinking_tokens" }]
+        : [];
+    default:
+      return [];
+  }
+}
+
+function countTokens(usage: SDKUsage): UsageCounts {
+  const cacheReadTokens = usage.cache_read_input_tokens;
+  const cacheCreationTokens = usage.cache_creation_input_tokens;
+  return {
+    inputTokens: (usage.input_tokens ?? 0) + (cacheReadTokens ?? 0) + (cacheCreationTokens ?? 0),
+    outputTokens: usage.output_tokens,
+    cacheReadTokens,
+    cacheCreationTokens,
+  };
+}
+
+function windowOf(model: string | undefined, provider: string | undefined): number | undefined {
+  return provider ? inferAgentSdkContextWindow(model, provider) : inferContextWindow(model);
+}
+
+// Many small events of one work become one before they are applied.
+
+/** Only text that is still being written may wait for the next frame. */
+export function isCoalescibleStreamEvent({ payload }: AgentStreamEvent): boolean {
+  if (payload.kind === "sdk_delta") return true;
+  return payload.kind === "sdk_message" && payload.message.type === "assistant" && payload.message._partial === true;
+}
+
+export function isSameDelta(a: AgentStreamEvent, b: AgentStreamEvent): boolean {
+  if (a.payload.kind !== "sdk_delta" || b.payload.kind !== "sdk_delta") return false;
+  const [first, second] = [a.payload.delta, b.payload.delta];
+  return first.uuid === second.uuid && first.runStartedAt === second.runStartedAt;
+}
+
+/** Pieces of one message are joined; anything else is replaced by what came later. */
+export function mergeStreamEvents(pending: AgentStreamEvent, next: AgentStreamEvent): AgentStreamEvent {
+  if (!isSameDelta(pending, next) || pending.payload.kind !== "sdk_delta" || next.payload.kind !== "sdk_delta") {
+    return next;
+  }
+  const deltas = [...pending.payload.delta.deltas, ...next.payload.delta.deltas];
+  return { ...next, payload: { kind: "sdk_delta", delta: { ...next.payload.delta, deltas } } };
+}

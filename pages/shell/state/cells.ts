@@ -1,0 +1,73 @@
+// How the shared cells are made. A cell that holds a map, set or list is always replaced, never changed in place, and a
+// writer that changes nothing hands back the very same object, so that no reader draws again.
+import { type Atom, atom, type Getter, type WritableAtom } from "jotai";
+
+export type Update<Value> = Value | ((previous: Value) => Value);
+
+export function applyUpdate<Value>(previous: Value, update: Update<Value>): Value {
+  return typeof update === "function" ? (update as (previous: Value) => Value)(previous) : update;
+}
+
+/** A derived cell that keeps its last value as long as a new one says the same. */
+export function steadyAtom<Value>(read: (get: Getter) => Value, same: (a: Value, b: Value) => boolean): Atom<Value> {
+  let last: { value: Value } | undefined;
+  return atom((get) => {
+    const value = read(get);
+    if (last && same(last.value, value)) return last.value;
+    last = { value };
+    return value;
+  });
+}
+
+/** A cell whose value is also kept in page storage, as JSON. A new store reads the storage again. */
+export function storedAtom<Value>(
+  key: string,
+  initial: Value,
+  isValid: (value: unknown) => value is Value,
+): WritableAtom<Value, [Update<Value>], void> {
+  const written = atom<{ value: Value } | null>(null);
+  const stored = atom(() => readStored(key, initial, isValid));
+  return atom(
+    (get) => (get(written) ?? { value: get(stored) }).value,
+    (get, set, update: Update<Value>) => {
+      const previous = (get(written) ?? { value: get(stored) }).value;
+      const value = applyUpdate(previous, update);
+      if (Object.is(value, previous)) return;
+      set(written, { value });
+      writeStored(key, value);
+    },
+  );
+}
+
+function readStored<Value>(key: string, initial: Value, isValid: (value: unknown) => value is Value): Value {
+  try {
+    const text = globalThis.localStorage?.getItem(key);
+    const value: unknown = text ? JSON.parse(text) : initial;
+    return isValid(value) ? value : initial;
+  } catch {
+    // Storage may be switched off, or hold what an older version wrote.
+    return initial;
+  }
+}
+
+function writeStored(key: string, value: unknown): void {
+  try {
+    globalThis.localStorage?.setItem(key, JSON.stringify(value));
+  } catch (error) {
+    console.warn(`[页面存储] 无法保存 ${key}:`, error);
+  }
+}
+
+export const isBoolean = (value: unknown): value is boolean => typeof value === "boolean";
+
+export function isNumberBetween(low: number, high: number) {
+  return (value: unknown): value is number => typeof value === "number" && value >= low && value <= high;
+}
+
+export function isOneOf<Value>(...values: Value[]) {
+  return (value: unknown): value is Value => (values as unknown[]).includes(value);
+}
+
+export function isPlainRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}

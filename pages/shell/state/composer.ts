@@ -1,0 +1,137 @@
+// What stands in the composer of each work and is not sent yet, and what waits behind a run.
+import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
+import { VELMORA_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/permission-modes.ts";
+import { atom, type PrimitiveAtom } from "jotai";
+import type { QueuedMessage } from "../rules/queued-message.ts";
+import { applyUpdate, type Update } from "./cells.ts";
+import { removeMapKey, setMapKey, setMapList } from "./collections.ts";
+import { onSessionForgotten, sessionFamily, sessionMapAtom, sessionSetAtom } from "./session-cells.ts";
+import { currentAgentSessionIdAtom, sessionsByIdAtom } from "./sessions.ts";
+
+// Drafts: the text, the same with its chips, and a number that tells the composer to read both again.
+
+export const agentDraftsAtom = sessionMapAtom<string>();
+export const agentDraftAtomFamily = sessionFamily((id) => atom((get) => get(agentDraftsAtom).get(id) ?? ""));
+export const agentDraftHtmlAtom = sessionMapAtom<string>();
+export const agentDraftHtmlAtomFamily = sessionFamily((id) => atom((get) => get(agentDraftHtmlAtom).get(id) ?? ""));
+export const agentDraftRevisionAtom = sessionMapAtom<number>("work");
+export const agentDraftRevisionAtomFamily = sessionFamily((id) =>
+  atom((get) => get(agentDraftRevisionAtom).get(id) ?? 0),
+);
+
+/** Writing a blank text deletes the draft. Without a current work it reads "" and takes nothing. */
+export const currentAgentDraftAtom = atom(
+  (get) => get(agentDraftsAtom).get(get(currentAgentSessionIdAtom) ?? "") ?? "",
+  (get, set, text: string) => {
+    const id = get(currentAgentSessionIdAtom);
+    if (id) set(agentDraftsAtom, (drafts) => (text.trim() ? setMapKey(drafts, id, text) : removeMapKey(drafts, id)));
+  },
+);
+
+// Attachments and attached paths
+
+export interface PendingAttachment {
+  id: string;
+  filename: string;
+  mediaType: string;
+  size: number;
+  /** Shown as a small picture. A "blob:" address is revoked when the attachment goes. */
+  previewUrl?: string;
+  /** A file that is sent by its path, without its bytes. */
+  sourcePath?: string;
+  /** A text file that the page wrote from the clipboard, and that may still be edited. */
+  isClipboardDraft?: boolean;
+}
+
+export const sessionPendingAttachmentsAtom = sessionMapAtom<PendingAttachment[]>();
+export const sessionPendingAttachmentsAtomFamily = sessionFamily((id) =>
+  sessionListAtom(sessionPendingAttachmentsAtom, id),
+);
+
+/** The content of attachments without a path, as base64 text by attachment id. */
+export const pendingAttachmentData = new Map<string, string>();
+
+onSessionForgotten((set, id) => {
+  set(sessionPendingAttachmentsAtom, (attachments) => {
+    for (const { id: attachment, previewUrl } of attachments.get(id) ?? []) {
+      pendingAttachmentData.delete(attachment);
+      if (previewUrl?.startsWith("blob:")) URL.revokeObjectURL(previewUrl);
+    }
+    return attachments;
+  });
+});
+
+export const sessionAttachedFilesAtom = sessionMapAtom<string[]>("work");
+export const sessionAttachedDirsAtom = sessionMapAtom<string[]>("work");
+/** By project id. */
+export const workspaceAttachedFilesAtom = atom(new Map<string, string[]>());
+export const workspaceAttachedDirsAtom = atom(new Map<string, string[]>());
+
+// Quotes
+
+/** A piece of text taken along with the next message. */
+export interface QuotedSelection {
+  text: string;
+  filePath: string;
+  sourceType: "file" | "agent-history" | "scratch-pad";
+  sourceLabel?: string;
+  capturedAt: number;
+}
+
+export const quotedSelectionAtom = sessionMapAtom<QuotedSelection>("work");
+export const currentQuotedSelectionAtom = atom(
+  (get) => get(quotedSelectionAtom).get(get(currentAgentSessionIdAtom) ?? "") ?? null,
+);
+
+// Sending
+
+/** A message that is sent when the composer is empty: a suggestion, or what another page carried over. */
+export const sessionInitialMessageAtom = sessionMapAtom<string>("work");
+
+/** Mirrors the core's queue of the work. */
+export const queuedMessagesAtom = sessionMapAtom<QueuedMessage[]>("work");
+export const queuedMessagesAtomFamily = sessionFamily((id) => sessionListAtom(queuedMessagesAtom, id));
+
+/** A message that the view of its work sends by itself as soon as it is ready. */
+export interface PendingAutoSend {
+  sessionId: string;
+  message: string;
+  /** Further folders that the run may read. */
+  additionalDirectories?: string[];
+}
+
+const pendingAutoSends = sessionMapAtom<PendingAutoSend>("work");
+
+/** Hands a message over. Each work keeps its own, so that two in a row both arrive. */
+export const pendingAutoSendAtom = atom(null, (_get, set, pending: PendingAutoSend) => {
+  set(pendingAutoSends, (all) => setMapKey(all, pending.sessionId, pending));
+});
+
+/** The work's own message. Its view sets it to null when it takes it. */
+export const pendingAutoSendAtomFamily = sessionFamily((id) =>
+  atom(
+    (get) => get(pendingAutoSends).get(id) ?? null,
+    (_get, set, _taken: null) => set(pendingAutoSends, (all) => removeMapKey(all, id)),
+  ),
+);
+
+// Permission mode
+
+export const planModeSessionsAtom = sessionSetAtom("work");
+/** What the view chose or the run reported; it goes before the mode of the work's record. */
+export const sessionPermissionModeAtom = sessionMapAtom<VelmoraPermissionMode>("work");
+export const defaultPermissionModeAtom = atom(VELMORA_DEFAULT_PERMISSION_MODE);
+export const sessionRecordPermissionModeAtomFamily = sessionFamily((id) =>
+  atom((get) => get(sessionsByIdAtom).get(id)?.permissionMode),
+);
+
+const EMPTY: never[] = [];
+
+/** One work's list in a cell of lists. Writing an empty one deletes the entry. */
+function sessionListAtom<Item>(lists: PrimitiveAtom<Map<string, Item[]>>, id: string) {
+  return atom(
+    (get): Item[] => get(lists).get(id) ?? EMPTY,
+    (_get, set, update: Update<Item[]>) =>
+      set(lists, (all) => setMapList(all, id, applyUpdate(all.get(id) ?? EMPTY, update))),
+  );
+}

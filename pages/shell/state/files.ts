@@ -1,0 +1,37 @@
+// The files that a work's runs have changed, and what tells the views of files to load again.
+import { atom } from "jotai";
+import type { FileChange } from "../rules/file-changes.ts";
+import { sessionMapAtom } from "./session-cells.ts";
+import { currentAgentSessionIdAtom } from "./sessions.ts";
+
+/** Changes by the agent's file tools. */
+export const sessionFileChangesAtom = sessionMapAtom<FileChange[]>();
+/** Changes that only a preview can show: outside git, or reported by the folder watcher while the work runs. */
+export const sessionLiveFileChangesAtom = sessionMapAtom<FileChange[]>();
+/** The current run's start time as text: marks file changes with their run. */
+export const sessionCurrentRunIdAtom = sessionMapAtom<string>();
+/** By path, when the agent last began to write it. Entries fade after a minute. */
+export const recentlyChangedFilesAtom = sessionMapAtom<Map<string, number>>("work");
+
+/** Previews of files and changes load again when their work's number changes. */
+export const sessionPreviewVersionAtom = sessionMapAtom<number>();
+export const capabilitiesVersionAtom = atom(0);
+export const workspaceFilesVersionAtom = atom(0);
+
+/** The file that a work's preview shows. */
+export interface PreviewTarget {
+  filePath: string;
+  dirPath?: string;
+  gitRoot?: string;
+  basePaths?: string[];
+  /** There are no changes to show, only the file itself. */
+  previewOnly?: boolean;
+  readOnly?: boolean;
+  baseRef?: string;
+}
+
+export const previewTargetAtom = sessionMapAtom<PreviewTarget>();
+export const previewPanelOpenAtom = sessionMapAtom<boolean>();
+export const currentPreviewPanelOpenAtom = atom(
+  (get) => get(previewPanelOpenAtom).get(get(currentAgentSessionIdAtom) ?? "") ?? false,
+);

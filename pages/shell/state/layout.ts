@@ -1,0 +1,98 @@
+// Which panels are open and how wide they are.
+import { atom } from "jotai";
+import { applyUpdate, isBoolean, isNumberBetween, isOneOf, isPlainRecord, storedAtom, type Update } from "./cells.ts";
+import { onSessionForgotten, sessionFamily, sessionMapAtom } from "./session-cells.ts";
+import { currentAgentSessionAtom, currentAgentSessionIdAtom, currentWorkspaceIdAtom } from "./sessions.ts";
+
+export const sidebarCollapsedAtom = storedAtom("velmora-sidebar-collapsed", false, isBoolean);
+/** The height of the project list in the project manager, in pixels. */
+export const workspaceListHeightAtom = storedAtom("velmora-workspace-list-height", 120, isNumberBetween(80, 400));
+/** The conversation's share of the width while something stands beside it. */
+export const previewSplitRatioAtom = storedAtom("velmora-preview-split-ratio", 0.5, isNumberBetween(0.3, 0.8));
+/** The preview's share of the right side while the scratch pad stands beside it. */
+export const rightWorkspaceSplitRatioAtom = storedAtom(
+  "velmora-right-workspace-split-ratio",
+  0.58,
+  isNumberBetween(0.3, 0.7),
+);
+export const processGroupsKeepExpandedAtom = storedAtom("velmora-agent-process-groups-keep-expanded", false, isBoolean);
+/** Where a file preview opens: beside the conversation, or as a page of its own. */
+export const previewModePrefAtom = storedAtom<"split" | "tab">(
+  "velmora-preview-mode-pref",
+  "split",
+  isOneOf<"split" | "tab">("split", "tab"),
+);
+export const previewCodeWrapAtom = storedAtom("velmora-preview-code-wrap", false, isBoolean);
+
+// A work's side panel. The frame takes "open" as a request: it opens what stands for the panel and sets it back.
+
+export const sidePanelOpenBySessionAtom = storedAtom<Record<string, unknown>>(
+  "velmora-agent-sidepanel-open-by-session",
+  {},
+  isPlainRecord,
+);
+onSessionForgotten((set, id) => {
+  set(sidePanelOpenBySessionAtom, (panels) => {
+    if (!(id in panels)) return panels;
+    const { [id]: _forgotten, ...rest } = panels;
+    return rest;
+  });
+});
+export const sidePanelOpenAtomFamily = sessionFamily((id) =>
+  atom(
+    (get) => get(sidePanelOpenBySessionAtom)[id] === true,
+    (_get, set, open: boolean) => set(sidePanelOpenBySessionAtom, (panels) => ({ ...panels, [id]: open })),
+  ),
+);
+export const currentSidePanelOpenAtom = atom(
+  (get) => {
+    const id = get(currentAgentSessionIdAtom);
+    return id ? get(sidePanelOpenAtomFamily(id)) : false;
+  },
+  (get, set, open: boolean) => {
+    const id = get(currentAgentSessionIdAtom);
+    if (id) set(sidePanelOpenAtomFamily(id), open);
+  },
+);
+export const sidePanelTabAtom = sessionMapAtom<string>();
+
+// The project directory rail, remembered for each project
+
+export interface RailState {
+  expanded: boolean;
+  width: number;
+}
+
+const RAIL_DEFAULT: RailState = { expanded: false, width: 300 };
+const RAIL_WIDTHS = { smallest: 240, largest: 420 };
+
+export const projectDirectoryLayoutAtom = storedAtom<Record<string, unknown>>(
+  "personal-project-directory",
+  {},
+  isPlainRecord,
+);
+
+/** The project of what is shown; works outside every project share "temporary". */
+export const currentProjectKeyAtom = atom((get) => {
+  const workspaceId = get(currentAgentSessionIdAtom)
+    ? get(currentAgentSessionAtom)?.workspaceId
+    : get(currentWorkspaceIdAtom);
+  return workspaceId ?? "temporary";
+});
+
+export const projectRailStateAtom = atom(
+  (get): RailState => readRailState(get(projectDirectoryLayoutAtom)[get(currentProjectKeyAtom)]),
+  (get, set, update: Update<Partial<RailState>>) => {
+    const previous = get(projectRailStateAtom);
+    const changes = applyUpdate<Partial<RailState>>(previous, update);
+    const width = Math.min(RAIL_WIDTHS.largest, Math.max(RAIL_WIDTHS.smallest, changes.width ?? previous.width));
+    const key = get(currentProjectKeyAtom);
+    set(projectDirectoryLayoutAtom, (layouts) => ({ ...layouts, [key]: { ...previous, ...changes, width } }));
+  },
+);
+
+function readRailState(stored: unknown): RailState {
+  if (!isPlainRecord(stored)) return RAIL_DEFAULT;
+  const { expanded, width } = stored;
+  return { expanded: expanded === true, width: typeof width === "number" ? width : RAIL_DEFAULT.width };
+}

@@ -1,0 +1,142 @@
+// What is known about the runs of all works, each work in a cell of its own, and what follows from it.
+import { atom, type WritableAtom } from "jotai";
+import { IDLE_RUNTIME, type SessionRuntimeState, sameSessionRuntimeSummary } from "../rules/session-runtime.ts";
+import { computeSessionStatuses } from "../rules/session-status.ts";
+import { applyUpdate, steadyAtom, type Update } from "./cells.ts";
+import { sameMap, sameSet, setMember } from "./collections.ts";
+import { pendingAskUserRequestsAtom, pendingPermissionRequestsAtom, pendingPlanApprovalsAtom } from "./requests.ts";
+import { onSessionForgotten, sessionFamily, sessionMapAtom, sessionSetAtom } from "./session-cells.ts";
+import { delegatedChildrenAtom, sessionsByIdAtom } from "./sessions.ts";
+
+type Runtime = SessionRuntimeState | undefined;
+
+const sessionRuntimeIdsCell = atom(new Set<string>());
+/** The works that have a state at all. */
+export const sessionRuntimeIdsAtom = atom((get) => get(sessionRuntimeIdsCell));
+
+export const sessionRuntimeAtomFamily = sessionFamily((id): WritableAtom<Runtime, [Update<Runtime>], void> => {
+  const cell = atom<Runtime>(undefined);
+  return atom(
+    (get) => get(cell),
+    (get, set, update) => {
+      const previous = get(cell);
+      const next = applyUpdate(previous, update);
+      if (next === previous) return;
+      set(cell, next);
+      set(sessionRuntimeIdsCell, (ids) => setMember(ids, id, next !== undefined));
+    },
+  );
+});
+onSessionForgotten((set, id) => set(sessionRuntimeAtomFamily(id), undefined));
+
+/** All states at once. It changes with every token count: views read the families or the cells below instead. */
+export const sessionRuntimeMapAtom = atom(
+  (get) => {
+    const states = new Map<string, SessionRuntimeState>();
+    for (const id of get(sessionRuntimeIdsAtom)) {
+      const state = get(sessionRuntimeAtomFamily(id));
+      if (state) states.set(id, state);
+    }
+    return states;
+  },
+  (get, set, update: Update<Map<string, SessionRuntimeState>>) => {
+    const previous = get(sessionRuntimeMapAtom);
+    const next = applyUpdate(previous, update);
+    for (const id of new Set([...previous.keys(), ...next.keys()])) set(sessionRuntimeAtomFamily(id), next.get(id));
+  },
+);
+
+export const sessionUsageAtomFamily = sessionFamily((id) =>
+  steadyAtom((get) => get(sessionRuntimeAtomFamily(id)) ?? IDLE_RUNTIME, sameSessionRuntimeSummary),
+);
+
+export const sessionRunningAtomFamily = sessionFamily((id) =>
+  steadyAtom(
+    (get) => get(sessionRuntimeAtomFamily(id)) ?? IDLE_RUNTIME,
+    (a, b) => a.running === b.running && a.backgroundWaiting === b.backgroundWaiting,
+  ),
+);
+
+export const runningSessionIdsAtom = steadyAtom((get) => {
+  const ids = [...get(sessionRuntimeIdsAtom)].filter((id) => get(sessionRunningAtomFamily(id)).running);
+  return new Set(ids);
+}, sameSet);
+
+/** Works whose run ended while nobody was looking. */
+export const unviewedCompletionsAtom = sessionSetAtom("work");
+/** Works whose last run the person stopped. */
+export const stoppedByUserAtom = sessionSetAtom("work");
+
+export const sessionStatusMapAtom = steadyAtom((get) => {
+  const waiting = [
+    get(pendingPermissionRequestsAtom),
+    get(pendingAskUserRequestsAtom),
+    get(pendingPlanApprovalsAtom),
+  ] as const;
+  return computeSessionStatuses({
+    runtimes: get(sessionRuntimeMapAtom),
+    isWaitingForPerson: (id) => waiting.some((requests) => (requests.get(id)?.length ?? 0) > 0),
+    unviewedCompletions: get(unviewedCompletionsAtom),
+    sessionsById: get(sessionsByIdAtom),
+  });
+}, sameMap);
+
+export function countQueuedItems(queues: Map<string, unknown[]>): number {
+  let count = 0;
+  for (const queue of queues.values()) count += queue.length;
+  return count;
+}
+
+/** What waits for the person: works that are done, and questions of all kinds. */
+export const dockBadgeCountAtom = atom(
+  (get) =>
+    get(unviewedCompletionsAtom).size +
+    countQueuedItems(get(pendingPermissionRequestsAtom)) +
+    countQueuedItems(get(pendingAskUserRequestsAtom)) +
+    countQueuedItems(get(pendingPlanApprovalsAtom)),
+);
+
+export interface DelegationGroupStatus {
+  running: boolean;
+  paused: boolean;
+  startedAt?: number;
+}
+
+/** The works below this one, taken together. */
+export const delegationGroupStatusAtomFamily = sessionFamily((id) =>
+  steadyAtom(
+    (get): DelegationGroupStatus => {
+      const children = get(delegatedChildrenAtom);
+      const visited = new Set([id]);
+      const group = { running: false, paused: false };
+      const starts: number[] = [];
+      for (const parent of visited) {
+        for (const child of children.get(parent) ?? []) {
+          if (visited.has(child.id)) continue;
+          visited.add(child.id);
+          const usage = get(sessionUsageAtomFamily(child.id));
+          const isAtWork = usage.running || usage.backgroundWaiting === true;
+          const isPaused = !isAtWork && child.durablePending === true && !child.stoppedByUser;
+          group.running ||= isAtWork;
+          group.paused ||= isPaused;
+          if (isAtWork || isPaused) starts.push(child.createdAt);
+        }
+      }
+      return {
+        running: group.running,
+        paused: group.paused && !group.running,
+        ...(starts.length > 0 && { startedAt: Math.min(...starts) }),
+      };
+    },
+    (a, b) => a.running === b.running && a.paused === b.paused && a.startedAt === b.startedAt,
+  ),
+);
+
+export const delegationGroupRunningAtomFamily = sessionFamily((id) =>
+  atom((get) => get(delegationGroupStatusAtomFamily(id)).running),
+);
+
+/** The last error that the run's stream reported. */
+export const agentStreamErrorsAtom = sessionMapAtom<string>("work");
+/** Whoever shows a work's stored messages reads them again when its number changes. */
+export const sessionSendCounterAtom = sessionMapAtom<number>("work");

@@ -1,0 +1,47 @@
+// Cells that hold something for each work. They are made here so that a work can be forgotten in every one of them:
+// nobody has to keep a list of cells, and pages of other areas join in by making theirs the same way.
+import { type Atom, atom, type PrimitiveAtom, type Setter } from "jotai";
+import { type AtomFamily, atomFamily } from "jotai-family";
+import { removeMapKey, setMember } from "./collections.ts";
+
+/**
+ * How long an entry stays. "view": until the work leaves the list, also by being archived or moved. "work": until the
+ * work is deleted, because it says what the core still knows (questions that wait, queued messages).
+ */
+export type Lifetime = "view" | "work";
+
+type Forget = (set: Setter, sessionId: string) => void;
+
+const forgetters: Record<Lifetime, Forget[]> = { view: [], work: [] };
+
+export function sessionMapAtom<Value>(lifetime: Lifetime = "view"): PrimitiveAtom<Map<string, Value>> {
+  const cell = atom(new Map<string, Value>());
+  forgetters[lifetime].push((set, id) => set(cell, (map) => removeMapKey(map, id)));
+  return cell;
+}
+
+export function sessionSetAtom(lifetime: Lifetime): PrimitiveAtom<Set<string>> {
+  const cell = atom(new Set<string>());
+  forgetters[lifetime].push((set, id) => set(cell, (members) => setMember(members, id, false)));
+  return cell;
+}
+
+/** One cell for each work, made on first use. */
+export function sessionFamily<Cell extends Atom<unknown>>(make: (sessionId: string) => Cell): AtomFamily<string, Cell> {
+  const family = atomFamily(make);
+  forgetters.view.push((_set, id) => family.remove(id));
+  return family;
+}
+
+/** For what lies outside the cells: caches, object addresses. It runs before the cells are emptied. */
+export function onSessionForgotten(forget: Forget, lifetime: Lifetime = "view"): void {
+  forgetters[lifetime].unshift(forget);
+}
+
+/** Empties every cell of the works that left the list; for deleted works also what only the core had kept alive. */
+export const forgetSessionsAtom = atom(null, (_get, set, ids: Iterable<string>, deleted: boolean) => {
+  for (const id of ids) {
+    for (const forget of forgetters.view) forget(set, id);
+    if (deleted) for (const forget of forgetters.work) forget(set, id);
+  }
+});

@@ -1,0 +1,54 @@
+// The works (agent sessions), the projects they belong to, and who uses the program.
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { DEFAULT_USER_AVATAR, DEFAULT_USER_NAME, type UserProfile } from "@velmora/shared/types/user-profile.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { atom } from "jotai";
+import { sessionFamily, sessionMapAtom, sessionSetAtom } from "./session-cells.ts";
+
+/** Newest first. Every reload goes through `reloadSessions`, which merges. */
+export const agentSessionsAtom = atom<AgentSessionMeta[]>([]);
+
+export const sessionsByIdAtom = atom((get) => new Map(get(agentSessionsAtom).map((session) => [session.id, session])));
+
+/** The works that were delegated by each work. */
+export const delegatedChildrenAtom = atom((get) => {
+  const children = new Map<string, AgentSessionMeta[]>();
+  for (const session of get(agentSessionsAtom)) {
+    if (!session.parentSessionId || !session.sourceDelegationId) continue;
+    const siblings = children.get(session.parentSessionId);
+    if (siblings) siblings.push(session);
+    else children.set(session.parentSessionId, [session]);
+  }
+  return children;
+});
+
+export const currentAgentSessionIdAtom = atom<string | null>(null);
+export const currentAgentSessionAtom = atom((get) => {
+  const id = get(currentAgentSessionIdAtom);
+  return id ? (get(sessionsByIdAtom).get(id) ?? null) : null;
+});
+export const sessionExistsAtomFamily = sessionFamily((id) => atom((get) => get(sessionsByIdAtom).has(id)));
+
+/** Works that were made but never used: kept out of every list until the first message or file. */
+export const draftSessionIdsAtom = sessionSetAtom("view");
+/** Works that this window has deleted. What still arrives about them is dropped. */
+export const deletedSessionIdsAtom = atom(new Set<string>());
+/** The work whose view shows its empty start. */
+export const newWorkSessionIdAtom = atom<string | null>(null);
+/** Most recently shown first: for the menu of the top bar, and for the switcher on Ctrl+Tab. */
+export const recentWorkIdsAtom = atom<string[]>([]);
+export const recentSessionIdsAtom = atom<string[]>([]);
+
+/** The folder of a work's own files, the base of relative paths. */
+export const sessionPathAtom = sessionMapAtom<string>();
+
+export const workspacesAtom = atom<AgentWorkspace[]>([]);
+/** True once the settings and projects at start have arrived or failed. */
+export const workspacesLoadedAtom = atom(false);
+export const currentWorkspaceIdAtom = atom<string | null>(null);
+export const currentWorkspaceAtom = atom((get) => {
+  const id = get(currentWorkspaceIdAtom);
+  return get(workspacesAtom).find((workspace) => workspace.id === id) ?? null;
+});
+
+export const userProfileAtom = atom<UserProfile>({ userName: DEFAULT_USER_NAME, avatar: DEFAULT_USER_AVATAR });

@@ -1,0 +1,23 @@
+// The open tabs. The window shows one piece of work at a time; the work list leads to the others.
+import { atom } from "jotai";
+import { makeScratchTab, makeTutorialTab, type TabEntry, TUTORIAL_TAB_ID } from "../rules/tabs.ts";
+import { sessionMapAtom } from "./session-cells.ts";
+
+export const tabsAtom = atom<TabEntry[]>([makeScratchTab(), makeTutorialTab()]);
+export const activeTabIdAtom = atom<string | null>(TUTORIAL_TAB_ID);
+export const activeTabAtom = atom((get) => {
+  const id = get(activeTabIdAtom);
+  return get(tabsAtom).find((tab) => tab.id === id) ?? null;
+});
+export const activeSessionIdAtom = atom((get) => get(activeTabAtom)?.sessionId ?? null);
+
+/** True once the tabs of the last time are back, or there were none. Until then nothing is saved. */
+export const tabsRestoredAtom = atom(false);
+
+/** Whether a work's preview tab was open, and which of its two tabs was looked at last. */
+export interface PreviewTabState {
+  previewTabOpen: boolean;
+  lastView: "session" | "preview";
+}
+
+export const sessionPreviewTabStateAtom = sessionMapAtom<PreviewTabState>();
