@@ -207,6 +207,14 @@ export interface QueuedAgentMessage {
   queuedAt: number;
 }
 
+export interface MoveQueuedMessageInput {
+  sessionId: string;
+  /** The waiting message to move, and the one beside which it goes. */
+  sourceId: string;
+  targetId: string;
+  placement: "before" | "after";
+}
+
 /** Tells a page that a waiting message has become a run. */
 export interface QueuedMessageStatus {
   sessionId: string;

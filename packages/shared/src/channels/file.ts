@@ -1,0 +1,23 @@
+// Files that messages and previews refer to. A path that leads to nothing, or to a file that can't be shown, gives null.
+import type {
+  DocumentHtml,
+  FileAccess,
+  OfficePreview,
+  PdfPreview,
+  ResolvedFile,
+  ResolvedTextFile,
+} from "../types/files.ts";
+
+export interface FileRequests {
+  "file:resolve-and-read": { args: [filePath: string, access?: FileAccess]; reply: ResolvedTextFile | null };
+  /** Those of the paths that no longer exist. */
+  "file:missing-batch": { args: [filePaths: string[], access?: FileAccess]; reply: string[] };
+  /** Replaces an existing file, and never creates one. False when the path is refused. */
+  "file:write-text": { args: [filePath: string, content: string, access?: FileAccess]; reply: boolean };
+  "file:resolve-path": { args: [filePath: string, access?: FileAccess]; reply: ResolvedFile | null };
+  "file:prepare-pdf-preview": { args: [filePath: string, access?: FileAccess]; reply: PdfPreview | null };
+  /** The bytes in base64; null for a file above the given number of bytes. */
+  "file:read-binary-base64": { args: [filePath: string, access?: FileAccess, maxSize?: number]; reply: string | null };
+  "file:docx-to-html": { args: [filePath: string, access?: FileAccess]; reply: DocumentHtml | null };
+  "file:office-to-html": { args: [filePath: string, access?: FileAccess]; reply: OfficePreview | null };
+}
