@@ -1,6 +1,8 @@
 // The application's settings as they stand in "settings.json", with the values that hold until a person chooses others.
 // Members with a default are always present in what the settings service returns; the others are absent until written,
 // and whoever reads them applies its own fallback.
+import type { EnvironmentCheckResult } from "./environment.ts";
+import type { ReasoningLevel } from "./model-channel.ts";
 
 export type ThemeMode = "light" | "dark" | "system" | "special";
 
@@ -42,6 +44,8 @@ export interface SavedTab {
 export interface SavedTabState {
   tabs: SavedTab[];
   activeTabId: string | null;
+  /** In files of older versions, which told the active tab by panel. Only read. */
+  splitLayout?: { panels?: { activeTabId?: string }[]; focusedPanelIndex?: number };
 }
 
 /** A key combination by platform: null pauses the shortcut, absent means its default. */
@@ -121,9 +125,9 @@ export interface AppSettings extends DefaultedSettings {
   /** The current project. */
   agentWorkspaceId?: string;
   /** Reasoning effort of agent runs, fitted to the levels of the model. */
-  agentEffort?: string;
+  agentEffort?: ReasoningLevel;
   /** Reasoning level given to new sessions. */
-  defaultOpenAIThinkingLevel?: string;
+  defaultOpenAIThinkingLevel?: ReasoningLevel;
   /** Cost and turn limits of a run, applied when above 0. */
   agentMaxBudgetUsd?: number;
   agentMaxTurns?: number;
@@ -138,8 +142,8 @@ export interface AppSettings extends DefaultedSettings {
   autoCleanupTempOnStart?: boolean;
   /** Days after which the transcripts of archived work are removed at start; 0 for never. */
   autoCleanupArchivedDays?: number;
-  /** The last check of the person's tools, as the environment service returned it. */
-  lastEnvironmentCheck?: unknown;
+  /** The last check of the person's tools. */
+  lastEnvironmentCheck?: EnvironmentCheckResult;
 }
 
 export const DEFAULT_THEME_MODE: ThemeMode = "light";
