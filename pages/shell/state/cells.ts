@@ -19,23 +19,30 @@ export function steadyAtom<Value>(read: (get: Getter) => Value, same: (a: Value,
   });
 }
 
-/** A cell whose value is also kept in page storage, as JSON. A new store reads the storage again. */
-export function storedAtom<Value>(
-  key: string,
-  initial: Value,
-  isValid: (value: unknown) => value is Value,
+/** A cell whose first value is read when its store first needs it, and that hands on what is written. */
+export function lazyAtom<Value>(
+  read: () => Value,
+  write: (value: Value) => void,
 ): WritableAtom<Value, [Update<Value>], void> {
+  const first = atom(read);
   const written = atom<{ value: Value } | null>(null);
-  const stored = atom(() => readStored(key, initial, isValid));
+  const current = atom((get) => (get(written) ?? { value: get(first) }).value);
   return atom(
-    (get) => (get(written) ?? { value: get(stored) }).value,
+    (get) => get(current),
     (get, set, update: Update<Value>) => {
-      const previous = (get(written) ?? { value: get(stored) }).value;
-      const value = applyUpdate(previous, update);
-      if (Object.is(value, previous)) return;
+      const value = applyUpdate(get(current), update);
+      if (get(written) && Object.is(value, get(current))) return;
       set(written, { value });
-      writeStored(key, value);
+      write(value);
     },
+  );
+}
+
+/** A cell whose value is also kept in page storage, as JSON. A new store reads the storage again. */
+export function storedAtom<Value>(key: string, initial: Value, isValid: (value: unknown) => value is Value) {
+  return lazyAtom(
+    () => readStored(key, initial, isValid),
+    (value) => writeStored(key, value),
   );
 }
 

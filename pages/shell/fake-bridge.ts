@@ -1,0 +1,101 @@
+// Stands in for the core where there is none: in tests, and in an ordinary browser tab. It has every member of the real
+// bridge. What has no prepared answer is refused with the words of the real one, and tests can play any event.
+import {
+  GROUP_MEMBERS,
+  type PageBridge,
+  REQUEST_MEMBERS,
+  SUBSCRIPTION_MEMBERS,
+  SYNC_MEMBERS,
+} from "@velmora/shared/channels/bridge.ts";
+
+type RequestMember = keyof typeof REQUEST_MEMBERS;
+type SyncMember = keyof typeof SYNC_MEMBERS;
+type EventMember = keyof typeof SUBSCRIPTION_MEMBERS;
+
+export type FakeAnswers = { -readonly [Member in RequestMember | SyncMember]?: PageBridge[Member] };
+
+/** What the callbacks of a subscription get. */
+export type EventValues<Member extends EventMember> = Parameters<Parameters<PageBridge[Member]>[0]>;
+
+export interface FakeBridge {
+  readonly page: PageBridge;
+  /** Every request so far, in order. */
+  readonly requests: { member: string; args: unknown[] }[];
+  /** Adds answers, or replaces them. */
+  answer(answers: FakeAnswers): void;
+  /** The member's next request is refused with this text, as the core would refuse it. */
+  refuseNext(member: RequestMember, text: string): void;
+  /** Plays an event to everyone who has subscribed. */
+  emit<Member extends EventMember>(member: Member, ...values: EventValues<Member>): void;
+}
+
+const NOT_SERVED = "此功能暂不可用";
+
+export function createFakeBridge(answers: FakeAnswers = {}): FakeBridge {
+  const known: Record<string, ((...args: never[]) => unknown) | undefined> = { ...answers };
+  const refusals = new Map<string, string>();
+  const listeners = new Map<string, Set<(...values: unknown[]) => void>>();
+  const requests: FakeBridge["requests"] = [];
+
+  const request = (member: string, channel: string) => {
+    return async (...args: never[]) => {
+      requests.push({ member, args });
+      // Answers never come in the same turn, as with the real core.
+      await Promise.resolve();
+      try {
+        const refusal = refusals.get(member);
+        if (refusals.delete(member)) throw new Error(refusal);
+        const answer = known[member];
+        if (!answer) throw new Error(NOT_SERVED);
+        // What crosses between page and core is a copy: neither side can change what the other holds.
+        return structuredClone(await answer(...args));
+      } catch (error) {
+        throw new Error(`Error invoking remote method '${channel}': ${error}`);
+      }
+    };
+  };
+  const callNow = (member: string) => {
+    return (...args: never[]) => {
+      requests.push({ member, args });
+      return known[member]?.(...args) ?? false;
+    };
+  };
+  const subscribe = (member: string) => (callback: (...values: unknown[]) => void) => {
+    // Each subscription counts on its own, also of the same callback.
+    const listener = (...values: unknown[]) => callback(...values);
+    const own = listeners.get(member) ?? new Set();
+    listeners.set(member, own.add(listener));
+    return () => void own.delete(listener);
+  };
+
+  const mapTable = (table: object, make: (member: string, channel: string) => unknown) =>
+    Object.fromEntries(Object.entries(table).map(([member, [channel]]) => [member, make(member, channel)]));
+  const groups = Object.entries(GROUP_MEMBERS).map(([name, group]) => [
+    name,
+    { ...mapTable(group.requests, request), ...mapTable(group.subscriptions, subscribe) },
+  ]);
+  const page = {
+    ...mapTable(REQUEST_MEMBERS, request),
+    ...mapTable(SYNC_MEMBERS, callNow),
+    ...mapTable(SUBSCRIPTION_MEMBERS, subscribe),
+    ...Object.fromEntries(groups),
+    agentMarket: refusingGroup("agent-market", request),
+    velmoraMvp: refusingGroup("velmora-mvp", request),
+    getPathForFile: () => "",
+    onWindowResize: subscribe("onWindowResize"),
+  } as unknown as PageBridge;
+
+  return {
+    page,
+    requests,
+    answer: (more) => Object.assign(known, more),
+    refuseNext: (member, text) => void refusals.set(member, text),
+    emit: (member, ...values) => {
+      for (const listener of [...(listeners.get(member) ?? [])]) listener(...structuredClone(values));
+    },
+  };
+}
+
+function refusingGroup(family: string, request: (member: string, channel: string) => unknown): object {
+  return new Proxy({}, { get: (_target, member) => request(String(member), `${family}:${String(member)}`) });
+}

@@ -1,0 +1,42 @@
+import { useAtomValue, useStore } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { useEffect } from "react";
+import {
+  interfaceVariantAtom,
+  systemPrefersDarkAtom,
+  takeThemeSettingsAtom,
+  themeModeAtom,
+  themeStyleAtom,
+} from "./theme.ts";
+import { applyInterfaceVariantClass, applyThemeClasses } from "./theme-rules.ts";
+
+/** Keeps the window's look in step with the settings, with the system and with other windows. */
+export function ThemeInitializer() {
+  const store = useStore();
+  useEffect(() => followThemeSettings(store), [store]);
+
+  const mode = useAtomValue(themeModeAtom);
+  const style = useAtomValue(themeStyleAtom);
+  const systemDark = useAtomValue(systemPrefersDarkAtom);
+  useEffect(() => applyThemeClasses(mode, style, systemDark), [mode, style, systemDark]);
+  const variant = useAtomValue(interfaceVariantAtom);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the class is put back whatever the settings say
+  useEffect(() => applyInterfaceVariantClass(), [variant]);
+  return null;
+}
+
+function followThemeSettings(store: Store): () => void {
+  const unsubscribers = [
+    pageBridge.onSystemThemeChanged((dark) => store.set(systemPrefersDarkAtom, dark)),
+    pageBridge.onThemeSettingsChanged((settings) => store.set(takeThemeSettingsAtom, settings)),
+  ];
+  Promise.all([pageBridge.getSettings(), pageBridge.getSystemTheme()])
+    .then(([settings, dark]) => {
+      store.set(takeThemeSettingsAtom, settings);
+      store.set(systemPrefersDarkAtom, dark);
+    })
+    .catch((error) => console.error("[主题] 读取失败，保持当前外观:", error));
+  return () => {
+    for (const unsubscribe of unsubscribers) unsubscribe();
+  };
+}

@@ -1,0 +1,59 @@
+// The look of this window: its cells, and how a person changes it.
+import type { AppSettings } from "@velmora/shared/types/settings.ts";
+import { atom } from "jotai";
+import { lazyAtom } from "../state/cells.ts";
+import {
+  cacheInterfaceVariant,
+  cacheThemeMode,
+  cacheThemeStyle,
+  readCachedInterfaceVariant,
+  readCachedThemeMode,
+  readCachedThemeStyle,
+} from "./theme-cache.ts";
+import {
+  applyThemeClasses,
+  DEFAULT_PAGE_VARIANT,
+  DEFAULT_THEME_STYLE,
+  normalizeStoredThemeMode,
+  READING_THEMES,
+  type ReadingTheme,
+  readingThemeOf,
+  resolveThemeTone,
+} from "./theme-rules.ts";
+
+// Each starts with what the last start left behind, so that nothing changes colour when the settings arrive.
+export const themeModeAtom = lazyAtom(readCachedThemeMode, cacheThemeMode);
+export const themeStyleAtom = lazyAtom(readCachedThemeStyle, cacheThemeStyle);
+export const interfaceVariantAtom = lazyAtom(readCachedInterfaceVariant, cacheInterfaceVariant);
+export const systemPrefersDarkAtom = lazyAtom(systemPrefersDark, () => {});
+
+export const resolvedThemeAtom = atom((get) =>
+  resolveThemeTone(get(themeModeAtom), get(themeStyleAtom), get(systemPrefersDarkAtom)),
+);
+export const readingThemeAtom = atom((get) => readingThemeOf(get(themeModeAtom), get(themeStyleAtom)));
+
+/** What the browser says of the system, until the core has answered. */
+export function systemPrefersDark(): boolean {
+  return globalThis.matchMedia?.("(prefers-color-scheme: dark)").matches ?? true;
+}
+
+/** Takes over what the settings say, here or as another window changed them. */
+export const takeThemeSettingsAtom = atom(
+  null,
+  (_get, set, settings: Pick<AppSettings, "themeMode" | "themeStyle" | "interfaceVariant">) => {
+    set(themeModeAtom, normalizeStoredThemeMode(settings.themeMode, settings.themeStyle));
+    set(themeStyleAtom, settings.themeStyle || DEFAULT_THEME_STYLE);
+    set(interfaceVariantAtom, settings.interfaceVariant || DEFAULT_PAGE_VARIANT);
+  },
+);
+
+/** A person's choice: shown at once, then saved. The core tells the other windows. */
+export const chooseReadingThemeAtom = atom(null, (get, set, choice: ReadingTheme) => {
+  const { mode } = READING_THEMES.find((theme) => theme.value === choice)!;
+  set(themeModeAtom, mode);
+  set(themeStyleAtom, DEFAULT_THEME_STYLE);
+  applyThemeClasses(mode, DEFAULT_THEME_STYLE, get(systemPrefersDarkAtom));
+  pageBridge
+    .updateSettings({ themeMode: mode, themeStyle: DEFAULT_THEME_STYLE })
+    .catch((error) => console.error("[主题] 保存失败:", error));
+});
