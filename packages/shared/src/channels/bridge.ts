@@ -136,10 +136,12 @@ export const GROUP_MEMBERS = {
 
 // --- Types -------------------------------------------------------------------------------------------------------------
 
-type Reply<Channel extends keyof Requests> = Promise<Requests[Channel]["reply"]>;
+type Reply<Channel extends keyof Requests> = Requests[Channel]["reply"];
 
 type RequestCalls<Table extends RequestMembers> = {
-  readonly [Member in keyof Table]: (...args: Requests[Table[Member][0]]["args"]) => Reply<Table[Member][0]>;
+  readonly [Member in keyof Table]: (
+    ...args: Requests[Table[Member][0]]["args"]
+  ) => Promise<Requests[Table[Member][0]]["reply"]>;
 };
 
 type SyncCalls<Table extends SyncMembers> = {
@@ -166,36 +168,39 @@ type Groups = {
  * makes the call throw at once.
  */
 export interface AgentMarketBridge {
-  getState(): Reply<"agent-market:state">;
+  getState(): Promise<Reply<"agent-market:state">>;
   /** The built-in main agent comes first. */
-  listAgents(): Reply<"agent-market:agents:list">;
-  createAgent(input: CreateAgentPersonaInput): Reply<"agent-market:agents:create">;
-  updateAgent(id: string, updates: UpdateAgentPersonaInput["updates"]): Reply<"agent-market:agents:update">;
-  deleteAgent(id: string): Reply<"agent-market:agents:delete">;
-  listLibrary(): Reply<"agent-market:library:list">;
-  createLibrarySkill(input: CreateLibrarySkillInput): Reply<"agent-market:library:create">;
-  getLibrarySkill(slug: string): Reply<"agent-market:library:get">;
-  updateLibrarySkill(input: UpdateLibrarySkillInput): Reply<"agent-market:library:update">;
-  setLibrarySkillEnabled(slug: string, enabled: boolean): Reply<"agent-market:library:set-enabled">;
-  removeLibrarySkill(slug: string): Reply<"agent-market:library:remove">;
+  listAgents(): Promise<Reply<"agent-market:agents:list">>;
+  createAgent(input: CreateAgentPersonaInput): Promise<Reply<"agent-market:agents:create">>;
+  updateAgent(id: string, updates: UpdateAgentPersonaInput["updates"]): Promise<Reply<"agent-market:agents:update">>;
+  deleteAgent(id: string): Promise<Reply<"agent-market:agents:delete">>;
+  listLibrary(): Promise<Reply<"agent-market:library:list">>;
+  createLibrarySkill(input: CreateLibrarySkillInput): Promise<Reply<"agent-market:library:create">>;
+  getLibrarySkill(slug: string): Promise<Reply<"agent-market:library:get">>;
+  updateLibrarySkill(input: UpdateLibrarySkillInput): Promise<Reply<"agent-market:library:update">>;
+  setLibrarySkillEnabled(slug: string, enabled: boolean): Promise<Reply<"agent-market:library:set-enabled">>;
+  removeLibrarySkill(slug: string): Promise<Reply<"agent-market:library:remove">>;
   setWorkspaceLibrarySkillEnabled(
     workspaceSlug: string,
     slug: string,
     enabled: boolean,
-  ): Reply<"agent-market:library:set-workspace-enabled">;
+  ): Promise<Reply<"agent-market:library:set-workspace-enabled">>;
   /** Binds a specialist to a session for good. */
-  assignSessionSpecialist(sessionId: string, agentId: string): Reply<"agent-market:sessions:assign-specialist">;
-  getMarket(): Reply<"agent-market:market:view">;
-  addMarketAgents(templateIds: string[]): Reply<"agent-market:market:add-agents">;
-  installMarketSkill(skillId: string): Reply<"agent-market:market:install-skill">;
+  assignSessionSpecialist(
+    sessionId: string,
+    agentId: string,
+  ): Promise<Reply<"agent-market:sessions:assign-specialist">>;
+  getMarket(): Promise<Reply<"agent-market:market:view">>;
+  addMarketAgents(templateIds: string[]): Promise<Reply<"agent-market:market:add-agents">>;
+  installMarketSkill(skillId: string): Promise<Reply<"agent-market:market:install-skill">>;
 }
 
 /** The team edition's data. Nothing answers in this edition, so every call rejects. */
 export interface VelmoraMvpBridge {
-  getIssue(input: { project_id: string; issue_id: string }): Reply<"velmora-mvp:issues:get">;
-  getProject(projectId: string): Reply<"velmora-mvp:projects:get">;
-  listProjectMembers(projectId: string): Reply<"velmora-mvp:projects:list-members">;
-  getPrincipalAvatarDataUrl(principalId: string): Reply<"velmora-mvp:principals:get-avatar-data-url">;
+  getIssue(input: { project_id: string; issue_id: string }): Promise<Reply<"velmora-mvp:issues:get">>;
+  getProject(projectId: string): Promise<Reply<"velmora-mvp:projects:get">>;
+  listProjectMembers(projectId: string): Promise<Reply<"velmora-mvp:projects:list-members">>;
+  getPrincipalAvatarDataUrl(principalId: string): Promise<Reply<"velmora-mvp:principals:get-avatar-data-url">>;
 }
 
 /** A `File` of the page. */
