@@ -15,7 +15,6 @@ import {
   type ServerResponse,
 } from "node:http";
 import type { AddressInfo } from "node:net";
-import { setTimeout as pause } from "node:timers/promises";
 import {
   errorBody,
   errorEvent,
@@ -97,7 +96,7 @@ export async function sendStep(
   step: ModelStep,
   body: { model?: string; stream?: boolean },
 ): Promise<void> {
-  if (step.delayMs) await pause(step.delayMs);
+  if (step.delayMs) await pauseWhileOpen(response, step.delayMs);
   if (step.status) {
     const message = `scripted failure ${step.status}`;
     return sendJson(response, step.status, step.body ?? errorBody(protocol, "server_error", message), step.headers);
@@ -118,7 +117,7 @@ export async function sendStep(
   for (const part of streamedAnswer(protocol, step, model, id)) {
     if (response.destroyed) return;
     if (part === PAUSE) {
-      if (step.pieceMs) await pause(step.pieceMs);
+      if (step.pieceMs) await pauseWhileOpen(response, step.pieceMs);
     } else if (part === FAULT) {
       if (step.hang) return;
       if (step.cut) return void response.destroy();
@@ -128,6 +127,19 @@ export async function sendStep(
     }
   }
   response.end();
+}
+
+/** Ends early when the client leaves. */
+export function pauseWhileOpen(response: ServerResponse, ms: number): Promise<void> {
+  return new Promise((resolve) => {
+    const done = () => {
+      clearTimeout(timer);
+      response.off("close", done);
+      resolve();
+    };
+    const timer = setTimeout(done, ms);
+    response.on("close", done);
+  });
 }
 
 function sendJson(response: ServerResponse, status: number, body: unknown, headers: ModelStep["headers"]): void {

@@ -8,6 +8,7 @@ import {
   type PersonalMemoryState,
   type PersonalUsageSnapshot,
 } from "../types/personal.ts";
+import type { TokenActivity } from "../types/token-activity.ts";
 
 export const PERSONAL_CHANNEL = "personal:request";
 
@@ -99,7 +100,7 @@ export interface PersonalSuccess {
   /** The versions of one memory entry, as the service returns them. */
   memoryHistory?: unknown;
   usageRecords?: PersonalUsageSnapshot;
-  tokenActivity?: unknown;
+  tokenActivity?: TokenActivity;
   workUsage?: { used_cny: string };
   growth?: GrowthOverview;
 }

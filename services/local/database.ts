@@ -1,0 +1,135 @@
+// The service's database. One connection, used synchronously, so that a change is one transaction without waiting
+// in between.
+import { closeSync, openSync } from "node:fs";
+import { DatabaseSync } from "node:sqlite";
+
+const FORMAT_VERSION = 1;
+
+/** Times are epoch milliseconds, amounts of money units of 10^-9 yuan, tokens their SHA-256. */
+const TABLES = `
+  CREATE TABLE accounts (
+    id INTEGER PRIMARY KEY,
+    username TEXT NOT NULL UNIQUE COLLATE NOCASE,
+    display_name TEXT NOT NULL,
+    email TEXT NOT NULL UNIQUE COLLATE NOCASE,
+    email_verified INTEGER NOT NULL,
+    phone TEXT NOT NULL,
+    password TEXT NOT NULL,
+    charged INTEGER NOT NULL DEFAULT 0,
+    created_at INTEGER NOT NULL
+  ) STRICT;
+
+  CREATE TABLE logins (
+    id TEXT PRIMARY KEY,
+    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    newest_pair INTEGER NOT NULL DEFAULT 0,
+    used_pair INTEGER NOT NULL DEFAULT 0
+  ) STRICT;
+  CREATE INDEX logins_of_account ON logins (account_id);
+
+  CREATE TABLE tokens (
+    hash TEXT PRIMARY KEY,
+    login_id TEXT NOT NULL REFERENCES logins ON DELETE CASCADE,
+    kind TEXT NOT NULL CHECK (kind IN ('access', 'refresh')),
+    pair INTEGER NOT NULL,
+    expires_at INTEGER NOT NULL
+  ) STRICT;
+  CREATE INDEX tokens_of_login ON tokens (login_id);
+
+  CREATE TABLE root_keys (
+    id TEXT PRIMARY KEY,
+    login_id TEXT NOT NULL REFERENCES logins ON DELETE CASCADE,
+    model_id TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX root_keys_of_login ON root_keys (login_id);
+
+  CREATE TABLE work_items (
+    id TEXT PRIMARY KEY,
+    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    reference TEXT NOT NULL,
+    label TEXT NOT NULL,
+    charged INTEGER NOT NULL DEFAULT 0,
+    created_at INTEGER NOT NULL,
+    UNIQUE (account_id, reference)
+  ) STRICT;
+
+  CREATE TABLE credentials (
+    id TEXT PRIMARY KEY,
+    hash TEXT NOT NULL UNIQUE,
+    root_id TEXT NOT NULL REFERENCES root_keys ON DELETE CASCADE,
+    work_id TEXT NOT NULL REFERENCES work_items ON DELETE CASCADE,
+    expires_at INTEGER NOT NULL
+  ) STRICT;
+  CREATE INDEX credentials_of_root ON credentials (root_id);
+  CREATE INDEX credentials_of_work ON credentials (work_id);
+
+  CREATE TABLE requests (
+    id TEXT PRIMARY KEY,
+    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    work_id TEXT NOT NULL REFERENCES work_items ON DELETE CASCADE,
+    model_id TEXT NOT NULL,
+    state TEXT NOT NULL CHECK (state IN ('PENDING', 'SETTLED', 'UNKNOWN')),
+    charged INTEGER,
+    input_tokens INTEGER NOT NULL DEFAULT 0,
+    cached_tokens INTEGER NOT NULL DEFAULT 0,
+    output_tokens INTEGER NOT NULL DEFAULT 0,
+    created_at INTEGER NOT NULL
+  ) STRICT;
+  CREATE INDEX requests_of_account ON requests (account_id, created_at);
+  CREATE INDEX requests_of_work ON requests (work_id);
+`;
+
+export class Database {
+  readonly #db: DatabaseSync;
+
+  constructor(path: string) {
+    try {
+      // SQLite gives its side files the same rights.
+      closeSync(openSync(path, "a", 0o600));
+      this.#db = new DatabaseSync(path, { timeout: 5_000 });
+      this.#db.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;");
+      this.#prepareTables();
+    } catch (error) {
+      throw new Error(`无法打开本机服务的数据库 ${path}：${error instanceof Error ? error.message : error}`, {
+        cause: error,
+      });
+    }
+  }
+
+  #prepareTables(): void {
+    const version = this.row<{ user_version: number }>("PRAGMA user_version")?.user_version;
+    if (version === FORMAT_VERSION) return;
+    if (version !== 0) throw new Error(`格式版本 ${version} 来自更新的程序`);
+    this.change(() => this.#db.exec(`${TABLES} PRAGMA user_version = ${FORMAT_VERSION};`));
+  }
+
+  row<Row>(sql: string, ...values: (string | number)[]): Row | undefined {
+    return this.#db.prepare(sql).get(...values) as Row | undefined;
+  }
+
+  rows<Row>(sql: string, ...values: (string | number)[]): Row[] {
+    return this.#db.prepare(sql).all(...values) as Row[];
+  }
+
+  /** The number of rows that changed. */
+  run(sql: string, ...values: (string | number | null)[]): number {
+    return Number(this.#db.prepare(sql).run(...values).changes);
+  }
+
+  /** All changes of `work`, or none. Must not wait for anything. */
+  change<Result>(work: () => Result): Result {
+    this.#db.exec("BEGIN IMMEDIATE");
+    try {
+      const result = work();
+      this.#db.exec("COMMIT");
+      return result;
+    } catch (error) {
+      this.#db.exec("ROLLBACK");
+      throw error;
+    }
+  }
+
+  close(): void {
+    this.#db.close();
+  }
+}

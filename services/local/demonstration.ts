@@ -1,0 +1,302 @@
+// The demonstration: what answers when a person has named no model provider. It is no model. It knows a few sentences,
+// says so, and does what they ask through the real tools of the run, so that a newcomer sees the program at work.
+import { type Conversation, readConversation, type ToolCall, type Turn } from "./conversation.ts";
+import type { BuiltInQuestion } from "./gateway.ts";
+import { type OfferedModel, offeredModel } from "./model-offer.ts";
+import type { ModelStep, ModelToolCall } from "./model-protocols.ts";
+
+export const DEMONSTRATION: OfferedModel = offeredModel({
+  id: "velmora-demo",
+  name: "演示（不是真正的模型）",
+  protocol: "anthropic",
+  max_input_tokens: 128_000,
+  max_output_tokens: 16_000,
+  reasoning: false,
+  input_modalities: ["text"],
+  family: "other",
+});
+
+/** What the demonstration says and does next. Streaming and counting come on top. */
+interface Act {
+  thinking?: string;
+  text?: string;
+  tools?: ModelToolCall[];
+}
+
+/** `modelsFile` is where a real provider is named. */
+export function createDemonstration(modelsFile: string): (question: BuiltInQuestion) => ModelStep {
+  return ({ protocol, body }) => {
+    const talk = readConversation(protocol, body);
+    const act = talk.tools.size === 0 ? { text: briefAnswer(talk) } : nextAct(talk, modelsFile);
+    return {
+      thinking: act.thinking && inPieces(act.thinking),
+      text: act.text && inPieces(act.text),
+      tools: act.tools,
+      pieceMs: 20,
+      usage: { input: countTokens(JSON.stringify(body)), output: countTokens(JSON.stringify(act)) },
+    };
+  };
+}
+
+/** Small enough to be seen coming, and long answers still don't take long. */
+function inPieces(text: string): string[] {
+  const characters = [...text];
+  const size = Math.max(4, Math.ceil(characters.length / 60));
+  const count = Math.ceil(characters.length / size);
+  return Array.from({ length: count }, (_, index) => characters.slice(index * size, (index + 1) * size).join(""));
+}
+
+/** A rough count; it costs nothing. */
+function countTokens(text: string): number {
+  return Math.ceil(text.length / 3);
+}
+
+// --- Titles and summaries ----------------------------------------------------------------------------------------------
+
+const LONGEST_TITLE = 20;
+
+/** A request without tools wants a title or a summary. It gets the person's own words. */
+function briefAnswer({ turns }: Conversation): string {
+  const asked = turns.findLast((turn) => turn.role === "person")?.text ?? "";
+  const said = [...asked.matchAll(/^\[User\]: (.+)$/gm)].map((match) => match[1]!);
+  if (said.length > 0) return `用户说过的话：\n${said.map((line) => `- ${line}`).join("\n")}`;
+  const message = asked.split("用户消息：").at(-1)!;
+  const [firstLine = ""] = message.trim().split("\n");
+  return firstLine.slice(0, LONGEST_TITLE) || "演示";
+}
+
+// --- Acting ------------------------------------------------------------------------------------------------------------
+
+function nextAct(talk: Conversation, modelsFile: string): Act {
+  const last = talk.turns.findLastIndex((turn) => turn.role === "person");
+  const request = talk.turns[last];
+  const since = talk.turns.slice(last + 1);
+  const calls = since.flatMap((turn) => (turn.role === "model" ? turn.calls : []));
+  if (calls.length > 0) return afterTools(calls, since, talk, modelsFile);
+  return request?.role === "person" ? firstAct(request.text, talk, modelsFile) : introduction(modelsFile);
+}
+
+/** What a person may say, in the order in which it is tried. The groups hold what it is about. */
+const REQUESTS: { patterns: RegExp[]; act(about: string[], talk: Conversation): Act }[] = [
+  {
+    patterns: [
+      /^(?:把|将)\s*([\s\S]+?)\s*(?:写入|写到|写进|保存到|存到)\s*(.+?)(?:里|中|文件)*$/,
+      /^写(?:入|下)?\s*([\s\S]+?)\s*到\s*(.+?)(?:里|中|文件)*$/,
+      /^write\s+([\s\S]+)\s+(?:to|into)\s+(.+)$/i,
+    ],
+    act: ([text = "", file = ""], talk) => {
+      const path = unquote(file);
+      return use(talk, "write", { path, content: unquote(text) }, `要写的文件是 ${path}，交给 write 工具。`);
+    },
+  },
+  {
+    patterns: [/^(?:运行|执行)(?!.*计划)(?:一下)?(?:命令)?[\s:：]*([\s\S]+)$/, /^run\s+(?:the command\s+)?([\s\S]+)$/i],
+    act: ([about = ""], talk) => {
+      const command = unquote(about);
+      return use(talk, "bash", { command }, `要运行的命令是 ${command}，交给 bash 工具。`);
+    },
+  },
+  {
+    patterns: [
+      /^(?:读取|读一下|读|打开)(?:文件)?\s*(.+?)\s*(?:文件)?(?:的内容)?$/,
+      /^查看(?:文件)?\s*(.+?)\s*(?:文件)?的内容$/,
+      /^read\s+(?:the\s+)?(?:file\s+)?(.+)$/i,
+    ],
+    act: ([about = ""], talk) => {
+      const path = unquote(about);
+      return use(talk, "read", { path }, `要读的文件是 ${path}，交给 read 工具。`);
+    },
+  },
+  {
+    patterns: [
+      /(?:列|看|显示|有哪些|有什么).*(?:文件|目录)/,
+      /(?:文件|目录).*(?:有哪些|有什么)/,
+      /^(?:list|show)\b.*\bfiles?\b/i,
+    ],
+    act: (_about, talk) => use(talk, "ls", {}, "要看文件夹里有什么，用 ls 工具最合适。"),
+  },
+  { patterns: [/计划|规划|\bplan\b/i], act: (_about, talk) => plan(talk) },
+  { patterns: [/问我|\bask me\b/i], act: (_about, talk) => question(talk) },
+];
+
+function firstAct(said: string, talk: Conversation, modelsFile: string): Act {
+  const words = said
+    .replace(/^(?:请|麻烦|帮我|帮忙|你|please\s+)+\s*/i, "")
+    .replace(/(?:[。！!？?\s]|(?<=\w)\.)+$/, "");
+  const planFile = planFolder(talk) && writtenPlan(talk);
+  if (planFile && AGREEMENT.test(words)) {
+    const args = { planFile, plan: PLAN.map(([title]) => title).join("；") };
+    return use(talk, "ExitPlanMode", args, "计划得到了同意，现在提交审批。");
+  }
+  for (const { patterns, act } of REQUESTS) {
+    const match = patterns.map((pattern) => pattern.exec(words)).find((found) => found !== null);
+    if (match) return act(match.slice(1), talk);
+  }
+  return introduction(modelsFile);
+}
+
+/** Other names under which tools take the same thing. */
+const PARAMETER_NAMES: Record<string, string[]> = {
+  path: ["file_path", "filePath"],
+  content: ["text"],
+  command: ["cmd"],
+};
+
+/** One call, with the parameters named as the tool's schema names them. */
+function use(talk: Conversation, tool: string, args: Record<string, unknown>, thinking: string): Act {
+  const parameters = talk.tools.get(tool);
+  if (!parameters) return { text: `这需要 ${tool} 工具，但这次工作没有提供它，所以我什么也没有做。` };
+  const named = Object.entries(args).map(([name, value]) => {
+    const other = PARAMETER_NAMES[name]?.find((candidate) => parameters.includes(candidate));
+    return [parameters.includes(name) ? name : (other ?? name), value];
+  });
+  return { thinking, tools: [{ name: tool, args: Object.fromEntries(named) }] };
+}
+
+function unquote(text: string): string {
+  return text.trim().replace(/^(["'`“‘「『])([\s\S]*)["'`”’」』]$/, "$2");
+}
+
+function question(talk: Conversation): Act {
+  const options = [
+    { label: "列出文件", description: "看看当前文件夹里有什么" },
+    { label: "制定计划", description: "列出几个步骤，并标出进度" },
+    { label: "接入真正的模型", description: "了解怎样填写模型服务商" },
+  ];
+  const asked = { question: "接下来想看什么？", header: "演示", multiSelect: false, options };
+  return use(talk, "AskUserQuestion", { questions: [asked] }, "对方想被问一个问题，用 AskUserQuestion 工具来问。");
+}
+
+// --- Plans -------------------------------------------------------------------------------------------------------------
+
+const PLAN = [
+  ["认识演示", "试试它听得懂的几句话，看看工具怎样工作。"],
+  ["接入真正的模型", "在 models.json 中填写模型服务商。"],
+  ["交给它第一项工作", "从一件小事开始，比如整理一个文件夹。"],
+] as const;
+
+const AGREEMENT =
+  /^同意|^(?:可以|好的?|行|确认|没问题|批准|开始吧?|执行吧?|执行该计划|ok|okay|yes|agreed?|approved?|go ahead)(?:[，,、\s]|$)/i;
+
+/** In plan mode the run's instructions have a section that names a folder for plans. */
+function planFolder({ system }: Conversation): string | undefined {
+  const section = /^## 计划模式[ \t]*$([\s\S]*?)(?=^## |$(?![\s\S]))/m.exec(system)?.[1] ?? "";
+  return /(?:[A-Za-z]:)?[\\/][^\n`]*?[\\/]plan[\\/]/.exec(/`[^`\n]*`/.exec(section)?.[0] ?? section)?.[0];
+}
+
+function plan(talk: Conversation): Act {
+  const folder = planFolder(talk);
+  if (folder) {
+    const steps = PLAN.map(([title, detail], index) => `${index + 1}. **${title}**：${detail}`);
+    const content = `# 开始使用的计划\n\n${steps.join("\n")}\n`;
+    return use(talk, "write", { path: `${folder}demo-plan.md`, content }, "现在是计划模式，先把计划写成文档。");
+  }
+  if (!talk.tools.has("TaskCreate")) return use(talk, "TaskCreate", {}, "");
+  const tools = PLAN.map(([subject, description]) => ({ name: "TaskCreate", args: { subject, description } }));
+  return { thinking: "分成三步，每一步建一个任务。", tools };
+}
+
+/** The plan document that was written last in this conversation. */
+function writtenPlan({ turns }: Conversation): string | undefined {
+  const calls = turns.flatMap((turn) => (turn.role === "model" ? turn.calls : []));
+  return calls.map(writtenFile).findLast((path) => path?.endsWith("demo-plan.md"));
+}
+
+function writtenFile({ name, args }: ToolCall): string | undefined {
+  return name === "write" ? String(args.path ?? args.file_path ?? args.filePath) : undefined;
+}
+
+// --- After a tool ------------------------------------------------------------------------------------------------------
+
+function afterTools(calls: ToolCall[], since: Turn[], talk: Conversation, modelsFile: string): Act {
+  const results = since.flatMap((turn) => (turn.role === "tool" ? [turn] : []));
+  const call = calls.at(-1)!;
+  const failure = results.find((result) => result.failed);
+  if (failure) {
+    const failed = calls.find(({ id }) => id === failure.callId) ?? call;
+    return { text: `没有成功。${failed.name} 工具报告：\n\n${quote(failure.text)}` };
+  }
+  const result = results.at(-1)?.text ?? "";
+
+  if (call.name === "AskUserQuestion") {
+    const answer = Object.values(readJson(result)?.answers ?? {}).join("、");
+    if (!answer) return { text: "你没有回答，也没关系。" };
+    const next = firstAct(answer, talk, modelsFile);
+    return { ...next, text: `你的回答是：**${answer}**。\n\n${next.text ?? ""}` };
+  }
+  if (call.name === "TaskCreate") {
+    const first = results.at(-PLAN.length)?.text ?? "";
+    const taskId = readJson(first)?.task?.id ?? calls.at(-PLAN.length)?.id;
+    return use(talk, "TaskUpdate", { taskId, status: "in_progress" }, "任务建好了，把第一步标为进行中。");
+  }
+  return { text: TOLD[call.name]?.(result, call) ?? `${call.name} 工具的结果：\n\n${quote(result)}` };
+}
+
+/** How the result of each tool is told. */
+const TOLD: Record<string, (result: string, call: ToolCall) => string> = {
+  ls: (result) => `当前文件夹里有这些：\n\n${quote(result)}`,
+  read: (result, { args }) => `**${args.path ?? args.file_path}** 的内容：\n\n${quote(result)}`,
+  write: (_result, call) => {
+    const path = writtenFile(call)!;
+    if (!path.endsWith("demo-plan.md")) return `已经写好：**${path}**`;
+    const steps = PLAN.map(([title], index) => `${index + 1}. ${title}`).join("\n");
+    return `计划分三步：\n\n${steps}\n\n完整的计划在：\n\n\`${path}\`\n\n同意的话，回复“同意”，我就提交审批。`;
+  },
+  bash: (result) => `命令运行完了，输出是：\n\n${quote(result)}`,
+  TaskUpdate: () => "计划已经列好：一共三个任务，第一个正在进行。你可以在任务列表里看到它们。",
+  ExitPlanMode: () => "计划已获批准。演示只会做到这里；接入真正的模型后，它会接着把计划做完。",
+};
+
+const LONGEST_QUOTE = 4_000;
+
+/** As a code block that its content can't end. */
+function quote(text: string): string {
+  const shown = text.length > LONGEST_QUOTE ? `${text.slice(0, LONGEST_QUOTE)}\n…（后面还有，这里没有全部显示）` : text;
+  const longestFence = Math.max(2, ...[...shown.matchAll(/`+/g)].map(([run]) => run.length));
+  const fence = "`".repeat(longestFence + 1);
+  return `${fence}\n${shown.trimEnd() || "（空）"}\n${fence}`;
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: a tool's JSON result
+function readJson(text: string): any {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+// --- Everything else ---------------------------------------------------------------------------------------------------
+
+function introduction(modelsFile: string): Act {
+  const text = `你好！我是 Velmora 自带的演示，**不是真正的模型**。我只听得懂下面几句话，不过动作都是真的：
+
+- 列出文件
+- 读取 README.md
+- 把 你好 写入 hello.txt
+- 运行 date
+- 制定计划
+- 问我一个问题
+
+想让 Velmora 真正帮你工作，需要接入一个模型服务商。新建或编辑这个文件：
+
+\`${modelsFile}\`
+
+填入服务商给你的地址、密钥和模型名称：
+
+\`\`\`json
+{
+  "providers": [
+    {
+      "protocol": "openai",
+      "base_url": "https://api.example.com/v1",
+      "api_key": "你的密钥",
+      "models": ["模型名称"]
+    }
+  ]
+}
+\`\`\`
+
+保存后重新打开 Velmora，就能在模型列表里选到它。`;
+  return { thinking: "这句话我听不懂，就介绍一下自己吧。", text };
+}

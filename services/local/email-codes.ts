@@ -1,0 +1,61 @@
+// Six-digit codes that prove an e-mail address. The service sends no e-mail: whoever asks for a code learns it from the
+// reply or from the log. Codes live in memory; a restart only means asking for a new one.
+import { randomBytes, randomInt } from "node:crypto";
+import { ServiceError } from "./http.ts";
+
+const LIFETIME_S = 600;
+const RETRY_AFTER_S = 10;
+const WRONG_TRIES = 5;
+
+export type CodePurpose = "register" | "reset" | "verify";
+
+interface OpenCode {
+  purpose: CodePurpose;
+  email: string;
+  code: string;
+  wrong: number;
+  expiresAt: number;
+}
+
+export interface CodeReply {
+  message: string;
+  request_id: string;
+  expires_in: number;
+  retry_after: number;
+}
+
+export function codeReply(requestId: string, message: string): CodeReply {
+  return { message, request_id: requestId, expires_in: LIFETIME_S, retry_after: RETRY_AFTER_S };
+}
+
+export function newRequestId(): string {
+  return randomBytes(16).toString("hex");
+}
+
+export class EmailCodes {
+  readonly #open = new Map<string, OpenCode>();
+
+  create(purpose: CodePurpose, email: string): { requestId: string; code: string } {
+    for (const [id, { expiresAt }] of this.#open) if (expiresAt <= Date.now()) this.#open.delete(id);
+    const requestId = newRequestId();
+    const code = String(randomInt(1_000_000)).padStart(6, "0");
+    this.#open.set(requestId, { purpose, email, code, wrong: 0, expiresAt: Date.now() + LIFETIME_S * 1000 });
+    return { requestId, code };
+  }
+
+  /** The address that the code proves. The code stays good until `consume`. */
+  check(purpose: CodePurpose, requestId: string, code: string): string {
+    const open = this.#open.get(requestId);
+    if (open?.purpose !== purpose || open.expiresAt <= Date.now()) {
+      throw new ServiceError(403, "验证码已失效，请重新获取");
+    }
+    if (open.code === code) return open.email;
+    open.wrong += 1;
+    if (open.wrong >= WRONG_TRIES) this.consume(requestId);
+    throw new ServiceError(403, "验证码错误");
+  }
+
+  consume(requestId: string): void {
+    this.#open.delete(requestId);
+  }
+}

@@ -1,0 +1,174 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { tokenActivitySchema } from "@velmora/shared/types/token-activity.ts";
+import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
+import type { ModelProtocol } from "./model-protocols.ts";
+import { type ModelServer, startModelServer } from "./model-server.ts";
+import { askModel, question } from "./test-model-client.ts";
+import { authorize, openService, type Person, registerPerson, type TestService } from "./test-service.ts";
+
+const KEY = "sk-provider-secret-1";
+const PROTOCOLS: ModelProtocol[] = ["anthropic", "openai", "openai-responses"];
+const PATHS = { anthropic: "/messages", openai: "/chat/completions", "openai-responses": "/responses" };
+
+let provider: ModelServer;
+let service: TestService;
+let person: Person;
+
+const offer = (url: string, credit = "1") => ({
+  credit_cny: credit,
+  providers: PROTOCOLS.map((protocol) => ({
+    protocol,
+    base_url: `${url}/v1`,
+    api_key: KEY,
+    models: [{ id: `model-${protocol}`, price_cny: { input: "4", cached: "1", output: "16.001" } }, `free-${protocol}`],
+  })),
+});
+
+beforeEach(async () => {
+  provider = await startModelServer();
+  onTestFinished(() => provider.close());
+  service = await openService({ models: offer(provider.url) });
+  person = await registerPerson(service);
+});
+
+const get = async (path: string) =>
+  (await service.call("GET", `/api/model-cloud${path}`, undefined, person.access_token)).body;
+
+async function ask(protocol: ModelProtocol, apiKey: string, model = `model-${protocol}`) {
+  const baseUrl = `${service.origin}/api/model-cloud/v1`;
+  return askModel({ protocol, baseUrl, apiKey, model }, question("你好"));
+}
+
+async function askWhole(protocol: ModelProtocol, apiKey: string, headers: Record<string, string> = {}) {
+  const reply = await fetch(`${service.origin}/api/model-cloud/v1${PATHS[protocol]}`, {
+    method: "POST",
+    headers: { authorization: `Bearer ${apiKey}`, ...headers },
+    body: JSON.stringify({ model: `model-${protocol}` }),
+  });
+  // biome-ignore lint/suspicious/noExplicitAny: three protocols
+  return { status: reply.status, headers: reply.headers, body: (await reply.json()) as any };
+}
+
+describe.each(PROTOCOLS)("%s", (protocol) => {
+  test("the answer passes through, and its use is paid to the last digit", async () => {
+    const { apiKey } = await authorize(service, person, `model-${protocol}`);
+    const usage = { input: 1000, output: 7, cacheRead: 300 };
+    provider.push({ text: ["你", "好"], usage }, { text: "整段", usage });
+    expect(await ask(protocol, apiKey)).toMatchObject({ content: [{ text: "你好" }], usage });
+    expect((await askWhole(protocol, apiKey)).status).toBe(200);
+
+    // Twice 1000 × 4 + 300 × 1 + 7 × 16.001 yuan for a million.
+    expect(await get("/wallet")).toMatchObject({ used_cny: "0.008824014", available_cny: "0.991175986" });
+    expect((await get("/work-items")).work_items).toMatchObject([{ reference: "session-1", used_cny: "0.008824014" }]);
+    expect((await get("/requests")).requests).toMatchObject([
+      { state: "SETTLED", charged_cny: "0.004412007", actor_user_id: person.user.id },
+      { state: "SETTLED" },
+    ]);
+    const activity = tokenActivitySchema.parse(await get("/activity?timezone=Asia%2FShanghai"));
+    expect(activity).toMatchObject({ input_tokens: 2600, cache_tokens: 600, output_tokens: 14, current_streak: 1 });
+
+    const [asked] = provider.requests;
+    expect(asked?.headers[protocol === "anthropic" ? "x-api-key" : "authorization"]).toContain(KEY);
+    expect(JSON.stringify(asked?.headers)).not.toContain(apiKey);
+  });
+
+  test("refusals come in the protocol's own form", async () => {
+    const { apiKey, keyId } = await authorize(service, person, `model-${protocol}`);
+    provider.push({ status: 401, body: { error: { message: `bad key ${KEY}` } } });
+    const refused = await askWhole(protocol, apiKey);
+    expect(refused).toMatchObject({ status: 401, body: { error: { type: "authentication_error" } } });
+    expect(refused.body.error.message).toContain("MODEL_UPSTREAM_REJECTED");
+    expect(refused.body.error.message).not.toContain(KEY);
+
+    provider.push({ status: 429, headers: { "retry-after": "3" }, body: { why: `slow down, ${KEY}` } });
+    const limited = await askWhole(protocol, apiKey);
+    expect(limited).toMatchObject({ status: 429, body: { why: "slow down, [REDACTED]" } });
+    expect(limited.headers.get("retry-after")).toBe("3");
+
+    await service.call("DELETE", `/api/model-cloud/keys/${keyId}`, undefined, person.access_token);
+    expect(await askWhole(protocol, apiKey)).toMatchObject({
+      status: 401,
+      body: { error: { type: "authentication_error" } },
+    });
+    expect((await get("/requests")).requests).toMatchObject([
+      { state: "UNKNOWN", charged_cny: null },
+      { state: "UNKNOWN", charged_cny: null },
+    ]);
+  });
+});
+
+test("a credential is good for its own model, alone, and while there is credit", async () => {
+  const first = await authorize(service, person, "model-openai");
+  const second = await authorize(service, person, "model-openai", "session-2");
+  expect((await ask("openai", first.apiKey, "free-openai")).errorMessage).toContain("403");
+  expect((await askWhole("openai", first.apiKey, { "x-api-key": second.apiKey })).status).toBe(401);
+  provider.push({ usage: { output: 62_497 } });
+  expect((await askWhole("openai", first.apiKey, { "x-api-key": first.apiKey })).status).toBe(200);
+  expect(await askWhole("openai", first.apiKey)).toMatchObject({
+    status: 402,
+    body: { error: { type: "insufficient_balance", message: expect.stringContaining("credit_cny") } },
+  });
+  const free = await authorize(service, person, "free-openai");
+  provider.push({ text: "免费" });
+  expect((await ask("openai", free.apiKey, "free-openai")).stopReason).toBe("stop");
+});
+
+test("a root key takes its credentials with it, and so does a logout", async () => {
+  const first = await authorize(service, person, "model-openai");
+  await service.call("DELETE", `/api/model-cloud/keys/${first.rootId}`, undefined, person.access_token);
+  expect((await askWhole("openai", first.apiKey)).status).toBe(401);
+  const second = await authorize(service, person, "model-openai");
+  await service.call("POST", "/api/auth/logout", { refresh_token: person.refresh_token });
+  expect((await askWhole("openai", second.apiKey)).status).toBe(401);
+});
+
+test("a client that leaves ends the provider's request, and a stream that breaks off doesn't look complete", async () => {
+  const { apiKey, baseUrl } = await authorize(service, person, "model-anthropic");
+  provider.push({ text: "…", hang: true }, { text: "half", cut: true });
+  const leave = new AbortController();
+  const target = { protocol: "anthropic", baseUrl, apiKey, model: "model-anthropic" } as const;
+  const left = askModel({ ...target, signal: leave.signal }, question("hi"));
+  await expect.poll(() => provider.requests.length).toBe(1);
+  leave.abort();
+  await left;
+  await expect.poll(() => provider.requests[0]?.closedEarly).toBe(true);
+  expect(await ask("anthropic", apiKey)).toMatchObject({ stopReason: "error" });
+});
+
+test("models.json is read again, and its faults are told", async () => {
+  const models = join(service.folder, "models.json");
+  const { apiKey } = await authorize(service, person, "model-openai");
+  writeFileSync(models, JSON.stringify(offer("http://127.0.0.1:1")));
+  expect(await askWhole("openai", apiKey)).toMatchObject({
+    status: 502,
+    body: { error: { message: expect.stringContaining("127.0.0.1:1") } },
+  });
+
+  const fault = async (content: string) => {
+    writeFileSync(models, content);
+    const { status, body } = await service.call("GET", "/api/model-cloud/models", undefined, person.access_token);
+    expect(status).toBe(503);
+    return body.detail;
+  };
+  const twice = { protocol: "openai", base_url: "https://a.example/v1", models: ["a", "a"] };
+  expect(await fault("{")).toContain(models);
+  expect(await fault(JSON.stringify({ providers: [twice] }))).toContain("模型 a 出现了两次");
+  expect(await fault(JSON.stringify({ providers: [{ ...twice, modles: [] }] }))).toContain("providers.0");
+  writeFileSync(models, "{}");
+  expect((await get("/models")).models).toMatchObject([{ id: "velmora-demo", protocol: "anthropic" }]);
+});
+
+test("a provider can be named in the environment", async () => {
+  const env = {
+    VELMORA_MODEL_BASE_URL: `${provider.url}/v1/`,
+    VELMORA_MODEL_API_KEY: KEY,
+    VELMORA_MODEL_IDS: "deepseek-x, gpt-y",
+  };
+  service = await openService({ env });
+  person = await registerPerson(service);
+  expect((await get("/models")).models).toMatchObject([
+    { id: "deepseek-x", protocol: "openai", family: "deepseek", max_input_tokens: 128_000, input_modalities: ["text"] },
+    { id: "gpt-y", family: "gpt" },
+  ]);
+});

@@ -1,0 +1,260 @@
+// The gateway to the models: checks the short-lived credential, books the request, and passes it on to the provider of
+// its model. Nothing is translated: a model is asked in its own protocol, and the answer passes piece by piece. The
+// paths below "/api/model-cloud/v1".
+import { once } from "node:events";
+import type { Database } from "./database.ts";
+import { bearerToken, type Call, type Handler, type Routes, readText, ServiceError, sendJson } from "./http.ts";
+import type { Ledger, LedgerEntry } from "./ledger.ts";
+import { hashSecret } from "./logins.ts";
+import type { ModelOffer, OfferedModel, Provider } from "./model-offer.ts";
+import { errorBody, type ModelProtocol, type ModelStep } from "./model-protocols.ts";
+import { sendStep } from "./model-server.ts";
+import { formatYuan, type TokenCount } from "./money.ts";
+import { createUsageReader } from "./usage-reader.ts";
+import { usedBy } from "./wallet.ts";
+
+export const GATEWAY_PATH = "/api/model-cloud/v1";
+
+/** Whom a work credential lets ask which model, and for what work. */
+interface Permit {
+  accountId: number;
+  workId: string;
+  modelId: string;
+  /** The work item's reference: the id of a session. */
+  session: string;
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: a body of one of three protocols; only a few members are read
+export type ModelBody = Record<string, any>;
+
+export interface BuiltInQuestion {
+  protocol: ModelProtocol;
+  modelId: string;
+  session: string;
+  body: ModelBody;
+}
+
+export interface GatewayOptions {
+  db: Database;
+  ledger: Ledger;
+  offer(): ModelOffer;
+  /** Answers for the models that no provider stands behind. */
+  answerBuiltIn(question: BuiltInQuestion): ModelStep;
+}
+
+/** A refusal in the form of the protocol that was spoken. */
+class GatewayError extends ServiceError {
+  readonly type: string;
+
+  constructor(status: number, type: string, message: string) {
+    super(status, message);
+    this.type = type;
+  }
+}
+
+export function createGateway({ db, ledger, offer, answerBuiltIn }: GatewayOptions): Routes {
+  const findPermit = (call: Call): Permit => {
+    const apiKey = call.request.headers["x-api-key"];
+    const given = new Set([bearerToken(call), String(apiKey ?? "")].filter((secret) => secret !== ""));
+    // Two headers with different credentials: one of them is stale, and the client should learn of it.
+    if (given.size === 1) {
+      const permit = db.row<Permit>(
+        `SELECT work_items.account_id AS accountId, work_id AS workId, model_id AS modelId, reference AS session
+         FROM credentials JOIN root_keys ON root_keys.id = root_id JOIN work_items ON work_items.id = work_id
+         WHERE hash = ? AND expires_at > ?`,
+        hashSecret([...given][0]!),
+        Date.now(),
+      );
+      if (permit) return permit;
+    }
+    throw new GatewayError(401, "authentication_error", "工作凭据缺失、已过期或已撤销");
+  };
+
+  const findModel = (permit: Permit, protocol: ModelProtocol, body: ModelBody): OfferedModel => {
+    if (body.model !== permit.modelId) {
+      throw new GatewayError(403, "permission_error", `凭证未授权该模型：${body.model}`);
+    }
+    const { models, credit } = offer();
+    const model = models.get(permit.modelId);
+    if (!model) throw new GatewayError(404, "not_found_error", `没有模型 ${permit.modelId}，请刷新模型目录`);
+    if (model.catalog.protocol !== protocol) {
+      const message = `模型 ${permit.modelId} 只接受 ${model.catalog.protocol} 协议`;
+      throw new GatewayError(400, "invalid_request_error", message);
+    }
+    if (model.price && usedBy(db, permit.accountId) >= credit) {
+      const message = `使用额度不足：${formatYuan(credit)} 元已用完。可在 models.json 中调高 credit_cny`;
+      throw new GatewayError(402, "insufficient_balance", message);
+    }
+    return model;
+  };
+
+  const ask = (protocol: ModelProtocol, path: string): Handler =>
+    inProtocol(protocol, async (call) => {
+      const permit = findPermit(call);
+      call.session = permit.session;
+      const text = await readText(call);
+      const body = parseBody(text);
+      const model = findModel(permit, protocol, body);
+      call.notes.model = permit.modelId;
+      call.notes.work = permit.workId;
+      const entry = countedIn(call, ledger.open(permit, model.price));
+      if (model.provider) {
+        await forward({ call, provider: model.provider, path, text: withUsage(protocol, body, text), entry });
+        return;
+      }
+      call.response.on("close", () => entry.settle(null));
+      const step = answerBuiltIn({ protocol, modelId: permit.modelId, session: permit.session, body });
+      await sendStep(call.response, protocol, step, body);
+      if (call.response.writableEnded && !step.status && !step.error) entry.settle(stepTokens(step));
+    });
+
+  return {
+    [`GET ${GATEWAY_PATH}/models`]: inProtocol("openai", (call) => {
+      const { modelId } = findPermit(call);
+      return { object: "list", data: offer().models.has(modelId) ? [{ id: modelId, object: "model" }] : [] };
+    }),
+    [`POST ${GATEWAY_PATH}/messages`]: ask("anthropic", "/messages"),
+    [`POST ${GATEWAY_PATH}/chat/completions`]: ask("openai", "/chat/completions"),
+    [`POST ${GATEWAY_PATH}/responses`]: ask("openai-responses", "/responses"),
+  };
+}
+
+function inProtocol(protocol: ModelProtocol, handler: Handler): Handler {
+  return async (call) => {
+    try {
+      return await handler(call);
+    } catch (error) {
+      if (!(error instanceof ServiceError) || call.response.headersSent) throw error;
+      const type = error instanceof GatewayError ? error.type : "api_error";
+      sendJson(call.response, error.status, errorBody(protocol, type, error.message), error.headers);
+    }
+  };
+}
+
+function parseBody(text: string): ModelBody {
+  try {
+    const body = JSON.parse(text);
+    if (body && typeof body === "object") return body;
+  } catch {
+    // Told below.
+  }
+  throw new GatewayError(400, "invalid_request_error", "请求内容不是有效的 JSON");
+}
+
+/** A streamed chat completion gives its usage only when asked. */
+function withUsage(protocol: ModelProtocol, body: ModelBody, text: string): string {
+  if (protocol !== "openai" || !body.stream || body.stream_options?.include_usage) return text;
+  return JSON.stringify({ ...body, stream_options: { ...body.stream_options, include_usage: true } });
+}
+
+/** The tokens stand in the log as well. */
+function countedIn(call: Call, entry: LedgerEntry): LedgerEntry {
+  return {
+    id: entry.id,
+    settle(tokens) {
+      if (tokens) Object.assign(call.notes, tokens);
+      entry.settle(tokens);
+    },
+  };
+}
+
+function stepTokens({ usage }: ModelStep): TokenCount | null {
+  if (usage === null) return null;
+  const { input = 100, output = 10, cacheRead = 0 } = usage ?? {};
+  return { input: input + cacheRead, cached: cacheRead, output };
+}
+
+// --- Providers ---------------------------------------------------------------------------------------------------------
+
+interface Forwarding {
+  call: Call;
+  provider: Provider;
+  path: string;
+  text: string;
+  entry: LedgerEntry;
+}
+
+/** Headers that change what the provider does; all others are the client's own business. */
+const PASSED_HEADERS = ["accept", "content-type", "user-agent", "anthropic-version", "anthropic-beta", "openai-beta"];
+
+async function forward({ call, provider, path, text, entry }: Forwarding): Promise<void> {
+  const { response } = call;
+  const left = new AbortController();
+  response.on("close", () => left.abort());
+  let tokens: TokenCount | null = null;
+  try {
+    const answer = await reach(call, provider, path, text, left.signal);
+    if (!answer.ok) return await refuse(call, provider, answer);
+
+    const streamed = answer.headers.get("content-type")?.includes("event-stream") ?? false;
+    const usage = createUsageReader(provider.protocol, streamed);
+    response.writeHead(answer.status, { "content-type": answer.headers.get("content-type") ?? "application/json" });
+    response.flushHeaders();
+    try {
+      for await (const chunk of answer.body ?? []) {
+        usage.read(chunk);
+        if (!response.write(chunk)) await once(response, "drain", { signal: left.signal });
+      }
+    } finally {
+      tokens = usage.result();
+    }
+    // Booked before the client sees the end, so that it finds its use in the account at once.
+    entry.settle(tokens);
+    response.end();
+  } catch (error) {
+    if (left.signal.aborted) return;
+    // A stream that breaks off must not look complete.
+    if (response.headersSent) response.destroy();
+    else throw error;
+  } finally {
+    entry.settle(tokens);
+  }
+}
+
+async function reach(call: Call, provider: Provider, path: string, text: string, signal: AbortSignal) {
+  const headers = new Headers();
+  for (const name of PASSED_HEADERS) {
+    const value = call.request.headers[name];
+    if (value !== undefined) headers.set(name, String(value));
+  }
+  if (provider.protocol === "anthropic") {
+    if (!headers.has("anthropic-version")) headers.set("anthropic-version", "2023-06-01");
+    if (provider.apiKey) headers.set("x-api-key", provider.apiKey);
+  } else if (provider.apiKey) {
+    headers.set("authorization", `Bearer ${provider.apiKey}`);
+  }
+  try {
+    // A redirect could carry the key to another host.
+    const options = { method: "POST", headers, body: text, signal, redirect: "error" } as const;
+    return await fetch(provider.baseUrl + path, options);
+  } catch (error) {
+    signal.throwIfAborted();
+    const { code, message } = (
+      error instanceof Error && error.cause instanceof Error ? error.cause : error
+    ) as Error & {
+      code?: string;
+    };
+    throw new GatewayError(502, "api_error", `无法连接模型服务 ${hostOf(provider)}（${code ?? message}）`);
+  }
+}
+
+/** The provider's own words, without the key. */
+async function refuse(call: Call, provider: Provider, answer: Response): Promise<void> {
+  const said = await answer.text();
+  const safe = provider.apiKey ? said.replaceAll(provider.apiKey, "[REDACTED]") : said;
+  if (answer.status === 401 || answer.status === 403) {
+    const type = answer.status === 401 ? "authentication_error" : "permission_error";
+    const hint = `${hostOf(provider)} 拒绝了请求，请检查 models.json 中的 api_key`;
+    throw new GatewayError(answer.status, type, `MODEL_UPSTREAM_REJECTED：${hint}。${safe.slice(0, 1000)}`);
+  }
+  const headers: Record<string, string> = {};
+  for (const name of ["content-type", "retry-after"]) {
+    const value = answer.headers.get(name);
+    if (value !== null) headers[name] = value;
+  }
+  call.response.writeHead(answer.status, headers).end(safe);
+}
+
+function hostOf(provider: Provider): string {
+  return new URL(provider.baseUrl).host;
+}

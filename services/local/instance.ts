@@ -1,0 +1,132 @@
+// Keeps the service on one port for good, because the folder of an account's data is named after the service's address.
+// If another program sits on that port, the service must not move elsewhere, and nobody may send it a saved login: so a
+// running service proves with a key that only this data folder holds that it is the same one.
+import { createHmac, randomBytes, randomInt, timingSafeEqual } from "node:crypto";
+import { linkSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { Agent, get, type Server } from "node:http";
+import { join } from "node:path";
+import { json } from "node:stream/consumers";
+import * as z from "zod";
+
+/** Systems don't use these for outgoing connections. */
+const FIRST_PORT = 20_000;
+const LAST_PORT = 29_999;
+
+const instanceSchema = z.object({ port: z.int().min(1).max(65_535), key: z.string().min(32) });
+export type Instance = z.output<typeof instanceSchema>;
+
+/** Another process of ours serves this data folder already. */
+export class AlreadyRunning extends Error {
+  readonly origin: string;
+
+  constructor(origin: string) {
+    super(`本机服务已在 ${origin} 运行`);
+    this.origin = origin;
+  }
+}
+
+export function originOf({ port }: Instance): string {
+  return `http://127.0.0.1:${port}`;
+}
+
+/** Listens on the folder's own port, which is drawn at the first start. */
+export async function listenAsInstance(server: Server, dataDir: string): Promise<Instance> {
+  const file = join(dataDir, "service.json");
+  for (;;) {
+    const known = readInstance(file);
+    const instance = known ?? drawInstance();
+    if (await listen(server, instance.port)) {
+      if (known || keepInstance(file, instance)) return instance;
+      // Another first start was faster; its port holds.
+      await new Promise((resolve) => server.close(resolve));
+    } else if (known) {
+      if (await proves(known)) throw new AlreadyRunning(originOf(known));
+      throw new Error(
+        `端口 ${known.port} 被其他程序占用，本机服务无法启动。请关闭占用该端口的程序后重试（端口记录在 ${file}）。`,
+      );
+    }
+  }
+}
+
+function readInstance(file: string): Instance | undefined {
+  let text: string;
+  try {
+    text = readFileSync(file, "utf8");
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
+    throw error;
+  }
+  try {
+    return instanceSchema.parse(JSON.parse(text));
+  } catch (error) {
+    throw new Error(`无法读取本机服务的端口记录 ${file}`, { cause: error });
+  }
+}
+
+function drawInstance(): Instance {
+  return { port: randomInt(FIRST_PORT, LAST_PORT + 1), key: randomBytes(32).toString("hex") };
+}
+
+/** False when there is one already. A link appears whole or not at all. */
+function keepInstance(file: string, instance: Instance): boolean {
+  const temporary = `${file}.${process.pid}.tmp`;
+  writeFileSync(temporary, JSON.stringify(instance), { mode: 0o600 });
+  try {
+    linkSync(temporary, file);
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "EEXIST") return false;
+    throw error;
+  } finally {
+    rmSync(temporary, { force: true });
+  }
+}
+
+/** False when the port is taken. */
+function listen(server: Server, port: number): Promise<boolean> {
+  return new Promise((resolve, reject) => {
+    const onError = (error: NodeJS.ErrnoException) => {
+      server.off("listening", onListening);
+      if (error.code === "EADDRINUSE") resolve(false);
+      else reject(error);
+    };
+    const onListening = () => {
+      server.off("error", onError);
+      resolve(true);
+    };
+    server.once("error", onError);
+    server.once("listening", onListening);
+    server.listen(port, "127.0.0.1");
+  });
+}
+
+// --- The proof ---------------------------------------------------------------------------------------------------------
+
+/** What `GET /health` answers to a challenge. */
+export function proofFor({ key }: Instance, challenge: string): string {
+  return createHmac("sha256", key).update(challenge).digest("hex");
+}
+
+const PROOF_TIMEOUT_MS = 5_000;
+
+async function proves(instance: Instance): Promise<boolean> {
+  const challenge = randomBytes(32).toString("hex");
+  const expected = Buffer.from(proofFor(instance, challenge));
+  try {
+    const given = Buffer.from(await askForProof(`${originOf(instance)}/health?challenge=${challenge}`));
+    return given.length === expected.length && timingSafeEqual(given, expected);
+  } catch {
+    // Whatever answers that way is not ours.
+    return false;
+  }
+}
+
+function askForProof(url: string): Promise<string> {
+  return new Promise((resolve, reject) => {
+    // An agent of its own: the common one may go through a proxy.
+    const options = { agent: new Agent(), signal: AbortSignal.timeout(PROOF_TIMEOUT_MS) };
+    get(url, options, (reply) => {
+      json(reply).then((body) => resolve(String((body as { proof?: unknown }).proof)), reject);
+    }).on("error", reject);
+  });
+}

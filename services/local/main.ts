@@ -1,0 +1,55 @@
+// The process of the local personal service. Its first line on standard output is the service's origin, once it answers.
+// When it can't start, it says why on standard error and ends with code 1. It ends with its standard input, so that a
+// start script which was killed leaves nothing behind.
+// Usage: node --use-env-proxy services/local/main.ts --data FOLDER [--test]
+import { setTimeout as pause } from "node:timers/promises";
+import { parseArgs } from "node:util";
+import { AlreadyRunning } from "./instance.ts";
+import { type LocalService, startLocalService } from "./service.ts";
+
+const TAKEOVER_INTERVAL_MS = 500;
+
+// A proxy elsewhere can't reach a provider on this machine.
+const exceptions = process.env.no_proxy ?? process.env.NO_PROXY;
+process.env.no_proxy = process.env.NO_PROXY = [exceptions, "127.0.0.1", "localhost"].filter(Boolean).join(",");
+
+const { values } = parseArgs({ options: { data: { type: "string" }, test: { type: "boolean" } } });
+let service: LocalService | undefined;
+let ending = false;
+
+process.stdin.on("end", end).on("error", end).resume();
+process.on("SIGTERM", end);
+process.on("SIGINT", end);
+
+try {
+  if (!values.data) throw new Error("--data 需要本机服务的数据目录");
+  service = await startOrJoin(values.data);
+  if (ending) await service?.close();
+} catch (error) {
+  console.error(error instanceof Error ? error.message : error);
+  process.exit(1);
+}
+
+/** Where another process serves the folder already, this one stands by and takes over when the other ends. */
+async function startOrJoin(dataDir: string): Promise<LocalService | undefined> {
+  let origin: string | undefined;
+  while (!ending) {
+    try {
+      const started = await startLocalService({ dataDir, test: values.test });
+      if (!origin) console.log(started.origin);
+      return started;
+    } catch (error) {
+      if (!(error instanceof AlreadyRunning)) throw error;
+      if (!origin) console.log(error.origin);
+      origin = error.origin;
+      await pause(TAKEOVER_INTERVAL_MS);
+    }
+  }
+}
+
+async function end(): Promise<void> {
+  if (ending) return;
+  ending = true;
+  await service?.close();
+  process.exit();
+}

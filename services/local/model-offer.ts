@@ -1,0 +1,154 @@
+// Which models the service offers, at which price and from which provider. A person names providers in "models.json",
+// which is read again whenever it changes, or in the environment. Without a provider the built-in model is offered.
+import { chmodSync, readFileSync, statSync } from "node:fs";
+import type { PersonalCatalogModel } from "@velmora/shared/types/personal.ts";
+import * as z from "zod";
+import { zhCN } from "zod/locales";
+import { ServiceError } from "./http.ts";
+import type { ModelProtocol } from "./model-protocols.ts";
+import { type Price, parseYuan, yuanSchema } from "./money.ts";
+
+export interface Provider {
+  protocol: ModelProtocol;
+  /** All that stands before "/chat/completions", "/responses" or "/messages". */
+  baseUrl: string;
+  apiKey: string;
+}
+
+export interface OfferedModel {
+  catalog: PersonalCatalogModel;
+  /** Absent: free of charge. */
+  price?: Price;
+  /** Absent: the built-in model answers. */
+  provider?: Provider;
+}
+
+export interface ModelOffer {
+  credit: bigint;
+  models: ReadonlyMap<string, OfferedModel>;
+}
+
+const PROTOCOLS = ["openai", "openai-responses", "anthropic"] as const satisfies ModelProtocol[];
+
+const modelFields = {
+  id: z.string().min(1),
+  name: z.string().min(1).optional(),
+  max_input_tokens: z.int().positive().default(128_000),
+  max_output_tokens: z.int().positive().default(16_000),
+  reasoning: z.boolean().default(false),
+  content_policy: z.strictObject({ version: z.string(), terms: z.array(z.string()) }).optional(),
+  // Pictures go through the service's media paths, which this service doesn't have.
+  input_modalities: z.array(z.enum(["text", "image"])).default(["text"]),
+  supports_developer_role: z.boolean().optional(),
+  reasoning_levels: z.array(z.enum(["off", "low", "medium", "high", "xhigh", "max"])).optional(),
+  reasoning_mode: z.enum(["effort", "adaptive", "toggle"]).optional(),
+  family: z.enum(["gpt", "claude", "glm", "kimi", "deepseek", "other"]).optional(),
+  display_discount: z.string().optional(),
+  price_cny: z.strictObject({ input: yuanSchema, cached: yuanSchema.optional(), output: yuanSchema }).optional(),
+};
+/** A model may be given by its id alone. */
+const modelSchema = z.preprocess(
+  (value) => (typeof value === "string" ? { id: value } : value),
+  z.strictObject(modelFields),
+);
+/** The same for models that no provider answers. */
+export const builtInModelSchema = z.strictObject({ ...modelFields, protocol: z.enum(PROTOCOLS) });
+
+const providerSchema = z.strictObject({
+  protocol: z.enum(PROTOCOLS),
+  base_url: z.url({ protocol: /^https?$/ }),
+  api_key: z.string().default(""),
+  models: z.array(modelSchema).min(1),
+});
+const fileSchema = z.strictObject({
+  credit_cny: yuanSchema.default(parseYuan("100")),
+  providers: z.array(providerSchema).default([]),
+});
+type FileContent = z.output<typeof fileSchema>;
+
+export interface ModelSource {
+  file: string;
+  env: NodeJS.ProcessEnv;
+  builtIn: readonly OfferedModel[];
+}
+
+/** Gives the present offer at each call. A fault in what the person wrote is told as such, with status 503. */
+export function watchOffer({ file, env, builtIn }: ModelSource): () => ModelOffer {
+  let seen: string | undefined;
+  let result: ModelOffer | ServiceError;
+  return () => {
+    const stat = statSync(file, { throwIfNoEntry: false });
+    const state = stat ? `${stat.mtimeMs} ${stat.size} ${stat.ino}` : "missing";
+    if (state !== seen) {
+      if (stat && stat.mode & 0o077) chmodSync(file, 0o600);
+      result = readOffer(stat ? file : undefined, env, builtIn);
+      seen = state;
+    }
+    if (result instanceof ServiceError) throw result;
+    return result;
+  };
+}
+
+function readOffer(
+  file: string | undefined,
+  env: NodeJS.ProcessEnv,
+  builtIn: readonly OfferedModel[],
+): ModelOffer | ServiceError {
+  let place = file ?? "";
+  try {
+    const content = file ? check(JSON.parse(readFileSync(file, "utf8"))) : check({});
+    if (content.providers.length === 0 && env.VELMORA_MODEL_BASE_URL) {
+      place = "环境变量 VELMORA_MODEL_…";
+      content.providers = check({ providers: [providerOfEnvironment(env)] }).providers;
+    }
+    const named = content.providers.flatMap(offerOfProvider);
+    const models = new Map<string, OfferedModel>();
+    for (const model of named.length > 0 ? named : builtIn) {
+      if (models.has(model.catalog.id)) throw new Error(`模型 ${model.catalog.id} 出现了两次`);
+      models.set(model.catalog.id, model);
+    }
+    return { credit: content.credit_cny, models };
+  } catch (error) {
+    return new ServiceError(503, `模型配置有误（${place}）：${error instanceof Error ? error.message : error}`);
+  }
+}
+
+function check(value: unknown): FileContent {
+  const result = fileSchema.safeParse(value, { error: zhCN().localeError });
+  if (result.success) return result.data;
+  const [issue] = result.error.issues;
+  throw new Error(`${issue?.path.join(".") || "内容"}：${issue?.message}`);
+}
+
+function providerOfEnvironment(env: NodeJS.ProcessEnv) {
+  return {
+    protocol: env.VELMORA_MODEL_PROTOCOL || "openai",
+    base_url: env.VELMORA_MODEL_BASE_URL,
+    api_key: env.VELMORA_MODEL_API_KEY,
+    models: (env.VELMORA_MODEL_IDS ?? "").split(",").flatMap((id) => id.trim() || []),
+  };
+}
+
+function offerOfProvider({ protocol, base_url, api_key, models }: FileContent["providers"][number]): OfferedModel[] {
+  const provider = { protocol, baseUrl: base_url.replace(/\/+$/, ""), apiKey: api_key };
+  return models.map((model) => ({ ...offeredModel({ ...model, protocol }), provider }));
+}
+
+export function offeredModel({ price_cny, ...model }: z.output<typeof builtInModelSchema>): OfferedModel {
+  return {
+    catalog: { ...model, name: model.name ?? model.id, family: model.family ?? familyOf(model.id) },
+    price: price_cny && { ...price_cny, cached: price_cny.cached ?? price_cny.input },
+  };
+}
+
+const FAMILIES: [RegExp, PersonalCatalogModel["family"]][] = [
+  [/gpt|\bo[1-9]\b|codex/i, "gpt"],
+  [/claude/i, "claude"],
+  [/glm/i, "glm"],
+  [/kimi|moonshot/i, "kimi"],
+  [/deepseek/i, "deepseek"],
+];
+
+function familyOf(id: string): PersonalCatalogModel["family"] {
+  return FAMILIES.find(([pattern]) => pattern.test(id))?.[1] ?? "other";
+}

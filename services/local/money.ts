@@ -1,0 +1,47 @@
+// Amounts of money in whole units of 10^-9 yuan, so that no sum ever loses a fraction. Outside they are decimal texts.
+import * as z from "zod";
+
+const UNITS_PER_YUAN = 1_000_000_000n;
+const TOKENS_PER_PRICE = 1_000_000n;
+
+/** A decimal text, or a number as a person may write it. */
+export const yuanSchema = z
+  .union([z.string(), z.number()])
+  .transform(String)
+  .pipe(z.string().regex(/^\d+(?:\.\d{1,9})?$/, "金额应为不超过九位小数的数字"))
+  .transform(parseYuan);
+
+export function parseYuan(text: string): bigint {
+  const [whole = "0", fraction = ""] = text.split(".");
+  return BigInt(whole) * UNITS_PER_YUAN + BigInt(fraction.padEnd(9, "0"));
+}
+
+export function formatYuan(units: bigint): string {
+  const sign = units < 0n ? "-" : "";
+  const size = units < 0n ? -units : units;
+  const fraction = (size % UNITS_PER_YUAN).toString().padStart(9, "0").replace(/0+$/, "");
+  return `${sign}${size / UNITS_PER_YUAN}${fraction && `.${fraction}`}`;
+}
+
+/** Prices per million tokens. */
+export interface Price {
+  input: bigint;
+  cached: bigint;
+  output: bigint;
+}
+
+export interface TokenCount {
+  /** The cached ones included. */
+  input: number;
+  cached: number;
+  output: number;
+}
+
+/** Rounded up to the next whole unit: a used token is never free by rounding. */
+export function chargeFor(tokens: TokenCount, price: Price): bigint {
+  const total =
+    BigInt(tokens.input - tokens.cached) * price.input +
+    BigInt(tokens.cached) * price.cached +
+    BigInt(tokens.output) * price.output;
+  return (total + TOKENS_PER_PRICE - 1n) / TOKENS_PER_PRICE;
+}

@@ -1,0 +1,101 @@
+// The personal service for one machine: accounts, model keys, a wallet and the gateway to the models, for whoever uses
+// the program without a cloud. It stands in for the cloud's service on the same paths.
+import { mkdirSync, realpathSync } from "node:fs";
+import { createServer } from "node:http";
+import { tmpdir } from "node:os";
+import { join, sep } from "node:path";
+import { createAccounts } from "./accounts.ts";
+import { Database } from "./database.ts";
+import { createDemonstration, DEMONSTRATION } from "./demonstration.ts";
+import { createGateway, GATEWAY_PATH } from "./gateway.ts";
+import { createListener } from "./http.ts";
+import { type Instance, listenAsInstance, originOf, proofFor } from "./instance.ts";
+import { Ledger } from "./ledger.ts";
+import { openLog } from "./log.ts";
+import { Logins } from "./logins.ts";
+import { watchOffer } from "./model-offer.ts";
+import { createTestControl, SCRIPTED_MODELS } from "./test-control.ts";
+import { createWallet } from "./wallet.ts";
+
+export interface LocalServiceOptions {
+  /** The service's own folder, "local-service" in the data root. */
+  dataDir: string;
+  /** Offers scripted models and the paths below "/test"; only in the system's temporary folder. */
+  test?: boolean;
+  /** Where a provider may be named; see `watchOffer`. */
+  env?: NodeJS.ProcessEnv;
+}
+
+export interface LocalService {
+  /** Such as "http://127.0.0.1:20000". */
+  origin: string;
+  close(): Promise<void>;
+}
+
+/** Fails with `AlreadyRunning` when a process of ours serves this folder, and with a text for the person otherwise. */
+export async function startLocalService(options: LocalServiceOptions): Promise<LocalService> {
+  const { dataDir, test } = options;
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  if (test && !realpathSync(dataDir).startsWith(realpathSync(tmpdir()) + sep)) {
+    throw new Error("测试用的本机服务只能使用系统临时目录");
+  }
+  const server = createServer();
+  const instance = await listenAsInstance(server, dataDir);
+  try {
+    // No request is lost: the event loop doesn't go on before the service is there.
+    const service = createService(options, instance);
+    server.on("request", service.listen);
+    return {
+      origin: originOf(instance),
+      async close() {
+        const closed = new Promise((resolve) => server.close(resolve));
+        server.closeAllConnections();
+        await closed;
+        await service.close();
+      },
+    };
+  } catch (error) {
+    server.close();
+    throw error;
+  }
+}
+
+function createService({ dataDir, test, env = process.env }: LocalServiceOptions, instance: Instance) {
+  const modelsFile = join(dataDir, "models.json");
+  const db = new Database(join(dataDir, "service.sqlite"));
+  const log = openLog(join(dataDir, "service.log"));
+  const logins = new Logins(db);
+  const accounts = createAccounts(db, logins, log);
+  const answerBuiltIn = createDemonstration(modelsFile);
+  const offer = watchOffer({ file: modelsFile, env, builtIn: test ? SCRIPTED_MODELS : [DEMONSTRATION] });
+  const control = test ? createTestControl({ db, accounts, offer, answerBuiltIn }) : undefined;
+  const models = control ?? { offer, answerBuiltIn };
+
+  const listener = createListener({
+    log,
+    host: new URL(originOf(instance)).host,
+    intercept: control?.intercept,
+    routes: {
+      "GET /health": (call) => ({ proof: proofFor(instance, call.query.get("challenge") ?? "") }),
+      ...accounts.routes,
+      ...createWallet({
+        db,
+        logins,
+        signedIn: accounts.signedIn,
+        offer: models.offer,
+        gatewayUrl: originOf(instance) + GATEWAY_PATH,
+      }),
+      ...createGateway({ db, ledger: new Ledger(db), offer: models.offer, answerBuiltIn: models.answerBuiltIn }),
+      ...control?.routes,
+    },
+  });
+  log.write("started", { port: instance.port });
+  return {
+    listen: listener.listen,
+    async close() {
+      await listener.idle();
+      log.close();
+      db.close();
+    },
+  };
+}

@@ -1,0 +1,185 @@
+// What tests may do to the service: play scripts on its models, look at every request, and break things. Served only by
+// a service started for a test.
+import * as z from "zod";
+import type { Accounts } from "./accounts.ts";
+import type { Database } from "./database.ts";
+import type { BuiltInQuestion } from "./gateway.ts";
+import { type Call, type Routes, readBody, readText, ServiceError, sendJson } from "./http.ts";
+import { builtInModelSchema, type ModelOffer, type OfferedModel, offeredModel } from "./model-offer.ts";
+import type { ModelStep } from "./model-protocols.ts";
+import { pauseWhileOpen } from "./model-server.ts";
+import { yuanSchema } from "./money.ts";
+
+/** A step, and whom it is for; without `session` and `model` it is for whoever asks first. */
+export interface TestStep extends ModelStep {
+  /** The work item's reference. */
+  session?: string;
+  model?: string;
+  /** For requests without tools, which otherwise get the built-in answer. */
+  plain?: boolean;
+}
+
+export interface TestRequest {
+  method: string;
+  path: string;
+  headers: Call["request"]["headers"];
+  body: unknown;
+  /** On requests to a model: the work item's reference. */
+  session?: string;
+  /** Null until it was answered. */
+  status: number | null;
+  leftEarly: boolean;
+}
+
+/** One for each protocol, with a price, so that an account can be seen to pay. */
+export const SCRIPTED_MODELS: readonly OfferedModel[] = (["anthropic", "openai", "openai-responses"] as const).map(
+  (protocol) =>
+    offeredModel(
+      builtInModelSchema.parse({
+        id: `scripted-${protocol}`,
+        protocol,
+        price_cny: { input: "2", cached: "0.5", output: "8" },
+      }),
+    ),
+);
+
+const stateSchema = z.strictObject({
+  /** Ends all of a kind now, as if they had expired. */
+  end: z.array(z.enum(["access", "logins", "credentials"])).default([]),
+  credit_cny: yuanSchema.optional(),
+  /** The name of an account whose e-mail address becomes unverified. */
+  unverified: z.string().optional(),
+});
+const failureSchema = z.strictObject({
+  /** All paths that begin so. */
+  path: z.string(),
+  method: z.string().optional(),
+  times: z.int().positive().default(1),
+  /** The call goes on after a delay, unless there is a status or `drop`. */
+  delayMs: z.int().positive().optional(),
+  status: z.int().optional(),
+  body: z.unknown().optional(),
+  drop: z.boolean().default(false),
+});
+const modelsSchema = z.strictObject({ models: z.array(builtInModelSchema) });
+// The fields are the test's own business.
+const stepsSchema = z.object({ steps: z.array(z.custom<TestStep>((step) => typeof step === "object")) });
+
+export interface TestControl {
+  routes: Routes;
+  intercept(call: Call): Promise<boolean>;
+  /** Lays the test's models and credit over the real offer. */
+  offer(): ModelOffer;
+  answerBuiltIn(question: BuiltInQuestion): ModelStep;
+}
+
+export interface TestControlOptions {
+  db: Database;
+  accounts: Accounts;
+  offer(): ModelOffer;
+  answerBuiltIn(question: BuiltInQuestion): ModelStep;
+}
+
+export function createTestControl({ db, accounts, offer, answerBuiltIn }: TestControlOptions): TestControl {
+  let steps: TestStep[] = [];
+  let scripted = false;
+  let calls: Call[] = [];
+  let failures: z.output<typeof failureSchema>[] = [];
+  let credit: bigint | undefined;
+  let models: ModelOffer["models"] | undefined;
+
+  const routes: Routes = {
+    "POST /test/script": async (call) => {
+      steps.push(...(await readBody(call, stepsSchema)).steps);
+      scripted = true;
+    },
+    "GET /test/requests": () => ({ requests: calls.map(describeCall) }),
+    "POST /test/state": async (call) => {
+      const state = await readBody(call, stateSchema);
+      for (const kind of state.end) db.run(ENDINGS[kind]);
+      if (state.credit_cny !== undefined) credit = state.credit_cny;
+      if (state.unverified) db.run("UPDATE accounts SET email_verified = 0 WHERE username = ?", state.unverified);
+    },
+    "POST /test/fail": async (call) => {
+      failures.push(await readBody(call, failureSchema));
+    },
+    "PUT /test/models": async (call) => {
+      const body = await readBody(call, modelsSchema);
+      models = new Map(body.models.map((model) => [model.id, offeredModel(model)]));
+    },
+    "POST /test/reset": () => {
+      steps = [];
+      scripted = false;
+      calls = [];
+      failures = [];
+      credit = undefined;
+      models = undefined;
+      db.run("DELETE FROM accounts");
+      accounts.forgetFailures();
+    },
+  };
+
+  const intercept = async (call: Call): Promise<boolean> => {
+    if (call.path.startsWith("/test/")) return false;
+    await readText(call);
+    calls.push(call);
+
+    const failure = failures.find(
+      ({ path, method = call.method }) => call.path.startsWith(path) && method === call.method,
+    );
+    if (!failure) return false;
+    failure.times -= 1;
+    failures = failures.filter(({ times }) => times > 0);
+    if (failure.delayMs) await pauseWhileOpen(call.response, failure.delayMs);
+    if (failure.drop) call.response.destroy();
+    else if (failure.status) sendJson(call.response, failure.status, failure.body ?? { detail: "测试中的失败" });
+    return failure.drop || failure.status !== undefined;
+  };
+
+  return {
+    routes,
+    intercept,
+    offer: () => {
+      const real = offer();
+      return { credit: credit ?? real.credit, models: models ?? real.models };
+    },
+    answerBuiltIn: (question) => {
+      const { session, modelId, body } = question;
+      const plain = !Array.isArray(body.tools) || body.tools.length === 0;
+      const index = steps.findIndex(
+        (step) =>
+          Boolean(step.plain) === plain && (step.session ?? session) === session && (step.model ?? modelId) === modelId,
+      );
+      if (index >= 0) return steps.splice(index, 1)[0]!;
+      if (plain || !scripted) return answerBuiltIn(question);
+      throw new ServiceError(400, `the script has no step for session ${session} and model ${modelId}`);
+    },
+  };
+}
+
+const ENDINGS = {
+  access: "DELETE FROM tokens WHERE kind = 'access'",
+  logins: "DELETE FROM logins",
+  credentials: "DELETE FROM credentials",
+};
+
+function describeCall({ method, path, request, response, text = "", session }: Call): TestRequest {
+  const answered = response.writableFinished;
+  return {
+    method,
+    path,
+    headers: request.headers,
+    body: parse(text),
+    session,
+    status: answered ? response.statusCode : null,
+    leftEarly: response.destroyed && !answered,
+  };
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
