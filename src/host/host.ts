@@ -44,13 +44,14 @@ export interface App {
   readonly version: string;
   readonly packaged: boolean;
   readonly resourcesFolder: string;
+  /** The program's own arguments, without the runtime and the script. A second start gives them in the same form. */
   readonly argv: readonly string[];
   readonly platform: NodeJS.Platform;
   /** True for the one process that may use this data folder. The lock ends with the process, however it ends. */
   lock(dataFolder: string): Promise<boolean>;
   /** A later start on the same data folder hands over its arguments and ends. Early ones wait for the first listener. */
   onSecondStart(listener: (start: { argv: string[]; cwd: string }) => void): Off;
-  /** Asked once before quitting. Who holds it back calls `quit` again when ready; that call is not asked. */
+  /** Called for every request to quit. Who holds one back calls `quit` again when ready. */
   onQuitRequest(listener: (event: Holdable) => void): Off;
   /** Asks, lets pages save, closes them one by one, ends the browser and then the process. */
   quit(): void;
@@ -149,17 +150,7 @@ export interface Channel {
   setMissingHandlerMessage(message: string): void;
 }
 
-/** The page's side of the channel, handed to the script that `WindowOptions.bridgeScript` names. */
-export interface PageTransport {
-  invoke(channel: string, args: unknown[]): Promise<unknown>;
-  send(channel: string, args: unknown[]): void;
-  on(channel: string, listener: (...args: unknown[]) => void): Off;
-  sendSync(channel: string, value?: unknown): unknown;
-  /** The real path of a dropped or chosen file; "" for one that was made in the page. */
-  pathForFile(file: unknown): string;
-  /** True in a window of a browser that the host drives; false for one that was opened by hand. */
-  readonly driven: boolean;
-}
+export type { PageTransport } from "./bridge/page-transport.ts";
 
 // --- Other processes ---------------------------------------------------------------------------------------------------
 

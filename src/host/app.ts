@@ -1,0 +1,68 @@
+// The application itself: single instance, the order of quitting, and the wish to start again.
+import type { BrowserAccess } from "./browser/access.ts";
+import { askListeners, Emitter } from "./emitter.ts";
+import type { App, Holdable, HostOptions } from "./host.ts";
+import { claimInstance, type Instance, type SecondStart } from "./instance.ts";
+import { updateStartState } from "./start-state.ts";
+
+type AppEvents = { secondStart: (start: SecondStart) => void; quitRequest: (event: Holdable) => void };
+
+export function createApp(options: HostOptions, browser: Pick<BrowserAccess, "closePages" | "end">): App {
+  const events = new Emitter<AppEvents>();
+  const argv = process.argv.slice(2);
+  const earlyStarts: SecondStart[] = [];
+  let listening = false;
+  let quitting = false;
+  let instance: Instance | null = null;
+
+  async function end(): Promise<void> {
+    instance?.refuseStarts();
+    for (const step of [browser.closePages, browser.end]) {
+      try {
+        await step();
+      } catch (error) {
+        console.error("[host] a step of quitting failed:", error);
+      }
+    }
+    process.exit(0);
+  }
+
+  const app: App = {
+    version: options.version,
+    packaged: options.packaged,
+    resourcesFolder: options.resourcesFolder,
+    argv,
+    platform: process.platform,
+    async lock(dataFolder) {
+      const start = { argv, cwd: process.cwd() };
+      instance = await claimInstance(dataFolder, start, (second) => {
+        if (listening) events.emit("secondStart", second);
+        else earlyStarts.push(second);
+      });
+      return instance !== null;
+    },
+    onSecondStart(listener) {
+      const off = events.on("secondStart", listener);
+      listening = true;
+      for (const start of earlyStarts.splice(0)) events.emit("secondStart", start);
+      return off;
+    },
+    onQuitRequest: (listener) => events.on("quitRequest", listener),
+    quit() {
+      if (quitting || askListeners((event) => events.emit("quitRequest", event))) return;
+      quitting = true;
+      void end();
+    },
+    relaunch(args = argv) {
+      if (!updateStartState({ relaunch: [...args] })) {
+        console.warn("[host] no start script runs that could start the program again.");
+      }
+    },
+    exit: (code) => process.exit(code),
+  };
+
+  // The start script asks for the end by closing its channel, which also happens when it is killed.
+  if (process.channel) process.once("disconnect", app.quit);
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, app.quit);
+  return app;
+}

@@ -1,0 +1,29 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { claimInstance, type SecondStart } from "./instance.ts";
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "instance-"));
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+test("of several starts at once one gets the folder, and hears the others' arguments", async () => {
+  const heard: SecondStart[] = [];
+  const claims = await Promise.all(
+    ["a", "b", "c", "d"].map((name) =>
+      claimInstance(folder, { argv: [name], cwd: `/${name}` }, (start) => heard.push(start)),
+    ),
+  );
+
+  expect(claims.filter(Boolean)).toHaveLength(1);
+  await vi.waitFor(() => expect(heard).toHaveLength(3));
+  expect(heard).toContainEqual({ argv: ["d"], cwd: "/d" });
+
+  claims.find(Boolean)!.release();
+  const next = await claimInstance(folder, { argv: [], cwd: "/" }, () => {});
+  expect(next).not.toBeNull();
+  next!.release();
+});
