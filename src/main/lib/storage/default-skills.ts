@@ -1,0 +1,95 @@
+// The skills that come with the program, copied once into the data root. From there they belong to the person: what
+// stands there is never replaced.
+import { cpSync, existsSync, readdirSync, readFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { getDefaultSkillsDir } from "./config-paths.ts";
+import { renameWithRetry, rmSyncWithRetry } from "./fs-retry.ts";
+import { getBundledDefaultSkillsDir } from "./installation-paths.ts";
+import { migrateRenamedDefaultSkills } from "./legacy-data-names.ts";
+
+export const RETIRED_DEFAULT_SKILL_SLUGS: readonly string[] = ["brainstorming"];
+
+/** Names of files and folders that stay in the installation. */
+export const DEFAULT_SKILL_COPY_BLOCKLIST: readonly string[] = [
+  ".git",
+  ".DS_Store",
+  "node_modules",
+  "dist",
+  ".next",
+  ".cache",
+  ".turbo",
+  "__pycache__",
+];
+
+const NO_VERSION = "0.0.0";
+
+export function seedDefaultSkills(): void {
+  const bundled = getBundledDefaultSkillsDir();
+  const own = getDefaultSkillsDir();
+  removeRetiredDefaultSkills(own);
+  if (!existsSync(bundled)) {
+    console.log("[配置] 未找到内置 default-skills 目录，跳过");
+    return;
+  }
+  try {
+    for (const entry of readdirSync(bundled, { withFileTypes: true })) {
+      if (entry.isDirectory() && !isRetiredDefaultSkill(entry.name)) copyMissing(entry.name, bundled, own);
+    }
+  } catch (error) {
+    console.warn("[配置] 同步默认 Skills 失败:", error);
+  }
+}
+
+function copyMissing(slug: string, bundled: string, own: string): void {
+  const source = join(bundled, slug);
+  if (existsSync(join(own, slug)) || !defaultSkillCopyFilter(source)) return;
+  // Copied aside first: a copy that was cut off would count as present at every later start.
+  const unfinished = join(dirname(own), `default-skills.copying-${slug}`);
+  try {
+    rmSyncWithRetry(unfinished, { recursive: true, force: true });
+    cpSync(source, unfinished, { recursive: true, filter: defaultSkillCopyFilter });
+    renameWithRetry(unfinished, join(own, slug));
+    console.log(`[配置] 已同步默认 Skill: ${slug}`);
+  } catch (error) {
+    console.warn(`[配置] 同步默认 Skill 失败 (${slug})，跳过:`, error);
+  }
+}
+
+export function defaultSkillCopyFilter(src: string): boolean {
+  return !DEFAULT_SKILL_COPY_BLOCKLIST.includes(basename(src));
+}
+
+export function isRetiredDefaultSkill(slug: string): boolean {
+  return RETIRED_DEFAULT_SKILL_SLUGS.includes(slug);
+}
+
+/** Also brings the names of the folder's skills up to date. Never throws. */
+export function removeRetiredDefaultSkills(dir = getDefaultSkillsDir()): void {
+  migrateRenamedDefaultSkills(dir);
+  for (const slug of RETIRED_DEFAULT_SKILL_SLUGS) {
+    if (!existsSync(join(dir, slug))) continue;
+    try {
+      rmSyncWithRetry(join(dir, slug), { recursive: true, force: true });
+      console.log(`[配置] 已移除退役默认 Skill: ${slug}`);
+    } catch (error) {
+      console.warn(`[配置] 移除退役默认 Skill 失败 (${slug}):`, error);
+    }
+  }
+}
+
+/** The version that the front matter of a skill's "SKILL.md" gives. */
+export function parseSkillVersion(skillDir: string): string {
+  try {
+    const text = readFileSync(join(skillDir, "SKILL.md"), "utf8").replace(/^\uFEFF/, "");
+    const frontMatter = /^---[ \t]*\r?\n([\s\S]*?)^---/m.exec(text);
+    if (frontMatter?.index !== 0) return NO_VERSION;
+    for (const line of frontMatter[1]!.split("\n")) {
+      const [, key, value] = /^([^:]*):(.*)$/.exec(line.trimEnd()) ?? [];
+      const version = value?.trim().replace(/^["']|["']$/g, "");
+      if (key?.trim() === "version" && version) return version;
+    }
+  } catch {
+    // A folder without a readable file has no version.
+  }
+  return NO_VERSION;
+}
