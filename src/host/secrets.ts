@@ -1,0 +1,151 @@
+// Encrypts what must not lie on the disk in the clear. The one key is kept in the user's keyring or, where there is none, in
+// a file that only the user can read, outside the data folder. A note in the data folder says where the key is and how to
+// know it: a key that is missing or another one later is a failure, never a reason to make a new key, because everything
+// that was encrypted would be lost without a word.
+import { createHash, randomBytes, randomUUID } from "node:crypto";
+import { closeSync, fsyncSync, linkSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { dirname, join } from "node:path";
+import { Entry } from "@napi-rs/keyring";
+import type { Secrets } from "./host.ts";
+import { decryptText, encryptText, SECRET_KEY_LENGTH } from "./secret-cipher.ts";
+
+export interface KeyPlace {
+  /** The stored text, null when there is none. Throws when the place cannot be reached. */
+  read(id: string): string | null;
+  write(id: string, text: string): void;
+}
+
+export type KeyPlaces = Record<"keyring" | "key-file", KeyPlace>;
+
+interface KeyNote {
+  place: keyof KeyPlaces;
+  id: string;
+  fingerprint: string;
+}
+
+export function createSecrets(noteFile: string, places: KeyPlaces): Secrets {
+  let known: { place: keyof KeyPlaces; key: Buffer } | null = null;
+
+  function open(): { place: keyof KeyPlaces; key: Buffer } {
+    if (known) return known;
+    const note = readNote(noteFile) ?? makeKey(noteFile, places);
+    known = { place: note.place, key: readKey(note, places) };
+    return known;
+  }
+
+  function backend(): ReturnType<Secrets["backend"]> {
+    try {
+      return open().place;
+    } catch (error) {
+      // A key that was noted counts as there: using it tells what is wrong with it.
+      const note = readNote(noteFile);
+      if (!note) console.error("[host] there is no place for a key:", error);
+      return note?.place ?? "none";
+    }
+  }
+
+  return {
+    available: () => backend() !== "none",
+    backend,
+    encrypt: (text) => encryptText(open().key, text),
+    decrypt: (bytes) => decryptText(open().key, bytes),
+  };
+}
+
+function readNote(file: string): KeyNote | null {
+  try {
+    return JSON.parse(readFileSync(file, "utf8")) as KeyNote;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
+    throw new Error(`安全存储的记录无法读取：${file}`, { cause: error });
+  }
+}
+
+function makeKey(noteFile: string, places: KeyPlaces): KeyNote {
+  const id = randomUUID();
+  const key = randomBytes(SECRET_KEY_LENGTH);
+  const place = store(places.keyring, id, key) ? "keyring" : "key-file";
+  if (place === "key-file") places["key-file"].write(id, key.toString("base64"));
+  const note: KeyNote = { place, id, fingerprint: fingerprint(key) };
+  // The first of two writers wins, and both use its key.
+  return createFile(noteFile, JSON.stringify(note)) ? note : readNote(noteFile)!;
+}
+
+/** Some keyrings take a text and forget it. */
+function store(place: KeyPlace, id: string, key: Buffer): boolean {
+  const text = key.toString("base64");
+  try {
+    place.write(id, text);
+    return place.read(id) === text;
+  } catch {
+    return false;
+  }
+}
+
+function readKey(note: KeyNote, places: KeyPlaces): Buffer {
+  const text = places[note.place].read(note.id);
+  const where = note.place === "keyring" ? "系统密钥库" : "密钥文件";
+  if (text === null) throw new Error(`${where}中找不到安全存储的密钥，已保存的登录与密钥无法读取。`);
+  const key = Buffer.from(text, "base64");
+  if (fingerprint(key) !== note.fingerprint) throw new Error(`${where}中安全存储的密钥已损坏或被替换。`);
+  return key;
+}
+
+function fingerprint(key: Buffer): string {
+  return createHash("sha256").update("velmora-secrets").update(key).digest("hex");
+}
+
+// --- Where keys are kept -----------------------------------------------------------------------------------------------
+
+const KEYRING_SERVICE = "velmora";
+
+/** On Linux only the desktop's keyring will do: the kernel's forgets everything at the next boot. */
+export const userKeyring: KeyPlace = {
+  read: (id) => keyringEntry(id).getPassword(),
+  write: (id, text) => keyringEntry(id).setPassword(text),
+};
+
+function keyringEntry(id: string): Entry {
+  return new Entry(KEYRING_SERVICE, id, { linux: { store: "secret-service" } });
+}
+
+export function keyFiles(folder: string): KeyPlace {
+  return {
+    read(id) {
+      try {
+        return readFileSync(join(folder, `${id}.key`), "utf8");
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
+        throw error;
+      }
+    },
+    write: (id, text) => void createFile(join(folder, `${id}.key`), text),
+  };
+}
+
+/** The user's folder for settings of programs, apart from the program's data. */
+export function userKeyFolder(platform = process.platform, env = process.env, home = homedir()): string {
+  if (platform === "win32") return join(env.LOCALAPPDATA ?? join(home, "AppData", "Local"), "velmora", "keys");
+  if (platform === "darwin") return join(home, "Library", "Application Support", "velmora", "keys");
+  return join(env.XDG_CONFIG_HOME || join(home, ".config"), "velmora", "keys");
+}
+
+/** Writes a whole new file that only the user can read, or none: false when one is there already. */
+function createFile(file: string, text: string): boolean {
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+  const aside = `${file}.${randomUUID()}`;
+  const handle = openSync(aside, "wx", 0o600);
+  try {
+    writeFileSync(handle, text);
+    fsyncSync(handle);
+    linkSync(aside, file);
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "EEXIST") return false;
+    throw error;
+  } finally {
+    closeSync(handle);
+    rmSync(aside, { force: true });
+  }
+}
