@@ -8,7 +8,7 @@ import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "..
 type StoredSettings = Record<string, unknown>;
 
 /** Their defaults replace an empty text too. */
-const NEVER_EMPTY = new Set(["themeMode", "interfaceVariant"]);
+const NEVER_EMPTY: readonly string[] = ["themeMode", "interfaceVariant"] satisfies (keyof AppSettings)[];
 
 export function getSettings(): AppSettings {
   const settings = readGlobalSettings();
@@ -60,7 +60,7 @@ function readScopedWorkspaceId(): string | undefined {
 
 function toSettings(stored: StoredSettings): AppSettings {
   const missing = Object.entries(createDefaultSettings()).filter(
-    ([key]) => stored[key] === undefined || stored[key] === null || (stored[key] === "" && NEVER_EMPTY.has(key)),
+    ([key]) => stored[key] === undefined || stored[key] === null || (stored[key] === "" && NEVER_EMPTY.includes(key)),
   );
   return { ...dropRetired(stored), ...Object.fromEntries(missing) } as unknown as AppSettings;
 }
