@@ -106,6 +106,7 @@ export interface HostWindow {
   isMinimized(): boolean;
   isMaximized(): boolean;
   isFocused(): boolean;
+  /** In the window's normal state, also while it is maximized or minimized. */
   bounds(): Rect;
   setBounds(bounds: Partial<Rect>): void;
   /** Asks "close" listeners first. */
@@ -125,10 +126,15 @@ export interface Page {
   reload(): void;
   /** Events to one page arrive in order; they wait while it reloads. */
   send(channel: string, ...args: unknown[]): void;
+  /** Runs a script's text in the page and gives its value back. For pages without a bridge, such as a splash. */
+  run(script: string): Promise<unknown>;
   alive(): boolean;
-  /** "gone": the page's process or the whole browser ended unasked. */
-  on(event: "gone" | "loaded" | "closed", listener: () => void): Off;
+  on(event: "loaded" | "closed", listener: () => void): Off;
   on(event: "failed", listener: (reason: string) => void): Off;
+  /** The page's process or the whole browser ended unasked. `load`, or showing the window, brings it back. */
+  on(event: "gone", listener: (end: { reason: string; exitCode: number }) => void): Off;
+  /** A link or a script wanted to open an address outside the application. The page has stayed where it is. */
+  on(event: "leave", listener: (url: string) => void): Off;
 }
 
 // --- Requests ----------------------------------------------------------------------------------------------------------

@@ -7,9 +7,12 @@ export interface FakePage extends Page {
   readonly sent: [channel: string, ...args: unknown[]][];
   /** The arguments of each event on one channel. */
   sentOn(channel: string): unknown[][];
+  /** Scripts that the core ran in the page. They give nothing back. */
+  readonly scripts: string[];
   /** Plays what happens to a page. */
-  emit(event: "gone" | "loaded" | "closed"): void;
-  emit(event: "failed", reason: string): void;
+  emit(event: "loaded" | "closed"): void;
+  emit(event: "failed" | "leave", text: string): void;
+  emit(event: "gone", end: { reason: string; exitCode: number }): void;
 }
 
 export interface FakeWindow extends HostWindow {
@@ -30,7 +33,8 @@ export interface FakeWindows extends Windows {
 type WindowEvents = Record<"ready" | "show" | "focus" | "blur" | "moved" | "resized" | "closed", () => void> & {
   close: (event: Holdable) => void;
 };
-type PageEvents = Record<"gone" | "loaded" | "closed", () => void> & { failed: (reason: string) => void };
+type PageEvents = Record<"loaded" | "closed", () => void> &
+  Record<"failed" | "leave", (text: string) => void> & { gone: (end: { reason: string; exitCode: number }) => void };
 
 export function createFakeWindows(record: Recorder): FakeWindows {
   const open: FakeWindow[] = [];
@@ -116,9 +120,14 @@ function createFakePage(id: number, firstUrl: string, alive: () => boolean): Fak
   const events = new Emitter<PageEvents>();
   let url = firstUrl;
   const sent: FakePage["sent"] = [];
+  const scripts: string[] = [];
   return {
     id,
     sent,
+    scripts,
+    async run(script) {
+      scripts.push(script);
+    },
     sentOn: (channel) => sent.filter(([name]) => name === channel).map(([, ...args]) => args),
     url: () => url,
     async load(next) {

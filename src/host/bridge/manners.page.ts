@@ -1,0 +1,80 @@
+// Makes a browser's page behave like the window of an application: it tells the core of its focus and size, keeps
+// outside addresses out, and hides what belongs to a browser only. Pages run the text of this very function.
+import type { FromPage, PageState } from "./messages.ts";
+
+export function behaveLikeWindow(tell: (message: FromPage) => void, driven: boolean): void {
+  /** Long enough for a navigation to begin; a page that is still there afterwards stays. */
+  const LEAVING_MS = 1000;
+  let leaving = false;
+
+  const states: [target: EventTarget, event: string, state: () => PageState][] = [
+    [window, "load", () => "loaded"],
+    [window, "focus", () => "focus"],
+    [window, "blur", () => "blur"],
+    [window, "resize", () => "resized"],
+    [document, "visibilitychange", () => (document.hidden ? "hidden" : "shown")],
+  ];
+  for (const [target, event, state] of states) target.addEventListener(event, () => tell(["state", state()]));
+
+  function openOutside(url: string): void {
+    if (driven) tell(["leave", url]);
+    else window.open(url, "_blank", "noopener");
+  }
+
+  navigation.addEventListener("navigate", (event) => {
+    if (event.destination.sameDocument || event.downloadRequest !== null) return;
+    if (new URL(event.destination.url).origin === location.origin) {
+      leaving = true;
+      setTimeout(() => (leaving = false), LEAVING_MS);
+    } else if (event.cancelable) {
+      event.preventDefault();
+      openOutside(event.destination.url);
+    }
+  });
+  if (!driven) return;
+
+  // The core answers the question that this raises: it may hold a close. A reload or a link is no close.
+  addEventListener("beforeunload", (event) => {
+    if (!leaving) event.preventDefault();
+  });
+
+  window.open = (url) => {
+    if (url) openOutside(new URL(url, location.href).href);
+    return null;
+  };
+  const onLink = (event: MouseEvent): void => {
+    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
+    const opensWindow =
+      event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey || link?.target === "_blank";
+    if (event.defaultPrevented || !link?.href || link.hasAttribute("download") || !opensWindow) return;
+    event.preventDefault();
+    openOutside(link.href);
+  };
+  addEventListener("click", onLink);
+  addEventListener("auxclick", onLink);
+
+  addEventListener("keydown", (event) => {
+    const reloads = event.key === "F5" || ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === "r");
+    if (event.defaultPrevented || !reloads) return;
+    event.preventDefault();
+    location.reload();
+  });
+
+  addEventListener("contextmenu", (event) => {
+    const target = event.composedPath()[0];
+    const editable =
+      target instanceof HTMLInputElement ||
+      target instanceof HTMLTextAreaElement ||
+      (target instanceof HTMLElement && target.isContentEditable);
+    if (!editable) event.preventDefault();
+  });
+
+  // A file that nobody takes would replace the page.
+  for (const type of ["dragover", "drop"] as const) {
+    addEventListener(type, (event) => {
+      if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = "none";
+    });
+  }
+}

@@ -1,0 +1,138 @@
+// The core's end of the connection with one page. It outlives the page's documents: each new one brings its own socket.
+// Everything reaches the page in the order in which the core said it.
+import { randomBytes } from "node:crypto";
+import type { WebSocket } from "ws";
+import type { ChannelRegistry } from "../channel.ts";
+import { Emitter } from "../emitter.ts";
+import type { Caller } from "../host.ts";
+import { remoteErrorMessage } from "../remote-error.ts";
+import { createCodec, type Frame } from "./codec.ts";
+import { type FromPage, type PageState, SOCKET_REPLACED, type ToPage } from "./messages.ts";
+
+const codec = createCodec();
+
+/** Events wait this long for a page that has lost its connection, … */
+const ABSENCE_LIMIT_MS = 60_000;
+/** … and this long for one that does not finish loading. */
+const LOAD_LIMIT_MS = 10_000;
+
+interface Waiting {
+  frame: Frame;
+  /** The one document that a reply is meant for. */
+  only?: WebSocket;
+}
+
+type LinkEvents = { state: (state: PageState) => void; leave: (url: string) => void; lost: () => void };
+
+export class PageLink {
+  /** Known to the host and to the page's first script only. */
+  readonly secret = randomBytes(24).toString("hex");
+  readonly #events = new Emitter<LinkEvents>();
+  readonly #channel: ChannelRegistry;
+  readonly #caller: Caller;
+  #socket: WebSocket | null = null;
+  /** What is held back until the page has loaded. Null while nothing is: sent at once, or dropped without a page. */
+  #waiting: Waiting[] | null = null;
+  #limit: NodeJS.Timeout | undefined;
+
+  constructor(channel: ChannelRegistry, caller: Caller) {
+    this.#channel = channel;
+    this.#caller = caller;
+  }
+
+  readonly on = this.#events.on.bind(this.#events);
+
+  /** A document is on its way; events wait until it has loaded. */
+  expectPage(): void {
+    this.#hold(ABSENCE_LIMIT_MS, () => this.forgetPage());
+  }
+
+  /** Nobody will come: what waits is dropped, and so are events to come. */
+  forgetPage(): void {
+    clearTimeout(this.#limit);
+    this.#waiting = null;
+  }
+
+  /** A document's socket, after it has shown the secret. */
+  connect(socket: WebSocket): void {
+    this.#socket?.close(SOCKET_REPLACED);
+    this.#socket = socket;
+    this.#hold(LOAD_LIMIT_MS, () => this.#release());
+    socket.on("message", (data: Buffer, isBinary) => this.receive(isBinary ? data : data.toString()));
+    socket.on("close", () => {
+      if (this.#socket !== socket) return;
+      this.#socket = null;
+      this.expectPage();
+      this.#events.emit("lost");
+    });
+  }
+
+  sendEvent(channel: string, args: unknown[]): void {
+    const frame = codec.encode(["event", channel, args] satisfies ToPage);
+    if (this.#waiting) this.#waiting.push({ frame });
+    else this.#socket?.send(frame);
+  }
+
+  /** False when no page is there to do it. */
+  openBeside(url: string): boolean {
+    this.#socket?.send(codec.encode(["open", url] satisfies ToPage));
+    return this.#socket !== null;
+  }
+
+  receive(frame: Frame): void {
+    const message = codec.decode(frame) as FromPage;
+    switch (message[0]) {
+      case "call":
+        void this.#answer(message[1], message[2], message[3]);
+        break;
+      case "send":
+        this.#channel.post(this.#caller, message[1], message[2]);
+        break;
+      case "save":
+        void this.#channel.callSync(this.#caller, message[1], message[2]);
+        break;
+      case "state":
+        if (message[1] === "loaded") this.#release();
+        this.#events.emit("state", message[1]);
+        break;
+      case "leave":
+        this.#events.emit("leave", message[1]);
+    }
+  }
+
+  async #answer(id: number, channel: string, args: unknown[]): Promise<void> {
+    const only = this.#socket;
+    let frame: Frame;
+    try {
+      const value = await this.#channel.call(this.#caller, channel, args);
+      frame = this.#encodeReply(id, channel, value);
+    } catch (error) {
+      frame = codec.encode(["failure", id, (error as Error).message] satisfies ToPage);
+    }
+    // Behind waiting events, so that a page never takes an old event for news.
+    if (only && this.#waiting?.length) this.#waiting.push({ frame, only });
+    else only?.send(frame);
+  }
+
+  #encodeReply(id: number, channel: string, value: unknown): Frame {
+    try {
+      return codec.encode(["reply", id, value] satisfies ToPage);
+    } catch (error) {
+      throw new Error(remoteErrorMessage(channel, error));
+    }
+  }
+
+  #hold(limit: number, afterwards: () => void): void {
+    clearTimeout(this.#limit);
+    this.#waiting ??= [];
+    this.#limit = setTimeout(afterwards, limit);
+    this.#limit.unref();
+  }
+
+  #release(): void {
+    clearTimeout(this.#limit);
+    const waiting = this.#waiting ?? [];
+    this.#waiting = null;
+    for (const { frame, only } of waiting) if (!only || only === this.#socket) this.#socket?.send(frame);
+  }
+}

@@ -1,0 +1,39 @@
+// Puts together the script that runs in a page before any other and gives it its end of the channel.
+import { readFile } from "node:fs/promises";
+import { type Codec, createCodec } from "./codec.ts";
+import { HOST_PATH, SECRET_HEADER, SOCKET_REPLACED } from "./messages.ts";
+
+/** Name under which the protocol puts the question function into a page. The script takes it out at once. */
+export const ASK_BINDING = "__hostAsk";
+
+export interface ScriptOptions {
+  secret: string;
+  /** The only origin whose top page gets the channel. */
+  origin: string | null;
+  bridgeScript?: string;
+}
+
+export async function buildPageScript({ secret, origin, bridgeScript }: ScriptOptions): Promise<string> {
+  const [connectPage, behaveLikeWindow] = await Promise.all([
+    pageFunction("transport.page.ts", "connectPage"),
+    pageFunction("manners.page.ts", "behaveLikeWindow"),
+  ]);
+  const settings = { secret, replaced: SOCKET_REPLACED, hostPath: HOST_PATH, secretHeader: SECRET_HEADER };
+  return `(() => {
+    const ask = globalThis.${ASK_BINDING};
+    delete globalThis.${ASK_BINDING};
+    if (self !== top${origin === null ? "" : ` || self.origin !== ${JSON.stringify(origin)}`}) return;
+    const codec = (${createCodec satisfies () => Codec})();
+    const { transport, tell } = (${connectPage})({ ...${JSON.stringify(settings)}, ask, codec });
+    (${behaveLikeWindow})(tell, transport.driven);
+    (function () {
+${bridgeScript ? await readFile(bridgeScript, "utf8") : ""}
+    })(transport);
+  })();`;
+}
+
+/** Loaded at run time only, since the core's types know no pages. */
+async function pageFunction(file: string, name: string): Promise<unknown> {
+  const module = await import(new URL(file, import.meta.url).href);
+  return module[name];
+}

@@ -1,0 +1,161 @@
+// The page's end of the channel. Pages run the text of this very function, before any script of their own: nothing
+// outside it may be used, types aside.
+import type { Codec, Frame } from "./codec.ts";
+import type { FromPage, ToPage } from "./messages.ts";
+import type { PageTransport } from "./page-transport.ts";
+
+export interface TransportSettings {
+  secret: string;
+  /** The function by which a page of a driven browser asks the core a question; absent in others. */
+  ask?: (question: string) => void;
+  codec: Codec;
+  /** From `messages.ts`. */
+  replaced: number;
+  hostPath: string;
+  secretHeader: string;
+}
+
+export interface PageLine {
+  transport: PageTransport;
+  /** Says something to the host itself. */
+  tell(message: FromPage): void;
+}
+
+export function connectPage(settings: TransportSettings): PageLine {
+  const { codec, ask } = settings;
+  /** A socket needs twice as long for large messages, and every other message waits behind them. */
+  const LARGE = 8 * 1024 * 1024;
+  /** What browsers still deliver after a page has gone. */
+  const KEEPALIVE_LIMIT = 60_000;
+  const RECONNECT_MS = 500;
+
+  const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  const listeners = new Map<string, Set<{ call(...args: unknown[]): void }>>();
+  const outbox: Frame[] = [];
+  let lastCall = 0;
+  let sending = false;
+
+  const socket = new WebSocket(`ws://${location.host}${settings.hostPath}/socket`);
+  socket.binaryType = "arraybuffer";
+  socket.onopen = () => {
+    socket.send(settings.secret);
+    empty(outbox);
+  };
+  socket.onmessage = ({ data }) =>
+    receive(codec.decode(typeof data === "string" ? data : new Uint8Array(data)) as ToPage);
+  socket.onclose = ({ code }) => {
+    if (code === settings.replaced) document.body.textContent = "已在另一个标签页中打开。";
+    else reloadWhenPossible();
+  };
+
+  function receive(message: ToPage): void {
+    if (message[0] === "event") {
+      for (const listener of [...(listeners.get(message[1]) ?? [])]) run(() => listener.call(...message[2]));
+    } else if (message[0] === "open") {
+      window.open(message[1], "_blank");
+    } else {
+      const call = calls.get(message[1]);
+      calls.delete(message[1]);
+      if (message[0] === "reply") call?.resolve(message[2]);
+      else call?.reject(new Error(message[2]));
+    }
+  }
+
+  /** An error in one listener is reported as uncaught, and the others still run. */
+  function run(listener: () => void): void {
+    try {
+      listener();
+    } catch (error) {
+      reportError(error);
+    }
+  }
+
+  /** Messages leave in the order in which they were given, whichever way each takes. */
+  async function empty(frames: Frame[]): Promise<void> {
+    if (sending) return;
+    sending = true;
+    while (frames.length > 0 && socket.readyState === WebSocket.OPEN) {
+      const frame = frames.shift()!;
+      if (frame.length < LARGE) socket.send(frame as string);
+      else await post(frame, false).catch(() => socket.close());
+    }
+    sending = false;
+  }
+
+  function post(frame: Frame, keepalive: boolean): Promise<Response> {
+    return fetch(`${settings.hostPath}/message`, {
+      method: "POST",
+      headers: { [settings.secretHeader]: settings.secret },
+      body: new Blob([frame as BlobPart], {
+        type: typeof frame === "string" ? "text/plain" : "application/octet-stream",
+      }),
+      keepalive,
+    });
+  }
+
+  function tell(message: FromPage): void {
+    outbox.push(codec.encode(message));
+    void empty(outbox);
+  }
+
+  /** A lost connection has lost replies and events: only a fresh page shows the truth. */
+  function reloadWhenPossible(): void {
+    const timer = setInterval(async () => {
+      const query = new URLSearchParams({ page: location.pathname + location.search });
+      const answer = await fetch(`${settings.hostPath}/ready?${query}`).catch(() => null);
+      if (!answer?.ok) return;
+      clearInterval(timer);
+      location.reload();
+    }, RECONNECT_MS);
+  }
+
+  /** The core sees the question, then the pause; it writes the answer into `box` and lets the page go on. */
+  function askAndWait(kind: "save" | "path", value: unknown, question = ""): string | undefined {
+    const box: { value: unknown; answer?: string } = { value };
+    ask?.(`${kind} ${question}`);
+    // biome-ignore lint/suspicious/noDebugger: the pause is what lets the core answer.
+    debugger;
+    return box.answer;
+  }
+
+  const transport: PageTransport = {
+    driven: Boolean(ask),
+
+    invoke(channel, args) {
+      return new Promise((resolve, reject) => {
+        const id = ++lastCall;
+        // Refuses what cannot be sent before anybody waits for its answer.
+        tell(["call", id, channel, args]);
+        calls.set(id, { resolve, reject });
+      });
+    },
+
+    send(channel, args) {
+      tell(["send", channel, args]);
+    },
+
+    on(channel, listener) {
+      const entry = { call: listener };
+      const entries = listeners.get(channel) ?? new Set();
+      listeners.set(channel, entries.add(entry));
+      return () => void entries.delete(entry);
+    },
+
+    sendSync(channel, value) {
+      if (ask) {
+        const answer = askAndWait("save", undefined, codec.encodeText([channel, value]));
+        return answer === undefined ? undefined : codec.decode(answer);
+      }
+      const frame = codec.encode(["save", channel, value] satisfies FromPage);
+      if (frame.length < KEEPALIVE_LIMIT) post(frame, true).catch(() => {});
+      else if (socket.readyState === WebSocket.OPEN) socket.send(frame as string);
+      return undefined;
+    },
+
+    pathForFile(file) {
+      if (!(file instanceof File)) throw new TypeError("Not a file.");
+      return ask ? (askAndWait("path", file) ?? "") : "";
+    },
+  };
+  return { transport, tell };
+}

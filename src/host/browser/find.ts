@@ -1,0 +1,55 @@
+// Finds the browser that shows the program's windows.
+import { accessSync, constants } from "node:fs";
+import { delimiter, join, posix, win32 } from "node:path";
+
+const LINUX_NAMES = [
+  "google-chrome-stable",
+  "google-chrome",
+  "chromium",
+  "chromium-browser",
+  "microsoft-edge-stable",
+  "microsoft-edge",
+];
+const MAC_PROGRAMS = [
+  "Google Chrome.app/Contents/MacOS/Google Chrome",
+  "Chromium.app/Contents/MacOS/Chromium",
+  "Microsoft Edge.app/Contents/MacOS/Microsoft Edge",
+];
+const WINDOWS_PROGRAMS = ["Google\\Chrome\\Application\\chrome.exe", "Microsoft\\Edge\\Application\\msedge.exe"];
+
+export interface FindOptions {
+  platform?: NodeJS.Platform;
+  env?: NodeJS.ProcessEnv;
+  isProgram?: (path: string) => boolean;
+}
+
+/** `VELMORA_BROWSER` names one outright. Null when none is installed. */
+export function findBrowser(options: FindOptions = {}): string | null {
+  const { platform = process.platform, env = process.env, isProgram = canRun } = options;
+  if (env.VELMORA_BROWSER) return isProgram(env.VELMORA_BROWSER) ? env.VELMORA_BROWSER : null;
+  return candidates(platform, env).find(isProgram) ?? null;
+}
+
+function candidates(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {
+  if (platform === "darwin") {
+    const folders = ["/Applications", posix.join(env.HOME ?? "", "Applications")];
+    return MAC_PROGRAMS.flatMap((program) => folders.map((folder) => posix.join(folder, program)));
+  }
+  if (platform === "win32") {
+    const folders = [env.ProgramFiles, env["ProgramFiles(x86)"], env.LOCALAPPDATA].filter(
+      (folder) => folder !== undefined,
+    );
+    return WINDOWS_PROGRAMS.flatMap((program) => folders.map((folder) => win32.join(folder, program)));
+  }
+  const folders = (env.PATH ?? "").split(delimiter).filter(Boolean);
+  return LINUX_NAMES.flatMap((name) => folders.map((folder) => join(folder, name)));
+}
+
+function canRun(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}

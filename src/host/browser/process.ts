@@ -1,0 +1,91 @@
+// Starts a browser that only this process can drive, through two pipes. It ends by itself when the pipes close, so none
+// is left behind however the core dies.
+import { type ChildProcess, spawn } from "node:child_process";
+import type { Readable, Writable } from "node:stream";
+import { ProtocolClient } from "./pipe.ts";
+
+const FLAGS = [
+  "--remote-debugging-pipe",
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--disable-sync",
+  "--disable-background-networking",
+  "--disable-component-update",
+  // Hidden windows go on working.
+  "--disable-background-timer-throttling",
+  "--disable-renderer-backgrounding",
+  "--disable-backgrounding-occluded-windows",
+  // The pages keep no passwords: no reason to ask for the person's keyring.
+  "--password-store=basic",
+  "--use-mock-keychain",
+  "--disable-features=Translate",
+  "--disable-blink-features=AutomationControlled",
+];
+
+/** `Browser.close` writes fresh page storage to the disk first, which takes a moment. */
+const END_PATIENCE_MS = 5000;
+
+export interface BrowserOptions {
+  program: string;
+  profileFolder: string;
+  /** Address of the first window, which gets no tabs and no address bar. */
+  app: string;
+  headless: boolean;
+  /** Lets a test join. Only tests may set it: any program on this computer could. */
+  openPort: boolean;
+  /** "NAME ADDRESS" pairs: hosts that lead to a server of ours. */
+  hosts: string[];
+}
+
+export interface BrowserProcess {
+  readonly client: ProtocolClient;
+  /** Ends it in order, by force if it takes too long. */
+  end(): Promise<void>;
+}
+
+export function startBrowser(options: BrowserOptions): BrowserProcess {
+  const child = spawn(options.program, flagsFor(options), {
+    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    // Its own process group, so that a Ctrl+C in the terminal reaches the core alone, which then ends it in order.
+    detached: process.platform !== "win32",
+  });
+  const ended = new Promise<void>((resolve) => {
+    child.once("error", (error) => {
+      console.error("[host] the browser cannot be started:", error);
+      resolve();
+    });
+    child.once("exit", () => resolve());
+  });
+  const client = new ProtocolClient(child.stdio[3] as Writable, child.stdio[4] as Readable);
+
+  async function end(): Promise<void> {
+    // Rejected when the browser is gone before it can answer.
+    client.send("Browser.close").catch(() => {});
+    const force = setTimeout(() => kill(child), END_PATIENCE_MS);
+    await ended;
+    clearTimeout(force);
+  }
+  return { client, end };
+}
+
+function flagsFor(options: BrowserOptions): string[] {
+  const flags = [...FLAGS, `--user-data-dir=${options.profileFolder}`, "--class=velmora"];
+  // Without "test type" a bar in every window warns about the host rule, and about the sandbox when root runs the program.
+  flags.push("--test-type", `--host-resolver-rules=${options.hosts.map((pair) => `MAP ${pair}`).join(", ")}`);
+  if (process.getuid?.() === 0) flags.push("--no-sandbox");
+  if (options.headless) flags.push("--headless=new", "--hide-scrollbars");
+  if (options.openPort) flags.push("--remote-debugging-port=0");
+  return [...flags, `--app=${options.app}`];
+}
+
+function kill(child: ChildProcess): void {
+  if (child.pid === undefined || process.platform === "win32") {
+    child.kill("SIGKILL");
+    return;
+  }
+  try {
+    process.kill(-child.pid, "SIGKILL");
+  } catch {
+    // The whole group has ended meanwhile.
+  }
+}

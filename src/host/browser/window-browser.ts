@@ -1,0 +1,196 @@
+// The browser that shows the application's windows. It runs while a window is open, and starts again on demand.
+import { Emitter } from "../emitter.ts";
+import type { Off } from "../host.ts";
+import { BrowserGoneError, type Params, type ProtocolClient } from "./pipe.ts";
+import { type BrowserOptions, type BrowserProcess, startBrowser } from "./process.ts";
+
+/** What the application's pages may do without asking the person. */
+const PERMISSIONS = [
+  "audioCapture",
+  "clipboardReadWrite",
+  "clipboardSanitizedWrite",
+  "idleDetection",
+  "notifications",
+  "wakeLockScreen",
+  "windowManagement",
+];
+
+/** An earlier browser may still be writing its profile to the disk. */
+const PROFILE_RETRIES = 20;
+const PROFILE_RETRY_MS = 250;
+
+export interface WindowBrowserOptions extends BrowserOptions {
+  origin: string;
+  /** Cookie without which the server shows no page. */
+  cookie: { name: string; value: string };
+}
+
+export interface Place {
+  x?: number;
+  y?: number;
+  width: number;
+  height: number;
+}
+
+export type EndReason = "closed" | "browser-ended";
+
+type SessionEvents = {
+  end: (reason: EndReason) => void;
+  crash: (crash: { reason: string; exitCode: number }) => void;
+};
+
+/** One page of the browser, as the protocol sees it. */
+export class PageSession {
+  readonly targetId: string;
+  readonly client: ProtocolClient;
+  readonly events = new Emitter<SessionEvents>();
+  readonly #sessionId: string;
+
+  constructor(client: ProtocolClient, sessionId: string, targetId: string) {
+    this.client = client;
+    this.#sessionId = sessionId;
+    this.targetId = targetId;
+  }
+
+  send(method: string, params?: Params): Promise<Params> {
+    return this.client.send(method, params, this.#sessionId);
+  }
+
+  on(event: string, listener: (params: Params) => void): Off {
+    return this.client.on(event, listener, this.#sessionId);
+  }
+
+  /** Closes the page's window without letting it save. */
+  end(): void {
+    this.client.send("Target.closeTarget", { targetId: this.targetId }).catch(() => {});
+  }
+}
+
+interface TargetInfo {
+  targetId: string;
+  url: string;
+  openerId?: string;
+}
+
+export class WindowBrowser {
+  readonly #options: WindowBrowserOptions;
+  readonly #pages = new Map<string, PageSession>();
+  #process: BrowserProcess | null = null;
+  /** Windows are opened one after another, so that each new page is known to be the one that was asked for. */
+  #opening: Promise<unknown> = Promise.resolve();
+  #expected: { openerId: string | undefined; resolve(page: PageSession): void; reject(error: Error): void } | null =
+    null;
+
+  constructor(options: WindowBrowserOptions) {
+    this.#options = options;
+  }
+
+  /** A blank page in a window of its own. */
+  open(place: Place): Promise<PageSession> {
+    const opening = this.#opening.then(() => this.#openNow(place));
+    this.#opening = opening.catch(() => {});
+    return opening;
+  }
+
+  async end(): Promise<void> {
+    await this.#opening;
+    await this.#process?.end();
+  }
+
+  async #openNow(place: Place): Promise<PageSession> {
+    const opener = [...this.#pages.values()].at(-1);
+    if (!opener) return this.#start();
+    const { width, height, x, y } = place;
+    const features = Object.entries({ width, height, left: x, top: y }).filter(([, value]) => value !== undefined);
+    const page = this.#expect(opener.targetId);
+    // In a world of its own, where the page cannot have changed what "open" means. "noopener" keeps the two pages apart.
+    const world = await opener.send("Page.createIsolatedWorld", { frameId: opener.targetId });
+    await opener.send("Runtime.evaluate", {
+      contextId: world.executionContextId,
+      expression: `void open("about:blank", "_blank", "popup,noopener,${features.map((pair) => pair.join("=")).join(",")}")`,
+      userGesture: true,
+    });
+    return page;
+  }
+
+  async #start(): Promise<PageSession> {
+    for (let attempt = 1; ; attempt++) {
+      // The last window has closed, but its browser may not have ended yet.
+      await this.#process?.end();
+      const process = startBrowser(this.#options);
+      this.#process = process;
+      const { client } = process;
+      client.onEnd(() => this.#forget(process));
+      const first = this.#expect(undefined);
+      try {
+        await this.#prepare(client);
+        return await first;
+      } catch (error) {
+        if (client.isOpen || attempt === PROFILE_RETRIES) throw error;
+        // A browser that finds its profile in use hands over to the other one and ends at once.
+        await new Promise((resolve) => setTimeout(resolve, PROFILE_RETRY_MS));
+      }
+    }
+  }
+
+  async #prepare(client: ProtocolClient): Promise<void> {
+    client.on("Target.attachedToTarget", (event) => this.#onAttached(client, event));
+    client.on("Target.targetDestroyed", ({ targetId }) => this.#onPageEnd(targetId as string, "closed"));
+    client.on("Target.targetCrashed", ({ targetId, status, errorCode }) => {
+      const page = this.#pages.get(targetId as string);
+      page?.events.emit("crash", { reason: status as string, exitCode: errorCode as number });
+    });
+    const { origin, cookie } = this.#options;
+    const cookies = [{ ...cookie, url: origin, httpOnly: true, sameSite: "Strict" }];
+    await Promise.all([
+      client.send("Storage.setCookies", { cookies }),
+      client.send("Browser.grantPermissions", { origin, permissions: PERMISSIONS }),
+      client.send("Target.setDiscoverTargets", { discover: true }),
+      client.send("Target.setAutoAttach", {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: "page" }],
+      }),
+    ]);
+  }
+
+  #expect(openerId: string | undefined): Promise<PageSession> {
+    const page = new Promise<PageSession>((resolve, reject) => {
+      this.#expected = { openerId, resolve, reject };
+    });
+    // Whoever asked may have failed before it came to wait.
+    page.catch(() => {});
+    return page;
+  }
+
+  #onAttached(client: ProtocolClient, event: Params): void {
+    const { targetId, openerId } = event.targetInfo as TargetInfo;
+    const page = new PageSession(client, event.sessionId as string, targetId);
+    const expected = this.#expected;
+    if (expected && expected.openerId === openerId) {
+      this.#expected = null;
+      this.#pages.set(targetId, page);
+      expected.resolve(page);
+    } else if (openerId) {
+      // A page of ours, or a frame in one, wants a window that nobody created. The page's own session reports the address.
+      client.send("Target.closeTarget", { targetId }).catch(() => {});
+    } else {
+      // Opened by a test that has joined the browser.
+      page.send("Runtime.runIfWaitingForDebugger").catch(() => {});
+    }
+  }
+
+  #onPageEnd(targetId: string, reason: EndReason): void {
+    const page = this.#pages.get(targetId);
+    this.#pages.delete(targetId);
+    page?.events.emit("end", reason);
+  }
+
+  #forget(process: BrowserProcess): void {
+    if (this.#process !== process) return;
+    this.#process = null;
+    this.#expected?.reject(new BrowserGoneError());
+    for (const targetId of [...this.#pages.keys()]) this.#onPageEnd(targetId, "browser-ended");
+  }
+}

@@ -1,0 +1,50 @@
+// Shows local files to pages. A "velmora-file:" address names a registration by its token; on the way into a page the token
+// becomes a host name, so that each registration is an origin of its own, apart from the application's pages.
+import type { IncomingMessage, ServerResponse } from "node:http";
+import type { FileAnswer, LocalFiles } from "./host.ts";
+import { FILE_HOST_ENDING, splitHost } from "./server/origins.ts";
+import { sendFile, sendStatus } from "./server/send-file.ts";
+
+const SCHEME = "velmora-file://";
+
+export interface LocalFilesServer extends LocalFiles {
+  answerFile(request: IncomingMessage, response: ServerResponse, token: string): Promise<void>;
+}
+
+/** `portSuffix` is what page addresses carry behind their host name, such as ":8080". */
+export function createLocalFiles(portSuffix: () => string): LocalFilesServer {
+  let findFile = async (_url: URL): Promise<FileAnswer> => ({ status: 404 });
+
+  return {
+    toPage(url) {
+      if (!url.startsWith(SCHEME)) return url;
+      const [, token, rest] = /^([^/?#]*)(.*)$/s.exec(url.slice(SCHEME.length))!;
+      return `http://${token}${FILE_HOST_ENDING}${portSuffix()}${rest || "/"}`;
+    },
+
+    fromPage(url) {
+      if (!URL.canParse(url)) return url;
+      const { protocol, host, pathname, search, hash } = new URL(url);
+      const [name] = splitHost(host);
+      if (protocol !== "http:" || !name.endsWith(FILE_HOST_ENDING)) return url;
+      return `${SCHEME}${name.slice(0, -FILE_HOST_ENDING.length)}${pathname}${search}${hash}`;
+    },
+
+    serve(answer) {
+      findFile = answer;
+    },
+
+    async answerFile(request, response, token) {
+      // Any page may read what it was given the address of; the token is the key.
+      response.setHeader("Access-Control-Allow-Origin", "*");
+      response.setHeader("Access-Control-Expose-Headers", "Accept-Ranges, Content-Length, Content-Range");
+      if (request.method !== "GET" && request.method !== "HEAD") {
+        sendStatus(response, 405);
+        return;
+      }
+      const answer = await findFile(new URL(`${SCHEME}${token}${request.url}`));
+      if (answer.status === 200) sendFile(request, response, answer.file, { contentType: answer.contentType });
+      else sendStatus(response, answer.status, answer.message);
+    },
+  };
+}

@@ -1,0 +1,30 @@
+// Answers a request with a file: byte ranges, type, and headers that keep a browser from guessing.
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { basename, dirname } from "node:path";
+import send from "send";
+
+export interface SendOptions {
+  contentType?: string;
+  /** For files whose name changes with their content. */
+  immutable?: boolean;
+}
+
+export function sendFile(request: IncomingMessage, response: ServerResponse, file: string, options: SendOptions = {}) {
+  response.setHeader("X-Content-Type-Options", "nosniff");
+  if (options.contentType) response.setHeader("Content-Type", options.contentType);
+  const cache = options.immutable ? { maxAge: "1y", immutable: true } : { cacheControl: false };
+  send(request, `/${encodeURIComponent(basename(file))}`, {
+    root: dirname(file),
+    dotfiles: "allow",
+    index: false,
+    ...cache,
+  })
+    .on("error", (error: { status?: number }) => sendStatus(response, error.status ?? 500))
+    .on("directory", () => sendStatus(response, 404))
+    .pipe(response);
+}
+
+export function sendStatus(response: ServerResponse, status: number, text = ""): void {
+  response.writeHead(status, { "Content-Type": "text/plain; charset=utf-8", "X-Content-Type-Options": "nosniff" });
+  response.end(text);
+}

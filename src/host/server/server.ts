@@ -1,0 +1,79 @@
+// The one HTTP server of the host. It listens on this computer only, answers for its own host names only, and hands each
+// request to the application's pages or to the local files.
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { Duplex } from "node:stream";
+import { type WebSocket, WebSocketServer } from "ws";
+import { HOST_PATH } from "../bridge/messages.ts";
+import { APP_HOST, FILE_HOST_ENDING, splitHost } from "./origins.ts";
+import { sendStatus } from "./send-file.ts";
+
+export interface ServerOptions {
+  /** A free one is taken when this one is in use, or absent. */
+  port?: number;
+  /** Whether addresses carry a port. Those of a driven browser never do, so no other browser gets an answer then. */
+  withPort: boolean;
+  answerApp(request: IncomingMessage, response: ServerResponse): Promise<void>;
+  answerFile(request: IncomingMessage, response: ServerResponse, token: string): Promise<void>;
+  /** A socket that a page of ours has opened; it has not shown its secret yet. */
+  onSocket(socket: WebSocket): void;
+}
+
+export interface PageServer {
+  readonly port: number;
+  close(): void;
+}
+
+export async function startServer(options: ServerOptions): Promise<PageServer> {
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: 2 ** 31 - 1, perMessageDeflate: false });
+  const server = createServer((request, response) => {
+    answer(request, response).catch((error) => {
+      console.error(`[host] ${request.url} could not be answered:`, error);
+      if (response.headersSent) response.destroy();
+      else sendStatus(response, 500);
+    });
+  });
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const name = ownHostName(request.headers.host);
+    if (name === APP_HOST) await options.answerApp(request, response);
+    else if (name) await options.answerFile(request, response, name.slice(0, -FILE_HOST_ENDING.length));
+    else sendStatus(response, 421);
+  }
+
+  function ownHostName(host = ""): string | null {
+    const [name, port] = splitHost(host);
+    const isOurs = name === APP_HOST || name.endsWith(FILE_HOST_ENDING);
+    return isOurs && Boolean(port) === options.withPort ? name : null;
+  }
+
+  server.on("upgrade", (request: IncomingMessage, connection: Duplex, head: Buffer) => {
+    const { host, origin } = request.headers;
+    const allowed =
+      ownHostName(host) === APP_HOST && origin === `http://${host}` && request.url === `${HOST_PATH}/socket`;
+    if (!allowed) connection.end("HTTP/1.1 403 Forbidden\r\n\r\n");
+    else sockets.handleUpgrade(request, connection, head, options.onSocket);
+  });
+
+  await listen(server, options.port ?? 0);
+  return {
+    port: (server.address() as AddressInfo).port,
+    close() {
+      for (const socket of sockets.clients) socket.terminate();
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}
+
+async function listen(server: ReturnType<typeof createServer>, port: number): Promise<void> {
+  try {
+    await new Promise<void>((resolve, reject) => {
+      server.once("error", reject);
+      server.listen(port, "127.0.0.1", resolve);
+    });
+  } catch (error) {
+    if (port === 0 || (error as NodeJS.ErrnoException).code !== "EADDRINUSE") throw error;
+    await listen(server, 0);
+  }
+}

@@ -1,0 +1,215 @@
+// A page in a window of the browser that the host drives. Its session ends with the browser; a later one takes its place.
+import type { PageLink } from "../bridge/page-link.ts";
+import type { DrivenPage as PageAccess } from "../browser/access.ts";
+import { BrowserGoneError, type Params } from "../browser/pipe.ts";
+import type { PageSession } from "../browser/window-browser.ts";
+import { Emitter } from "../emitter.ts";
+import type { Off, Page } from "../host.ts";
+import { START_PATH } from "../server/app-pages.ts";
+import { answerSyncCalls } from "./sync-calls.ts";
+
+type PageEvents = {
+  loaded: () => void;
+  closed: () => void;
+  failed: (reason: string) => void;
+  gone: (end: { reason: string; exitCode: number }) => void;
+  leave: (url: string) => void;
+};
+
+export interface DrivenPageOptions {
+  id: number;
+  origin: string;
+  link: PageLink;
+  /** Text that runs before the scripts of each document; null for a page without a bridge. */
+  script: string | null;
+  answerSave(question: string): Promise<string | undefined>;
+  /** Opens a window for the page and attaches its session. */
+  openWindow(): Promise<void>;
+}
+
+interface Frame {
+  parentId?: string;
+  url: string;
+  urlFragment?: string;
+}
+
+/** Another load has taken the place of this one. */
+const ABORTED = "net::ERR_ABORTED";
+
+export class DrivenPage implements Page {
+  readonly id: number;
+  readonly #options: DrivenPageOptions;
+  readonly #events = new Emitter<PageEvents>();
+  #session: PageSession | null = null;
+  #url = "";
+  #closed = false;
+  #loads = 0;
+  /** A document of ours has begun; the blank pages that windows start with don't count. */
+  #begun = false;
+
+  constructor(options: DrivenPageOptions) {
+    this.id = options.id;
+    this.#options = options;
+    options.link.on("leave", (url) => this.#events.emit("leave", url));
+  }
+
+  on(event: keyof PageEvents, listener: (...args: never[]) => void): Off {
+    return this.#events.on(event, listener as () => void);
+  }
+
+  url(): string {
+    return this.#url;
+  }
+
+  alive(): boolean {
+    return !this.#closed;
+  }
+
+  /** True while the core itself sends the page to another document. */
+  get isLoading(): boolean {
+    return this.#loads > 0;
+  }
+
+  get session(): PageSession | null {
+    return this.#session;
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    this.#options.link.sendEvent(channel, args);
+  }
+
+  async load(url: string): Promise<void> {
+    this.#url = url;
+    if (!this.#session) await this.#options.openWindow();
+    await this.#go("Page.navigate", { url: url.startsWith("/") ? this.#options.origin + url : url });
+  }
+
+  reload(): void {
+    const reloading = this.#session ? this.#go("Page.reload", {}) : this.load(this.#url);
+    // Listeners of "failed" know already.
+    reloading.catch(() => {});
+  }
+
+  async run(script: string): Promise<unknown> {
+    const { result, exceptionDetails } = await this.#live().send("Runtime.evaluate", {
+      expression: script,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    });
+    if (exceptionDetails) throw new Error(describeException(exceptionDetails));
+    return (result as { value?: unknown }).value;
+  }
+
+  access(): PageAccess | null {
+    const session = this.#session;
+    if (!session) return null;
+    return {
+      run: (expression) => this.run(expression),
+      command: (method, params) => session.send(method, params as Params),
+      on: (event, listener) => session.on(event, listener),
+    };
+  }
+
+  /** Makes a blank page of the browser this page. */
+  async attach(session: PageSession): Promise<void> {
+    this.#session = session;
+    session.events.on("crash", (crash) => this.#events.emit("gone", crash));
+    session.events.on("end", (reason) => this.#onSessionEnd(reason === "closed"));
+    session.on("Page.frameNavigated", ({ frame }) => this.#onNavigated(frame as Frame));
+    session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (frameId === session.targetId) this.#url = this.#shorten(url as string);
+    });
+    session.on("Page.loadEventFired", () => this.#onLoaded(session));
+    session.on("Page.windowOpen", ({ url }) => {
+      if (url !== "about:blank") this.#events.emit("leave", url as string);
+    });
+    const { script, answerSave } = this.#options;
+    await Promise.all([
+      session.send("Page.enable"),
+      script !== null && answerSyncCalls(session, answerSave),
+      script !== null && session.send("Page.addScriptToEvaluateOnNewDocument", { source: script }),
+      session.send("Runtime.runIfWaitingForDebugger"),
+    ]);
+  }
+
+  /** For a page whose window exists no more, or not yet. */
+  end(): void {
+    this.#closed = true;
+    this.#options.link.forgetPage();
+    this.#events.emit("closed");
+  }
+
+  async #go(command: "Page.navigate" | "Page.reload", params: Params): Promise<void> {
+    this.#loads++;
+    this.#options.link.expectPage();
+    const loaded = this.#nextLoad();
+    try {
+      const { errorText } = await this.#live().send(command, params);
+      if (errorText && errorText !== ABORTED) throw new Error(errorText as string);
+      if (!errorText) await loaded;
+    } catch (error) {
+      this.#events.emit("failed", (error as Error).message);
+      throw error;
+    } finally {
+      this.#loads--;
+    }
+  }
+
+  #nextLoad(): Promise<void> {
+    const offs: Off[] = [];
+    const loaded = new Promise<void>((resolve, reject) => {
+      offs.push(this.#events.on("loaded", resolve));
+      for (const end of ["gone", "closed"] as const) {
+        offs.push(this.#events.on(end, () => reject(new BrowserGoneError())));
+      }
+    });
+    // Nobody waits any more when the load has failed before.
+    loaded.catch(() => {});
+    return loaded.finally(() => {
+      for (const off of offs) off();
+    });
+  }
+
+  #onNavigated({ parentId, url, urlFragment = "" }: Frame): void {
+    if (parentId) return;
+    const address = this.#shorten(url + urlFragment);
+    this.#begun = address !== START_PATH && address !== "about:blank";
+    if (this.#begun) this.#url = address;
+  }
+
+  #onLoaded(session: PageSession): void {
+    if (!this.#begun) return;
+    // "Back" must not lead to the blank page that the window began with.
+    session.send("Page.resetNavigationHistory").catch(() => {});
+    // Only a page that somebody has touched may ask before it closes, or play a sound.
+    session.send("Runtime.evaluate", { expression: "0", userGesture: true }).catch(() => {});
+    this.#events.emit("loaded");
+  }
+
+  #onSessionEnd(closed: boolean): void {
+    this.#session = null;
+    if (closed) {
+      this.end();
+      return;
+    }
+    this.#options.link.forgetPage();
+    this.#events.emit("gone", { reason: "browser-ended", exitCode: 0 });
+  }
+
+  #live(): PageSession {
+    if (!this.#session) throw new BrowserGoneError();
+    return this.#session;
+  }
+
+  /** Addresses below the application's origin are given as paths, as they were asked for. */
+  #shorten(url: string): string {
+    const { origin } = this.#options;
+    return url.startsWith(`${origin}/`) ? url.slice(origin.length) : url;
+  }
+}
+
+function describeException(details: unknown): string {
+  const { text, exception } = details as { text: string; exception?: { description?: string } };
+  return exception?.description ?? text;
+}

@@ -1,0 +1,193 @@
+// A window of the browser that the host drives. It outlives its browser: when that ends unasked, the window stays, and
+// showing it or loading its page opens it anew.
+import type { PageLink } from "../bridge/page-link.ts";
+import type { PageSession, WindowBrowser } from "../browser/window-browser.ts";
+import { askListeners, Emitter } from "../emitter.ts";
+import type { Holdable, HostWindow, Off, Rect, WindowOptions } from "../host.ts";
+import { DrivenPage, type DrivenPageOptions } from "./driven-page.ts";
+import { type FrameChange, WindowFrame } from "./window-frame.ts";
+
+type WindowEvents = {
+  [event in "ready" | "show" | "focus" | "blur" | "moved" | "resized" | "closed"]: () => void;
+} & { close: (event: Holdable) => void };
+
+/** The protocol tells of no move, so the window is looked at this often. */
+const LOOK_MS = 500;
+/** A page that hangs is not asked to save any longer. */
+const SAVE_PATIENCE_MS = 4000;
+
+export interface DrivenWindowOptions {
+  window: WindowOptions;
+  browser: WindowBrowser;
+  link: PageLink;
+  page: Omit<DrivenPageOptions, "link" | "openWindow">;
+  /** False without a screen, where nobody moves a window. */
+  visible: boolean;
+}
+
+export class DrivenWindow implements HostWindow {
+  readonly id: number;
+  readonly page: DrivenPage;
+  readonly #browser: WindowBrowser;
+  readonly #events = new Emitter<WindowEvents>();
+  readonly #frame: WindowFrame;
+  readonly #looking: NodeJS.Timeout | undefined;
+  #hidden: boolean;
+  #focused = false;
+  #ready = false;
+  /** Nobody is asked any more: listeners have agreed, or the core closes the window itself. */
+  #closing: "no" | "agreed" | "decided" = "no";
+
+  constructor({ window, browser, link, page, visible }: DrivenWindowOptions) {
+    this.id = page.id;
+    this.#browser = browser;
+    this.#hidden = Boolean(window.hidden);
+    this.#frame = new WindowFrame({
+      bounds: { x: window.x ?? 0, y: window.y ?? 0, width: window.width, height: window.height },
+      minWidth: window.minWidth,
+      minHeight: window.minHeight,
+      state: window.hidden ? "minimized" : window.maximized ? "maximized" : "normal",
+      onChange: (change) => this.#onFrameChange(change),
+    });
+    this.page = new DrivenPage({ ...page, link, openWindow: () => this.#open() });
+    this.page.on("loaded", () => this.#onLoaded());
+    this.page.on("gone", () => this.#setFocused(false));
+    this.page.on("closed", () => this.#onClosed());
+    link.on("state", (state) => {
+      if (state === "focus" || state === "blur") this.#setFocused(state === "focus");
+      else if (state !== "loaded") void this.#frame.look();
+    });
+    if (visible) this.#looking = setInterval(() => void this.#frame.look(), LOOK_MS);
+    this.#looking?.unref();
+  }
+
+  on(event: keyof WindowEvents, listener: (event: Holdable) => void): Off {
+    return this.#events.on(event, listener);
+  }
+
+  show(): void {
+    this.#hidden = false;
+    if (this.page.session) this.focus();
+    else this.page.reload();
+    this.#events.emit("show");
+  }
+
+  hide(): void {
+    this.#hidden = true;
+    this.#frame.minimize();
+  }
+
+  focus(): void {
+    if (this.#frame.state === "minimized") this.#frame.restore();
+    this.page.session?.send("Page.bringToFront").catch(() => {});
+  }
+
+  minimize(): void {
+    this.#frame.minimize();
+  }
+
+  maximize(): void {
+    this.#frame.maximize();
+  }
+
+  restore(): void {
+    this.#frame.restore();
+  }
+
+  isVisible(): boolean {
+    return this.alive() && !this.#hidden;
+  }
+
+  isMinimized(): boolean {
+    return !this.#hidden && this.#frame.state === "minimized";
+  }
+
+  isMaximized(): boolean {
+    return this.#frame.state === "maximized";
+  }
+
+  isFocused(): boolean {
+    return this.#focused;
+  }
+
+  bounds(): Rect {
+    return this.#frame.bounds;
+  }
+
+  setBounds(bounds: Partial<Rect>): void {
+    this.#frame.setBounds(bounds);
+  }
+
+  alive(): boolean {
+    return this.page.alive();
+  }
+
+  close(): void {
+    if (this.page.session) this.#closePage(this.page.session);
+    else if (this.#isAllowedToClose()) this.page.end();
+  }
+
+  destroy(): void {
+    this.#closing = "decided";
+    this.close();
+  }
+
+  async #open(): Promise<void> {
+    const session = await this.#browser.open(this.#frame.bounds);
+    session.on("Page.javascriptDialogOpening", ({ type }) => {
+      if (type !== "beforeunload") return;
+      const accept = this.page.isLoading || this.#isAllowedToClose();
+      // A test that has joined the browser may have answered already.
+      session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
+    });
+    await Promise.all([this.#frame.attach(session), this.page.attach(session)]);
+    if (!this.alive()) this.#closePage(session);
+  }
+
+  #closePage(session: PageSession): void {
+    // Answered once the page has saved and nobody holds it.
+    session.send("Page.close").catch(() => {});
+    if (this.#closing === "no") return;
+    const force = setTimeout(() => session.end(), SAVE_PATIENCE_MS);
+    this.page.on("closed", () => clearTimeout(force));
+  }
+
+  #isAllowedToClose(): boolean {
+    const held = this.#closing === "no" && askListeners((event) => this.#events.emit("close", event));
+    if (!held && this.#closing === "no") this.#closing = "agreed";
+    return !held;
+  }
+
+  #onLoaded(): void {
+    // It was a reload, not a close.
+    if (this.#closing === "agreed") this.#closing = "no";
+    if (this.#ready) return;
+    this.#ready = true;
+    this.#events.emit("ready");
+  }
+
+  #onClosed(): void {
+    clearInterval(this.#looking);
+    this.#frame.detach();
+    this.#setFocused(false);
+    // A page without a bridge cannot hold its close, but whoever listens must hear of it.
+    this.#isAllowedToClose();
+    this.#events.emit("closed");
+  }
+
+  #onFrameChange(change: FrameChange): void {
+    if (change !== "state") {
+      this.#events.emit(change);
+    } else if (this.#hidden && this.#frame.state !== "minimized") {
+      // Brought back by the person, from the system's bar.
+      this.#hidden = false;
+      this.#events.emit("show");
+    }
+  }
+
+  #setFocused(focused: boolean): void {
+    if (this.#focused === focused) return;
+    this.#focused = focused;
+    this.#events.emit(focused ? "focus" : "blur");
+  }
+}

@@ -1,0 +1,78 @@
+// Windows of a browser that the host drives.
+import { createCodec } from "../bridge/codec.ts";
+import { PageLink } from "../bridge/page-link.ts";
+import { buildPageScript } from "../bridge/script.ts";
+import type { BrowserAccess } from "../browser/access.ts";
+import type { WindowBrowser } from "../browser/window-browser.ts";
+import type { ChannelRegistry } from "../channel.ts";
+import type { Caller, HostWindow, WindowOptions, Windows } from "../host.ts";
+import { DrivenWindow } from "./driven-window.ts";
+
+export interface WindowHost {
+  windows: Windows;
+  browser: BrowserAccess;
+  findLink(secret: string): PageLink | undefined;
+}
+
+export interface DrivenWindowsOptions {
+  browser: WindowBrowser;
+  channel: ChannelRegistry;
+  origin: string;
+  /** False without a screen. */
+  visible: boolean;
+}
+
+export function createDrivenWindows({ browser, channel, origin, visible }: DrivenWindowsOptions): WindowHost {
+  const codec = createCodec();
+  const open = new Map<DrivenWindow, PageLink>();
+  let lastId = 0;
+
+  async function create(options: WindowOptions): Promise<HostWindow> {
+    const id = ++lastId;
+    // Filled in below: the link and the window know each other.
+    const caller = {} as { -readonly [key in keyof Caller]: Caller[key] };
+    const link = new PageLink(channel, caller);
+    const { bridgeScript } = options;
+    const script = bridgeScript ? await buildPageScript({ secret: link.secret, origin, bridgeScript }) : null;
+    const answerSave = async (question: string): Promise<string | undefined> => {
+      const [name, value] = codec.decode(question) as [string, unknown];
+      const answer = await channel.callSync(caller, name, value);
+      return answer === undefined ? undefined : codec.encodeText(answer);
+    };
+    const window = new DrivenWindow({
+      window: options,
+      browser,
+      link,
+      page: { id, origin, script, answerSave },
+      visible,
+    });
+    caller.window = window;
+    caller.page = window.page;
+    open.set(window, link);
+    window.on("closed", () => open.delete(window));
+    // Listeners of "failed" hear of it.
+    window.page.load(options.url).catch(() => {});
+    return window;
+  }
+
+  const all = (): DrivenWindow[] => [...open.keys()];
+
+  return {
+    windows: { create, all, focused: () => all().find((window) => window.isFocused()) ?? null },
+    findLink: (secret) => [...open.values()].find((link) => link.secret === secret),
+    browser: {
+      page(wanted) {
+        const pages = all().filter((window) => (wanted ? window === wanted : window.page.url().startsWith("/")));
+        return pages.map((window) => window.page.access()).find((page) => page !== null) ?? null;
+      },
+      async closePages() {
+        for (const window of all()) {
+          const closed = new Promise<void>((resolve) => window.on("closed", () => resolve()));
+          window.destroy();
+          await closed;
+        }
+      },
+      end: () => browser.end(),
+    },
+  };
+}
