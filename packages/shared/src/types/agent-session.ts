@@ -35,6 +35,8 @@ export interface DurableRunInput {
   mentionedCalendarEventIds?: string[];
   triggeredBy?: AgentRunTrigger;
   automationContext?: string;
+  /** The mode in force when the run was interrupted: a planning run must not come back able to write. */
+  permissionModeOverride?: VelmoraPermissionMode;
 }
 
 /** Marks a session of the retired runtime, whose transcript can only be read. */
@@ -125,6 +127,14 @@ export interface AgentSessionMeta {
   teamAgentId?: number;
   configVersionId?: number;
   teamAgentBindingRevision?: string;
+}
+
+/** The content of "agent-sessions.json", in the order in which the sessions were created. */
+export interface AgentSessionIndex {
+  version: number;
+  sessions: AgentSessionMeta[];
+  /** Whether older records have been given the reasoning level that is now the default. */
+  openAIThinkingDefaultEnabledMigrationCompleted?: boolean;
 }
 
 /** The session record as pages get it with a run's completion. */

@@ -1,0 +1,181 @@
+// What the rest of the core uses of agent runs: request handlers, bots, automations, delegation and the phone. Made and
+// connected by `connectAgentServices`.
+
+import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type {
+  CustomToolDefinition,
+  PermissionDecision,
+  ToolApprovalOptions,
+} from "@velmora/shared/types/agent-runtime.ts";
+import type {
+  AgentEnqueueMessageInput,
+  AgentQueueMessageInput,
+  AgentSendMessageInput,
+  AgentSessionSnapshot,
+  AgentSubmitResult,
+  AskUserRequest,
+  AskUserResponse,
+  ExitPlanRequest,
+  ExitPlanResponse,
+  GenerateAgentTitleInput,
+  MoveQueuedMessageInput,
+  PermissionBehavior,
+  PermissionRequest,
+  QueuedAgentMessage,
+  RewindSessionResult,
+} from "@velmora/shared/types/agent-session.ts";
+import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
+import type { Page } from "../../../host/host.ts";
+import type { SessionStore } from "../sessions/session-store.ts";
+
+export interface AgentServices {
+  sessions: SessionStore;
+  events: AgentEventBus;
+  agent: AgentService;
+  permissions: PermissionService;
+  questions: AskUserService;
+  plans: ExitPlanService;
+}
+
+// --- Runs --------------------------------------------------------------------------------------------------------------
+
+export interface AgentService {
+  /**
+   * Runs one message for a page and resolves when the run is over. Rejects when the session already has a start, and
+   * when an edit can't be prepared; every other failure reaches the page as events. A caller with steps of its own
+   * before the run reserves the start first and hands it over.
+   */
+  runAgent(input: AgentSendMessageInput, page: Page, start?: SessionStart): Promise<void>;
+  /** The same for callers without a page. */
+  runAgentHeadless(
+    input: AgentSendMessageInput,
+    callbacks: HeadlessRunCallbacks,
+    extensions?: RunExtensions,
+  ): Promise<void>;
+  /** One start for each session at a time; after the user's stop, the next one is accepted and waits for its end. */
+  reserveAgentSessionStart(sessionId: string): SessionStart;
+
+  stopAgent(sessionId: string): Promise<void>;
+  /** For a session that is being deleted: nothing more is written, and no new run begins. */
+  stopAgentAndDrain(sessionId: string): Promise<void>;
+  pauseAgent(sessionId: string): Promise<void>;
+  resumeAgent(sessionId: string, page: Page): Promise<void>;
+  /** At quit: every run can be resumed after the next start. */
+  suspendAllAgents(): Promise<void>;
+  stopAllAgents(): void;
+
+  /** Puts a message into the running turn and gives its uuid. */
+  queueAgentMessage(input: AgentQueueMessageInput): Promise<string>;
+  submitOrEnqueueAgentMessage(input: AgentEnqueueMessageInput, page: Page): Promise<AgentSubmitResult>;
+  enqueueAgentQueuedMessage(input: AgentEnqueueMessageInput, page: Page): void;
+  cancelAgentQueuedMessage(input: { sessionId: string; messageId: string }): boolean;
+  moveAgentQueuedMessage(input: MoveQueuedMessageInput): boolean;
+  listQueuedAgentMessages(sessionId: string): QueuedAgentMessage[];
+  clearAgentQueuedMessages(sessionId: string): void;
+
+  /** Starting, running, with waiting messages, or with a run that can be resumed. */
+  isAgentSessionBusy(sessionId: string): boolean;
+  isAgentSessionActive(sessionId: string): boolean;
+  hasActiveAgentSessions(): boolean;
+  /** What the run has produced since its last save, the message under way included. */
+  getLiveAgentSessionSDKMessages(sessionId: string): SDKMessage[];
+  listActiveAgentSessionSnapshots(): AgentSessionSnapshot[];
+  /** The same for a page that has just opened: it takes over the runs that no living page follows. */
+  followOrphanedAgentStreams(page: Page): AgentSessionSnapshot[];
+  setVisibleAgentSession(page: Page, sessionId: string | null): void;
+
+  generateAgentTitle(input: GenerateAgentTitleInput): Promise<string | null>;
+  rewindAgentSession(sessionId: string, assistantMessageUuid: string): Promise<RewindSessionResult>;
+  /** For the run under way; the session's record is the caller's. */
+  updateAgentPermissionMode(sessionId: string, mode: VelmoraPermissionMode): Promise<void>;
+  setOfficialModelAuthorizer(authorize: OfficialModelAuthorizer): void;
+}
+
+/** A reserved start. `release` gives it back; once its run has begun, the run does that. */
+export interface SessionStart {
+  readonly sessionId: string;
+  release(): void;
+}
+
+export interface HeadlessRunCallbacks {
+  /** "bridge" when absent. */
+  source?: string;
+  /** The session whose page should watch the run. */
+  originSessionId?: string;
+  /** At most once, just before `onComplete`; never for a run that was stopped or paused. */
+  onError(text: string): void;
+  /** Exactly once. Without messages when the run never began. */
+  onComplete(messages?: SDKMessage[]): void;
+  onTitleUpdated?(title: string): void;
+}
+
+export interface RunExtensions {
+  piCustomTools?: CustomToolDefinition[];
+}
+
+export type OfficialModelAuthorizer = (channelId: string, sessionId: string, label: string) => Promise<string>;
+
+// --- Events ------------------------------------------------------------------------------------------------------------
+
+export type AgentEventHandler = (sessionId: string, payload: AgentStreamPayload) => void;
+export type AgentEventMiddleware = (sessionId: string, payload: AgentStreamPayload, next: () => void) => void;
+
+/** Carries everything that happens in runs. Delivery is synchronous and never throws. */
+export interface AgentEventBus {
+  emit(sessionId: string, payload: AgentStreamPayload): void;
+  /** The returned function ends the subscription. */
+  on(handler: AgentEventHandler): () => void;
+  /** Middlewares come before the handlers, in the order in which they were added; each passes the event on with `next`. */
+  use(middleware: AgentEventMiddleware): void;
+  dispose(): void;
+}
+
+// --- What a run asks of the user ---------------------------------------------------------------------------------------
+
+export type ApprovalOptions = Partial<ToolApprovalOptions> & { signal?: AbortSignal };
+
+/** Requests that wait for an answer. Each settles once: answered, aborted, or cleared at the end of its run. */
+interface PendingRequests<Request> {
+  /** Oldest first. */
+  getPendingRequests(): Request[];
+  clearSessionPending(sessionId: string): void;
+}
+
+export interface PermissionService extends PendingRequests<PermissionRequest> {
+  /** Asks about this one call. */
+  requestSingleApproval(
+    sessionId: string,
+    toolName: string,
+    input: Record<string, unknown>,
+    options: ApprovalOptions,
+    send: (request: PermissionRequest) => void,
+  ): Promise<PermissionDecision>;
+  /** The request's session, or null when it no longer waits. `alwaysAllow` changes nothing: each approval is for one call. */
+  respondToPermission(requestId: string, behavior: PermissionBehavior, alwaysAllow?: boolean): string | null;
+}
+
+export interface AskUserService extends PendingRequests<AskUserRequest> {
+  /** An answer allows the call, with the answers added to its input. */
+  handleAskUserQuestion(
+    sessionId: string,
+    input: Record<string, unknown>,
+    signal: AbortSignal | undefined,
+    send: (request: AskUserRequest) => void,
+  ): Promise<PermissionDecision>;
+  respondToAskUser(response: AskUserResponse): string | null;
+}
+
+export interface ExitPlanService extends PendingRequests<ExitPlanRequest> {
+  handleExitPlanMode(
+    sessionId: string,
+    input: Record<string, unknown>,
+    signal: AbortSignal | undefined,
+    send: (request: ExitPlanRequest) => void,
+    options?: { planDirectory?: string },
+  ): Promise<PermissionDecision>;
+  /** `targetMode` is the mode in which the session goes on; the caller stores it and tells the page. */
+  respondToExitPlanMode(
+    response: ExitPlanResponse,
+  ): { sessionId: string; targetMode: VelmoraPermissionMode | null } | null;
+}

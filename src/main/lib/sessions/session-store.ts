@@ -1,0 +1,98 @@
+// The agent sessions of the signed-in account: one record each in the session index, and one transcript. Everybody reads
+// and changes sessions through this store. The records that it hands out are shared: change them only through it.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type {
+  AgentSessionMeta,
+  AgentSessionSearchHit,
+  ForkSessionInput,
+  SessionReferenceResult,
+  SessionReferenceSearchInput,
+} from "@velmora/shared/types/agent-session.ts";
+import type { SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+
+export interface SessionStore
+  extends SessionIndex,
+    SessionFolders,
+    SessionTranscripts,
+    SessionSearch,
+    SessionBranches {}
+
+export interface SessionIndex {
+  getAgentSessionMeta(id: string): AgentSessionMeta | undefined;
+  /** Newest first, as are the lists below. Those leave out the empty sessions that an earlier start left behind. */
+  listAgentSessions(): AgentSessionMeta[];
+  listVisibleAgentSessions(): AgentSessionMeta[];
+  listActiveAgentSessions(): AgentSessionMeta[];
+  listArchivedAgentSessions(): AgentSessionMeta[];
+  countArchivedAgentSessions(): number;
+
+  createAgentSession(input?: CreateSessionInput): AgentSessionMeta;
+  /** A member without a value removes the field. Any change but a star or a stop mark takes a session out of the archive. */
+  updateAgentSessionMeta(id: string, updates: Partial<AgentSessionMeta>): AgentSessionMeta;
+  /** Once for each session. */
+  assignAgentSessionSpecialist(id: string, snapshot: SpecialistSnapshot): AgentSessionMeta;
+  /** Removes the record, the transcript and the session's own folder. Its run must be over. */
+  deleteAgentSession(id: string): void;
+
+  /** While a session is being deleted, nothing more is written into its transcript. */
+  markAgentSessionDeleting(id: string): void;
+  unmarkAgentSessionDeleting(id: string): void;
+  isAgentSessionDeleting(id: string): boolean;
+
+  /** These three look after the whole index, and tell how much they changed. */
+  autoArchiveAgentSessions(daysThreshold: number): number;
+  markRunningDelegationsAsInterrupted(): number;
+  cleanupStaleAttachedPaths(): number;
+}
+
+export interface CreateSessionInput {
+  title?: string;
+  channelId?: string;
+  workspaceId?: string;
+  modelId?: string;
+  /** "project" when absent; without a workspace there is none. */
+  agentCwdMode?: AgentSessionMeta["agentCwdMode"];
+  /** Further fields of the new record: a fixed id, links of a delegation, a permission mode. */
+  initial?: Partial<AgentSessionMeta>;
+}
+
+export interface SessionFolders {
+  getAgentCwdMode(meta?: AgentSessionMeta): "project" | "session";
+  /** The session's worktree while its folder exists. */
+  getActiveWorktreePath(meta?: Pick<AgentSessionMeta, "activeWorktree">): string | undefined;
+  /** Where the session's agent works; nothing outside every workspace. */
+  resolveAgentCwd(
+    workspace: AgentWorkspace | undefined,
+    sessionId: string,
+    agentCwdMode?: AgentSessionMeta["agentCwdMode"],
+    activeWorktree?: AgentSessionMeta["activeWorktree"],
+  ): string | undefined;
+  /** The session's own folder, created when it is missing. */
+  resolveAgentWorkbenchDir(workspace: AgentWorkspace | undefined, sessionId: string): string | undefined;
+}
+
+export interface SessionTranscripts {
+  appendSDKMessages(id: string, messages: readonly SDKMessage[]): void;
+  /** Lines that can't be read are left out. */
+  getAgentSessionSDKMessages(id: string): SDKMessage[];
+  /** Whether a user message of that uuid is in the transcript. */
+  hasUserMessage(id: string, uuid: string): boolean;
+  /** The rewrites fail, and change nothing, when the transcript has a line that can't be read. */
+  removeSDKMessageByUuid(id: string, uuid: string): void;
+  truncateSDKMessages(id: string, upToUuidInclusive: string): SDKMessage[];
+  /** False when there is no such error record. */
+  removeSDKErrorMessage(id: string, errorUuid: string): boolean;
+}
+
+export interface SessionSearch {
+  searchAgentSessionMessages(query: string): Promise<AgentSessionSearchHit[]>;
+  searchAgentSessionReferences(input?: SessionReferenceSearchInput): Promise<SessionReferenceResult[]>;
+}
+
+/** What changes a transcript together with the agent loop's own memory of the conversation. */
+export interface SessionBranches {
+  forkAgentSession(input: ForkSessionInput): Promise<AgentSessionMeta>;
+  /** Moves the session and the sessions to which it delegated work, with their folders. Refuse a busy session first. */
+  moveSessionToWorkspace(sessionId: string, targetWorkspaceId: string): AgentSessionMeta;
+}
