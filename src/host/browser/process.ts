@@ -3,6 +3,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
 import { ProtocolClient } from "./pipe.ts";
+import { prepareProfile } from "./profile.ts";
 
 const FLAGS = [
   "--remote-debugging-pipe",
@@ -18,7 +19,6 @@ const FLAGS = [
   // The pages keep no passwords: no reason to ask for the person's keyring.
   "--password-store=basic",
   "--use-mock-keychain",
-  "--disable-features=Translate",
   "--disable-blink-features=AutomationControlled",
 ];
 
@@ -44,6 +44,7 @@ export interface BrowserProcess {
 }
 
 export function startBrowser(options: BrowserOptions): BrowserProcess {
+  prepareProfile(options.profileFolder);
   const child = spawn(options.program, flagsFor(options), {
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
     // Its own process group, so that a Ctrl+C in the terminal reaches the core alone, which then ends it in order.

@@ -43,7 +43,7 @@ export class DrivenWindow implements HostWindow {
     this.#browser = browser;
     this.#hidden = Boolean(window.hidden);
     this.#frame = new WindowFrame({
-      bounds: { x: window.x ?? 0, y: window.y ?? 0, width: window.width, height: window.height },
+      bounds: { x: window.x, y: window.y, width: window.width, height: window.height },
       minWidth: window.minWidth,
       minHeight: window.minHeight,
       state: window.hidden ? "minimized" : window.maximized ? "maximized" : "normal",
@@ -133,7 +133,7 @@ export class DrivenWindow implements HostWindow {
   }
 
   async #open(): Promise<void> {
-    const session = await this.#browser.open(this.#frame.bounds);
+    const session = await this.#browser.open(this.#frame.place);
     session.on("Page.javascriptDialogOpening", ({ type }) => {
       if (type !== "beforeunload") return;
       const accept = this.page.isLoading || this.#isAllowedToClose();

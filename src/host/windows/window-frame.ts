@@ -5,7 +5,12 @@ import type { PageSession } from "../browser/window-browser.ts";
 import type { Rect } from "../host.ts";
 
 /** The system chooses the position of a window that has none yet. */
-type Bounds = Pick<Rect, "width" | "height"> & Partial<Rect>;
+export interface Bounds {
+  x: number | undefined;
+  y: number | undefined;
+  width: number;
+  height: number;
+}
 
 export type State = "normal" | "minimized" | "maximized" | "fullscreen";
 export type FrameChange = "moved" | "resized" | "state";
@@ -38,7 +43,13 @@ export class WindowFrame {
   }
 
   get bounds(): Rect {
-    return { x: 0, y: 0, ...this.#bounds };
+    const { x = 0, y = 0, width, height } = this.#bounds;
+    return { x, y, width, height };
+  }
+
+  /** Where the browser should open the window. */
+  get place(): Bounds {
+    return this.#bounds;
   }
 
   async attach(session: PageSession): Promise<void> {

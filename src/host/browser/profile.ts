@@ -1,0 +1,21 @@
+// The browser's profile. What only makes sense in a browser is switched off before its first start.
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+const PREFERENCES = {
+  translate: { enabled: false },
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+};
+
+export function prepareProfile(folder: string): void {
+  const settings = join(folder, "Default");
+  mkdirSync(settings, { recursive: true, mode: 0o700 });
+  try {
+    writeFileSync(join(settings, "Preferences"), JSON.stringify(PREFERENCES), { flag: "wx", mode: 0o600 });
+  } catch (error) {
+    // The browser has added its own since the first start.
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+  }
+}
