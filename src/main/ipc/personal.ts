@@ -1,0 +1,43 @@
+// The account pages' requests. Only the main window's own page may send them.
+import type { App, Channel, HostWindow, Off } from "../../host/host.ts";
+import { PERSONAL_CHANNEL } from "../../personal/contracts.ts";
+import { createPersonalRequests } from "../../personal/personal-requests.ts";
+import { registerHandlers } from "./handlers.ts";
+
+export interface PersonalIpcOptions {
+  channel: Channel;
+  app: Pick<App, "relaunch" | "quit">;
+  getMainWindow(): HostWindow | null;
+  revokeRemoteControl?(): unknown;
+}
+
+/** Long enough for the reply to reach the page. */
+const RELAUNCH_DELAY_MS = 250;
+
+/** Also works after a failed start of the account: its pages then learn what is wrong. */
+export function registerPersonalDesktopIpc({
+  channel,
+  app,
+  getMainWindow,
+  revokeRemoteControl,
+}: PersonalIpcOptions): Off {
+  const answer = createPersonalRequests({
+    revokeRemoteControl,
+    notifyCompanion() {
+      const window = getMainWindow();
+      if (window?.alive() && window.page.alive()) window.page.send("companion:changed");
+    },
+    relaunch() {
+      setTimeout(() => {
+        app.relaunch();
+        app.quit();
+      }, RELAUNCH_DELAY_MS);
+    },
+  });
+  return registerHandlers(channel, {
+    [PERSONAL_CHANNEL]: async (from, request) => {
+      if (from.window.id !== getMainWindow()?.id) return { ok: false, error: "请求来源无效" };
+      return answer(request);
+    },
+  });
+}

@@ -1,0 +1,41 @@
+// The state of the account as its pages show it. What can't be read is told in its place; the rest is still there.
+import type { PersonalAccountSnapshot, PersonalPayments } from "@velmora/shared/types/personal.ts";
+import type { Account } from "./account.ts";
+import { getPersonalDesktop, messageOf, type PersonalDesktop } from "./desktop-account.ts";
+
+const NO_WORK = { works: [], projects: [], skills: [], connections: [], approvals: [], activeId: null };
+
+export async function readAccountSnapshot(): Promise<PersonalAccountSnapshot> {
+  let desktop: PersonalDesktop;
+  try {
+    desktop = getPersonalDesktop();
+  } catch (error) {
+    return { user: null, origin: "", models: [], quota: null, ...NO_WORK, notice: messageOf(error, "") };
+  }
+  const { account, models, startupNotice } = desktop;
+  const { origin } = account;
+  if (!account.user) return { user: null, origin, models, quota: null, ...NO_WORK, notice: startupNotice };
+
+  let notice = startupNotice;
+  await account.emailStatus().catch((error) => {
+    notice = messageOf(error, "邮箱状态暂不可用");
+  });
+  const payments = await readPayments(account);
+  const quota = await account.quota().catch(() => null);
+  return { user: account.user, origin, models, quota, payments, ...NO_WORK, notice };
+}
+
+async function readPayments(account: Account): Promise<PersonalPayments> {
+  try {
+    return await account.payments();
+  } catch (error) {
+    const config: PersonalPayments["config"] = {
+      enabled: false,
+      amounts_cny: [],
+      currency: "CNY",
+      credit_currency: "CNY",
+      disabled_reason: "个人充值服务暂不可用",
+    };
+    return { config, orders: [], error: messageOf(error, "读取订单失败") };
+  }
+}

@@ -1,0 +1,53 @@
+// The account of this launch: it keeps its login in one enciphered file, so that the next start is signed in.
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import type { Secrets } from "../host/host.ts";
+import { renameWithRetry } from "../main/lib/storage/fs-retry.ts";
+import { CentralAccount } from "./central-account.ts";
+import type { CentralSessionOptions, SavedAccountState } from "./central-session.ts";
+import { isBareOrigin, isLoopback } from "./cloud-route.ts";
+
+export interface AccountOptions extends Omit<CentralSessionOptions, "persist" | "remove"> {
+  /** Holds the saved login. It lies in the data root: the account's own folder is not known before. */
+  file: string;
+  secrets: Secrets;
+}
+
+/** The service's origin without a trailing slash. Plain http is for development on this machine only. */
+export function serviceOrigin(address: string, installed: boolean): string {
+  const url = new URL(address);
+  const isLocal = url.protocol === "http:" && !installed && isLoopback(url);
+  if (url.protocol !== "https:" && !isLocal) throw new Error("个人服务需要 HTTPS 地址");
+  if (!isBareOrigin(url)) throw new Error("中央服务需要不含路径的地址");
+  return url.origin;
+}
+
+export class Account extends CentralAccount {
+  readonly #file: string;
+  readonly #secrets: Secrets;
+
+  constructor({ file, secrets, ...options }: AccountOptions) {
+    super({
+      ...options,
+      persist: (state) => saveLogin(file, secrets, state),
+      remove: () => rmSync(file, { force: true }),
+    });
+    this.#file = file;
+    this.#secrets = secrets;
+  }
+
+  /** Signs in with the saved login, when there is one. A failure leaves it in place for the next start. */
+  async restore(): Promise<void> {
+    if (!existsSync(this.#file)) return;
+    if (!this.#secrets.available()) throw new Error("系统安全存储暂不可用，请重新登录");
+    await this.restoreState(JSON.parse(this.#secrets.decrypt(readFileSync(this.#file))));
+  }
+}
+
+function saveLogin(file: string, secrets: Secrets, state: SavedAccountState): void {
+  if (!secrets.available()) {
+    throw new Error("系统安全存储不可用，无法保存登录。请启用系统密钥库后重试。");
+  }
+  const temporary = `${file}.tmp`;
+  writeFileSync(temporary, secrets.encrypt(JSON.stringify(state)), { mode: 0o600 });
+  renameWithRetry(temporary, file);
+}

@@ -1,0 +1,238 @@
+// The account of this launch. At start it signs in with the saved login, moves every store into the account's data folder
+// and makes the account's models usable; then it serves the rest of the core. Another account means another launch.
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { PersonalCatalogModel, PersonalUser } from "@velmora/shared/types/personal.ts";
+import { DEFAULT_USER_NAME, type UserProfile } from "@velmora/shared/types/user-profile.ts";
+import type * as z from "zod";
+import type { Secrets } from "../host/host.ts";
+import {
+  configureVelmoraDataPaths,
+  getCurrentDataPaths,
+  getDefaultSkillsDir,
+} from "../main/lib/storage/config-paths.ts";
+import { dataPathsBelow } from "../main/lib/storage/data-paths.ts";
+import { migrateLegacySessionRecords } from "../main/lib/storage/legacy-data-names.ts";
+import { Account } from "./account.ts";
+import type { FailedApiRequest, SendOptions } from "./central-session.ts";
+import { authorizeChannel, type ChannelStore, syncModelChannels } from "./model-channels.ts";
+import { readServiceConfig } from "./service-config.ts";
+import { accountScope } from "./store.ts";
+
+type ModelAuthorizer = (channelId: string, sessionId?: string, label?: string) => Promise<string>;
+
+/** What the account needs of the core. The optional ones come with later features; without them their step is left out. */
+export interface PersonalDesktopServices {
+  /** An installed build. */
+  packaged: boolean;
+  secrets: Secrets;
+  /** The folder of the core's main script, with "personal-config.json". */
+  configFolder: string;
+  channels: ChannelStore & {
+    setOfficialCloudOwnerResolver(resolver: () => string | null): void;
+    setPersonalRuntimeAuthorizer(authorizer: ModelAuthorizer): void;
+    setPersonalRuntimeReleaser(releaser: (credential: string) => Promise<void>): void;
+  };
+  setOfficialModelAuthorizer?(authorizer: ModelAuthorizer): void;
+  /** Shows a stage of the start on the splash window. */
+  updatePersonalStartupStatus?(text: string): void;
+  profile?: { getUserProfile(): UserProfile; updateUserProfile(changes: Partial<UserProfile>): unknown };
+  seedDefaultSkills?(): void;
+  recordFailedApiRequest?(scope: string, request: FailedApiRequest): void;
+}
+
+export interface PersonalDesktop {
+  account: Account;
+  channels: ChannelStore;
+  /** The catalogue as last loaded. */
+  models: PersonalCatalogModel[];
+  /** The last problem of the start. */
+  startupNotice?: string;
+  /** Of the phone remote control. */
+  remoteOrigin?: string;
+}
+
+let desktop: PersonalDesktop | undefined;
+let startFailure = "个人账号尚未就绪";
+
+/** Fails when the program can't start. The account pages then learn why from `getPersonalDesktop`. */
+export async function initializePersonalDesktop(dataRoot: string, services: PersonalDesktopServices): Promise<void> {
+  desktop = undefined;
+  try {
+    desktop = await openDesktop(dataRoot, services);
+  } catch (error) {
+    startFailure = messageOf(error, startFailure);
+    throw error;
+  }
+}
+
+/** Throws what kept the account from starting. */
+export function getPersonalDesktop(): PersonalDesktop {
+  if (!desktop) throw new Error(startFailure);
+  return desktop;
+}
+
+export function messageOf(error: unknown, fallback: string): string {
+  return (error instanceof Error && error.message) || fallback;
+}
+
+async function openDesktop(dataRoot: string, services: PersonalDesktopServices): Promise<PersonalDesktop> {
+  const { secrets, channels, packaged } = services;
+  const { remoteOrigin, ...service } = readServiceConfig(services.configFolder, packaged);
+  const account = new Account({
+    ...service,
+    secrets,
+    file: join(dataRoot, "account.v1.enc"),
+    recordFailedApiRequest: services.recordFailedApiRequest,
+  });
+  const opened: PersonalDesktop = { account, channels, models: [], remoteOrigin };
+  await account.restore().catch((error) => {
+    opened.startupNotice = messageOf(error, "请重新登录");
+  });
+
+  services.updatePersonalStartupStatus?.("正在准备你的工作空间…");
+  const folder = account.user
+    ? join(dataRoot, "accounts", accountScope(account.origin, account.user.id), "desktop")
+    : join(dataRoot, "signed-out");
+  moveStoresTo(folder);
+
+  const authorize: ModelAuthorizer = (...use) => authorizeChannel(account, channels, ...use);
+  channels.setOfficialCloudOwnerResolver(() => ownerId(account));
+  channels.setPersonalRuntimeAuthorizer(authorize);
+  channels.setPersonalRuntimeReleaser((credential) => account.release(credential));
+  services.setOfficialModelAuthorizer?.(authorize);
+
+  if (account.user) {
+    nameProfile(services.profile, account.user);
+    services.seedDefaultSkills?.();
+    pointSkillsTo(folder);
+    services.updatePersonalStartupStatus?.("正在加载可用模型…");
+    await loadModels(opened).catch((error) => {
+      opened.startupNotice = messageOf(error, "模型目录暂不可用");
+    });
+  }
+  return opened;
+}
+
+/** The host's own data, logs and temporary files stay where they are. */
+function moveStoresTo(folder: string): void {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  migrateLegacySessionRecords(folder);
+  const { hostUserData, logs, temp } = getCurrentDataPaths();
+  configureVelmoraDataPaths({ ...dataPathsBelow(folder), hostUserData, logs, temp });
+  // Agent processes inherit it.
+  process.env.VELMORA_PERSONAL_RUNTIME_ROOT = folder;
+}
+
+function ownerId({ user }: Account): string | null {
+  return user ? String(user.id) : null;
+}
+
+function nameProfile(profile: PersonalDesktopServices["profile"], user: PersonalUser): void {
+  if (profile?.getUserProfile().userName === DEFAULT_USER_NAME) profile.updateUserProfile({ userName: user.username });
+}
+
+/** The program's old folder, but not another one whose name begins the same. */
+const OLD_FOLDER = /~\/\.velmora(?:-dev)?(?=[/ `])/g;
+
+/** The default skills name the program's data folder; here it is the account's. */
+function pointSkillsTo(folder: string): void {
+  const skills = getDefaultSkillsDir();
+  for (const name of readdirSync(skills)) {
+    const file = join(skills, name, "SKILL.md");
+    if (!existsSync(file)) continue;
+    const text = readFileSync(file, "utf8");
+    const pointed = text.replace(OLD_FOLDER, () => folder);
+    if (pointed !== text) writeFileSync(file, pointed);
+  }
+}
+
+// --- For the rest of the core ------------------------------------------------------------------------------------------
+
+export async function refreshPersonalModels(): Promise<void> {
+  await loadModels(getPersonalDesktop());
+}
+
+async function loadModels(target: PersonalDesktop): Promise<void> {
+  const { account, channels } = target;
+  target.models = await account.models();
+  syncModelChannels(channels, ownerId(account)!, account.gateway, target.models);
+}
+
+export function hasPersonalAccount(): boolean {
+  return Boolean(desktop?.account.user);
+}
+
+/** An access token that the service has just accepted; null when signed out. */
+export async function getFreshAccountToken(): Promise<string | null> {
+  if (!desktop?.account.user) return null;
+  await desktop.account.request("/api/auth/me");
+  return desktop.account.bearer || null;
+}
+
+export function getRemoteControlOrigin(): string | undefined {
+  return desktop?.remoteOrigin;
+}
+
+/** The signed-in user in the form that the guide and issue reports know. */
+export function getPersonalCompanionSession() {
+  const user = desktop?.account.user;
+  if (!user) return { status: "anonymous", reason: "signed-out" } as const;
+  return {
+    status: "authenticated",
+    user: {
+      id: user.id,
+      username: user.username,
+      display_name: user.username,
+      tenant_identity_id: null,
+      tenant_identity_name: null,
+      email: user.email ?? "",
+      phone: null,
+      role: "MEMBER",
+      tenant_id: null,
+      tenant_role: null,
+      monthly_cost: null,
+      created_at: new Date(0).toISOString(),
+    },
+  } as const;
+}
+
+export interface CompanionRequest<Schema extends z.ZodType> extends SendOptions {
+  path: string;
+  query?: Record<string, string | number | boolean | null | undefined>;
+  method?: string;
+  body?: unknown;
+  schema: Schema;
+}
+
+export async function requestPersonalCompanionAuthenticated<Schema extends z.ZodType>(
+  request: CompanionRequest<Schema>,
+): Promise<z.output<Schema>> {
+  if (!desktop?.account.user) throw new Error("请先登录个人账号");
+  const { account } = desktop;
+  const { path, query = {}, method, body, signal, timeoutMs, schema } = request;
+  // Of a full address only path and query count: the call always goes to the personal service.
+  const url = new URL(path, account.origin);
+  for (const [name, value] of Object.entries(query)) if (value != null) url.searchParams.set(name, String(value));
+  const options = { signal, timeoutMs };
+  return schema.parse(await account.request(url.pathname + url.search, body, account.bearer, method, options));
+}
+
+export interface VoiceRequest<Schema extends z.ZodType> extends SendOptions {
+  method: "POST";
+  path: "/api/chat/voice/transcribe";
+  formData: FormData;
+  schema: Schema;
+}
+
+export async function requestPersonalVoiceAuthenticated<Schema extends z.ZodType>(
+  request: VoiceRequest<Schema>,
+): Promise<z.output<Schema>> {
+  if (!desktop?.account.user) throw new Error("请先登录Velmora后使用语音输入");
+  const { account } = desktop;
+  const { method, path, formData, signal, timeoutMs, schema } = request;
+  if (method !== "POST" || path !== "/api/chat/voice/transcribe" || !(formData instanceof FormData)) {
+    throw new Error("个人语音请求无效");
+  }
+  return schema.parse(await account.request(path, formData, account.bearer, method, { signal, timeoutMs }));
+}

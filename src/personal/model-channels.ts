@@ -1,0 +1,104 @@
+// One model channel for each model that the service offers to the account, and the credentials with which they are used.
+import { randomUUID } from "node:crypto";
+import type {
+  ChannelCreateInput,
+  ChannelUpdateInput,
+  ModelChannel,
+  ModelProvider,
+  OfficialCloudMetadata,
+} from "@velmora/shared/types/model-channel.ts";
+import type { PersonalCatalogModel } from "@velmora/shared/types/personal.ts";
+import type { Account } from "./account.ts";
+import { assertPersonalCloudChannel } from "./cloud-route.ts";
+
+/** The model channels as the core stores them. */
+export interface ChannelStore {
+  listChannels(): ModelChannel[];
+  getChannelById(channelId: string): ModelChannel | undefined;
+  createChannel(input: ChannelCreateInput, metadata: OfficialCloudMetadata): ModelChannel;
+  updateChannel(channelId: string, input: ChannelUpdateInput): ModelChannel;
+  refreshOfficialChannel(channelId: string, metadata: OfficialCloudMetadata, modelName: string): void;
+}
+
+/** Stored in place of a key: each use gets a work credential of its own. */
+const KEY_PLACEHOLDER = "personal-session-authorization-required";
+
+const FAMILY_NAMES: Partial<Record<string, OfficialCloudMetadata["family"]>> = {
+  gpt: "GPT",
+  claude: "Claude",
+  glm: "GLM",
+  kimi: "Kimi",
+  deepseek: "DeepSeek",
+};
+
+/** Brings the account's channels in line with the catalogue. A channel is switched off, never deleted: sessions name it. */
+export function syncModelChannels(
+  store: ChannelStore,
+  ownerId: string,
+  gateway: string,
+  models: readonly PersonalCatalogModel[],
+): void {
+  const owned = store.listChannels().filter((channel) => channel.officialCloud?.ownerId === ownerId);
+  const offers = (channel: ModelChannel, id: string) => channel.models.some((model) => model.id === id);
+  for (const channel of owned) {
+    const isOffered = models.some(({ id }) => offers(channel, id));
+    if (channel.enabled && !isOffered) store.updateChannel(channel.id, { enabled: false });
+  }
+  for (const model of models) {
+    const channel = owned.find((candidate) => offers(candidate, model.id));
+    const metadata = describeModel(model, ownerId, channel?.officialCloud?.keyId ?? randomUUID());
+    if (!channel) {
+      store.createChannel(newChannel(model, gateway), metadata);
+      continue;
+    }
+    store.refreshOfficialChannel(channel.id, metadata, model.name);
+    if (!channel.enabled) store.updateChannel(channel.id, { enabled: true });
+  }
+}
+
+/** The order of the members stays: the store compares the record as text. */
+function describeModel(model: PersonalCatalogModel, ownerId: string, keyId: string): OfficialCloudMetadata {
+  return {
+    ownerId,
+    keyId,
+    payer: "personal",
+    contextWindow: model.max_input_tokens,
+    maxTokens: model.max_output_tokens,
+    reasoning: model.reasoning,
+    contentPolicy: model.content_policy,
+    input: model.input_modalities,
+    supportsDeveloperRole: model.supports_developer_role,
+    reasoningLevels: model.reasoning_levels,
+    reasoningMode: model.reasoning_mode,
+    family: FAMILY_NAMES[model.family ?? ""],
+    officialDiscount: model.display_discount,
+  };
+}
+
+function newChannel(model: PersonalCatalogModel, gateway: string): ChannelCreateInput {
+  const provider: ModelProvider = model.protocol === "anthropic" ? "anthropic-compatible" : model.protocol;
+  return {
+    name: `Velmora个人 · ${model.name}`,
+    provider,
+    baseUrl: gateway,
+    apiKey: KEY_PLACEHOLDER,
+    models: [{ id: model.id, name: model.name, enabled: true, source: "manual" }],
+    enabled: true,
+  };
+}
+
+/** The credential for one use of a channel, which must be the signed-in account's own. */
+export async function authorizeChannel(
+  account: Account,
+  store: ChannelStore,
+  channelId: string,
+  sessionId: string = randomUUID(),
+  label?: string,
+): Promise<string> {
+  const channel = store.getChannelById(channelId);
+  if (!account.user || !channel) throw new Error("请登录此工作所属个人账号");
+  assertPersonalCloudChannel(channel, account.origin, String(account.user.id), account.gateway);
+  const [model] = channel.models;
+  if (!model) throw new Error("请选择可用模型");
+  return account.authorize(sessionId, model.id, label);
+}

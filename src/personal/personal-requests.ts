@@ -1,0 +1,168 @@
+// Answers the requests of the account pages. A failure is a reply with a text for the person. Whatever changes the account
+// ends in a relaunch, since every store lies in the account's own folder.
+import * as z from "zod";
+import type { Account } from "./account.ts";
+import { readAccountSnapshot } from "./account-snapshot.ts";
+import type { EmailCodeReply } from "./central-session.ts";
+import {
+  type PersonalFailure,
+  type PersonalRequest,
+  type PersonalResponse,
+  type PersonalSuccess,
+  personalRequestSchema,
+} from "./contracts.ts";
+import { getPersonalDesktop, messageOf, refreshPersonalModels } from "./desktop-account.ts";
+import { recordPersonalUsage } from "./store.ts";
+
+export interface AccountSwitchServices {
+  /** Opens the program anew, in the new account's folder. */
+  relaunch(): void;
+  /** Tells the guide that someone signed in or out. */
+  notifyCompanion(): void;
+  /** Comes with the phone remote control. */
+  revokeRemoteControl?(): unknown;
+}
+
+type Action = PersonalRequest["action"];
+type Reply = Omit<PersonalSuccess, "ok">;
+type Handlers = {
+  [Name in Action]: (request: Extract<PersonalRequest, { action: Name }>, account: Account) => Promise<Reply>;
+};
+
+const WITHOUT_LOGIN: readonly Action[] = ["login", "register", "email-code", "password-reset"];
+
+export function createPersonalRequests(services: AccountSwitchServices): (input: unknown) => Promise<PersonalResponse> {
+  /** Stays set after a change, until the relaunch: nothing may run in a session that is about to be replaced. */
+  let changing = false;
+
+  /** Once the account has changed, no later failure may hold up the relaunch. */
+  async function change(work: () => Promise<void>, ...afterwards: (() => unknown)[]): Promise<Reply> {
+    changing = true;
+    try {
+      await work();
+    } catch (error) {
+      changing = false;
+      throw error;
+    }
+    for (const step of [...afterwards, services.notifyCompanion]) {
+      try {
+        await step();
+      } catch (error) {
+        console.warn("[个人账号] 账号已切换，但后续步骤失败:", error);
+      }
+    }
+    services.relaunch();
+    return { restarting: true };
+  }
+  const revokeRemoteControl = () => services.revokeRemoteControl?.();
+
+  const handlers: Handlers = {
+    snapshot: withSnapshot,
+
+    login: ({ username, password }, account) => change(() => account.login("login", username, password)),
+    register: ({ action, username, password, ...profile }, account) =>
+      change(() => account.login(action, username, password, profile)),
+    logout: (_request, account) =>
+      change(
+        () =>
+          account.logout().catch((cause) => {
+            throw new Error("云注销未完成，请重试；当前登录仍保留", { cause });
+          }),
+        () => recordPersonalUsage("account.logged_out"),
+        revokeRemoteControl,
+      ),
+    password: ({ current, password }, account) =>
+      change(() => account.password(current, password), revokeRemoteControl),
+
+    "email-code": async ({ email, purpose }, account) => codeReply(await account.sendEmailCode(email, purpose)),
+    "password-reset": async ({ request_id, code, password }, account) => {
+      await account.resetPassword(request_id, code, password);
+      return {};
+    },
+    "email-current-request": async ({ current }, account) =>
+      codeReply(await account.requestCurrentEmailVerification(current)),
+    "email-current-confirm": async ({ request_id, code }, account) => {
+      await account.confirmCurrentEmailVerification(request_id, code);
+      return withSnapshot();
+    },
+
+    quota: withSnapshot,
+    models: async () => {
+      await refreshPersonalModels();
+      return withSnapshot();
+    },
+    "token-activity": async ({ timezone }, account) => ({ tokenActivity: await account.tokenActivity(timezone) }),
+    "work-usage": async ({ session_ids }, account) => ({ workUsage: await account.workUsage(session_ids) }),
+
+    payments: withSnapshot,
+    "payment-create": async ({ amount, intent }, account) => {
+      await account.createOrder(amount, intent);
+      return withSnapshot();
+    },
+    "payment-verify": async ({ order }, account) => {
+      await account.updateOrder(order, "verify");
+      return withSnapshot();
+    },
+    "payment-cancel": async ({ order }, account) => {
+      await account.updateOrder(order, "cancel");
+      return withSnapshot();
+    },
+
+    growth: async (_request, account) => ({ growth: await account.growth() }),
+    redeem: async ({ code }, account) => {
+      const { amount_cny } = await account.request("/api/model-cloud/growth/claim", { code });
+      return { message: `礼品已到账：¥${amount_cny} 使用额度`, ...(await withSnapshot()) };
+    },
+    "invite-bind": async ({ code }, account) => {
+      await account.request("/api/model-cloud/growth/bind", { code });
+      return withSnapshot();
+    },
+
+    memory: memoryNotReady,
+    "memory-settings": memoryNotReady,
+    "memory-update": memoryNotReady,
+    "memory-delete": memoryNotReady,
+    "memory-history": memoryNotReady,
+    "usage-records": usageNotReady,
+    "usage-records-enable": usageNotReady,
+    "usage-records-export": usageNotReady,
+    "usage-records-clear": usageNotReady,
+  };
+
+  async function answer(request: PersonalRequest): Promise<PersonalResponse> {
+    if (request.action === "snapshot") return { ok: true, ...(await withSnapshot()) };
+    const { account } = getPersonalDesktop();
+    if (changing) throw new Error("账号正在切换，请稍后");
+    if (!account.user && !WITHOUT_LOGIN.includes(request.action)) throw new Error("请先登录个人账号");
+    const handler = handlers[request.action] as (request: PersonalRequest, account: Account) => Promise<Reply>;
+    try {
+      return { ok: true, ...(await handler(request, account)) };
+    } catch (error) {
+      // An order may have changed all the same.
+      if (request.action.startsWith("payment")) return { ...failure(error), ...(await withSnapshot()) };
+      throw error;
+    }
+  }
+
+  return (input) => Promise.resolve(input).then(personalRequestSchema.parse).then(answer).catch(failure);
+}
+
+function failure(error: unknown): PersonalFailure {
+  return { ok: false, error: error instanceof z.ZodError ? "请检查输入格式" : messageOf(error, "操作失败") };
+}
+
+async function withSnapshot(): Promise<Reply> {
+  return { snapshot: await readAccountSnapshot() };
+}
+
+function codeReply({ message, request_id, expires_in, retry_after }: EmailCodeReply): Reply {
+  return { message, challengeId: request_id, expiresIn: expires_in, retryAfterSeconds: retry_after };
+}
+
+async function memoryNotReady(): Promise<never> {
+  throw new Error("个人记忆尚未就绪");
+}
+
+async function usageNotReady(): Promise<never> {
+  throw new Error("本地使用记录尚未就绪");
+}
