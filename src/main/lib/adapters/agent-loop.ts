@@ -1,6 +1,7 @@
 // The agent-loop library, as this program uses it. Only this module loads it, and only when the first run starts: the
 // import takes the better part of a second. Everybody else takes types and the loaded library from here.
 import { delimiter, dirname } from "node:path";
+import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
 import { rgPath } from "@vscode/ripgrep";
 
 export type {
@@ -35,8 +36,11 @@ export type {
   SessionManager,
   SettingsManager,
   Skill,
-  ToolDefinition,
 } from "@earendil-works/pi-coding-agent";
+
+/** A tool as the library takes it, whatever its parameters and details are. */
+// biome-ignore lint/suspicious/noExplicitAny: the library's own type for tools of all kinds
+export type LoopTool = ToolDefinition<any, any, any>;
 
 /** The pieces of the library that a run is made of. */
 export type AgentLoop = Pick<

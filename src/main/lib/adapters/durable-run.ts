@@ -221,11 +221,12 @@ export class PiDurableRun {
     return result;
   }
 
-  /** Ends a call that a hook refused while it was under way. */
+  /** Closes a call that a hook refused, though an earlier process had started it. */
   async cancelBlockedTool(ledgerId: string): Promise<void> {
     const call = this.#calls.get(ledgerId);
     call?.abort.abort();
     await call?.result.catch(() => {});
+    this.#run("UPDATE tool_call SET status = 'aborted' WHERE ledger_id = ? AND status = 'started'", ledgerId);
   }
 
   /** Ends the pending run for good, and waits until its work has stopped. */

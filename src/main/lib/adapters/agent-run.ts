@@ -1,0 +1,292 @@
+// One query of the in-process driver, from its set-up to its clean-up. Stopping, pausing and further messages may come at
+// any moment in between.
+import { randomUUID } from "node:crypto";
+import { mkdir } from "node:fs/promises";
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { QueuedUserMessage } from "@velmora/shared/types/agent-runtime.ts";
+import { type AgentQueryInput, createAbortError, type QueuedMessageSendOptions } from "../run/agent-adapter.ts";
+import type { MessageQueue } from "../run/query-stream.ts";
+import { type AgentSession, loadAgentLoop, type ResourceLoader } from "./agent-loop.ts";
+import { compactCurrentSessionAfterTurn, createCompactionResult } from "./compaction.ts";
+import { durableFolder, PiDurableRun, type StoredRun } from "./durable-run.ts";
+import { PiDurableSession } from "./durable-session.ts";
+import { MessageInbox } from "./message-inbox.ts";
+import { PromptChain } from "./prompt-chain.ts";
+import { RunEvents } from "./run-events.ts";
+import type { CreateRunInputs } from "./run-inputs.ts";
+import { contentToText, convertResultMessage } from "./run-messages.ts";
+import { isEnding, type RunState } from "./run-state.ts";
+import { agentDirOf, createLoopSession, DEFAULT_CONTEXT_WINDOW, openSessionManager } from "./session-setup.ts";
+import { preparePromptWithVelmoraSkills } from "./skills.ts";
+import { recordAgentRunError } from "./tmp-models.ts";
+
+const SESSION_READY_TIMEOUT_MS = 60_000;
+const NOT_RUNNING = "当前会话没有正在运行的 Agent";
+
+/** A session that is set up and may be given prompts. */
+interface ReadyRun {
+  session: AgentSession;
+  loader: ResourceLoader;
+  record: PiDurableRun;
+  durable: PiDurableSession;
+  events: RunEvents;
+  chain: PromptChain;
+  /** The run that an earlier process left. */
+  unfinished?: StoredRun;
+  completed?: StoredRun;
+}
+
+export class AgentRun {
+  readonly #state: RunState;
+  readonly #queue: MessageQueue<SDKMessage>;
+  readonly #ready = Promise.withResolvers<ReadyRun>();
+  /** Settles when everything the run does by itself is over. */
+  #work: Promise<void> | undefined;
+  #record: PiDurableRun | undefined;
+  #session: AgentSession | undefined;
+  #unsubscribe: (() => void) | undefined;
+  #isOver = false;
+  #cleaning: Promise<void> | undefined;
+
+  constructor(query: AgentQueryInput, queue: MessageQueue<SDKMessage>, createInputs: CreateRunInputs) {
+    this.#queue = queue;
+    this.#ready.promise.catch(() => {});
+    this.#state = {
+      query,
+      inputs: createInputs({ query, report: (message) => queue.push(message), currentApiKey: () => query.apiKey }),
+      inbox: new MessageInbox(),
+      startedAt: query.retryRunStartedAt ?? Date.now(),
+      abortRequested: false,
+      pauseRequested: false,
+      interrupting: false,
+      compactRequested: false,
+    };
+  }
+
+  start(): void {
+    this.#work = this.#run();
+  }
+
+  /** Ends the run for good. */
+  async abort(): Promise<void> {
+    this.#state.abortRequested = true;
+    this.#state.inbox.rejectInterrupts();
+    this.#ready.reject(createAbortError());
+    const recordAborted = this.#record?.abort();
+    this.#session?.abortCompaction();
+    await this.#session?.abort().catch((error) => console.error("[Pi SDK] 停止会话失败:", error));
+    await recordAborted;
+    await this.#work;
+  }
+
+  /** Ends the run so that it can be resumed. What is under way is cut off by the clean-up. */
+  async pause(): Promise<void> {
+    this.#state.pauseRequested = true;
+    const ready = await this.#ready.promise.catch(() => undefined);
+    if (!ready || this.#isOver || this.#state.abortRequested) return;
+    this.#state.inbox.isOpen = false;
+    this.#state.inbox.rejectInterrupts();
+    ready.durable.checkpoint();
+    ready.record.close();
+    if (this.#state.query.compactRequest) ready.session.abortCompaction();
+    await this.#work;
+  }
+
+  async sendQueuedMessage(message: QueuedUserMessage, options: QueuedMessageSendOptions = {}): Promise<void> {
+    const { query } = this.#state;
+    if (query.compactRequest) throw new Error(NOT_RUNNING);
+    const { chain, loader } = await this.#waitUntilReady();
+    this.#refuseUnlessOpen();
+    const text = contentToText(message.message.content);
+    const content = await preparePromptWithVelmoraSkills(loader, text, options.skillMentions);
+    this.#refuseUnlessOpen();
+    // From here to the hand-over nothing is awaited, so the run can't end in between.
+    const interrupt = options.interrupt === true;
+    const input = { id: message.uuid ?? randomUUID(), content, priority: message.priority ?? "next", interrupt };
+    if (interrupt) await chain.interrupt(input);
+    else chain.accept(input);
+    options.onAccepted?.();
+  }
+
+  /** Runs once, whoever asks first: the end of the stream, or a reader who leaves and thereby stops the run. */
+  cleanUp(): Promise<void> {
+    this.#cleaning ??= this.#cleanUpOnce();
+    return this.#cleaning;
+  }
+
+  /** Lets go of everything at once; a run that is under way can be resumed. */
+  dispose(): void {
+    if (!this.#isOver) this.#state.pauseRequested = true;
+    this.#unsubscribe?.();
+    this.#state.inbox.rejectInterrupts();
+    this.#ready.reject(createAbortError());
+    this.#session?.dispose();
+    this.#record?.close();
+  }
+
+  async #cleanUpOnce(): Promise<void> {
+    if (!this.#isOver) await this.abort();
+    this.dispose();
+    await this.#work;
+  }
+
+  async #run(): Promise<void> {
+    let ready: ReadyRun;
+    try {
+      ready = await this.#setUp();
+    } catch (error) {
+      await this.#recordError("query_setup_error", error);
+      this.#ready.reject(error);
+      this.#end(error);
+      return;
+    }
+    if (this.#state.query.compactRequest) await this.#compact(ready);
+    else if (ready.completed) this.#replay(ready, ready.completed);
+    else await this.#execute(ready);
+  }
+
+  async #setUp(): Promise<ReadyRun> {
+    const { query, inbox } = this.#state;
+    const { sessionId, piSessionDir } = query;
+    const folder = durableFolder(piSessionDir, sessionId);
+    const loop = await loadAgentLoop(agentDirOf(query));
+    this.#throwIfAborted();
+    await mkdir(piSessionDir, { recursive: true });
+    const record = await PiDurableRun.open(folder);
+    this.#record = record;
+    if (this.#state.abortRequested) await record.abort();
+    this.#throwIfAborted();
+
+    const unfinished = record.pending();
+    const completed = unfinished || !query.durableResume ? undefined : record.completed();
+    const recovery = unfinished ?? completed;
+    if (unfinished && !query.durableResume && !query.compactRequest) {
+      query.onDurablePending?.(true);
+      throw new Error("该会话有未完成任务，请先恢复或取消。");
+    }
+    if (!recovery && query.durableResume) throw new Error("该会话没有可恢复的任务。");
+    if (!recovery && !query.compactRequest) {
+      const id = query.initialUserMessageUuid ?? randomUUID();
+      record.admit({ runId: id, userMessageUuid: id, prompt: query.prompt ?? "" });
+      query.onDurablePending?.(true);
+    }
+
+    const manager = await openSessionManager(loop, query, record, recovery);
+    this.#throwIfAborted();
+    const durable = new PiDurableSession(record, manager);
+    const { session, loader } = await createLoopSession({ loop, state: this.#state, manager, durable });
+    this.#session = session;
+    this.#throwIfAborted();
+    durable.checkpoint();
+
+    const push = (message: SDKMessage) => this.#queue.push(message);
+    const events = new RunEvents({
+      state: this.#state,
+      session,
+      durable,
+      push,
+      recordError: (stage, error) => void this.#recordError(stage, error),
+      fail: (error) => this.#end(error),
+    });
+    this.#unsubscribe = events.subscribe();
+    const chain = new PromptChain({ state: this.#state, loop, session, loader, record, durable, events, push });
+    if (query.compactRequest || completed) inbox.isOpen = false;
+    else chain.restoreQueue();
+    const ready = { session, loader, record, durable, events, chain, unfinished, completed };
+    this.#ready.resolve(ready);
+
+    const model = session.model?.id ?? query.model ?? "default";
+    query.onSessionId?.(session.sessionId, session.sessionFile);
+    query.onModelResolved?.(model);
+    query.onContextWindow?.(session.model?.contextWindow || DEFAULT_CONTEXT_WINDOW);
+    push({ type: "system", subtype: "init", model, session_id: session.sessionId });
+    return ready;
+  }
+
+  async #execute({ record, events, chain, session, unfinished }: ReadyRun): Promise<void> {
+    const { query } = this.#state;
+    try {
+      await record.run(undefined, (run, signal) => chain.execute(run, unfinished !== undefined, signal));
+    } catch (error) {
+      if (this.#state.pauseRequested) return this.#endPaused(session, true);
+      await this.#recordError("durable_run_error", error);
+      query.onDurablePending?.(false);
+      return this.#end(error);
+    }
+    query.onDurablePending?.(false);
+    for (const message of events.takeOutcome()) this.#queue.push(message);
+    this.#end();
+  }
+
+  /** A run that had completed, though the core did not get to know of it. */
+  #replay({ chain, session }: ReadyRun, _completed: StoredRun): void {
+    const replies = chain.replaySavedMessages();
+    this.#state.query.onDurablePending?.(false);
+    const override = this.#state.inputs.guard.getResultOverride(replies);
+    const terminalReason = "restored_completion";
+    this.#queue.push(convertResultMessage(replies, session.sessionId, { ...override, terminalReason }));
+    this.#end();
+  }
+
+  async #compact({ session, unfinished }: ReadyRun): Promise<void> {
+    try {
+      await compactCurrentSessionAfterTurn(session, (message) => this.#queue.push(message));
+      this.#queue.push(createCompactionResult(session.sessionId));
+      this.#end();
+    } catch (error) {
+      if (this.#state.pauseRequested) this.#endPaused(session, unfinished !== undefined);
+      else this.#end(this.#state.abortRequested ? undefined : error);
+    }
+  }
+
+  #endPaused({ sessionId }: AgentSession, isPending: boolean): void {
+    const usage = { input_tokens: 0, output_tokens: 0 };
+    this.#state.query.onDurablePending?.(isPending);
+    this.#queue.push({
+      type: "system",
+      subtype: "durable_paused",
+      message: "任务已暂停，可继续未完成任务。",
+      session_id: sessionId,
+    });
+    this.#queue.push({ type: "result", subtype: "paused", terminal_reason: "paused", usage, session_id: sessionId });
+    this.#end();
+  }
+
+  #end(error?: unknown): void {
+    this.#isOver = true;
+    if (error === undefined) this.#queue.end();
+    else this.#queue.fail(error);
+  }
+
+  async #waitUntilReady(): Promise<ReadyRun> {
+    const late = Promise.withResolvers<never>();
+    const timer = setTimeout(
+      () => late.reject(new Error("Agent 会话初始化超时，请稍后重试")),
+      SESSION_READY_TIMEOUT_MS,
+    );
+    try {
+      return await Promise.race([this.#ready.promise, late.promise]);
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  #refuseUnlessOpen(): void {
+    const { inbox, inputs } = this.#state;
+    if (isEnding(this.#state)) throw createAbortError();
+    if (!inbox.isOpen) throw new Error(NOT_RUNNING);
+    if (inputs.guard.shouldStopBeforeNextTurn()) {
+      this.#session?.agent.clearAllQueues();
+      throw new Error(inputs.guard.getLimitResultOverride()?.errors?.[0] ?? "Agent 已达到运行限制，无法继续追加消息");
+    }
+  }
+
+  #throwIfAborted(): void {
+    if (this.#state.abortRequested) throw createAbortError();
+  }
+
+  async #recordError(stage: string, error: unknown): Promise<void> {
+    const { piSessionDir, sessionId, apiKey } = this.#state.query;
+    await recordAgentRunError(piSessionDir, sessionId, stage, error, apiKey ? [apiKey] : []);
+  }
+}

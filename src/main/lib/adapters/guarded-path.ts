@@ -1,0 +1,28 @@
+// The real location of a path, for the question whether it lies inside a folder: no link can lead it out unnoticed.
+import { lstatSync, realpathSync } from "node:fs";
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+
+/** With every link resolved. Of a path that doesn't exist yet, its nearest existing parent is resolved. */
+export function resolveGuardedRealPath(path: string): string {
+  const absolute = resolve(path);
+  const missing: string[] = [];
+  let existing = absolute;
+  // A link that leads nowhere counts as existing.
+  while (!lstatSync(existing, { throwIfNoEntry: false })) {
+    const parent = dirname(existing);
+    if (parent === existing) return absolute;
+    missing.unshift(basename(existing));
+    existing = parent;
+  }
+  try {
+    return join(realpathSync(existing), ...missing);
+  } catch {
+    return absolute;
+  }
+}
+
+/** Whether a path is the folder itself or below it. Both must be resolved. */
+export function isPathWithinRoot(path: string, root: string): boolean {
+  const way = relative(root, path);
+  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}

@@ -1,0 +1,284 @@
+// Places the prompts of a run on its session, one after another: the first one, messages that interrupt, the continuation
+// after a compaction, and whatever still waits when a turn has ended.
+import { randomUUID } from "node:crypto";
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { parseContentError } from "@velmora/shared/utils/content-scan.ts";
+import { createAbortError } from "../run/agent-adapter.ts";
+import type { AgentLoop, AgentSession, ResourceLoader, SessionEntry } from "./agent-loop.ts";
+import {
+  compactCurrentSessionAfterTurn,
+  createCompactionContinuationLimitResult,
+  planPiCompactionContinuation,
+} from "./compaction.ts";
+import type { PiDurableRun, QueuedInput, StoredRun } from "./durable-run.ts";
+import type { PiDurableSession } from "./durable-session.ts";
+import type { InterruptPrompt } from "./message-inbox.ts";
+import type { RunEvents } from "./run-events.ts";
+import { convertResultMessage, hasToolResult, isAssistantPiMessage } from "./run-messages.ts";
+import { isEnding, type RunState } from "./run-state.ts";
+import { preparePromptWithVelmoraSkills } from "./skills.ts";
+
+const RESUME_PROMPT =
+  "恢复并继续当前已保存的未完成任务。已完成的工具结果仍在上下文中；标为中断且可能生效的操作先检查结果，不要直接重复执行。";
+
+export interface PromptChainOptions {
+  state: RunState;
+  loop: AgentLoop;
+  session: AgentSession;
+  loader: ResourceLoader;
+  record: PiDurableRun;
+  durable: PiDurableSession;
+  events: RunEvents;
+  push: (message: SDKMessage) => void;
+}
+
+interface Prompt {
+  content: string;
+  /** The uuid of the user message that it stands for. */
+  id?: string;
+  /** Skills are put in when the prompt is placed, unless that was done when it was accepted. */
+  needsSkills?: boolean;
+  interrupt?: InterruptPrompt;
+}
+
+export class PromptChain {
+  readonly #options: PromptChainOptions;
+  #continuations = 0;
+  /** With it the task goes on after a compaction, once no message interrupts any more. */
+  #continuation: Prompt | undefined;
+  /** A prompt is on its way to the agent loop, which can't be interrupted before it has begun. */
+  #isPlacing = false;
+  #interruptAtStart = false;
+  #cuttingOff: Promise<void> | undefined;
+
+  constructor(options: PromptChainOptions) {
+    this.#options = options;
+  }
+
+  /** Gives the agent loop what an earlier process had accepted. Messages that come later then follow it. */
+  restoreQueue(): void {
+    const { state, session, record } = this.#options;
+    for (const input of record.queuedInputs()) state.inbox.hand(session, input);
+  }
+
+  /** Executes the stored run; `isResumed` when an earlier process began it. */
+  async execute(run: StoredRun, isResumed: boolean, signal: AbortSignal): Promise<void> {
+    const { state, session, durable } = this.#options;
+    const stop = () => void session.abort();
+    signal.addEventListener("abort", stop, { once: true });
+    const offStart = session.subscribe((event) => {
+      if (event.type === "agent_start" && this.#interruptAtStart) this.#cutOff();
+    });
+    try {
+      state.query.onDurablePending?.(true);
+      if (isResumed) this.replaySavedMessages();
+      const instruction = state.query.resumeInstruction;
+      if (instruction?.trim()) {
+        const content = await this.#addSkills(instruction);
+        this.accept({ id: randomUUID(), content, priority: "now" });
+      }
+      await this.#run(await this.#firstPrompt(run, signal));
+      if (!isEnding(state)) durable.checkpoint();
+    } finally {
+      state.inbox.isOpen = false;
+      state.inbox.rejectInterrupts();
+      signal.removeEventListener("abort", stop);
+      offStart();
+    }
+  }
+
+  /** Shows the messages of an earlier process again. Returns the replies among them. */
+  replaySavedMessages(): unknown[] {
+    const { state, session, record, events, push } = this.#options;
+    const persisted = new Set(state.query.persistedMessageUuids);
+    const replies: unknown[] = [];
+    for (const { entryId, message } of record.savedMessages()) {
+      const isPrompt = message.type === "user" && !hasToolResult(message);
+      const isReply = message.type === "assistant" && message.parent_tool_use_id === null;
+      const entry = session.sessionManager.getEntry(entryId);
+      if (entry?.type === "message" && message.uuid && (isPrompt || isReply)) {
+        events.bind(entry.message, message.uuid);
+        if (isAssistantPiMessage(entry.message)) {
+          replies.push(entry.message);
+          // Limits count on over a resume.
+          state.inputs.guard.recordMessage(entry.message);
+        }
+      }
+      if (!isPrompt && !(message.uuid && persisted.has(message.uuid))) push(message);
+    }
+    this.#reportBindings();
+    return replies;
+  }
+
+  /** Takes a message into the turn under way, or after it. */
+  accept(input: QueuedInput): void {
+    const { state, session, record } = this.#options;
+    record.enqueue(input);
+    state.inbox.hand(session, input);
+  }
+
+  /** Cuts off the reply that is being written. Resolves when this message is the next prompt. */
+  async interrupt(input: QueuedInput): Promise<void> {
+    const accepted = this.#options.state.inbox.interrupt(input);
+    if (this.#options.session.isStreaming) this.#cutOff();
+    else this.#interruptAtStart = this.#isPlacing;
+    await accepted;
+  }
+
+  /** Messages that interrupt at the same time share one abort. */
+  #cutOff(): void {
+    const { state, session } = this.#options;
+    this.#interruptAtStart = false;
+    state.interrupting = true;
+    this.#cuttingOff ??= session.abort().finally(() => {
+      this.#cuttingOff = undefined;
+    });
+  }
+
+  async #firstPrompt(run: StoredRun, signal: AbortSignal): Promise<Prompt | undefined> {
+    const { state, session, durable, loop, push } = this.#options;
+    const { guard, appendOutputFormat } = state.inputs;
+    if (!run.promptPlaced) {
+      return { content: appendOutputFormat(run.prompt), id: run.userMessageUuid, needsSkills: true };
+    }
+    const wasFinished = await durable.restoreTools(loop, session, signal, push);
+    if (guard.shouldStopBeforeNextTurn()) {
+      push(convertResultMessage(session.messages, session.sessionId, guard.getLimitResultOverride()));
+      return undefined;
+    }
+    return wasFinished ? this.#next() : { content: appendOutputFormat(RESUME_PROMPT) };
+  }
+
+  async #run(first: Prompt | undefined): Promise<void> {
+    const { state, events } = this.#options;
+    const mustStop = () => isEnding(state) || state.inputs.guard.shouldStopBeforeNextTurn();
+    for (let prompt = first; prompt; prompt = this.#next()) {
+      const text = await this.#prepare(prompt);
+      if (mustStop()) {
+        prompt.interrupt?.accepted.reject(createAbortError());
+        return;
+      }
+      try {
+        await this.#place(prompt, text);
+        if (state.compactRequested && !isEnding(state)) await this.#compactAndGoOn();
+        if (isEnding(state) || state.interrupting) events.forgetOutcome();
+      } finally {
+        state.interrupting = false;
+      }
+      if (mustStop()) return;
+    }
+  }
+
+  /** When nothing is left, the inbox closes in the same step: no message is accepted and then forgotten. */
+  #next(): Prompt | undefined {
+    const { state, session } = this.#options;
+    const interrupt = state.inbox.nextInterrupt();
+    const waiting = state.inbox.takeBack(session);
+    let next: Prompt | undefined;
+    if (interrupt) {
+      next = { content: interrupt.input.content, id: interrupt.input.id, interrupt };
+    } else if (this.#continuation) {
+      next = this.#continuation;
+      this.#continuation = undefined;
+    } else {
+      const first = waiting.shift();
+      next = first && { content: first.content, id: first.id };
+    }
+    for (const input of waiting) state.inbox.hand(session, input);
+    if (!next) state.inbox.isOpen = false;
+    return next;
+  }
+
+  async #prepare(prompt: Prompt): Promise<string> {
+    try {
+      const text = await this.#options.state.inputs.prepareMedia(prompt.content);
+      return prompt.needsSkills ? await this.#addSkills(text) : text;
+    } catch (error) {
+      prompt.interrupt?.accepted.reject(error);
+      throw error;
+    }
+  }
+
+  #addSkills(text: string): Promise<string> {
+    const { loader, state } = this.#options;
+    return preparePromptWithVelmoraSkills(loader, text, state.query.skillMentions);
+  }
+
+  async #place({ id, interrupt }: Prompt, text: string): Promise<void> {
+    const { state, session, record } = this.#options;
+    if (interrupt) {
+      record.enqueue(interrupt.input);
+      interrupt.accepted.resolve();
+    }
+    state.inbox.expectPrompt(id);
+    const firstNew = session.sessionManager.getEntryCount();
+    this.#isPlacing = true;
+    try {
+      await session.prompt(text, { source: "rpc", expandPromptTemplates: false });
+    } finally {
+      this.#isPlacing = false;
+      if (!state.pauseRequested) this.#reportBindings();
+    }
+    if (!isEnding(state)) this.#withdrawRefusedPrompt(firstNew);
+  }
+
+  /** A prompt that the content review refused must not stand in the way of the next one. */
+  #withdrawRefusedPrompt(firstNew: number): void {
+    const { session } = this.#options;
+    const manager = session.sessionManager;
+    const added = manager.getEntries().slice(firstNew).filter(isMessageEntry);
+    const wasRefused = added.some(
+      ({ message }) =>
+        isAssistantPiMessage(message) &&
+        parseContentError(message.errorMessage ?? "")?.code === "MODEL_CONTENT_REVIEW_REQUIRED",
+    );
+    const isWithoutWork = added.every(({ message }) =>
+      isAssistantPiMessage(message)
+        ? message.stopReason === "error" && message.content.length === 0
+        : message.role === "user" || message.role === "system",
+    );
+    if (!wasRefused || !isWithoutWork) return;
+    for (const entry of added) if (entry.message.role !== "system") manager.appendContextEdit(entry.id, null);
+    session.refreshContext();
+  }
+
+  /** After the agent has asked for it. */
+  async #compactAndGoOn(): Promise<void> {
+    const { state, session, events, push } = this.#options;
+    try {
+      await compactCurrentSessionAfterTurn(session, push);
+    } catch (error) {
+      if (isEnding(state)) return;
+      throw error;
+    } finally {
+      state.compactRequested = false;
+    }
+    const plan = planPiCompactionContinuation({
+      continuationCount: this.#continuations,
+      abortRequested: isEnding(state),
+      runtimeLimitReached: state.inputs.guard.shouldStopBeforeNextTurn(),
+    });
+    if (plan.shouldContinue) {
+      this.#continuations++;
+      this.#continuation = { content: state.inputs.appendOutputFormat(plan.prompt) };
+      events.forgetOutcome();
+    } else if (plan.reason === "continuation_limit") {
+      events.setResult(createCompactionContinuationLimitResult(session.sessionId));
+    }
+  }
+
+  /** Read only now: while a message ends, its entry doesn't exist yet. */
+  #reportBindings(): void {
+    const { state, session, events } = this.#options;
+    const bindings: Record<string, string> = {};
+    for (const entry of session.sessionManager.getEntries().filter(isMessageEntry)) {
+      const uuid = events.uuidOf(entry.message);
+      if (uuid) bindings[uuid] = entry.id;
+    }
+    if (Object.keys(bindings).length > 0) state.query.onPiEntryBindings?.(bindings);
+  }
+}
+
+function isMessageEntry(entry: SessionEntry): entry is Extract<SessionEntry, { type: "message" }> {
+  return entry.type === "message";
+}

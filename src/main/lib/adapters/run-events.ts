@@ -1,0 +1,290 @@
+// Turns the events of the agent loop into the messages of a run, and keeps back how it ends until that is certain: a failed
+// reply may be repeated, and a turn may be followed by another one.
+import type { SDKMessage, SDKResultMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
+import { parseContentError } from "@velmora/shared/utils/content-scan.ts";
+import type { AgentMessage, AgentSession, AgentSessionEvent, AssistantMessage } from "./agent-loop.ts";
+import { createPiAssistantUuidTracker, serializePiAssistantDelta } from "./assistant-stream.ts";
+import { isCompactionNoopError, shouldDeferPiOverflowTerminalMessage } from "./compaction.ts";
+import type { PiDurableSession } from "./durable-session.ts";
+import { createPiRetryTerminalGate, mapPiNativeRetryEvent } from "./retry-reports.ts";
+import {
+  convertPiMessage,
+  convertPiToolExecutionEvent,
+  convertResultMessage,
+  hasToolResult,
+  isAbortedAssistantMessage,
+  isAssistantPiMessage,
+} from "./run-messages.ts";
+import type { RunState } from "./run-state.ts";
+import { mapSDKErrorToTypedError } from "./tmp-models.ts";
+
+const CONTENT_REVIEW_CODE = "MODEL_CONTENT_REVIEW_REQUIRED";
+
+interface HeldFailure {
+  reply: AssistantMessage;
+  shown: SDKMessage;
+}
+
+export interface RunEventsOptions {
+  state: RunState;
+  session: AgentSession;
+  durable: PiDurableSession;
+  push: (message: SDKMessage) => void;
+  recordError: (stage: "provider_message_error" | "event_handler_error", error: unknown) => void;
+  fail: (error: unknown) => void;
+}
+
+type Event<Type extends AgentSessionEvent["type"]> = Extract<AgentSessionEvent, { type: Type }>;
+
+export class RunEvents {
+  readonly #options: RunEventsOptions;
+  readonly #uuid = createPiAssistantUuidTracker();
+  readonly #gate = createPiRetryTerminalGate<HeldFailure>();
+  /** Messages shown and not yet in the durable record. */
+  readonly #receipts = new Map<AgentMessage, SDKMessage>();
+  readonly #uuids = new Map<AgentMessage, string>();
+  /** All replies of the run: its usage is theirs. */
+  readonly #replies: AssistantMessage[] = [];
+  #failure: SDKMessage | undefined;
+  #result: SDKResultMessage | undefined;
+  /** The agent loop may solve a request that was too long by compacting. */
+  #awaitsOverflowRecovery = false;
+  #hasCompletedTurn = false;
+
+  constructor(options: RunEventsOptions) {
+    this.#options = options;
+  }
+
+  /** Returns the operation that ends the subscription. */
+  subscribe(): () => void {
+    const { session, recordError, fail } = this.#options;
+    const offSession = session.subscribe((event) => {
+      try {
+        this.#handle(event);
+      } catch (error) {
+        recordError("event_handler_error", error);
+        fail(error);
+      }
+    });
+    // Runs after the session has stored the message, and the agent loop waits for it: a reply is on disk before its tools
+    // start.
+    const offAgent = session.agent.subscribe((event) => {
+      if (event.type === "message_end") this.#checkpoint(event.message);
+    });
+    return () => {
+      offSession();
+      offAgent();
+    };
+  }
+
+  /** Under which uuid a message of the agent loop is known outside. */
+  bind(message: AgentMessage, uuid: string): void {
+    this.#uuids.set(message, uuid);
+  }
+
+  uuidOf(message: AgentMessage): string | undefined {
+    return this.#uuids.get(message);
+  }
+
+  /** The run goes on after this turn, or ends without a result. */
+  forgetOutcome(): void {
+    this.#gate.settle(true);
+    this.#awaitsOverflowRecovery = false;
+    this.#failure = undefined;
+    this.#result = undefined;
+  }
+
+  setResult(result: SDKResultMessage): void {
+    this.#result = result;
+  }
+
+  /** What closes the stream: the last failed reply, if it was final, and the result. */
+  takeOutcome(): SDKMessage[] {
+    const outcome = [this.#failure, this.#result].filter((message) => message !== undefined);
+    this.forgetOutcome();
+    return outcome;
+  }
+
+  #handle(event: AgentSessionEvent): void {
+    const { state, session, durable, push } = this.#options;
+    // What still happens while a run is paused happens again when it resumes.
+    if (state.pauseRequested) return;
+    switch (event.type) {
+      case "message_start":
+        if (isAssistantPiMessage(event.message)) this.#pushDelta({ type: "start", partial: event.message });
+        break;
+      case "message_update":
+        if (isAssistantPiMessage(event.message)) this.#pushDelta(event.assistantMessageEvent);
+        break;
+      case "message_end":
+        this.#endMessage(event.message);
+        break;
+      case "agent_end":
+        this.#endTurn(event);
+        break;
+      case "auto_retry_start":
+      case "auto_retry_end":
+        for (const update of mapPiNativeRetryEvent(event, { runStartedAt: state.startedAt })) {
+          state.query.onRetry?.(update);
+        }
+        break;
+      case "tool_execution_start":
+      case "tool_execution_update":
+      case "tool_execution_end":
+        for (const message of convertPiToolExecutionEvent(event, session.sessionId)) {
+          push(message);
+          if (message.type !== "tool_progress") durable.noteNestedStep(message);
+        }
+        break;
+      case "compaction_start":
+        push(this.#system({ subtype: "compacting", afterCompletedTurn: this.#hasCompletedTurn }));
+        this.#hasCompletedTurn = false;
+        break;
+      case "compaction_end":
+        this.#endCompaction(event);
+        break;
+      case "agent_settled":
+        session.settingsManager.applyOverrides({ retry: { enabled: true } });
+        if (this.#awaitsOverflowRecovery) this.#settleOverflow(false);
+        break;
+    }
+  }
+
+  #pushDelta(event: Parameters<typeof serializePiAssistantDelta>[0]): void {
+    const { state, session, push } = this.#options;
+    const delta = serializePiAssistantDelta(event);
+    if (!delta) return;
+    push({
+      type: "assistant_delta",
+      uuid: this.#uuid.get(),
+      delta,
+      session_id: session.sessionId,
+      ...(state.query.model && { _channelModelId: state.query.model }),
+    });
+  }
+
+  #endMessage(message: AgentMessage): void {
+    const { state, session, push } = this.#options;
+    const uuid = isAssistantPiMessage(message) ? this.#uuid.get() : undefined;
+    const shown = this.#convert(message, uuid);
+
+    if (isAssistantPiMessage(message)) {
+      this.#replies.push(message);
+      if (message.stopReason === "error") this.#noteError(message);
+      if (isAbortedAssistantMessage(message) && (state.interrupting || message.content.length === 0)) {
+        // Cut off for another message, or by a stop before it said anything: shown as far as it came, but not counted.
+        if (shown && message.content.length > 0) push(shown);
+        this.#uuid.reset();
+        return;
+      }
+      const window = session.model?.contextWindow;
+      if (shown && (message.stopReason === "error" || shouldDeferPiOverflowTerminalMessage(message, window))) {
+        // The uuid stays, so that a repeated attempt goes on under it.
+        this.#gate.defer({ reply: message, shown });
+        return;
+      }
+    }
+
+    state.inputs.guard.recordMessage(message);
+    // The core has recorded the prompt itself.
+    if (shown && (shown.type !== "user" || hasToolResult(shown))) {
+      push(shown);
+      this.#receipts.set(message, shown);
+    }
+    if (uuid) {
+      this.#uuids.set(message, uuid);
+      this.#uuid.reset();
+    }
+  }
+
+  #convert(message: AgentMessage, uuid?: string): SDKMessage | undefined {
+    const { session, state } = this.#options;
+    return convertPiMessage(message, session.sessionId, state.query.model, { uuid }) ?? undefined;
+  }
+
+  #noteError(reply: AssistantMessage): void {
+    const text = reply.errorMessage ?? "Unknown provider error";
+    this.#options.recordError("provider_message_error", new Error(text));
+    // The agent loop judges a failure by its text alone, and would repeat a refusal that mentions a number like 500.
+    if (text.includes(CONTENT_REVIEW_CODE)) {
+      this.#options.session.settingsManager.applyOverrides({ retry: { enabled: false } });
+    }
+  }
+
+  #checkpoint(message: AgentMessage): void {
+    const { state, session, durable } = this.#options;
+    if (state.pauseRequested) return;
+    const isPrompt = message.role === "user";
+    const id = isPrompt ? state.inbox.place(message) : undefined;
+    if (id) this.#uuids.set(message, id);
+    durable.checkpoint({
+      promptPlaced: isPrompt || undefined,
+      consumedInputId: id,
+      // Of a prompt, the record keeps under which uuid it is known.
+      message: id ? this.#convert(message, id) : this.#receipts.get(message),
+    });
+    this.#receipts.delete(message);
+    // At a limit, queued messages would still bring one more request each.
+    if (state.inputs.guard.shouldStopBeforeNextTurn()) session.agent.clearAllQueues();
+  }
+
+  #endTurn({ willRetry }: Event<"agent_end">): void {
+    const { state, session } = this.#options;
+    this.#hasCompletedTurn = false;
+    if (state.abortRequested || (state.interrupting && state.inbox.hasInterrupts)) {
+      this.forgetOutcome();
+      this.#uuid.reset();
+      return;
+    }
+    const held = this.#gate.peek()?.reply;
+    this.#awaitsOverflowRecovery =
+      !willRetry && held !== undefined && shouldDeferPiOverflowTerminalMessage(held, session.model?.contextWindow);
+    if (!this.#awaitsOverflowRecovery) this.#settleFailure(willRetry);
+    if (willRetry) return;
+
+    const override = state.inputs.guard.getResultOverride(this.#replies);
+    this.#result = convertResultMessage(this.#replies, session.sessionId, override);
+    this.#hasCompletedTurn = this.#result.subtype === "success" && !state.compactRequested;
+  }
+
+  #endCompaction(event: Event<"compaction_end">): void {
+    const { push, durable } = this.#options;
+    if (this.#awaitsOverflowRecovery && event.reason === "overflow") {
+      this.#settleOverflow(!event.aborted && event.result !== undefined && event.willRetry);
+    }
+    if (event.result && !event.aborted) {
+      // Nothing else would store it before the next message.
+      durable.checkpoint();
+      const { summary, estimatedTokensAfter } = event.result;
+      const isEstimated = event.reason === "manual" && estimatedTokensAfter !== undefined;
+      const estimate = isEstimated ? { compactionEstimatedTokensAfter: estimatedTokensAfter } : {};
+      push(this.#system({ subtype: "compact_boundary", summary, ...estimate }));
+    } else if (event.aborted) {
+      push(this.#system({ subtype: "status", compact_result: "failed", compact_error: "上下文压缩已取消。" }));
+    } else if (event.errorMessage && !isCompactionNoopError(event.errorMessage)) {
+      const text = event.errorMessage;
+      const reason = parseContentError(text) ? mapSDKErrorToTypedError("unknown_error", text, text).message : text;
+      push(this.#system({ subtype: "status", compact_result: "failed", compact_error: reason }));
+    }
+  }
+
+  #settleOverflow(isResolved: boolean): void {
+    const { state } = this.#options;
+    this.#awaitsOverflowRecovery = false;
+    this.#settleFailure(isResolved || state.abortRequested || state.interrupting);
+  }
+
+  /** Makes the failure that was held back final, unless its request is repeated. */
+  #settleFailure(willRetry: boolean): void {
+    const failure = this.#gate.settle(willRetry);
+    if (!failure) return;
+    this.#uuids.set(failure.reply, this.#uuid.get());
+    this.#options.state.inputs.guard.recordMessage(failure.reply);
+    this.#failure = failure.shown;
+    this.#uuid.reset();
+  }
+
+  #system(fields: Omit<SDKSystemMessage, "type">): SDKSystemMessage {
+    return { type: "system", ...fields, session_id: this.#options.session.sessionId };
+  }
+}

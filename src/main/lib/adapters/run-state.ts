@@ -1,0 +1,24 @@
+// What the parts of one run know of each other.
+import type { AgentQueryInput } from "../run/agent-adapter.ts";
+import type { MessageInbox } from "./message-inbox.ts";
+import type { RunInputs } from "./run-inputs.ts";
+
+export interface RunState {
+  readonly query: AgentQueryInput;
+  readonly inputs: RunInputs;
+  readonly inbox: MessageInbox;
+  /** When the core began to count the run. */
+  readonly startedAt: number;
+  /** Both stay true once they are. */
+  abortRequested: boolean;
+  pauseRequested: boolean;
+  /** A reply is being cut off for a message that waits. */
+  interrupting: boolean;
+  /** The agent has asked for a compaction at the end of its turn. */
+  compactRequested: boolean;
+}
+
+/** The run is on its way out, whatever its end. */
+export function isEnding(state: RunState): boolean {
+  return state.abortRequested || state.pauseRequested;
+}

@@ -1,0 +1,42 @@
+// Starts a process, and tries again after the one start failure that passes by itself: on Windows the connection to a
+// new process now and then is not there yet.
+import { setTimeout as wait } from "node:timers/promises";
+
+export const UTILITY_PROCESS_START_CANCELLED_CODE = "UTILITY_PROCESS_START_CANCELLED";
+const UTILITY_PROCESS_START_RETRY_DELAYS_MS = [25, 100];
+
+export interface UtilityProcessStart<Process> {
+  start: () => Process;
+  /** False once nobody wants the process any more. */
+  shouldGoOn: () => boolean;
+  platform?: NodeJS.Platform;
+  sleep?: (ms: number) => Promise<unknown>;
+}
+
+export async function startUtilityProcessWithRetry<Process>({
+  start,
+  shouldGoOn,
+  platform = process.platform,
+  sleep = wait,
+}: UtilityProcessStart<Process>): Promise<Process> {
+  let failure: unknown;
+  for (let attempt = 0; ; attempt++) {
+    if (!shouldGoOn()) {
+      const error = new Error("Utility process startup cancelled", { cause: failure });
+      throw Object.assign(error, { code: UTILITY_PROCESS_START_CANCELLED_CODE });
+    }
+    try {
+      return start();
+    } catch (error) {
+      const delay = UTILITY_PROCESS_START_RETRY_DELAYS_MS[attempt];
+      if (delay === undefined || platform !== "win32" || !isNotConnected(error)) throw error;
+      failure = error;
+      await sleep(delay);
+    }
+  }
+}
+
+function isNotConnected(error: unknown): boolean {
+  const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown };
+  return code === "ENOTCONN" || (typeof message === "string" && /\bENOTCONN\b/.test(message));
+}

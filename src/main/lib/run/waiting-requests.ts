@@ -1,0 +1,66 @@
+// Requests that wait for their answer over a message port: each ends by its answer, its time limit or its caller.
+
+export interface WaitOptions {
+  timeoutMs: number;
+  signal?: AbortSignal;
+  timeoutError: () => Error;
+  abortError: () => Error;
+  /** Called when a request is given up before its answer came. */
+  onGivenUp?: (requestId: string) => void;
+}
+
+interface WaitingRequest {
+  resolve: (payload: unknown) => void;
+  reject: (error: unknown) => void;
+}
+
+export class WaitingRequests {
+  readonly #waiting = new Map<string, WaitingRequest>();
+
+  get size(): number {
+    return this.#waiting.size;
+  }
+
+  /** `send` is not called when the signal has fired already. */
+  add(requestId: string, send: () => void, options: WaitOptions): Promise<unknown> {
+    const { timeoutMs, signal, onGivenUp } = options;
+    return new Promise((resolve, reject) => {
+      const giveUp = (error: Error) => {
+        if (!this.#waiting.has(requestId)) return;
+        settle(() => reject(error));
+        onGivenUp?.(requestId);
+      };
+      const onAbort = () => giveUp(options.abortError());
+      // No limit stands for "as long as it takes".
+      const timer = Number.isFinite(timeoutMs)
+        ? setTimeout(() => giveUp(options.timeoutError()), timeoutMs)
+        : undefined;
+      const settle = (finish: () => void) => {
+        this.#waiting.delete(requestId);
+        clearTimeout(timer);
+        signal?.removeEventListener("abort", onAbort);
+        finish();
+      };
+      this.#waiting.set(requestId, {
+        resolve: (payload) => settle(() => resolve(payload)),
+        reject: (error) => settle(() => reject(error)),
+      });
+      if (signal?.aborted) return onAbort();
+      signal?.addEventListener("abort", onAbort, { once: true });
+      try {
+        send();
+      } catch (error) {
+        settle(() => reject(error));
+      }
+    });
+  }
+
+  /** Undefined when nobody waits for this answer any more. */
+  get(requestId: string | undefined): WaitingRequest | undefined {
+    return requestId === undefined ? undefined : this.#waiting.get(requestId);
+  }
+
+  rejectAll(error: unknown): void {
+    for (const request of [...this.#waiting.values()]) request.reject(error);
+  }
+}

@@ -1,0 +1,56 @@
+// How long an agent process waits for the core: as long as the person or the tool behind a request may take.
+import { AGENT_RUNTIME_METHODS, type CustomToolDescriptor } from "@velmora/shared/types/agent-runtime.ts";
+
+const SECOND = 1000;
+const MINUTE = 60 * SECOND;
+
+export const DEFAULT_PARENT_REQUEST_TIMEOUT_MS = 2 * MINUTE;
+const ASK_USER_QUESTION_TIMEOUT_MS = 15 * MINUTE;
+const IMAGE_GENERATION_TOOL_TIMEOUT_MS = 8 * MINUTE;
+const VIDEO_TOOL_TIMEOUT_MS = 20 * MINUTE;
+const DELEGATION_SECONDS = 3600;
+const LONGEST_DELEGATION_SECONDS = 7200;
+/** So that the tool's own answer about its time limit comes first. */
+const DELEGATION_GRACE_MS = 30 * SECOND;
+
+/** A person reads and decides before these tools run. */
+const USER_APPROVAL_TOOLS = new Set([
+  "AskUserQuestion",
+  "ExitPlanMode",
+  "mcp__collaboration__create_specialist",
+  "mcp__collaboration__update_specialist",
+  "mcp__collaboration__delete_specialist",
+  "mcp__collaboration__create_library_skill",
+  "mcp__collaboration__update_library_skill",
+  "mcp__collaboration__set_library_skill_enabled",
+]);
+
+const LONG_TOOLS: Record<string, (input: Record<string, unknown>) => number> = {
+  mcp__velmora_image__generate_image: () => IMAGE_GENERATION_TOOL_TIMEOUT_MS,
+  mcp__velmora_video__generate_video: () => VIDEO_TOOL_TIMEOUT_MS,
+  mcp__velmora_video__get_video_status: () => VIDEO_TOOL_TIMEOUT_MS,
+  mcp__collaboration__wait_for_delegations: ({ timeoutSeconds }) => {
+    const seconds = typeof timeoutSeconds === "number" ? timeoutSeconds : DELEGATION_SECONDS;
+    return Math.min(seconds, LONGEST_DELEGATION_SECONDS) * SECOND + DELEGATION_GRACE_MS;
+  },
+  mcp__collaboration__continue_delegation: () => DELEGATION_SECONDS * SECOND + DELEGATION_GRACE_MS,
+};
+
+interface ParentRequest {
+  toolName?: string;
+  input?: unknown;
+}
+
+export function getParentRequestTimeoutMs(
+  method: string,
+  { toolName = "", input }: ParentRequest,
+  exposure?: CustomToolDescriptor["exposure"],
+): number {
+  if (method === AGENT_RUNTIME_METHODS.CAPABILITY_CAN_USE_TOOL && USER_APPROVAL_TOOLS.has(toolName)) {
+    return ASK_USER_QUESTION_TIMEOUT_MS;
+  }
+  if (method !== AGENT_RUNTIME_METHODS.CAPABILITY_CUSTOM_TOOL) return DEFAULT_PARENT_REQUEST_TIMEOUT_MS;
+  if (Object.hasOwn(LONG_TOOLS, toolName)) return LONG_TOOLS[toolName]!((input ?? {}) as Record<string, unknown>);
+  // A tool of a connected server: the core ends a call that shows no progress.
+  return exposure === "deferred" ? Number.POSITIVE_INFINITY : DEFAULT_PARENT_REQUEST_TIMEOUT_MS;
+}

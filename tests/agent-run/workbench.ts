@@ -1,0 +1,65 @@
+// A place to run queries of the agent against a scripted model: the real engine, real files, and everything below one
+// folder. Tests use it, and so does `npm run agent-run`.
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { type ModelServer, type ScriptedStep, startModelServer } from "../../services/local/model-server.ts";
+import { PiAgentAdapter } from "../../src/main/lib/adapters/pi-agent-adapter.ts";
+import { PiUtilityAdapter } from "../../src/main/lib/adapters/pi-utility-adapter.ts";
+import type { AgentAdapter, AgentQueryInput } from "../../src/main/lib/run/agent-adapter.ts";
+import { configureVelmoraDataPaths } from "../../src/main/lib/storage/config-paths.ts";
+import { dataPathsBelow } from "../../src/main/lib/storage/data-paths.ts";
+import { spawnUtility } from "./spawn-utility.ts";
+
+export interface Workbench {
+  /** Where the agent works. */
+  cwd: string;
+  model: ModelServer;
+  adapter: AgentAdapter;
+  /** A query that allows every tool call; `changes` are laid over it. */
+  query(prompt: string, changes?: Partial<AgentQueryInput>): AgentQueryInput;
+  close(): Promise<void>;
+}
+
+export interface WorkbenchOptions {
+  folder: string;
+  steps: readonly ScriptedStep[];
+  /** Without an agent process. */
+  inProcess?: boolean;
+}
+
+export async function openWorkbench({ folder, steps, inProcess }: WorkbenchOptions): Promise<Workbench> {
+  const cwd = join(folder, "work");
+  mkdirSync(cwd, { recursive: true });
+  const data = join(folder, "data");
+  configureVelmoraDataPaths(dataPathsBelow(data));
+  process.env.VELMORA_PERSONAL_RUNTIME_ROOT = data;
+
+  const model = await startModelServer(steps);
+  const adapter = inProcess ? new PiAgentAdapter() : new PiUtilityAdapter(spawnUtility);
+  const piAgentDir = join(data, "sdk-config");
+  return {
+    cwd,
+    model,
+    adapter,
+    query: (prompt, changes) => ({
+      sessionId: "session-1",
+      prompt,
+      provider: "openai",
+      channelName: "Scripted model",
+      model: "scripted",
+      baseUrl: model.url,
+      apiKey: "test-key",
+      cwd,
+      piAgentDir,
+      piSessionDir: join(piAgentDir, "sessions"),
+      systemPrompt: "You are a careful assistant.",
+      canUseTool: async () => ({ behavior: "allow" }),
+      ...changes,
+    }),
+    async close() {
+      await adapter.suspendAll();
+      adapter.dispose();
+      await model.close();
+    },
+  };
+}
