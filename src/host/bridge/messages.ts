@@ -15,12 +15,12 @@ export type ToPage =
   | [kind: "event", channel: string, args: unknown[]]
   | [kind: "reply", id: number, value: unknown]
   | [kind: "failure", id: number, message: string]
-  /** Opens an address beside the page; for pages of a browser that the host does not drive. */
-  | [kind: "open", url: string];
+  /** For pages of a browser that the host does not drive: open an address beside this page, or in its place. */
+  | [kind: "open" | "go", url: string];
 
-/** Close codes of a page's socket. */
+/** Close codes of a page's socket. After the second the page shows the reason and does not come back. */
 export const SOCKET_REFUSED = 4403;
-export const SOCKET_REPLACED = 4409;
+export const SOCKET_OVER = 4410;
 
 export const HOST_PATH = "/.host";
 export const SECRET_HEADER = "x-page-secret";

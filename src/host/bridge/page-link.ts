@@ -7,7 +7,7 @@ import { Emitter } from "../emitter.ts";
 import type { Caller } from "../host.ts";
 import { remoteErrorMessage } from "../remote-error.ts";
 import { createCodec, type Frame } from "./codec.ts";
-import { type FromPage, type PageState, SOCKET_REPLACED, type ToPage } from "./messages.ts";
+import { type FromPage, type PageState, SOCKET_OVER, type ToPage } from "./messages.ts";
 
 const codec = createCodec();
 
@@ -55,7 +55,7 @@ export class PageLink {
 
   /** A document's socket, after it has shown the secret. */
   connect(socket: WebSocket): void {
-    this.#socket?.close(SOCKET_REPLACED);
+    this.#socket?.close(SOCKET_OVER, "已在另一个标签页中打开。");
     this.#socket = socket;
     this.#hold(LOAD_LIMIT_MS, () => this.#release());
     socket.on("message", (data: Buffer, isBinary) => this.receive(isBinary ? data : data.toString()));
@@ -73,10 +73,19 @@ export class PageLink {
     else this.#socket?.send(frame);
   }
 
-  /** False when no page is there to do it. */
-  openBeside(url: string): boolean {
-    this.#socket?.send(codec.encode(["open", url] satisfies ToPage));
+  get isConnected(): boolean {
     return this.#socket !== null;
+  }
+
+  /** Asks the page itself to open an address; for pages that the host does not drive. */
+  navigate(way: "open" | "go", url: string): void {
+    this.#socket?.send(codec.encode([way, url] satisfies ToPage));
+  }
+
+  /** The page shows the reason and does not connect again. */
+  end(reason: string): void {
+    this.#socket?.close(SOCKET_OVER, reason);
+    this.forgetPage();
   }
 
   receive(frame: Frame): void {

@@ -1,15 +1,15 @@
 // Puts together the script that runs in a page before any other and gives it its end of the channel.
 import { readFile } from "node:fs/promises";
 import { type Codec, createCodec } from "./codec.ts";
-import { HOST_PATH, SECRET_HEADER, SOCKET_REPLACED } from "./messages.ts";
+import { HOST_PATH, SECRET_HEADER, SOCKET_OVER } from "./messages.ts";
 
 /** Name under which the protocol puts the question function into a page. The script takes it out at once. */
 export const ASK_BINDING = "__hostAsk";
 
 export interface ScriptOptions {
   secret: string;
-  /** The only origin whose top page gets the channel. */
-  origin: string | null;
+  /** The only origin whose top page gets the channel; absent when the script is part of that page's text. */
+  origin?: string;
   bridgeScript?: string;
 }
 
@@ -18,11 +18,11 @@ export async function buildPageScript({ secret, origin, bridgeScript }: ScriptOp
     pageFunction("transport.page.ts", "connectPage"),
     pageFunction("manners.page.ts", "behaveLikeWindow"),
   ]);
-  const settings = { secret, replaced: SOCKET_REPLACED, hostPath: HOST_PATH, secretHeader: SECRET_HEADER };
+  const settings = { secret, over: SOCKET_OVER, hostPath: HOST_PATH, secretHeader: SECRET_HEADER };
   return `(() => {
     const ask = globalThis.${ASK_BINDING};
     delete globalThis.${ASK_BINDING};
-    if (self !== top${origin === null ? "" : ` || self.origin !== ${JSON.stringify(origin)}`}) return;
+    if (self !== top${origin === undefined ? "" : ` || self.origin !== ${JSON.stringify(origin)}`}) return;
     const codec = (${createCodec satisfies () => Codec})();
     const { transport, tell } = (${connectPage})({ ...${JSON.stringify(settings)}, ask, codec });
     (${behaveLikeWindow})(tell, transport.driven);

@@ -10,7 +10,7 @@ export interface TransportSettings {
   ask?: (question: string) => void;
   codec: Codec;
   /** From `messages.ts`. */
-  replaced: number;
+  over: number;
   hostPath: string;
   secretHeader: string;
 }
@@ -43,21 +43,21 @@ export function connectPage(settings: TransportSettings): PageLine {
   };
   socket.onmessage = ({ data }) =>
     receive(codec.decode(typeof data === "string" ? data : new Uint8Array(data)) as ToPage);
-  socket.onclose = ({ code }) => {
-    if (code === settings.replaced) document.body.textContent = "已在另一个标签页中打开。";
+  socket.onclose = ({ code, reason }) => {
+    if (code === settings.over) document.body.textContent = reason;
     else reloadWhenPossible();
   };
 
   function receive(message: ToPage): void {
     if (message[0] === "event") {
       for (const listener of [...(listeners.get(message[1]) ?? [])]) run(() => listener.call(...message[2]));
-    } else if (message[0] === "open") {
-      window.open(message[1], "_blank");
-    } else {
+    } else if (message[0] === "reply" || message[0] === "failure") {
       const call = calls.get(message[1]);
       calls.delete(message[1]);
       if (message[0] === "reply") call?.resolve(message[2]);
       else call?.reject(new Error(message[2]));
+    } else {
+      window.open(message[1], message[0] === "open" ? "_blank" : "_self");
     }
   }
 

@@ -5,6 +5,8 @@ import type { HostWindow, Off } from "../host.ts";
 export interface BrowserAccess {
   /** The given window's page, else any live application page. Null while there is none that the host drives. */
   page(window?: HostWindow): DrivenPage | null;
+  /** Opens an address in the person's own browser, when that one shows the program; false when it does not. */
+  openBeside(url: string): boolean;
   /** Lets every page save, then closes them one by one. No "close" listener is asked. */
   closePages(): Promise<void>;
   /** Ends the browser and waits for its process. */

@@ -65,6 +65,7 @@ export function createDrivenWindows({ browser, channel, origin, visible }: Drive
         const pages = all().filter((window) => (wanted ? window === wanted : window.page.url().startsWith("/")));
         return pages.map((window) => window.page.access()).find((page) => page !== null) ?? null;
       },
+      openBeside: () => false,
       async closePages() {
         for (const window of all()) {
           const closed = new Promise<void>((resolve) => window.on("closed", () => resolve()));

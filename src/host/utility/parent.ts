@@ -1,0 +1,22 @@
+// The inside of a process that `Utility.fork` started: its line to the core.
+import type { Port } from "../host.ts";
+import { createProcessLink, type Frame } from "./process-link.ts";
+import { killProcessTree } from "./process-tree.ts";
+
+export interface Parent {
+  post(value: unknown, ports?: Port[]): void;
+}
+
+/** Null in a process that was started by hand. What the core sent earlier is delivered now. */
+export function connectToParent(onMessage: (value: unknown, ports: Port[]) => void): Parent | null {
+  if (!process.send) return null;
+  const send = (frame: Frame) => void process.send?.(frame, undefined, undefined, () => {});
+  const link = createProcessLink("utility", send, onMessage);
+  process.on("message", (frame) => link.receive(frame as Frame));
+  process.on("uncaughtExceptionMonitor", (error) => {
+    send({ kind: "fatal", name: error.name, message: error.message, stack: error.stack });
+  });
+  // Without the core nobody needs the work, or could stop it.
+  process.on("disconnect", () => killProcessTree(process.pid));
+  return { post: link.post };
+}

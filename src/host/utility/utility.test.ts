@@ -1,0 +1,51 @@
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import type { Child } from "../host.ts";
+import { utility } from "./utility.ts";
+
+const ENTRY = join(import.meta.dirname, "test-process.ts");
+
+function start(): { child: Child; ask(value: unknown): Promise<unknown>; seen: unknown[] } {
+  const child = utility.fork(ENTRY, { name: "test", env: process.env as Record<string, string> });
+  const seen: unknown[] = [];
+  child.on("message", (value) => seen.push(value));
+  child.on("error", (error) => seen.push(`${error.name}: ${error.message}`));
+  child.on("exit", (code) => seen.push(["exit", code]));
+  const [mine, theirs] = utility.createChannel();
+  const waiting: ((value: unknown) => void)[] = [];
+  mine.on("message", (value) => waiting.shift()!(value));
+  mine.on("close", () => seen.push("port closed"));
+  mine.start();
+  child.post("take this", [theirs]);
+  const ask = (value: unknown) => {
+    const answer = new Promise((resolve) => waiting.push(resolve));
+    mine.post(value);
+    return answer;
+  };
+  return { child, ask, seen };
+}
+
+test("values cross a port between two processes as they are and in order, and killing takes all descendants", async () => {
+  const { child, ask, seen } = start();
+  const values = [
+    undefined,
+    null,
+    { absent: undefined, at: new Date(7), bytes: new Uint8Array([1, 2]), big: 1n },
+    "终",
+  ];
+  expect(await Promise.all(values.map(ask))).toStrictEqual(values);
+  expect(seen).toEqual(["ready"]);
+
+  const program = (await ask("start a program")) as number;
+  expect(() => process.kill(program, 0)).not.toThrow();
+  child.kill();
+  await vi.waitFor(() => expect(() => process.kill(program, 0)).toThrow("ESRCH"), 5000);
+  await vi.waitFor(() => expect(seen).toEqual(expect.arrayContaining([["exit", null], "port closed"])));
+});
+
+test("an error that ends the process is told before its exit", async () => {
+  const { ask, seen } = start();
+  void ask("break");
+  await vi.waitFor(() => expect(seen).toContainEqual(["exit", 1]), 5000);
+  expect(seen).toEqual(["ready", "RangeError: broken", ["exit", 1], "port closed"]);
+});

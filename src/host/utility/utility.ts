@@ -1,0 +1,63 @@
+// Runs a part of the program in a process of its own. `parent.ts` is the other side.
+import { fork } from "node:child_process";
+import { once } from "node:events";
+import { Emitter } from "../emitter.ts";
+import type { Child, Port, Utility } from "../host.ts";
+import { createPortPair } from "./port.ts";
+import { createProcessLink, type Frame } from "./process-link.ts";
+import { killProcessGroup, killProcessTree } from "./process-tree.ts";
+
+type ChildEvents = {
+  spawn: () => void;
+  message: (value: unknown, ports: Port[]) => void;
+  exit: (code: number | null) => void;
+  error: (error: Error) => void;
+};
+
+export const utility: Utility = { fork: forkUtility, createChannel: createPortPair };
+
+function forkUtility(entry: string, { name, env }: { name: string; env: Record<string, string> }): Child {
+  const events = new Emitter<ChildEvents>();
+  const child = fork(entry, [], {
+    env,
+    serialization: "advanced",
+    execArgv: ["--disable-warning=ExperimentalWarning", `--title=${name}`],
+    // A group of its own: Ctrl+C must not reach it, and its end takes along what it started.
+    detached: process.platform !== "win32",
+  });
+  const link = createProcessLink(
+    "core",
+    (frame) => {
+      // What is sent to a process that has ended is lost, as on any line.
+      if (child.connected) child.send(frame, () => {});
+    },
+    (value, ports) => events.emit("message", value, ports),
+  );
+  child.on("message", (frame) => {
+    const received = frame as Frame;
+    if (received.kind === "fatal") events.emit("error", fatalError(received));
+    else link.receive(received);
+  });
+  child.on("spawn", () => events.emit("spawn"));
+  child.on("error", (error) => events.emit("error", error));
+  child.on("exit", async (code) => {
+    if (child.pid !== undefined) killProcessGroup(child.pid);
+    // Its last messages may still be on their way.
+    if (child.connected) await once(child, "disconnect");
+    link.end();
+    events.emit("exit", code);
+  });
+
+  return {
+    pid: child.pid,
+    post: link.post,
+    kill() {
+      if (child.pid !== undefined && child.exitCode === null && child.signalCode === null) killProcessTree(child.pid);
+    },
+    on: events.on.bind(events) as Child["on"],
+  };
+}
+
+function fatalError({ name, message, stack }: Extract<Frame, { kind: "fatal" }>): Error {
+  return Object.assign(new Error(message), { name, stack });
+}
