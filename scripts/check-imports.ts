@@ -32,7 +32,7 @@ const RULES: FolderRule[] = [
   { folder: "src/main/lib", may: ["src/main/lib", "src/host", "src/shared", "packages"] },
   { folder: "src/main", may: ["src", "packages", "services/local"] },
   { folder: "src/personal", may: ["src/personal", "src/main/lib/storage", "src/host", "packages"] },
-  { folder: "src/utility", may: ["src/utility", "src/main/lib", "packages"] },
+  { folder: "src/utility", may: ["src/utility", "src/main/lib", "src/host", "packages"] },
   { folder: "pages", may: ["pages", "packages/shared/src"], packages: "no-node" },
   { folder: "services/local", may: ["services/local", "packages/shared/src"] },
 ];

@@ -4,6 +4,7 @@ import { createApp } from "./app.ts";
 import { createFakeHost } from "./fake/fake-host.ts";
 import type { Host, HostOptions } from "./host.ts";
 import { createSecrets, keyFiles, userKeyFolder, userKeyring } from "./secrets.ts";
+import { utility } from "./utility/utility.ts";
 import { createWindowParts } from "./window-host.ts";
 
 export async function createHost(options: HostOptions): Promise<Host> {
@@ -20,6 +21,7 @@ export async function createHost(options: HostOptions): Promise<Host> {
     windows,
     channel,
     files,
+    utility,
     secrets: createSecrets(join(options.folder, "secrets.json"), keyPlaces),
   };
 }
