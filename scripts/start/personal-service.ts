@@ -58,14 +58,11 @@ export async function startPersonalService(options: PersonalServiceOptions): Pro
 }
 
 function spawnService(entry: string, { dataRoot, test }: PersonalServiceOptions): ChildProcess {
-  const args = [
-    "--use-env-proxy",
-    "--disable-warning=ExperimentalWarning",
-    entry,
-    "--data",
-    join(dataRoot, "local-service"),
-  ];
+  const folder = join(dataRoot, "local-service");
+  const args = ["--use-env-proxy", "--disable-warning=ExperimentalWarning", entry, "--data", folder];
   const service = spawn(process.execPath, test ? [...args, "--test"] : args, {
+    // From the second start on it needs a quarter less memory, since nothing is compiled.
+    env: { ...process.env, NODE_COMPILE_CACHE: join(folder, "compile-cache") },
     stdio: ["pipe", "pipe", "inherit"],
     // Ctrl+C must not end it before the program.
     detached: process.platform !== "win32",
