@@ -1,5 +1,6 @@
 // The agent sessions of the signed-in account: one record each in the session index, and one transcript. Everybody reads
 // and changes sessions through this store. The records that it hands out are shared: change them only through it.
+import type { LegacyAgentMessage } from "@velmora/session-core/read.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type {
   AgentSessionMeta,
@@ -74,6 +75,8 @@ export interface SessionFolders {
 
 export interface SessionTranscripts {
   appendSDKMessages(id: string, messages: readonly SDKMessage[]): void;
+  /** For messages that come from elsewhere, such as a chat. It counts as a change of the session. */
+  appendAgentMessage(id: string, message: LegacyAgentMessage): void;
   /** Lines that can't be read are left out. */
   getAgentSessionSDKMessages(id: string): SDKMessage[];
   /** Whether a user message of that uuid is in the transcript. */

@@ -1,0 +1,131 @@
+// The file of the session index. It is read again only when it has changed on disk, since nearly every request and step of
+// a run asks for a session. Older files are brought up to date when they are read.
+import { statSync } from "node:fs";
+import { migratePermissionMode } from "@velmora/shared/config/permission-modes.ts";
+import type { AgentSessionIndex, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import * as z from "zod";
+import { getAgentSessionsIndexPath } from "../storage/config-paths.ts";
+import { readJsonFileForUpdate, writeJsonFileAtomic } from "../storage/safe-file.ts";
+import { assertTeamAssociation } from "./team-association.ts";
+
+const INDEX_VERSION = 2;
+
+/** What every operation relies on. All other members are optional, and newer versions may add some. */
+const indexSchema = z.looseObject({ sessions: z.array(z.looseObject({ id: z.string().min(1) })) });
+
+export interface IndexFile {
+  load(): AgentSessionIndex;
+  /** Fails with "写入 Agent 会话索引失败"; the file then keeps its content, and the next `load` reads it. */
+  write(sessions: AgentSessionMeta[]): void;
+}
+
+interface Kept {
+  index: AgentSessionIndex;
+  path: string;
+  stamp: string;
+}
+
+export function createIndexFile(): IndexFile {
+  let kept: Kept | undefined;
+
+  const keep = (index: AgentSessionIndex, path: string) => {
+    const stamp = stampOf(path);
+    kept = stamp === undefined ? undefined : { index, path, stamp };
+  };
+
+  const save = (index: AgentSessionIndex) => {
+    const path = getAgentSessionsIndexPath();
+    kept = undefined;
+    try {
+      writeJsonFileAtomic(path, index);
+    } catch (error) {
+      console.error("[Agent 会话] 写入索引文件失败:", error);
+      throw new Error("写入 Agent 会话索引失败", { cause: error });
+    }
+    keep(index, path);
+  };
+
+  const load = () => {
+    const path = getAgentSessionsIndexPath();
+    if (kept?.path === path && kept.stamp === stampOf(path)) return kept.index;
+    kept = undefined;
+    const stored = readJsonFileForUpdate<AgentSessionIndex>(
+      path,
+      undefined,
+      (value) => indexSchema.safeParse(value).success,
+    );
+    if (!stored) {
+      return { version: INDEX_VERSION, sessions: [], openAIThinkingDefaultEnabledMigrationCompleted: true };
+    }
+    for (const session of stored.sessions) assertTeamAssociation(session);
+    const { index, notes } = migrate(stored);
+    if (notes) {
+      save(index);
+      for (const note of notes) console.log(`[Agent 会话] ${note}`);
+    } else {
+      keep(index, path);
+    }
+    return index;
+  };
+
+  return { load, write: (sessions) => save({ ...load(), sessions }) };
+}
+
+/** Tells one version of the file from another, or nothing when there is no file. */
+function stampOf(path: string): string | undefined {
+  const status = statSync(path, { throwIfNoEntry: false });
+  return status && `${status.ino} ${status.mtimeMs} ${status.size}`;
+}
+
+/** Without `notes` the file is up to date. */
+function migrate(stored: AgentSessionIndex): { index: AgentSessionIndex; notes?: string[] } {
+  const isOldVersion = !(stored.version >= INDEX_VERSION);
+  const raisesThinking = stored.openAIThinkingDefaultEnabledMigrationCompleted !== true;
+  const changed = { modes: false, runtimes: false, retired: false };
+
+  const sessions = stored.sessions.map((session) => {
+    const updated = { ...session };
+    if (session.permissionMode && migratePermissionMode(session.permissionMode) !== session.permissionMode) {
+      updated.permissionMode = migratePermissionMode(session.permissionMode);
+      changed.modes = true;
+    }
+    if (raisesThinking && session.openAIThinkingLevel === "off") updated.openAIThinkingLevel = "high";
+    if (session.agentRuntime === "pi") {
+      delete updated.agentRuntime;
+      changed.runtimes = true;
+    } else if (isRetired(session, isOldVersion)) {
+      changed.retired = true;
+      return retire(updated);
+    }
+    return updated;
+  });
+
+  if (!isOldVersion && !raisesThinking && !Object.values(changed).includes(true)) return { index: stored };
+  return {
+    index: { ...stored, version: INDEX_VERSION, sessions, openAIThinkingDefaultEnabledMigrationCompleted: true },
+    notes: [
+      ...(changed.modes ? ["已迁移历史权限模式 auto → bypassPermissions"] : []),
+      ...(raisesThinking ? ["已将历史 OpenAI 会话的思考深度默认值升级为高"] : []),
+      ...(changed.retired ? ["已将历史 Claude 会话标记为只读 transcript"] : []),
+    ],
+  };
+}
+
+/** A session of the retired runtime that is not marked yet. Only the first version of the index left the runtime out. */
+function isRetired(session: AgentSessionMeta, isOldVersion: boolean): boolean {
+  if (session.legacyTranscript?.sourceRuntime === "claude") return false;
+  return session.agentRuntime ? session.agentRuntime !== "pi" : isOldVersion;
+}
+
+function retire(session: AgentSessionMeta): AgentSessionMeta {
+  const {
+    agentRuntime: _runtime,
+    sdkSessionId: _session,
+    piSessionFile: _file,
+    piEntryBindings: _bindings,
+    forkSourceSdkSessionId: _source,
+    resumeAtMessageUuid: _marker,
+    ...kept
+  } = session;
+  return { ...kept, legacyTranscript: { sourceRuntime: "claude", continuationRequired: true } };
+}

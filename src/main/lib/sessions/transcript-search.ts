@@ -1,0 +1,156 @@
+// Finds sessions by what was said in them. Transcripts are read line by line, so that other work goes on meanwhile.
+import { createReadStream, existsSync } from "node:fs";
+import { createInterface } from "node:readline";
+import type {
+  AgentSessionMeta,
+  AgentSessionSearchHit,
+  SessionReferenceResult,
+} from "@velmora/shared/types/agent-session.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { isFolderName } from "../storage/folder-name.ts";
+import type { SessionIndex, SessionSearch } from "./session-store.ts";
+import { transcriptPath } from "./transcripts.ts";
+
+const MIN_BODY_QUERY_LENGTH = 2;
+const MAX_HITS = 30;
+const SNIPPET_MARGIN = 40;
+
+const DEFAULT_REFERENCES = 20;
+const MAX_SESSION_REFERENCE_LIMIT = 200;
+const MAX_SESSION_REFERENCE_BODY_SCANS = 50;
+const MAX_SESSION_REFERENCE_BODY_BYTES_PER_FILE = 262_144;
+
+type Role = AgentSessionSearchHit["role"];
+type Match = Pick<AgentSessionSearchHit, "messageId" | "role" | "snippet" | "matchStart">;
+
+export function createSessionSearch(
+  index: Pick<SessionIndex, "listAgentSessions">,
+  listAgentWorkspaces: () => AgentWorkspace[],
+): SessionSearch {
+  return {
+    async searchAgentSessionMessages(query) {
+      const hits: AgentSessionSearchHit[] = [];
+      if (!query || query.length < MIN_BODY_QUERY_LENGTH) return hits;
+      const inOrderOfCreation = index.listAgentSessions().sort((a, b) => a.createdAt - b.createdAt);
+      for (const { id, title, archived } of inOrderOfCreation) {
+        if (hits.length >= MAX_HITS) break;
+        const match = await findInSession(id, query);
+        if (match) hits.push({ sessionId: id, sessionTitle: title, ...match, matchLength: query.length, archived });
+      }
+      return hits;
+    },
+
+    async searchAgentSessionReferences({ workspaceId, query = "", limit, excludeSessionId } = {}) {
+      const wanted = { workspace: workspaceId?.trim(), text: query.trim().toLowerCase() };
+      const most = Math.min(
+        Math.max(Number.isFinite(limit) ? limit! : DEFAULT_REFERENCES, 1),
+        MAX_SESSION_REFERENCE_LIMIT,
+      );
+      const workspaces = new Map(listAgentWorkspaces().map((workspace) => [workspace.id, workspace]));
+      const candidates = index
+        .listAgentSessions()
+        .filter(({ id, archived }) => !archived && id !== excludeSessionId)
+        .filter((session) => !wanted.workspace || session.workspaceId === wanted.workspace);
+
+      const results: SessionReferenceResult[] = [];
+      let scans = 0;
+      for (const session of candidates) {
+        if (results.length >= most) break;
+        const add = (found: Pick<SessionReferenceResult, "matchSource" | "snippet">) =>
+          results.push({ ...describe(session, workspaces), ...found });
+        if (!wanted.text) add({ matchSource: "recent" });
+        else if (session.title.toLowerCase().includes(wanted.text)) add({ matchSource: "title" });
+        else if (scans < MAX_SESSION_REFERENCE_BODY_SCANS) {
+          scans += 1;
+          const match = await findInSession(session.id, wanted.text, MAX_SESSION_REFERENCE_BODY_BYTES_PER_FILE);
+          if (match) add({ matchSource: "message", snippet: match.snippet });
+        }
+      }
+      return results;
+    },
+  };
+}
+
+function describe(
+  { id, title, updatedAt, workspaceId }: AgentSessionMeta,
+  workspaces: ReadonlyMap<string, AgentWorkspace>,
+): Omit<SessionReferenceResult, "matchSource"> {
+  const workspace = workspaces.get(workspaceId ?? "");
+  return {
+    sessionId: id,
+    title,
+    ...(workspace && { workspaceName: workspace.name, workspaceSlug: workspace.slug }),
+    updatedAt,
+  };
+}
+
+/** A transcript that can't be read has no match. */
+async function findInSession(sessionId: string, query: string, maxBytes?: number): Promise<Match | undefined> {
+  if (query.length < MIN_BODY_QUERY_LENGTH || !isFolderName(sessionId)) return undefined;
+  const path = transcriptPath(sessionId);
+  if (!existsSync(path)) return undefined;
+  try {
+    return await findFirstMatchInAgentJsonl(path, query.toLowerCase(), maxBytes);
+  } catch (error) {
+    console.warn(`[Agent 会话] 搜索会话失败 (${sessionId}):`, error);
+    return undefined;
+  }
+}
+
+async function findFirstMatchInAgentJsonl(path: string, query: string, maxBytes?: number): Promise<Match | undefined> {
+  const stream = createReadStream(path, { encoding: "utf8", ...(maxBytes && { end: maxBytes - 1 }) });
+  try {
+    for await (const line of createInterface({ input: stream, crlfDelay: Number.POSITIVE_INFINITY })) {
+      const match = matchLine(line, query);
+      if (match) return match;
+    }
+    return undefined;
+  } finally {
+    stream.destroy();
+  }
+}
+
+/** A line of either form; all members are checked, since anything may stand in a file. */
+interface SearchedLine {
+  id?: string;
+  uuid?: string;
+  type?: string;
+  role?: string;
+  content?: unknown;
+  message?: { id?: string; role?: string; content?: unknown };
+}
+
+function matchLine(line: string, query: string): Match | undefined {
+  let parsed: SearchedLine | null;
+  try {
+    parsed = JSON.parse(line);
+  } catch {
+    return undefined;
+  }
+  if (typeof parsed !== "object" || !parsed) return undefined;
+  const text = typeof parsed.content === "string" ? parsed.content : textOf(parsed.message?.content);
+  const at = text.toLowerCase().indexOf(query);
+  if (at < 0) return undefined;
+
+  const start = Math.max(0, at - SNIPPET_MARGIN);
+  const end = Math.min(text.length, at + query.length + SNIPPET_MARGIN);
+  const lead = start > 0 ? "..." : "";
+  return {
+    messageId: parsed.id ?? parsed.uuid ?? parsed.message?.id ?? "",
+    role: toRole(parsed.role ?? parsed.message?.role ?? parsed.type),
+    snippet: `${lead}${text.slice(start, end)}${end < text.length ? "..." : ""}`,
+    matchStart: lead.length + at - start,
+  };
+}
+
+function textOf(content: unknown): string {
+  if (typeof content === "string") return content;
+  if (!Array.isArray(content)) return "";
+  return content
+    .flatMap((block) => (block?.type === "text" && typeof block.text === "string" && block.text ? [block.text] : []))
+    .join("\n");
+}
+
+function toRole(value: unknown): Role {
+  return value === "user" || value === "tool" || value === "status" ? value : "assistant";
+}

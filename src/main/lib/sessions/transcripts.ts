@@ -1,0 +1,164 @@
+// The transcript of a session: one file, one message a line. Lines are added at its end; the few changes of earlier lines
+// write the whole file anew beside the old one and rename it into place.
+import { randomUUID } from "node:crypto";
+import { closeSync, existsSync, fstatSync, openSync, readFileSync, readSync, rmSync, writeFileSync } from "node:fs";
+import {
+  normalizePersistedSDKMessage,
+  parseJsonlLenient,
+  parseJsonlStrict,
+  splitTranscriptLines,
+} from "@velmora/session-core/read.ts";
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { getAgentSessionMessagesPath } from "../storage/config-paths.ts";
+import { isFolderName, requireFolderName } from "../storage/folder-name.ts";
+import { renameWithRetry } from "../storage/fs-retry.ts";
+import type { SessionIndex, SessionTranscripts } from "./session-store.ts";
+import { serializeSDKMessageForStorage } from "./storage-line.ts";
+
+const LINE_FEED = 0x0a;
+
+export type RecordUsage = (type: string, data: unknown, sessionId: string) => void;
+
+export function createSessionTranscripts(
+  index: Pick<SessionIndex, "getAgentSessionMeta" | "isAgentSessionDeleting" | "updateAgentSessionMeta">,
+  recordUsage: RecordUsage,
+): SessionTranscripts {
+  const accepts = (id: string) => !index.isAgentSessionDeleting(id) && index.getAgentSessionMeta(id) !== undefined;
+
+  return {
+    appendSDKMessages(id, messages) {
+      if (messages.length === 0 || !accepts(id)) return;
+      try {
+        appendLines(
+          transcriptPath(id),
+          messages.map((message) => serializeSDKMessageForStorage(message)),
+        );
+      } catch (error) {
+        console.error(`[Agent 会话] 追加 SDKMessage 失败 (${id}):`, error);
+        throw new Error("追加 SDKMessage 失败", { cause: error });
+      }
+      for (const message of messages) recordUsage("message.saved", message, id);
+    },
+
+    appendAgentMessage(id, message) {
+      if (!accepts(id)) return;
+      try {
+        appendLines(transcriptPath(id), [JSON.stringify(message)]);
+        index.updateAgentSessionMeta(id, {});
+      } catch (error) {
+        console.error(`[Agent 会话] 追加消息失败 (${id}):`, error);
+        throw new Error("追加 Agent 消息失败", { cause: error });
+      }
+    },
+
+    getAgentSessionSDKMessages(id) {
+      const path = isFolderName(id) ? transcriptPath(id) : undefined;
+      if (!path || !existsSync(path)) return [];
+      try {
+        const lines = splitTranscriptLines(readFileSync(path, "utf8"));
+        return parseJsonlLenient(lines, `读取 SDKMessage (${id})`)
+          .filter((line) => typeof line === "object" && line !== null)
+          .map(normalizePersistedSDKMessage);
+      } catch (error) {
+        console.error(`[Agent 会话] 读取 SDKMessage 失败 (${id}):`, error);
+        return [];
+      }
+    },
+
+    hasUserMessage(id, uuid) {
+      const path = transcriptPath(id);
+      if (!existsSync(path)) return false;
+      return linesWith(readFileSync(path), JSON.stringify(uuid)).some((line) => isUserMessage(line, uuid));
+    },
+
+    removeSDKMessageByUuid(id, uuid) {
+      const path = transcriptPath(id);
+      if (!existsSync(path)) throw new Error("QUEUED_MESSAGE_ROLLBACK_SOURCE_MISSING");
+      const messages = readStrictly(path, `回滚读取 SDKMessage (${id})`);
+      const position = messages.findLastIndex((message) => message?.uuid === uuid);
+      if (position < 0) throw new Error("QUEUED_MESSAGE_ROLLBACK_UUID_MISSING");
+      writeTranscript(path, messages.toSpliced(position, 1));
+    },
+
+    truncateSDKMessages(id, upToUuidInclusive) {
+      const path = transcriptPath(id);
+      if (!existsSync(path)) throw new Error(`[Agent 会话] 截断失败: 会话消息文件不存在, sessionId=${id}`);
+      const messages = readStrictly(path, `截断读取 SDKMessage (${id})`);
+      const position = messages.findIndex((message) => message?.uuid === upToUuidInclusive);
+      if (position < 0) {
+        throw new Error(`[Agent 会话] 截断失败: 未找到 uuid=${upToUuidInclusive}, sessionId=${id}`);
+      }
+      const kept = messages.slice(0, position + 1);
+      writeTranscript(path, kept);
+      console.log(`[Agent 会话] 消息已截断: sessionId=${id}, 保留 ${kept.length}/${messages.length} 条`);
+      return kept;
+    },
+
+    removeSDKErrorMessage(id, errorUuid) {
+      const path = transcriptPath(id);
+      if (!existsSync(path)) return false;
+      const messages = readStrictly(path, `删除错误消息 (${id})`);
+      const position = messages.findIndex(
+        (message) => message?.type === "assistant" && message.uuid === errorUuid && message.error,
+      );
+      if (position < 0) return false;
+      writeTranscript(path, messages.toSpliced(position, 1));
+      console.log(`[Agent 会话] 已删除重试前错误: sessionId=${id}, uuid=${errorUuid}`);
+      return true;
+    },
+  };
+}
+
+export function transcriptPath(id: string): string {
+  return getAgentSessionMessagesPath(requireFolderName(id));
+}
+
+/** A crash may have cut off the last line; the next one must not continue it. */
+export function appendLines(path: string, lines: readonly string[]): void {
+  const file = openSync(path, "a+");
+  try {
+    const { size } = fstatSync(file);
+    const last = Buffer.alloc(1);
+    if (size > 0) readSync(file, last, 0, 1, size - 1);
+    const isCutOff = size > 0 && last[0] !== LINE_FEED;
+    writeFileSync(file, `${isCutOff ? "\n" : ""}${lines.map((line) => `${line}\n`).join("")}`);
+  } finally {
+    closeSync(file);
+  }
+}
+
+/** Fails at the first line that can't be read. */
+export function readStrictly(path: string, context: string): SDKMessage[] {
+  return parseJsonlStrict(splitTranscriptLines(readFileSync(path, "utf8")), context).map(normalizePersistedSDKMessage);
+}
+
+export function writeTranscript(path: string, messages: readonly SDKMessage[]): void {
+  const temporary = `${path}.${process.pid}.${randomUUID()}.tmp`;
+  try {
+    writeFileSync(temporary, messages.map((message) => `${JSON.stringify(message)}\n`).join(""));
+    renameWithRetry(temporary, path);
+  } finally {
+    rmSync(temporary, { force: true });
+  }
+}
+
+/** The lines that hold `text`, without parsing the others: a transcript may be long. */
+function linesWith(file: Buffer, text: string): string[] {
+  const found: string[] = [];
+  for (let at = file.indexOf(text); at >= 0; ) {
+    const end = file.indexOf(LINE_FEED, at);
+    const stop = end < 0 ? file.length : end;
+    found.push(file.toString("utf8", file.lastIndexOf(LINE_FEED, at) + 1, stop));
+    at = file.indexOf(text, stop);
+  }
+  return found;
+}
+
+function isUserMessage(line: string, uuid: string): boolean {
+  try {
+    const message: SDKMessage | null = JSON.parse(line);
+    return message?.type === "user" && message.uuid === uuid;
+  } catch {
+    return false;
+  }
+}
