@@ -29,12 +29,16 @@ export function buildBuiltinToolDefinitions(
 }
 
 export function createVelmoraBashToolOptions(runtimeEnv?: AgentRuntimeEnv): BashToolOptions {
-  // Commands have no business with the session's file, id or model.
-  const options: BashToolOptions = { exposeSessionEnvironment: false };
-  if (!runtimeEnv) return options;
-  options.spawnHook = (context) => ({ ...context, env: mergeRuntimeEnv(context.env, runtimeEnv.env) });
-  if (runtimeEnv.shellKind === "wsl") options.operations = createWslBashOperations(runtimeEnv);
-  else if (runtimeEnv.shellPath) options.shellPath = runtimeEnv.shellPath;
+  const options: BashToolOptions = {
+    // Commands have no business with the session's file, id or model, nor with the agent loop's own settings.
+    exposeSessionEnvironment: false,
+    spawnHook: ({ env: { PI_OFFLINE, PI_CODING_AGENT_DIR, ...env }, ...context }) => ({
+      ...context,
+      env: mergeRuntimeEnv(env, runtimeEnv?.env),
+    }),
+  };
+  if (runtimeEnv?.shellKind === "wsl") options.operations = createWslBashOperations(runtimeEnv);
+  else if (runtimeEnv?.shellPath) options.shellPath = runtimeEnv.shellPath;
   return options;
 }
 

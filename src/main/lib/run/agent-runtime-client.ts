@@ -252,14 +252,15 @@ export class AgentRuntimeClient {
 
   #handleExit(code: number | null): void {
     const { sessionId } = this.#options;
+    const connection = this.#connection;
+    // First, so that nobody who hears of it tries to talk to the process.
+    this.#connection = undefined;
     this.#handleFailure({
       code: "runtime.process_exit",
       message: `Agent runtime exited (code=${code})`,
       retryable: true,
       details: { code, sessionId },
     });
-    const connection = this.#connection;
-    this.#connection = undefined;
     connection?.port.close();
   }
 

@@ -1,0 +1,307 @@
+// The protocol between the core and an agent process, with both ends real and a scripted run behind them.
+import type { SDKMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
+import { AGENT_RUNTIME_METHODS, type AgentRuntimeEnvelope } from "@velmora/shared/types/agent-runtime.ts";
+import { createAgentRuntimeRequest } from "@velmora/shared/utils/agent-runtime.ts";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { createFakeUtility, type FakeProcess } from "../host/fake/fake-utility.ts";
+import { createPortPair } from "../host/utility/port.ts";
+import { PiUtilityAdapter } from "../main/lib/adapters/pi-utility-adapter.ts";
+import type { AgentAdapter, AgentQueryInput } from "../main/lib/run/agent-adapter.ts";
+import { useTestDataRoot } from "../main/lib/storage/test-data-root.ts";
+import { AgentRuntime } from "./agent-runtime.ts";
+import { getParentRequestTimeoutMs } from "./request-timeout.ts";
+
+type Script = (input: AgentQueryInput, driver: FakeDriver) => AsyncGenerator<SDKMessage>;
+
+/** Plays the run of each query. */
+class FakeDriver implements AgentAdapter {
+  readonly calls: unknown[][] = [];
+  readonly stopped = Promise.withResolvers<void>();
+  readonly #script: Script;
+  constructor(script: Script) {
+    this.#script = script;
+  }
+  query(input: AgentQueryInput) {
+    return this.#script(input, this);
+  }
+  async abort(sessionId: string) {
+    this.calls.push(["abort", sessionId]);
+    this.stopped.resolve();
+  }
+  async pause(sessionId: string) {
+    this.calls.push(["pause", sessionId]);
+    this.stopped.resolve();
+  }
+  async suspendAll() {
+    this.calls.push(["suspendAll"]);
+  }
+  async sendQueuedMessage(...args: unknown[]) {
+    this.calls.push(["sendQueuedMessage", ...args]);
+  }
+  async setPermissionMode(...args: unknown[]) {
+    this.calls.push(["setPermissionMode", ...args]);
+  }
+  dispose() {
+    this.calls.push(["dispose"]);
+  }
+}
+
+const note = (subtype: string): SDKSystemMessage => ({ type: "system", subtype });
+const never = () => new Promise<never>(() => {});
+let dataRoot: ReturnType<typeof useTestDataRoot>;
+beforeEach(() => {
+  dataRoot = useTestDataRoot();
+  vi.spyOn(console, "error").mockImplementation(() => {});
+});
+afterEach(() => {
+  dataRoot.remove();
+  vi.restoreAllMocks();
+});
+
+function startCore(script: Script) {
+  const utility = createFakeUtility(() => {});
+  const drivers: FakeDriver[] = [];
+  utility.onFork = (inside: FakeProcess) => {
+    const driver = new FakeDriver(script);
+    drivers.push(driver);
+    const runtime = new AgentRuntime(driver, (code) => inside.exit(code));
+    inside.onMessage((_hello, [port]) => runtime.attachPort(port!));
+  };
+  return { adapter: new PiUtilityAdapter(utility), utility, drivers };
+}
+
+function query(sessionId: string, functions: Partial<AgentQueryInput> = {}): AgentQueryInput {
+  return { sessionId, piSessionDir: "/sessions", ...functions };
+}
+
+async function read(stream: AsyncIterable<SDKMessage>) {
+  const subtypes: unknown[] = [];
+  try {
+    for await (const message of stream) subtypes.push((message as SDKSystemMessage).subtype);
+  } catch (error) {
+    subtypes.push(error);
+  }
+  return subtypes;
+}
+
+test("a run asks the core for what it can't do itself, and reports in order", async () => {
+  const { adapter, utility, drivers } = startCore(async function* (input) {
+    input.onModelResolved?.("m1");
+    const options = { toolUseID: "c1", signal: new AbortController().signal };
+    const decision = await input.canUseTool!("Bash", { command: "ls" }, options);
+    yield note(decision.behavior);
+    yield note(await input.freshOfficialApiKey!());
+    const [tool] = input.customTools!;
+    const result = await tool!.execute("c2", { a: 1 });
+    yield note(JSON.stringify(result.details));
+    const failure = await input.customTools![1]!.execute("c3", {}).catch((error: Error) => error.message);
+    yield note(String(failure));
+  });
+  const reports: unknown[] = [];
+  const tool = { name: "echo", label: "", description: "", parameters: { type: "object", secret: () => {} } };
+  const subtypes = await read(
+    adapter.query(
+      query("s1", {
+        canUseTool: async (...args) => {
+          reports.push(args.slice(0, 2));
+          return { behavior: "allow" };
+        },
+        freshOfficialApiKey: async () => "key",
+        onModelResolved: (model) => reports.push(model),
+        customTools: [
+          { ...tool, execute: async (_id, input) => ({ content: [], details: input }) },
+          { ...tool, name: "fail", execute: async () => Promise.reject(new Error("no luck")) },
+        ],
+      }),
+    ),
+  );
+  expect(subtypes).toEqual(["allow", "key", '{"a":1}', "no luck"]);
+  expect(reports).toEqual(["m1", ["Bash", { command: "ls" }]]);
+  expect(drivers[0]?.calls.slice(-2)).toEqual([["suspendAll"], ["dispose"]]);
+  expect(utility.processes[0]?.killed).toBe(true);
+});
+
+test("a failed run tells its messages first, then its own error", async () => {
+  const { adapter } = startCore(async function* () {
+    yield note("before");
+    throw Object.assign(new Error("no address"), { code: "channel.no_address" });
+  });
+  const [before, error] = await read(adapter.query(query("s1")));
+  expect(before).toBe("before");
+  expect(error).toMatchObject({ message: "no address", code: "channel.no_address" });
+});
+
+test("a process that dies fails its own run only", async () => {
+  const { adapter, utility } = startCore(async function* (input, driver) {
+    yield note("at work");
+    if (input.sessionId === "s1") await never();
+    await driver.stopped.promise;
+    yield note("done");
+  });
+  const first = read(adapter.query(query("s1")));
+  const second = read(adapter.query(query("s2")));
+  await vi.waitFor(() => expect(utility.processes).toHaveLength(2));
+  await adapter.setPermissionMode("s1", "plan");
+  utility.processes[0]?.exit(9);
+  expect((await first).at(-1)).toMatchObject({ code: "runtime.process_exit", retryable: true, details: { code: 9 } });
+  await adapter.pause("s2");
+  expect(await second).toEqual(["at work", "done"]);
+});
+
+describe("stopping", () => {
+  test("ends the run with its own last messages", async () => {
+    const { adapter, drivers } = startCore(async function* (_input, driver) {
+      await driver.stopped.promise;
+      yield note("last words");
+    });
+    const reading = read(adapter.query(query("s1")));
+    // Comes while the process is still starting.
+    await adapter.abort("s1");
+    expect(await reading).toEqual(["last words"]);
+    expect(drivers).toHaveLength(1);
+  });
+
+  test("closes a process that does not stop", async () => {
+    const { adapter, utility } = startCore(async function* () {
+      yield note("at work");
+      await never();
+    });
+    const stream = adapter.query(query("s1"));
+    await stream.next();
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    try {
+      const waiting = read(stream);
+      const aborted = adapter.abort("s1");
+      await vi.waitFor(async () => {
+        await vi.advanceTimersByTimeAsync(1000);
+        expect(utility.processes[0]?.killed).toBe(true);
+      });
+      await aborted;
+      expect((await waiting)[0]).toMatchObject({ message: expect.stringMatching(/停止 Agent 超时|timed out/) });
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+
+  test("comes with a reader who leaves while he waits", async () => {
+    const { adapter, drivers } = startCore(async function* (_input, driver) {
+      yield note("at work");
+      await driver.stopped.promise;
+    });
+    const stream = adapter.query(query("s1"));
+    await stream.next();
+    const waiting = stream.next();
+    const leaving = stream.return!();
+    expect(await waiting).toEqual({ done: true, value: undefined });
+    await leaving;
+    expect(drivers[0]?.calls).toContainEqual(["abort", "s1"]);
+  });
+});
+
+test("nothing is asked of a session without a run, and no process is started for it", async () => {
+  const { adapter, utility } = startCore(async function* () {});
+  const message = { type: "user", message: { content: "hi" }, parent_tool_use_id: null } as const;
+  await expect(adapter.sendQueuedMessage("s1", message)).rejects.toThrow("当前会话没有正在运行的 Agent");
+  await Promise.all([adapter.abort("s1"), adapter.pause("s1"), adapter.setPermissionMode("s1", "plan")]);
+  expect(utility.processes).toEqual([]);
+});
+
+describe("the process", () => {
+  function attach(script: Script) {
+    const driver = new FakeDriver(script);
+    const [inner, port] = createPortPair();
+    const received: AgentRuntimeEnvelope[] = [];
+    port.on("message", (message) => received.push(message as AgentRuntimeEnvelope));
+    port.start();
+    const exit = vi.fn();
+    new AgentRuntime(driver, exit).attachPort(inner);
+    const ask = async (method: string, payload: unknown, bootId?: string) => {
+      const request = createAgentRuntimeRequest(method as never, payload, {}, bootId);
+      port.post(request);
+      return vi.waitFor(() => {
+        const answer = received.find((message) => message.requestId === request.requestId);
+        expect(answer).toBeDefined();
+        return answer!;
+      });
+    };
+    return { ask, port, received, exit, driver };
+  }
+
+  test("refuses what does not fit, and numbers its reports", async () => {
+    const { ask, received } = attach(async function* (input) {
+      input.onDurablePending?.(true);
+      yield note("one");
+      await never();
+    });
+    const start = AGENT_RUNTIME_METHODS.QUERY_START;
+    expect((await ask(start, {})).error?.code).toBe("runtime.stale_boot");
+    const old = await ask(AGENT_RUNTIME_METHODS.HANDSHAKE, { protocolVersion: 2 });
+    expect(old.error?.code).toBe("runtime.protocol_version_unsupported");
+    const { bootId } = await ask(AGENT_RUNTIME_METHODS.HANDSHAKE, { protocolVersion: 1 });
+    expect((await ask("runtime.dance", {}, bootId)).error?.code).toBe("runtime.method_not_found");
+    expect((await ask(start, { queryId: "q1" }, bootId)).error?.code).toBe("agent.query.invalid_input");
+    expect((await ask(start, { queryId: "q1", input: {} }, bootId)).error?.code).toBe("agent.query.invalid_session");
+    expect((await ask(start, { queryId: "q1", input: query("s1") }, bootId)).ok).toBe(true);
+    const second = await ask(start, { queryId: "q2", input: query("s2") }, bootId);
+    expect(second.error?.code).toBe("agent.query.already_active");
+    const stale = await ask(AGENT_RUNTIME_METHODS.QUERY_ABORT, { queryId: "q2", sessionId: "s1" }, bootId);
+    expect(stale.payload).toEqual({ accepted: false, reason: "stale_or_inactive_query" });
+    const reports = received.filter((message) => message.sequence !== undefined);
+    expect(reports.map((message) => [message.method, message.sequence])).toEqual([
+      [AGENT_RUNTIME_METHODS.EVENT_QUERY_CALLBACK, 1],
+      [AGENT_RUNTIME_METHODS.EVENT_QUERY, 2],
+    ]);
+  });
+
+  test("pauses its run and ends when the core is gone", async () => {
+    const { port, exit, driver } = attach(async function* () {});
+    port.close();
+    await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0));
+    expect(driver.calls).toEqual([["suspendAll"]]);
+  });
+
+  test("tells the core when it no longer waits for an approval", async () => {
+    const stop = new AbortController();
+    const failure = Promise.withResolvers<Error>();
+    const { ask, received } = attach(async function* (input) {
+      const asking = input.canUseTool!("Bash", {}, { toolUseID: "c1", signal: stop.signal });
+      asking.catch(failure.resolve);
+      yield note("asked");
+    });
+    const { bootId } = await ask(AGENT_RUNTIME_METHODS.HANDSHAKE, { protocolVersion: 1 });
+    await ask(AGENT_RUNTIME_METHODS.QUERY_START, { queryId: "q1", input: query("s1") }, bootId);
+    const asked = await vi.waitFor(() => {
+      const request = received.find((message) => message.method === AGENT_RUNTIME_METHODS.CAPABILITY_CAN_USE_TOOL);
+      expect(request).toBeDefined();
+      return request!;
+    });
+    stop.abort();
+    expect((await failure.promise).message).toBe("Main runtime request aborted: agent.capability.canUseTool");
+    await vi.waitFor(() =>
+      expect(received.at(-1)).toMatchObject({
+        method: AGENT_RUNTIME_METHODS.CAPABILITY_CANCEL,
+        payload: { requestId: asked.requestId },
+      }),
+    );
+  });
+});
+
+test.each([
+  ["canUseTool", { toolName: "Bash" }, 120],
+  ["canUseTool", { toolName: "ExitPlanMode" }, 900],
+  ["customTool", { toolName: "memory_search" }, 120],
+  ["customTool", { toolName: "mcp__velmora_image__generate_image" }, 480],
+  ["customTool", { toolName: "mcp__velmora_video__get_video_status" }, 1200],
+  ["customTool", { toolName: "mcp__collaboration__wait_for_delegations", input: {} }, 3630],
+  ["customTool", { toolName: "mcp__collaboration__wait_for_delegations", input: { timeoutSeconds: 9999 } }, 7230],
+  ["customTool", { toolName: "mcp__collaboration__continue_delegation" }, 3630],
+])("%s %j may take %i seconds", (capability, payload, seconds) => {
+  expect(getParentRequestTimeoutMs(`agent.capability.${capability}`, payload)).toBe(seconds * 1000);
+});
+
+test("a tool of a connected server may take as long as it shows progress to the core", () => {
+  const method = AGENT_RUNTIME_METHODS.CAPABILITY_CUSTOM_TOOL;
+  expect(getParentRequestTimeoutMs(method, { toolName: "mcp__files__find" }, "deferred")).toBe(
+    Number.POSITIVE_INFINITY,
+  );
+});
