@@ -1,6 +1,6 @@
 // The personal service for one machine: accounts, model keys, a wallet and the gateway to the models, for whoever uses
 // the program without a cloud. It stands in for the cloud's service on the same paths.
-import { mkdirSync, realpathSync } from "node:fs";
+import { chmodSync, mkdirSync, realpathSync } from "node:fs";
 import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join, sep } from "node:path";
@@ -35,7 +35,9 @@ export interface LocalService {
 /** Fails with `AlreadyRunning` when a process of ours serves this folder, and with a text for the person otherwise. */
 export async function startLocalService(options: LocalServiceOptions): Promise<LocalService> {
   const { dataDir, test } = options;
-  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  mkdirSync(dataDir, { recursive: true });
+  // It may have been there before, with wider rights.
+  chmodSync(dataDir, 0o700);
   if (test && !realpathSync(dataDir).startsWith(realpathSync(tmpdir()) + sep)) {
     throw new Error("测试用的本机服务只能使用系统临时目录");
   }
