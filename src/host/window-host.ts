@@ -21,19 +21,22 @@ export interface WindowParts {
   channel: Channel;
   files: LocalFiles;
   browser: BrowserAccess;
+  /** Of the page server. Addresses of driven windows don't show it. */
+  port: number;
 }
 
 export async function createWindowParts(options: HostOptions): Promise<WindowParts> {
   const channel = createChannel();
   const hasScreen = process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
-  const { host, files } =
+  const { host, files, port } =
     options.test || hasScreen ? await startDriven(options, channel) : await startHandOpened(options, channel);
-  return { windows: host.windows, channel, files, browser: host.browser };
+  return { windows: host.windows, channel, files, browser: host.browser, port };
 }
 
 interface Started {
   host: WindowHost;
   files: LocalFiles;
+  port: number;
 }
 
 /** Windows of a browser of our own: on the screen, or in a test without one. */
@@ -62,7 +65,7 @@ async function startDriven({ folder, pagesFolder, test }: HostOptions, channel: 
     cookie,
   });
   const host = createDrivenWindows({ browser, channel, origin, visible: !test });
-  return { host, files };
+  return { host, files, port: server.port };
 }
 
 /** Tabs of a person's browser, for a computer without a display. */
@@ -94,5 +97,5 @@ async function startHandOpened({ pagesFolder }: HostOptions, channel: ChannelReg
     );
     console.log(`  http://${APP_HOST}:${server.port}/?key=${door.key()}`);
   }
-  return { host, files };
+  return { host, files, port: server.port };
 }

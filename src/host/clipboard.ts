@@ -1,0 +1,50 @@
+// The system's clipboard; without a screen, or in a test, that of a page of ours.
+import { getImageBinary, getText, hasImage, setImageBinary, setText } from "@crosscopy/clipboard";
+import type { BrowserAccess, DrivenPage } from "./browser/access.ts";
+import type { Clipboard } from "./host.ts";
+
+export const systemClipboard: Clipboard = {
+  available: () => true,
+  readText: getText,
+  writeText: setText,
+  readImage: async () => (hasImage() ? Uint8Array.from(await getImageBinary()) : null),
+  writeImage: (png) => setImageBinary([...png]),
+};
+
+export function createPageClipboard(browser: Pick<BrowserAccess, "page">): Clipboard {
+  /** A page may use the clipboard only with the focus; it must not go on believing that it has it. */
+  async function run(expression: string): Promise<unknown> {
+    const page = browser.page();
+    if (!page) throw new Error("剪贴板不可用：没有打开的窗口。");
+    await setFocus(page, true);
+    try {
+      return await page.run(expression);
+    } finally {
+      await setFocus(page, false);
+    }
+  }
+  return {
+    available: () => browser.page() !== null,
+    readText: async () => String(await run("navigator.clipboard.readText()")),
+    async writeText(text) {
+      await run(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
+    },
+    async readImage() {
+      const base64 = await run(`(async () => {
+        const item = (await navigator.clipboard.read()).find(({ types }) => types.includes("image/png"));
+        return item ? new Uint8Array(await (await item.getType("image/png")).arrayBuffer()).toBase64() : null;
+      })()`);
+      return base64 === null ? null : Buffer.from(base64 as string, "base64");
+    },
+    async writeImage(png) {
+      const base64 = Buffer.from(png).toString("base64");
+      await run(`navigator.clipboard.write([new ClipboardItem({
+        "image/png": new Blob([Uint8Array.fromBase64("${base64}")], { type: "image/png" }),
+      })])`);
+    },
+  };
+}
+
+async function setFocus(page: DrivenPage, enabled: boolean): Promise<void> {
+  await page.command("Emulation.setFocusEmulationEnabled", { enabled });
+}

@@ -1,0 +1,70 @@
+// Whether the system's desktop is dark. Pages know it at once when it changes; until the first one is open the system's own
+// setting is asked.
+import { setTimeout as pause } from "node:timers/promises";
+import type { BrowserAccess } from "./browser/access.ts";
+import { Emitter } from "./emitter.ts";
+import type { Off } from "./host.ts";
+import type { RunProgram } from "./run-program.ts";
+
+export interface ColorScheme {
+  prefersDark(): boolean;
+  onChange(listener: (dark: boolean) => void): Off;
+}
+
+const SYSTEM_SETTING: Partial<Record<NodeJS.Platform, string[]>> = {
+  linux: ["gsettings", "get", "org.gnome.desktop.interface", "color-scheme"],
+  darwin: ["defaults", "read", "-g", "AppleInterfaceStyle"],
+  win32: [
+    "reg",
+    "query",
+    "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Themes\\Personalize",
+    "/v",
+    "AppsUseLightTheme",
+  ],
+};
+const DARK = /dark|REG_DWORD\s+0x0\b/i;
+const RETRY_MS = 1000;
+
+export async function watchColorScheme(
+  browser: Pick<BrowserAccess, "page">,
+  run: RunProgram,
+  platform: NodeJS.Platform = process.platform,
+): Promise<ColorScheme> {
+  const events = new Emitter<{ change: (dark: boolean) => void }>();
+  let dark = await readSystemSetting(run, platform);
+  void follow();
+
+  async function follow(): Promise<never> {
+    for (;;) {
+      try {
+        // Answers as soon as the page sees something else than what is known here.
+        const seen = await browser.page()?.run(`new Promise((resolve) => {
+          const query = matchMedia("(prefers-color-scheme: dark)");
+          const compare = () => query.matches !== ${dark} && resolve(query.matches);
+          query.addEventListener("change", compare);
+          compare();
+        })`);
+        if (typeof seen === "boolean") {
+          dark = seen;
+          events.emit("change", dark);
+          continue;
+        }
+      } catch {
+        // The page has closed or loaded anew.
+      }
+      await pause(RETRY_MS, undefined, { ref: false });
+    }
+  }
+
+  return { prefersDark: () => dark, onChange: (listener) => events.on("change", listener) };
+}
+
+async function readSystemSetting(run: RunProgram, platform: NodeJS.Platform): Promise<boolean> {
+  const [program, ...args] = SYSTEM_SETTING[platform] ?? [];
+  if (!program) return false;
+  try {
+    return DARK.test((await run(program, args)).output);
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,85 @@
+// Draws a dialog over a page of ours and answers with what the person did. The host sends the text of this very function:
+// nothing outside it may be used, types aside.
+import type { DialogAnswer, DialogView } from "./dialog-view.ts";
+
+export function showDialog(view: DialogView): Promise<DialogAnswer> {
+  const style = `
+    :host { all: initial; }
+    dialog { color-scheme: light dark; font: 14px/1.6 system-ui, sans-serif; color: light-dark(#222, #eee);
+      background: light-dark(#fff, #2b2b2e); border: 1px solid light-dark(#ccc, #555); border-radius: 10px;
+      box-shadow: 0 12px 40px #0006; padding: 20px; width: min(520px, 90vw); box-sizing: border-box; }
+    dialog::backdrop { background: #0005; }
+    h1 { font-size: 16px; margin: 0 0 8px; }
+    p { margin: 0 0 8px; white-space: pre-wrap; overflow-wrap: anywhere; max-height: 40vh; overflow: auto; }
+    input, select { font: inherit; width: 100%; box-sizing: border-box; margin-bottom: 8px; padding: 6px; }
+    select { height: 40vh; }
+    footer { display: flex; gap: 8px; justify-content: flex-end; margin-top: 12px; }
+    button { font: inherit; padding: 4px 16px; }`;
+
+  function element<Name extends keyof HTMLElementTagNameMap>(
+    name: Name,
+    properties: Partial<HTMLElementTagNameMap[Name]>,
+    ...children: Node[]
+  ): HTMLElementTagNameMap[Name] {
+    const made = Object.assign(document.createElement(name), properties);
+    made.append(...children);
+    return made;
+  }
+
+  return new Promise((resolve) => {
+    const host = element("div", {});
+    const dialog = element("dialog", {});
+    const finish = (answer: DialogAnswer): void => {
+      host.remove();
+      resolve(answer);
+    };
+    const button = (label: string, answer: () => DialogAnswer): HTMLButtonElement =>
+      element("button", { type: "button", textContent: label, onclick: () => finish(answer()) });
+
+    dialog.append(element("style", { textContent: style }), element("h1", { textContent: view.title }));
+    if (view.kind === "question") {
+      dialog.append(element("p", { textContent: view.message }), element("p", { textContent: view.detail }));
+      dialog.append(
+        element("footer", {}, ...view.buttons.map((label, index) => button(label, () => ({ button: index })))),
+      );
+    } else {
+      const path = element("input", { value: view.folder, ariaLabel: "文件夹" });
+      const name = element("input", { value: view.name, ariaLabel: "文件名" });
+      const list = element("select", { multiple: true, ariaLabel: "内容" });
+      for (const entry of view.entries) {
+        list.append(
+          element("option", { value: entry.name, textContent: entry.folder ? `${entry.name}/` : entry.name }),
+        );
+      }
+      const chosen = (): string[] => [...list.selectedOptions].map((option) => option.value);
+      const choose = (): DialogAnswer => ({ choose: view.choose === "save" ? [name.value] : chosen() });
+
+      list.onchange = () => {
+        const entry = view.entries.find((candidate) => candidate.name === list.value);
+        if (entry && !entry.folder) name.value = entry.name;
+      };
+      list.ondblclick = () => {
+        const entry = view.entries.find((candidate) => candidate.name === list.value);
+        if (entry) finish(entry.folder ? { enter: entry.name } : choose());
+      };
+      path.onkeydown = ({ key }) => {
+        if (key === "Enter") finish({ enter: path.value });
+      };
+      dialog.append(path, list);
+      if (view.choose === "save") dialog.append(name);
+      dialog.append(
+        element(
+          "footer",
+          {},
+          button("上一级", () => ({ enter: ".." })),
+          button("取消", () => null),
+          button(view.choose === "save" ? "保存" : "选择", choose),
+        ),
+      );
+    }
+    dialog.oncancel = () => finish(null);
+    host.attachShadow({ mode: "open" }).append(dialog);
+    document.documentElement.append(host);
+    dialog.showModal();
+  });
+}

@@ -1,0 +1,31 @@
+// An error box for a desktop without a dialog program: a small window of a browser that is started for it alone.
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { findBrowser } from "../browser/find.ts";
+import { startBrowser } from "../browser/process.ts";
+
+/** Returns when the person has closed the window. */
+export async function showErrorWindow(title: string, message: string): Promise<void> {
+  const program = findBrowser();
+  if (!program) throw new Error("没有找到可用的浏览器。");
+  const profileFolder = await mkdtemp(join(tmpdir(), "velmora-error-"));
+  const text = (value: string): string => value.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
+  const page = `<!doctype html><meta charset="utf-8"><title>${text(title)}</title>
+    <style>body { font: 14px/1.6 sans-serif; margin: 24px } pre { font: inherit; white-space: pre-wrap }</style>
+    <h3>${text(title)}</h3><pre>${text(message)}</pre>`;
+  try {
+    const browser = startBrowser({
+      program,
+      profileFolder,
+      app: `data:text/html;charset=utf-8,${encodeURIComponent(page)}`,
+      headless: false,
+      openPort: false,
+      hosts: [],
+    });
+    await new Promise<void>((resolve) => browser.client.onEnd(resolve));
+    await browser.end();
+  } finally {
+    await rm(profileFolder, { recursive: true, force: true });
+  }
+}

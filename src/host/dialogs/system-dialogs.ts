@@ -1,0 +1,135 @@
+// The system's own dialogs, shown by small programs that come with it. They need no window of ours.
+import type { Dialogs, FileFilter, OpenDialogOptions } from "../host.ts";
+import type { RunProgram } from "../run-program.ts";
+
+export type SaveDialogOptions = Parameters<Dialogs["save"]>[0];
+
+/** Each method fails when the program is missing; then another way is taken. */
+export interface SystemDialogs {
+  open(options: OpenDialogOptions): Promise<string[]>;
+  save(options: SaveDialogOptions): Promise<string | null>;
+  errorBox(title: string, message: string): Promise<void>;
+}
+
+export function createSystemDialogs(platform: NodeJS.Platform, run: RunProgram): SystemDialogs {
+  if (platform === "darwin") return macDialogs(run);
+  if (platform === "win32") return windowsDialogs(run);
+  return linuxDialogs(run);
+}
+
+// --- Linux -------------------------------------------------------------------------------------------------------------
+
+/** No file name holds it. */
+const SEPARATOR = "\u001f";
+
+function linuxDialogs(run: RunProgram): SystemDialogs {
+  async function choose(args: string[]): Promise<string[]> {
+    const { code, output } = await run("zenity", ["--file-selection", ...args]);
+    return code === 0 ? output.replace(/\n$/, "").split(SEPARATOR).filter(Boolean) : [];
+  }
+  const common = ({ title, defaultPath, filters = [] }: SaveDialogOptions): string[] => [
+    ...(title ? [`--title=${title}`] : []),
+    ...(defaultPath ? [`--filename=${defaultPath}`] : []),
+    ...filters.map(({ name, extensions }) => `--file-filter=${name} | ${extensions.map(anyCase).join(" ")}`),
+  ];
+  return {
+    open: (options) =>
+      choose([
+        ...common({ ...options, defaultPath: options.defaultPath && `${options.defaultPath}/` }),
+        ...(options.folders ? ["--directory"] : []),
+        ...(options.multiple ? ["--multiple", `--separator=${SEPARATOR}`] : []),
+      ]),
+    save: async (options) => (await choose(["--save", "--confirm-overwrite", ...common(options)]))[0] ?? null,
+    async errorBox(title, message) {
+      await run("zenity", ["--error", "--no-markup", "--width=520", `--title=${title}`, `--text=${message}`]);
+    },
+  };
+}
+
+function anyCase(extension: string): string {
+  return [...new Set([extension, extension.toLowerCase(), extension.toUpperCase()])]
+    .map((type) => `*.${type}`)
+    .join(" ");
+}
+
+// --- macOS -------------------------------------------------------------------------------------------------------------
+
+/** The script receives its options as one JSON argument, so that no text of theirs becomes code. */
+const MAC_SCRIPT = `function run([text]) {
+  const { kind, title, message, folder, name, types, multiple } = JSON.parse(text);
+  const app = Application.currentApplication();
+  app.includeStandardAdditions = true;
+  if (kind === "error") return app.displayAlert(title, { message, as: "critical" }), "";
+  const options = { ...(title && { withPrompt: title }), ...(folder && { defaultLocation: Path(folder) }) };
+  if (kind === "save") return String(app.chooseFileName({ ...options, ...(name && { defaultName: name }) }));
+  if (multiple) options.multipleSelectionsAllowed = true;
+  if (types && kind === "file") options.ofType = types;
+  return [kind === "folder" ? app.chooseFolder(options) : app.chooseFile(options)].flat().map(String).join("\\n");
+}`;
+
+function macDialogs(run: RunProgram): SystemDialogs {
+  /** A cancelled dialog ends with an error code. */
+  async function show(options: Record<string, unknown>): Promise<string[]> {
+    const { code, output } = await run("osascript", ["-l", "JavaScript", "-e", MAC_SCRIPT, JSON.stringify(options)]);
+    return code === 0 ? output.split("\n").filter(Boolean) : [];
+  }
+  return {
+    open: ({ title, defaultPath, filters, folders, multiple }) =>
+      show({ kind: folders ? "folder" : "file", title, folder: defaultPath, types: knownTypes(filters), multiple }),
+    async save({ title, defaultPath }) {
+      const [, folder, name] = /^(.*\/)?([^/]*)$/.exec(defaultPath ?? "") ?? [];
+      return (await show({ kind: "save", title, folder, name }))[0] ?? null;
+    },
+    async errorBox(title, message) {
+      await show({ kind: "error", title, message });
+    },
+  };
+}
+
+function knownTypes(filters: FileFilter[] = []): string[] | undefined {
+  const types = filters.flatMap(({ extensions }) => extensions);
+  return types.length > 0 && !types.includes("*") ? types : undefined;
+}
+
+// --- Windows -----------------------------------------------------------------------------------------------------------
+
+/** The options come in an environment variable, so that no text of theirs becomes code. */
+const WINDOWS_SCRIPT = `
+[Console]::OutputEncoding = [Text.Encoding]::UTF8
+Add-Type -AssemblyName System.Windows.Forms
+$o = $env:VELMORA_DIALOG | ConvertFrom-Json
+if ($o.kind -eq 'error') { [void][Windows.Forms.MessageBox]::Show($o.message, $o.title, 'OK', 'Error'); exit }
+if ($o.kind -eq 'folder') {
+  $d = New-Object Windows.Forms.FolderBrowserDialog
+  if ($o.title) { $d.Description = $o.title }
+  if ($o.path) { $d.SelectedPath = $o.path }
+  if ($d.ShowDialog() -eq 'OK') { $d.SelectedPath }
+  exit
+}
+if ($o.kind -eq 'save') { $d = New-Object Windows.Forms.SaveFileDialog }
+else { $d = New-Object Windows.Forms.OpenFileDialog; $d.Multiselect = [bool]$o.multiple }
+if ($o.title) { $d.Title = $o.title }
+if ($o.filter) { $d.Filter = $o.filter }
+if ($o.path -and (Test-Path -LiteralPath $o.path -PathType Container)) { $d.InitialDirectory = $o.path }
+elseif ($o.path) { $d.InitialDirectory = Split-Path $o.path; $d.FileName = Split-Path $o.path -Leaf }
+if ($d.ShowDialog() -eq 'OK') { $d.FileNames }
+`;
+
+function windowsDialogs(run: RunProgram): SystemDialogs {
+  async function show(options: Record<string, unknown>): Promise<string[]> {
+    const args = ["-NoProfile", "-STA", "-Command", WINDOWS_SCRIPT];
+    const { output } = await run("powershell.exe", args, { env: { VELMORA_DIALOG: JSON.stringify(options) } });
+    return output.split(/\r?\n/).filter(Boolean);
+  }
+  const filterText = (filters: FileFilter[] = []): string =>
+    filters.map(({ name, extensions }) => `${name}|${extensions.map((type) => `*.${type}`).join(";")}`).join("|");
+  return {
+    open: ({ title, defaultPath, filters, folders, multiple }) =>
+      show({ kind: folders ? "folder" : "file", title, path: defaultPath, filter: filterText(filters), multiple }),
+    save: async ({ title, defaultPath, filters }) =>
+      (await show({ kind: "save", title, path: defaultPath, filter: filterText(filters) }))[0] ?? null,
+    async errorBox(title, message) {
+      await show({ kind: "error", title, message });
+    },
+  };
+}

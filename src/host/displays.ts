@@ -1,0 +1,22 @@
+// The displays of this computer, as a page of ours sees them.
+import type { BrowserAccess } from "./browser/access.ts";
+import type { Displays } from "./host.ts";
+
+const READ_DISPLAYS = `(async () => {
+  const { screens } = await getScreenDetails();
+  return screens.map((screen) => ({
+    bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
+    workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
+    primary: screen.isPrimary,
+    scale: screen.devicePixelRatio,
+  }));
+})()`;
+
+export function createDisplays(browser: Pick<BrowserAccess, "page">): Displays {
+  return {
+    async all() {
+      const displays = (await browser.page()?.run(READ_DISPLAYS)) as Awaited<ReturnType<Displays["all"]>> | undefined;
+      return (displays ?? []).sort((a, b) => Number(b.primary) - Number(a.primary));
+    },
+  };
+}

@@ -1,0 +1,22 @@
+// Runs a program of the operating system to its end. Services take this as an argument, so that tests can play each system.
+import { execFile } from "node:child_process";
+
+export interface ProgramResult {
+  code: number;
+  output: string;
+}
+
+/** Arguments are handed over one by one and never pass through a shell. Fails when the program cannot be started. */
+export type RunProgram = (
+  program: string,
+  args: string[],
+  options?: { env?: Record<string, string> },
+) => Promise<ProgramResult>;
+
+export const runProgram: RunProgram = (program, args, { env } = {}) =>
+  new Promise((resolve, reject) => {
+    execFile(program, args, { env: { ...process.env, ...env }, windowsHide: true }, (error, stdout) => {
+      if (error && typeof error.code !== "number") reject(error);
+      else resolve({ code: Number(error?.code ?? 0), output: stdout });
+    });
+  });

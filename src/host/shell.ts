@@ -1,0 +1,123 @@
+// What the system's desktop does with files and addresses, and whether it is dark.
+import { spawn } from "node:child_process";
+import { dirname, resolve } from "node:path";
+import { pathToFileURL } from "node:url";
+import type { BrowserAccess } from "./browser/access.ts";
+import type { ColorScheme } from "./color-scheme.ts";
+import type { Shell } from "./host.ts";
+import type { RunProgram } from "./run-program.ts";
+
+/** Program and arguments; the value itself is the last argument, or on Windows the variable "VELMORA_VALUE". */
+type Command = (value: string) => [program: string, ...args: string[]];
+
+interface SystemCommands {
+  openPath: Command;
+  openExternal: Command;
+  showInFolder: Command;
+  trash: Command;
+}
+
+const powerShell = (script: string): ReturnType<Command> => ["powershell.exe", "-NoProfile", "-Command", script];
+
+const MAC_TRASH = `function run([path]) {
+  ObjC.import("Foundation");
+  const url = $.NSURL.fileURLWithPath(path);
+  if (!$.NSFileManager.defaultManager.trashItemAtURLResultingItemURLError(url, null, null)) throw new Error("refused");
+}`;
+const WINDOWS_TRASH = `$ErrorActionPreference = 'Stop'; Add-Type -AssemblyName Microsoft.VisualBasic
+$kind = if (Test-Path -LiteralPath $env:VELMORA_VALUE -PathType Container) { 'DeleteDirectory' } else { 'DeleteFile' }
+[Microsoft.VisualBasic.FileIO.FileSystem]::$kind($env:VELMORA_VALUE, 'OnlyErrorDialogs', 'SendToRecycleBin')`;
+
+const COMMANDS: Partial<Record<NodeJS.Platform, SystemCommands>> = {
+  darwin: {
+    openPath: (path) => ["open", path],
+    openExternal: (url) => ["open", url],
+    showInFolder: (path) => ["open", "-R", path],
+    trash: (path) => ["osascript", "-l", "JavaScript", "-e", MAC_TRASH, path],
+  },
+  win32: {
+    openPath: () => powerShell("Invoke-Item -LiteralPath $env:VELMORA_VALUE"),
+    openExternal: () => powerShell("Start-Process $env:VELMORA_VALUE"),
+    showInFolder: (path) => ["explorer.exe", `/select,${path}`],
+    trash: () => powerShell(WINDOWS_TRASH),
+  },
+};
+const LINUX_COMMANDS: SystemCommands = {
+  openPath: (path) => ["xdg-open", path],
+  openExternal: (url) => ["xdg-open", url],
+  showInFolder: (path) => [
+    "dbus-send",
+    "--session",
+    "--print-reply",
+    "--dest=org.freedesktop.FileManager1",
+    "/org/freedesktop/FileManager1",
+    "org.freedesktop.FileManager1.ShowItems",
+    // A comma would begin the next file.
+    `array:string:${pathToFileURL(path).href.replaceAll(",", "%2C")}`,
+    "string:",
+  ],
+  trash: (path) => ["gio", "trash", path],
+};
+
+/** An opener may stay for as long as what it has opened; one that has not failed by then has done its work. */
+const OPENING_MS = 3000;
+
+export interface ShellOptions {
+  browser: Pick<BrowserAccess, "openBeside">;
+  run: RunProgram;
+  scheme: ColorScheme;
+  platform?: NodeJS.Platform;
+}
+
+export function createShell({ browser, run, scheme, platform = process.platform }: ShellOptions): Shell {
+  const commands = COMMANDS[platform] ?? LINUX_COMMANDS;
+
+  async function finish(command: Command, value: string): Promise<void> {
+    const [program, ...args] = command(value);
+    const { code } = await run(program, args, { env: { VELMORA_VALUE: value } });
+    if (code !== 0) throw new Error(`${program} ended with code ${code}`);
+  }
+
+  return {
+    async openPath(path) {
+      try {
+        await open(commands.openPath, resolve(path));
+        return "";
+      } catch (error) {
+        return (error as Error).message;
+      }
+    },
+    async openExternal(url) {
+      const address = new URL(url).href;
+      if (!browser.openBeside(address)) await open(commands.openExternal, address);
+    },
+    async showInFolder(path) {
+      const file = resolve(path);
+      try {
+        await finish(commands.showInFolder, file);
+      } catch {
+        // Without a file manager that marks files, the folder itself has to do.
+        await open(commands.openPath, dirname(file)).catch((error) => console.warn("[host]", error.message));
+      }
+    },
+    trash: (path) => finish(commands.trash, resolve(path)),
+    prefersDark: scheme.prefersDark,
+    onColorSchemeChange: scheme.onChange,
+  };
+}
+
+/** What is opened lives on after the program has ended. */
+function open(command: Command, value: string): Promise<void> {
+  const [program, ...args] = command(value);
+  const env = { ...process.env, VELMORA_VALUE: value };
+  const opener = spawn(program, args, { env, stdio: "ignore", detached: true, windowsHide: true });
+  opener.unref();
+  return new Promise((resolve, reject) => {
+    setTimeout(resolve, OPENING_MS).unref();
+    opener.once("error", reject);
+    opener.once("exit", (code) => {
+      if (code === 0) resolve();
+      else reject(new Error(`${program} could not open it (code ${code})`));
+    });
+  });
+}
