@@ -1,0 +1,30 @@
+import { expect, test } from "vitest";
+import { parseSkillFrontmatter } from "./skill-front-matter.ts";
+
+const read = (text: string) => {
+  const { slug: _, enabled: __, ...fields } = parseSkillFrontmatter(text, "pdf", true);
+  return fields;
+};
+const block = (...lines: string[]) => ["---", ...lines, "---", "", "# Body"].join("\n");
+
+test.each<[string, string, object]>([
+  ["no block", "# Title\n---\nname: x\n---\n", { name: "pdf" }],
+  ["an empty block", "---\n\n---\nname: x\n", { name: "pdf" }],
+  [
+    "a byte-order mark and Windows line ends",
+    "\uFEFF---\r\nname: PDF\r\nicon: 📄\r\n---\r\n",
+    { name: "PDF", icon: "📄" },
+  ],
+  ["quotes around a value", block(`name: "PDF 工具'`, `version: '1.2.0'`), { name: "PDF 工具", version: "1.2.0" }],
+  ["a name of quotes only", block(`name: ""`), { name: "pdf" }],
+  ["folded lines", block("description: >", "  one", "  two"), { name: "pdf", description: "one two" }],
+  ["kept lines", block("description: |", "  one", "  two"), { name: "pdf", description: "one\ntwo" }],
+  ["a plain value that goes on", block("description: one", "  two"), { name: "pdf", description: "one\ntwo" }],
+  ["a line of blanks", block("description: |-", "  one", "  ", "  two"), { name: "pdf", description: "one\n\ntwo" }],
+  ["an empty line", block("description: |", "  one", "", "  two", "name: x"), { name: "x", description: "one" }],
+  ["an unknown key with a list", block("tags:", "  - a", "group: 办公", "x"), { name: "pdf", group: "办公" }],
+  ["a repeated key", block("name: one", "name: two"), { name: "two" }],
+  ["a colon in the value", block("description: 用法: 见正文"), { name: "pdf", description: "用法: 见正文" }],
+])("front matter with %s", (_what, text, expected) => {
+  expect(read(text)).toEqual(expected);
+});

@@ -1,0 +1,139 @@
+// The list of workspaces, which people know as projects. "agent-workspaces.json" is the only record of which ones exist; it
+// is read anew each time, and changed only by the modules of this folder.
+import { existsSync, mkdirSync } from "node:fs";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import * as z from "zod";
+import { getAgentWorkspacesIndexPath } from "../storage/config-paths.ts";
+import { isFolderName, requireFolderName } from "../storage/folder-name.ts";
+import { renameWithRetry } from "../storage/fs-retry.ts";
+import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
+import { workspacePath } from "./workspace-paths.ts";
+
+const INDEX_VERSION = 2;
+
+export const DEFAULT_WORKSPACE_SLUG = "default";
+
+interface WorkspaceIndex {
+  /** Absent in files of the first version. */
+  version?: number;
+  workspaces: AgentWorkspace[];
+}
+
+/** What every operation relies on. A file without it counts as damaged. */
+const indexSchema = z.looseObject({
+  workspaces: z.array(z.looseObject({ id: z.string(), name: z.string(), slug: z.custom<string>(isFolderName) })),
+});
+
+// --- Looking -----------------------------------------------------------------------------------------------------------
+
+/** In the order that the user sees and sets. */
+export function listAgentWorkspaces(): AgentWorkspace[] {
+  const index = load(readJsonFileSafe);
+  return isCurrent(index) ? index.workspaces : readWorkspacesForChange();
+}
+
+/** Newest first; equal times keep the index order. */
+export function listAgentWorkspacesByUpdatedAt(): AgentWorkspace[] {
+  return listAgentWorkspaces().sort((one, other) => other.updatedAt - one.updatedAt);
+}
+
+export function getAgentWorkspace(id: string): AgentWorkspace | undefined {
+  return listAgentWorkspaces().find((workspace) => workspace.id === id);
+}
+
+export function getAgentWorkspaceBySlug(slug: string): AgentWorkspace | undefined {
+  return listAgentWorkspaces().find((workspace) => workspace.slug === slug);
+}
+
+/** The folder with the project's files: the user's own one, or one that the workspace keeps and that is created here. */
+export function getProjectFilesPath(slug: string): string {
+  const folder = resolveProjectFilesPath(slug);
+  if (folder === ownFilesPath(slug)) mkdirSync(folder, { recursive: true });
+  return folder;
+}
+
+/** The same without creating anything. */
+export function resolveProjectFilesPath(slug: string): string {
+  const workspace = getAgentWorkspaceBySlug(slug);
+  return workspace?.externalPath ?? workspace?.projectRootPath ?? ownFilesPath(slug);
+}
+
+const ownFilesPath = (slug: string) => workspacePath(slug, "workspace-files");
+
+/** Where a session works that doesn't work in the project's files. */
+export function resolveAgentWorkspaceCwd(workspace: AgentWorkspace, sessionId: string): string {
+  if (workspace.externalPath) return workspace.externalPath;
+  const folder = workspacePath(workspace.slug, requireFolderName(sessionId));
+  mkdirSync(folder, { recursive: true });
+  return folder;
+}
+
+// --- Changing ----------------------------------------------------------------------------------------------------------
+
+/** For a change that `writeWorkspaces` saves, without an `await` in between. Fails when the file can't be read. */
+export function readWorkspacesForChange(): AgentWorkspace[] {
+  const index = load(readJsonFileForUpdate);
+  if (!isCurrent(index)) {
+    activateSkillCreators(index.workspaces);
+    writeWorkspaces(index.workspaces);
+    console.log(`[Agent 工作区] 项目索引已从版本 ${index.version ?? 1} 迁移到版本 ${INDEX_VERSION}`);
+  }
+  return index.workspaces;
+}
+
+export function writeWorkspaces(workspaces: readonly AgentWorkspace[]): void {
+  try {
+    writeJsonFileAtomic(getAgentWorkspacesIndexPath(), { version: INDEX_VERSION, workspaces });
+  } catch (error) {
+    console.error("[Agent 工作区] 写入索引文件失败:", error);
+    throw new Error("写入项目配置索引失败", { cause: error });
+  }
+}
+
+function load(read: typeof readJsonFileSafe): WorkspaceIndex {
+  const accepts = (value: unknown) => indexSchema.safeParse(value).success;
+  return (
+    read<WorkspaceIndex>(getAgentWorkspacesIndexPath(), undefined, accepts) ?? {
+      version: INDEX_VERSION,
+      workspaces: [],
+    }
+  );
+}
+
+function isCurrent({ version = 1 }: WorkspaceIndex): boolean {
+  return version >= INDEX_VERSION;
+}
+
+/** The first version had this skill switched off by mistake. */
+function activateSkillCreators(workspaces: readonly AgentWorkspace[]): void {
+  for (const { slug } of workspaces) {
+    const from = workspacePath(slug, "skills-inactive", "skill-creator");
+    const to = workspacePath(slug, "skills", "skill-creator");
+    if (!existsSync(from) || existsSync(to)) continue;
+    try {
+      mkdirSync(workspacePath(slug, "skills"), { recursive: true });
+      renameWithRetry(from, to);
+      console.log(`[Agent 工作区] 已启用 skill-creator: ${slug}`);
+    } catch (error) {
+      console.error(`[Agent 工作区] 启用 skill-creator 失败: ${slug}`, error);
+    }
+  }
+}
+
+// --- Slugs -------------------------------------------------------------------------------------------------------------
+
+/** Names that Windows keeps for devices. */
+const WINDOWS_RESERVED_SLUGS = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])$/;
+
+/** The name of a new workspace's folder. A name without Latin letters and digits gives one made of the time. */
+export function slugify(name: string, taken: ReadonlySet<string>, now = Date.now()): string {
+  const letters = name
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-|-$/g, "");
+  const base =
+    letters === "" ? `workspace-${now}` : WINDOWS_RESERVED_SLUGS.test(letters) ? `workspace-${letters}` : letters;
+  let slug = base;
+  for (let count = 1; taken.has(slug); count++) slug = `${base}-${count}`;
+  return slug;
+}
