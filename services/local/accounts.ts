@@ -17,6 +17,8 @@ interface Account {
   password: string;
 }
 
+const WRONG_LOGIN = "用户名或密码错误，请检查后重试";
+const WRONG_PASSWORD = "当前密码错误，请检查后重试";
 const NEW_PASSWORD_RULE = "密码需要 8 至 128 位，并同时包含字母和数字";
 const newPassword = z
   .string()
@@ -115,10 +117,10 @@ export function createAccounts(db: Database, logins: Logins, log: Log): Accounts
     "POST /api/auth/login": async (call) => {
       const { username, password } = await readBody(call, SCHEMAS.login);
       const account = findBy("username", username.trim());
-      await passwords.check(username.trim(), password, account?.password);
+      await passwords.check(username.trim(), password, account?.password, WRONG_LOGIN);
       // The password may have been changed during the check; that ended all logins, and must end this one too.
       const current = account && findBy("id", account.id);
-      if (!current || current.password !== account.password) throw new ServiceError(403, "用户名或密码错误");
+      if (!current || current.password !== account.password) throw new ServiceError(403, WRONG_LOGIN);
       return db.change(() => ({ ...logins.open(current.id), user: publicUser(current) }));
     },
 
@@ -137,7 +139,7 @@ export function createAccounts(db: Database, logins: Logins, log: Log): Accounts
     "PUT /api/auth/password": async (call) => {
       const account = accountOf(call);
       const { old_password, new_password } = await readBody(call, SCHEMAS.password);
-      await passwords.check(account.username, old_password, account.password);
+      await passwords.check(account.username, old_password, account.password, WRONG_PASSWORD);
       storePassword(account.id, await hashPassword(new_password));
     },
 
@@ -172,7 +174,7 @@ export function createAccounts(db: Database, logins: Logins, log: Log): Accounts
     "POST /api/auth/email/verify-code": async (call) => {
       const account = accountOf(call);
       const { current_password } = await readBody(call, SCHEMAS.currentPassword);
-      await passwords.check(account.username, current_password, account.password);
+      await passwords.check(account.username, current_password, account.password, WRONG_PASSWORD);
       return showCode("verify", account.email);
     },
 

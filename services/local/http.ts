@@ -63,7 +63,8 @@ export function createListener({ routes, log, host, intercept }: ServerOptions):
 
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
     const started = performance.now();
-    const url = new URL(request.url ?? "/", "http://service");
+    // What is no address at all finds no route.
+    const url = URL.parse(request.url ?? "/", "http://service") ?? new URL("http://service");
     const call: Call = {
       id: randomUUID(),
       method: request.method ?? "GET",
@@ -120,6 +121,8 @@ function decodeParams(groups: Record<string, string> = {}): Record<string, strin
 }
 
 function fail(call: Call, error: unknown, log: Log): void {
+  // The client left in the middle of its own request.
+  if (call.request.destroyed && !call.request.complete) return;
   const known = error instanceof ServiceError;
   if (!known) log.write("unexpected failure", { request: call.id, error: errorText(error) });
   if (call.response.headersSent) {

@@ -1,6 +1,7 @@
 // A scripted model on a port of this computer, for tests of everything that talks to a model provider. The path of a
 // request chooses the protocol (…/messages, …/chat/completions, …/responses), its `stream` the form of the answer. Each
-// request takes the next step of the script, and every request is kept.
+// request takes the next step of the script, and every request is kept. A step with a status and a body answers anything
+// else, such as a list of models: { status: 200, body: { data: [{ id: "m1" }] } }.
 //
 //   const provider = await startModelServer([{ text: "Hello" }, { status: 500 }]);
 //   …requests to provider.url…

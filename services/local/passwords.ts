@@ -31,8 +31,8 @@ const LONGEST_PAUSE_MS = 15 * 60_000;
 export class PasswordCheck {
   readonly #failures = new Map<string, { count: number; pausedUntil: number }>();
 
-  /** Passes for the right password only. `name` is what the wrong ones are counted for. */
-  async check(name: string, password: string, stored: string | undefined): Promise<void> {
+  /** Passes for the right password only. `name` is what the wrong ones are counted for, whatever they were tried for. */
+  async check(name: string, password: string, stored: string | undefined, refusal: string): Promise<void> {
     const key = name.toLowerCase();
     const before = this.#failures.get(key) ?? { count: 0, pausedUntil: 0 };
     const wait = before.pausedUntil - Date.now();
@@ -45,7 +45,7 @@ export class PasswordCheck {
     const count = before.count + 1;
     const pause = Math.min(FIRST_PAUSE_MS * 2 ** (count - FREE_TRIES), LONGEST_PAUSE_MS);
     this.#failures.set(key, { count, pausedUntil: count >= FREE_TRIES ? Date.now() + pause : 0 });
-    if (!(await matches(password, stored))) throw new ServiceError(403, "用户名或密码错误");
+    if (!(await matches(password, stored))) throw new ServiceError(403, refusal);
     this.#failures.delete(key);
   }
 

@@ -98,7 +98,7 @@ test("a refresh without a name or address keeps what is known of the user", () =
 test("a changed password is a success, also when the logout after it fails", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   await service.control("POST", "fail", { path: "/api/auth/logout", status: 500 });
-  await expect(account.password("wrong-one-1", "another-1")).rejects.toThrow("用户名或密码错误");
+  await expect(account.password("wrong-one-1", "another-1")).rejects.toThrow("当前密码错误");
   expect(account.user).not.toBeNull();
   await account.password(PASSWORD, "another-1");
   expect(account.user).toBeNull();
