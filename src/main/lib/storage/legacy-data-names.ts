@@ -5,7 +5,7 @@ import { basename, dirname, join } from "node:path";
 import { renameWithRetry } from "./fs-retry.ts";
 
 /** The former name, spelled out nowhere else. */
-const legacyPrefix = Buffer.from("b3N0cmE=", "base64").toString();
+export const legacyPrefix = Buffer.from("b3N0cmE=", "base64").toString();
 
 /** Folder names: the former one and the one of today. */
 export const RENAMED_DEFAULT_SKILLS: readonly (readonly [legacy: string, current: string])[] = [

@@ -1,0 +1,30 @@
+// The name and the picture of the person, kept for each account. Agents are told the name.
+import { DEFAULT_USER_AVATAR, DEFAULT_USER_NAME, type UserProfile } from "@velmora/shared/types/user-profile.ts";
+import { getUserProfilePath } from "../storage/config-paths.ts";
+import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
+
+/** A missing or empty field reads as its default. Never fails. */
+export function getUserProfile(): UserProfile {
+  return withDefaults(readJsonFileSafe(getUserProfilePath(), undefined, isRecord));
+}
+
+export function updateUserProfile(updates: Partial<UserProfile>): UserProfile {
+  const path = getUserProfilePath();
+  try {
+    const profile = { ...withDefaults(readJsonFileForUpdate(path, undefined, isRecord)), ...updates };
+    writeJsonFileAtomic(path, profile);
+    console.log(`[用户档案] 已更新: ${profile.userName}`);
+    return profile;
+  } catch (error) {
+    console.error("[用户档案] 写入失败:", error);
+    throw new Error("写入用户档案失败", { cause: error });
+  }
+}
+
+function withDefaults(stored: Partial<UserProfile> | null): UserProfile {
+  return { userName: stored?.userName || DEFAULT_USER_NAME, avatar: stored?.avatar || DEFAULT_USER_AVATAR };
+}
+
+function isRecord(value: unknown): boolean {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
