@@ -1,27 +1,37 @@
 // The desktop host for real use: windows of an installed browser, and the services of the system's desktop.
 import { join } from "node:path";
 import { createApp } from "./app.ts";
-import { createFakeHost } from "./fake/fake-host.ts";
+import { createPageClipboard, systemClipboard } from "./clipboard.ts";
+import { watchColorScheme } from "./color-scheme.ts";
+import { createDialogs } from "./dialogs/dialogs.ts";
+import { createSystemDialogs } from "./dialogs/system-dialogs.ts";
+import { createDisplays } from "./displays.ts";
 import type { Host, HostOptions } from "./host.ts";
+import { createNotify } from "./notify.ts";
+import { runProgram } from "./run-program.ts";
 import { createSecrets, keyFiles, userKeyFolder, userKeyring } from "./secrets.ts";
+import { createShell } from "./shell.ts";
 import { utility } from "./utility/utility.ts";
 import { createWindowParts } from "./window-host.ts";
 
 export async function createHost(options: HostOptions): Promise<Host> {
-  const { windows, channel, files, browser } = await createWindowParts(options);
+  const { windows, channel, files, browser, onScreen } = await createWindowParts(options);
   // A test leaves nothing in the person's own places.
   const testKeys = keyFiles(join(options.folder, "keys"));
   const keyPlaces = options.test
     ? { keyring: testKeys, "key-file": testKeys }
     : { keyring: userKeyring, "key-file": keyFiles(userKeyFolder()) };
   return {
-    // The other services stand in until their real form is there.
-    ...createFakeHost(),
     app: createApp(options, browser),
     windows,
     channel,
     files,
     utility,
     secrets: createSecrets(join(options.folder, "secrets.json"), keyPlaces),
+    dialogs: createDialogs(browser, onScreen ? createSystemDialogs(process.platform, runProgram) : null),
+    clipboard: onScreen ? systemClipboard : createPageClipboard(browser),
+    notify: createNotify(browser),
+    displays: createDisplays(browser),
+    shell: createShell({ browser, run: runProgram, scheme: await watchColorScheme(browser, runProgram) }),
   };
 }

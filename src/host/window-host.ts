@@ -23,6 +23,8 @@ export interface WindowParts {
   browser: BrowserAccess;
   /** Of the page server. Addresses of driven windows don't show it. */
   port: number;
+  /** True when the windows are on a screen of this computer, and its desktop can be used. */
+  onScreen: boolean;
 }
 
 export async function createWindowParts(options: HostOptions): Promise<WindowParts> {
@@ -30,7 +32,8 @@ export async function createWindowParts(options: HostOptions): Promise<WindowPar
   const hasScreen = process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
   const { host, files, port } =
     options.test || hasScreen ? await startDriven(options, channel) : await startHandOpened(options, channel);
-  return { windows: host.windows, channel, files, browser: host.browser, port };
+  const onScreen = hasScreen && !options.test;
+  return { windows: host.windows, channel, files, browser: host.browser, port, onScreen };
 }
 
 interface Started {

@@ -1,30 +1,26 @@
 // Chooses the way in which a dialog is shown: the system's own where there is one, else one drawn over a page of ours.
-
+import type { BrowserAccess } from "../browser/access.ts";
 import type { Dialogs, HostWindow } from "../host.ts";
-import type { DialogAnswer, DialogView } from "./dialog-view.ts";
+import type { DialogAnswer } from "./dialog-view.ts";
+import { showErrorWindow } from "./error-window.ts";
 import { chooseInPage, type ShowView, saveInPage } from "./own-dialogs.ts";
 import type { SystemDialogs } from "./system-dialogs.ts";
 
-export interface DialogWays {
-  /** Null without a screen, and in tests, which answer dialogs in the page. */
-  system: SystemDialogs | null;
-  /** Runs an expression in the window's page, else in another one; null while no page is open. */
-  runInPage(expression: string, window?: HostWindow): Promise<unknown> | null;
-}
-
-export function createDialogs({ system, runInPage }: DialogWays): Dialogs {
-  const showIn =
-    (window?: HostWindow): ShowView =>
-    async (view: DialogView) => {
+/** Without system dialogs there is no screen for them, or a test answers dialogs in the page. */
+export function createDialogs(browser: Pick<BrowserAccess, "page">, system: SystemDialogs | null): Dialogs {
+  const showIn = (window?: HostWindow): ShowView => {
+    return async (view) => {
       const { showDialog } = await import(new URL("dialog.page.ts", import.meta.url).href);
-      const answer = runInPage(`(${showDialog})(${JSON.stringify(view)})`, window);
-      if (!answer) throw new Error("没有打开的窗口可以显示对话框。");
-      return (await answer) as DialogAnswer;
+      const page = browser.page(window) ?? browser.page();
+      if (!page) throw new Error("没有打开的窗口可以显示对话框。");
+      // A page that goes away takes its dialog along, which then counts as cancelled.
+      return page.run(`(${showDialog})(${JSON.stringify(view)})`).catch(() => null) as Promise<DialogAnswer>;
     };
+  };
 
-  /** A missing program is no reason to give up: our own dialog follows. */
-  async function first<T>(native: ((dialogs: SystemDialogs) => Promise<T>) | null, own: () => Promise<T>): Promise<T> {
-    if (!system || !native) return own();
+  /** Where the system's dialog program is missing, our own dialog follows. */
+  async function firstOf<T>(native: (dialogs: SystemDialogs) => Promise<T>, own: () => Promise<T>): Promise<T> {
+    if (!system) return own();
     try {
       return await native(system);
     } catch (error) {
@@ -35,12 +31,12 @@ export function createDialogs({ system, runInPage }: DialogWays): Dialogs {
 
   return {
     open: (options, parent) =>
-      first(
+      firstOf(
         (dialogs) => dialogs.open(options),
         () => chooseInPage(showIn(parent), options),
       ),
     save: (options, parent) =>
-      first(
+      firstOf(
         (dialogs) => dialogs.save(options),
         () => saveInPage(showIn(parent), options),
       ),
@@ -50,7 +46,11 @@ export function createDialogs({ system, runInPage }: DialogWays): Dialogs {
     },
     async errorBox(title, message) {
       console.error(`${title}\n${message}`);
-      await system?.errorBox(title, message).catch(() => {});
+      if (!system) return;
+      await firstOf(
+        (dialogs) => dialogs.errorBox(title, message),
+        () => showErrorWindow(title, message),
+      );
     },
   };
 }

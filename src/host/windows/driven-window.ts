@@ -43,7 +43,7 @@ export class DrivenWindow implements HostWindow {
     this.#browser = browser;
     this.#hidden = Boolean(window.hidden);
     this.#frame = new WindowFrame({
-      bounds: { x: window.x, y: window.y, width: window.width, height: window.height },
+      place: { x: window.x, y: window.y, width: window.width, height: window.height },
       minWidth: window.minWidth,
       minHeight: window.minHeight,
       state: window.hidden ? "minimized" : window.maximized ? "maximized" : "normal",

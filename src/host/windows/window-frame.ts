@@ -1,62 +1,68 @@
-// Place and state of a browser window on the screen. What is asked for holds at once; the browser follows, and is looked at
-// for what the person does.
+// Place and state of a browser window on the screen. What the core wishes for holds at once. The system follows in its own
+// time and forgets wishes that reach it while it is busy, so they are repeated until it has caught up. At all other times
+// the window is looked at for what the person does.
 import type { Params } from "../browser/pipe.ts";
-import type { PageSession } from "../browser/window-browser.ts";
+import type { PageSession, Place } from "../browser/window-browser.ts";
 import type { Rect } from "../host.ts";
 
-/** The system chooses the position of a window that has none yet. */
-export interface Bounds {
-  x: number | undefined;
-  y: number | undefined;
-  width: number;
-  height: number;
-}
-
-export type State = "normal" | "minimized" | "maximized" | "fullscreen";
+type State = "normal" | "minimized" | "maximized" | "fullscreen";
 export type FrameChange = "moved" | "resized" | "state";
 
 export interface FrameOptions {
-  bounds: Bounds;
+  /** The system chooses the position of a window that has none. */
+  place: Place;
   minWidth?: number;
   minHeight?: number;
   state: State;
   onChange(change: FrameChange): void;
 }
 
+interface Look {
+  state: State;
+  place: Place;
+}
+
+const CATCH_UP_MS = 100;
+const CATCH_UP_ATTEMPTS = 8;
+
 export class WindowFrame {
   readonly #options: FrameOptions;
-  state: State;
+  #state: State;
   /** In the normal state. */
-  #bounds: Bounds;
+  #place: Place;
   /** Where a minimized window returns to. */
   #openState: State;
   #session: PageSession | null = null;
   #windowId = 0;
-  /** Counts what was asked for, so that an answer from before is not taken for the person's doing. */
-  #changes = 0;
+  /** Number of the last wish; 0 once the system has caught up. */
+  #wish = 0;
+  #lastWish = 0;
 
   constructor(options: FrameOptions) {
     this.#options = options;
-    this.#bounds = options.bounds;
-    this.state = options.state;
+    this.#place = options.place;
+    this.#state = options.state;
     this.#openState = options.state === "minimized" ? "normal" : options.state;
   }
 
+  get state(): State {
+    return this.#state;
+  }
+
+  get place(): Place {
+    return this.#place;
+  }
+
   get bounds(): Rect {
-    const { x = 0, y = 0, width, height } = this.#bounds;
+    const { x = 0, y = 0, width, height } = this.#place;
     return { x, y, width, height };
   }
 
-  /** Where the browser should open the window. */
-  get place(): Bounds {
-    return this.#bounds;
-  }
-
   async attach(session: PageSession): Promise<void> {
-    this.#session = session;
     this.#windowId = (await session.send("Browser.getWindowForTarget")).windowId as number;
-    this.#place();
-    if (this.state !== "normal") this.#ask({ windowState: this.state });
+    this.#session = session;
+    const now = await this.#read();
+    if (now) await this.#fulfil(now);
   }
 
   detach(): void {
@@ -64,74 +70,100 @@ export class WindowFrame {
   }
 
   minimize(): void {
-    if (this.state !== "minimized") this.#openState = this.state;
+    if (this.#state !== "minimized") this.#openState = this.#state;
     this.#enter("minimized");
   }
 
   maximize(): void {
-    if (this.state !== "normal") this.restore();
-    this.#enter("maximized");
+    if (this.#state === "minimized") this.#openState = "maximized";
+    else this.#enter("maximized");
   }
 
   /** Back from minimized to what it was before, else to the normal state. */
   restore(): void {
-    const target = this.state === "minimized" ? this.#openState : "normal";
-    this.#enter("normal");
-    // Its place may have changed meanwhile, which a browser takes in the normal state only.
-    this.#place();
-    if (target !== "normal") this.#enter(target);
+    this.#enter(this.#state === "minimized" ? this.#openState : "normal");
   }
 
   setBounds(bounds: Partial<Rect>): void {
-    this.#bounds = { ...this.#bounds, ...bounds };
-    if (this.state === "normal") this.#place();
+    this.#place = { ...this.#place, ...bounds };
+    void this.#fulfil({ state: this.#state, place: {} as Place });
   }
 
+  /** Notices what the person has done. */
   async look(): Promise<void> {
-    const changes = this.#changes;
-    const answer = await this.#session?.send("Browser.getWindowBounds", { windowId: this.#windowId }).catch(() => null);
-    if (!answer || changes !== this.#changes) return;
-    const {
-      left: x,
-      top: y,
-      width,
-      height,
-      windowState,
-    } = answer.bounds as Record<string, number> & { windowState: State };
-    if (windowState !== this.state) {
-      if (windowState === "minimized") this.#openState = this.state;
-      this.state = windowState;
+    if (this.#wish) return;
+    const now = await this.#read();
+    if (!now || this.#wish) return;
+    if (now.state !== this.#state) {
+      if (now.state === "minimized") this.#openState = this.#state;
+      this.#state = now.state;
       this.#options.onChange("state");
     }
-    if (windowState !== "normal") return;
-    const before = this.#bounds;
-    this.#bounds = { x: x!, y: y!, width: width!, height: height! };
-    if (before.x !== x || before.y !== y) this.#options.onChange("moved");
-    if (before.width !== width || before.height !== height) this.#keepMinimum();
+    if (now.state !== "normal") return;
+    const before = this.#place;
+    this.#place = now.place;
+    if (before.x !== now.place.x || before.y !== now.place.y) this.#options.onChange("moved");
+    if (before.width !== now.place.width || before.height !== now.place.height) this.#onResized();
   }
 
-  #keepMinimum(): void {
+  #onResized(): void {
     const { minWidth = 0, minHeight = 0, onChange } = this.#options;
-    const { width, height } = this.#bounds;
+    const { width, height } = this.#place;
     if (width < minWidth || height < minHeight) {
       this.setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
     }
     onChange("resized");
   }
 
-  #place(): void {
-    const { x, y, width, height } = this.#bounds;
-    this.#ask({ left: x, top: y, width, height });
+  #enter(state: State): void {
+    const before = this.#state;
+    this.#state = state;
+    void this.#fulfil({ state: before, place: this.#place });
   }
 
-  #enter(state: State): void {
-    this.state = state;
-    this.#ask({ windowState: state });
+  async #fulfil(known: Look): Promise<void> {
+    const wish = ++this.#lastWish;
+    this.#wish = wish;
+    let now: Look | null = known;
+    for (let attempt = 0; now && attempt < CATCH_UP_ATTEMPTS; attempt++) {
+      const step = this.#nextStep(now);
+      if (step) this.#ask(step);
+      else if (attempt > 0) break;
+      await new Promise((resolve) => setTimeout(resolve, CATCH_UP_MS));
+      if (this.#wish !== wish) return;
+      now = await this.#read();
+      if (this.#wish !== wish) return;
+    }
+    // The system had the last word, for example about the place of a new window.
+    if (now?.state === "normal") this.#place = now.place;
+    this.#wish = 0;
+  }
+
+  /** A browser takes one step at a time, and a new place in the normal state only. */
+  #nextStep(now: Look): Params | null {
+    if (this.#state === "minimized") return now.state === "minimized" ? null : { windowState: "minimized" };
+    if (now.state !== "normal") return now.state === this.#state ? null : { windowState: "normal" };
+    const { x, y, width, height } = this.#place;
+    const isThere =
+      isSame(x, now.place.x) && isSame(y, now.place.y) && width === now.place.width && height === now.place.height;
+    if (!isThere) return { left: x, top: y, width, height };
+    return this.#state === "normal" ? null : { windowState: this.#state };
+  }
+
+  async #read(): Promise<Look | null> {
+    const answer = await this.#session?.send("Browser.getWindowBounds", { windowId: this.#windowId }).catch(() => null);
+    if (!answer) return null;
+    const { left, top, width, height, windowState } = answer.bounds as Record<string, number> & { windowState: State };
+    return { state: windowState, place: { x: left, y: top, width: width!, height: height! } };
   }
 
   #ask(bounds: Params): void {
-    this.#changes++;
-    // Refused when the person has changed the window at the same moment; the next look shows what came of it.
+    // A refusal shows at the next look.
     this.#session?.send("Browser.setWindowBounds", { windowId: this.#windowId, bounds }).catch(() => {});
   }
+}
+
+/** A wish without a position is content with any. */
+function isSame(wished: number | undefined, now: number | undefined): boolean {
+  return wished === undefined || wished === now;
 }
