@@ -1,0 +1,29 @@
+// The questions that an agent puts to the user in the middle of its work.
+import { randomUUID } from "node:crypto";
+import type { AskUserQuestion, AskUserRequest } from "@velmora/shared/types/agent-session.ts";
+import type { AskUserService } from "./agent-services.ts";
+import { createPendingRequests } from "./pending-requests.ts";
+
+export function createAskUserService(onUnanswered: (request: AskUserRequest) => void): AskUserService {
+  const pending = createPendingRequests<AskUserRequest, Record<string, unknown>>(onUnanswered);
+  return {
+    handleAskUserQuestion(sessionId, input, signal, send) {
+      const request = { requestId: randomUUID(), sessionId, questions: readQuestions(input.questions) };
+      return pending.ask(request, input, signal, send);
+    },
+    respondToAskUser({ requestId, answers }) {
+      const entry = pending.take(requestId);
+      if (!entry) return null;
+      entry.settle({ behavior: "allow", updatedInput: { ...entry.context, answers } });
+      return entry.request.sessionId;
+    },
+    getPendingRequests: pending.getPendingRequests,
+    clearSessionPending: pending.clearSessionPending,
+  };
+}
+
+/** The model writes them, so anything may stand there. */
+function readQuestions(value: unknown): AskUserQuestion[] {
+  if (!Array.isArray(value)) return [];
+  return value.filter((item): item is AskUserQuestion => typeof item?.question === "string");
+}

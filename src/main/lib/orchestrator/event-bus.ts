@@ -1,0 +1,53 @@
+// Carries what happens in agent runs to everybody in the core who follows them: the pages' forwarder, bots, delegations,
+// the usage log. A follower that fails keeps nothing from the others.
+import type { AgentEventBus, AgentEventHandler, AgentEventMiddleware } from "./agent-services.ts";
+
+export function createAgentEventBus(): AgentEventBus {
+  const handlers = new Set<AgentEventHandler>();
+  const middlewares: AgentEventMiddleware[] = [];
+
+  return {
+    emit(sessionId, payload) {
+      const deliver = () => {
+        for (const handler of [...handlers]) {
+          try {
+            handler(sessionId, payload);
+          } catch (error) {
+            console.error("[AgentEventBus] 事件处理器错误:", error);
+          }
+        }
+      };
+      const chain = middlewares.reduceRight<() => void>(
+        (following, middleware) => () => {
+          const next = once(following);
+          try {
+            middleware(sessionId, payload, next);
+          } catch (error) {
+            console.error("[AgentEventBus] 中间件错误:", error);
+            next();
+          }
+        },
+        deliver,
+      );
+      chain();
+    },
+    on(handler) {
+      handlers.add(handler);
+      return () => void handlers.delete(handler);
+    },
+    use: (middleware) => void middlewares.push(middleware),
+    dispose() {
+      handlers.clear();
+      middlewares.length = 0;
+    },
+  };
+}
+
+function once(operation: () => void): () => void {
+  let done = false;
+  return () => {
+    if (done) return;
+    done = true;
+    operation();
+  };
+}

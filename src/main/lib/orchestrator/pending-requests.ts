@@ -1,0 +1,63 @@
+// What a run has asked of the user and still waits for. Each request settles exactly once: answered, aborted with its tool
+// call, or cleared at the end of the run. The last two are told to `onUnanswered`, so that no page keeps a dead card.
+import type { PermissionDecision } from "@velmora/shared/types/agent-runtime.ts";
+
+interface RequestIdentity {
+  requestId: string;
+  sessionId: string;
+}
+
+interface Entry<Request, Context> {
+  request: Request;
+  context: Context;
+  settle: (decision: PermissionDecision) => void;
+}
+
+export interface PendingRequestList<Request, Context> {
+  ask(
+    request: Request,
+    context: Context,
+    signal: AbortSignal | undefined,
+    send: (request: Request) => void,
+  ): Promise<PermissionDecision>;
+  /** Takes the request out; whoever does must settle it. */
+  take(requestId: string): Entry<Request, Context> | undefined;
+  getPendingRequests(): Request[];
+  clearSessionPending(sessionId: string): void;
+}
+
+export function createPendingRequests<Request extends RequestIdentity, Context>(
+  onUnanswered: (request: Request) => void,
+): PendingRequestList<Request, Context> {
+  const entries = new Map<string, Entry<Request, Context>>();
+
+  const take = (requestId: string) => {
+    const entry = entries.get(requestId);
+    entries.delete(requestId);
+    return entry;
+  };
+  const deny = (requestId: string, message: string) => {
+    const entry = take(requestId);
+    if (!entry) return;
+    entry.settle({ behavior: "deny", message });
+    onUnanswered(entry.request);
+  };
+
+  return {
+    take,
+    ask(request, context, signal, send) {
+      if (signal?.aborted) return Promise.resolve({ behavior: "deny", message: "操作已中止" });
+      return new Promise((settle) => {
+        entries.set(request.requestId, { request, context, settle });
+        signal?.addEventListener("abort", () => deny(request.requestId, "操作已中止"), { once: true });
+        send(request);
+      });
+    },
+    getPendingRequests: () => [...entries.values()].map((entry) => entry.request),
+    clearSessionPending(sessionId) {
+      for (const { request } of [...entries.values()]) {
+        if (request.sessionId === sessionId) deny(request.requestId, "会话已结束");
+      }
+    },
+  };
+}

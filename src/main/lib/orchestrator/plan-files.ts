@@ -1,0 +1,57 @@
+// Which files count as plans: Markdown files in the session's plan folder, reached without any link. In plan mode these are
+// the only files that an agent may write.
+import { createHash } from "node:crypto";
+import { lstatSync, readFileSync, realpathSync } from "node:fs";
+import { basename, extname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import type { PlanDocument } from "@velmora/shared/types/agent-session.ts";
+import { isPathWithinRoot } from "../adapters/guarded-path.ts";
+
+const MAX_PLAN_DOCUMENT_BYTES = 1_048_576;
+
+/** Also true for a file that doesn't exist yet. */
+export function isSessionPlanMarkdownPath(filePath: string, planDirectory: string | undefined): boolean {
+  if (!planDirectory || !isAbsolute(filePath) || !isMarkdown(filePath)) return false;
+  const folder = resolve(planDirectory);
+  const file = resolve(filePath);
+  if (file === folder || !isPathWithinRoot(file, folder)) return false;
+  try {
+    if (!lstatSync(folder).isDirectory()) return false;
+    return isPlainWay(folder, relative(folder, file).split(sep));
+  } catch {
+    return false;
+  }
+}
+
+/** The plan as it is now, or nothing when the path names no valid one. */
+export function resolvePlanDocument(value: unknown, planDirectory: string | undefined): PlanDocument | undefined {
+  if (typeof value !== "string" || !isAbsolute(value.trim()) || !planDirectory) return undefined;
+  try {
+    const candidate = resolve(value.trim());
+    const status = lstatSync(candidate);
+    if (!lstatSync(planDirectory).isDirectory() || !status.isFile()) return undefined;
+    const filePath = realpathSync(candidate);
+    const isPlan = isPathWithinRoot(filePath, realpathSync(planDirectory)) && isMarkdown(filePath);
+    if (!isPlan || status.size > MAX_PLAN_DOCUMENT_BYTES) return undefined;
+    const contentHash = createHash("sha256").update(readFileSync(filePath)).digest("hex");
+    return { filePath, displayName: basename(filePath), contentHash };
+  } catch (error) {
+    console.warn("[ExitPlanService] 忽略无效计划文档:", error);
+    return undefined;
+  }
+}
+
+function isMarkdown(path: string): boolean {
+  return extname(path).toLowerCase() === ".md";
+}
+
+/** Every folder on the way is a real one, and so is the file, as far as they exist. */
+function isPlainWay(folder: string, names: readonly string[]): boolean {
+  let path = folder;
+  for (const [position, name] of names.entries()) {
+    path = join(path, name);
+    const entry = lstatSync(path, { throwIfNoEntry: false });
+    if (!entry) return true;
+    if (position === names.length - 1 ? !entry.isFile() : !entry.isDirectory()) return false;
+  }
+  return true;
+}

@@ -1,0 +1,107 @@
+// Why a message can't be run at all, as the user reads it.
+import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import type { TypedError, TypedErrorAction } from "@velmora/shared/types/typed-error.ts";
+import type { ProjectRootStatus } from "@velmora/shared/types/workspace.ts";
+
+const OPEN_CHANNEL_SETTINGS: TypedErrorAction = { key: "s", label: "打开渠道设置", action: "open_channel_settings" };
+const GIT_FOR_WINDOWS = "https://git-scm.com/download/win";
+
+function problem(
+  code: string,
+  title: string,
+  message: string,
+  actions: TypedErrorAction[] = [],
+  details?: string[],
+): TypedError {
+  return { code, title, message, actions, canRetry: false, ...(details && { details }) };
+}
+
+export const preflightErrors = {
+  workspaceNotFound: (workspaceId: string) =>
+    problem("workspace_not_found", "项目不存在", `指定的 Agent 项目不存在或已删除: ${workspaceId}`),
+  projectRootUnavailable: (path: string, status: ProjectRootStatus | undefined) =>
+    problem(
+      "local_project_root_unavailable",
+      "本地项目根目录不可用",
+      projectRootMessage(path),
+      [],
+      projectRootDetails(status),
+    ),
+  windowsShellMissing: (gitBashError: string | null | undefined, wslError: string | null | undefined) =>
+    problem(
+      "windows_shell_missing",
+      "Windows 环境未就绪",
+      "需要 Git Bash 或 WSL 才能运行 Agent。建议安装 Git for Windows（自带 Git Bash），安装完成后点「打开环境检测」刷新状态。",
+      [
+        { key: "e", label: "打开环境检测", action: "open_environment_check" },
+        { key: "g", label: "去官方下载 Git", action: "open_external", payload: GIT_FOR_WINDOWS },
+      ],
+      [`Git Bash: ${gitBashError || "未检测到"}`, `WSL: ${wslError || "未检测到"}`],
+    ),
+  channelNotFound: () =>
+    problem("channel_not_found", "渠道不存在", "当前会话引用的渠道已被删除或不可用，请在设置中重新选择。", [
+      OPEN_CHANNEL_SETTINGS,
+    ]),
+  ownModelRetired: () =>
+    problem(
+      "channel_not_found",
+      "请选择Velmora云模型",
+      "此会话原来使用的自有模型已停用，历史内容已保留。选择Velmora云模型后即可继续。",
+      [{ ...OPEN_CHANNEL_SETTINGS, label: "选择Velmora云模型" }],
+    ),
+  subscriptionRetired: () => problem("channel_not_found", "请选择Velmora云模型", "订阅模型直连已停用。"),
+  notAuthorized: () =>
+    problem("api_key_decrypt_failed", "Velmora云模型连接不可用", "请检查登录状态，或在设置中重新连接Velmora云模型。", [
+      OPEN_CHANNEL_SETTINGS,
+    ]),
+  channelDisabled: () =>
+    problem("channel_disabled", "渠道已禁用", "当前会话引用的渠道已被禁用，请在设置中启用渠道或重新选择模型。", [
+      OPEN_CHANNEL_SETTINGS,
+    ]),
+  retiredTranscript: ({ title, message }: { title: string; message: string }) =>
+    problem("agent_runtime_not_found", title, message),
+  mentionFailed: (message: string) => problem("unknown_error", "点名未派出", message),
+};
+
+const MISSING_CREDENTIALS: Partial<Record<string, [title: string, message: string]>> = {
+  "openai-codex": ["ChatGPT 尚未登录", "此渠道没有可用的 ChatGPT 登录凭据。请在渠道设置中登录 ChatGPT 后再试。"],
+  xai: ["xAI 尚未登录", "此渠道没有可用的 xAI 登录凭据。请在渠道设置中登录 xAI 后再试。"],
+};
+
+/** For channels that came over from an import without their key. */
+export function getMissingChannelCredentialError(
+  channel: Pick<ModelChannel, "apiKey" | "provider">,
+): TypedError | null {
+  if (channel.apiKey?.trim()) return null;
+  const [title, message] = MISSING_CREDENTIALS[channel.provider] ?? [
+    "API Key 尚未配置",
+    "此渠道只迁入了配置，不包含 API Key。请在渠道设置中填写并验证 API Key 后再试。",
+  ];
+  return problem("credentials_missing", title, message, [OPEN_CHANNEL_SETTINGS]);
+}
+
+/** The team edition's cloud refuses users without a seat. */
+export function enterpriseSeatError(error: unknown): TypedError | null {
+  const { status, detail } = (error ?? {}) as { status?: unknown; detail?: unknown };
+  if (status !== 403 || typeof detail !== "string" || !detail.includes("坐席")) return null;
+  const retry: TypedErrorAction = { key: "r", label: "授权后重试", action: "retry" };
+  return { ...problem("enterprise_seat_required", "企业 AI 坐席不可用", detail, [retry]), canRetry: true };
+}
+
+export const LOCAL_PROJECT_ROOT_UNAVAILABLE_CODE = "local_project_root_unavailable";
+
+/** The same problem for requests that fail with an error. */
+export function createLocalProjectRootUnavailableError(path: string, status?: ProjectRootStatus): Error {
+  return Object.assign(new Error(`本地项目根目录不可用: ${projectRootMessage(path)}`), {
+    code: LOCAL_PROJECT_ROOT_UNAVAILABLE_CODE,
+    details: projectRootDetails(status),
+  });
+}
+
+function projectRootMessage(path: string): string {
+  return `本地项目根目录不存在或无法访问：${path}。请在Velmora中重新选择项目文件夹。`;
+}
+
+function projectRootDetails(status: ProjectRootStatus | undefined): string[] | undefined {
+  return status && [`目录状态: ${status}`];
+}

@@ -1,0 +1,117 @@
+// Says whether a shell line only looks at things. In plan mode nothing else runs. When in doubt a line is refused: the agent
+// then reads why, and has other tools for looking.
+import { splitShellCommands } from "./shell-commands.ts";
+
+/** Sought anywhere in the line. */
+const WRITING_PATTERNS: readonly RegExp[] = [
+  /(?<![0-9&])>/,
+  // Behind a digit or "&", only the null device and other descriptors are no files.
+  /[0-9&]>(?!>?\s*(?:&[\d-]|\/dev\/null(?![\w./-])))/,
+  /\b(rm|rmdir)\s/,
+  /\bsed\s+[^|&;]*-i/,
+  /\b(chmod|chown|chattr|truncate)\s/,
+  /\b(mv|cp)\s/,
+  /\b(mkdir|touch|mktemp)\s/,
+  /\b(npm|pnpm|yarn|bun)\s+(install|i\b|add|remove|uninstall|update|upgrade|link|unlink)\b/,
+  /\bpip[23]?\s+(install|uninstall|upgrade)\b/,
+  /\b(apt|apt-get|brew|yum|dnf)\s+(install|remove|purge|uninstall|upgrade)\b/,
+  /\bgit\s+(commit|push|checkout\s+-[bB]|branch\s+-[mMdD]|merge\b|rebase\b|reset\b|stash\s+(drop|pop)\b|add\b|apply\b|cherry-pick\b)/,
+  /\b(kill|killall|pkill)\s/,
+  /\b(node|python[23]?|ruby|perl|php)\s+[^-]/,
+];
+
+const HARMLESS_REDIRECTION = /[0-9&]>>?\s*(?:&[\d-]|\/dev\/null)/g;
+
+type Arguments = readonly string[];
+
+const always = () => true;
+
+/** By program: whether a call with these arguments may change something. */
+const WRITING_PROGRAMS: readonly [RegExp, (args: Arguments) => boolean][] = [
+  [/^(tee|dd|ln|patch|wget|eval|source|\.)$/, always],
+  [/^(ba|z|da|k|c|tc|fi)?sh$|^(pwsh|powershell|cmd)$/, runsCode],
+  [/^(node|nodejs|bun|deno|tsx|python[\d.]*|ruby|perl|php|lua|osascript)$/, runsCode],
+  [/^find$/, findWrites],
+  [/^git$/, gitWrites],
+  [/^curl$/, curlSaves],
+];
+
+/** Words that stand before the program that is really run, with their own options that take a value. */
+const WRAPPERS: Partial<Record<string, RegExp>> = {
+  sudo: /^-[ugCp]$/,
+  env: /^-[uC]$/,
+  xargs: /^-[InPLdEsa]$/,
+  timeout: /^-[sk]$/,
+  nice: /^-n$/,
+  command: /^$/,
+  exec: /^-a$/,
+  nohup: /^$/,
+  time: /^$/,
+};
+const KEYWORDS: readonly string[] = ["!", "{", "if", "then", "elif", "else", "while", "until", "do"];
+
+export function isReadOnlyCommand(line: string): boolean {
+  if (WRITING_PATTERNS.some((pattern) => pattern.test(line))) return false;
+  return !splitShellCommands(line.replace(HARMLESS_REDIRECTION, " ")).some(writes);
+}
+
+function writes(words: Arguments): boolean {
+  const [program, ...args] = unwrap(words);
+  if (program === undefined) return false;
+  const name = program.replace(/^.*[/\\](?=.)/, "").replace(/\.exe$/i, "");
+  return WRITING_PROGRAMS.some(([pattern, mayWrite]) => pattern.test(name) && mayWrite(args));
+}
+
+/** The command without what only prepares it: `sudo -u me X=1 timeout 5 ls` is `ls`. */
+function unwrap(words: Arguments): Arguments {
+  const [first = "", ...rest] = words;
+  if (KEYWORDS.includes(first) || /^\w+=/.test(first)) return unwrap(rest);
+  const takesValue = Object.hasOwn(WRAPPERS, first) ? WRAPPERS[first] : undefined;
+  if (!takesValue) return words;
+  // "command -v" only looks a program up.
+  if (first === "command" && /^-[vV]$/.test(rest[0] ?? "")) return [];
+  let start = 0;
+  while (/^-|^\w+=|^[\d.]+[smhd]?$/.test(rest[start] ?? "")) start += takesValue.test(rest[start]!) ? 2 : 1;
+  return unwrap(rest.slice(start));
+}
+
+/** A shell or interpreter may be asked about itself, nothing else. Without arguments it reads its code from a pipe. */
+function runsCode(args: Arguments): boolean {
+  return args.length === 0 || !args.every((arg) => /^(-v|-V|-h|--version|--help)$/.test(arg));
+}
+
+function findWrites(args: Arguments): boolean {
+  return args.some(
+    (arg, index) => /^-(delete|fls|fprint.*)$/.test(arg) || (/^-(exec|ok)/.test(arg) && writes(args.slice(index + 1))),
+  );
+}
+
+function gitWrites(args: Arguments): boolean {
+  let start = 0;
+  while (args[start]?.startsWith("-")) start += /^-[cC]$/.test(args[start]!) ? 2 : 1;
+  const [command = "", action] = args.slice(start);
+  if (command === "stash") return action !== "list" && action !== "show";
+  if (/^(clean|restore|checkout|switch|pull)$/.test(command)) return true;
+  return WRITING_PATTERNS.some((pattern) => pattern.test(`git ${args.slice(start).join(" ")}`));
+}
+
+const CURL_WRITING_OPTION = /^--(output|dump-header|cookie-jar)$/;
+/** Short options of curl whose value may follow in the same word. */
+const CURL_VALUE_LETTERS = "AbCdeEFHKmPQrtTuUwxXyYz";
+
+function curlSaves(args: Arguments): boolean {
+  const isFile = (value = "") => value !== "-" && value !== "/dev/null";
+  return args.some((arg, index) => {
+    if (arg.startsWith("--")) {
+      return arg.startsWith("--remote-name") || (CURL_WRITING_OPTION.test(arg) && isFile(args[index + 1]));
+    }
+    if (!arg.startsWith("-")) return false;
+    for (let at = 1; at < arg.length; at++) {
+      const letter = arg[at]!;
+      if (letter === "O") return true;
+      if ("oDc".includes(letter)) return isFile(arg.slice(at + 1) || args[index + 1]);
+      if (CURL_VALUE_LETTERS.includes(letter)) return false;
+    }
+    return false;
+  });
+}
