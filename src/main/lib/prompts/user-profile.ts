@@ -1,5 +1,6 @@
 // The name and the picture of the person, kept for each account. Agents are told the name.
 import { DEFAULT_USER_AVATAR, DEFAULT_USER_NAME, type UserProfile } from "@velmora/shared/types/user-profile.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getUserProfilePath } from "../storage/config-paths.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 
@@ -23,8 +24,4 @@ export function updateUserProfile(updates: Partial<UserProfile>): UserProfile {
 
 function withDefaults(stored: Partial<UserProfile> | null): UserProfile {
   return { userName: stored?.userName || DEFAULT_USER_NAME, avatar: stored?.avatar || DEFAULT_USER_AVATAR };
-}
-
-function isRecord(value: unknown): boolean {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

@@ -1,0 +1,92 @@
+// "PROJECT.md": what an agent should know of a project before it starts. Written once from a template, then kept by the
+// agents themselves. Projects in a folder of the user's have their "AGENTS.md" instead, and the file is not read there.
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { listAgentWorkspaces } from "./workspace-index.ts";
+import { workspacePath } from "./workspace-paths.ts";
+
+const PROJECT_FILE_NAME = "PROJECT.md";
+
+const PROJECT_TEMPLATE = `# 项目记忆 (PROJECT.md)
+
+> 本文件是工作区的项目必读文件，每次会话开始时会自动注入 Agent 的上下文。
+> 它是导航层：保持精简（建议 200 行以内），详细产出写成独立文件，并登记到下方「知识索引」。
+>
+> **Use it for**：项目目标与阶段、长期有效的约定与决策、关键踩坑要点、指向详细文档的链接。
+> **Do NOT use it for**：流水日志、长篇正文、一次性的调试过程、临时待办，这些内容留在会话中。
+
+## 项目目标
+
+（待补充：这个工作区用来做什么，做到什么程度算完成）
+
+## 当前阶段
+
+（待补充：目前处于哪个阶段，下一步是什么）
+
+## 关键约定与决策
+
+- （待补充：长期有效的决策、技术选型和规范）
+
+## 踩坑要点
+
+- （待补充：反复出现的问题及其结论。详细排查过程写入 devlogs/，简短条目写入 PITFALLS.md）
+
+## 知识索引
+
+> 详细的调研、分析、报告和决策按「一个主题一个文件」存放，文件名带日期（例如 notes/YYYY-MM-DD-主题.md），并在这里添加链接。
+
+- （暂无）
+
+## Update Policy
+
+- 只在以下情况更新本文件：项目方向或阶段发生变化、做出长期有效的决策、新增重要文档。
+- 追加而不是覆盖；不确定的内容标注「待验证」；链接到详细文档，不粘贴长文。
+`;
+
+const NO_MEMORY_HINT =
+  "本工作区暂无项目记忆。若产生长期有价值的项目知识（目标、约定、决策、调研索引），请创建并维护 workspace-files/PROJECT.md。";
+
+/** True when it wrote the template. A file that is there is never touched. */
+export function seedProjectFileAtDir(folder: string): boolean {
+  const path = join(folder, PROJECT_FILE_NAME);
+  if (existsSync(path)) return false;
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(path, PROJECT_TEMPLATE, "utf8");
+  return true;
+}
+
+export function seedWorkspaceProjectFile(workspaceSlug: string): boolean {
+  return seedProjectFileAtDir(workspacePath(workspaceSlug, "workspace-files"));
+}
+
+/** At start: brings back what is missing. */
+export function seedProjectFilesInWorkspaces(): void {
+  for (const { slug } of listAgentWorkspaces()) {
+    try {
+      if (seedWorkspaceProjectFile(slug)) console.log(`[Agent 工作区] 已补建 PROJECT.md: ${slug}`);
+    } catch (error) {
+      console.error(`[Agent 工作区] 补建 PROJECT.md 失败: ${slug}`, error);
+    }
+  }
+}
+
+/** Nothing when the file is missing, blank or unreadable. */
+export function readProjectFileFromDir(folder: string): string | undefined {
+  const path = join(folder, PROJECT_FILE_NAME);
+  if (!existsSync(path)) return undefined;
+  try {
+    return readFileSync(path, "utf8").trim() || undefined;
+  } catch (error) {
+    console.error(`[Agent 工作区] 读取 PROJECT.md 失败 (${path}):`, error);
+    return undefined;
+  }
+}
+
+export function readWorkspaceProjectFile(workspaceSlug: string): string | undefined {
+  return readProjectFileFromDir(workspacePath(workspaceSlug, "workspace-files"));
+}
+
+/** The text as it stands in front of a message; without one, a hint to begin the file. */
+export function buildProjectMemoryBlock(text: string | undefined): string {
+  return ["<project_memory>", text?.trim() || NO_MEMORY_HINT, "</project_memory>"].join("\n");
+}

@@ -1,0 +1,81 @@
+// The MCP servers of a workspace, in its "mcp.json". Entries may hold passwords and keys, so only the owner can read it.
+
+import { mkdirSync } from "node:fs";
+import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
+import type { WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { inferMcpTransportType, normalizeMcpTransportType } from "@velmora/shared/utils/mcp-transport.ts";
+import { RESERVED_BUILTIN_KEYS } from "../builtin-mcp/catalog.ts";
+import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
+import { workspacePath } from "./workspace-paths.ts";
+
+const PRIVATE = 0o600;
+
+type StoredConfig = Partial<WorkspaceMcpConfig>;
+
+/** Never fails: a run without its servers is better than no run. */
+export function getWorkspaceMcpConfig(workspaceSlug: string): WorkspaceMcpConfig {
+  try {
+    return read(workspaceSlug, readJsonFileSafe);
+  } catch (error) {
+    console.error("[Agent 工作区] 读取 MCP 配置失败:", error);
+    return { servers: {} };
+  }
+}
+
+export function saveWorkspaceMcpConfig(workspaceSlug: string, config: StoredConfig): void {
+  change(workspaceSlug, () => config);
+}
+
+/** Switches one built-in server for this workspace and leaves everything else as it is. */
+export function setWorkspaceBuiltinMcpEnabled(workspaceSlug: string, serverId: string, enabled: boolean): void {
+  change(workspaceSlug, (config) => ({
+    ...config,
+    builtinMcpOverrides: { ...config.builtinMcpOverrides, [serverId]: enabled },
+  }));
+}
+
+function change(workspaceSlug: string, update: (config: WorkspaceMcpConfig) => StoredConfig): void {
+  try {
+    // Also before a file is replaced as a whole: a damaged one is set aside, and one that can't be read is kept.
+    const config = normalizeWorkspaceMcpConfig(update(read(workspaceSlug, readJsonFileForUpdate)));
+    mkdirSync(workspacePath(workspaceSlug), { recursive: true });
+    writeJsonFileAtomic(mcpPath(workspaceSlug), config, false, PRIVATE);
+    console.log(`[Agent 工作区] 已保存 MCP 配置: ${workspaceSlug}`);
+  } catch (error) {
+    console.error("[Agent 工作区] 保存 MCP 配置失败:", error);
+    throw new Error("保存 MCP 配置失败", { cause: error });
+  }
+}
+
+const mcpPath = (workspaceSlug: string) => workspacePath(workspaceSlug, "mcp.json");
+
+function read(workspaceSlug: string, readStore: typeof readJsonFileSafe): WorkspaceMcpConfig {
+  return normalizeWorkspaceMcpConfig(readStore<StoredConfig>(mcpPath(workspaceSlug), PRIVATE, isRecord) ?? {});
+}
+
+/** Also for the servers of specialists. Members that we don't know stay in their entry. */
+export function normalizeWorkspaceMcpConfig(config: StoredConfig): WorkspaceMcpConfig {
+  const servers = Object.entries(config.servers ?? {})
+    .filter(([name, entry]) => isRecord(entry) && !isReserved(name))
+    .map(([name, entry]) => [name, withTransport(name, entry)] as const);
+  const overrides = Object.entries(config.builtinMcpOverrides ?? {}).filter(([, on]) => typeof on === "boolean");
+  return {
+    servers: Object.fromEntries(servers),
+    ...(overrides.length > 0 && { builtinMcpOverrides: Object.fromEntries(overrides) }),
+  };
+}
+
+function isReserved(name: string): boolean {
+  if (!RESERVED_BUILTIN_KEYS.has(name)) return false;
+  console.warn(`[Agent 工作区] MCP 服务器 "${name}" 与内置 MCP 保留名冲突，已忽略（内置 MCP 不写入 mcp.json）`);
+  return true;
+}
+
+/** A kind that nobody knows stays as it is written, so that the person can see and correct it. */
+function withTransport(name: string, entry: McpServerEntry): McpServerEntry {
+  const written: unknown = entry.type;
+  const type = normalizeMcpTransportType(written) ?? (written ? entry.type : inferMcpTransportType(entry));
+  if (type !== written) console.log(`[Agent 工作区] MCP 服务器 "${name}" 的类型按 ${type} 处理`);
+  return { ...entry, type };
+}
