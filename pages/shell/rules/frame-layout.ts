@@ -29,3 +29,11 @@ export function computeRailLayout(
     collapseTree: !rail.expanded || autoCollapse,
   };
 }
+
+/** What has to give way so that the work list fits again: first the directory, then the preview. */
+export function makeRoomForList(windowWidth: number, previewPanelOpen: boolean, rail: RailState) {
+  const isHidden = (shownRail: RailState) =>
+    computeRailLayout(windowWidth, previewPanelOpen, shownRail, false).hideList;
+  if (!isHidden(rail)) return { collapseRail: false, closePreview: false };
+  return { collapseRail: rail.expanded, closePreview: previewPanelOpen && isHidden({ ...rail, expanded: false }) };
+}

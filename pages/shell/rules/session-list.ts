@@ -35,6 +35,24 @@ export function mergeSessionLists<Session extends Dated>(
   return sortSessionsByUpdated([...merged, ...fresh]);
 }
 
+/**
+ * What the list is after a reload. Archived works that were not asked for stay, and what this page has just deleted does
+ * not come back with an answer that was under way.
+ */
+export function joinReloadedSessions(
+  local: readonly AgentSessionMeta[],
+  fetched: readonly AgentSessionMeta[],
+  { withArchived, deletedIds }: { withArchived: boolean; deletedIds: Set<string> },
+): AgentSessionMeta[] {
+  const named = new Set(fetched.map((session) => session.id));
+  const isKept = (session: AgentSessionMeta) => !withArchived && session.archived === true && !named.has(session.id);
+  const merged = mergeSessionLists(
+    local.filter((session) => !isKept(session)),
+    fetched.filter((session) => !deletedIds.has(session.id)),
+  );
+  return sortSessionsByUpdated([...merged, ...local.filter(isKept)]);
+}
+
 export function isSubWork(session: AgentSessionMeta): boolean {
   return Boolean(session.sourceDelegationId && session.parentSessionId);
 }
@@ -80,7 +98,7 @@ export function groupWorksByProject({ sessions, workspaces, draftIds, filter, ar
     sessions.filter((session) => Boolean(session.archived) === archived && !draftIds.has(session.id)),
   );
   const matches = query
-    ? withAncestors(
+    ? withParents(
         candidates,
         (session) =>
           session.title.toLocaleLowerCase().includes(query) || projects.get(session.workspaceId ?? "")?.isHit === true,
@@ -101,8 +119,8 @@ export function groupWorksByProject({ sessions, workspaces, draftIds, filter, ar
   return groups;
 }
 
-/** What matches, followed by the works above each match: a found sub-work is shown in its place. */
-function withAncestors(
+/** What matches, followed by the parents of found sub-works, so that these are shown in their place. */
+function withParents(
   candidates: AgentSessionMeta[],
   isMatch: (session: AgentSessionMeta) => boolean,
 ): AgentSessionMeta[] {
@@ -115,33 +133,14 @@ function withAncestors(
   return [...matches];
 }
 
-/**
- * A sub-work stands under the topmost work of its line that is in the list, so that each work is there exactly once.
- * Pinned works come first.
- */
+/** A sub-work stands under its parent, and on its own where the parent is not in the list. Pinned works come first. */
 function nestSubWorks(sessions: AgentSessionMeta[]): WorkEntry[] {
-  const byId = new Map(sessions.map((session) => [session.id, session]));
-  const topOf = (session: AgentSessionMeta): AgentSessionMeta => {
-    const line = new Set([session]);
-    for (const member of line) {
-      const parent = isSubWork(member) && byId.get(member.parentSessionId!);
-      if (!parent) return member;
-      // Records that name each other as parents must not vanish.
-      if (line.has(parent)) return session;
-      line.add(parent);
-    }
-    return session;
-  };
-  const children = new Map<AgentSessionMeta, AgentSessionMeta[]>();
-  const tops: AgentSessionMeta[] = [];
-  for (const session of sessions) {
-    const top = topOf(session);
-    if (top === session) tops.push(session);
-    else if (children.has(top)) children.get(top)!.push(session);
-    else children.set(top, [session]);
-  }
-  return tops
-    .map((session) => ({ session, children: children.get(session) ?? [] }))
+  const ids = new Set(sessions.map((session) => session.id));
+  const parentOf = (session: AgentSessionMeta) =>
+    isSubWork(session) && ids.has(session.parentSessionId!) ? session.parentSessionId! : null;
+  const byParent = Map.groupBy(sessions, parentOf);
+  return (byParent.get(null) ?? [])
+    .map((session) => ({ session, children: byParent.get(session.id) ?? [] }))
     .sort((a, b) => Number(Boolean(b.session.pinned)) - Number(Boolean(a.session.pinned)));
 }
 

@@ -6,7 +6,7 @@ export type MainView =
 
 export type SidebarSection = "work" | "agents" | "workflows" | "automations" | "mcp" | "tools";
 
-const VIEW_OF_SECTION: Record<SidebarSection, MainView> = {
+export const VIEW_OF_SECTION: Record<SidebarSection, MainView> = {
   work: "conversations",
   agents: "personal-agents",
   workflows: "workflows",

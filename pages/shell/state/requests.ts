@@ -1,6 +1,7 @@
 // What the agents ask of the person, for each work, oldest first. A work without a question has no entry.
 import type { AskUserRequest, ExitPlanRequest, PermissionRequest } from "@velmora/shared/types/agent-session.ts";
-import { atom } from "jotai";
+import { atom, type PrimitiveAtom, type Setter } from "jotai";
+import { setMapKey, setMapList } from "./collections.ts";
 import { sessionMapAtom } from "./session-cells.ts";
 
 export const pendingPermissionRequestsAtom = sessionMapAtom<PermissionRequest[]>("work");
@@ -16,3 +17,31 @@ export interface AskUserDraft {
 
 /** By request id. */
 export const askUserDraftsAtom = atom(new Map<string, AskUserDraft>());
+
+type Request = { requestId: string };
+type RequestCell<Item extends Request> = PrimitiveAtom<Map<string, Item[]>>;
+
+/** The same request is asked once, however often it is reported. */
+export function addRequest<Item extends Request>(
+  set: Setter,
+  cell: RequestCell<Item>,
+  sessionId: string,
+  request: Item,
+): void {
+  set(cell, (all) => {
+    const waiting = all.get(sessionId) ?? [];
+    const isKnown = waiting.some((known) => known.requestId === request.requestId);
+    return isKnown ? all : setMapKey(all, sessionId, [...waiting, request]);
+  });
+}
+
+/** A settled request goes, whichever work holds it. */
+export function removeRequest<Item extends Request>(set: Setter, cell: RequestCell<Item>, requestId: string): void {
+  set(cell, (all) => {
+    for (const [sessionId, waiting] of all) {
+      const left = waiting.filter((request) => request.requestId !== requestId);
+      if (left.length < waiting.length) return setMapList(all, sessionId, left);
+    }
+    return all;
+  });
+}

@@ -1,0 +1,89 @@
+import { useAtom, useAtomValue, useSetAtom } from "jotai";
+import { LogOut, SlidersHorizontal } from "lucide-react";
+import { accountPopoverOpenAtom, openPreferencesAtom } from "../../shell/state/navigation.ts";
+import { userProfileAtom } from "../../shell/state/sessions.ts";
+import { Button } from "../../ui/button.tsx";
+import { Popover, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
+import { AppearanceChooser } from "../preferences/appearance-chooser.tsx";
+import { PreferenceField, PreferenceToggleField } from "../preferences/preference-fields.tsx";
+import { PREFERENCE_TOGGLES } from "../preferences/preference-toggles.ts";
+import { usePersonalAccount } from "./use-personal-account.ts";
+import { UserAvatar } from "./user-avatar.tsx";
+
+/** Opens the account's corner. `expanded` puts the person's name beside the picture. */
+export function AccountMenuButton({ expanded = false }: { expanded?: boolean }) {
+  const [isOpen, setOpen] = useAtom(accountPopoverOpenAtom);
+  const { avatar, userName } = useAtomValue(userProfileAtom);
+  return (
+    <Popover open={isOpen} onOpenChange={setOpen}>
+      <PopoverTrigger asChild>
+        <Button
+          variant="ghost"
+          aria-label="账户与设置"
+          title="账户与设置"
+          className="h-10 justify-start gap-2.5 px-1.5 font-normal text-ink"
+        >
+          <UserAvatar avatar={avatar} size={26} />
+          {expanded && <span className="truncate">{userName || "个人账户"}</span>}
+        </Button>
+      </PopoverTrigger>
+      <PopoverContent side="right" align="end" sideOffset={12} className="w-80 p-0">
+        <AccountMenuPanel onClose={() => setOpen(false)} />
+      </PopoverContent>
+    </Popover>
+  );
+}
+
+function AccountMenuPanel({ onClose }: { onClose: () => void }) {
+  const { snapshot, busy, message, run } = usePersonalAccount();
+  const profile = useAtomValue(userProfileAtom);
+  const openPreferences = useSetAtom(openPreferencesAtom);
+  return (
+    <>
+      <div className="flex items-center gap-3 border-line border-b p-4">
+        <UserAvatar avatar={profile.avatar} size={42} />
+        <div className="min-w-0">
+          <b className="block truncate font-semibold">{snapshot?.user?.username ?? profile.userName}</b>
+          <span className="block select-text truncate text-ink-soft text-xs">
+            {snapshot?.user?.email ?? "正在读取账号信息…"}
+          </span>
+        </div>
+      </div>
+      <div className="flex flex-col border-line border-b px-4 py-2">
+        <PreferenceField label="读写底色">
+          <AppearanceChooser compact />
+        </PreferenceField>
+        {PREFERENCE_TOGGLES.slice(0, 2).map((toggle) => (
+          <PreferenceToggleField key={toggle.id} toggle={toggle} compact />
+        ))}
+      </div>
+      <div className="flex flex-col p-2">
+        <Button
+          variant="ghost"
+          className="h-8 justify-start px-2 font-normal text-ink"
+          onClick={() => {
+            onClose();
+            openPreferences();
+          }}
+        >
+          <SlidersHorizontal className="text-ink-soft" />
+          更多工作偏好
+        </Button>
+        <Button
+          variant="ghost"
+          className="h-8 justify-start px-2 font-normal text-ink"
+          disabled={busy}
+          onClick={() => run({ action: "logout" })}
+        >
+          <LogOut className="text-ink-soft" />
+          退出这个账号
+        </Button>
+      </div>
+      {message && (
+        <p role="status" className="border-line border-t px-4 py-3 text-ink-soft text-xs">
+          {message}
+        </p>
+      )}
+    </>
+  );
+}

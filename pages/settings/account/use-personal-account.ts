@@ -1,0 +1,45 @@
+import type { PersonalRequest, PersonalResponse } from "@velmora/shared/channels/personal.ts";
+import type { PersonalAccountSnapshot } from "@velmora/shared/types/personal.ts";
+import { useCallback, useEffect, useState } from "react";
+
+const REOPENING = "正在退出并重新打开登录页…";
+/** Their page gives its own answer. */
+const OWN_FEEDBACK: readonly string[] = ["redeem", "invite-bind"];
+
+/** Sends requests about the account, and keeps the newest state that a reply brings. */
+export function usePersonalAccount() {
+  const [snapshot, setSnapshot] = useState<PersonalAccountSnapshot | null>(null);
+  const [message, setMessage] = useState("");
+  const [busy, setBusy] = useState(false);
+
+  const run = useCallback(async (request: PersonalRequest, silent = false): Promise<PersonalResponse> => {
+    const tell = (text: string) => {
+      if (!OWN_FEEDBACK.includes(request.action)) setMessage(text);
+    };
+    if (!silent) {
+      setBusy(true);
+      setMessage("");
+    }
+    try {
+      const reply = await personalAPI.request(request);
+      if (reply.snapshot) setSnapshot(reply.snapshot);
+      if (!reply.ok) throw new Error(reply.error);
+      if (reply.message) tell(reply.message);
+      if (request.action === "logout" || request.action === "password") setMessage(REOPENING);
+      return reply;
+    } catch (error) {
+      const text = (error instanceof Error && error.message) || "这次操作没能完成";
+      tell(text);
+      return { ok: false, error: text };
+    } finally {
+      if (!silent) setBusy(false);
+    }
+  }, []);
+
+  useEffect(() => {
+    void run({ action: "snapshot" });
+    return personalAPI.onChange(setSnapshot);
+  }, [run]);
+
+  return { snapshot, setSnapshot, message, busy, run };
+}

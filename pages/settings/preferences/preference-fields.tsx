@@ -1,0 +1,109 @@
+// What the pages of the preferences are built from: a group, a field, a switch and a choice.
+import { useAtom } from "jotai";
+import type { ReactNode } from "react";
+import { classNames } from "../../ui/class-names.ts";
+import type { PreferenceToggle } from "./preference-toggles.ts";
+
+interface PreferenceGroupProps {
+  title: string;
+  description?: string;
+  children: ReactNode;
+}
+
+export function PreferenceGroup({ title, description, children }: PreferenceGroupProps) {
+  return (
+    <section className="personal-pref-group">
+      <h4 className="font-semibold text-base">{title}</h4>
+      {description && <p className="mt-1 text-ink-soft">{description}</p>}
+      <div className="mt-3 divide-y divide-line border-line border-y">{children}</div>
+    </section>
+  );
+}
+
+interface PreferenceFieldProps {
+  label: string;
+  description?: string;
+  /** The control. */
+  children: ReactNode;
+}
+
+export function PreferenceField({ label, description, children }: PreferenceFieldProps) {
+  return (
+    <div className="personal-pref-field flex min-h-10 flex-wrap items-center justify-between gap-x-4 gap-y-2 py-2">
+      <div className="min-w-0">
+        <b className="block font-medium">{label}</b>
+        {description && <small className="mt-0.5 block text-ink-soft text-xs">{description}</small>}
+      </div>
+      {children}
+    </div>
+  );
+}
+
+interface PreferenceSwitchProps {
+  label: string;
+  on: boolean;
+  onChange: (on: boolean) => void;
+  disabled?: boolean;
+}
+
+export function PreferenceSwitch({ label, on, onChange, disabled }: PreferenceSwitchProps) {
+  return (
+    <button
+      type="button"
+      role="switch"
+      aria-label={label}
+      aria-checked={on}
+      disabled={disabled}
+      onClick={() => onChange(!on)}
+      className={classNames(
+        "personal-pref-switch h-5 w-9 shrink-0 rounded-full p-0.5 transition-colors disabled:opacity-50",
+        on ? "bg-accent" : "bg-ink-soft/40",
+      )}
+    >
+      <i className={classNames("block size-4 rounded-full bg-raised transition-transform", on && "translate-x-4")} />
+    </button>
+  );
+}
+
+export function PreferenceToggleField({ toggle, compact = false }: { toggle: PreferenceToggle; compact?: boolean }) {
+  const [on, setOn] = useAtom(toggle.cell);
+  const change = (next: boolean) => {
+    setOn(next);
+    void toggle.persist(next);
+  };
+  return (
+    <PreferenceField label={toggle.label} description={compact ? undefined : toggle.description}>
+      <PreferenceSwitch label={toggle.label} on={on} onChange={change} />
+    </PreferenceField>
+  );
+}
+
+interface PreferenceChoiceProps<Value extends string> {
+  label: string;
+  value: Value | null;
+  options: readonly { value: Value; label: string }[];
+  onChange: (value: Value) => void;
+}
+
+export function PreferenceChoice<Value extends string>(props: PreferenceChoiceProps<Value>) {
+  const { label, value, options, onChange } = props;
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset can't be laid out in a row of the field
+    <div role="group" aria-label={label} className="personal-pref-choice inline-flex gap-0.5 rounded-md bg-hover p-0.5">
+      {options.map((option) => (
+        <button
+          key={option.value}
+          type="button"
+          aria-pressed={option.value === value}
+          onClick={() => onChange(option.value)}
+          className={classNames(
+            "h-7 rounded px-2.5 text-ink-soft text-xs transition-colors hover:text-ink",
+            "aria-pressed:bg-raised aria-pressed:font-medium aria-pressed:text-ink aria-pressed:shadow-xs",
+          )}
+        >
+          {option.label}
+        </button>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,110 @@
+import { useAtom, useSetAtom } from "jotai";
+import { ArrowLeft, Search, X } from "lucide-react";
+import { type ComponentType, useEffect, useState } from "react";
+import { preferencesOpenAtom, preferencesPageAtom, preferencesSectionAtom } from "../../shell/state/navigation.ts";
+import { Button } from "../../ui/button.tsx";
+import { Dialog, DialogContent, DialogTitle } from "../../ui/dialog.tsx";
+import { TextField } from "../../ui/text-field.tsx";
+import { PreferenceGroup, PreferenceToggleField } from "./preference-fields.tsx";
+import { matchPreferenceTile, PREFERENCE_TILES, preferencePageForSection } from "./preference-tiles.ts";
+import { PREFERENCE_TOGGLES } from "./preference-toggles.ts";
+import { ReadingAppearancePage } from "./reading-appearance-page.tsx";
+
+const PAGES: Record<string, ComponentType> = {
+  remind: () => (
+    <PreferenceGroup title="工作提醒" description="Velmora做完工作，或停下来等你确认时，用什么方式告诉你。">
+      <Toggles page="remind" />
+    </PreferenceGroup>
+  ),
+  input: () => (
+    <PreferenceGroup title="对话与输入" description="让交代工作、粘贴资料和翻阅内容更顺手。">
+      <Toggles page="input" />
+    </PreferenceGroup>
+  ),
+  appearance: ReadingAppearancePage,
+};
+
+function Toggles({ page }: { page: string }) {
+  return PREFERENCE_TOGGLES.filter((toggle) => toggle.page === page).map((toggle) => (
+    <PreferenceToggleField key={toggle.id} toggle={toggle} />
+  ));
+}
+
+/** The preferences: tiles to choose from or search in, or the page of one of them. */
+export function PreferencesDialog() {
+  const setOpen = useSetAtom(preferencesOpenAtom);
+  const [section, setSection] = useAtom(preferencesSectionAtom);
+  const [page, setPage] = useAtom(preferencesPageAtom);
+  const [search, setSearch] = useState("");
+  useEffect(() => {
+    setSearch("");
+    if (section !== "general") setPage(preferencePageForSection(section));
+  }, [section, setPage]);
+
+  const Page = page && search.trim() === "" && Object.hasOwn(PAGES, page) ? PAGES[page] : null;
+  const goToTiles = () => {
+    setPage(null);
+    setSection("general");
+    setSearch("");
+  };
+  const openPage = (id: string) => {
+    setPage(id);
+    setSearch("");
+  };
+  return (
+    <Dialog open onOpenChange={setOpen}>
+      <DialogContent hideClose aria-describedby={undefined} className="flex h-[34rem] flex-col overflow-hidden p-0">
+        <header className="flex items-center gap-2 border-line border-b py-3 pr-3 pl-5">
+          {page && (
+            <Button variant="ghost" size="icon-sm" className="-ml-2" aria-label="回到偏好宫格" onClick={goToTiles}>
+              <ArrowLeft />
+            </Button>
+          )}
+          <DialogTitle className="flex-1">我的工作偏好</DialogTitle>
+          <div className="relative">
+            <Search className="absolute top-2 left-2.5 size-4 text-ink-soft" />
+            <TextField
+              type="search"
+              aria-label="查找工作偏好"
+              placeholder="找一项偏好，例如提示音"
+              className="h-8 w-56 pl-8"
+              value={search}
+              onChange={(event) => setSearch(event.target.value)}
+            />
+          </div>
+          <Button variant="ghost" size="icon-sm" aria-label="收起工作偏好" onClick={() => setOpen(false)}>
+            <X />
+          </Button>
+        </header>
+        <div className="flex-1 overflow-y-auto p-5">
+          {Page ? <Page /> : <Tiles search={search} onOpen={openPage} />}
+        </div>
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+function Tiles({ search, onOpen }: { search: string; onOpen: (id: string) => void }) {
+  const tiles = PREFERENCE_TILES.filter((tile) => matchPreferenceTile(tile, search));
+  if (tiles.length === 0) {
+    return <p className="py-16 text-center text-ink-soft">没有找到这项偏好，换个说法试试。</p>;
+  }
+  return (
+    <div className="grid grid-cols-2 gap-3">
+      {tiles.map(({ id, label, description, icon: Icon }) => (
+        <button
+          key={id}
+          type="button"
+          onClick={() => onOpen(id)}
+          className="flex items-start gap-3 rounded-lg border border-line p-4 text-left transition-colors hover:bg-hover/60"
+        >
+          <Icon className="mt-0.5 size-5 shrink-0 text-accent" />
+          <span className="min-w-0">
+            <b className="block font-medium">{label}</b>
+            <small className="mt-0.5 block text-ink-soft text-xs">{description}</small>
+          </span>
+        </button>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,32 @@
+import { useAtom } from "jotai";
+import { markdownFontSizeAtom } from "../../shell/state/preferences.ts";
+import { KeyCap } from "../../ui/key-cap.tsx";
+import { AppearanceChooser } from "./appearance-chooser.tsx";
+import { MARKDOWN_FONT_SIZES, saveMarkdownFontSize } from "./font-size.ts";
+import { PreferenceChoice, PreferenceField, PreferenceGroup } from "./preference-fields.tsx";
+
+export function ReadingAppearancePage() {
+  const [size, setSize] = useAtom(markdownFontSizeAtom);
+  return (
+    <PreferenceGroup title="把读写空间调舒服" description="选好底色与字号，按你的习惯打开资料。">
+      <PreferenceField label="读写底色" description="纸面是默认底色，也可以随设备切换。">
+        <AppearanceChooser />
+      </PreferenceField>
+      <PreferenceField label="阅读文字大小">
+        <PreferenceChoice
+          label="阅读文字大小"
+          value={size}
+          options={MARKDOWN_FONT_SIZES}
+          onChange={(next) => {
+            setSize(next);
+            void saveMarkdownFontSize(next);
+          }}
+        />
+      </PreferenceField>
+      <p className="reading-text py-4">把资料交给Velmora，从一份清晰的工作成果开始。</p>
+      <PreferenceField label="整个界面的大小" description="按 ⌘ / Ctrl 与 +、− 调整，按 0 恢复原大小。">
+        <KeyCap>⌘ / Ctrl + 0</KeyCap>
+      </PreferenceField>
+    </PreferenceGroup>
+  );
+}

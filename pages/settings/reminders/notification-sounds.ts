@@ -1,0 +1,95 @@
+// The sounds of reminders. They are made of two short notes, so no sound files are needed.
+import type { ReminderKind } from "@velmora/shared/types/settings.ts";
+
+export type NotificationSound = "lite" | "ding-dong" | "quiet" | "none";
+
+export const DEFAULT_NOTIFICATION_SOUNDS: Record<ReminderKind, NotificationSound> = {
+  taskComplete: "lite",
+  permissionRequest: "ding-dong",
+  exitPlanMode: "ding-dong",
+};
+
+/** Ids of an earlier, larger set that settings may still hold. */
+const OLDER_SOUNDS: Record<string, NotificationSound> = {
+  none: "none",
+  "ding-dong": "ding-dong",
+  discord: "ding-dong",
+  "down-power": "ding-dong",
+  quiet: "quiet",
+  food: "quiet",
+};
+
+export function normalizeNotificationSound(id: string | undefined): NotificationSound {
+  return (id && Object.hasOwn(OLDER_SOUNDS, id) && OLDER_SOUNDS[id]) || "lite";
+}
+
+interface Cue {
+  notes: [first: number, second: number];
+  wave: OscillatorType;
+  /** Each note falls to half its pitch. */
+  glides?: boolean;
+}
+
+const CUES: Record<Exclude<NotificationSound, "none">, Cue> = {
+  lite: { notes: [880, 1320], wave: "sine" },
+  "ding-dong": { notes: [330, 260], wave: "triangle" },
+  quiet: { notes: [1200, 600], wave: "sine", glides: true },
+};
+
+const SILENCE = 0.0001;
+const LOUDNESS = 0.1;
+/** In seconds. */
+const TIMES = { between: 0.12, rise: 0.008, glide: 0.17, fade: 0.22, stop: 0.24 };
+
+/** In milliseconds. */
+const LONGEST_WAIT = 300;
+
+let context: AudioContext | null = null;
+
+/** Never rejects: a reminder without its sound is still a reminder. */
+export async function playNotificationSound(id: string | undefined): Promise<void> {
+  const sound = normalizeNotificationSound(id);
+  if (sound === "none") return;
+  try {
+    context ??= openAudio();
+    if (!(await isAwake(context))) return;
+    const { notes, wave, glides = false } = CUES[sound];
+    for (const [index, pitch] of notes.entries()) {
+      playNote(context, pitch, context.currentTime + index * TIMES.between, wave, glides);
+    }
+  } catch (error) {
+    console.error("[通知] 播放通知音失败:", id, error);
+  }
+}
+
+/** Browsers keep audio asleep until someone has used the page, and then don't even say so. */
+async function isAwake(audio: AudioContext): Promise<boolean> {
+  if (audio.state === "suspended") {
+    await Promise.race([audio.resume(), new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))]);
+  }
+  return audio.state === "running";
+}
+
+function openAudio(): AudioContext {
+  const opened = new AudioContext();
+  window.addEventListener("pagehide", () => void opened.close(), { once: true });
+  return opened;
+}
+
+function playNote(audio: AudioContext, pitch: number, at: number, wave: OscillatorType, glides: boolean): void {
+  const note = audio.createOscillator();
+  const volume = audio.createGain();
+  note.type = wave;
+  note.frequency.setValueAtTime(pitch, at);
+  if (glides) note.frequency.exponentialRampToValueAtTime(pitch / 2, at + TIMES.glide);
+  volume.gain.setValueAtTime(SILENCE, at);
+  volume.gain.exponentialRampToValueAtTime(LOUDNESS, at + TIMES.rise);
+  volume.gain.exponentialRampToValueAtTime(SILENCE, at + TIMES.fade);
+  note.connect(volume).connect(audio.destination);
+  note.onended = () => {
+    note.disconnect();
+    volume.disconnect();
+  };
+  note.start(at);
+  note.stop(at + TIMES.stop);
+}

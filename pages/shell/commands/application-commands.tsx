@@ -1,0 +1,68 @@
+import { useAtomValue, useSetAtom, useStore } from "jotai";
+import { useEffect, useEffectEvent } from "react";
+import { sidebarCollapsedAtom } from "../state/layout.ts";
+import { openPreferencesAtom, preferencesOpenAtom } from "../state/navigation.ts";
+import { currentAgentSessionIdAtom, workspacesLoadedAtom } from "../state/sessions.ts";
+import { activeTabAtom, activeTabIdAtom, tabsRestoredAtom } from "../state/tabs.ts";
+import { FOCUS_INPUT_EVENT } from "../tabs/composer-focus.ts";
+import { createWorkAtom } from "../tabs/create-work.ts";
+import { closeTabAtom } from "../tabs/navigation.ts";
+import { openQuickTask } from "./quick-task.ts";
+import { useShortcut } from "./shortcut-registry.ts";
+import { openTraySession } from "./tray-session.ts";
+
+const STOP_EVENT = "velmora:stop-generation";
+
+/** Acts on the window's shortcuts, and on what the menu, the tray and the quick-task window ask for. */
+export function ApplicationCommands() {
+  const store = useStore();
+  const createWork = useSetAtom(createWorkAtom);
+  const setCollapsed = useSetAtom(sidebarCollapsedAtom);
+  const openPreferences = useSetAtom(openPreferencesAtom);
+  const closeFrontmost = useCloseFrontmost();
+
+  useShortcut("close-tab", closeFrontmost);
+  useShortcut("open-settings", () => openPreferences());
+  useShortcut("new-session", () => void createWork({ draft: true }));
+  useShortcut("toggle-sidebar", () => setCollapsed((isCollapsed) => !isCollapsed));
+  useShortcut("focus-input", () => window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT)));
+
+  useShortcut("stop-generation", () => {
+    const tab = store.get(activeTabAtom);
+    const sessionId = tab?.type === "agent" ? tab.sessionId : store.get(currentAgentSessionIdAtom);
+    if (sessionId) window.dispatchEvent(new CustomEvent(STOP_EVENT, { detail: { kind: "agent", sessionId } }));
+  });
+
+  const onMenuClose = useEffectEvent(closeFrontmost);
+  useEffect(() => pageBridge.onMenuCloseTab(() => onMenuClose()), []);
+
+  // The bridge keeps these until someone listens. Before that the project must be known and the last tabs be back, or the
+  // work would begin outside its project and be replaced.
+  const areWorkspacesLoaded = useAtomValue(workspacesLoadedAtom);
+  const areTabsRestored = useAtomValue(tabsRestoredAtom);
+  const isReady = areWorkspacesLoaded && areTabsRestored;
+  useEffect(() => {
+    if (!isReady) return;
+    const unsubscribers = [
+      pageBridge.onQuickTaskOpenSession((task) => void openQuickTask(store, task)),
+      pageBridge.onTrayOpenAgentSession((session) => void openTraySession(store, session)),
+      pageBridge.onTrayCreateSession(() => void store.set(createWorkAtom, {})),
+    ];
+    return () => {
+      for (const unsubscribe of unsubscribers) unsubscribe();
+    };
+  }, [store, isReady]);
+  return null;
+}
+
+/** One press closes one thing: the preferences, else the open tab. */
+function useCloseFrontmost(): () => void {
+  const arePreferencesOpen = useAtomValue(preferencesOpenAtom);
+  const setPreferencesOpen = useSetAtom(preferencesOpenAtom);
+  const activeTabId = useAtomValue(activeTabIdAtom);
+  const closeTab = useSetAtom(closeTabAtom);
+  return () => {
+    if (arePreferencesOpen) setPreferencesOpen(false);
+    else if (activeTabId) closeTab(activeTabId);
+  };
+}

@@ -1,0 +1,239 @@
+import { atom, useAtomValue, useSetAtom, useStore } from "jotai";
+import { type MouseEvent, type PointerEvent, useEffect, useEffectEvent, useRef, useState } from "react";
+import { classNames } from "../../ui/class-names.ts";
+import { KeyCap } from "../../ui/key-cap.tsx";
+import { StatusMark } from "../../ui/status-mark.tsx";
+import {
+  buildSwitcherSections,
+  moveToFrontLimited,
+  pickSwitcherTarget,
+  type SwitcherCandidate,
+  type SwitcherSection,
+} from "../rules/session-switcher.ts";
+import { uiCopy } from "../rules/ui-copy.ts";
+import { sessionStatusMapAtom } from "../state/run-state.ts";
+import { agentSessionsAtom, draftSessionIdsAtom, recentSessionIdsAtom, workspacesAtom } from "../state/sessions.ts";
+import { activeSessionIdAtom } from "../state/tabs.ts";
+import { openTabAtom } from "../tabs/navigation.ts";
+
+const sectionsAtom = atom((get) =>
+  buildSwitcherSections({
+    sessions: get(agentSessionsAtom),
+    workspaces: get(workspacesAtom),
+    draftIds: get(draftSessionIdsAtom),
+    statuses: get(sessionStatusMapAtom),
+    visitOrder: get(recentSessionIdsAtom),
+    activeSessionId: get(activeSessionIdAtom),
+  }),
+);
+
+/** Ctrl+Tab goes through the works, the last visited ones first; letting go of Ctrl opens the highlighted one. */
+export function SessionSwitcher() {
+  const store = useStore();
+  /** The index of the highlighted row; null while the switcher is closed. */
+  const [highlight, setHighlight] = useState<number | null>(null);
+  const openTab = useSetAtom(openTabAtom);
+  useVisitOrder();
+
+  const listCandidates = () => store.get(sectionsAtom).flatMap((section) => section.candidates);
+  const confirm = (index: number | null) => {
+    const chosen = index === null ? undefined : listCandidates().at(index);
+    setHighlight(null);
+    if (chosen) openTab({ type: "agent", sessionId: chosen.id, title: chosen.title });
+  };
+  const step = (direction: 1 | -1) => {
+    const ids = listCandidates().map((candidate) => candidate.id);
+    const activeId = store.get(activeSessionIdAtom);
+    if (!ids.some((id) => id !== activeId)) return;
+    setHighlight((current) =>
+      current === null
+        ? pickSwitcherTarget(ids, activeId, store.get(recentSessionIdsAtom), direction)
+        : (current + direction + ids.length) % ids.length,
+    );
+  };
+
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key === "Escape" && highlight !== null) {
+      event.preventDefault();
+      event.stopPropagation();
+      setHighlight(null);
+    }
+    if (event.key !== "Tab" || !event.ctrlKey || event.metaKey || event.altKey) return;
+    event.preventDefault();
+    event.stopPropagation();
+    step(event.shiftKey ? -1 : 1);
+  });
+  const onKeyUp = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key === "Control" && highlight !== null) confirm(highlight);
+  });
+  const onBlur = useEffectEvent(() => {
+    if (highlight !== null) confirm(highlight);
+  });
+  useEffect(() => {
+    const listeners = new AbortController();
+    const { signal } = listeners;
+    window.addEventListener("keydown", (event) => onKeyDown(event), { capture: true, signal });
+    window.addEventListener("keyup", (event) => onKeyUp(event), { capture: true, signal });
+    window.addEventListener("blur", () => onBlur(), { signal });
+    return () => listeners.abort();
+  }, []);
+
+  if (highlight === null) return null;
+  return <SwitcherPanel highlight={highlight} onHighlight={setHighlight} onConfirm={confirm} />;
+}
+
+function useVisitOrder(): void {
+  const sessionId = useAtomValue(activeSessionIdAtom);
+  const setOrder = useSetAtom(recentSessionIdsAtom);
+  useEffect(() => setOrder((ids) => moveToFrontLimited(ids, sessionId ?? "")), [sessionId, setOrder]);
+}
+
+interface SwitcherPanelProps {
+  highlight: number;
+  onHighlight: (index: number) => void;
+  onConfirm: (index: number) => void;
+}
+
+function SwitcherPanel({ highlight, onHighlight, onConfirm }: SwitcherPanelProps) {
+  const sections = useAtomValue(sectionsAtom);
+  const hasPointerMoved = usePointerMoved();
+  const list = useRef<HTMLDivElement>(null);
+  const last = sections.reduce((count, section) => count + section.candidates.length, 0) - 1;
+  const shown = Math.min(highlight, last);
+  useEffect(() => {
+    list.current?.querySelector(`[data-switcher-index="${shown}"]`)?.scrollIntoView({ block: "nearest" });
+  }, [shown]);
+
+  const indexAt = (event: MouseEvent) => {
+    const row = (event.target as HTMLElement).closest<HTMLElement>("[data-switcher-index]");
+    return row ? Number(row.dataset.switcherIndex) : null;
+  };
+  const onPointerOver = (event: PointerEvent) => {
+    const index = indexAt(event);
+    if (index !== null && hasPointerMoved()) onHighlight(index);
+  };
+  const onClick = (event: MouseEvent) => {
+    const index = indexAt(event);
+    if (index !== null) onConfirm(index);
+  };
+
+  let offset = 0;
+  return (
+    <div className="no-drag fixed inset-0 z-[200] grid animate-appear place-items-center bg-shade">
+      <div
+        role="dialog"
+        aria-label="切换工作"
+        className="w-[clamp(420px,42vw,540px)] overflow-hidden rounded-xl border border-line bg-raised shadow-dialog"
+      >
+        <header className="flex h-11 items-center gap-1 border-line border-b px-4">
+          <h2 className="flex-1 font-semibold">切换工作</h2>
+          <KeyCap>Ctrl</KeyCap>
+          <span className="text-ink-soft text-xs">+</span>
+          <KeyCap>Tab</KeyCap>
+          <span className="ml-1 text-ink-soft text-xs">循环</span>
+        </header>
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys act on the whole window */}
+        {/* biome-ignore lint/a11y/useKeyWithClickEvents: as above */}
+        <div
+          ref={list}
+          className="max-h-[420px] divide-y divide-line overflow-y-auto"
+          onPointerMove={onPointerOver}
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={onClick}
+        >
+          {sections.map((section) => {
+            const first = offset;
+            offset += section.candidates.length;
+            return <Section key={section.id} section={section} first={first} highlight={shown} />;
+          })}
+        </div>
+        <footer className="flex h-10 items-center gap-1.5 border-line border-t px-4 text-ink-soft text-xs">
+          <span className="flex-1">松开 Ctrl 确认，也可以直接点击选择</span>
+          <KeyCap>Esc</KeyCap>
+          {uiCopy.c001}
+        </footer>
+      </div>
+    </div>
+  );
+}
+
+/** Pixels: a pointer that merely rests where the switcher opens must not take the highlight. */
+const RESTING_DISTANCE = 5;
+
+function usePointerMoved(): () => boolean {
+  const start = useRef<{ x: number; y: number } | null>(null);
+  const moved = useRef(false);
+  useEffect(() => {
+    const follow = ({ clientX: x, clientY: y }: globalThis.PointerEvent) => {
+      start.current ??= { x, y };
+      if (Math.hypot(x - start.current.x, y - start.current.y) > RESTING_DISTANCE) moved.current = true;
+    };
+    window.addEventListener("pointermove", follow, { capture: true });
+    return () => window.removeEventListener("pointermove", follow, { capture: true });
+  }, []);
+  return () => moved.current;
+}
+
+interface SectionProps {
+  section: SwitcherSection;
+  /** The index of its first row. */
+  first: number;
+  highlight: number;
+}
+
+function Section({ section, first, highlight }: SectionProps) {
+  return (
+    <section className="p-2">
+      <h3 className="flex items-baseline gap-2 px-2 pt-1 pb-1.5 text-xs">
+        {section.title}
+        <span className="text-ink-soft">{section.description}</span>
+      </h3>
+      {section.candidates.map((candidate, index) => (
+        <Row
+          key={candidate.id}
+          candidate={candidate}
+          index={first + index}
+          isHighlighted={first + index === highlight}
+        />
+      ))}
+    </section>
+  );
+}
+
+const STRIPES: Record<SwitcherCandidate["status"], string> = {
+  idle: "",
+  completed: "before:bg-done",
+  blocked: "before:animate-breathe before:bg-waiting",
+  running: "before:animate-breathe before:bg-running",
+};
+
+function Row({
+  candidate,
+  index,
+  isHighlighted,
+}: {
+  candidate: SwitcherCandidate;
+  index: number;
+  isHighlighted: boolean;
+}) {
+  const { title, status, workspaceName, isDelegation } = candidate;
+  return (
+    <div
+      data-switcher-index={index}
+      aria-current={isHighlighted || undefined}
+      className={classNames(
+        "relative flex h-9 items-center gap-2 rounded-md pr-2 pl-3",
+        "before:absolute before:inset-y-2 before:left-0.5 before:w-[3px] before:rounded-full",
+        STRIPES[status],
+        isHighlighted && "bg-hover",
+      )}
+    >
+      <StatusMark status={status} />
+      <span className="shrink-0 rounded bg-ink/6 px-1.5 text-[11px] text-ink-soft leading-[18px]">
+        {isDelegation ? "子工作" : "Agent"}
+      </span>
+      <span className="min-w-0 flex-1 truncate">{title}</span>
+      {workspaceName && <span className="max-w-[110px] shrink-0 truncate text-ink-soft text-xs">{workspaceName}</span>}
+    </div>
+  );
+}

@@ -1,0 +1,9 @@
+import { Provider } from "jotai";
+import { type ReactNode, useEffect, useState } from "react";
+
+/** Everything inside begins again, with empty cells, when the core switches to the data of another account. */
+export function DataScopeBoundary({ children }: { children: ReactNode }) {
+  const [scope, setScope] = useState(0);
+  useEffect(() => pageBridge.onAgentDataScopeChanged(() => setScope((current) => current + 1)), []);
+  return <Provider key={scope}>{children}</Provider>;
+}

@@ -1,0 +1,32 @@
+// The main window behind the sign-in gate: first what loads and follows the shared state, then what can be seen.
+import { TooltipProvider } from "../../ui/tooltip.tsx";
+import { ApplicationCommands } from "../commands/application-commands.tsx";
+import { SessionSwitcher } from "../commands/session-switcher.tsx";
+import { ShellFrame } from "../frame/shell-frame.tsx";
+import { GlobalAgentListeners } from "../listeners/global-agent-listeners.tsx";
+import { AgentSettingsInitializer } from "../start/agent-settings-initializer.tsx";
+import { AppToaster } from "../start/app-toaster.tsx";
+import { DockBadgeInitializer } from "../start/dock-badge-initializer.tsx";
+import { PreferencesInitializer } from "../start/preferences-initializer.tsx";
+import { TabStatePersistence } from "../tabs/tab-state-persistence.tsx";
+import { ThemeInitializer } from "../theme/theme-initializer.tsx";
+import { DataScopeBoundary } from "./data-scope-boundary.tsx";
+
+export default function MainWindow() {
+  return (
+    <DataScopeBoundary>
+      <ThemeInitializer />
+      <AgentSettingsInitializer />
+      <PreferencesInitializer />
+      <DockBadgeInitializer />
+      <GlobalAgentListeners />
+      <TabStatePersistence />
+      <ApplicationCommands />
+      <SessionSwitcher />
+      <TooltipProvider delayDuration={400}>
+        <ShellFrame />
+      </TooltipProvider>
+      <AppToaster position="bottom-right" />
+    </DataScopeBoundary>
+  );
+}

@@ -1,0 +1,32 @@
+// The script of every page window. What stands behind the sign-in gate is a part of its own, which loads while the account
+// is being read.
+import "../../ui/fonts.ts";
+import "../../ui/styles.css";
+import { getDefaultStore } from "jotai";
+import { lazy, StrictMode, Suspense } from "react";
+import { createRoot } from "react-dom/client";
+import { PersonalAuthGate } from "../../settings/account/personal-auth-gate.tsx";
+import { StartupScreen } from "../../settings/account/startup-screen.tsx";
+import { isWindowsPlatform } from "../rules/platform.ts";
+import { systemPrefersDark, themeModeAtom, themeStyleAtom } from "../theme/theme.ts";
+import { applyInterfaceVariantClass, applyThemeClasses } from "../theme/theme-rules.ts";
+
+const mainWindow = import("./main-window.tsx");
+const MainWindow = lazy(() => mainWindow);
+
+const page = document.documentElement;
+page.dataset.windows = String(isWindowsPlatform());
+page.classList.add("personal-desktop", "velmora-main-window");
+const store = getDefaultStore();
+applyThemeClasses(store.get(themeModeAtom), store.get(themeStyleAtom), systemPrefersDark());
+applyInterfaceVariantClass();
+
+createRoot(document.getElementById("root")!).render(
+  <StrictMode>
+    <PersonalAuthGate>
+      <Suspense fallback={<StartupScreen />}>
+        <MainWindow />
+      </Suspense>
+    </PersonalAuthGate>
+  </StrictMode>,
+);

@@ -1,0 +1,41 @@
+// Shows the pages in an ordinary browser tab, without the core. The address chooses what is there:
+// `?scene=works` (the default), `new`, `signed-out`, `many`; `&theme=paper`, `light`, `night` or `system`.
+// In the console, `fakeCore` plays events: `fakeCore.emit("onMenuCloseTab")`.
+import { createFakeCore, type FakeCoreData, publishFakeCore } from "../fake-core.ts";
+import { manySessions, SAMPLE_USER, SAMPLE_WORKSPACES, sampleSessions, sampleTranscript } from "../fake-samples.ts";
+import { READING_THEMES } from "../theme/theme-rules.ts";
+
+const SCENES: Record<string, () => Partial<FakeCoreData>> = {
+  works: () => ({
+    workspaces: SAMPLE_WORKSPACES,
+    sessions: sampleSessions(),
+    transcripts: new Map([["launch-plan", sampleTranscript()]]),
+  }),
+  new: () => ({}),
+  "signed-out": () => ({ user: null }),
+  many: () => manySessions(2000, 50),
+};
+
+const SIGNED_IN = "fake-core-signed-in";
+
+const query = new URLSearchParams(location.search);
+const scene = SCENES[query.get("scene") ?? "works"] ?? SCENES.works!;
+const core = createFakeCore({
+  ...scene(),
+  onRestart: () => {
+    sessionStorage.setItem(SIGNED_IN, String(core.data.user !== null));
+    setTimeout(() => location.reload(), 250);
+  },
+});
+const signedIn = sessionStorage.getItem(SIGNED_IN);
+if (signedIn) core.data.user = signedIn === "true" ? SAMPLE_USER : null;
+
+const theme = READING_THEMES.find(({ value }) => value === query.get("theme"));
+if (theme) {
+  Object.assign(core.data.settings, { themeMode: theme.mode, themeStyle: "default" });
+  localStorage.setItem("velmora-theme-mode", theme.mode);
+}
+
+publishFakeCore(core);
+Object.assign(globalThis, { fakeCore: core });
+await import("./main.tsx");

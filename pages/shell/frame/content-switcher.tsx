@@ -1,0 +1,53 @@
+import { useAtomValue, useSetAtom } from "jotai";
+import { Suspense, useEffect } from "react";
+import { setMapKey } from "../state/collections.ts";
+import { mainViewAtom } from "../state/navigation.ts";
+import { activeTabAtom, activeTabIdAtom, sessionPreviewTabStateAtom, tabsAtom } from "../state/tabs.ts";
+import { EmptyTabsPlaceholder } from "../tabs/empty-tabs-placeholder.tsx";
+import { PageSpinner, TabContent } from "../tabs/tab-content.tsx";
+import { TabErrorBoundary } from "../tabs/tab-error-boundary.tsx";
+import { MAIN_VIEW_PAGES, TAB_PAGES } from "../views.ts";
+
+/** The page of the main view. A view without a page shows the open work, and so does a tab without one. */
+export function ContentSwitcher() {
+  const view = useAtomValue(mainViewAtom);
+  const tab = useAtomValue(activeTabAtom);
+  useActiveTab();
+  useRememberTabView();
+  const Page = MAIN_VIEW_PAGES[view];
+  if (Page) {
+    return (
+      <TabErrorBoundary key={view}>
+        <Suspense fallback={<PageSpinner />}>
+          <Page />
+        </Suspense>
+      </TabErrorBoundary>
+    );
+  }
+  return tab && TAB_PAGES[tab.type] ? <TabContent tabId={tab.id} /> : <EmptyTabsPlaceholder />;
+}
+
+/** Where there are tabs, one of them is active. */
+function useActiveTab(): void {
+  const firstId = useAtomValue(tabsAtom)[0]?.id ?? null;
+  const setActiveId = useSetAtom(activeTabIdAtom);
+  useEffect(() => setActiveId((id) => id ?? firstId), [firstId, setActiveId]);
+}
+
+/** Remembers for each work whether its preview tab is open, and which of its two tabs was looked at last. */
+function useRememberTabView(): void {
+  const tab = useAtomValue(activeTabAtom);
+  const setStates = useSetAtom(sessionPreviewTabStateAtom);
+  const type = tab?.type;
+  const sessionId = tab?.sessionId;
+  useEffect(() => {
+    if (!sessionId || (type !== "agent" && type !== "preview")) return;
+    const lastView = type === "preview" ? "preview" : "session";
+    setStates((states) => {
+      const known = states.get(sessionId);
+      const previewTabOpen = type === "preview" || (known?.previewTabOpen ?? false);
+      if (known?.lastView === lastView && known.previewTabOpen === previewTabOpen) return states;
+      return setMapKey(states, sessionId, { previewTabOpen, lastView });
+    });
+  }, [type, sessionId, setStates]);
+}

@@ -1,0 +1,94 @@
+import { useAtomValue, useSetAtom } from "jotai";
+import { ChevronDown, MessageSquareText, PanelLeftOpen, SquarePen } from "lucide-react";
+import { Button } from "../../ui/button.tsx";
+import { classNames } from "../../ui/class-names.ts";
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "../../ui/dropdown-menu.tsx";
+import { Tooltip } from "../../ui/tooltip.tsx";
+import { SECTION_LABELS, sidebarSectionAtom } from "../state/navigation.ts";
+import { currentWorkspaceAtom, recentWorkIdsAtom, sessionsByIdAtom } from "../state/sessions.ts";
+import { activeTabAtom } from "../state/tabs.ts";
+import { createWorkAtom } from "../tabs/create-work.ts";
+import { openTabAtom } from "../tabs/navigation.ts";
+import { isNewWorkAtom } from "./new-work.ts";
+
+interface PersonalTopBarProps {
+  isWindows: boolean;
+  listHidden: boolean;
+  /** Shows the work list again. */
+  onExpand: () => void;
+}
+
+/** Says where the person is, and moves the window. */
+export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopBarProps) {
+  const section = useAtomValue(sidebarSectionAtom);
+  const workspace = useAtomValue(currentWorkspaceAtom);
+  const isNewWork = useAtomValue(isNewWorkAtom);
+  const createWork = useSetAtom(createWorkAtom);
+  const isWork = section === "work";
+  const place = isWork ? (isNewWork ? "新工作" : (workspace?.name ?? "工作")) : SECTION_LABELS[section];
+  const newWorkLabel = `在${workspace?.name ?? "当前项目"}中新建工作`;
+  return (
+    <header className={classNames("drag-region flex h-12 shrink-0 items-center gap-1 px-3", isWindows && "pr-[126px]")}>
+      {listHidden && (
+        <Tooltip content="展开工作列表" side="bottom">
+          <Button variant="ghost" size="icon-sm" aria-label="展开工作列表" onClick={onExpand}>
+            <PanelLeftOpen />
+          </Button>
+        </Tooltip>
+      )}
+      <span className="max-w-56 truncate px-2 text-ink-soft">{place}</span>
+      {isWork && listHidden && (
+        <Tooltip content="新工作" side="bottom">
+          <Button
+            variant="ghost"
+            size="icon-sm"
+            aria-label={newWorkLabel}
+            onClick={() => createWork({ draft: true, workspaceId: workspace?.id })}
+          >
+            <SquarePen />
+          </Button>
+        </Tooltip>
+      )}
+      {isWork && !isNewWork && <RecentWorksMenu />}
+    </header>
+  );
+}
+
+function RecentWorksMenu() {
+  const activeTab = useAtomValue(activeTabAtom);
+  const sessions = useAtomValue(sessionsByIdAtom);
+  const recent = useAtomValue(recentWorkIdsAtom)
+    .flatMap((id) => sessions.get(id) ?? [])
+    .filter((session) => !session.archived);
+  const openTab = useSetAtom(openTabAtom);
+  const title = activeTab?.title ?? "选择一项工作";
+  return (
+    <>
+      <span aria-hidden className="text-line">
+        /
+      </span>
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <Button
+            variant="ghost"
+            className="h-8 min-w-0 shrink gap-1 px-2 text-ink"
+            aria-label="最近打开的工作"
+            title={title}
+          >
+            <span className="max-w-96 truncate">{title}</span>
+            <ChevronDown className="text-ink-soft" />
+          </Button>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="start" className="max-w-96 min-w-60">
+          {recent.map(({ id, title: name }) => (
+            <DropdownMenuItem key={id} onSelect={() => openTab({ type: "agent", sessionId: id, title: name })}>
+              <MessageSquareText />
+              <span className="truncate">{name}</span>
+            </DropdownMenuItem>
+          ))}
+          {recent.length === 0 && <DropdownMenuItem disabled>打开过的工作会留在这里</DropdownMenuItem>}
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </>
+  );
+}

@@ -1,0 +1,100 @@
+import { useAtomValue, useSetAtom } from "jotai";
+import { useEffect } from "react";
+import { PreferencesDialog } from "../../settings/preferences/preferences-dialog.tsx";
+import { useShortcut } from "../commands/shortcut-registry.ts";
+import { isMacPlatform, isWindowsPlatform } from "../rules/platform.ts";
+import { moveToFrontLimited } from "../rules/session-switcher.ts";
+import { PersonalSidebar } from "../sidebar/personal-sidebar.tsx";
+import { WorkList } from "../sidebar/work-list.tsx";
+import {
+  openPreferencesAtom,
+  personalShellMountedAtom,
+  preferencesOpenAtom,
+  SECTION_LABELS,
+  type SidebarSection,
+  showArchivedWorksAtom,
+  sidebarSectionAtom,
+} from "../state/navigation.ts";
+import { recentWorkIdsAtom, userProfileAtom } from "../state/sessions.ts";
+import { activeTabAtom } from "../state/tabs.ts";
+import { hasSectionPage } from "../views.ts";
+import { ContentSwitcher } from "./content-switcher.tsx";
+import { PersonalTopBar } from "./personal-top-bar.tsx";
+import { useFrameLayout } from "./use-frame-layout.ts";
+import { WindowControls } from "./window-controls.tsx";
+
+const RECENT_WORKS = 12;
+const NAVIGATE_EVENT = "velmora:companion:navigate";
+
+/** Everything that a signed-in person sees: the works at the left, the open one beside them. */
+export function ShellFrame() {
+  const section = useAtomValue(sidebarSectionAtom);
+  const isWindows = isWindowsPlatform();
+  const { hideList, isReading, expandList } = useFrameLayout();
+  const arePreferencesOpen = useAtomValue(preferencesOpenAtom);
+  const openPreferences = useSetAtom(openPreferencesAtom);
+  useShortcut("open-settings", () => openPreferences(), true, { exclusive: true });
+  useMountedMark();
+  useRecentWorks();
+  useCompanionNavigation();
+  return (
+    <>
+      {isWindows && <WindowControls />}
+      {arePreferencesOpen && <PreferencesDialog />}
+      <div
+        className={`personal-shell flex h-full bg-page ${isMacPlatform() ? "personal-shell-mac" : ""}`}
+        data-personal-view={section}
+        data-companion-view={section}
+        data-companion-view-label={SECTION_LABELS[section]}
+        data-companion-role="个人用户"
+        data-companion-can-manage="false"
+      >
+        <PersonalSidebar collapsed={hideList}>
+          <WorkList />
+        </PersonalSidebar>
+        <div className="flex min-w-0 flex-1 flex-col">
+          <PersonalTopBar isWindows={isWindows} listHidden={hideList} onExpand={expandList} />
+          <main data-reading={isReading} className="min-h-0 flex-1">
+            <ContentSwitcher />
+          </main>
+        </div>
+      </div>
+    </>
+  );
+}
+
+function useMountedMark(): void {
+  const setMounted = useSetAtom(personalShellMountedAtom);
+  const setProfile = useSetAtom(userProfileAtom);
+  useEffect(() => {
+    setMounted(true);
+    pageBridge
+      .getUserProfile()
+      .then(setProfile)
+      .catch((error) => console.error("[工作台] 读取用户资料失败:", error));
+    return () => setMounted(false);
+  }, [setMounted, setProfile]);
+}
+
+function useRecentWorks(): void {
+  const tab = useAtomValue(activeTabAtom);
+  const sessionId = tab?.type === "agent" || tab?.type === "preview" ? tab.sessionId : "";
+  const setRecent = useSetAtom(recentWorkIdsAtom);
+  useEffect(() => setRecent((ids) => moveToFrontLimited(ids, sessionId, RECENT_WORKS)), [sessionId, setRecent]);
+}
+
+/** The guide may lead the person to a screen, as far as that exists. */
+function useCompanionNavigation(): void {
+  const setSection = useSetAtom(sidebarSectionAtom);
+  const setArchived = useSetAtom(showArchivedWorksAtom);
+  useEffect(() => {
+    const navigate = (event: Event) => {
+      const view = (event as CustomEvent<{ view?: string } | null>).detail?.view ?? "";
+      if (!Object.hasOwn(SECTION_LABELS, view) || !hasSectionPage(view as SidebarSection)) return;
+      if (view === "work") setArchived(false);
+      setSection(view as SidebarSection);
+    };
+    window.addEventListener(NAVIGATE_EVENT, navigate);
+    return () => window.removeEventListener(NAVIGATE_EVENT, navigate);
+  }, [setSection, setArchived]);
+}

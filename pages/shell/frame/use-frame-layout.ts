@@ -1,0 +1,41 @@
+import { useAtom, useAtomValue, useSetAtom } from "jotai";
+import { useSyncExternalStore } from "react";
+import { computeRailLayout, makeRoomForList } from "../rules/frame-layout.ts";
+import { setMapKey } from "../state/collections.ts";
+import { currentPreviewPanelOpenAtom, previewPanelOpenAtom } from "../state/files.ts";
+import { projectRailStateAtom, sidebarCollapsedAtom } from "../state/layout.ts";
+import { sidebarSectionAtom } from "../state/navigation.ts";
+import { activeTabAtom } from "../state/tabs.ts";
+import { isNewWorkAtom } from "./new-work.ts";
+
+const DEFAULT_WIDTH = 1440;
+
+function followWindowSize(notify: () => void): () => void {
+  window.addEventListener("resize", notify);
+  return () => window.removeEventListener("resize", notify);
+}
+
+/** Gives the work list up where there is no room for it, and makes room when the person wants it back. */
+export function useFrameLayout() {
+  const width = useSyncExternalStore(followWindowSize, () => window.innerWidth || DEFAULT_WIDTH);
+  const isWork = useAtomValue(sidebarSectionAtom) === "work";
+  const tab = useAtomValue(activeTabAtom);
+  const isNewWork = useAtomValue(isNewWorkAtom);
+  const hasPreview = useAtomValue(currentPreviewPanelOpenAtom);
+  const setPreviewOpen = useSetAtom(previewPanelOpenAtom);
+  const [rail, setRail] = useAtom(projectRailStateAtom);
+  const [isCollapsed, setCollapsed] = useAtom(sidebarCollapsedAtom);
+
+  const isRailShown = isWork && !isNewWork && (tab?.type === "agent" || tab?.type === "preview");
+  const isReading = isRailShown && hasPreview && tab.type === "agent";
+  const shownRail = isRailShown ? rail : { ...rail, expanded: false };
+  const { hideList } = computeRailLayout(width, isReading, shownRail, isCollapsed);
+
+  const expandList = () => {
+    const { collapseRail, closePreview } = makeRoomForList(width, isReading, shownRail);
+    if (collapseRail) setRail({ expanded: false });
+    if (closePreview && tab) setPreviewOpen((panels) => setMapKey(panels, tab.sessionId, false));
+    setCollapsed(false);
+  };
+  return { hideList, isReading, expandList };
+}

@@ -1,0 +1,50 @@
+import { useStore } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { useEffect } from "react";
+import { pruneRecentChanges } from "../rules/file-changes.ts";
+import { isWindowsPlatform } from "../rules/platform.ts";
+import { recentlyChangedFilesAtom } from "../state/files.ts";
+import { createStreamEventCoalescer } from "./coalescer.ts";
+import { handleWorkspaceFilesChanged } from "./file-tracking.ts";
+import { createListenerContext } from "./listener-context.ts";
+import { handleQueuedMessageStarted, handleStreamComplete, handleStreamError, handleTitleUpdated } from "./run-end.ts";
+import { loadWhatWasGoingOn } from "./start-loads.ts";
+import { dispatchStreamEvent } from "./stream-dispatcher.ts";
+
+const PRUNE_INTERVAL = 15_000;
+
+/** Follows every work live, whatever the window shows. */
+export function GlobalAgentListeners() {
+  const store = useStore();
+  useEffect(() => installAgentListeners(store), [store]);
+  return null;
+}
+
+export function installAgentListeners(store: Store): () => void {
+  let isInstalled = true;
+  const context = createListenerContext(store, isWindowsPlatform());
+  const coalescer = createStreamEventCoalescer({ dispatch: (event) => dispatchStreamEvent(context, event) });
+  const unsubscribers = [
+    pageBridge.onAgentQueuedMessageStatus((status) => handleQueuedMessageStarted(context, status)),
+    pageBridge.onWorkspaceFilesChanged((paths) => {
+      handleWorkspaceFilesChanged(context, paths).catch((error) => console.warn("[文件跟踪] 处理失败:", error));
+    }),
+    pageBridge.onAgentStreamEvent((event) => coalescer.push(event)),
+    pageBridge.onAgentStreamComplete((completion) => {
+      if (handleStreamComplete(context, completion)) coalescer.clear(completion.sessionId);
+    }),
+    pageBridge.onAgentStreamError((failure) => handleStreamError(context, failure)),
+    pageBridge.onAgentTitleUpdated((update) => handleTitleUpdated(context, update)),
+  ];
+  const prune = setInterval(() => {
+    store.set(recentlyChangedFilesAtom, (recent) => pruneRecentChanges(recent, Date.now()));
+  }, PRUNE_INTERVAL);
+  void loadWhatWasGoingOn(context, () => isInstalled);
+
+  return () => {
+    isInstalled = false;
+    for (const unsubscribe of unsubscribers) unsubscribe();
+    clearInterval(prune);
+    coalescer.dispose();
+  };
+}

@@ -1,0 +1,62 @@
+// When a run ends or waits for the person, and what the reminder says. A click on it leads to the work.
+import type { ReminderKind } from "@velmora/shared/types/settings.ts";
+import { showDesktopNotification } from "../../settings/reminders/desktop-notification.ts";
+import type { SessionStreamEvent } from "../rules/stream-events.ts";
+import {
+  notificationSoundEnabledAtom,
+  notificationSoundsAtom,
+  notificationsEnabledAtom,
+} from "../state/preferences.ts";
+import { openTabAtom } from "../tabs/navigation.ts";
+import { type ListenerContext, titleOfSession } from "./listener-context.ts";
+
+type RequestEvent = Extract<
+  SessionStreamEvent,
+  { type: "permission_request" | "ask_user_request" | "exit_plan_mode_request" }
+>;
+
+/** These come even while the window is in front: the work stands still until someone answers. */
+export function remindOfRequest(context: ListenerContext, sessionId: string, event: RequestEvent): void {
+  const { title, text, kind } = describeRequest(event);
+  remind(context, sessionId, title, text, kind, true);
+}
+
+export function remindOfCompletion(context: ListenerContext, sessionId: string): void {
+  remind(context, sessionId, "Agent 任务完成", "任务已完成", "taskComplete", false);
+}
+
+function describeRequest(event: RequestEvent): { title: string; text: string; kind: ReminderKind } {
+  switch (event.type) {
+    case "permission_request": {
+      const { toolName } = event.request;
+      const text = toolName ? `Agent 请求使用工具: ${toolName}` : "Agent 需要你的权限确认";
+      return { title: "需要权限确认", text, kind: "permissionRequest" };
+    }
+    case "ask_user_request": {
+      const text = event.request.questions[0]?.question || "Agent 有问题需要你回答";
+      return { title: "Agent 需要你的输入", text, kind: "permissionRequest" };
+    }
+    case "exit_plan_mode_request":
+      return { title: "Agent 计划待审批", text: "Agent 已完成计划，等待你的审批", kind: "exitPlanMode" };
+  }
+}
+
+function remind(
+  context: ListenerContext,
+  sessionId: string,
+  title: string,
+  text: string,
+  soundType: ReminderKind,
+  force: boolean,
+): void {
+  const { store } = context;
+  const enabled = store.get(notificationsEnabledAtom);
+  const workTitle = titleOfSession(context, sessionId);
+  showDesktopNotification(title, `[${workTitle}] ${text}`, enabled, {
+    force,
+    playSound: enabled && store.get(notificationSoundEnabledAtom),
+    soundType,
+    sounds: store.get(notificationSoundsAtom),
+    onNavigate: () => store.set(openTabAtom, { type: "agent", sessionId, title: workTitle }, { restorePreview: false }),
+  });
+}

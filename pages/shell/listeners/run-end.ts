@@ -1,0 +1,144 @@
+// What happens when a run ends or fails, when a waiting message becomes a run, and when a work gets its title.
+import type { QueuedMessageStatus } from "@velmora/shared/types/agent-session.ts";
+import type {
+  AgentStreamCompletePayload,
+  AgentStreamErrorPayload,
+  AgentTitleUpdate,
+} from "@velmora/shared/types/agent-stream.ts";
+import { toast } from "sonner";
+import { describeCompletion, isViewingSession, notifyIfCompletionSucceeded } from "../rules/completion.ts";
+import { appendOnce } from "../rules/live-messages.ts";
+import { isEventOfCurrentRun, isRunAtOrAfter } from "../rules/run-identity.ts";
+import { upsertSession } from "../rules/session-list.ts";
+import { freshRunState, reduceFinishedRun } from "../rules/session-runtime.ts";
+import { renameSessionTabs } from "../rules/tabs.ts";
+import { batch } from "../state/batch.ts";
+import { bumpMapKey, removeMapKey, setMapKey, setMapList, setMember } from "../state/collections.ts";
+import { planModeSessionsAtom, queuedMessagesAtomFamily } from "../state/composer.ts";
+import { sessionPreviewVersionAtom } from "../state/files.ts";
+import { agentMessagesAtom } from "../state/messages.ts";
+import {
+  agentStreamErrorsAtom,
+  sessionRuntimeAtomFamily,
+  sessionSendCounterAtom,
+  stoppedByUserAtom,
+  unviewedCompletionsAtom,
+} from "../state/run-state.ts";
+import {
+  agentSessionsAtom,
+  currentAgentSessionIdAtom,
+  deletedSessionIdsAtom,
+  sessionsByIdAtom,
+} from "../state/sessions.ts";
+import { activeSessionIdAtom, activeTabIdAtom, tabsAtom } from "../state/tabs.ts";
+import type { ListenerContext } from "./listener-context.ts";
+import { remindOfCompletion } from "./reminders.ts";
+
+const WARNING_DURATION = 8000;
+
+/** False when the completion belongs to an older run; then nothing has changed. */
+export function handleStreamComplete(context: ListenerContext, completion: AgentStreamCompletePayload): boolean {
+  const { store, completedRuns } = context;
+  const { sessionId, startedAt, runGeneration, backgroundTasksPending: goesOn = false } = completion;
+  const runtime = sessionRuntimeAtomFamily(sessionId);
+  if (store.get(deletedSessionIdsAtom).has(sessionId)) return false;
+  if (!isEventOfCurrentRun(store.get(runtime), completion)) return false;
+
+  const known = completedRuns.get(sessionId);
+  const hasIdentity = startedAt !== undefined || runGeneration !== undefined;
+  if (!goesOn && hasIdentity && !(known && isRunAtOrAfter(known, completion))) {
+    completedRuns.set(sessionId, { startedAt, runGeneration });
+  }
+
+  batch(store, (get, set) => {
+    set(sessionPreviewVersionAtom, (versions) => bumpMapKey(versions, sessionId));
+    const { session } = completion;
+    if (!goesOn && session) set(agentSessionsAtom, (sessions) => upsertSession(sessions, session));
+    notifyIfCompletionSucceeded({
+      completion,
+      session: get(sessionsByIdAtom).get(sessionId),
+      hasStreamError: get(agentStreamErrorsAtom).has(sessionId),
+      notify: () => remindOfCompletion(context, sessionId),
+    });
+    set(runtime, (state) =>
+      state?.running || state?.backgroundWaiting ? { ...state, running: false, backgroundWaiting: goesOn } : state,
+    );
+    const isViewed = isViewingSession({
+      tabs: get(tabsAtom),
+      activeTabId: get(activeTabIdAtom),
+      currentAgentSessionId: get(currentAgentSessionIdAtom),
+      sessionId,
+      documentHasFocus: document.hasFocus(),
+    });
+    if (!goesOn && !isViewed) set(unviewedCompletionsAtom, (ids) => setMember(ids, sessionId, true));
+    set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, completion.stoppedByUser === true));
+    set(planModeSessionsAtom, (ids) => setMember(ids, sessionId, false));
+    set(sessionSendCounterAtom, (counters) => bumpMapKey(counters, sessionId));
+    // The view of the active work keeps the live messages until it has read the stored ones.
+    if (!goesOn && get(activeSessionIdAtom) !== sessionId) {
+      set(agentMessagesAtom, (all) => removeMapKey(all, sessionId));
+      set(runtime, (state) => state && reduceFinishedRun(state));
+    }
+  });
+  if (!goesOn) forgetToolCalls(context, sessionId);
+
+  const notice = describeCompletion(completion);
+  if (notice?.kind === "info") toast.info(notice.text);
+  if (notice?.kind === "warning") toast.warning(notice.text, { duration: WARNING_DURATION });
+  return true;
+}
+
+function forgetToolCalls({ fileCalls, gitCalls }: ListenerContext, sessionId: string): void {
+  for (const [id, call] of fileCalls) if (call.sessionId === sessionId) fileCalls.delete(id);
+  for (const [id, owner] of gitCalls) if (owner === sessionId) gitCalls.delete(id);
+}
+
+export function handleStreamError({ store }: ListenerContext, failure: AgentStreamErrorPayload): void {
+  const { sessionId, error, runGeneration } = failure;
+  const state = store.get(sessionRuntimeAtomFamily(sessionId));
+  if (runGeneration !== undefined && !isEventOfCurrentRun(state, failure)) return;
+  console.error("[GlobalAgentListeners] 流式错误:", error);
+  batch(store, (_get, set) => {
+    set(agentStreamErrorsAtom, (errors) => setMapKey(errors, sessionId, error));
+    if (!state?.running) set(sessionSendCounterAtom, (counters) => bumpMapKey(counters, sessionId));
+  });
+}
+
+export function handleQueuedMessageStarted({ store, settledIds }: ListenerContext, started: QueuedMessageStatus): void {
+  const { sessionId, messageId, startedAt, runGeneration } = started;
+  settledIds.add(messageId);
+  batch(store, (_get, set) => {
+    set(sessionRuntimeAtomFamily(sessionId), (state) => {
+      const isOlder =
+        state?.runGeneration !== undefined && runGeneration !== undefined
+          ? state.runGeneration > runGeneration
+          : runGeneration === undefined && state?.startedAt !== undefined && state.startedAt > startedAt;
+      return isOlder ? state : freshRunState(state, startedAt, runGeneration);
+    });
+    set(queuedMessagesAtomFamily(sessionId), (queue) => queue.filter((message) => message.id !== messageId));
+    set(agentMessagesAtom, (all) =>
+      setMapList(
+        all,
+        sessionId,
+        appendOnce(all.get(sessionId) ?? [], {
+          type: "user",
+          uuid: messageId,
+          message: { content: [{ type: "text", text: started.rawUserMessage ?? started.userMessage }] },
+          parent_tool_use_id: null,
+          _createdAt: startedAt,
+          _velmoraLiveRunStartedAt: startedAt,
+        }),
+      ),
+    );
+    set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
+  });
+}
+
+export function handleTitleUpdated(context: ListenerContext, { sessionId, title }: AgentTitleUpdate): void {
+  batch(context.store, (get, set) => {
+    set(tabsAtom, (tabs) => renameSessionTabs(tabs, sessionId, title));
+    const record = get(sessionsByIdAtom).get(sessionId);
+    if (record) set(agentSessionsAtom, (all) => upsertSession(all, { ...record, title, updatedAt: Date.now() }));
+    else context.refreshSessions();
+  });
+}

@@ -1,0 +1,77 @@
+// What was going on before this page opened: runs at work, messages that wait behind them, and questions that nobody has
+// answered yet. All of it arrives while live events already come in.
+import { createQueuedMessage } from "../rules/queued-message.ts";
+import { mergeRunStarted } from "../rules/run-identity.ts";
+import { batch } from "../state/batch.ts";
+import { queuedMessagesAtomFamily } from "../state/composer.ts";
+import {
+  addRequest,
+  pendingAskUserRequestsAtom,
+  pendingPermissionRequestsAtom,
+  pendingPlanApprovalsAtom,
+} from "../state/requests.ts";
+import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../state/run-state.ts";
+import type { ListenerContext } from "./listener-context.ts";
+
+export async function loadWhatWasGoingOn(context: ListenerContext, isInstalled: () => boolean): Promise<void> {
+  await Promise.all([
+    report("恢复运行状态", loadActiveRuns(context)),
+    report("恢复待处理请求", loadPendingRequests(context)),
+  ]);
+  await report("恢复队列消息", loadQueuedMessages(context, isInstalled));
+}
+
+async function report(what: string, load: Promise<void>): Promise<void> {
+  await load.catch((error) => console.error(`[GlobalAgentListeners] ${what}失败:`, error));
+}
+
+async function loadActiveRuns({ store, completedRuns }: ListenerContext): Promise<void> {
+  const runs = await pageBridge.listActiveAgentSessionSnapshots();
+  batch(store, (_get, set) => {
+    for (const run of runs) {
+      set(sessionRuntimeAtomFamily(run.sessionId), (state) =>
+        mergeRunStarted(state, run, completedRuns.get(run.sessionId)),
+      );
+    }
+  });
+}
+
+/** A question that was settled while this answer was under way stays away. */
+async function loadPendingRequests({ store, settledIds }: ListenerContext): Promise<void> {
+  const { permissions, askUsers, exitPlans } = await pageBridge.getPendingRequests();
+  const isOpen = ({ requestId }: { requestId: string }) => !settledIds.has(requestId);
+  batch(store, (_get, set) => {
+    for (const request of permissions.filter(isOpen)) {
+      addRequest(set, pendingPermissionRequestsAtom, request.sessionId, request);
+    }
+    for (const request of askUsers.filter(isOpen)) {
+      addRequest(set, pendingAskUserRequestsAtom, request.sessionId, request);
+    }
+    for (const request of exitPlans.filter(isOpen)) {
+      addRequest(set, pendingPlanApprovalsAtom, request.sessionId, request);
+    }
+  });
+}
+
+/** Asks for the queue of one work after another, the newest first. With thousands of works that takes a moment. */
+async function loadQueuedMessages({ store, settledIds }: ListenerContext, isInstalled: () => boolean): Promise<void> {
+  const sessions = await pageBridge.listAgentSessions();
+  const stopped = sessions.filter((session) => session.stoppedByUser).map((session) => session.id);
+  if (stopped.length > 0) store.set(stoppedByUserAtom, new Set(stopped));
+  for (const { id } of sessions) {
+    if (!isInstalled()) return;
+    const waiting = await pageBridge.getQueuedAgentMessages(id);
+    if (waiting.length === 0) continue;
+    store.set(queuedMessagesAtomFamily(id), (queue) => {
+      const known = new Set([...queue.map((message) => message.id), ...settledIds]);
+      const missing = waiting
+        .filter(({ input }) => !known.has(input.queueMessageId))
+        .map(({ input, queuedAt }) =>
+          createQueuedMessage(input.rawUserMessage ?? input.userMessage, input.queueMessageId, queuedAt, undefined, {
+            additionalDirectories: input.additionalDirectories,
+          }),
+        );
+      return missing.length > 0 ? [...queue, ...missing] : queue;
+    });
+  }
+}

@@ -1,0 +1,236 @@
+// Applies one event of a run's stream to the page's state: the live messages, what is known of the run, the questions that
+// wait, and the files that change. Events of a run that the page no longer follows are dropped.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { AgentStreamDelta, AgentStreamEvent, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
+import type { Getter, Setter } from "jotai";
+import { toast } from "sonner";
+import {
+  appendOnce,
+  applyDelta,
+  buildExternalRunUserMessage,
+  type MessageOrigin,
+  storeMessage,
+} from "../rules/live-messages.ts";
+import { applyRunStart, isRunAtOrAfter, shouldApplyExternalRunStart } from "../rules/run-identity.ts";
+import { upsertSession } from "../rules/session-list.ts";
+import { clearSettledRetry, reduceSessionRuntime, type SessionRuntimeState } from "../rules/session-runtime.ts";
+import { isRetryEvent, type SessionStreamEvent, streamPayloadToEvents } from "../rules/stream-events.ts";
+import { uiCopy } from "../rules/ui-copy.ts";
+import { batch } from "../state/batch.ts";
+import { removeMapKey, setMapKey, setMapList, setMember } from "../state/collections.ts";
+import { planModeSessionsAtom, sessionInitialMessageAtom, sessionPermissionModeAtom } from "../state/composer.ts";
+import { sessionCurrentRunIdAtom } from "../state/files.ts";
+import { agentMessagesAtom } from "../state/messages.ts";
+import {
+  defaultAgentChannelIdAtom,
+  defaultAgentModelIdAtom,
+  modelChannelsAtom,
+  sessionChannelIdAtom,
+  sessionModelIdAtom,
+} from "../state/models.ts";
+import {
+  addRequest,
+  askUserDraftsAtom,
+  pendingAskUserRequestsAtom,
+  pendingPermissionRequestsAtom,
+  pendingPlanApprovalsAtom,
+  removeRequest,
+} from "../state/requests.ts";
+import { agentStreamErrorsAtom, sessionRuntimeAtomFamily, unviewedCompletionsAtom } from "../state/run-state.ts";
+import { agentSessionsAtom, deletedSessionIdsAtom, sessionsByIdAtom } from "../state/sessions.ts";
+import { trackFileEvent } from "./file-tracking.ts";
+import type { ListenerContext } from "./listener-context.ts";
+import { remindOfRequest } from "./reminders.ts";
+
+export function dispatchStreamEvent(context: ListenerContext, event: AgentStreamEvent): void {
+  if (context.store.get(deletedSessionIdsAtom).has(event.sessionId)) return;
+  batch(context.store, (get, set) => applyStreamEvent(context, event, get, set));
+}
+
+function applyStreamEvent(
+  context: ListenerContext,
+  { sessionId, payload }: AgentStreamEvent,
+  get: Getter,
+  set: Setter,
+): void {
+  if (payload.kind === "velmora_event") {
+    const { event } = payload;
+    if (event.type === "external_run_started") startExternalRun(event, get, set);
+    if (event.type === "run_started" && !startRun(context, sessionId, event, set)) return;
+    if (event.type === "automation_graduated") {
+      toast(uiCopy.c226, { duration: 3000 });
+      context.refreshSessions();
+    }
+  }
+  if (!get(sessionsByIdAtom).has(sessionId)) context.refreshSessions();
+  if (payload.kind === "sdk_delta" && !takeDelta(sessionId, payload.delta, get, set)) return;
+  if (payload.kind === "sdk_message" && payload.message.type !== "prompt_suggestion") {
+    if (!takeMessage(sessionId, payload.message, get, set)) return;
+  }
+  for (const event of streamPayloadToEvents(payload)) applySessionEvent(context, sessionId, event, get, set);
+}
+
+/** False for a run that has already ended: its announcement came late. */
+function startRun(
+  { completedRuns }: ListenerContext,
+  sessionId: string,
+  run: Extract<VelmoraEvent, { type: "run_started" }>,
+  set: Setter,
+): boolean {
+  const completed = completedRuns.get(sessionId);
+  if (completed && isRunAtOrAfter(completed, run)) return false;
+  completedRuns.delete(sessionId);
+  set(sessionRuntimeAtomFamily(sessionId), (state) => applyRunStart(state, run));
+  set(unviewedCompletionsAtom, (ids) => setMember(ids, sessionId, false));
+  return true;
+}
+
+/** A run that a bot, the phone, a scheduled task or another work has started. The open tabs stay as they are. */
+function startExternalRun(
+  event: Extract<VelmoraEvent, { type: "external_run_started" }>,
+  get: Getter,
+  set: Setter,
+): void {
+  const { sessionId, startedAt, runGeneration, modelId } = event;
+  const state = get(sessionRuntimeAtomFamily(sessionId));
+  if (!shouldApplyExternalRunStart(state, startedAt, runGeneration)) return;
+  const known = event.session ?? get(sessionsByIdAtom).get(sessionId);
+  const record = known ?? {
+    id: sessionId,
+    title: event.title || uiCopy.c228,
+    workspaceId: event.workspaceId,
+    modelId,
+    createdAt: startedAt,
+    updatedAt: startedAt,
+  };
+  set(agentSessionsAtom, (sessions) => upsertSession(sessions, record));
+  if (modelId) set(sessionModelIdAtom, (models) => setMapKey(models, sessionId, modelId));
+  set(unviewedCompletionsAtom, (ids) => setMember(ids, sessionId, false));
+  set(sessionRuntimeAtomFamily(sessionId), {
+    ...state,
+    running: true,
+    model: modelId ?? state?.model,
+    startedAt,
+    ...(runGeneration !== undefined && { runGeneration }),
+  });
+  const message = buildExternalRunUserMessage(event);
+  if (message) changeMessages(set, sessionId, (messages) => appendOnce(messages, message));
+}
+
+function changeMessages(set: Setter, sessionId: string, change: (messages: SDKMessage[]) => SDKMessage[]): void {
+  set(agentMessagesAtom, (all) => setMapList(all, sessionId, change(all.get(sessionId) ?? [])));
+}
+
+/** Model and provider of the work, as far as they are known. */
+function originOf(get: Getter, sessionId: string, modelId?: string): MessageOrigin {
+  const channelId = get(sessionChannelIdAtom).get(sessionId) ?? get(defaultAgentChannelIdAtom);
+  const _channelProvider = get(modelChannelsAtom).find((channel) => channel.id === channelId)?.provider;
+  const _channelModelId = modelId ?? get(sessionModelIdAtom).get(sessionId) ?? get(defaultAgentModelIdAtom);
+  return { ...(_channelModelId && { _channelModelId }), ...(_channelProvider && { _channelProvider }) };
+}
+
+function isOfAnotherRun(state: SessionRuntimeState | undefined, startedAt?: number, runGeneration?: number): boolean {
+  if (!state) return false;
+  if (state.runGeneration !== undefined && runGeneration !== undefined) return state.runGeneration !== runGeneration;
+  return state.startedAt !== undefined && startedAt !== undefined && state.startedAt !== startedAt;
+}
+
+function takeDelta(sessionId: string, delta: AgentStreamDelta, get: Getter, set: Setter): boolean {
+  const runtime = sessionRuntimeAtomFamily(sessionId);
+  if (isOfAnotherRun(get(runtime), delta.runStartedAt, delta.runGeneration)) return false;
+  const origin = originOf(get, sessionId, delta._channelModelId);
+  changeMessages(set, sessionId, (messages) => applyDelta(messages, delta, origin));
+  if (delta.deltas.some((piece) => piece.type !== "start")) set(runtime, (state) => state && clearSettledRetry(state));
+  return true;
+}
+
+function takeMessage(sessionId: string, message: SDKMessage, get: Getter, set: Setter): boolean {
+  const state = get(sessionRuntimeAtomFamily(sessionId));
+  const { _velmoraLiveRunStartedAt: startedAt, _velmoraLiveRunGeneration: generation } = message;
+  if (isOfAnotherRun(state, startedAt, generation)) return false;
+  const isReplay = "isReplay" in message && message.isReplay;
+  if (isReplay || (message.type === "system" && message.subtype === "thinking_tokens")) return true;
+  completeMessage(message, state, originOf(get, sessionId));
+  changeMessages(set, sessionId, (messages) => storeMessage(messages, message));
+  return true;
+}
+
+/** Fills in what the views read. The message is this page's own copy, and nobody has seen it yet. */
+function completeMessage(message: SDKMessage, state: SessionRuntimeState | undefined, origin: MessageOrigin): void {
+  message._createdAt ??= (message.type === "assistant" ? state?.startedAt : undefined) ?? Date.now();
+  message._velmoraLiveRunStartedAt ??= state?.startedAt;
+  if (message.type === "assistant") {
+    message._channelModelId ??= origin._channelModelId;
+    message._channelProvider ??= origin._channelProvider;
+  }
+}
+
+function applySessionEvent(
+  context: ListenerContext,
+  sessionId: string,
+  event: SessionStreamEvent,
+  get: Getter,
+  set: Setter,
+): void {
+  const runtime = sessionRuntimeAtomFamily(sessionId);
+  const before = get(runtime);
+  if (isRetryEvent(event) && event.runStartedAt !== undefined && before?.startedAt !== event.runStartedAt) return;
+
+  if (event.type !== "prompt_suggestion") {
+    if (!before?.running) set(unviewedCompletionsAtom, (ids) => setMember(ids, sessionId, false));
+    // A late word about a run that has ended must not make the work look busy for ever.
+    if (before || !context.completedRuns.has(sessionId)) {
+      set(runtime, reduceSessionRuntime(before ?? { running: true }, event));
+    }
+    const startedAt = get(runtime)?.startedAt;
+    if (startedAt !== undefined) {
+      set(sessionCurrentRunIdAtom, (ids) => setMapKey(ids, sessionId, String(startedAt)));
+    }
+  }
+  if (event.type === "retry_cleared") set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
+  if (event.type === "tool_start" || event.type === "tool_result") trackFileEvent(context, sessionId, event, get, set);
+  if ("requestId" in event) context.settledIds.add(event.requestId);
+  applyRequestEvent(context, sessionId, event, set);
+}
+
+function applyRequestEvent(context: ListenerContext, sessionId: string, event: SessionStreamEvent, set: Setter): void {
+  const setPlanMode = (active: boolean) => set(planModeSessionsAtom, (ids) => setMember(ids, sessionId, active));
+  switch (event.type) {
+    case "prompt_suggestion":
+      set(sessionInitialMessageAtom, (all) => setMapKey(all, sessionId, event.suggestion));
+      break;
+    case "permission_request":
+      addRequest(set, pendingPermissionRequestsAtom, sessionId, event.request);
+      remindOfRequest(context, sessionId, event);
+      break;
+    case "permission_resolved":
+      removeRequest(set, pendingPermissionRequestsAtom, event.requestId);
+      break;
+    case "ask_user_request":
+      addRequest(set, pendingAskUserRequestsAtom, sessionId, event.request);
+      remindOfRequest(context, sessionId, event);
+      break;
+    case "ask_user_resolved":
+      removeRequest(set, pendingAskUserRequestsAtom, event.requestId);
+      set(askUserDraftsAtom, (drafts) => removeMapKey(drafts, event.requestId));
+      break;
+    case "exit_plan_mode_request":
+      addRequest(set, pendingPlanApprovalsAtom, sessionId, event.request);
+      setPlanMode(false);
+      remindOfRequest(context, sessionId, event);
+      break;
+    case "exit_plan_mode_resolved":
+      removeRequest(set, pendingPlanApprovalsAtom, event.requestId);
+      break;
+    case "enter_plan_mode":
+      setPlanMode(true);
+      break;
+    case "plan_mode_changed":
+      setPlanMode(event.active);
+      break;
+    case "permission_mode_changed":
+      set(sessionPermissionModeAtom, (modes) => setMapKey(modes, sessionId, event.mode));
+      setPlanMode(event.mode === "plan");
+      break;
+  }
+}

@@ -1,0 +1,107 @@
+import { useSetAtom } from "jotai";
+import { Archive, LayoutGrid, MessageSquareText, PanelLeftClose, Settings } from "lucide-react";
+import type { ReactNode } from "react";
+import { AccountMenuButton } from "../../settings/account/account-menu-button.tsx";
+import { BrandMark } from "../../ui/brand-mark.tsx";
+import { Button } from "../../ui/button.tsx";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from "../../ui/dropdown-menu.tsx";
+import { Tooltip } from "../../ui/tooltip.tsx";
+import { sidebarCollapsedAtom } from "../state/layout.ts";
+import { openPreferencesAtom, showArchivedWorksAtom, sidebarSectionAtom } from "../state/navigation.ts";
+
+interface PersonalSidebarProps {
+  collapsed?: boolean;
+  /** The work list. */
+  children: ReactNode;
+}
+
+/** The left column: the works, and the way to everything else. */
+export function PersonalSidebar({ collapsed = false, children }: PersonalSidebarProps) {
+  const setCollapsed = useSetAtom(sidebarCollapsedAtom);
+  const goToWorks = useGoToWorks();
+  return (
+    <aside
+      aria-label="个人工作台"
+      data-collapsed={collapsed}
+      className="flex w-66 shrink-0 flex-col border-line border-r bg-side data-[collapsed=true]:hidden"
+    >
+      <div className="drag-region flex h-12 shrink-0 items-center gap-1 pr-2 pl-3">
+        <button
+          type="button"
+          aria-label="返回工作"
+          onClick={() => goToWorks(false)}
+          className="no-drag flex h-8 items-center gap-2 rounded-md px-1.5"
+        >
+          <BrandMark className="size-4.5" />
+          <b className="font-semibold">Velmora</b>
+          <span className="text-ink-soft text-xs">个人版</span>
+        </button>
+        <Tooltip content="折叠侧栏" side="right">
+          <Button
+            variant="ghost"
+            size="icon-sm"
+            className="ml-auto"
+            aria-label="折叠侧栏"
+            onClick={() => setCollapsed(true)}
+          >
+            <PanelLeftClose />
+          </Button>
+        </Tooltip>
+      </div>
+      {children}
+      <div className="flex shrink-0 flex-col gap-0.5 border-line border-t p-2">
+        <ToolsMenu />
+        <AccountMenuButton expanded />
+      </div>
+    </aside>
+  );
+}
+
+function useGoToWorks() {
+  const setSection = useSetAtom(sidebarSectionAtom);
+  const setArchived = useSetAtom(showArchivedWorksAtom);
+  return (archived: boolean) => {
+    setArchived(archived);
+    setSection("work");
+  };
+}
+
+function ToolsMenu() {
+  const goToWorks = useGoToWorks();
+  const openPreferences = useSetAtom(openPreferencesAtom);
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button
+          variant="ghost"
+          data-companion="nav-tools"
+          className="h-8 justify-start gap-2.5 px-2 font-normal text-ink"
+        >
+          <LayoutGrid className="text-ink-soft" />
+          工具与设置
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent side="top" align="start" aria-label="工作与工具" className="w-56">
+        <DropdownMenuItem onSelect={() => goToWorks(false)}>
+          <MessageSquareText />
+          工作
+        </DropdownMenuItem>
+        <DropdownMenuItem onSelect={() => goToWorks(true)}>
+          <Archive />
+          已归档
+        </DropdownMenuItem>
+        <DropdownMenuSeparator />
+        <DropdownMenuItem onSelect={() => openPreferences()}>
+          <Settings />
+          设置
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}

@@ -1,0 +1,101 @@
+// Choosing, making, renaming, ordering and deleting projects.
+import { atom } from "jotai";
+import { toast } from "sonner";
+import { getIpcErrorMessage } from "../rules/errors.ts";
+import { prependSession } from "../rules/session-list.ts";
+import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../state/models.ts";
+import { mainViewAtom } from "../state/navigation.ts";
+import { reloadSessions } from "../state/reload-sessions.ts";
+import { agentSessionsAtom, currentWorkspaceIdAtom, workspacesAtom } from "../state/sessions.ts";
+import { closeWorksAtom } from "../tabs/close-works.ts";
+import { openTabAtom, selectWorkspaceAtom } from "../tabs/navigation.ts";
+
+export const selectProjectAtom = atom(null, (get, set, id: string, { resetView = true } = {}) => {
+  if (get(currentWorkspaceIdAtom) === id) return;
+  set(selectWorkspaceAtom, id);
+  if (resetView) set(mainViewAtom, "conversations");
+});
+
+const isCreatingProjectAtom = atom(false);
+
+/** Makes a project with its first work, and opens that. False when nothing was made. */
+export const createProjectAtom = atom(
+  null,
+  async (get, set, rawName: string, projectRootPath?: string): Promise<boolean> => {
+    const name = rawName.trim();
+    if (!name || get(isCreatingProjectAtom)) return false;
+    set(isCreatingProjectAtom, true);
+    try {
+      const { workspace, session } = await pageBridge.createAgentProject(
+        projectRootPath ? { name, projectRootPath } : { name },
+        get(defaultAgentChannelIdAtom) ?? undefined,
+        get(defaultAgentModelIdAtom) ?? undefined,
+      );
+      set(workspacesAtom, (workspaces) => [workspace, ...workspaces.filter((known) => known.id !== workspace.id)]);
+      set(agentSessionsAtom, (sessions) => prependSession(sessions, session));
+      set(selectWorkspaceAtom, workspace.id);
+      set(openTabAtom, { type: "agent", sessionId: session.id, title: session.title });
+      return true;
+    } catch (error) {
+      toast.error(getIpcErrorMessage(error, "创建失败"));
+      return false;
+    } finally {
+      set(isCreatingProjectAtom, false);
+    }
+  },
+);
+
+export const createProjectFromFolderAtom = atom(null, async (_get, set) => {
+  try {
+    const folder = await pageBridge.openFolderDialog();
+    if (folder) await set(createProjectAtom, folder.name, folder.path);
+  } catch (error) {
+    toast.error(getIpcErrorMessage(error, "选择项目文件夹失败"));
+  }
+});
+
+/** An empty name changes nothing. */
+export const renameProjectAtom = atom(null, async (_get, set, id: string, rawName: string) => {
+  const name = rawName.trim();
+  if (!name) return;
+  try {
+    const record = await pageBridge.updateAgentWorkspace(id, { name });
+    set(workspacesAtom, (workspaces) => workspaces.map((known) => (known.id === id ? { ...known, ...record } : known)));
+  } catch (error) {
+    toast.error(getIpcErrorMessage(error, "重命名失败"));
+  }
+});
+
+/**
+ * The core deletes the project's works with it. They leave the list before it is read again, since a reload keeps what
+ * was made moments ago.
+ */
+export const deleteProjectAtom = atom(null, async (get, set, id: string) => {
+  try {
+    await pageBridge.deleteAgentWorkspace(id);
+  } catch (error) {
+    console.error("[WorkspaceSelector] 删除项目失败:", error);
+    toast.error(getIpcErrorMessage(error, "项目没有删除"));
+    return;
+  }
+  const works = get(agentSessionsAtom).filter((session) => session.workspaceId === id);
+  set(
+    closeWorksAtom,
+    works.map((session) => session.id),
+    { deleted: true },
+  );
+  set(workspacesAtom, (workspaces) => workspaces.filter((workspace) => workspace.id !== id));
+  const left = get(workspacesAtom);
+  const next = left.find((workspace) => workspace.slug === "default") ?? left[0];
+  if (get(currentWorkspaceIdAtom) === id && next) set(selectProjectAtom, next.id);
+  await reloadSessions({ get, set }).catch((error) => console.error("[WorkspaceSelector] 刷新工作列表失败:", error));
+});
+
+export const reorderProjectsAtom = atom(null, (get, set, orderedIds: string[]) => {
+  const byId = new Map(get(workspacesAtom).map((workspace) => [workspace.id, workspace]));
+  set(
+    workspacesAtom,
+    orderedIds.flatMap((id) => byId.get(id) ?? []),
+  );
+  pageBridge.reorderAgentWorkspaces(orderedIds).catch((error) => console.error("[项目] 保存顺序失败:", error));
+});

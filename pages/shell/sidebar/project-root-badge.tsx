@@ -1,0 +1,34 @@
+import type { ProjectRootStatus } from "@velmora/shared/types/workspace.ts";
+import { classNames } from "../../ui/class-names.ts";
+
+export const PROJECT_ROOT_STATUS_TEXTS: Record<Exclude<ProjectRootStatus, "available">, string> = {
+  missing: "本地项目根目录已被删除",
+  not_directory: "本地项目根路径不再是文件夹",
+  unavailable: "本地项目根目录无法访问",
+};
+
+interface ProjectRootBadgeProps {
+  projectRootPath?: string;
+  /** Absent until the core has looked at the folder. */
+  projectRootStatus?: ProjectRootStatus;
+  className?: string;
+}
+
+/** Marks a project that works in a folder of the person, and says when that folder is gone. */
+export function ProjectRootBadge({ projectRootPath, projectRootStatus, className }: ProjectRootBadgeProps) {
+  if (!projectRootPath) return null;
+  const problem =
+    projectRootStatus && projectRootStatus !== "available" ? PROJECT_ROOT_STATUS_TEXTS[projectRootStatus] : null;
+  return (
+    <span
+      title={problem ?? projectRootPath}
+      className={classNames(
+        "shrink-0 rounded px-1.5 text-[11px] leading-[18px]",
+        problem ? "bg-danger/12 text-danger" : "bg-accent/10 text-accent",
+        className,
+      )}
+    >
+      {problem ? "根目录不可用" : "本地项目"}
+    </span>
+  );
+}

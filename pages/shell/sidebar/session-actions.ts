@@ -1,0 +1,80 @@
+// What a person does with works in the list. Each asks the core first, and changes the list by what the core answers; a
+// refusal rejects, and leaves standing what was done before it.
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { atom } from "jotai";
+import { prependSession } from "../rules/session-list.ts";
+import { renameSessionTabs } from "../rules/tabs.ts";
+import { agentSessionsAtom, delegatedChildrenAtom, draftSessionIdsAtom } from "../state/sessions.ts";
+import { tabsAtom } from "../state/tabs.ts";
+import { closeWorksAtom } from "../tabs/close-works.ts";
+
+const takeRecordAtom = atom(null, (_get, set, record: AgentSessionMeta) => {
+  set(agentSessionsAtom, (sessions) => prependSession(sessions, record));
+});
+
+/** The works that were delegated below this one. */
+export const subWorksAtom = atom((get) => {
+  const [children, drafts] = [get(delegatedChildrenAtom), get(draftSessionIdsAtom)];
+  return (id: string) => (children.get(id) ?? []).filter((child) => !drafts.has(child.id));
+});
+
+export const renameWorkAtom = atom(null, async (_get, set, id: string, title: string) => {
+  set(takeRecordAtom, await pageBridge.updateAgentSessionTitle(id, title));
+  set(tabsAtom, (tabs) => renameSessionTabs(tabs, id, title));
+});
+
+/** The sub-works follow, as far as their pin differs. */
+export const pinWorkAtom = atom(null, async (get, set, id: string, withSubWorks = true) => {
+  const followers = withSubWorks ? get(subWorksAtom)(id).filter((child) => !child.archived) : [];
+  const record = await pageBridge.togglePinAgentSession(id);
+  set(takeRecordAtom, record);
+  for (const follower of followers) {
+    if (Boolean(follower.pinned) === Boolean(record.pinned)) continue;
+    set(takeRecordAtom, await pageBridge.togglePinAgentSession(follower.id));
+  }
+});
+
+export const starWorkAtom = atom(null, async (_get, set, id: string) => {
+  set(takeRecordAtom, await pageBridge.toggleStarAgentSession(id));
+});
+
+/** Puts the work away or brings it back, and its sub-works with it. */
+export const archiveWorkAtom = atom(null, async (get, set, id: string) => {
+  const followers = get(subWorksAtom)(id);
+  const toggle = async (workId: string) => {
+    const record = await pageBridge.toggleArchiveAgentSession(workId);
+    set(takeRecordAtom, record);
+    if (record.archived) set(closeWorksAtom, [workId]);
+    return record;
+  };
+  const { archived } = await toggle(id);
+  for (const follower of followers) {
+    if (Boolean(follower.archived) !== Boolean(archived)) await toggle(follower.id);
+  }
+});
+
+/** The sub-works go first, so that none is left without its parent when the core refuses half-way. */
+export const removeWorkAtom = atom(null, async (get, set, id: string, withSubWorks: boolean) => {
+  const followers = withSubWorks ? get(subWorksAtom)(id).map((child) => child.id) : [];
+  for (const workId of [...followers, id]) {
+    await pageBridge.deleteAgentSession(workId);
+    set(closeWorksAtom, [workId], { deleted: true });
+  }
+});
+
+/** The core has moved the work and all that belongs to it: whatever the page held about them is void. */
+export const moveWorkAtom = atom(null, async (get, set, id: string, targetWorkspaceId: string) => {
+  const record = await pageBridge.moveAgentSessionToWorkspace({ sessionId: id, targetWorkspaceId });
+  const followers = get(agentSessionsAtom).filter(
+    (session) => session.sourceDelegationId && (session.parentSessionId === id || session.rootSessionId === id),
+  );
+  set(agentSessionsAtom, (sessions) =>
+    prependSession(
+      sessions.map((session) =>
+        followers.includes(session) ? { ...session, workspaceId: targetWorkspaceId } : session,
+      ),
+      record,
+    ),
+  );
+  set(closeWorksAtom, [id, ...followers.map((session) => session.id)]);
+});

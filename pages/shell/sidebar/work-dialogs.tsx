@@ -1,0 +1,93 @@
+// The questions that come before a work is renamed, moved or deleted.
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { useAtomValue, useSetAtom } from "jotai";
+import { type FormEvent, useState } from "react";
+import {
+  AlertDialog,
+  AlertDialogAction,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from "../../ui/alert-dialog.tsx";
+import { Button } from "../../ui/button.tsx";
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "../../ui/dialog.tsx";
+import { TextField } from "../../ui/text-field.tsx";
+import { reportFailure } from "./report-failure.ts";
+import { removeWorkAtom, renameWorkAtom, subWorksAtom } from "./session-actions.ts";
+
+interface WorkDialogProps {
+  session: AgentSessionMeta;
+  onClose: () => void;
+}
+
+export function RenameWorkDialog({ session, onClose }: WorkDialogProps) {
+  const [name, setName] = useState(session.title);
+  const rename = useSetAtom(renameWorkAtom);
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (name.trim() && (await reportFailure(rename(session.id, name.trim())))) onClose();
+  };
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent className="max-w-md">
+        <form onSubmit={submit}>
+          <DialogHeader>
+            <DialogTitle>给工作起个名字</DialogTitle>
+            <DialogDescription>以后可以用这个名字找到它。</DialogDescription>
+          </DialogHeader>
+          <TextField
+            aria-label="工作名称"
+            value={name}
+            autoFocus
+            onFocus={(event) => event.target.select()}
+            onChange={(event) => setName(event.target.value)}
+          />
+          <DialogFooter>
+            <Button type="submit" disabled={!name.trim()}>
+              保存名称
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+export function RemoveWorkDialog({ session, onClose, onRemoved }: WorkDialogProps & { onRemoved: () => void }) {
+  const subWorks = useAtomValue(subWorksAtom)(session.id).length;
+  const [withSubWorks, setWithSubWorks] = useState(false);
+  const remove = useSetAtom(removeWorkAtom);
+  return (
+    <AlertDialog open onOpenChange={onClose}>
+      <AlertDialogContent className="max-w-md">
+        <AlertDialogHeader>
+          <AlertDialogTitle>移除工作「{session.title}」？</AlertDialogTitle>
+          <AlertDialogDescription>工作记录和工作文件会一并删除，无法恢复。</AlertDialogDescription>
+        </AlertDialogHeader>
+        {subWorks > 0 && (
+          <label className="mt-4 flex items-center gap-2">
+            <input
+              type="checkbox"
+              className="size-4"
+              checked={withSubWorks}
+              onChange={(event) => setWithSubWorks(event.target.checked)}
+            />
+            同时删除 {subWorks} 项协作工作
+          </label>
+        )}
+        <AlertDialogFooter>
+          <AlertDialogCancel>保留工作</AlertDialogCancel>
+          <AlertDialogAction
+            variant="destructive"
+            onClick={() => reportFailure(remove(session.id, withSubWorks)).then(onRemoved)}
+          >
+            确认移除
+          </AlertDialogAction>
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
+  );
+}

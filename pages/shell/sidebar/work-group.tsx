@@ -1,0 +1,111 @@
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { ChevronRight, Folder, FolderOpen, Plus } from "lucide-react";
+import { memo } from "react";
+import { Button } from "../../ui/button.tsx";
+import { classNames } from "../../ui/class-names.ts";
+import { TEMPORARY_GROUP_ID, type WorkEntry, type WorkGroup } from "../rules/session-list.ts";
+import { WorkRow } from "./work-row.tsx";
+
+const ENTRIES_SHOWN = 3;
+
+/** The first works of a project, and wherever it stands the one that is open. */
+export function shownEntries(entries: WorkEntry[], currentId: string | null): WorkEntry[] {
+  return entries.filter(
+    ({ session, children }, index) =>
+      index < ENTRIES_SHOWN || session.id === currentId || children.some((child) => child.id === currentId),
+  );
+}
+
+export interface WorkProjectGroupProps {
+  group: WorkGroup;
+  /** The entries to draw; the rest is folded away. */
+  entries: WorkEntry[];
+  isCollapsed: boolean;
+  isExpanded: boolean;
+  /** Folding entries away makes no sense among search results and archived works. */
+  canFold: boolean;
+  canCreate: boolean;
+  closedParents: Set<string>;
+  onCollapse: (groupId: string) => void;
+  onExpand: (groupId: string) => void;
+  onToggleChildren: (sessionId: string) => void;
+  onCreate: (groupId: string) => void;
+  onSelect: (session: AgentSessionMeta) => void;
+}
+
+export const WorkProjectGroup = memo(function WorkProjectGroup(props: WorkProjectGroupProps) {
+  const { group, entries, isCollapsed, isExpanded, closedParents, onSelect, onToggleChildren } = props;
+  const { id, name } = group;
+  const hidden = group.entries.length - entries.length;
+  const FolderIcon = isCollapsed ? Folder : FolderOpen;
+  return (
+    <section aria-label={name}>
+      <div className="group/head flex h-8 items-center rounded-md pr-1 hover:bg-hover/70">
+        <button
+          type="button"
+          aria-expanded={!isCollapsed}
+          title={name}
+          onClick={() => props.onCollapse(id)}
+          className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md px-1.5 text-left text-ink-soft text-xs"
+        >
+          <FolderIcon className="size-3.5 shrink-0" />
+          <span className="truncate font-medium">{name}</span>
+          <ChevronRight
+            className={classNames("size-3 shrink-0 opacity-60 transition-transform", !isCollapsed && "rotate-90")}
+          />
+          <span className="ml-auto tabular-nums opacity-80">{group.count > 0 && group.count}</span>
+        </button>
+        {props.canCreate && id !== TEMPORARY_GROUP_ID && (
+          <Button
+            variant="ghost"
+            size="icon-sm"
+            className="size-6 opacity-0 focus-visible:opacity-100 group-hover/head:opacity-100"
+            aria-label={`在${name}中新建工作`}
+            title={`在${name}中新建工作`}
+            onClick={() => props.onCreate(id)}
+          >
+            <Plus />
+          </Button>
+        )}
+      </div>
+      {!isCollapsed && group.entries.length === 0 && (
+        <p className="flex h-7 items-center pl-6.5 text-ink-soft text-xs">还没有工作</p>
+      )}
+      {!isCollapsed &&
+        entries.map(({ session, children }) => {
+          const isOpen = !closedParents.has(session.id);
+          const childrenId = `delegation-children-${session.id}`;
+          return (
+            <div key={session.id}>
+              <WorkRow
+                session={session}
+                childCount={children.length}
+                isOpen={isOpen}
+                childrenId={childrenId}
+                onToggle={onToggleChildren}
+                onSelect={onSelect}
+              />
+              {children.length > 0 && isOpen && (
+                // biome-ignore lint/a11y/useSemanticElements: a fieldset groups form controls, these are rows
+                <div id={childrenId} role="group" aria-label={`${session.title}的协作子会话`}>
+                  {children.map((child) => (
+                    <WorkRow key={child.id} session={child} isSubWork onSelect={onSelect} />
+                  ))}
+                </div>
+              )}
+            </div>
+          );
+        })}
+      {!isCollapsed && props.canFold && (hidden > 0 || isExpanded) && (
+        <button
+          type="button"
+          aria-expanded={isExpanded}
+          onClick={() => props.onExpand(id)}
+          className="flex h-7 w-full items-center rounded-md pl-6.5 text-left text-ink-soft text-xs hover:text-ink"
+        >
+          {isExpanded ? "收起额外工作" : `查看其余 ${hidden} 项`}
+        </button>
+      )}
+    </section>
+  );
+});

@@ -1,0 +1,270 @@
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
+import { ChevronDown, FolderCog, Search, SquarePen, X } from "lucide-react";
+import { useCallback, useEffect, useMemo, useState } from "react";
+import { Button } from "../../ui/button.tsx";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuTrigger,
+} from "../../ui/dropdown-menu.tsx";
+import { Popover, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
+import { TextField } from "../../ui/text-field.tsx";
+import { groupWorksByProject, isSubWork, listPinnedSessions, TEMPORARY_GROUP_ID } from "../rules/session-list.ts";
+import { setMember } from "../state/collections.ts";
+import { showArchivedWorksAtom, sidebarSectionAtom } from "../state/navigation.ts";
+import { reloadSessions } from "../state/reload-sessions.ts";
+import {
+  agentSessionsAtom,
+  currentAgentSessionIdAtom,
+  draftSessionIdsAtom,
+  workspacesAtom,
+} from "../state/sessions.ts";
+import { createWorkAtom } from "../tabs/create-work.ts";
+import { openTabAtom } from "../tabs/navigation.ts";
+import { MoveSessionDialog } from "./move-session-dialog.tsx";
+import { PinnedWorks } from "./pinned-works.tsx";
+import { reportFailure } from "./report-failure.ts";
+import { moveWorkAtom } from "./session-actions.ts";
+import { useGrowingLimit } from "./use-growing-limit.ts";
+import { RemoveWorkDialog, RenameWorkDialog } from "./work-dialogs.tsx";
+import { shownEntries, WorkProjectGroup } from "./work-group.tsx";
+import { type WorkDialogKind, WorkMenus } from "./work-menu.tsx";
+import { WorkspaceSelector } from "./workspace-selector.tsx";
+
+/** The works, grouped by project. */
+export function WorkList() {
+  const [isArchived, setArchived] = useAtom(showArchivedWorksAtom);
+  const { archivedCount, refresh } = useFreshList(isArchived);
+  const [isSearching, setSearching] = useState(false);
+  const [filter, setFilter] = useState("");
+  const [dialog, setDialog] = useState<{ kind: WorkDialogKind; session: AgentSessionMeta } | null>(null);
+  const collapsed = useIdSet();
+  const expanded = useIdSet();
+  const closedParents = useIdSet();
+
+  const sessions = useAtomValue(agentSessionsAtom);
+  const workspaces = useAtomValue(workspacesAtom);
+  const draftIds = useAtomValue(draftSessionIdsAtom);
+  const currentId = useAtomValue(currentAgentSessionIdAtom);
+  const groups = useMemo(
+    () => groupWorksByProject({ sessions, workspaces, draftIds, filter, archived: isArchived }),
+    [sessions, workspaces, draftIds, filter, isArchived],
+  );
+  const pinned = useMemo(
+    () => (isArchived ? [] : listPinnedSessions(sessions, draftIds)),
+    [sessions, draftIds, isArchived],
+  );
+  const { limit, endRef } = useGrowingLimit(`${isArchived}:${filter}`);
+
+  const setSection = useSetAtom(sidebarSectionAtom);
+  const openTab = useSetAtom(openTabAtom);
+  const createWork = useSetAtom(createWorkAtom);
+  const moveWork = useSetAtom(moveWorkAtom);
+
+  const openWork = useCallback(
+    ({ id, title }: AgentSessionMeta) => openTab({ type: "agent", sessionId: id, title }),
+    [openTab],
+  );
+  const openPinned = (session: AgentSessionMeta) => {
+    setFilter("");
+    setSearching(false);
+    collapsed.remove(session.workspaceId ?? TEMPORARY_GROUP_ID);
+    if (isSubWork(session)) closedParents.remove(session.parentSessionId!);
+    openWork(session);
+  };
+  const createNew = () => {
+    setSection("work");
+    setArchived(false);
+    setFilter("");
+    void createWork({ draft: true });
+  };
+  const { remove: showGroup } = collapsed;
+  const createIn = useCallback(
+    (workspaceId: string) => {
+      showGroup(workspaceId);
+      setFilter("");
+      void createWork({ draft: true, workspaceId });
+    },
+    [createWork, showGroup],
+  );
+  const toggleSearch = () => {
+    if (isSearching) setFilter("");
+    setSearching(!isSearching);
+  };
+  const closeDialog = () => setDialog(null);
+
+  const canFold = !isArchived && filter.trim() === "";
+  let left = limit;
+  const drawnGroups = groups.flatMap((group) => {
+    if (left <= 0) return [];
+    const isExpanded = expanded.ids.has(group.id);
+    const unfolded = canFold && !isExpanded ? shownEntries(group.entries, currentId) : group.entries;
+    const entries = unfolded.length > left ? unfolded.slice(0, left) : unfolded;
+    left -= entries.length + 1;
+    return [{ group, entries, isExpanded }];
+  });
+
+  return (
+    <WorkMenus onDialog={(kind, session) => setDialog({ kind, session })} onArchived={refresh}>
+      <div className="flex min-h-0 flex-1 flex-col">
+        <div className="flex gap-1 px-2 pb-2">
+          <Button
+            variant="outline"
+            className="h-8 flex-1 justify-start px-2.5"
+            data-companion="new-work"
+            onClick={createNew}
+          >
+            <SquarePen className="text-accent" />
+            新工作
+          </Button>
+          <Button
+            variant="ghost"
+            className="h-8 px-2.5 font-normal text-xs"
+            aria-label="查找项目或工作"
+            aria-pressed={isSearching}
+            onClick={toggleSearch}
+          >
+            <Search />
+            查找工作
+          </Button>
+        </div>
+        {isSearching && (
+          <div className="relative px-2 pb-2">
+            <TextField
+              aria-label="筛选工作"
+              placeholder="查找项目或工作"
+              className="h-8 pr-8 pl-2.5"
+              autoFocus
+              value={filter}
+              onChange={(event) => setFilter(event.target.value)}
+              onKeyDown={(event) => event.key === "Escape" && !event.nativeEvent.isComposing && toggleSearch()}
+            />
+            {filter && (
+              <Button
+                variant="ghost"
+                size="icon-sm"
+                className="absolute top-1 right-3 size-6"
+                aria-label="清除筛选"
+                onClick={() => setFilter("")}
+              >
+                <X />
+              </Button>
+            )}
+          </div>
+        )}
+        <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
+          {pinned.length > 0 && <PinnedWorks works={pinned} onSelect={openPinned} />}
+          <div className="sticky top-0 z-1 flex h-8 items-center gap-0.5 bg-side px-2">
+            <h2 className="flex-1 px-1.5 text-ink-soft text-xs">{isArchived ? "已归档" : "项目与工作"}</h2>
+            <ScopeMenu isArchived={isArchived} archivedCount={archivedCount} onChange={setArchived} />
+            <Popover>
+              <PopoverTrigger asChild>
+                <Button variant="ghost" size="icon-sm" className="size-6" aria-label="管理项目" title="管理项目">
+                  <FolderCog />
+                </Button>
+              </PopoverTrigger>
+              <PopoverContent align="start" className="w-76">
+                <WorkspaceSelector />
+              </PopoverContent>
+            </Popover>
+          </div>
+          <div className="flex flex-col gap-1 px-2 pb-3">
+            {drawnGroups.map(({ group, entries, isExpanded }) => (
+              <WorkProjectGroup
+                key={group.id}
+                group={group}
+                entries={entries}
+                isCollapsed={collapsed.ids.has(group.id)}
+                isExpanded={isExpanded}
+                canFold={canFold}
+                canCreate={!isArchived}
+                closedParents={closedParents.ids}
+                onCreate={createIn}
+                onSelect={openWork}
+                onCollapse={collapsed.toggle}
+                onExpand={expanded.toggle}
+                onToggleChildren={closedParents.toggle}
+              />
+            ))}
+            {groups.length === 0 && (
+              <p className="px-3 py-10 text-center text-ink-soft">{emptyText(filter, isArchived)}</p>
+            )}
+            {left <= 0 && <div ref={endRef} className="h-px" />}
+          </div>
+        </div>
+      </div>
+      {dialog?.kind === "rename" && <RenameWorkDialog session={dialog.session} onClose={closeDialog} />}
+      {dialog?.kind === "remove" && (
+        <RemoveWorkDialog session={dialog.session} onClose={closeDialog} onRemoved={refresh} />
+      )}
+      {dialog?.kind === "move" && (
+        <MoveSessionDialog
+          sourceWorkspaceId={dialog.session.workspaceId}
+          workspaces={workspaces}
+          onMove={(target) => moveWork(dialog.session.id, target)}
+          onClose={closeDialog}
+        />
+      )}
+    </WorkMenus>
+  );
+}
+
+/** What is open or closed in the list, for as long as the list stands. */
+function useIdSet() {
+  const [ids, setIds] = useState(() => new Set<string>());
+  const toggle = useCallback((id: string) => setIds((now) => setMember(now, id, !now.has(id))), []);
+  const remove = useCallback((id: string) => setIds((now) => setMember(now, id, false)), []);
+  return { ids, toggle, remove };
+}
+
+function emptyText(filter: string, isArchived: boolean): string {
+  if (filter.trim()) return "没有找到这项工作";
+  return isArchived ? "还没有收起的工作" : "从一项新工作开始";
+}
+
+/** Reads the list again when it appears, when its scope changes, and when the window comes to the front. */
+function useFreshList(withArchived: boolean) {
+  const store = useStore();
+  const [archivedCount, setArchivedCount] = useState(0);
+  const refresh = useCallback(() => {
+    const work = Promise.all([
+      reloadSessions(store, { withArchived }),
+      pageBridge.countArchivedAgentSessions().then(setArchivedCount),
+    ]);
+    void reportFailure(work);
+  }, [store, withArchived]);
+  useEffect(() => {
+    refresh();
+    window.addEventListener("focus", refresh);
+    return () => window.removeEventListener("focus", refresh);
+  }, [refresh]);
+  return { archivedCount, refresh };
+}
+
+interface ScopeMenuProps {
+  isArchived: boolean;
+  archivedCount: number;
+  onChange: (archived: boolean) => void;
+}
+
+function ScopeMenu({ isArchived, archivedCount, onChange }: ScopeMenuProps) {
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button variant="ghost" className="h-6 gap-1 px-1.5 font-normal text-xs [&_svg]:size-3" aria-label="工作范围">
+          {isArchived ? "已归档" : "全部"}
+          <ChevronDown />
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        <DropdownMenuRadioGroup value={String(isArchived)} onValueChange={(value) => onChange(value === "true")}>
+          <DropdownMenuRadioItem value="false">全部工作</DropdownMenuRadioItem>
+          <DropdownMenuRadioItem value="true">已归档{archivedCount > 0 && ` · ${archivedCount}`}</DropdownMenuRadioItem>
+        </DropdownMenuRadioGroup>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}

@@ -1,0 +1,148 @@
+// The menu of a work, made when it opens: one for the whole list, as a menu of its button and as a context menu.
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { useAtomValue, useSetAtom } from "jotai";
+import { Archive, ArchiveRestore, FolderInput, PencilLine, Pin, PinOff, Star, StarOff, Trash2 } from "lucide-react";
+import { type ComponentType, type ReactNode, useRef, useState } from "react";
+import {
+  ContextMenu,
+  ContextMenuContent,
+  ContextMenuItem,
+  ContextMenuSeparator,
+  ContextMenuTrigger,
+} from "../../ui/context-menu.tsx";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from "../../ui/dropdown-menu.tsx";
+import { sessionStatusMapAtom } from "../state/run-state.ts";
+import { sessionsByIdAtom } from "../state/sessions.ts";
+import { reportFailure } from "./report-failure.ts";
+import { archiveWorkAtom, pinWorkAtom, starWorkAtom, subWorksAtom } from "./session-actions.ts";
+
+export type WorkDialogKind = "rename" | "move" | "remove";
+
+interface WorkMenusProps {
+  onDialog: (kind: WorkDialogKind, session: AgentSessionMeta) => void;
+  onArchived: () => void;
+  children: ReactNode;
+}
+
+/** Wraps the list. A row names its work with `data-session-id`, and its menu button is marked `data-actions`. */
+export function WorkMenus({ children, ...actions }: WorkMenusProps) {
+  const sessions = useAtomValue(sessionsByIdAtom);
+  const [sessionId, setSessionId] = useState("");
+  const [button, setButton] = useState<HTMLElement | null>(null);
+  const opener = useRef<HTMLElement | null>(null);
+  const session = sessions.get(sessionId);
+
+  const findWork = (target: EventTarget) => {
+    const row = (target as HTMLElement).closest<HTMLElement>("[data-session-id]");
+    setSessionId(row?.dataset.sessionId ?? "");
+    return row;
+  };
+  const openFromButton = (target: EventTarget) => {
+    const pressed = (target as HTMLElement).closest<HTMLElement>("[data-actions]");
+    if (!pressed || !findWork(pressed)) return;
+    pressed.setAttribute("aria-expanded", "true");
+    opener.current = pressed;
+    setButton(pressed);
+  };
+  const closeButtonMenu = () => {
+    button?.removeAttribute("aria-expanded");
+    setButton(null);
+  };
+  const place = button?.getBoundingClientRect();
+
+  return (
+    <ContextMenu>
+      <ContextMenuTrigger
+        className="contents"
+        onContextMenu={(event) => {
+          if (!findWork(event.target)) event.preventDefault();
+        }}
+        onClick={(event) => openFromButton(event.target)}
+      >
+        {children}
+      </ContextMenuTrigger>
+      {session && (
+        <ContextMenuContent>
+          <WorkMenuItems session={session} Item={ContextMenuItem} Separator={ContextMenuSeparator} {...actions} />
+        </ContextMenuContent>
+      )}
+      <DropdownMenu open={place !== undefined} onOpenChange={closeButtonMenu}>
+        <DropdownMenuTrigger asChild>
+          <span
+            aria-hidden
+            className="pointer-events-none fixed"
+            style={place && { left: place.left, top: place.top, width: place.width, height: place.height }}
+          />
+        </DropdownMenuTrigger>
+        {session && (
+          <DropdownMenuContent
+            align="start"
+            onCloseAutoFocus={(event) => {
+              event.preventDefault();
+              opener.current?.focus();
+            }}
+          >
+            <WorkMenuItems session={session} Item={DropdownMenuItem} Separator={DropdownMenuSeparator} {...actions} />
+          </DropdownMenuContent>
+        )}
+      </DropdownMenu>
+    </ContextMenu>
+  );
+}
+
+interface WorkMenuItemsProps extends Omit<WorkMenusProps, "children"> {
+  session: AgentSessionMeta;
+  Item: ComponentType<{ onSelect: () => void; disabled?: boolean; danger?: boolean; children: ReactNode }>;
+  Separator: ComponentType;
+}
+
+function WorkMenuItems({ session, Item, Separator, onDialog, onArchived }: WorkMenuItemsProps) {
+  const hasSubWorks = useAtomValue(subWorksAtom)(session.id).length > 0;
+  const status = useAtomValue(sessionStatusMapAtom).get(session.id);
+  const isBusy = status === "running" || status === "blocked";
+  const pin = useSetAtom(pinWorkAtom);
+  const star = useSetAtom(starWorkAtom);
+  const archive = useSetAtom(archiveWorkAtom);
+  const { id, pinned, starred, archived } = session;
+  return (
+    <>
+      <Item onSelect={() => onDialog("rename", session)}>
+        <PencilLine />
+        改工作名称
+      </Item>
+      <Item onSelect={() => reportFailure(pin(id))}>
+        {pinned ? <PinOff /> : <Pin />}
+        {pinned ? "取消置顶工作" : "置顶这项工作"}
+      </Item>
+      {hasSubWorks && (
+        <Item onSelect={() => reportFailure(pin(id, false))}>
+          {pinned ? <PinOff /> : <Pin />}
+          {pinned ? "仅取消这项工作的置顶" : "仅置顶这项工作"}
+        </Item>
+      )}
+      <Item onSelect={() => reportFailure(star(id))}>
+        {starred ? <StarOff /> : <Star />}
+        {starred ? "取消工作星标" : "为工作加星标"}
+      </Item>
+      <Item disabled={isBusy} onSelect={() => onDialog("move", session)}>
+        <FolderInput />
+        移到另一个项目
+      </Item>
+      <Item onSelect={() => reportFailure(archive(id)).then(onArchived)}>
+        {archived ? <ArchiveRestore /> : <Archive />}
+        {archived ? "恢复到工作列表" : "收起这项工作"}
+      </Item>
+      <Separator />
+      <Item danger onSelect={() => onDialog("remove", session)}>
+        <Trash2 />
+        删除这项工作
+      </Item>
+    </>
+  );
+}

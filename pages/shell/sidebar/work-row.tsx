@@ -1,0 +1,85 @@
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { atom, useAtomValue } from "jotai";
+import { ChevronRight, Ellipsis, Pin, Star } from "lucide-react";
+import { memo, useMemo } from "react";
+import { Button } from "../../ui/button.tsx";
+import { classNames } from "../../ui/class-names.ts";
+import { StatusMark } from "../../ui/status-mark.tsx";
+import { sessionHoverPreviewAtom } from "../state/preferences.ts";
+import { sessionStatusMapAtom } from "../state/run-state.ts";
+import { currentAgentSessionIdAtom } from "../state/sessions.ts";
+
+interface WorkRowProps {
+  session: AgentSessionMeta;
+  isSubWork?: boolean;
+  /** Above 0: the row opens and closes its sub-works. */
+  childCount?: number;
+  isOpen?: boolean;
+  childrenId?: string;
+  onToggle?: (id: string) => void;
+  onSelect: (session: AgentSessionMeta) => void;
+}
+
+/** One work. Its menus belong to the whole list, which finds the work by `data-session-id`. */
+export const WorkRow = memo(function WorkRow(props: WorkRowProps) {
+  const { session, isSubWork = false, childCount = 0, isOpen = false, childrenId, onToggle, onSelect } = props;
+  const { id, title } = session;
+  const isCurrent = useAtomValue(useMemo(() => atom((get) => get(currentAgentSessionIdAtom) === id), [id]));
+  const hasPreview = useAtomValue(sessionHoverPreviewAtom);
+  return (
+    <div
+      data-session-id={id}
+      data-active={isCurrent}
+      data-sub-work={isSubWork || undefined}
+      className={classNames(
+        "group/row relative flex h-8 items-center rounded-md pr-1 hover:bg-hover/70 has-[[aria-expanded=true][data-actions]]:bg-hover/70",
+        "data-[active=true]:bg-hover",
+        isSubWork && "ml-5",
+      )}
+    >
+      {childCount > 0 ? (
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          aria-controls={childrenId}
+          aria-label={`${isOpen ? "收起" : "展开"}${title}的协作子会话`}
+          title={`${isOpen ? "收起" : "展开"} ${childCount} 项协作子会话`}
+          onClick={() => onToggle?.(id)}
+          className="flex h-6 w-5 shrink-0 items-center justify-center rounded text-ink-soft hover:text-ink"
+        >
+          <ChevronRight className={classNames("size-3.5 transition-transform", isOpen && "rotate-90")} />
+        </button>
+      ) : (
+        <span className={classNames("shrink-0", isSubWork ? "w-1" : "w-5")} />
+      )}
+      <button
+        type="button"
+        aria-current={isCurrent || undefined}
+        title={hasPreview ? undefined : title}
+        onClick={() => onSelect(session)}
+        className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md text-left"
+      >
+        <WorkStatusMark sessionId={id} />
+        <span className={classNames("min-w-0 flex-1 truncate", isCurrent && "font-medium")}>{title}</span>
+        {session.pinned && <Pin aria-label="常用工作" className="size-3 shrink-0 text-ink-soft" />}
+        {session.starred && <Star aria-label="已加星标" className="size-3 shrink-0 fill-current text-ink-soft" />}
+      </button>
+      <Button
+        data-actions
+        variant="ghost"
+        size="icon-sm"
+        aria-label={`工作操作：${title}`}
+        title="工作操作"
+        aria-haspopup="menu"
+        className="absolute right-0.5 size-6 bg-hover opacity-0 focus-visible:opacity-100 group-hover/row:opacity-100 aria-expanded:opacity-100"
+      >
+        <Ellipsis />
+      </Button>
+    </div>
+  );
+});
+
+function WorkStatusMark({ sessionId }: { sessionId: string }) {
+  const status = useAtomValue(useMemo(() => atom((get) => get(sessionStatusMapAtom).get(sessionId)), [sessionId]));
+  return <StatusMark status={status ?? "idle"} />;
+}

@@ -1,0 +1,66 @@
+import { useAtomValue, useStore } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { useEffect } from "react";
+import { agentUsableChannelIds, resolvePersonalCloudModel } from "../rules/channels.ts";
+import { batch } from "../state/batch.ts";
+import { sameList } from "../state/collections.ts";
+import {
+  agentChannelIdsAtom,
+  agentEffortAtom,
+  agentThinkingAtom,
+  defaultAgentChannelIdAtom,
+  defaultAgentModelIdAtom,
+  modelChannelsAtom,
+  modelChannelsLoadedAtom,
+} from "../state/models.ts";
+import {
+  currentWorkspaceAtom,
+  currentWorkspaceIdAtom,
+  workspacesAtom,
+  workspacesLoadedAtom,
+} from "../state/sessions.ts";
+import { followCapabilities } from "./capability-notices.ts";
+
+/** Loads the model connections, what new works start with, and the projects; then follows their changes. */
+export function AgentSettingsInitializer() {
+  const store = useStore();
+  useEffect(() => {
+    loadAgentSettings(store)
+      .catch((error) => console.error("[AgentSettings] 初始化失败:", error))
+      .finally(() => store.set(workspacesLoadedAtom, true));
+  }, [store]);
+
+  const slug = useAtomValue(currentWorkspaceAtom)?.slug;
+  useEffect(() => followCapabilities(store, slug), [store, slug]);
+  return null;
+}
+
+async function loadAgentSettings(store: Store): Promise<void> {
+  const [channels, settings] = await Promise.all([pageBridge.listChannels(), pageBridge.getSettings()]);
+  const channelIds = agentUsableChannelIds(channels);
+  const choice = resolvePersonalCloudModel(channels, settings.agentChannelId, settings.agentModelId);
+  batch(store, (_get, set) => {
+    set(modelChannelsAtom, channels);
+    set(modelChannelsLoadedAtom, true);
+    set(agentChannelIdsAtom, channelIds);
+    set(defaultAgentChannelIdAtom, choice?.channelId ?? null);
+    set(defaultAgentModelIdAtom, choice?.modelId ?? null);
+    if (settings.agentThinking) set(agentThinkingAtom, settings.agentThinking);
+    if (settings.agentEffort) set(agentEffortAtom, settings.agentEffort);
+  });
+
+  // The settings keep up with connections that came or went. A member without a value is removed.
+  const repairs = {
+    ...(!sameList(channelIds, settings.agentChannelIds ?? []) && { agentChannelIds: channelIds }),
+    ...(choice?.channelId !== settings.agentChannelId && { agentChannelId: choice?.channelId }),
+    ...(choice?.modelId !== settings.agentModelId && { agentModelId: choice?.modelId }),
+  };
+  if (Object.keys(repairs).length > 0) {
+    pageBridge.updateSettings(repairs).catch((error) => console.error("[AgentSettings] 保存默认模型失败:", error));
+  }
+
+  const workspaces = await pageBridge.listAgentWorkspaces();
+  const saved = workspaces.find((workspace) => workspace.id === settings.agentWorkspaceId);
+  store.set(workspacesAtom, workspaces);
+  store.set(currentWorkspaceIdAtom, (saved ?? workspaces[0])?.id ?? null);
+}

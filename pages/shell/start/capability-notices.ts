@@ -1,0 +1,75 @@
+// Tells the person when the abilities of the current project change: its skills and the servers its agents can reach.
+import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
+import { type CapabilityChange, diffCapabilities } from "@velmora/shared/utils/capability-diff.ts";
+import type { Store } from "jotai/vanilla";
+import { toast } from "sonner";
+import { capabilitiesVersionAtom, workspaceFilesVersionAtom } from "../state/files.ts";
+import { workspacesAtom } from "../state/sessions.ts";
+
+const CAPABILITY_CHANGE_LABELS: Record<CapabilityChange["type"], string> = {
+  mcp_added: "MCP 服务器已添加",
+  mcp_removed: "MCP 服务器已移除",
+  mcp_enabled: "MCP 服务器已启用",
+  mcp_disabled: "MCP 服务器已禁用",
+  skill_added: "Skill 已添加",
+  skill_removed: "Skill 已移除",
+  skill_enabled: "Skill 已启用",
+  skill_disabled: "Skill 已关闭",
+};
+
+const SINGLE_NOTICES = 3;
+
+export interface CapabilityNotice {
+  kind: "success" | "info";
+  text: string;
+}
+
+/** A few changes are told one by one, many in one sentence. */
+export function describeCapabilityChanges(changes: CapabilityChange[]): CapabilityNotice[] {
+  if (changes.length <= SINGLE_NOTICES) {
+    return changes.map(({ type, name }) => ({
+      kind: /_(added|enabled)$/.test(type) ? "success" : "info",
+      text: `${CAPABILITY_CHANGE_LABELS[type]}: ${name}`,
+    }));
+  }
+  const servers = changes.filter((change) => change.type.startsWith("mcp_")).length;
+  const skills = changes.length - servers;
+  const parts = [servers > 0 && `${servers} 个 MCP 服务器`, skills > 0 && `${skills} 个 Skill`].filter(Boolean);
+  return [{ kind: "info", text: `项目配置已更新：${parts.join("、")}` }];
+}
+
+export function followCapabilities(store: Store, slug: string | undefined): () => void {
+  // Changes are told only against a view that was there before them.
+  let view: WorkspaceCapabilities | null = null;
+  let isFollowing = true;
+  const read = async (tell: boolean) => {
+    if (!slug) return;
+    try {
+      const next = await pageBridge.getWorkspaceCapabilities(slug);
+      if (!isFollowing) return;
+      const changes = tell && view ? diffCapabilities(view, next) : [];
+      view = next;
+      for (const { kind, text } of describeCapabilityChanges(changes)) toast[kind](text);
+    } catch (error) {
+      console.error("[AgentSettings] 读取项目能力失败:", error);
+    }
+  };
+  void read(false);
+  const unsubscribers = [
+    pageBridge.onCapabilitiesChanged(() => {
+      store.set(capabilitiesVersionAtom, (version) => version + 1);
+      void read(true);
+    }),
+    pageBridge.onWorkspaceFilesChanged(() => {
+      store.set(workspaceFilesVersionAtom, (version) => version + 1);
+      pageBridge
+        .listAgentWorkspaces()
+        .then((workspaces) => store.set(workspacesAtom, workspaces))
+        .catch((error) => console.error("[AgentSettings] 刷新项目列表失败:", error));
+    }),
+  ];
+  return () => {
+    isFollowing = false;
+    for (const unsubscribe of unsubscribers) unsubscribe();
+  };
+}

@@ -1,0 +1,32 @@
+import { useAtomValue, useSetAtom } from "jotai";
+import { useEffect } from "react";
+import { setMember } from "../state/collections.ts";
+import { notificationsEnabledAtom } from "../state/preferences.ts";
+import { dockBadgeCountAtom, unviewedCompletionsAtom } from "../state/run-state.ts";
+import { currentAgentSessionIdAtom } from "../state/sessions.ts";
+
+/** Shows on the program's icon what waits for the person, and counts a work as seen once it is looked at. */
+export function DockBadgeInitializer() {
+  const isEnabled = useAtomValue(notificationsEnabledAtom);
+  const waiting = useAtomValue(dockBadgeCountAtom);
+  const count = isEnabled ? waiting : 0;
+  useEffect(() => {
+    pageBridge.setDockBadgeCount(count).catch((error) => console.error("[Dock 角标] 同步失败:", error));
+  }, [count]);
+
+  const sessionId = useAtomValue(currentAgentSessionIdAtom);
+  const setUnviewed = useSetAtom(unviewedCompletionsAtom);
+  useEffect(() => {
+    const markSeen = () => {
+      if (sessionId && document.hasFocus()) setUnviewed((ids) => setMember(ids, sessionId, false));
+    };
+    markSeen();
+    window.addEventListener("focus", markSeen);
+    document.addEventListener("visibilitychange", markSeen);
+    return () => {
+      window.removeEventListener("focus", markSeen);
+      document.removeEventListener("visibilitychange", markSeen);
+    };
+  }, [sessionId, setUnviewed]);
+  return null;
+}

@@ -1,0 +1,32 @@
+import { atom } from "jotai";
+import { closeTab } from "../rules/tabs.ts";
+import { setMember } from "../state/collections.ts";
+import { forgetSessionsAtom } from "../state/session-cells.ts";
+import {
+  agentSessionsAtom,
+  deletedSessionIdsAtom,
+  recentSessionIdsAtom,
+  recentWorkIdsAtom,
+} from "../state/sessions.ts";
+import { activeTabIdAtom, tabsAtom } from "../state/tabs.ts";
+import { selectTabTargetAtom } from "./navigation.ts";
+
+/** Works that left the list: their tabs close, and the page forgets what it held about them. */
+export const closeWorksAtom = atom(null, (get, set, ids: Iterable<string>, { deleted = false } = {}) => {
+  const gone = new Set(ids);
+  let open = { tabs: get(tabsAtom), activeTabId: get(activeTabIdAtom) };
+  for (const id of gone) open = closeTab(open.tabs, open.activeTabId, id);
+  if (open.tabs !== get(tabsAtom)) {
+    set(tabsAtom, open.tabs);
+    set(activeTabIdAtom, open.activeTabId);
+    set(selectTabTargetAtom, open.tabs.find((tab) => tab.id === open.activeTabId) ?? null);
+  }
+  if (deleted) {
+    for (const id of gone) set(deletedSessionIdsAtom, (deletedIds) => setMember(deletedIds, id, true));
+    const isLeft = (id: string) => !gone.has(id);
+    set(agentSessionsAtom, (sessions) => sessions.filter((session) => isLeft(session.id)));
+    set(recentWorkIdsAtom, (recent) => recent.filter(isLeft));
+    set(recentSessionIdsAtom, (recent) => recent.filter(isLeft));
+  }
+  set(forgetSessionsAtom, gone, deleted);
+});

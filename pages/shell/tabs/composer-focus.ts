@@ -1,0 +1,63 @@
+// Brings a work's composer to the person, after a file or a quote was handed to it.
+import { atom, useSetAtom } from "jotai";
+import { getMimeTypeForFileName } from "../rules/paths.ts";
+import { setMember } from "../state/collections.ts";
+import { sessionPendingAttachmentsAtomFamily } from "../state/composer.ts";
+import { draftSessionIdsAtom, sessionsByIdAtom } from "../state/sessions.ts";
+import { activeTabIdAtom, tabsAtom } from "../state/tabs.ts";
+import { openTabAtom, selectTabTargetAtom } from "./navigation.ts";
+
+export const FOCUS_INPUT_EVENT = "velmora:focus-input";
+
+/** After the view has been drawn, unless the person has gone on to another tab by then. */
+const focusComposerAtom = atom(null, (get, _set, tabId: string) => {
+  const later = (step: () => void) => requestAnimationFrame(() => requestAnimationFrame(step));
+  later(() => {
+    if (get(activeTabIdAtom) === tabId) window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT));
+  });
+});
+
+/** Goes to the work's open tab. False when it has none; then nothing changes. */
+const focusSessionAtom = atom(null, (get, set, sessionId: string): boolean => {
+  const tab = get(tabsAtom).find((candidate) => candidate.type === "agent" && candidate.sessionId === sessionId);
+  if (!tab) return false;
+  set(activeTabIdAtom, tab.id);
+  set(selectTabTargetAtom, tab);
+  set(focusComposerAtom, tab.id);
+  return true;
+});
+
+export interface FileToAttach {
+  sessionId: string;
+  path: string;
+  name: string;
+}
+
+const attachFileAtom = atom(null, (get, set, { sessionId, path, name }: FileToAttach) => {
+  const title = get(sessionsByIdAtom).get(sessionId)?.title ?? name;
+  set(openTabAtom, { type: "agent", sessionId, title }, { restorePreview: false });
+  set(draftSessionIdsAtom, (drafts) => setMember(drafts, sessionId, false));
+  set(sessionPendingAttachmentsAtomFamily(sessionId), (attachments) =>
+    attachments.some((attachment) => attachment.sourcePath === path)
+      ? attachments
+      : [
+          ...attachments,
+          {
+            id: crypto.randomUUID(),
+            filename: name,
+            sourcePath: path,
+            size: 0,
+            mediaType: getMimeTypeForFileName(name),
+          },
+        ],
+  );
+  set(focusComposerAtom, sessionId);
+});
+
+export function useFocusAgentSession() {
+  return useSetAtom(focusSessionAtom);
+}
+
+export function useAttachFileAndFocusComposer() {
+  return useSetAtom(attachFileAtom);
+}

@@ -1,0 +1,55 @@
+import { useAtomValue, useStore } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { SquarePen } from "lucide-react";
+import { useEffect, useState } from "react";
+import { Button } from "../../ui/button.tsx";
+import { currentWorkspaceIdAtom, draftSessionIdsAtom, workspacesLoadedAtom } from "../state/sessions.ts";
+import { tabsRestoredAtom } from "../state/tabs.ts";
+import { createWorkAtom } from "./create-work.ts";
+import { openTabAtom } from "./navigation.ts";
+import { PageSpinner } from "./tab-content.tsx";
+
+/** Nothing is open: goes to a work that was made and never used, or makes one, so that the person can type. */
+export function EmptyTabsPlaceholder() {
+  const store = useStore();
+  const areWorkspacesLoaded = useAtomValue(workspacesLoadedAtom);
+  const areTabsRestored = useAtomValue(tabsRestoredAtom);
+  const isReady = areWorkspacesLoaded && areTabsRestored;
+  const [hasFailed, setFailed] = useState(false);
+  useEffect(() => {
+    if (!isReady || hasFailed) return;
+    let isWanted = true;
+    openEmptyWork(store, () => isWanted).then((opened) => isWanted && setFailed(!opened));
+    return () => {
+      isWanted = false;
+    };
+  }, [isReady, hasFailed, store]);
+  if (!hasFailed) return <PageSpinner />;
+  return (
+    <div className="grid h-full place-content-center justify-items-center gap-4 text-ink-soft">
+      现在没有打开的工作
+      <Button variant="outline" onClick={() => setFailed(false)}>
+        <SquarePen />
+        新工作
+      </Button>
+    </div>
+  );
+}
+
+/** False when the core refused to make one. */
+async function openEmptyWork(store: Store, isWanted: () => boolean): Promise<boolean> {
+  const draft = await findUnusedDraft(store).catch((error) => {
+    console.error("[空标签页] 查找草稿工作失败:", error);
+    return undefined;
+  });
+  if (!isWanted()) return true;
+  if (!draft) return (await store.set(createWorkAtom, { draft: true })) !== undefined;
+  store.set(openTabAtom, { type: "agent", sessionId: draft.id, title: draft.title });
+  return true;
+}
+
+async function findUnusedDraft(store: Store) {
+  const sessions = await pageBridge.listActiveAgentSessions();
+  const [drafts, workspaceId] = [store.get(draftSessionIdsAtom), store.get(currentWorkspaceIdAtom)];
+  return sessions.find((session) => drafts.has(session.id) && (session.workspaceId ?? null) === workspaceId);
+}

@@ -1,0 +1,106 @@
+// How a work, or another tab, becomes what the window shows. Every way to open one goes through here.
+import { atom, useSetAtom } from "jotai";
+import {
+  closeTab,
+  isPreviewTab,
+  openTab,
+  previewRestoreState,
+  SCRATCH_TAB_ID,
+  type TabEntry,
+  type TabToOpen,
+} from "../rules/tabs.ts";
+import { removeMapKey, setMapKey, setMember } from "../state/collections.ts";
+import { previewPanelOpenAtom, previewTargetAtom } from "../state/files.ts";
+import { mainViewAtom, preferencesOpenAtom } from "../state/navigation.ts";
+import { sessionStatusMapAtom, unviewedCompletionsAtom } from "../state/run-state.ts";
+import {
+  agentSessionsAtom,
+  currentAgentSessionIdAtom,
+  currentWorkspaceIdAtom,
+  sessionsByIdAtom,
+} from "../state/sessions.ts";
+import { activeTabIdAtom, sessionPreviewTabStateAtom, tabsAtom } from "../state/tabs.ts";
+
+/** Makes the project the current one, now and at the next start. */
+export const selectWorkspaceAtom = atom(null, (_get, set, workspaceId: string) => {
+  set(currentWorkspaceIdAtom, workspaceId);
+  pageBridge
+    .updateSettings({ agentWorkspaceId: workspaceId })
+    .catch((error) => console.error("[项目] 保存当前项目失败:", error));
+});
+
+/** What belongs to a tab that has become active: its work, its project, and the mark that it was looked at. */
+export const selectTabTargetAtom = atom(null, (get, set, tab: TabEntry | null) => {
+  if (!tab) return set(currentAgentSessionIdAtom, null);
+  if (tab.id === SCRATCH_TAB_ID) return;
+  set(currentAgentSessionIdAtom, tab.sessionId);
+  set(unviewedCompletionsAtom, (ids) => setMember(ids, tab.sessionId, false));
+  const workspaceId = get(sessionsByIdAtom).get(tab.sessionId)?.workspaceId;
+  if (workspaceId && workspaceId !== get(currentWorkspaceIdAtom)) set(selectWorkspaceAtom, workspaceId);
+});
+
+/** `restorePreview` puts the work's file preview back as it was left. A question must not open behind it. */
+export const openTabAtom = atom(null, (get, set, target: TabToOpen, { restorePreview = true } = {}) => {
+  // Chats have no page of their own yet.
+  if (target.type === "chat") return;
+  const restore =
+    restorePreview && target.type === "agent"
+      ? previewRestoreState(target.sessionId, get(sessionPreviewTabStateAtom), get(previewTargetAtom))
+      : undefined;
+  const { tabs, activeTabId } = openTab(get(tabsAtom), target, restore);
+  set(tabsAtom, tabs);
+  set(activeTabIdAtom, activeTabId);
+  set(mainViewAtom, "conversations");
+  set(preferencesOpenAtom, false);
+  const isWork = target.type === "agent" || target.type === "preview";
+  set(selectTabTargetAtom, isWork ? (tabs.find((tab) => tab.id === activeTabId) ?? null) : null);
+});
+
+export const closeTabAtom = atom(null, (get, set, tabId: string) => {
+  const closed = get(tabsAtom).find((tab) => tab.id === tabId);
+  const wasActive = get(activeTabIdAtom) === tabId;
+  const { tabs, activeTabId } = closeTab(get(tabsAtom), get(activeTabIdAtom), tabId);
+  if (!closed || tabs === get(tabsAtom)) return;
+  set(tabsAtom, tabs);
+  set(activeTabIdAtom, activeTabId);
+  if (isPreviewTab(closed)) {
+    set(sessionPreviewTabStateAtom, (states) => {
+      const state = states.get(closed.sessionId);
+      return state ? setMapKey(states, closed.sessionId, { ...state, previewTabOpen: false }) : states;
+    });
+  } else if (closed.type === "agent") {
+    set(sessionPreviewTabStateAtom, (states) => removeMapKey(states, closed.sessionId));
+  }
+  if (wasActive) set(selectTabTargetAtom, tabs.find((tab) => tab.id === activeTabId) ?? null);
+  if (closed.type === "agent") void set(confirmCompletionAtom, closed.sessionId);
+});
+
+/** A closed work that is done counts as seen, here and in the core. One that runs or waits does not. */
+const confirmCompletionAtom = atom(null, async (get, set, sessionId: string) => {
+  const status = get(sessionStatusMapAtom).get(sessionId);
+  if (status === "running" || status === "blocked") return;
+  set(unviewedCompletionsAtom, (ids) => setMember(ids, sessionId, false));
+  try {
+    const record = await pageBridge.clearAgentCompletionState(sessionId);
+    set(agentSessionsAtom, (sessions) => sessions.map((session) => (session.id === sessionId ? record : session)));
+  } catch (error) {
+    console.error("[标签页] 清除完成状态失败:", error);
+  }
+});
+
+/** Takes the preview out of its tab: it goes on beside the conversation. */
+export const movePreviewToSplitAtom = atom(null, (get, set, tabId: string) => {
+  const preview = get(tabsAtom).find((tab) => tab.id === tabId && isPreviewTab(tab));
+  const work = get(tabsAtom).find((tab) => tab.type === "agent" && tab.sessionId === preview?.sessionId);
+  if (!preview || !work) return;
+  set(tabsAtom, closeTab(get(tabsAtom), get(activeTabIdAtom), tabId).tabs);
+  set(activeTabIdAtom, work.id);
+  set(sessionPreviewTabStateAtom, (states) =>
+    setMapKey(states, work.sessionId, { previewTabOpen: false, lastView: "session" }),
+  );
+  set(previewPanelOpenAtom, (panels) => setMapKey(panels, work.sessionId, true));
+});
+
+export function useOpenTab() {
+  return useSetAtom(openTabAtom);
+}

@@ -1,0 +1,30 @@
+import { useAtomValue } from "jotai";
+import { Suspense } from "react";
+import { Spinner } from "../../ui/spinner.tsx";
+import { tabsAtom } from "../state/tabs.ts";
+import { TAB_PAGES } from "../views.ts";
+import { TabErrorBoundary } from "./tab-error-boundary.tsx";
+
+/** The page of one tab, made anew for each work. */
+export function TabContent({ tabId }: { tabId: string }) {
+  const tab = useAtomValue(tabsAtom).find((candidate) => candidate.id === tabId);
+  const Page = tab && TAB_PAGES[tab.type];
+  if (!tab || !Page) {
+    return <div className="grid h-full place-items-center text-ink-soft">标签页不存在</div>;
+  }
+  return (
+    <TabErrorBoundary key={tab.id}>
+      <Suspense fallback={<PageSpinner />}>
+        <Page sessionId={tab.sessionId} />
+      </Suspense>
+    </TabErrorBoundary>
+  );
+}
+
+export function PageSpinner() {
+  return (
+    <div className="grid h-full place-items-center text-ink-soft">
+      <Spinner className="size-5" />
+    </div>
+  );
+}

@@ -1,0 +1,39 @@
+import { CircleAlert, RotateCw } from "lucide-react";
+import { Component, type ErrorInfo, type ReactNode } from "react";
+import { Button } from "../../ui/button.tsx";
+
+interface State {
+  /** Null while all is well. */
+  errorMessage: string | null;
+}
+
+/** A page that fails while drawing shows this in its own place; the rest of the window goes on. */
+export class TabErrorBoundary extends Component<{ children: ReactNode }, State> {
+  override state: State = { errorMessage: null };
+
+  static getDerivedStateFromError(error: unknown): State {
+    return { errorMessage: error instanceof Error ? error.message : String(error) };
+  }
+
+  override componentDidCatch(error: unknown, info: ErrorInfo): void {
+    console.error("[TabErrorBoundary] 渲染异常:", error, info.componentStack);
+  }
+
+  override render(): ReactNode {
+    const { errorMessage } = this.state;
+    if (errorMessage === null) return this.props.children;
+    return (
+      <div role="alert" className="grid h-full place-items-center p-8">
+        <div className="flex max-w-md flex-col items-center gap-3 text-center">
+          <CircleAlert className="size-8 text-danger" />
+          <p className="font-semibold text-base">页面渲染出错</p>
+          <p className="max-h-40 select-text overflow-y-auto break-words text-ink-soft">{errorMessage}</p>
+          <Button variant="outline" className="mt-2" onClick={() => this.setState({ errorMessage: null })}>
+            <RotateCw />
+            重新加载
+          </Button>
+        </div>
+      </div>
+    );
+  }
+}

@@ -1,0 +1,83 @@
+import type { SavedTab, SavedTabState } from "@velmora/shared/types/settings.ts";
+import { useStore } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { useEffect } from "react";
+import { compactTabsForRestore, getSplitLayoutActiveTabId, type TabEntry, toPersistedTabState } from "../rules/tabs.ts";
+import { batch } from "../state/batch.ts";
+import { currentAgentSessionIdAtom } from "../state/sessions.ts";
+import { activeTabIdAtom, tabsAtom, tabsRestoredAtom } from "../state/tabs.ts";
+
+const SAVE_DELAY = 500;
+
+/** Brings back the work of the last time, and remembers what is open from then on. */
+export function TabStatePersistence() {
+  const store = useStore();
+  useEffect(() => {
+    let isMounted = true;
+    restoreTabs(store, () => isMounted)
+      .catch((error) => console.error("[TabRestore] 恢复标签页失败:", error))
+      .finally(() => isMounted && store.set(tabsRestoredAtom, true));
+    const stopSaving = saveTabChanges(store);
+    return () => {
+      isMounted = false;
+      stopSaving();
+    };
+  }, [store]);
+  return null;
+}
+
+async function restoreTabs(store: Store, isMounted: () => boolean): Promise<void> {
+  const [settings, active] = await Promise.all([pageBridge.getSettings(), pageBridge.listActiveAgentSessions()]);
+  const saved = settings.tabState;
+  const works = readSavedWorks(saved);
+  if (works.length === 0) return;
+  const ids = new Set(active.map((session) => session.id));
+  if (works.some((tab) => !ids.has(tab.sessionId))) {
+    for (const session of await pageBridge.listArchivedAgentSessions()) ids.add(session.id);
+  }
+  const candidates = works.filter((tab) => ids.has(tab.sessionId));
+  const wanted = [saved?.activeTabId, getSplitLayoutActiveTabId(saved)];
+  const chosen =
+    wanted.map((id) => candidates.find((tab) => tab.id === id)).find((tab) => tab !== undefined) ?? candidates[0];
+  if (!chosen || !isMounted()) return;
+  batch(store, (_get, set) => {
+    set(tabsAtom, compactTabsForRestore([chosen]));
+    set(activeTabIdAtom, chosen.id);
+    set(currentAgentSessionIdAtom, chosen.sessionId);
+  });
+  console.info(`[TabRestore] 已恢复当前会话入口，历史标签 ${candidates.length} 个已收敛到左侧列表`);
+}
+
+function readSavedWorks(saved: SavedTabState | undefined): TabEntry[] {
+  if (!Array.isArray(saved?.tabs)) return [];
+  const isWork = (tab: SavedTab) =>
+    tab?.type === "agent" && Boolean(tab.id && tab.sessionId) && typeof tab.title === "string";
+  return saved.tabs.filter(isWork).map(({ id, sessionId, title }) => ({ id, type: "agent", sessionId, title }));
+}
+
+/** Nothing is saved before the restore is over: the empty start would replace what is to be restored. */
+function saveTabChanges(store: Store): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const currentState = () => ({ tabState: toPersistedTabState(store.get(tabsAtom), store.get(activeTabIdAtom)) });
+  const save = () =>
+    pageBridge.updateSettings(currentState()).catch((error) => console.error("[TabPersist] 保存标签页失败:", error));
+  const saveSoon = () => {
+    if (!store.get(tabsRestoredAtom)) return;
+    clearTimeout(timer);
+    timer = setTimeout(save, SAVE_DELAY);
+  };
+  const saveNow = () => {
+    clearTimeout(timer);
+    if (!store.get(tabsRestoredAtom)) return;
+    if (pageBridge.updateSettingsSync(currentState())) return;
+    console.warn("[TabPersist] sync IPC failed, falling back to async save");
+    void save();
+  };
+  const unsubscribers = [store.sub(tabsAtom, saveSoon), store.sub(activeTabIdAtom, saveSoon)];
+  window.addEventListener("beforeunload", saveNow);
+  return () => {
+    clearTimeout(timer);
+    window.removeEventListener("beforeunload", saveNow);
+    for (const unsubscribe of unsubscribers) unsubscribe();
+  };
+}
