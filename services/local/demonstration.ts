@@ -90,7 +90,10 @@ const REQUESTS: { patterns: RegExp[]; act(about: string[], talk: Conversation): 
     },
   },
   {
-    patterns: [/^(?:运行|执行)(?!.*计划)(?:一下)?(?:命令)?[\s:：]*([\s\S]+)$/, /^run\s+(?:the command\s+)?([\s\S]+)$/i],
+    patterns: [
+      /^(?:运行|执行)(?:一下)?(?:命令)?[\s:：]*(["“「]?[!-~][\s\S]*)$/,
+      /^run\s+(?:the command\s+)?([\s\S]+)$/i,
+    ],
     act: ([about = ""], talk) => {
       const command = unquote(about);
       return use(talk, "bash", { command }, `要运行的命令是 ${command}，交给 bash 工具。`);
@@ -98,8 +101,8 @@ const REQUESTS: { patterns: RegExp[]; act(about: string[], talk: Conversation): 
   },
   {
     patterns: [
-      /^(?:读取|读一下|读|打开)(?:文件)?\s*(.+?)\s*(?:文件)?(?:的内容)?$/,
-      /^查看(?:文件)?\s*(.+?)\s*(?:文件)?的内容$/,
+      /^(?:读取|读一下)(?:文件)?\s*(.+?)\s*(?:文件)?(?:的内容)?$/,
+      /^(?:读|打开|查看)(?:文件)?\s*(.*[./\\].*?)\s*(?:文件)?(?:的内容)?$/,
       /^read\s+(?:the\s+)?(?:file\s+)?(.+)$/i,
     ],
     act: ([about = ""], talk) => {
@@ -115,7 +118,10 @@ const REQUESTS: { patterns: RegExp[]; act(about: string[], talk: Conversation): 
     ],
     act: (_about, talk) => use(talk, "ls", {}, "要看文件夹里有什么，用 ls 工具最合适。"),
   },
-  { patterns: [/计划|规划|\bplan\b/i], act: (_about, talk) => plan(talk) },
+  {
+    patterns: [/(?:制定|制订|做|列|写|拟|给).*计划|^(?:计划|规划)一下/, /^(?:make|create|write)\b.*\bplan\b/i],
+    act: (_about, talk) => plan(talk),
+  },
   { patterns: [/问我|\bask me\b/i], act: (_about, talk) => question(talk) },
 ];
 
@@ -189,7 +195,7 @@ function plan(talk: Conversation): Act {
   if (folder) {
     const steps = PLAN.map(([title, detail], index) => `${index + 1}. **${title}**：${detail}`);
     const content = `# 开始使用的计划\n\n${steps.join("\n")}\n`;
-    return use(talk, "write", { path: `${folder}demo-plan.md`, content }, "现在是计划模式，先把计划写成文档。");
+    return use(talk, "write", { path: folder + PLAN_FILE, content }, "现在是计划模式，先把计划写成文档。");
   }
   if (!talk.tools.has("TaskCreate")) return use(talk, "TaskCreate", {}, "");
   const tools = PLAN.map(([subject, description]) => ({ name: "TaskCreate", args: { subject, description } }));
@@ -199,11 +205,18 @@ function plan(talk: Conversation): Act {
 /** The plan document that was written last in this conversation. */
 function writtenPlan({ turns }: Conversation): string | undefined {
   const calls = turns.flatMap((turn) => (turn.role === "model" ? turn.calls : []));
-  return calls.map(writtenFile).findLast((path) => path?.endsWith("demo-plan.md"));
+  const plans = calls.filter((call) => call.name === "write" && isPlan(pathOf(call)));
+  return plans.length > 0 ? pathOf(plans.at(-1)!) : undefined;
 }
 
-function writtenFile({ name, args }: ToolCall): string | undefined {
-  return name === "write" ? String(args.path ?? args.file_path ?? args.filePath) : undefined;
+function pathOf({ args }: ToolCall): string {
+  return String(args.path ?? args.file_path ?? args.filePath);
+}
+
+const PLAN_FILE = "demo-plan.md";
+
+function isPlan(path: string): boolean {
+  return path.endsWith(PLAN_FILE);
 }
 
 // --- After a tool ------------------------------------------------------------------------------------------------------
@@ -235,10 +248,10 @@ function afterTools(calls: ToolCall[], since: Turn[], talk: Conversation, models
 /** How the result of each tool is told. */
 const TOLD: Record<string, (result: string, call: ToolCall) => string> = {
   ls: (result) => `当前文件夹里有这些：\n\n${quote(result)}`,
-  read: (result, { args }) => `**${args.path ?? args.file_path}** 的内容：\n\n${quote(result)}`,
+  read: (result, call) => `**${pathOf(call)}** 的内容：\n\n${quote(result)}`,
   write: (_result, call) => {
-    const path = writtenFile(call)!;
-    if (!path.endsWith("demo-plan.md")) return `已经写好：**${path}**`;
+    const path = pathOf(call);
+    if (!isPlan(path)) return `已经写好：**${path}**`;
     const steps = PLAN.map(([title], index) => `${index + 1}. ${title}`).join("\n");
     return `计划分三步：\n\n${steps}\n\n完整的计划在：\n\n\`${path}\`\n\n同意的话，回复“同意”，我就提交审批。`;
   },
@@ -298,5 +311,5 @@ function introduction(modelsFile: string): Act {
 \`\`\`
 
 保存后重新打开 Velmora，就能在模型列表里选到它。`;
-  return { thinking: "这句话我听不懂，就介绍一下自己吧。", text };
+  return { thinking: "没有认出要做的事，先介绍一下自己。", text };
 }

@@ -35,12 +35,12 @@ export interface LocalService {
 /** Fails with `AlreadyRunning` when a process of ours serves this folder, and with a text for the person otherwise. */
 export async function startLocalService(options: LocalServiceOptions): Promise<LocalService> {
   const { dataDir, test } = options;
-  mkdirSync(dataDir, { recursive: true });
-  // It may have been there before, with wider rights.
-  chmodSync(dataDir, 0o700);
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   if (test && !realpathSync(dataDir).startsWith(realpathSync(tmpdir()) + sep)) {
     throw new Error("测试用的本机服务只能使用系统临时目录");
   }
+  // It may have been there before, with wider rights.
+  chmodSync(dataDir, 0o700);
   const server = createServer();
   const instance = await listenAsInstance(server, dataDir);
   try {
