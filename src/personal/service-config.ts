@@ -2,6 +2,7 @@
 // may say otherwise.
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { parseWithSchema } from "@velmora/shared/utils/schema.ts";
 import * as z from "zod";
 import { serviceOrigin } from "./account.ts";
 import type { PersonalPathPrefixes } from "./cloud-route.ts";
@@ -24,7 +25,7 @@ export interface PersonalServiceConfig {
 
 /** `folder` is that of the core's main script. */
 export function readServiceConfig(folder: string, packaged: boolean, env = process.env): PersonalServiceConfig {
-  const file = fileSchema.parse(JSON.parse(readFileSync(join(folder, "personal-config.json"), "utf8")));
+  const file = parseWithSchema(fileSchema, JSON.parse(readFileSync(join(folder, "personal-config.json"), "utf8")));
   /** An empty variable counts as well. */
   const choose = (name: string, value?: string) => (packaged ? value : (env[name] ?? value));
   const { authPathPrefix, modelPathPrefix } = file;
