@@ -19,6 +19,9 @@ const PERMISSIONS = [
 const PROFILE_RETRIES = 20;
 const PROFILE_RETRY_MS = 250;
 
+/** For a popup that loads nothing. */
+const POPUP_PATIENCE_MS = 1000;
+
 export interface WindowBrowserOptions extends BrowserOptions {
   origin: string;
   /** Cookie without which the server shows no page. */
@@ -37,6 +40,8 @@ export type EndReason = "closed" | "browser-ended";
 type SessionEvents = {
   end: (reason: EndReason) => void;
   crash: (crash: { reason: string; exitCode: number }) => void;
+  /** A frame in the page wanted a window of its own for this address. */
+  popup: (url: string) => void;
 };
 
 /** One page of the browser, as the protocol sees it. */
@@ -173,8 +178,7 @@ export class WindowBrowser {
       this.#pages.set(targetId, page);
       expected.resolve(page);
     } else if (openerId) {
-      // A page of ours, or a frame in one, wants a window that nobody created. The page's own session reports the address.
-      client.send("Target.closeTarget", { targetId }).catch(() => {});
+      refusePopup(page, (url) => this.#pages.get(openerId)?.events.emit("popup", url));
     } else {
       // Opened by a test that has joined the browser.
       page.send("Runtime.runIfWaitingForDebugger").catch(() => {});
@@ -193,4 +197,17 @@ export class WindowBrowser {
     this.#expected?.reject(new BrowserGoneError());
     for (const targetId of [...this.#pages.keys()]) this.#onPageEnd(targetId, "browser-ended");
   }
+}
+
+/** Closes a window that nobody created, as soon as it has said where it wanted to go. */
+async function refusePopup(page: PageSession, report: (url: string) => void): Promise<void> {
+  page.on("Fetch.requestPaused", ({ request }) => {
+    report((request as { url: string }).url);
+    page.end();
+  });
+  setTimeout(() => page.end(), POPUP_PATIENCE_MS).unref();
+  await Promise.all([
+    page.send("Fetch.enable", { patterns: [{ resourceType: "Document" }] }),
+    page.send("Runtime.runIfWaitingForDebugger"),
+  ]).catch(() => {});
 }

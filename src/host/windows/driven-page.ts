@@ -115,15 +115,13 @@ export class DrivenPage implements Page {
   async attach(session: PageSession): Promise<void> {
     this.#session = session;
     session.events.on("crash", (crash) => this.#events.emit("gone", crash));
+    session.events.on("popup", (url) => this.#events.emit("leave", url));
     session.events.on("end", (reason) => this.#onSessionEnd(reason === "closed"));
     session.on("Page.frameNavigated", ({ frame }) => this.#onNavigated(frame as Frame));
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId === session.targetId) this.#url = this.#shorten(url as string);
     });
     session.on("Page.loadEventFired", () => this.#onLoaded(session));
-    session.on("Page.windowOpen", ({ url }) => {
-      if (url !== "about:blank") this.#events.emit("leave", url as string);
-    });
     const { script, answerSave } = this.#options;
     await Promise.all([
       session.send("Page.enable"),
