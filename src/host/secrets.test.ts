@@ -40,7 +40,7 @@ test("a missing, unreachable or replaced key is a failure and never leads to a n
   const note = readFileSync(join(folder, "data", "secrets.json"), "utf8");
   const [id, key] = [...stored][0]!;
 
-  expect(() => openSecrets(noKeyring).decrypt(secret)).toThrow("no service");
+  expect(() => openSecrets(noKeyring).decrypt(secret)).toThrow("暂时无法访问");
   stored.clear();
   expect(() => openSecrets(keyring).encrypt("x")).toThrow("找不到");
   stored.set(id, Buffer.alloc(32).toString("base64"));

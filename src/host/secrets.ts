@@ -83,12 +83,17 @@ function store(place: KeyPlace, id: string, key: Buffer): boolean {
   }
 }
 
-function readKey(note: KeyNote, places: KeyPlaces): Buffer {
-  const text = places[note.place].read(note.id);
-  const where = note.place === "keyring" ? "系统密钥库" : "密钥文件";
+function readKey({ place, id, fingerprint: expected }: KeyNote, places: KeyPlaces): Buffer {
+  const where = place === "keyring" ? "系统密钥库" : "密钥文件";
+  let text: string | null;
+  try {
+    text = places[place].read(id);
+  } catch (cause) {
+    throw new Error(`${where}暂时无法访问，已保存的登录与密钥无法读取。`, { cause });
+  }
   if (text === null) throw new Error(`${where}中找不到安全存储的密钥，已保存的登录与密钥无法读取。`);
   const key = Buffer.from(text, "base64");
-  if (fingerprint(key) !== note.fingerprint) throw new Error(`${where}中安全存储的密钥已损坏或被替换。`);
+  if (fingerprint(key) !== expected) throw new Error(`${where}中安全存储的密钥已损坏或被替换。`);
   return key;
 }
 
