@@ -7,7 +7,7 @@ import { bearerToken, type Call, type Handler, type Routes, readText, ServiceErr
 import type { Ledger, LedgerEntry } from "./ledger.ts";
 import { hashSecret } from "./logins.ts";
 import type { ModelOffer, OfferedModel, Provider } from "./model-offer.ts";
-import { errorBody, type ModelProtocol, type ModelStep } from "./model-protocols.ts";
+import { errorBody, type ModelProtocol, type ModelStep, usageOf } from "./model-protocols.ts";
 import { sendStep } from "./model-server.ts";
 import { formatYuan, type TokenCount } from "./money.ts";
 import { createUsageReader } from "./usage-reader.ts";
@@ -158,10 +158,9 @@ function countedIn(call: Call, entry: LedgerEntry): LedgerEntry {
   };
 }
 
-function stepTokens({ usage }: ModelStep): TokenCount | null {
-  if (usage === null) return null;
-  const { input = 100, output = 10, cacheRead = 0 } = usage ?? {};
-  return { input: input + cacheRead, cached: cacheRead, output };
+function stepTokens(step: ModelStep): TokenCount | null {
+  const usage = usageOf(step);
+  return usage && { input: usage.input + usage.cacheRead, cached: usage.cacheRead, output: usage.output };
 }
 
 // --- Providers ---------------------------------------------------------------------------------------------------------

@@ -110,8 +110,12 @@ function readStep(step: ModelStep, id: string): Answer {
       json: JSON.stringify(call.args ?? {}),
     })),
     cutShort: step.stop === "length",
-    usage: step.usage === null ? null : { input: 100, output: 10, cacheRead: 0, ...step.usage },
+    usage: usageOf(step),
   };
+}
+
+export function usageOf({ usage }: ModelStep): Required<ModelUsage> | null {
+  return usage === null ? null : { input: 100, output: 10, cacheRead: 0, ...usage };
 }
 
 function pieces(value: string | readonly string[] | undefined): readonly string[] {
