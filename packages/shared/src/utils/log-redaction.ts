@@ -23,9 +23,9 @@ const NAME_IN_TEXT = `(?:(?:${SENSITIVE_NAMES})[\\w-]{0,64}|token)`;
 /** Quoted texts, also those inside an escaped JSON text, or whatever stands up to the next separator. */
 const VALUE = [
   "\\[REDACTED\\]",
-  '"(?:[^"\\\\]|\\\\.)*"',
-  "'(?:[^'\\\\]|\\\\.)*'",
-  '\\\\"(?:[^"\\\\]|\\\\[^"])*\\\\"',
+  '"[^"\\\\]*(?:\\\\.[^"\\\\]*)*"',
+  "'[^'\\\\]*(?:\\\\.[^'\\\\]*)*'",
+  '\\\\"[^"\\\\]*(?:\\\\[^"][^"\\\\]*)*\\\\"',
   "[^,\\s}\\]]+",
 ].join("|");
 
