@@ -1,6 +1,6 @@
 // The system's clipboard; without a screen, or in a test, that of a page of ours.
 import { getImageBinary, getText, hasImage, setImageBinary, setText } from "@crosscopy/clipboard";
-import type { BrowserAccess, DrivenPage } from "./browser/access.ts";
+import type { BrowserAccess, PageAccess } from "./browser/access.ts";
 import type { Clipboard } from "./host.ts";
 
 export const systemClipboard: Clipboard = {
@@ -45,6 +45,6 @@ export function createPageClipboard(browser: Pick<BrowserAccess, "page">): Clipb
   };
 }
 
-async function setFocus(page: DrivenPage, enabled: boolean): Promise<void> {
-  await page.command("Emulation.setFocusEmulationEnabled", { enabled });
+async function setFocus(page: PageAccess, enabled: boolean): Promise<void> {
+  await page.command?.("Emulation.setFocusEmulationEnabled", { enabled });
 }

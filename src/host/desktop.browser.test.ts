@@ -110,7 +110,7 @@ test("displays are told, and a change of the colour scheme is heard", async () =
   const heard: boolean[] = [];
   scheme.onChange((dark) => heard.push(dark));
   const features = [{ name: "prefers-color-scheme", value: "dark" }];
-  await parts.browser.page()!.command("Emulation.setEmulatedMedia", { features });
+  await parts.browser.page()!.command!("Emulation.setEmulatedMedia", { features });
   await vi.waitFor(() => expect(heard).toEqual([true]), 5000);
   expect(scheme.prefersDark()).toBe(true);
 });

@@ -3,6 +3,13 @@ import type { BrowserAccess } from "./browser/access.ts";
 import type { Displays } from "./host.ts";
 
 const READ_DISPLAYS = `(async () => {
+  // A page that was opened by hand would ask the person first.
+  const { state } = await navigator.permissions.query({ name: "window-management" });
+  if (state !== "granted") {
+    const { width, height, availLeft = 0, availTop = 0, availWidth, availHeight } = screen;
+    const workArea = { x: availLeft, y: availTop, width: availWidth, height: availHeight };
+    return [{ bounds: { x: 0, y: 0, width, height }, workArea, primary: true, scale: devicePixelRatio }];
+  }
   const { screens } = await getScreenDetails();
   return screens.map((screen) => ({
     bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },

@@ -8,12 +8,15 @@ export function createNotify(browser: Pick<BrowserAccess, "page">): Notify {
     async show({ title, body, silent = false }, onClick) {
       const page = browser.page();
       if (!page) return console.warn("[host] no page is open that could show a notice.");
-      const end = page.run(`new Promise((resolve, reject) => {
+      const end = page.run(`(async () => {
+        if ((await Notification.requestPermission()) !== "granted") throw new Error("not allowed");
         const notice = new Notification(${JSON.stringify(title)}, ${JSON.stringify({ body, silent })});
-        notice.onclick = () => resolve("click");
-        notice.onclose = () => resolve("close");
-        notice.onerror = () => reject(new Error("not shown"));
-      })`);
+        return new Promise((resolve, reject) => {
+          notice.onclick = () => resolve("click");
+          notice.onclose = () => resolve("close");
+          notice.onerror = () => reject(new Error("not shown"));
+        });
+      })()`);
       try {
         if ((await end) === "click") onClick?.();
       } catch (error) {

@@ -214,8 +214,11 @@ describe("local files", () => {
     writeFileSync(file, "text");
     await window.page.run(`document.body.innerHTML = "<input type=file>"`);
     const page = parts.browser.page(window)!;
-    const { result } = await page.command("Runtime.evaluate", { expression: "document.querySelector('input')" });
-    await page.command("DOM.setFileInputFiles", { files: [file], objectId: (result as { objectId: string }).objectId });
+    const { result } = await page.command!("Runtime.evaluate", { expression: "document.querySelector('input')" });
+    await page.command!("DOM.setFileInputFiles", {
+      files: [file],
+      objectId: (result as { objectId: string }).objectId,
+    });
     const paths = await window.page.run(`[
       pageBridge.pathForFile(document.querySelector("input").files[0]),
       pageBridge.pathForFile(new File(["x"], "made here.txt")),
@@ -228,10 +231,7 @@ describe("local files", () => {
 describe("a window", () => {
   it("comes back after its page or the whole browser has died", async () => {
     const crashed = once(window.page, "gone");
-    parts.browser
-      .page(window)!
-      .command("Page.crash")
-      .catch(() => {});
+    parts.browser.page(window)!.command!("Page.crash").catch(() => {});
     expect(await crashed).toMatchObject({ reason: "crashed" });
     await window.page.load("/empty.html?after=crash");
 

@@ -7,7 +7,10 @@ export type FromPage =
   | [kind: "save", channel: string, value: unknown]
   | [kind: "state", state: PageState]
   /** The page wanted to open an address outside the application. */
-  | [kind: "leave", url: string];
+  | [kind: "leave", url: string]
+  /** How a script that the core sent has ended. */
+  | [kind: "ran", id: number, value: unknown]
+  | [kind: "broke", id: number, reason: string];
 
 export type PageState = "loaded" | "focus" | "blur" | "resized" | "shown" | "hidden";
 
@@ -16,7 +19,9 @@ export type ToPage =
   | [kind: "reply", id: number, value: unknown]
   | [kind: "failure", id: number, message: string]
   /** For pages of a browser that the host does not drive: open an address beside this page, or in its place. */
-  | [kind: "open" | "go", url: string];
+  | [kind: "open" | "go", url: string]
+  /** For the same pages: the text of an expression, whose value comes back. */
+  | [kind: "run", id: number, expression: string];
 
 /** Close codes of a page's socket. After the second the page shows the reason and does not come back. */
 export const SOCKET_REFUSED = 4403;

@@ -30,6 +30,8 @@ export class PageLink {
   readonly #events = new Emitter<LinkEvents>();
   readonly #channel: ChannelRegistry;
   readonly #caller: Caller;
+  readonly #expressions = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  #lastExpression = 0;
   #socket: WebSocket | null = null;
   /** What is held back until the page has loaded. Null while nothing is: sent at once, or dropped without a page. */
   #waiting: Waiting[] | null = null;
@@ -62,6 +64,8 @@ export class PageLink {
     socket.on("close", () => {
       if (this.#socket !== socket) return;
       this.#socket = null;
+      for (const { reject } of this.#expressions.values()) reject(new Error("The page has gone."));
+      this.#expressions.clear();
       this.expectPage();
       this.#events.emit("lost");
     });
@@ -80,6 +84,16 @@ export class PageLink {
   /** Asks the page itself to open an address; for pages that the host does not drive. */
   navigate(way: "open" | "go", url: string): void {
     this.#socket?.send(codec.encode([way, url] satisfies ToPage));
+  }
+
+  /** The value of an expression in the page that is connected now; for pages that the host does not drive. */
+  run(expression: string): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      if (!this.#socket) throw new Error("No browser shows the page.");
+      const id = ++this.#lastExpression;
+      this.#expressions.set(id, { resolve, reject });
+      this.#socket.send(codec.encode(["run", id, expression] satisfies ToPage));
+    });
   }
 
   /** The page shows the reason and does not connect again. */
@@ -106,7 +120,19 @@ export class PageLink {
         break;
       case "leave":
         this.#events.emit("leave", message[1]);
+        break;
+      case "ran":
+        this.#takeExpression(message[1])?.resolve(message[2]);
+        break;
+      case "broke":
+        this.#takeExpression(message[1])?.reject(new Error(message[2]));
     }
+  }
+
+  #takeExpression(id: number) {
+    const expression = this.#expressions.get(id);
+    this.#expressions.delete(id);
+    return expression;
   }
 
   async #answer(id: number, channel: string, args: unknown[]): Promise<void> {

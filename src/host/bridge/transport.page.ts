@@ -56,8 +56,18 @@ export function connectPage(settings: TransportSettings): PageLine {
       calls.delete(message[1]);
       if (message[0] === "reply") call?.resolve(message[2]);
       else call?.reject(new Error(message[2]));
+    } else if (message[0] === "run") {
+      void runExpression(message[1], message[2]);
     } else {
       window.open(message[1], message[0] === "open" ? "_blank" : "_self");
+    }
+  }
+
+  async function runExpression(id: number, expression: string): Promise<void> {
+    try {
+      tell(["ran", id, await new Function(`return (${expression});`)()]);
+    } catch (error) {
+      tell(["broke", id, String(error)]);
     }
   }
 

@@ -1,5 +1,6 @@
 // The browser's profile. What only makes sense in a browser is switched off before its first start.
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import { hostname } from "node:os";
 import { join } from "node:path";
 
 const PREFERENCES = {
@@ -12,10 +13,24 @@ const PREFERENCES = {
 export function prepareProfile(folder: string): void {
   const settings = join(folder, "Default");
   mkdirSync(settings, { recursive: true, mode: 0o700 });
+  removeForeignLock(folder);
   try {
     writeFileSync(join(settings, "Preferences"), JSON.stringify(PREFERENCES), { flag: "wx", mode: 0o600 });
   } catch (error) {
     // The browser has added its own since the first start.
     if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+  }
+}
+
+/**
+ * A browser that was killed leaves its lock, which the next one takes over, unless the computer has another name by now, as
+ * containers do. Only one program uses this profile at a time, so such a lock is always a forgotten one.
+ */
+function removeForeignLock(folder: string): void {
+  const lock = join(folder, "SingletonLock");
+  try {
+    if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock);
+  } catch {
+    // There is none.
   }
 }

@@ -1,6 +1,6 @@
 // A page in a window of the browser that the host drives. Its session ends with the browser; a later one takes its place.
 import type { PageLink } from "../bridge/page-link.ts";
-import type { DrivenPage as PageAccess } from "../browser/access.ts";
+import type { PageAccess } from "../browser/access.ts";
 import { BrowserGoneError, type Params } from "../browser/pipe.ts";
 import type { PageSession } from "../browser/window-browser.ts";
 import { Emitter } from "../emitter.ts";
@@ -107,7 +107,6 @@ export class DrivenPage implements Page {
     return {
       run: (expression) => this.run(expression),
       command: (method, params) => session.send(method, params as Params),
-      on: (event, listener) => session.on(event, listener),
     };
   }
 

@@ -66,7 +66,7 @@ export function createHandOpenedWindow({ id, window: options, link, present }: H
     },
     reload: () => link.navigate("go", url),
     send: (channel, ...args) => link.sendEvent(channel, args),
-    run: () => Promise.reject(new Error("No script can be run in a page that was opened by hand.")),
+    run: (script) => link.run(script),
     alive: () => !closed,
     on: pageEvents.on.bind(pageEvents) as Page["on"],
   };

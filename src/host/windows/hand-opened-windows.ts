@@ -98,7 +98,10 @@ export function createHandOpenedWindows({ channel, invite, expectsReturn }: Hand
       return entry ? buildPageScript({ secret: entry.link.secret, bridgeScript: entry.bridgeScript }) : null;
     },
     browser: {
-      page: () => null,
+      page(wanted) {
+        const entry = shown.find(({ window, link }) => link.isConnected && (!wanted || window === wanted));
+        return entry ? { run: (expression) => entry.link.run(expression) } : null;
+      },
       openBeside,
       // Pages stay: they wait for the program to come back, and load themselves anew.
       closePages: async () => {},
