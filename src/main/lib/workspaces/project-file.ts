@@ -1,7 +1,8 @@
 // "PROJECT.md": what an agent should know of a project before it starts. Written once from a template, then kept by the
 // agents themselves. Projects in a folder of the user's have their "AGENTS.md" instead, and the file is not read there.
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { writeTextFileAtomic } from "../storage/safe-file.ts";
 import { listAgentWorkspaces } from "./workspace-index.ts";
 import { workspacePath } from "./workspace-paths.ts";
 
@@ -51,7 +52,7 @@ export function seedProjectFileAtDir(folder: string): boolean {
   const path = join(folder, PROJECT_FILE_NAME);
   if (existsSync(path)) return false;
   mkdirSync(folder, { recursive: true });
-  writeFileSync(path, PROJECT_TEMPLATE, "utf8");
+  writeTextFileAtomic(path, PROJECT_TEMPLATE);
   return true;
 }
 

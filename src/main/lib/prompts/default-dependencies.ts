@@ -1,0 +1,20 @@
+// How the builders of prompts read the person's data.
+import { isSkillLibraryMigrated } from "../skills/library-state.ts";
+import { getSdkConfigDir, getSkillLibrarySkillsDir } from "../storage/config-paths.ts";
+import { readWorkspaceProjectFile } from "../workspaces/project-file.ts";
+import { getAgentWorkspaceBySlug, resolveProjectFilesPath } from "../workspaces/workspace-index.ts";
+import { getWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
+import { getAgentWorkspacesRoot } from "../workspaces/workspace-paths.ts";
+import type { PromptBuilderDependencies } from "./prompt-contracts.ts";
+import { getUserProfile } from "./user-profile.ts";
+
+export const defaultDependencies: PromptBuilderDependencies = {
+  getUserProfile,
+  getAgentWorkspaceBySlug,
+  getProjectFilesPath: resolveProjectFilesPath,
+  getWorkspaceMcpConfig,
+  readWorkspaceProjectFile,
+  getAgentWorkspacesRoot,
+  getSdkConfigDir,
+  getSkillLibrarySkillsDir: () => (isSkillLibraryMigrated() ? getSkillLibrarySkillsDir() : undefined),
+};

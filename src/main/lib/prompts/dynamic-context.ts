@@ -1,0 +1,62 @@
+// What may change from one message to the next: the time, the project with its MCP servers and its memory, and the working
+// folder. It stands in front of the message, and is not kept in the transcript.
+import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
+import { buildProjectMemoryBlock } from "../workspaces/project-file.ts";
+import { redactUrl } from "../workspaces/redact-url.ts";
+import { defaultDependencies } from "./default-dependencies.ts";
+import type { DynamicContextInput, PromptBuilderDependencies } from "./prompt-contracts.ts";
+
+const TIME_FORMAT: Intl.DateTimeFormatOptions = {
+  weekday: "long",
+  month: "long",
+  day: "numeric",
+  year: "numeric",
+  hour: "2-digit",
+  minute: "2-digit",
+  timeZoneName: "short",
+};
+
+export function buildDynamicContext(
+  input: DynamicContextInput,
+  dependencies: PromptBuilderDependencies = defaultDependencies,
+  now = new Date(),
+): string {
+  const { workspaceSlug, agentCwd } = input;
+  const parts = [`**当前时间: ${now.toLocaleString("en-US", TIME_FORMAT)}**`];
+  if (workspaceSlug) {
+    const state = workspaceState(input, workspaceSlug, dependencies);
+    if (state.length > 0) parts.push(["<workspace_state>", ...state, "</workspace_state>"].join("\n"));
+    // A project in the user's own folder has its "AGENTS.md" instead.
+    if (!dependencies.getAgentWorkspaceBySlug(workspaceSlug)?.projectRootPath) {
+      parts.push(buildProjectMemoryBlock(dependencies.readWorkspaceProjectFile(workspaceSlug)));
+    }
+  }
+  if (agentCwd) parts.push(`<working_directory>${agentCwd}</working_directory>`);
+  return parts.join("\n\n");
+}
+
+function workspaceState(
+  { workspaceName, specialistMcpServers, allowedMcpServerNames }: DynamicContextInput,
+  workspaceSlug: string,
+  dependencies: PromptBuilderDependencies,
+): string[] {
+  const servers = specialistMcpServers
+    ? Object.entries(specialistMcpServers)
+    : Object.entries(dependencies.getWorkspaceMcpConfig(workspaceSlug).servers).filter(
+        ([name]) => allowedMcpServerNames?.includes(name) ?? true,
+      );
+  const heading = specialistMcpServers ? "你自带的 MCP 服务器（专员不用工作区的 MCP）:" : "MCP 服务器:";
+  return [
+    ...(workspaceName ? [`项目: ${workspaceName}`] : []),
+    ...(servers.length > 0 ? [heading] : []),
+    ...servers.map(([name, server]) => {
+      return `- ${name} (${server.type}, ${server.enabled ? "已启用" : "已禁用"}): ${describeServer(server)}`;
+    }),
+  ];
+}
+
+/** These lines go out with every message, so an address must not carry its password or key along. */
+function describeServer({ type, command, args = [], url }: McpServerEntry): string {
+  if (type !== "stdio") return url ? redactUrl(url) : "";
+  return [command, ...args].join(" ").replace(/\b[a-z][a-z0-9+.-]*:\/\/\S+/gi, redactUrl);
+}

@@ -1,0 +1,73 @@
+// The project that a session belongs to, its folders, and what goes where.
+import type { SystemPromptContext } from "../prompt-contracts.ts";
+import type { WorkspacePromptPaths } from "../workspace-prompt-paths.ts";
+import { items, paragraphs } from "./markdown.ts";
+import { skillFolderLines } from "./skill-library.ts";
+
+const CWD_NOTE = "实际以每条消息中的 <working_directory> 为准";
+const MCP_NOTE = "顶层字段是 `servers`";
+
+/** A project in a folder of the user's own. */
+export function localProject(name: string, paths: WorkspacePromptPaths, libraryDir: string | undefined): string {
+  return items(
+    `项目名称: ${name}`,
+    `项目根目录（工作目录）: ${paths.projectRoot}——本项目的所有会话都直接在这个目录中工作；项目知识和约定以项目根目录的 AGENTS.md 为准，它与 Codex、OpenCode、Pi CLI 等工具共用；长期有效的项目知识写入这份 AGENTS.md`,
+    `Velmora工作区目录: ${paths.workspaceRoot}（只存放 MCP、技能等 Velmora 配置，不是项目记忆）`,
+    `实际工作目录（cwd）: ${paths.agentCwd}（${CWD_NOTE}）`,
+    `Velmora工作区 MCP 配置: ${paths.mcpConfig}（${MCP_NOTE}）`,
+    ...skillFolderLines(paths.skillsDir, libraryDir, "Velmora 只从这个目录加载技能"),
+  );
+}
+
+/** A project whose files Velmora keeps. */
+export function managedProject(name: string, paths: WorkspacePromptPaths, libraryDir: string | undefined): string {
+  const cwdNote = paths.isProjectCwd
+    ? "本会话直接在项目根目录中工作"
+    : "本会话仍使用自己的私有工作台，它不是项目根目录";
+  return paragraphs(
+    items(
+      `项目名称: ${name}`,
+      `Velmora工作区目录: ${paths.workspaceRoot}（存放 MCP、技能、Velmora 的 AGENTS.md 和记忆）`,
+      `项目根目录: ${paths.projectRoot}（Velmora托管的空白项目目录）`,
+      `会话工作台目录: ${paths.sessionDir}（存放本会话的私有临时文件和会话级上下文）`,
+      `实际工作目录（cwd）: ${paths.agentCwd}（${cwdNote}；${CWD_NOTE}）`,
+      `Velmora工作区 AGENTS.md: ${paths.claudeMd}`,
+      `Velmora工作区 Auto Memory 目录: ${paths.autoMemoryDir}`,
+      `Velmora工作区 Auto Memory 索引: ${paths.autoMemoryIndex}`,
+      `SDK 隔离配置目录: ${paths.sdkConfigDir}（把 Velmora 的 SDK 配置与 Claude Code CLI 的配置隔开，不是工作区的长期记忆）`,
+      `Velmora工作区 MCP 配置: ${paths.mcpConfig}（${MCP_NOTE}）`,
+      ...skillFolderLines(
+        paths.skillsDir,
+        libraryDir,
+        "Velmora 只从这个目录加载技能；npx skills add 等外部命令安装到 .agents/skills/ 的技能不会被加载",
+      ),
+    ),
+    "### 文件归宿",
+    items(
+      "**工作区级（`workspace-files/`）**：跨会话长期有用的产出，例如 PROJECT.md、调研与分析文件、PITFALLS.md。具体存放位置见下文「文档输出与知识管理」中的路由表。",
+      "**会话级（当前工作目录）**：只放本次任务的临时草稿、进度清单和计划草稿，任务结束即可丢弃。",
+      "**默认写工作区级**：只有仅服务于本次任务的内容才写会话级。",
+    ),
+  );
+}
+
+/** A folder or cloud project outside the data folder (team edition). */
+export function externalWorkspace(name: string, path: string): string {
+  return items(
+    `工作区名称: ${name}`,
+    `工作区根目录（也是当前会话 cwd）: ${path}`,
+    "这是用户选择的真实目录，或者云端项目工作区在本机的同步镜像；项目文件直接在这个根目录中读取和保存。",
+    "不要到 workspace-files/ 下寻找旧的会话副本；不要在这个目录中创建 .claude、.context 或其他私有的运行配置。",
+    "Velmora 把 MCP、记忆、计划和 SDK 设置保存在自己的本机私有数据目录中，不混入共享的项目文件；技能库同样由 Velmora 维护，说明见下文「技能库」一节（使用技能库工具，不要直接编辑其目录）。",
+  );
+}
+
+export function cloudProject({ id, name, status, target }: NonNullable<SystemPromptContext["projectContext"]>): string {
+  return items(
+    `项目 ID: ${id}`,
+    `项目名称: ${name}`,
+    ...(status ? [`项目状态: ${status}`] : []),
+    `项目目标: ${JSON.stringify(target ?? {})}`,
+    "你在项目的本机镜像中工作。实时业务信息必须通过内置的 velmora_cloud MCP 服务器查询，不要根据本地文件推断成员权限或事项状态。",
+  );
+}

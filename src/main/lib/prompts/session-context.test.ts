@@ -1,0 +1,78 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { setInstallationFacts } from "../storage/installation-paths.ts";
+import { useTestDataRoot } from "../storage/test-data-root.ts";
+import { buildContextPrompt, buildRecoveryPrompt, buildReferencedSessionsPrompt } from "./session-context.ts";
+
+let root: string;
+let remove: () => void;
+beforeEach(() => {
+  vi.spyOn(console, "log").mockImplementation(() => {});
+  ({ root, remove } = useTestDataRoot());
+  setInstallationFacts({ packaged: false, homeFolder: root, resourcesFolder: join(root, "resources") });
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  remove();
+});
+
+const user = (text: string) => ({ type: "user", message: { content: [{ type: "text", text }] } }) as SDKMessage;
+const toolResult = { type: "user", message: { content: [{ type: "tool_result" }] } } as SDKMessage;
+const assistant = (text: string, ...inputs: object[]) =>
+  ({
+    type: "assistant",
+    message: {
+      content: [{ type: "text", text }, ...inputs.map((input) => ({ type: "tool_use", name: "Read", input }))],
+    },
+  }) as SDKMessage;
+
+const buildHistory = (transcript: SDKMessage[], hint?: { agentCwd: string }) =>
+  buildContextPrompt({ getAgentSessionSDKMessages: () => transcript }, "s1", "继续", hint);
+
+test("the history holds texts and tool activity, but not the message being sent", () => {
+  const prompt = buildHistory([
+    user("写周报"),
+    assistant("好的", { file_path: "a.md" }, { file_path: "", command: "ls" }, { query: "x".repeat(300) }),
+    toolResult,
+    assistant("", { path: "b" }),
+    user("继续"),
+  ]);
+  const tools = `[tool: Read: a.md] [tool: Read] [tool: Read: ${"x".repeat(100)}]`;
+  const history = ["[user]: 写周报", "[assistant]: 好的", `  工具活动: ${tools}`];
+  expect(prompt).toBe(["<conversation_history>", ...history, "</conversation_history>", "", "继续"].join("\n"));
+});
+
+test("without earlier texts among the last messages, the message stays alone", () => {
+  expect(buildHistory([user("继续")])).toBe("继续");
+  expect(buildHistory([user("old"), ...Array(20).fill(toolResult), user("继续")])).toBe("继续");
+});
+
+test("the agent is told how to read the rest: with the program's tool when there is one", () => {
+  const transcript = [user("写周报"), user("继续")];
+  const plain = buildHistory(transcript, { agentCwd: "/w" });
+  expect(plain).toContain(`<session_info>\nSession ID: s1\nSession CWD: /w\nHistory path: ${root}`);
+  expect(plain).toContain("Grep");
+  expect(plain).not.toMatch(/session-cleaner|VELMORA_CLI/);
+
+  mkdirSync(join(root, "resources/bin"), { recursive: true });
+  writeFileSync(join(root, "resources/bin", process.platform === "win32" ? "velmora.exe" : "velmora"), "");
+  expect(buildHistory(transcript, { agentCwd: "/w" })).toContain('1. "$VELMORA_CLI" session info s1');
+});
+
+test("other sessions are referred to with escaped titles, except the current, archived and unknown ones", () => {
+  const session = (id: string, more: object = {}) => ({ id, title: `A & "B" <${id}>`, updatedAt: 5, ...more });
+  const known = [session("s1"), session("s2"), session("old", { archived: true })] as AgentSessionMeta[];
+  const sessions = { getAgentSessionMeta: (id: string) => known.find((candidate) => candidate.id === id) };
+
+  const prompt = buildReferencedSessionsPrompt(sessions, "s1", ["s2", "", "s1", "old", "gone", "s2"], "weekly");
+  expect(prompt.match(/<session id=.*>/g)).toEqual([
+    '<session id="s2" title="A &amp; &quot;B&quot; &lt;s2&gt;" updatedAt="5">',
+  ]);
+  expect(buildReferencedSessionsPrompt(sessions, "s1", ["s1", "old", "gone"])).toBe("");
+  const recovery = buildRecoveryPrompt(sessions, "s2", "继续", { agentCwd: "/a&b" });
+  expect(recovery).toContain('title="A &amp; &quot;B&quot; &lt;s2&gt;" cwd="/a&b">');
+  expect(recovery).toMatch(/<\/session_recovery>\n\n继续$/);
+});

@@ -1,0 +1,140 @@
+// Brings a conversation into a run that can't continue the agent loop's own memory of it, and points the agent to other
+// sessions that the user mentioned. Each block stands in front of the message.
+import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import {
+  buildCurrentSessionHistoryInstruction,
+  buildReferencedSessionsHistoryInstruction,
+  getSessionHistoryPath,
+} from "./session-history.ts";
+
+const MAX_CONTEXT_MESSAGES = 20;
+const MAX_TOOL_SUMMARY_LENGTH = 200;
+const MAX_PARAMETER_LENGTH = 100;
+
+/** Where the run works, and the slug of its workspace, if it has one. */
+export interface SessionHint {
+  agentCwd: string;
+  workspaceSlug?: string;
+}
+
+export interface SessionReader {
+  getAgentSessionMeta(id: string): AgentSessionMeta | undefined;
+  getAgentSessionSDKMessages(id: string): SDKMessage[];
+}
+
+/** The message behind a summary of the session's latest messages. Its last message is the one that is being sent. */
+export function buildContextPrompt(
+  sessions: Pick<SessionReader, "getAgentSessionSDKMessages">,
+  sessionId: string,
+  message: string,
+  hint?: SessionHint,
+): string {
+  const transcript = sessions.getAgentSessionSDKMessages(sessionId);
+  const history = transcript.slice(0, -1).slice(-MAX_CONTEXT_MESSAGES).flatMap(describeMessage);
+  if (history.length === 0) return message;
+  console.log(
+    `[Agent 编排] buildContextPrompt: 读取 ${transcript.length} 条消息，注入 ${history.length} 条历史${hint ? "（含 session 元信息）" : ""}`,
+  );
+  return [
+    "<conversation_history>",
+    ...(hint ? [sessionInfo(sessionId, hint), ""] : []),
+    ...history,
+    "</conversation_history>",
+    "",
+    message,
+  ].join("\n");
+}
+
+function sessionInfo(sessionId: string, { agentCwd, workspaceSlug }: SessionHint): string {
+  return [
+    "<session_info>",
+    `Session ID: ${sessionId}`,
+    `Session CWD: ${agentCwd}`,
+    `History path: ${getSessionHistoryPath(sessionId)}`,
+    `本块中的历史只是最近 ${MAX_CONTEXT_MESSAGES} 条消息的摘要，可能不完整。继续之前，${buildCurrentSessionHistoryInstruction(sessionId, workspaceSlug)}`,
+    "恢复工作时，先弄清哪些工作已经完成、进行到哪一步，再从中断的地方继续，不要重复已经完成的步骤。",
+    "</session_info>",
+  ].join("\n");
+}
+
+/** The message behind a pointer to the session's own transcript, for a session that had to be set up again. */
+export function buildRecoveryPrompt(
+  sessions: Pick<SessionReader, "getAgentSessionMeta">,
+  sessionId: string,
+  message: string,
+  { agentCwd, workspaceSlug }: SessionHint,
+): string {
+  const historyPath = getSessionHistoryPath(sessionId);
+  const title = escapeContextAttr(sessions.getAgentSessionMeta(sessionId)?.title ?? sessionId);
+  console.log(`[Agent 编排] buildRecoveryPrompt: 注入 session 自引用 → ${historyPath}`);
+  return [
+    "<session_recovery>",
+    "你正在继续一个已有的 Agent 会话，它的运行环境刚刚重新建立（例如切换了模型）。",
+    "完整的历史记录见下方的会话信息。请先恢复上下文，再处理用户的最新请求。",
+    `<session id="${sessionId}" title="${title}" cwd="${agentCwd}">`,
+    `History path: ${historyPath}`,
+    "</session>",
+    buildCurrentSessionHistoryInstruction(sessionId, workspaceSlug),
+    "</session_recovery>",
+    "",
+    message,
+  ].join("\n");
+}
+
+/** Empty when none of the sessions can be referred to. */
+export function buildReferencedSessionsPrompt(
+  sessions: Pick<SessionReader, "getAgentSessionMeta">,
+  currentSessionId: string,
+  mentionedSessionIds: readonly string[] = [],
+  workspaceSlug?: string,
+): string {
+  const entries = [...new Set(mentionedSessionIds)]
+    .filter((id) => id && id !== currentSessionId)
+    .map((id) => sessions.getAgentSessionMeta(id))
+    .filter((session) => session && !session.archived)
+    .map((session) => describeSession(session!));
+  if (entries.length === 0) return "";
+  return [
+    "<referenced_sessions>",
+    `用户在消息中明确引用了以下 Agent 会话。${buildReferencedSessionsHistoryInstruction(workspaceSlug)}`,
+    entries.join("\n\n"),
+    "</referenced_sessions>",
+  ].join("\n");
+}
+
+function describeSession({ id, title, updatedAt }: AgentSessionMeta): string {
+  return [
+    `<session id="${id}" title="${escapeContextAttr(title)}" updatedAt="${updatedAt}">`,
+    `CLI target: ${id}`,
+    `History path: ${getSessionHistoryPath(id)}`,
+    "</session>",
+  ].join("\n");
+}
+
+function escapeContextAttr(text: string): string {
+  return text.replaceAll("&", "&amp;").replaceAll('"', "&quot;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+}
+
+/** Messages without a text say nothing here, even when they called tools. */
+function describeMessage(message: SDKMessage): string[] {
+  if (message.type !== "user" && message.type !== "assistant") return [];
+  const { content } = message.message;
+  if (!Array.isArray(content)) return [];
+  const text = content.flatMap((block) => (block.type === "text" && block.text ? [block.text] : [])).join("\n");
+  if (!text) return [];
+  const tools = message.type === "assistant" ? extractSDKToolSummary(content) : "";
+  return [`[${message.type}]: ${text}${tools && `\n  工具活动: ${tools}`}`];
+}
+
+export function extractSDKToolSummary(content: readonly ContentBlock[]): string {
+  const summary = content
+    .flatMap((block) => (block.type === "tool_use" && block.name ? [describeCall(block.name, block.input)] : []))
+    .join(" ");
+  return summary.length > MAX_TOOL_SUMMARY_LENGTH ? `${summary.slice(0, MAX_TOOL_SUMMARY_LENGTH)}...` : summary;
+}
+
+function describeCall(name: string, input: Record<string, unknown> = {}): string {
+  const parameter = input.file_path ?? input.command ?? input.path ?? input.query;
+  return parameter ? `[tool: ${name}: ${String(parameter).slice(0, MAX_PARAMETER_LENGTH)}]` : `[tool: ${name}]`;
+}

@@ -1,0 +1,120 @@
+import type { ProjectInstructionSource } from "@velmora/shared/types/agent-runtime.ts";
+import { expect, test } from "vitest";
+import type { SystemPromptContext } from "./prompt-contracts.ts";
+import { buildSystemPrompt } from "./system-prompt.ts";
+import { testDependencies } from "./test-dependencies.ts";
+
+const build = (context: Partial<SystemPromptContext> = {}, dependencies = testDependencies()) =>
+  buildSystemPrompt({ sessionId: "s1", ...context }, dependencies);
+const headings = (prompt: string) => prompt.match(/^##? .+$/gm);
+const managed = { workspaceName: "周报", workspaceSlug: "weekly", agentCwd: "/data/agent-workspaces/weekly/s1" };
+const local = { workspaceName: "网站", workspaceSlug: "local", agentCwd: "/home/lin/site" };
+const source = (kind: "agents" | "claude"): ProjectInstructionSource => ({
+  path: "",
+  relativePath: `docs/${kind}.md`,
+  scopeRoot: "docs",
+  kind,
+  content: "",
+  contentHash: "abc",
+});
+
+test("a full run of the main agent has all sections in their order", () => {
+  const prompt = build({
+    ...managed,
+    bundledOfficePythonPath: "C:\\Office Runtime\\python.exe",
+    collaborationAvailable: true,
+    workflowAvailable: true,
+    computerUseEnabled: true,
+    legacyProjectInstructions: [source("claude"), source("agents")],
+  });
+  expect(headings(prompt)).toEqual([
+    "## 内置办公运行环境",
+    "# Velmora Agent",
+    "## Re Ziduv Runtime",
+    "## 工具使用指南",
+    "## 子 Agent 委派策略",
+    "## 工作流（Workflow）",
+    "## 用户信息",
+    "## Velmora协作会话",
+    "## 项目",
+    "## 技能库",
+    "## 自主执行与澄清",
+    "## 计划模式文件路径",
+    "## Legacy 项目指令迁移任务",
+    "## 文档输出与知识管理",
+    "## 交互规范",
+    "## 回复与表达",
+    "## Pi 受管浏览器",
+    "## 电脑操作",
+  ]);
+  expect(prompt).toContain('"C:\\\\Office Runtime\\\\python.exe"。');
+  expect(prompt).toContain("/data/agent-workspaces/weekly/s1/.context/plan/my-plan.md");
+  expect(prompt).toContain("`docs/claude.md`");
+  expect(prompt).not.toContain("docs/agents.md");
+  expect(prompt).toContain("create_library_skill");
+});
+
+test("a run outside every project has the sections that always hold", () => {
+  const prompt = build({ currentModelId: " " }, testDependencies({ getSkillLibrarySkillsDir: () => undefined }));
+  expect(headings(prompt)).toEqual([
+    "# Velmora Agent",
+    "## Re Ziduv Runtime",
+    "## 工具使用指南",
+    "## 子 Agent 委派策略",
+    "## 用户信息",
+    "## 技能库",
+    "## 自主执行与澄清",
+    "## 计划模式文件路径",
+    "## 文档输出与知识管理",
+    "## 交互规范",
+    "## 回复与表达",
+    "## Pi 受管浏览器",
+    "## 电脑操作",
+  ]);
+  expect(prompt).toContain("写入 .context/plan/（");
+  expect(prompt).toContain("省略 `modelId`");
+  expect(prompt).toContain("- 用户名: 小林");
+  expect(prompt).toContain("重启 Velmora 完成迁移");
+  expect(prompt).toContain("电脑操作尚未启用");
+});
+
+test("what this program doesn't have is not spoken of", () => {
+  const prompt = build({ ...managed, missingToolFamilies: ["automation", "browser", "computer-use"] });
+  expect(headings(prompt)).not.toContain("## Pi 受管浏览器");
+  expect(prompt).not.toContain("Automation");
+  expect(prompt).not.toContain("BrowserNavigate");
+  expect(headings(prompt)).toContain("## 电脑操作");
+});
+
+test("a project in the user's own folder keeps its knowledge in its AGENTS.md", () => {
+  const prompt = build(local);
+  expect(prompt).toContain("- 项目根目录（工作目录）: /home/lin/site——");
+  expect(prompt).toContain("自称是 Velmora Agent。长期有效的项目知识写入项目根目录的 AGENTS.md");
+  expect(headings(prompt)).not.toContain("## 文档输出与知识管理");
+  expect(prompt).not.toContain("PROJECT.md");
+  expect(build(managed)).toContain("### 文件归宿");
+});
+
+test("while planning, nothing is to be written, the new instruction file included", () => {
+  const prompt = build({ ...local, permissionMode: "plan", legacyProjectInstructions: [source("claude")] });
+  expect(headings(prompt)).toContain("## 计划模式");
+  expect(headings(prompt)).not.toContain("## 计划模式文件路径");
+  expect(prompt).toContain("在计划获得批准之后");
+  expect(build({ ...local, legacyProjectInstructions: [source("agents")] })).not.toContain("Legacy");
+});
+
+test("a cloud agent is given its role and what stands for its abilities here", () => {
+  const prompt = build({
+    workspaceName: "官网",
+    workspaceSlug: "external-1",
+    externalWorkspacePath: "/mirror",
+    projectContext: { id: "7", name: "官网改版", target: { due: "6月" } },
+    teamAgent: { systemPrompt: "你是**审校**。", skillMappings: { proofread: "校对", edit: "编辑" }, mcpMappings: {} },
+  });
+  expect(headings(prompt)?.slice(1, 3)).toEqual(["## Team Agent 普通对话", "## Re Ziduv Runtime"]);
+  expect(headings(prompt)).toEqual(expect.arrayContaining(["## 工作区", "## 当前项目"]));
+  expect(headings(prompt)).not.toContain("## 技能库");
+  expect(prompt).toContain("Skills：\n- edit → 编辑\n- proofread → 校对");
+  expect(prompt).toContain("MCP：\n- 无");
+  expect(prompt).toContain('项目目标: {"due":"6月"}');
+});

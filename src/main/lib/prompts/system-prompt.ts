@@ -1,0 +1,110 @@
+// The system prompt of a run: sections in a fixed order, each with the condition under which it is there. It is built anew
+// for every run. Without a change in what it speaks of it must come out the same, byte for byte: otherwise the provider
+// can't use its cache, and the person pays for the whole prompt again. So nothing in here may depend on the time.
+import { AGENT_RUNTIME_LABEL } from "@velmora/shared/config/agent-runtime.ts";
+import { DEFAULT_USER_NAME } from "@velmora/shared/types/user-profile.ts";
+import { defaultDependencies } from "./default-dependencies.ts";
+import type { PromptBuilderDependencies, SystemPromptContext } from "./prompt-contracts.ts";
+import { MANAGED_BROWSER } from "./sections/browser.ts";
+import { COMPUTER_USE, COMPUTER_USE_OFF } from "./sections/computer-use.ts";
+import { AUTONOMY, interactionRules, REPLY_STYLE, TOOL_USAGE } from "./sections/conduct.ts";
+import { COLLABORATION, DELEGATION_STRATEGY, WORKFLOW } from "./sections/delegation.ts";
+import { KNOWLEDGE_MANAGEMENT } from "./sections/knowledge.ts";
+import { cloudProject, externalWorkspace, localProject, managedProject } from "./sections/project.ts";
+import {
+  agentRuntime,
+  IDENTITY,
+  legacyInstructions,
+  officeRuntime,
+  planFilePlace,
+  planMode,
+  teamAgent,
+} from "./sections/run.ts";
+import { skillLibrary } from "./sections/skill-library.ts";
+import { buildWorkspacePromptPaths, type WorkspacePromptPaths } from "./workspace-prompt-paths.ts";
+
+interface Facts extends SystemPromptContext {
+  userName: string;
+  /** The session's workspace, when it has one. */
+  project?: { name: string; paths: WorkspacePromptPaths };
+  isLocalProject: boolean;
+  isPlanning: boolean;
+  planDir: string;
+  libraryDir: string | undefined;
+}
+
+/** A section without a text is left out. */
+type Section = readonly [heading: string, text: (facts: Facts) => string | false | undefined];
+
+const SECTIONS: readonly Section[] = [
+  ["## 内置办公运行环境", ({ bundledOfficePythonPath: path }) => path && officeRuntime(path)],
+  ["# Velmora Agent", () => IDENTITY],
+  ["## Team Agent 普通对话", (facts) => facts.teamAgent && teamAgent(facts.teamAgent)],
+  [`## ${AGENT_RUNTIME_LABEL} Runtime`, (facts) => agentRuntime(facts.currentModelId?.trim())],
+  ["## 工具使用指南", () => TOOL_USAGE],
+  ["## 子 Agent 委派策略", () => DELEGATION_STRATEGY],
+  ["## 工作流（Workflow）", (facts) => facts.workflowAvailable && WORKFLOW],
+  ["## 用户信息", (facts) => `- 用户名: ${facts.userName}`],
+  ["## Velmora协作会话", (facts) => facts.collaborationAvailable && COLLABORATION],
+  ["## 工作区", ({ project, externalWorkspacePath: path }) => project && path && externalWorkspace(project.name, path)],
+  [
+    "## 当前项目",
+    ({ project, externalWorkspacePath: path, projectContext }) =>
+      project && path && projectContext && cloudProject(projectContext),
+  ],
+  [
+    "## 项目",
+    ({ project, externalWorkspacePath, isLocalProject, libraryDir }) => {
+      if (!project || externalWorkspacePath) return undefined;
+      return (isLocalProject ? localProject : managedProject)(project.name, project.paths, libraryDir);
+    },
+  ],
+  [
+    "## 技能库",
+    (facts) =>
+      !facts.teamAgent && !facts.specialist && skillLibrary(facts.libraryDir, Boolean(facts.collaborationAvailable)),
+  ],
+  ["## 自主执行与澄清", () => AUTONOMY],
+  ["## 计划模式", (facts) => facts.isPlanning && planMode(facts.planDir)],
+  ["## 计划模式文件路径", (facts) => !facts.isPlanning && planFilePlace(facts.planDir)],
+  [
+    "## Legacy 项目指令迁移任务",
+    ({ legacyProjectInstructions = [], isPlanning }) => {
+      const legacy = legacyProjectInstructions.filter(({ kind }) => kind === "claude");
+      return legacy.length > 0 && legacyInstructions(legacy, isPlanning);
+    },
+  ],
+  ["## 文档输出与知识管理", (facts) => !facts.isLocalProject && KNOWLEDGE_MANAGEMENT],
+  [
+    "## 交互规范",
+    (facts) => interactionRules(facts.isLocalProject, !facts.missingToolFamilies?.includes("automation")),
+  ],
+  ["## 回复与表达", () => REPLY_STYLE],
+  ["## Pi 受管浏览器", (facts) => !facts.missingToolFamilies?.includes("browser") && MANAGED_BROWSER],
+  ["## 电脑操作", (facts) => (facts.computerUseEnabled ? COMPUTER_USE : COMPUTER_USE_OFF)],
+];
+
+export function buildSystemPrompt(
+  context: SystemPromptContext,
+  dependencies: PromptBuilderDependencies = defaultDependencies,
+): string {
+  const facts = gatherFacts(context, dependencies);
+  return SECTIONS.map(([heading, text]) => [heading, text(facts)] as const)
+    .filter(([, text]) => text)
+    .map(([heading, text]) => `${heading}\n\n${text}`)
+    .join("\n\n");
+}
+
+function gatherFacts(context: SystemPromptContext, dependencies: PromptBuilderDependencies): Facts {
+  const { workspaceName, workspaceSlug, sessionId, agentCwd } = context;
+  const paths = workspaceSlug ? buildWorkspacePromptPaths(workspaceSlug, sessionId, agentCwd, dependencies) : undefined;
+  return {
+    ...context,
+    userName: dependencies.getUserProfile().userName || DEFAULT_USER_NAME,
+    project: workspaceName && paths ? { name: workspaceName, paths } : undefined,
+    isLocalProject: paths?.isLocalProject ?? false,
+    isPlanning: context.permissionMode === "plan",
+    planDir: `${paths?.sessionContextDir ?? ".context"}/plan/`,
+    libraryDir: dependencies.getSkillLibrarySkillsDir(),
+  };
+}

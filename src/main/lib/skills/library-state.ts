@@ -1,0 +1,34 @@
+// How far the move of skills into the shared library has come. Until it is done, everybody leaves the library out.
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { getSkillLibraryDir } from "../storage/config-paths.ts";
+import { readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
+
+/** Written before each step, so that after a crash it names everything that may have been done. */
+export interface SkillLibraryMigrationState {
+  version: 1;
+  status: "in-progress" | "done" | "rolled-back";
+  startedAt: number;
+  finishedAt?: number;
+  /** Skills put into the library. */
+  installed: string[];
+  /** Folders taken out of workspaces. */
+  moves: { workspaceSlug: string; slug: string; from: string; to: string }[];
+  error?: string;
+}
+
+export function isSkillLibraryMigrated(): boolean {
+  return readSkillLibraryMigrationState()?.status === "done";
+}
+
+export function readSkillLibraryMigrationState(): SkillLibraryMigrationState | null {
+  return readJsonFileSafe(statePath(), undefined, isRecord);
+}
+
+export function writeSkillLibraryMigrationState(state: SkillLibraryMigrationState): void {
+  mkdirSync(getSkillLibraryDir(), { recursive: true });
+  writeJsonFileAtomic(statePath(), state);
+}
+
+const statePath = () => join(getSkillLibraryDir(), "migration.json");
