@@ -1,0 +1,72 @@
+// Which model a delegated piece of work may use when it names one by its id alone: an enabled model of an enabled channel
+// that the signed-in account owns and pays for, preferably of the parent's channel. Every refusal begins with the
+// caller's purpose, so that the user sees which request failed.
+import type { DelegationModelChoice } from "@velmora/shared/types/model-channel.ts";
+import { getOfficialCloudOwner } from "./channel-credentials.ts";
+import { getChannelById, listChannels } from "./channel-manager.ts";
+
+export interface DelegationModel {
+  channelId: string;
+  channelName: string;
+  modelId: string;
+  /** The chosen channel is not the parent's. */
+  crossChannel: boolean;
+}
+
+/** The parent's channel comes first. */
+export function listDelegationModelChoices(parentChannelId?: string): DelegationModelChoice[] {
+  const owner = getOfficialCloudOwner();
+  if (!owner) return [];
+  const usable = listChannels().filter(
+    ({ enabled, officialCloud }) => enabled && officialCloud?.ownerId === owner && officialCloud.payer === "personal",
+  );
+  const isParent = (channel: { id: string }) => Number(channel.id === parentChannelId);
+  return usable
+    .sort((one, other) => isParent(other) - isParent(one))
+    .flatMap(({ id, name, models }) =>
+      models
+        .filter((model) => model.enabled)
+        .map((model) => ({ channelId: id, channelName: name, modelId: model.id, modelName: model.name })),
+    );
+}
+
+export function resolveDelegationModel(request: {
+  modelId: string;
+  parentChannelId?: string;
+  purpose: string;
+}): DelegationModel {
+  const { purpose, parentChannelId } = request;
+  const modelId = requireModelId(request.modelId, purpose);
+  const choices = listDelegationModelChoices(parentChannelId);
+  const choice = choices.find((candidate) => candidate.modelId === modelId);
+  if (!choice) {
+    const offered = choices.map((candidate) => candidate.modelId).join("、") || "（无）";
+    throw new Error(`${purpose}找不到可用的模型: ${modelId}。当前账号可选: ${offered}`);
+  }
+  const { channelId, channelName } = choice;
+  return { channelId, channelName, modelId, crossChannel: channelId !== parentChannelId };
+}
+
+/** The trimmed model id, or nothing when none was given. */
+export function assertEnabledModelForChannel(request: {
+  channelId?: string;
+  modelId?: string;
+  purpose: string;
+}): string | undefined {
+  const { channelId, purpose } = request;
+  if (request.modelId === undefined) return undefined;
+  const modelId = requireModelId(request.modelId, purpose);
+  if (!channelId) throw new Error(`${purpose}需要可用的 channelId`);
+  const channel = getChannelById(channelId);
+  if (!channel?.enabled) throw new Error(`${purpose}引用的渠道不存在或未启用: ${channelId}`);
+  if (!channel.models.some((model) => model.enabled && model.id === modelId)) {
+    throw new Error(`${purpose}模型不属于当前渠道或未启用: ${modelId}`);
+  }
+  return modelId;
+}
+
+function requireModelId(modelId: string, purpose: string): string {
+  const trimmed = modelId.trim();
+  if (!trimmed) throw new Error(`${purpose}模型 ID 不能为空`);
+  return trimmed;
+}

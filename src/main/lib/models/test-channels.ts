@@ -1,0 +1,56 @@
+// A data root with a channel file of its own, and a stand-in for the system's secure storage.
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import type { ChannelCreateInput, OfficialCloudMetadata } from "@velmora/shared/types/model-channel.ts";
+import type { Secrets } from "../../../host/host.ts";
+import { getChannelsPath } from "../storage/config-paths.ts";
+import { useTestDataRoot } from "../storage/test-data-root.ts";
+import { installSecureStorage } from "./safe-storage.ts";
+
+/** Readable, so that a test can look for the plain text on disk. */
+export const testSecrets: Secrets = {
+  available: () => true,
+  backend: () => "keyring",
+  encrypt: (text) => Buffer.from(`sealed:${text}`).reverse(),
+  decrypt: (bytes) => {
+    const text = Buffer.from(bytes).reverse().toString("utf8");
+    if (!text.startsWith("sealed:")) throw new Error("not sealed by this key");
+    return text.slice("sealed:".length);
+  },
+};
+
+export function useTestChannels(): { root: string; remove(): void } {
+  installSecureStorage(testSecrets);
+  return useTestDataRoot();
+}
+
+export function officialCloud(changes: Partial<OfficialCloudMetadata> = {}): OfficialCloudMetadata {
+  return {
+    ownerId: "7",
+    keyId: "key-1",
+    payer: "personal",
+    contextWindow: 200_000,
+    maxTokens: 32_000,
+    reasoning: true,
+    ...changes,
+  };
+}
+
+export function channelInput(changes: Partial<ChannelCreateInput> = {}): ChannelCreateInput {
+  return {
+    name: "Velmora个人 · One",
+    provider: "openai",
+    baseUrl: "https://gateway.test/v1",
+    apiKey: "placeholder",
+    models: [{ id: "model-1", name: "One", enabled: true, source: "manual" }],
+    enabled: true,
+    ...changes,
+  };
+}
+
+export function readChannelFile(): string | undefined {
+  return existsSync(getChannelsPath()) ? readFileSync(getChannelsPath(), "utf8") : undefined;
+}
+
+export function writeChannelFile(content: unknown): void {
+  writeFileSync(getChannelsPath(), typeof content === "string" ? content : JSON.stringify(content));
+}
