@@ -5,13 +5,14 @@ import { join } from "node:path";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { build, defineConfig, type Plugin, type Rolldown } from "vite";
+import { waitForFonts } from "./pages/ui/wait-for-fonts.ts";
 
 const root = import.meta.dirname;
 const pages = join(root, "pages");
 
 export default defineConfig({
   root: pages,
-  plugins: [react(), tailwindcss(), bridgeScript(join(root, "src/main/page-bridge/index.ts"))],
+  plugins: [waitForFonts(), react(), tailwindcss(), bridgeScript(join(root, "src/main/page-bridge/index.ts"))],
   build: {
     outDir: join(root, "dist/pages"),
     emptyOutDir: true,

@@ -58,8 +58,9 @@ export function AgentView({ sessionId }: { sessionId: string }) {
   };
   return (
     <div className="flex h-full flex-col">
-      <div className="flex-1 overflow-y-auto px-6 py-8">
-        <div className="mx-auto flex max-w-3xl flex-col gap-5">
+      <div className="flex-1 overflow-y-auto py-8">
+        <div className="mx-auto flex min-h-full max-w-3xl flex-col gap-5 px-6">
+          {messages.length === 0 && <p className="m-auto text-ink-soft text-xl">今天从哪件事开始？</p>}
           {messages.map((message, index) => (
             <Message key={message.uuid ?? index} message={message} />
           ))}

@@ -2,7 +2,7 @@ import type { ComponentProps } from "react";
 import { classNames } from "./class-names.ts";
 
 const FIELD = [
-  "no-drag w-full rounded-md border border-line bg-raised text-sm text-ink placeholder:text-ink-soft/80",
+  "no-drag w-full rounded-md border border-line bg-raised text-sm text-ink placeholder:text-ink-soft",
   "transition-[border-color,opacity] hover:border-ink-soft/40 focus-visible:border-accent focus-visible:outline-1",
   "focus-visible:outline-offset-0 disabled:pointer-events-none disabled:opacity-50",
 ];

@@ -53,7 +53,7 @@ export function PreferencesDialog() {
   };
   return (
     <Dialog open onOpenChange={setOpen}>
-      <DialogContent hideClose aria-describedby={undefined} className="flex h-[34rem] flex-col overflow-hidden p-0">
+      <DialogContent hideClose aria-describedby={undefined} className="flex h-[27rem] flex-col overflow-hidden p-0">
         <header className="flex items-center gap-2 border-line border-b py-3 pr-3 pl-5">
           {page && (
             <Button variant="ghost" size="icon-sm" className="-ml-2" aria-label="回到偏好宫格" onClick={goToTiles}>

@@ -16,7 +16,7 @@ interface PinnedWorksProps {
 export function PinnedWorks({ works, onSelect }: PinnedWorksProps) {
   const now = Date.now();
   return (
-    <section aria-label="置顶工作" className="px-2 pb-1">
+    <section aria-label="置顶工作" className="pb-1 pl-2">
       <div className="flex h-7 items-center justify-between px-1.5 text-ink-soft text-xs">
         置顶
         {works.length > SHORTCUTS && <AllPinnedWorks works={works} onSelect={onSelect} />}
@@ -28,7 +28,7 @@ export function PinnedWorks({ works, onSelect }: PinnedWorksProps) {
           data-session-id={work.id}
           title={work.title}
           onClick={() => onSelect(work)}
-          className="flex h-8 w-full items-center gap-2 rounded-md px-1.5 text-left hover:bg-hover/70"
+          className="flex h-8 w-full items-center gap-2 rounded-md px-1.5 text-left hover:bg-hover"
         >
           <Pin aria-hidden className="size-3.5 shrink-0 text-ink-soft" />
           <span className="min-w-0 flex-1 truncate">{work.title}</span>

@@ -40,7 +40,7 @@ export const WorkProjectGroup = memo(function WorkProjectGroup(props: WorkProjec
   const FolderIcon = isCollapsed ? Folder : FolderOpen;
   return (
     <section aria-label={name}>
-      <div className="group/head flex h-8 items-center rounded-md pr-1 hover:bg-hover/70">
+      <div className="group/head relative flex h-8 items-center rounded-md hover:bg-hover">
         <button
           type="button"
           aria-expanded={!isCollapsed}
@@ -59,7 +59,7 @@ export const WorkProjectGroup = memo(function WorkProjectGroup(props: WorkProjec
           <Button
             variant="ghost"
             size="icon-sm"
-            className="size-6 opacity-0 focus-visible:opacity-100 group-hover/head:opacity-100"
+            className="absolute right-0.5 size-6 bg-hover opacity-0 focus-visible:opacity-100 group-hover/head:opacity-100"
             aria-label={`在${name}中新建工作`}
             title={`在${name}中新建工作`}
             onClick={() => props.onCreate(id)}

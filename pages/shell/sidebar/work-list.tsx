@@ -157,7 +157,7 @@ export function WorkList() {
         )}
         <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
           {pinned.length > 0 && <PinnedWorks works={pinned} onSelect={openPinned} />}
-          <div className="sticky top-0 z-1 flex h-8 items-center gap-0.5 bg-side px-2">
+          <div className="sticky top-0 z-1 flex h-8 items-center gap-0.5 bg-side pl-2">
             <h2 className="flex-1 px-1.5 text-ink-soft text-xs">{isArchived ? "已归档" : "项目与工作"}</h2>
             <ScopeMenu isArchived={isArchived} archivedCount={archivedCount} onChange={setArchived} />
             <Popover>
@@ -171,7 +171,7 @@ export function WorkList() {
               </PopoverContent>
             </Popover>
           </div>
-          <div className="flex flex-col gap-1 px-2 pb-3">
+          <div className="flex flex-col gap-1 pb-3 pl-2">
             {drawnGroups.map(({ group, entries, isExpanded }) => (
               <WorkProjectGroup
                 key={group.id}

@@ -32,9 +32,8 @@ export const WorkRow = memo(function WorkRow(props: WorkRowProps) {
       data-active={isCurrent}
       data-sub-work={isSubWork || undefined}
       className={classNames(
-        "group/row relative flex h-8 items-center rounded-md pr-1 hover:bg-hover/70 has-[[aria-expanded=true][data-actions]]:bg-hover/70",
-        "data-[active=true]:bg-hover",
-        isSubWork && "ml-5",
+        "group/row relative flex h-8 items-center rounded-md pr-1.5 hover:bg-hover data-[active=true]:bg-hover",
+        "has-[[data-actions][aria-expanded=true]]:bg-hover",
       )}
     >
       {childCount > 0 ? (
@@ -50,7 +49,7 @@ export const WorkRow = memo(function WorkRow(props: WorkRowProps) {
           <ChevronRight className={classNames("size-3.5 transition-transform", isOpen && "rotate-90")} />
         </button>
       ) : (
-        <span className={classNames("shrink-0", isSubWork ? "w-1" : "w-5")} />
+        <span className={classNames("shrink-0", isSubWork ? "w-9" : "w-5")} />
       )}
       <button
         type="button"
