@@ -13,8 +13,8 @@ import { preparePages } from "./start/pages.ts";
 const VITEST = "node_modules/vitest/vitest.mjs";
 const STEPS = [
   { name: "checks", args: ["scripts/check.ts"] },
-  { name: "unit tests", args: [VITEST, "run", "--project", "unit"] },
-  { name: "tests of the program", args: [VITEST, "run", "--project", "program", "--passWithNoTests"] },
+  { name: "unit tests", args: [VITEST, "run", "--project", "unit", "--silent=passed-only"] },
+  { name: "tests of the program", args: [VITEST, "run", "--project", "program", "--silent=passed-only"] },
 ];
 /** A process that was asked to end may need a moment. */
 const LEFTOVER_PATIENCE_MS = 3000;

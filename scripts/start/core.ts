@@ -3,8 +3,11 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { readStartState, updateStartState } from "../../src/host/start-state.ts";
+import { announce } from "./announce.ts";
 
 const STATE_FILE = /^start-(\d+)\.json$/;
+/** One Ctrl+C may arrive twice: from the terminal, and passed on by npm. */
+const SAME_WISH_MS = 1000;
 
 export interface CoreOptions {
   root: string;
@@ -27,7 +30,7 @@ export function runCore({ root, dataRoot, args, env }: CoreOptions): Core {
   const coreEnv = { ...env, VELMORA_START_STATE: stateFile };
 
   let core: ChildProcess;
-  let stopping = false;
+  let stopping = 0;
 
   async function run(): Promise<number> {
     let nextArgs = args;
@@ -45,13 +48,18 @@ export function runCore({ root, dataRoot, args, env }: CoreOptions): Core {
     }
   }
 
+  const ended = run().finally(() => rmSync(stateFile, { force: true }));
   return {
-    ended: run().finally(() => rmSync(stateFile, { force: true })),
+    ended,
     stop() {
-      if (stopping) core.kill("SIGKILL");
-      // The core quits in order when it loses its start script. Unlike a signal, that works on every system.
-      else if (core.connected) core.disconnect();
-      stopping = true;
+      if (!stopping) {
+        stopping = Date.now();
+        // The core quits in order when it loses its start script. Unlike a signal, that works on every system.
+        if (core.connected) core.disconnect();
+        void announce("The program saves its work. Press Ctrl+C again to end it at once", () => ended);
+      } else if (Date.now() - stopping > SAME_WISH_MS) {
+        core.kill("SIGKILL");
+      }
     },
   };
 }

@@ -1,0 +1,46 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type Core, runCore } from "./core.ts";
+
+let root: string;
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "start-"));
+  mkdirSync(join(root, "src/main"), { recursive: true });
+});
+afterEach(() => rmSync(root, { recursive: true, force: true }));
+
+/** Runs a core that writes down its arguments, then does the given. */
+function run(script: string): Core {
+  const lines = [
+    `import { appendFileSync, readFileSync, writeFileSync } from "node:fs";`,
+    `const [what] = process.argv.slice(2), state = process.env.VELMORA_START_STATE;`,
+    `appendFileSync(${JSON.stringify(join(root, "log"))}, what + " ");`,
+  ];
+  writeFileSync(join(root, "src/main/index.ts"), [...lines, script].join("\n"));
+  return runCore({ root, dataRoot: root, args: ["first"], env: process.env });
+}
+
+test("a core that wishes so starts again with other arguments, finds what it kept, and its last exit code counts", async () => {
+  const core = run(`
+    if (what === "first") writeFileSync(state, JSON.stringify({ port: 7, relaunch: ["second"] }));
+    else process.exit(JSON.parse(readFileSync(state, "utf8")).port);`);
+  expect(await core.ended).toBe(7);
+  expect(readFileSync(join(root, "log"), "utf8")).toBe("first second ");
+  expect(readdirSync(root).filter((name) => name.startsWith("start-"))).toEqual([]);
+});
+
+test("a core that is told to stop ends in its own way and does not start again", async () => {
+  const core = run(`
+    writeFileSync(state, JSON.stringify({ relaunch: ["again"] }));
+    process.on("disconnect", () => { appendFileSync(${JSON.stringify(join(root, "log"))}, "saved "); process.exit(3); });
+    appendFileSync(${JSON.stringify(join(root, "log"))}, "ready ");
+    setTimeout(() => {}, 60_000);`);
+  const log = () => readFileSync(join(root, "log"), "utf8");
+  await vi.waitFor(() => expect(log()).toBe("first ready "), 5000);
+  core.stop();
+  core.stop();
+  expect(await core.ended).toBe(0);
+  expect(log()).toBe("first ready saved ");
+});
