@@ -24,7 +24,11 @@ const RULES: FolderRule[] = [
   },
   { folder: "src/host", may: ["src/host"] },
   { folder: "src/shared", may: ["src/shared", "packages"] },
-  { folder: "src/main/page-bridge", may: ["src/main/page-bridge", "packages/shared/src"], packages: "no-node" },
+  {
+    folder: "src/main/page-bridge",
+    may: ["src/main/page-bridge", "packages/shared/src", "src/host/bridge/page-transport.ts"],
+    packages: "no-node",
+  },
   {
     folder: "src/main/ipc",
     may: ["src/main/ipc", "src/main/lib", "src/personal", "src/host", "src/shared", "packages"],

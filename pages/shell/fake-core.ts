@@ -1,6 +1,6 @@
 // A small core in memory behind the fake bridge: works, projects, settings and an account that behave as the real ones do
 // towards a page. It forgets everything when the page goes.
-import type { PersonalRequest, PersonalResponse } from "@velmora/shared/channels/personal.ts";
+import type { PersonalAPI, PersonalRequest, PersonalResponse } from "@velmora/shared/channels/personal.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type {
   AgentSessionMeta,

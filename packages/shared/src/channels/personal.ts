@@ -118,3 +118,11 @@ export type PersonalResponse = PersonalSuccess | PersonalFailure;
 export interface PersonalRequests {
   [PERSONAL_CHANNEL]: { args: [request: PersonalRequest]; reply: PersonalResponse };
 }
+
+/** What every page window finds as its global `personalAPI`. */
+export interface PersonalAPI {
+  /** A refusal comes back as a reply with `ok` false. */
+  request(request: PersonalRequest): Promise<PersonalResponse>;
+  /** Gives back what ends the subscription. */
+  onChange(callback: (snapshot: PersonalAccountSnapshot) => void): () => void;
+}

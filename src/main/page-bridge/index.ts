@@ -1,0 +1,24 @@
+// The script that runs in every page of ours before the page's own. On the transport that the desktop host hands it, it
+// publishes the two objects through which pages reach the core. It carries no library, since every window runs it.
+import type { PersonalAPI } from "@velmora/shared/channels/personal.ts";
+import type { PageTransport } from "../../host/bridge/page-transport.ts";
+import { createPageBridge } from "./page-bridge.ts";
+
+export default function installBridge(transport: PageTransport): void {
+  publish("pageBridge", createPageBridge(transport));
+  publish("personalAPI", createPersonalApi(transport));
+}
+
+function createPersonalApi({ invoke }: PageTransport): PersonalAPI {
+  return {
+    request: (request) => invoke("personal:request", [request]) as ReturnType<PersonalAPI["request"]>,
+    // Another account means another launch: while a page is open, the core has nothing to tell.
+    onChange: () => () => {},
+  };
+}
+
+/** No script of the page can put another object in its place. */
+function publish(name: string, value: object): void {
+  for (const member of Object.values(value)) Object.freeze(member);
+  Object.defineProperty(globalThis, name, { value: Object.freeze(value), enumerable: true });
+}
