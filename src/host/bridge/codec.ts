@@ -20,6 +20,12 @@ export function createCodec(): Codec {
 
   type Tag = "absent" | "number" | "bigint" | "date" | "text" | "bytes" | "object";
 
+  /** Several times as fast as `encode`. Memory that is asked for and never written costs nothing. */
+  function encodeLong(text: string): Uint8Array {
+    const bytes = new Uint8Array(text.length * 3);
+    return bytes.subarray(0, encoder.encodeInto(text, bytes).written);
+  }
+
   /** Gives the value itself back when JSON can carry it as it is, else a changed copy. */
   function createPacker(segments: Uint8Array[] | null) {
     let tagged = false;
@@ -37,7 +43,7 @@ export function createCodec(): Codec {
         case "string":
           // Half a surrogate pair has no UTF-8 form; JSON escapes it.
           return segments && value.length >= LONG_TEXT && value.isWellFormed()
-            ? attach("text", encoder.encode(value))
+            ? attach("text", encodeLong(value))
             : value;
         case "number":
           return Number.isFinite(value) && !Object.is(value, -0)
