@@ -1,6 +1,7 @@
 // The agent-loop library, as this program uses it. Only this module loads it, and only when the first run starts: the
 // import takes the better part of a second. Everybody else takes types and the loaded library from here.
 import { delimiter, dirname } from "node:path";
+import type { Api, Model } from "@earendil-works/pi-ai";
 import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
 import { rgPath } from "@vscode/ripgrep";
 
@@ -16,6 +17,8 @@ export type {
   AssistantMessage,
   AssistantMessageEvent,
   AssistantMessageEventStream,
+  Credential,
+  CredentialStore,
   Model,
   SimpleStreamOptions,
   ToolCall,
@@ -86,4 +89,15 @@ async function load(agentDir: string): Promise<AgentLoop> {
     runToolCall: core.runToolCall,
     createAssistantMessageEventStream: models.createAssistantMessageEventStream,
   };
+}
+
+/** The library's model catalogue: what it knows of the models of each provider. */
+export interface ModelCatalog {
+  getBuiltinProviders(): string[];
+  getBuiltinModels(provider: string): Model<Api>[];
+}
+
+/** Loaded at the first question, and without the rest of the library, so that the core can ask it too. */
+export async function loadModelCatalog(): Promise<ModelCatalog> {
+  return (await import("@earendil-works/pi-ai/providers/all")) as ModelCatalog;
 }

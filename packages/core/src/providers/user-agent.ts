@@ -1,0 +1,24 @@
+// How requests to providers name this program. The core stores the application's version at start.
+
+let storedVersion = "0.0.0";
+
+export function setVelmoraVersion(version: string): void {
+  storedVersion = version;
+}
+
+export function getVelmoraUserAgent(version: string = storedVersion): string {
+  return `VelmoraPersonal/${version}`;
+}
+
+const PROVIDERS_WITH_OWN_USER_AGENT = [
+  "kimi-coding",
+  "zhipu-coding",
+  "zhipu-coding-team",
+  "xiaomi-token-plan",
+  "qwen-token-plan",
+];
+
+/** These providers serve known programs only. */
+export function requiresVelmoraUserAgent(provider: string): boolean {
+  return PROVIDERS_WITH_OWN_USER_AGENT.includes(provider);
+}

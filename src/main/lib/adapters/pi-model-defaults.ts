@@ -1,0 +1,139 @@
+// What a run and the pages need to know of a channel's model: its reasoning levels, window, limits, prices and input kinds.
+// An official channel's own limits win over the reasoning profile, and the profile wins over the model catalogue.
+import type {
+  ModelInputKind,
+  OfficialCloudMetadata,
+  ReasoningCapability,
+} from "@velmora/shared/types/model-channel.ts";
+import {
+  inferAgentSdkContextWindow,
+  inferCodexAlignedGPT5ContextWindow,
+} from "@velmora/shared/utils/context-window.ts";
+import { resolveReasoningCapability } from "@velmora/shared/utils/reasoning-capability.ts";
+import {
+  type EffortMap,
+  type ReasoningEncodingKind,
+  resolveReasoningProfile,
+} from "@velmora/shared/utils/reasoning-profiles.ts";
+import { type CatalogModel, findPiCatalogModel, isDeepSeekVisionModel } from "./pi-model-catalog.ts";
+import { normalizePiApi, stripAgentSdkContextSuffix, toReasoningTransport } from "./pi-providers.ts";
+
+/** The flags of the agent loop's `compat` that are set here. */
+export interface PiCompatFlags {
+  forceAdaptiveThinking?: boolean;
+  supportsReasoningEffort?: boolean;
+  supportsDeveloperRole?: boolean;
+  thinkingFormat?: "zai";
+  zaiToolStream?: boolean;
+}
+
+export interface PiModelDefaults {
+  api: string;
+  reasoning: boolean;
+  thinkingLevelMap?: EffortMap;
+  compat: PiCompatFlags;
+  input: ModelInputKind[];
+  cost: CatalogModel["cost"];
+  contextWindow: number;
+  maxTokens: number;
+}
+
+const ZERO_MODEL_COST = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
+const DEFAULT_CONTEXT_WINDOW = 200_000;
+const DEFAULT_MAX_TOKENS = 64_000;
+
+export async function resolvePiModelDefaults(provider: string, modelId?: string): Promise<PiModelDefaults> {
+  const entry = await findPiCatalogModel(provider, modelId);
+  const api = resolvePiApi(provider, entry);
+  const profile = compilePiReasoningCapabilities(api, modelId);
+  const isAdaptive = api === "anthropic-messages" && entry?.api === api && shouldForcePiAdaptiveThinking(entry);
+  return {
+    api,
+    reasoning: entry?.reasoning ?? true,
+    thinkingLevelMap: profile?.thinkingLevelMap ?? entry?.thinkingLevelMap,
+    compat: { ...profile?.compat, ...(isAdaptive && { forceAdaptiveThinking: true }) },
+    input: entry ? [...entry.input] : ["text", "image"],
+    cost: { ...(entry?.cost ?? ZERO_MODEL_COST) },
+    contextWindow: inferContextWindow(provider, modelId, entry),
+    maxTokens: inferMaxTokens(provider, modelId, entry),
+  };
+}
+
+/** Of all providers, only this one speaks several protocols, chosen by the model. */
+function resolvePiApi(provider: string, entry: CatalogModel | undefined): string {
+  return (provider === "opencode-go-openai" && entry?.api) || normalizePiApi(provider);
+}
+
+function shouldForcePiAdaptiveThinking(entry: CatalogModel): boolean {
+  return Boolean((entry.compat as PiCompatFlags | undefined)?.forceAdaptiveThinking);
+}
+
+const ZAI: PiCompatFlags = { supportsDeveloperRole: false, thinkingFormat: "zai", zaiToolStream: true };
+
+const FLAGS_BY_ENCODING: Record<ReasoningEncodingKind, PiCompatFlags> = {
+  "adaptive-effort": { forceAdaptiveThinking: true },
+  "deepseek-output-effort": {},
+  "openai-reasoning-effort": { supportsReasoningEffort: true },
+  "zai-thinking-effort": { ...ZAI, supportsReasoningEffort: true },
+  "zai-toggle": { ...ZAI, supportsReasoningEffort: false },
+  "anthropic-manual": {},
+};
+
+/** What the model's reasoning profile means to the agent loop. */
+export function compilePiReasoningCapabilities(
+  api: string,
+  modelId: string | undefined,
+): { compat: PiCompatFlags; thinkingLevelMap: EffortMap } | undefined {
+  const transport = toReasoningTransport(api);
+  const encoding = resolveReasoningProfile(modelId, transport)?.encodings[transport];
+  return encoding && { compat: FLAGS_BY_ENCODING[encoding.kind], thinkingLevelMap: encoding.effortMap };
+}
+
+function inferContextWindow(provider: string, modelId: string | undefined, entry: CatalogModel | undefined): number {
+  const aligned = inferCodexAlignedGPT5ContextWindow(modelId);
+  if (aligned) return aligned;
+  const windows = [entry?.contextWindow, inferAgentSdkContextWindow(modelId, provider)];
+  return Math.max(...windows.map((window) => window ?? DEFAULT_CONTEXT_WINDOW));
+}
+
+const VOLCENGINE_PROVIDERS = ["doubao", "doubao-api", "ark-coding-plan"];
+const VOLCENGINE_GLM_MAX_TOKENS = 128_000;
+const GLM_53_MAX_TOKENS = 131_072;
+
+function inferMaxTokens(provider: string, modelId = "", entry: CatalogModel | undefined): number {
+  const id = modelId.toLowerCase();
+  if (VOLCENGINE_PROVIDERS.includes(provider) && (id === "glm-5.2" || id === "glm-5.3")) {
+    return VOLCENGINE_GLM_MAX_TOKENS;
+  }
+  return entry?.maxTokens ?? (id === "glm-5.3" ? GLM_53_MAX_TOKENS : DEFAULT_MAX_TOKENS);
+}
+
+/** The reasoning levels that the model offers; none when it can't reason or nobody knows. */
+export async function resolvePiReasoningCapability(
+  provider: string,
+  modelId: string | undefined,
+  official?: OfficialCloudMetadata,
+): Promise<ReasoningCapability | undefined> {
+  if (official?.reasoning === false) return { source: "official-cloud", levels: ["off"], defaultLevel: "off" };
+  const levels = official?.reasoningLevels ?? [];
+  if (levels[0]) {
+    const defaultLevel = levels.includes("high") ? "high" : levels[0];
+    const { reasoningMode: mode } = official ?? {};
+    return { source: "official-cloud", levels: [...levels], defaultLevel, ...(mode && { mode }) };
+  }
+  const id = stripAgentSdkContextSuffix(modelId);
+  const entry = await findPiCatalogModel(provider, id);
+  const profile = resolveReasoningProfile(id, toReasoningTransport(resolvePiApi(provider, entry)));
+  return resolveReasoningCapability(profile, entry);
+}
+
+/** The adapter through which an image reaches this model itself; none when it can't see images. */
+export async function resolvePiVisionRelayRoute(
+  provider: string,
+  modelId: string | undefined,
+): Promise<{ adapterProvider: string } | undefined> {
+  const id = stripAgentSdkContextSuffix(modelId);
+  if (!id || provider === "opencode-go-openai") return undefined;
+  const seesImages = isDeepSeekVisionModel(id) || (await findPiCatalogModel(provider, id))?.input.includes("image");
+  return seesImages ? { adapterProvider: provider } : undefined;
+}
