@@ -1,12 +1,12 @@
 // The entry of an agent process. The core starts one for every query and hands it a message port.
 import { isAbsolute } from "node:path";
 import { AGENT_RUNTIME_PORT_MESSAGE, AGENT_RUNTIME_PROTOCOL_VERSION } from "@velmora/shared/types/agent-runtime.ts";
+import { connectToParent } from "../host/utility/parent.ts";
 import { loadAgentLoop } from "../main/lib/adapters/agent-loop.ts";
 import { PiAgentAdapter } from "../main/lib/adapters/pi-agent-adapter.ts";
 import { configureVelmoraDataPaths, getSdkConfigDir } from "../main/lib/storage/config-paths.ts";
 import { dataPathsBelow } from "../main/lib/storage/data-paths.ts";
 import { AgentRuntime, type RuntimePort } from "./agent-runtime.ts";
-import { connectToParent } from "./parent-channel.ts";
 
 const root = process.env.VELMORA_PERSONAL_RUNTIME_ROOT;
 if (!root || !isAbsolute(root)) throw new Error("Personal runtime needs an isolated account root");
@@ -15,7 +15,7 @@ configureVelmoraDataPaths(dataPathsBelow(root));
 loadAgentLoop(getSdkConfigDir()).catch((error) => exitWith("Personal runtime initialization failed", error));
 
 const runtime = new AgentRuntime(new PiAgentAdapter(), (code) => process.exit(code));
-const isConnected = connectToParent((value, ports) => {
+const parent = connectToParent((value, ports) => {
   const message = value as { type?: string; protocolVersion?: number } | null;
   if (message?.type !== AGENT_RUNTIME_PORT_MESSAGE) return;
   const port = ports[0] as RuntimePort | undefined;
@@ -24,7 +24,7 @@ const isConnected = connectToParent((value, ports) => {
   }
   runtime.attachPort(port);
 });
-if (!isConnected) exitWith("[AgentRuntime] parent port is unavailable");
+if (!parent) exitWith("[AgentRuntime] parent port is unavailable");
 
 function exitWith(reason: string, details: unknown = ""): void {
   console.error(reason, details);

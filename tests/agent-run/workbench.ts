@@ -3,12 +3,12 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { type ModelServer, type ScriptedStep, startModelServer } from "../../services/local/model-server.ts";
+import { utility } from "../../src/host/utility/utility.ts";
 import { PiAgentAdapter } from "../../src/main/lib/adapters/pi-agent-adapter.ts";
 import { PiUtilityAdapter } from "../../src/main/lib/adapters/pi-utility-adapter.ts";
 import type { AgentAdapter, AgentQueryInput } from "../../src/main/lib/run/agent-adapter.ts";
 import { configureVelmoraDataPaths } from "../../src/main/lib/storage/config-paths.ts";
 import { dataPathsBelow } from "../../src/main/lib/storage/data-paths.ts";
-import { spawnUtility } from "./spawn-utility.ts";
 
 export interface Workbench {
   /** Where the agent works. */
@@ -35,7 +35,7 @@ export async function openWorkbench({ folder, steps, inProcess }: WorkbenchOptio
   process.env.VELMORA_PERSONAL_RUNTIME_ROOT = data;
 
   const model = await startModelServer(steps);
-  const adapter = inProcess ? new PiAgentAdapter() : new PiUtilityAdapter(spawnUtility);
+  const adapter = inProcess ? new PiAgentAdapter() : new PiUtilityAdapter(utility);
   const piAgentDir = join(data, "sdk-config");
   return {
     cwd,

@@ -46,8 +46,8 @@ export class PromptChain {
   #continuations = 0;
   /** With it the task goes on after a compaction, once no message interrupts any more. */
   #continuation: Prompt | undefined;
-  /** A prompt is on its way to the agent loop, which can't be interrupted before it has begun. */
-  #isPlacing = false;
+  /** The next prompt is chosen, but the agent loop, which can't be interrupted before, has not begun with it. */
+  #isPlacing = true;
   #interruptAtStart = false;
   #cuttingOff: Promise<void> | undefined;
 
@@ -186,6 +186,8 @@ export class PromptChain {
     }
     for (const input of waiting) state.inbox.hand(session, input);
     if (!next) state.inbox.isOpen = false;
+    this.#isPlacing = true;
+    this.#interruptAtStart = false;
     return next;
   }
 
@@ -212,7 +214,6 @@ export class PromptChain {
     }
     state.inbox.expectPrompt(id);
     const firstNew = session.sessionManager.getEntryCount();
-    this.#isPlacing = true;
     try {
       await session.prompt(text, { source: "rpc", expandPromptTemplates: false });
     } finally {

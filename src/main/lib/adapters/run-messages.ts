@@ -160,7 +160,7 @@ function convertAssistant(
   uuid: string | undefined,
 ): SDKAssistantMessage {
   const failed = message.stopReason === "error";
-  if (message.errorMessage && !failed) {
+  if (message.errorMessage && !failed && message.stopReason !== "aborted") {
     console.warn(`[pi-adapter] 忽略非终态 errorMessage（stopReason=${message.stopReason}）: ${message.errorMessage}`);
   }
   return {

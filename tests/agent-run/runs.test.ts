@@ -1,0 +1,266 @@
+// Runs as the sessions of the application see them: real agent processes, real tools and files, a scripted model.
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import type { ScriptedStep } from "../../services/local/model-server.ts";
+import type { AgentQueryInput } from "../../src/main/lib/run/agent-adapter.ts";
+import { outline, readRun } from "./reading.ts";
+import { openWorkbench, type Workbench } from "./workbench.ts";
+
+let folder: string;
+const benches: Workbench[] = [];
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "agent-runs-"));
+});
+afterEach(async () => {
+  await Promise.all(benches.splice(0).map((bench) => bench.close()));
+  rmSync(folder, { recursive: true });
+});
+
+async function open(steps: readonly ScriptedStep[], inProcess = false): Promise<Workbench> {
+  const bench = await openWorkbench({ folder: join(folder, String(benches.length)), steps, inProcess });
+  benches.push(bench);
+  return bench;
+}
+
+const bash = (command: string, id = "c1") => ({ tools: [{ id, name: "bash", args: { command } }] });
+const user = (content: string, uuid: string) =>
+  ({ type: "user", uuid, message: { content }, parent_tool_use_id: null }) as const;
+/** What the model got last, without the system prompt. */
+const lastRequest = ({ model }: Workbench) =>
+  model.requests
+    .at(-1)!
+    .body.messages.slice(1)
+    .map(({ role, content }: { role: string; content: unknown }) => {
+      const text = Array.isArray(content) ? content.map((block) => block.text).join("") : content;
+      return `${role}: ${text ?? ""}`;
+    });
+
+test("a run reads, searches, edits and runs a command, with and without a process of its own", async () => {
+  const steps = JSON.parse(readFileSync(join(import.meta.dirname, "steps/edit-a-file.json"), "utf8"));
+  const outlines = [];
+  for (const inProcess of [false, true]) {
+    const bench = await open(steps, inProcess);
+    outlines.push(outline(await readRun(bench.adapter.query(bench.query("go")))));
+    expect(readFileSync(join(bench.cwd, "notes.txt"), "utf8")).toBe("goodbye world\n");
+  }
+  expect(outlines[0]).toEqual([
+    "init",
+    "I write the file first.",
+    "-> Write",
+    "<- Successfully wrote to notes.txt",
+    "Now I look for it in two ways.",
+    "-> Glob",
+    "-> Grep",
+    "-> Read",
+    "<- notes.txt",
+    "<- notes.txt:1: hello world",
+    "<- hello world",
+    "-> Edit",
+    "-> Bash",
+    "<- Successfully replaced 1 block(s) in notes.txt.",
+    "<- goodbye world",
+    "The file now says goodbye.",
+    "result success completed",
+  ]);
+  expect(outlines[1]).toEqual(outlines[0]);
+});
+
+describe("messages during a run", () => {
+  test("join the next request, or follow the answer", async () => {
+    const bench = await open([bash("sleep 1"), { text: "one" }, { text: "two" }]);
+    const { adapter } = bench;
+    const reading = readRun(adapter.query(bench.query("go")));
+    await expect.poll(() => bench.model.requests.length, { timeout: 10_000 }).toBe(1);
+    await adapter.sendQueuedMessage("session-1", user("later", "u2"));
+    await adapter.sendQueuedMessage("session-1", { ...user("at once", "u1"), priority: "now" });
+    expect(outline(await reading).slice(-3)).toEqual(["one", "two", "result success completed"]);
+    expect(lastRequest(bench)).toEqual([
+      "user: go",
+      "assistant: ",
+      "tool: (no output)",
+      "user: at once",
+      "assistant: one",
+      "user: later",
+    ]);
+  });
+
+  test("interrupt a reply, which is shown as far as it came", async () => {
+    const bench = await open([{ text: ["I think", " that"], pieceMs: 200, hang: true }, { text: "Stopped." }]);
+    const { adapter } = bench;
+    let bindings = {};
+    let send: Promise<void> | undefined;
+    const query = bench.query("go", {
+      onPiEntryBindings: (all) => {
+        bindings = all;
+      },
+    });
+    const run = await readRun(adapter.query(query), (message) => {
+      if (message.type !== "assistant_delta" || message.delta.type !== "text_delta") return;
+      send ??= adapter.sendQueuedMessage("session-1", user("wait", "u1"), { interrupt: true });
+    });
+    await send;
+    expect(outline(run)).toEqual(["init", "I think", "Stopped.", "result success completed"]);
+    expect(lastRequest(bench)).toEqual(["user: go", "user: wait"]);
+    expect(bindings).toHaveProperty("u1");
+  });
+
+  test("that interrupt before the first reply has begun do not wait for its end", async () => {
+    const answer: ScriptedStep = ({ body }) =>
+      JSON.stringify(body).includes("rather this") ? { text: "Now this." } : { hang: true };
+    const bench = await open([answer, answer]);
+    const reading = readRun(bench.adapter.query(bench.query("go")));
+    await bench.adapter.sendQueuedMessage("session-1", user("rather this", "u1"), { interrupt: true });
+    expect(outline(await reading).slice(1)).toEqual(["Now this.", "result success completed"]);
+  });
+
+  test("sent at the very end are answered or refused, never lost", async () => {
+    const outcomes = new Set<string>();
+    for (let turns = 0; turns < 30; turns++) {
+      const bench = await open([{ text: "first" }, { text: "second" }], true);
+      let sending: Promise<string> | undefined;
+      const send = async () => {
+        for (let turn = 0; turn < turns; turn++) await new Promise(setImmediate);
+        await bench.adapter.sendQueuedMessage("session-1", user("late", "u1"));
+        return "answered";
+      };
+      const run = await readRun(bench.adapter.query(bench.query("go")), (message) => {
+        if (message.type !== "assistant_delta" || message.delta.type !== "text_end") return;
+        sending ??= send().catch((error: Error) => error.message);
+      });
+      const outcome = await sending!;
+      outcomes.add(outcome);
+      expect(outline(run).includes("second")).toBe(outcome === "answered");
+    }
+    expect([...outcomes].sort()).toEqual(["answered", "当前会话没有正在运行的 Agent"]);
+  });
+});
+
+test("a skill named in a prompt is read by the model once", async () => {
+  const bench = await open([bash("sleep 1"), { text: "one" }]);
+  const skills = join(folder, "skills");
+  for (const name of ["alpha", "beta"]) {
+    mkdirSync(join(skills, name), { recursive: true });
+    writeFileSync(join(skills, name, "SKILL.md"), `---\nname: ${name}\ndescription: d\n---\nText of ${name}.\n`);
+  }
+  const query = bench.query("use /skill:alpha", { additionalSkillPaths: [skills] });
+  const reading = readRun(bench.adapter.query(query));
+  await expect.poll(() => bench.model.requests.length, { timeout: 10_000 }).toBe(1);
+  await bench.adapter.sendQueuedMessage("session-1", { ...user("and /skill:beta", "u1"), priority: "now" });
+  await reading;
+  const request = lastRequest(bench).join("\n");
+  for (const text of ["Text of alpha.", "Text of beta."]) expect(request.split(text)).toHaveLength(2);
+});
+
+describe("context", () => {
+  const long = "many words ".repeat(12_000);
+  const small = { contextWindow: 100_000 } as AgentQueryInput["officialModelLimits"];
+
+  test("is compacted when it is nearly full, and the task goes on", async () => {
+    const bench = await open([
+      { text: "noted" },
+      { ...bash("echo hi"), usage: { input: 90_000 } },
+      { text: "SUMMARY" },
+      { text: "finished" },
+    ]);
+    let sessionId: string | undefined;
+    const onSessionId = (id: string) => {
+      sessionId = id;
+    };
+    const options = { officialModelLimits: small, onSessionId };
+    await readRun(bench.adapter.query(bench.query(long, options)));
+    const run = await readRun(bench.adapter.query(bench.query(long, { ...options, resumeSessionId: sessionId })));
+    expect(outline(run)).toEqual([
+      "init",
+      "-> Bash",
+      "<- hi",
+      "compacting",
+      "compact_boundary",
+      "finished",
+      "result success completed",
+    ]);
+    expect(lastRequest(bench).join("\n")).toContain("SUMMARY");
+  });
+
+  test("is compacted when the agent asks for it, which then goes on by itself", async () => {
+    const bench = await open([
+      {
+        tools: [
+          { id: "c1", name: "read", args: { path: "." } },
+          { id: "c2", name: "CompactContext" },
+        ],
+      },
+      { tools: [{ id: "c3", name: "CompactContext" }] },
+      { text: "finished" },
+    ]);
+    const lines = outline(await readRun(bench.adapter.query(bench.query("go"))));
+    expect(lines.join("\n")).toContain("x- CompactContext 必须单独调用");
+    expect(lines.slice(-4)).toEqual(["compacting", "status", "finished", "result success completed"]);
+    expect(lastRequest(bench).at(-1)).toContain("<velmora_compaction_continuation>");
+  });
+
+  test("is compacted alone when that is all that was asked", async () => {
+    const bench = await open([{ text: "hi" }]);
+    const run = await readRun(bench.adapter.query(bench.query("/compact", { compactRequest: true })));
+    expect(outline(run)).toEqual(["init", "compacting", "status", "result success completed"]);
+    expect(run.messages.at(-1)).toMatchObject({ isSyntheticCompactionResult: true });
+  });
+});
+
+describe("failures", () => {
+  test("that are repeated leave one whole answer", async () => {
+    const bench = await open([{ text: ["This reply ", "breaks off"], pieceMs: 50, cut: true }, { text: "Whole." }]);
+    const retries: string[] = [];
+    const uuids = new Set<string>();
+    const query = bench.query("go", { onRetry: (update) => retries.push(update.status) });
+    const run = await readRun(bench.adapter.query(query), (message) => {
+      if (message.type === "assistant_delta" || message.type === "assistant") uuids.add(message.uuid!);
+    });
+    expect(outline(run)).toEqual(["init", "Whole.", "result success completed"]);
+    expect(retries).toEqual(["starting", "cleared"]);
+    expect(uuids.size).toBe(1);
+  });
+
+  test("that are final end the run with their cause, told once", async () => {
+    const bench = await open([{ status: 401, body: { error: { message: "wrong key" } } }]);
+    const run = await readRun(bench.adapter.query(bench.query("go")));
+    expect(outline(run)).toEqual([
+      "init",
+      expect.stringMatching(/^failed: .*wrong key/),
+      "result error_during_execution completed",
+    ]);
+    expect(run.messages.at(-1)).toMatchObject({ errors: [expect.stringContaining("wrong key")] });
+  });
+
+  test("of approval are read by the model", async () => {
+    const bench = await open([bash("touch file"), { text: "I see." }]);
+    const canUseTool = async () => ({ behavior: "deny", message: "Not today" }) as const;
+    const run = await readRun(bench.adapter.query(bench.query("go", { canUseTool })));
+    expect(outline(run)).toEqual(["init", "-> Bash", "x- Not today", "I see.", "result success completed"]);
+    expect(() => readFileSync(join(bench.cwd, "file"))).toThrow("ENOENT");
+  });
+
+  test("of the set-up keep the run, which can be resumed", async () => {
+    const bench = await open([{ text: "Here I am." }]);
+    const failed = await readRun(bench.adapter.query(bench.query("go", { baseUrl: undefined })));
+    expect(failed.error?.message).toBe("渠道 Scripted model 缺少 Base URL");
+    const pending: boolean[] = [];
+    const onDurablePending = (isPending: boolean) => void pending.push(isPending);
+    const second = await readRun(bench.adapter.query(bench.query("another", { onDurablePending })));
+    expect(second.error?.message).toBe("该会话有未完成任务，请先恢复或取消。");
+    expect(pending).toEqual([true]);
+    const resumed = await readRun(bench.adapter.query(bench.query("", { durableResume: true })));
+    expect(outline(resumed)).toEqual(["init", "Here I am.", "result success completed"]);
+    expect(lastRequest(bench)).toEqual(["user: go"]);
+  });
+
+  test("of names: a session that is gone, and one that would lead elsewhere", async () => {
+    const bench = await open([]);
+    const run = async (changes: Partial<AgentQueryInput>) =>
+      (await readRun(bench.adapter.query(bench.query("go", changes)))).error?.message;
+    expect(await run({ resumeSessionId: "gone" })).toBe("No conversation found with session ID gone");
+    expect(await run({ sessionId: "../other" })).toContain("Invalid session id");
+    expect(await run({ sessionId: "s2", durableResume: true })).toBe("该会话没有可恢复的任务。");
+  });
+});
