@@ -146,7 +146,8 @@ export class WindowBrowser {
       page?.events.emit("crash", { reason: status as string, exitCode: errorCode as number });
     });
     const { origin, cookie } = this.#options;
-    const cookies = [{ ...cookie, url: origin, httpOnly: true, sameSite: "Strict" }];
+    // Not "Strict": a page that the core writes itself has no origin, and its links must lead back.
+    const cookies = [{ ...cookie, url: origin, httpOnly: true, sameSite: "Lax" }];
     await Promise.all([
       client.send("Storage.setCookies", { cookies }),
       client.send("Browser.grantPermissions", { origin, permissions: PERMISSIONS }),
