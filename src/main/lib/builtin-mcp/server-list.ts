@@ -1,0 +1,32 @@
+// The built-in servers as pages show them for one workspace.
+import type { BuiltinMcpServerView } from "@velmora/shared/types/workspace.ts";
+import { isToolFamilyBuilt } from "../tools/run-tools.ts";
+import { BUILTIN_MCP_SERVERS, type BuiltinMcpServerDefinition } from "./catalog.ts";
+import { isBuiltinMcpDefaultDisabled, isBuiltinMcpUserEnabled } from "./switches.ts";
+
+export interface BuiltinMcpPlace {
+  workspaceSlug?: string;
+  builtinMcpOverrides?: Readonly<Record<string, boolean>>;
+}
+
+/** Without those whose tools this program doesn't have: their switch would do nothing. */
+export function listBuiltinMcpServers(place: BuiltinMcpPlace = {}): BuiltinMcpServerView[] {
+  return BUILTIN_MCP_SERVERS.filter(({ id }) => isToolFamilyBuilt(id)).map((server) => ({
+    ...server,
+    ...resolveAvailability(server, place),
+  }));
+}
+
+export function resolveAvailability(
+  { id }: Pick<BuiltinMcpServerDefinition, "id">,
+  { workspaceSlug, builtinMcpOverrides }: BuiltinMcpPlace,
+): Pick<BuiltinMcpServerView, "enabled" | "available" | "availabilityReason"> {
+  if (!isBuiltinMcpUserEnabled(id, builtinMcpOverrides)) {
+    const availabilityReason = isBuiltinMcpDefaultDisabled(id) ? "默认关闭，可手动开启" : "已手动关闭";
+    return { enabled: false, available: false, availabilityReason };
+  }
+  if (id === "collaboration" && !workspaceSlug) {
+    return { enabled: true, available: false, availabilityReason: "需要先选择项目" };
+  }
+  return { enabled: true, available: true };
+}

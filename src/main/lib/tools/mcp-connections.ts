@@ -1,0 +1,236 @@
+// The connections to people's MCP servers. They outlive a run, so that the next one with the same servers starts no process
+// and waits for no handshake.
+import { createHash } from "node:crypto";
+import { Client } from "@modelcontextprotocol/sdk/client/index.js";
+import { SseError } from "@modelcontextprotocol/sdk/client/sse.js";
+import { StreamableHTTPClientTransport, StreamableHTTPError } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
+import { CompatibilityCallToolResultSchema } from "@modelcontextprotocol/sdk/types.js";
+import * as z from "zod";
+import { redactMcpError } from "./mcp-redaction.ts";
+import { createTransport, type McpServerRuntimeConfig, type OpenTransport, startLimitMs } from "./mcp-transport.ts";
+
+const REQUEST_LIMIT_MS = 60_000;
+const MAX_PAGES = 100;
+const RUN_CLIENT = "velmora-pi-agent-mcp-bridge";
+const VERSION = "0.1.0";
+const LOST_SESSION = /missing session id|no valid session id provided|mcp-session-id header is required/i;
+
+/** Lenient, so that one odd tool doesn't cost the others of its server. */
+const toolPageSchema = z.looseObject({
+  tools: z.array(z.looseObject({ name: z.string() })),
+  nextCursor: z.string().optional(),
+});
+
+export interface McpTool {
+  name: string;
+  description?: string;
+  inputSchema?: unknown;
+  outputSchema?: unknown;
+  annotations?: Record<string, unknown>;
+}
+
+export type McpCallResult = Record<string, unknown>;
+
+export interface McpConnections {
+  listTools(name: string, config: McpServerRuntimeConfig): Promise<McpTool[]>;
+  callTool(
+    name: string,
+    config: McpServerRuntimeConfig,
+    tool: string,
+    input: Record<string, unknown>,
+    signal?: AbortSignal,
+  ): Promise<McpCallResult>;
+  /** Closes everything, connections under way included. Never fails. */
+  dispose(): Promise<void>;
+}
+
+interface McpConnection {
+  client: Client;
+  link: OpenTransport;
+  tools?: McpTool[];
+  /** Operations under way. */
+  uses: number;
+  /** Set when the server has forgotten the session. The last operation under way then closes the connection. */
+  isLost: boolean;
+  /** The next operation gets a new connection. */
+  forget(): void;
+}
+
+/** `requestLimitMs` holds for a page of a listing, and for a call since its last sign of progress. */
+export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConnections {
+  /** Promises, so that two first uses at once share one attempt. */
+  const connections = new Map<string, Promise<McpConnection>>();
+  const links = new Set<OpenTransport>();
+
+  const open = async (name: string, config: McpServerRuntimeConfig, forget: () => void): Promise<McpConnection> => {
+    const link = createTransport(name, config);
+    if (!link) throw new Error(`无法创建 MCP transport: ${name}`);
+    links.add(link);
+    const client = await connectClient(name, config, link, RUN_CLIENT, () => {
+      links.delete(link);
+      forget();
+    });
+    return { client, link, uses: 0, isLost: false, forget };
+  };
+
+  const connect = (name: string, config: McpServerRuntimeConfig): Promise<McpConnection> => {
+    const key = `${name}:${hashConfig(config)}`;
+    const known = connections.get(key);
+    if (known) return known;
+    // A late end of an old connection must not remove its successor.
+    const forget = () => void (connections.get(key) === attempt && connections.delete(key));
+    const attempt: Promise<McpConnection> = open(name, config, forget);
+    connections.set(key, attempt);
+    attempt.catch(forget);
+    return attempt;
+  };
+
+  const use = async <Result>(connection: McpConnection, operation: (connection: McpConnection) => Promise<Result>) => {
+    connection.uses++;
+    try {
+      return await operation(connection);
+    } catch (error) {
+      if (hasLostSession(connection, error)) {
+        connection.isLost = true;
+        connection.forget();
+      }
+      throw error;
+    } finally {
+      connection.uses--;
+      if (connection.isLost && connection.uses === 0) void closeTransport(connection.link);
+    }
+  };
+
+  /** A server that has forgotten the session gets one new connection, and the operation a second try. */
+  const run = async <Result>(
+    name: string,
+    config: McpServerRuntimeConfig,
+    operation: (connection: McpConnection) => Promise<Result>,
+    signal?: AbortSignal,
+  ): Promise<Result> => {
+    const connection = await connect(name, config);
+    try {
+      return await use(connection, operation);
+    } catch (error) {
+      if (!hasLostSession(connection, error) || signal?.aborted) throw error;
+      console.warn(`[Pi MCP] MCP 服务器 ${name} Session 已失效，正在重新握手`);
+    }
+    return use(await connect(name, config), operation);
+  };
+
+  return {
+    listTools: (name, config) =>
+      run(name, config, async (connection) => {
+        connection.tools ??= await listAllMcpTools(connection.client, requestLimitMs);
+        return connection.tools;
+      }),
+    callTool: (name, config, tool, input, signal) =>
+      run(name, config, ({ client }) => callMcpTool(client, tool, input, requestLimitMs, signal), signal),
+    async dispose() {
+      connections.clear();
+      await Promise.all([...links].map(closeTransport));
+    },
+  };
+}
+
+/** Shakes hands within the server's start-up limit. When that fails, the transport is closed. */
+export async function connectClient(
+  name: string,
+  config: McpServerRuntimeConfig,
+  link: OpenTransport,
+  clientName: string,
+  onClose = () => {},
+): Promise<Client> {
+  const client = new Client({ name: clientName, version: VERSION }, { capabilities: {} });
+  client.onclose = () => {
+    onClose();
+    void link.closeProxy();
+  };
+  client.onerror = (error) => {
+    console.error(`[Pi MCP] MCP 服务器 ${name} transport error: ${redactMcpError(error, config)}`);
+    // Without its stream the connection is dead, and the library would try for ever to get the stream back.
+    if (error instanceof SseError) void closeTransport(link);
+  };
+  try {
+    const limitMs = startLimitMs(config);
+    await withinLimit(client.connect(link.transport, { timeout: limitMs }), limitMs);
+    return client;
+  } catch (error) {
+    await closeTransport(link);
+    // A program that couldn't even be started reports no end.
+    onClose();
+    throw error;
+  }
+}
+
+/** The library's own limit holds for the handshake only, not for a server that doesn't even open its stream. */
+async function withinLimit(connecting: Promise<void>, limitMs: number): Promise<void> {
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<never>((_resolve, reject) => {
+    timer = setTimeout(() => reject(new Error(`MCP 服务器在 ${limitMs / 1000} 秒内没有就绪`)), limitMs);
+  });
+  try {
+    await Promise.race([connecting, late]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+export async function closeTransport({ transport, closeProxy }: OpenTransport): Promise<void> {
+  await transport.close().catch(() => {});
+  await closeProxy().catch(() => {});
+}
+
+function hasLostSession({ link: { transport } }: McpConnection, error: unknown): boolean {
+  if (!(transport instanceof StreamableHTTPClientTransport) || transport.sessionId === undefined) return false;
+  if (!(error instanceof StreamableHTTPError)) return false;
+  return error.code === 404 || (error.code === 400 && LOST_SESSION.test(error.message));
+}
+
+export async function listAllMcpTools(client: Client, timeout = REQUEST_LIMIT_MS): Promise<McpTool[]> {
+  const tools: McpTool[] = [];
+  const cursors = new Set<string>();
+  for (let cursor: string | undefined; ; ) {
+    const request = { method: "tools/list" as const, params: cursor === undefined ? {} : { cursor } };
+    const page = await client.request(request, toolPageSchema, { timeout });
+    tools.push(...(page.tools as McpTool[]));
+    cursor = page.nextCursor;
+    if (cursor === undefined) return tools;
+    if (cursors.has(cursor)) throw new Error("MCP 工具分页返回重复游标");
+    cursors.add(cursor);
+    if (cursors.size === MAX_PAGES) throw new Error("MCP 工具分页超过 100 页限制");
+  }
+}
+
+/** Not with the library's `callTool`, which refuses results that differ from the tool's own schema. */
+async function callMcpTool(
+  client: Client,
+  name: string,
+  input: Record<string, unknown>,
+  timeout: number,
+  signal?: AbortSignal,
+): Promise<McpCallResult> {
+  return client.request(
+    { method: "tools/call", params: { name, arguments: input } },
+    CompatibilityCallToolResultSchema,
+    {
+      signal,
+      timeout,
+      resetTimeoutOnProgress: true,
+      // Only who listens is told of progress, and progress is what keeps a long call alive.
+      onprogress: () => {},
+    },
+  );
+}
+
+function hashConfig(config: McpServerRuntimeConfig): string {
+  return createHash("sha256").update(stableStringify(config)).digest("hex").slice(0, 16);
+}
+
+/** The same text whatever the order of the members. */
+export function stableStringify(value: unknown): string {
+  if (Array.isArray(value)) return `[${value.map(stableStringify).join(",")}]`;
+  if (typeof value !== "object" || value === null) return JSON.stringify(value) ?? "null";
+  const members = Object.entries(value).sort(([one], [other]) => (one < other ? -1 : 1));
+  return `{${members.map(([key, member]) => `${JSON.stringify(key)}:${stableStringify(member)}`).join(",")}}`;
+}

@@ -1,0 +1,175 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { testMcpServerConnection } from "./mcp-connection-test.ts";
+import { createMcpConnections, type McpConnections, stableStringify } from "./mcp-connections.ts";
+import { redactMcpError } from "./mcp-redaction.ts";
+import { buildPiMcpTools, convertMcpResult, mcpToolName } from "./mcp-tools.ts";
+import { isLocalMcpUrl, type McpServerRuntimeConfig } from "./mcp-transport.ts";
+import { listenForMcp, type TestMcpService } from "./test-mcp-server.ts";
+
+const stdio = (options: object = {}, more: object = {}): McpServerRuntimeConfig => ({
+  type: "stdio",
+  command: process.execPath,
+  args: [`${import.meta.dirname}/test-mcp-server.ts`],
+  env: { TEST_MCP_OPTIONS: JSON.stringify(options) },
+  ...more,
+});
+
+let connections: McpConnections;
+let service: TestMcpService;
+let warn: ReturnType<typeof vi.spyOn>;
+beforeEach(async () => {
+  for (const level of ["log", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  connections = createMcpConnections();
+  service = await listenForMcp({ label: "remote" });
+});
+afterEach(async () => {
+  await connections.dispose();
+  await service.close();
+  vi.restoreAllMocks();
+});
+
+const build = (servers: Record<string, McpServerRuntimeConfig>) => buildPiMcpTools(servers, undefined, connections);
+const find = (tools: CustomToolDefinition[], name: string) => tools.find((tool) => tool.name === name)!;
+const call = async (tool: CustomToolDefinition, input = {}) => {
+  const [part] = (await tool.execute("call-1", input)).content;
+  return part?.type === "text" ? part.text : undefined;
+};
+
+test("tools of all three kinds of server come in the order of the servers and can be called", async () => {
+  const tools = await build({
+    本地: stdio({ label: "local" }),
+    web: { type: "http", url: `${service.url}/mcp` },
+    broken: { type: "http", url: "http://127.0.0.1:1/mcp" },
+    old: { type: "sse", url: `${service.url}/sse`, headers: { "x-key": "1" } },
+    empty: { type: "stdio" },
+  });
+  expect(tools.map(({ name }) => name)).toEqual(
+    ["unnamed", "web", "old"].flatMap((server) =>
+      ["pid", "promise", "slow_call"].map((tool) => `mcp__${server}__${tool}`),
+    ),
+  );
+  expect(tools[0]).toMatchObject({ exposure: "deferred", namespace: { name: "mcp__unnamed", description: "本地" } });
+  expect(await call(find(tools, "mcp__unnamed__pid"))).toMatch(/^\d+ local$/);
+  expect(await call(find(tools, "mcp__web__pid"))).toBe(`${process.pid} remote`);
+  expect(await call(find(tools, "mcp__old__pid"))).toBe(`${process.pid} remote`);
+  // A result that doesn't keep to the tool's own schema is still a result.
+  expect(await call(find(tools, "mcp__web__promise"))).toBe("without x");
+});
+
+test("a second run connects to nothing, and a killed server is started again", async () => {
+  const servers = { local: stdio(), web: { type: "http", url: `${service.url}/mcp` } as const };
+  const first = await build(servers);
+  const pid = await call(find(first, "mcp__local__pid"));
+  const second = await build(servers);
+  expect([await call(find(second, "mcp__local__pid")), service.handshakes]).toEqual([pid, 1]);
+
+  process.kill(Number.parseInt(pid!, 10), "SIGKILL");
+  await sleep(200);
+  expect(await call(find(first, "mcp__local__pid"))).toMatch(/^\d+ $/);
+
+  service.forgetSessions();
+  const answers = await Promise.all([1, 2].map(() => call(find(first, "mcp__web__pid"))));
+  expect([answers, service.handshakes]).toEqual([Array(2).fill(`${process.pid} remote`), 2]);
+});
+
+test("a server that never answers holds the others up only for its own time", async () => {
+  const started = performance.now();
+  const tools = await build({ silent: stdio({ silent: true }, { startup_timeout_sec: 1 }), local: stdio() });
+  expect(tools.map(({ name }) => name)).toContain("mcp__local__pid");
+  expect(performance.now() - started).toBeLessThan(5000);
+});
+
+test("a call lives on while it reports progress", async () => {
+  const impatient = createMcpConnections(1000);
+  const slow = (steps: number, ms: number) =>
+    impatient.callTool("web", { type: "http", url: `${service.url}/mcp` }, "slow/call", { steps, ms });
+  await expect(slow(4, 400)).resolves.toBeDefined();
+  await expect(slow(1, 1500)).rejects.toThrow("timed out");
+  await impatient.dispose();
+});
+
+test("two servers can't offer a tool under one name", async () => {
+  const tools = await build({ "a-b": stdio({ label: "first" }), a_b: stdio({ label: "second" }) });
+  expect(tools).toHaveLength(3);
+  expect(await call(tools[0]!)).toMatch(/first$/);
+  expect(warn).toHaveBeenCalledTimes(3);
+});
+
+test("a failed call doesn't tell the model what the person has configured", async () => {
+  const [tool] = await build({ web: { type: "http", url: `${service.url}/mcp`, headers: { "x-key": "s3cret" } } });
+  await expect(tool!.execute("call-1", { fail: "s3cret" })).rejects.toThrow("refused [已隐藏]");
+});
+
+test("the connection test lists tools and says what is wrong", async () => {
+  const many = await listenForMcp({ pages: 21 });
+  const message = async (config: object) =>
+    (await testMcpServerConnection("x", config as McpServerRuntimeConfig)).message;
+  expect(await message({ type: "http", url: `${many.url}/mcp` })).toMatch(
+    /^连接成功，发现 23 个工具：pid、promise、.*…$/,
+  );
+  await many.close();
+  expect(await message({ type: "http" })).toBe("配置不完整，请填写启动命令或 MCP 地址");
+  expect(await message({ type: "http", url: "s3cret" })).toMatch(/^连接失败：/);
+  expect(await message({ type: "stdio", command: "no-such-program" })).toMatch(/^连接失败：.*ENOENT/);
+});
+
+test("a listing that never ends is given up", async () => {
+  const endless = await listenForMcp({ loop: true });
+  const listing = connections.listTools("x", { type: "http", url: `${endless.url}/mcp` });
+  await expect(listing).rejects.toThrow("MCP 工具分页返回重复游标");
+  await endless.close();
+  const long = await listenForMcp({ pages: 101 });
+  const longListing = connections.listTools("x", { type: "http", url: `${long.url}/mcp` });
+  await expect(longListing).rejects.toThrow("MCP 工具分页超过 100 页限制");
+  await long.close();
+});
+
+test.each([
+  ["my-server.alpha", "get/item", "mcp__my_server_alpha__get_item"],
+  ["9lives", "__x__", "mcp___9lives__x"],
+  ["地图", "", "mcp__unnamed__unnamed"],
+])("server %s and tool %s make %s", (server, tool, name) => {
+  expect(mcpToolName(server, tool)).toBe(name);
+});
+
+test.each<[object, object]>([
+  [
+    { content: [{ type: "text", text: "a" }], structuredContent: { x: 1 } },
+    ["a", 'structuredContent:\n{\n  "x": 1\n}'],
+  ],
+  [{ content: [], toolResult: "older", _meta: {} }, ["older"]],
+  [
+    { content: [{ type: "audio", data: "a" }], isError: true },
+    ["MCP tool returned isError=true.", '{\n  "type": "audio",\n  "data": "a"\n}'],
+  ],
+  [{ content: [] }, ['{\n  "content": []\n}']],
+])("the result %j is read as texts", (result, texts) => {
+  const converted = convertMcpResult(result as Record<string, unknown>);
+  expect(converted.content.map((part) => part.type === "text" && part.text)).toEqual(texts);
+  expect(converted.structuredContent).not.toHaveProperty("_meta");
+});
+
+test("secrets are hidden in each form in which a text may quote them", () => {
+  const config: McpServerRuntimeConfig = {
+    type: "http",
+    headers: { Authorization: "Bearer tok/en" },
+    args: ["--key=opt ion"],
+    url: "https://lin:pass@a.test/mcp?ak=query%20value",
+  };
+  const secrets = ["tok/en", "tok%2Fen", "opt ion", "opt%20ion", "pass", "query%20value", "query value"];
+  expect(redactMcpError(new Error(secrets.join("|")), config)).toBe(secrets.map(() => "[已隐藏]").join("|"));
+  expect(redactMcpError("x".repeat(700), config)).toHaveLength(600);
+});
+
+test("a server keeps its connection whatever the order of its entry", () => {
+  expect(stableStringify({ b: 1, a: [1, { d: undefined }] })).toBe('{"a":[1,{"d":null}],"b":1}');
+});
+
+test("servers on this computer need no proxy", () => {
+  const local = ["http://localhost:1", "http://a.local", "http://[::1]/x", "http://127.9.9.9", "http://0.0.0.0"];
+  expect(local.filter(isLocalMcpUrl)).toEqual(local);
+  expect(["https://localhost.test", "http://10.0.0.1", "x", undefined].filter(isLocalMcpUrl)).toEqual([]);
+});

@@ -1,0 +1,129 @@
+// The tools of people's MCP servers, as a run offers them to the model: found through the tool search, not listed up front.
+import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/agent-runtime.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { Type } from "typebox";
+import { createMcpConnections, type McpCallResult, type McpConnections, type McpTool } from "./mcp-connections.ts";
+import { redactMcpError } from "./mcp-redaction.ts";
+import { type McpServerRuntimeConfig, withProxy } from "./mcp-transport.ts";
+
+/** All runs of the core share them. */
+const sharedConnections = createMcpConnections();
+
+export const disposePiMcpConnections = (): Promise<void> => sharedConnections.dispose();
+
+/** A server that fails costs the run only its own tools. */
+export async function buildPiMcpTools(
+  servers: Readonly<Record<string, McpServerRuntimeConfig>>,
+  proxyUrl?: string,
+  connections: McpConnections = sharedConnections,
+): Promise<CustomToolDefinition[]> {
+  const reachable = Object.entries(servers)
+    .filter(([, { type }]) => type === "stdio" || type === "http" || type === "sse")
+    .map(([name, config]) => [name, withProxy(config, proxyUrl)] as const);
+  const listings = await Promise.allSettled(reachable.map(([name, config]) => connections.listTools(name, config)));
+
+  // In the order of the servers, whichever answered first: the model must find the same tools as in the run before.
+  const definitions = new Map<string, CustomToolDefinition>();
+  for (const [index, listing] of listings.entries()) {
+    const [server, config] = reachable[index]!;
+    if (listing.status === "rejected") {
+      const reason = redactMcpError(listing.reason, config);
+      console.error(`[Pi MCP] 连接或列出 MCP 服务器工具失败，已跳过: ${server}`, reason);
+      continue;
+    }
+    for (const tool of listing.value) {
+      const name = mcpToolName(server, tool.name);
+      if (definitions.has(name)) console.warn(`[Pi MCP] 工具名冲突 ${name}，已跳过 ${server}/${tool.name}`);
+      else definitions.set(name, defineTool(name, server, config, tool, connections));
+    }
+  }
+  if (definitions.size > 0) console.log(`[Pi MCP] 已桥接 ${definitions.size} 个用户 MCP 工具到 Pi customTools`);
+  return [...definitions.values()];
+}
+
+function defineTool(
+  name: string,
+  server: string,
+  config: McpServerRuntimeConfig,
+  tool: McpTool,
+  connections: McpConnections,
+): CustomToolDefinition {
+  const description = tool.description || `Call MCP tool ${tool.name} from server ${server}`;
+  return {
+    name,
+    label: name,
+    description,
+    promptSnippet: `${name}: ${description}`,
+    exposure: "deferred",
+    namespace: { name: `mcp__${nameSegment(server)}`, description: server },
+    annotations: tool.annotations,
+    parameters: objectSchema(tool.inputSchema) ?? Type.Object({}),
+    outputSchema: resultSchema(objectSchema(tool.outputSchema) ?? Type.Object({}, { additionalProperties: true })),
+    async execute(_id, input, signal) {
+      try {
+        const result = await connections.callTool(server, config, tool.name, isRecord(input) ? input : {}, signal);
+        return convertMcpResult(result);
+      } catch (error) {
+        throw new Error(redactMcpError(error, config));
+      }
+    },
+  };
+}
+
+export function mcpToolName(server: string, tool: string): string {
+  return `mcp__${nameSegment(server)}__${nameSegment(tool)}`;
+}
+
+/** Models accept only Latin letters, digits and underscores in the name of a tool. */
+function nameSegment(name: string): string {
+  const segment =
+    name
+      .replace(/[^A-Za-z0-9_]+/g, "_")
+      .replace(/_+/g, "_")
+      .replace(/^_|_$/g, "") || "unnamed";
+  return /^\d/.test(segment) ? `_${segment}` : segment;
+}
+
+function objectSchema(schema: unknown): object | undefined {
+  return isRecord(schema) && schema.type === "object" ? schema : undefined;
+}
+
+function resultSchema(structuredContent: object): object {
+  const members = {
+    content: Type.Optional(Type.Array(Type.Object({}, { additionalProperties: true }))),
+    isError: Type.Optional(Type.Boolean()),
+    _meta: Type.Optional(Type.Object({}, { additionalProperties: true })),
+    structuredContent: Type.Optional(Type.Unsafe(structuredContent)),
+  };
+  return Type.Object(members, { additionalProperties: true });
+}
+
+// --- Results -----------------------------------------------------------------------------------------------------------
+
+type Part = ToolResult["content"][number];
+
+const textPart = (text: string): Part => ({ type: "text", text });
+
+export function convertMcpResult(result: McpCallResult): ToolResult {
+  const { content, toolResult, structuredContent, isError } = result;
+  const parts: Part[] = Array.isArray(content) ? content.map(convertBlock) : [];
+  // The older form. The library gives it an empty list of contents.
+  if (parts.length === 0 && toolResult !== undefined) {
+    parts.push(textPart(typeof toolResult === "string" ? toolResult : toJson(toolResult)));
+  }
+  if (structuredContent !== undefined) parts.push(textPart(`structuredContent:\n${toJson(structuredContent)}`));
+  if (parts.length === 0) parts.push(textPart(toJson(result)));
+  if (isError === true) parts.unshift(textPart("MCP tool returned isError=true."));
+  const { _meta, ...structured } = result;
+  return { content: parts, details: result, structuredContent: structured };
+}
+
+function convertBlock(block: Record<string, unknown>): Part {
+  if (block.type === "text") return textPart(String(block.text));
+  if (block.type === "image") return { type: "image", data: String(block.data), mimeType: String(block.mimeType) };
+  return textPart(toJson(block));
+}
+
+function toJson(value: unknown): string {
+  return JSON.stringify(value, null, 2);
+}

@@ -1,0 +1,48 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { listBuiltinMcpServers, resolveAvailability } from "../builtin-mcp/server-list.ts";
+import { isBuiltinMcpUserEnabled } from "../builtin-mcp/switches.ts";
+import { updateSettings } from "../settings/settings-service.ts";
+import { useTestDataRoot } from "../storage/test-data-root.ts";
+import type { BuiltinToolContext } from "./run-tool-context.ts";
+import { buildPiBuiltinTools } from "./run-tools.ts";
+
+let remove: () => void;
+beforeEach(() => {
+  ({ remove } = useTestDataRoot());
+});
+afterEach(() => remove());
+
+const context: BuiltinToolContext = {
+  sessionId: "s1",
+  workspaceId: "w1",
+  agentCwd: "/w",
+  allowedRoots: [],
+  permissionMode: "bypassPermissions",
+};
+
+test("a run on the official cloud gets the web tools, and nothing of families that aren't built", async () => {
+  const officialCloud = { apiKey: "key", baseUrl: "https://gateway.test/v1" };
+  const built = await buildPiBuiltinTools({ ...context, officialCloud });
+  expect(built.tools.map(({ name }) => name)).toEqual(["WebSearch", "WebFetch"]);
+  expect(built).toMatchObject({ collaborationAvailable: false, workflowAvailable: false });
+  expect(built.missingToolFamilies).toContain("browser");
+  expect((await buildPiBuiltinTools(context)).tools).toEqual([]);
+  expect(listBuiltinMcpServers({ workspaceSlug: "default" })).toEqual([]);
+});
+
+test("the workspace's switch decides, then the settings, then the default", () => {
+  expect(["automation", "computer-use"].map((id) => isBuiltinMcpUserEnabled(id))).toEqual([true, false]);
+  updateSettings({ builtinMcpDisabledIds: ["velmora-image"], builtinMcpEnabledIds: ["computer-use"] });
+  expect(["velmora-image", "computer-use"].map((id) => isBuiltinMcpUserEnabled(id))).toEqual([false, true]);
+  expect(isBuiltinMcpUserEnabled("velmora-image", { "velmora-image": true })).toBe(true);
+  expect(isBuiltinMcpUserEnabled("computer-use", { "computer-use": false })).toBe(false);
+});
+
+test.each([
+  ["computer-use", {}, { enabled: false, available: false, availabilityReason: "默认关闭，可手动开启" }],
+  ["automation", { builtinMcpOverrides: { automation: false } }, { availabilityReason: "已手动关闭" }],
+  ["collaboration", {}, { enabled: true, available: false, availabilityReason: "需要先选择项目" }],
+  ["collaboration", { workspaceSlug: "default" }, { enabled: true, available: true }],
+])("the page shows %s with %j as %j", (id, place, expected) => {
+  expect(resolveAvailability({ id }, place)).toMatchObject(expected);
+});

@@ -1,0 +1,81 @@
+// The tools that the program itself gives to a run. A family is one row below; one without a builder is not part of this
+// program yet, and neither prompts nor pages speak of it.
+import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import { isBuiltinMcpUserEnabled } from "../builtin-mcp/switches.ts";
+import type { BuiltinToolContext, BuiltinTools, RunToolFamily } from "./run-tool-context.ts";
+import { buildWebTools } from "./web-tools.ts";
+
+interface Family {
+  family: RunToolFamily;
+  isWanted(context: BuiltinToolContext): boolean;
+  build?(context: BuiltinToolContext): CustomToolDefinition[];
+  /** How a failure is logged that costs the run only this family. Without it, the run can't start. */
+  failure?: string;
+}
+
+const FAMILIES: readonly Family[] = [
+  {
+    family: "web",
+    isWanted: ({ officialCloud }) => officialCloud !== undefined,
+    build: ({ officialCloud }) => buildWebTools(officialCloud!),
+    failure: "注入 WebSearch/WebFetch 工具失败",
+  },
+  { family: "automation", isWanted: isOn("automation"), failure: "注入 automation 工具失败" },
+  {
+    family: "collaboration",
+    isWanted: (context) =>
+      isOn("collaboration")(context) && Boolean(context.workspaceId) && context.triggeredBy !== "delegation",
+    failure: "注入 collaboration 工具失败",
+  },
+  { family: "workflow", isWanted: () => true },
+  { family: "vision-relay", isWanted: () => true, failure: "注入视觉助手失败" },
+  { family: "velmora-video", isWanted: isPaidMediaOn("velmora-video") },
+  { family: "velmora-image", isWanted: isPaidMediaOn("velmora-image"), failure: "注入Velmora文生图失败" },
+  {
+    family: "computer-use",
+    isWanted: (context) => isOn("computer-use")(context) && isAttended(context),
+    failure: "注入电脑操作工具失败",
+  },
+  { family: "browser", isWanted: () => true, failure: "注入受管浏览器工具失败" },
+];
+
+export async function buildPiBuiltinTools(context: BuiltinToolContext): Promise<BuiltinTools> {
+  const built = new Map(FAMILIES.map((row) => [row.family, buildFamily(row, context)]));
+  return {
+    tools: [...built.values()].flatMap((tools) => tools ?? []),
+    // Also when building its tools has failed: the person has switched it on.
+    collaborationAvailable: built.get("collaboration") !== undefined,
+    workflowAvailable: Boolean(built.get("workflow")?.length),
+    missingToolFamilies: FAMILIES.filter(({ build }) => !build).map(({ family }) => family),
+  };
+}
+
+export function isToolFamilyBuilt(family: string): boolean {
+  return FAMILIES.some((row) => row.family === family && row.build);
+}
+
+/** Nothing when the run isn't to have the family. */
+function buildFamily({ isWanted, build, failure }: Family, context: BuiltinToolContext) {
+  if (!build || !isWanted(context)) return undefined;
+  try {
+    return build(context);
+  } catch (error) {
+    if (!failure) throw error;
+    console.error(`[Pi 桥接] ${failure}:`, error);
+    return [];
+  }
+}
+
+function isOn(id: string) {
+  return ({ builtinMcpOverrides }: BuiltinToolContext) => isBuiltinMcpUserEnabled(id, builtinMcpOverrides);
+}
+
+function isPaidMediaOn(id: string) {
+  return (context: BuiltinToolContext) =>
+    isOn(id)(context) && isAttended(context) && context.officialCloud !== undefined;
+}
+
+/** A person has started the run and can see what it does. */
+function isAttended({ triggeredBy }: BuiltinToolContext): boolean {
+  return triggeredBy === undefined || triggeredBy === "user";
+}

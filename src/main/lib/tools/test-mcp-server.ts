@@ -1,0 +1,101 @@
+// A small MCP server for tests. Run as a program it speaks over its standard streams; `listenForMcp` serves it over HTTP.
+import { once } from "node:events";
+import { createServer, type Server as HttpServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { setTimeout as sleep } from "node:timers/promises";
+import { Server } from "@modelcontextprotocol/sdk/server/index.js";
+import { SSEServerTransport } from "@modelcontextprotocol/sdk/server/sse.js";
+import { StdioServerTransport } from "@modelcontextprotocol/sdk/server/stdio.js";
+import { StreamableHTTPServerTransport } from "@modelcontextprotocol/sdk/server/streamableHttp.js";
+import { CallToolRequestSchema, ListToolsRequestSchema } from "@modelcontextprotocol/sdk/types.js";
+
+const anyInput = { type: "object" as const };
+
+/** `pages` lists of tools; with `loop` the cursors never end. */
+export function createTestMcpServer({ pages = 1, loop = false, label = "" } = {}): Server {
+  const server = new Server({ name: "test", version: "1" }, { capabilities: { tools: {} } });
+  server.setRequestHandler(ListToolsRequestSchema, ({ params }) => {
+    const page = Number(params?.cursor ?? 1);
+    const tools = [
+      { name: page === 1 ? "pid" : `pid-${page}`, description: `进程 ${label}`, inputSchema: anyInput },
+      ...(page === 1
+        ? [{ name: "promise", inputSchema: anyInput, outputSchema: { ...anyInput, required: ["x"] } }]
+        : []),
+      ...(page === 1 ? [{ name: "slow/call", inputSchema: anyInput }] : []),
+    ];
+    const nextCursor = loop ? "1" : page < pages ? String(page + 1) : undefined;
+    return { tools, ...(nextCursor && { nextCursor }) };
+  });
+  server.setRequestHandler(
+    CallToolRequestSchema,
+    async ({ params: { name, arguments: input, _meta } }, { sendNotification }) => {
+      if (name === "promise") return { content: [{ type: "text", text: "without x" }] };
+      if (name === "slow/call") {
+        for (let progress = 1; progress <= Number(input?.steps); progress++) {
+          await sleep(Number(input?.ms));
+          const progressToken = _meta?.progressToken;
+          if (progressToken === undefined) continue;
+          await sendNotification({ method: "notifications/progress", params: { progressToken, progress } });
+        }
+      }
+      if (input?.fail) throw new Error(`refused ${input.fail}`);
+      return { content: [{ type: "text", text: `${process.pid} ${label}` }] };
+    },
+  );
+  return server;
+}
+
+export interface TestMcpService {
+  url: string;
+  /** Handshakes seen. */
+  handshakes: number;
+  /** The next requests of known sessions are answered as if the server had been started anew. */
+  forgetSessions(): void;
+  close(): Promise<void>;
+}
+
+/** "/mcp" speaks Streamable HTTP, "/sse" server-sent events. */
+export async function listenForMcp(options: Parameters<typeof createTestMcpServer>[0] = {}): Promise<TestMcpService> {
+  const sessions = new Map<string, StreamableHTTPServerTransport | SSEServerTransport>();
+  const service = { handshakes: 0 };
+
+  const answer = async (request: IncomingMessage, response: ServerResponse) => {
+    const { pathname, searchParams } = new URL(request.url!, "http://localhost");
+    const id = String(request.headers["mcp-session-id"] ?? searchParams.get("sessionId") ?? "");
+    const known = sessions.get(id);
+    if (known instanceof SSEServerTransport) return known.handlePostMessage(request, response);
+    if (known) return known.handleRequest(request, response);
+    if (id) return response.writeHead(404).end("Session not found");
+    service.handshakes++;
+    const server = createTestMcpServer(options);
+    if (pathname === "/sse") {
+      const transport = new SSEServerTransport("/messages", response);
+      sessions.set(transport.sessionId, transport);
+      return server.connect(transport);
+    }
+    const transport = new StreamableHTTPServerTransport({
+      sessionIdGenerator: () => crypto.randomUUID(),
+      onsessioninitialized: (session) => void sessions.set(session, transport),
+    });
+    await server.connect(transport);
+    return transport.handleRequest(request, response);
+  };
+
+  const http: HttpServer = createServer((request, response) => void answer(request, response));
+  http.listen(0, "127.0.0.1");
+  await once(http, "listening");
+  return Object.assign(service, {
+    url: `http://127.0.0.1:${(http.address() as AddressInfo).port}`,
+    forgetSessions: () => sessions.clear(),
+    close: async () => {
+      http.closeAllConnections();
+      http.close();
+    },
+  });
+}
+
+if (process.argv[1] === import.meta.filename) {
+  const options = JSON.parse(process.env.TEST_MCP_OPTIONS ?? "{}");
+  if (options.silent) setInterval(() => {}, 1000);
+  else await createTestMcpServer(options).connect(new StdioServerTransport());
+}
