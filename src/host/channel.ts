@@ -10,9 +10,11 @@ type Listener = Parameters<Channel["on"]>[1];
 export interface ChannelRegistry extends Channel {
   /** Fails with the message that the page gets to see. */
   call(from: Caller, channel: string, args: unknown[]): Promise<unknown>;
-  /** Absent when nobody answers. */
-  callSync(from: Caller, channel: string, value: unknown): Promise<unknown>;
+  /** Absent when the handler fails, or nobody answers. */
+  callSync(from: Caller, channel: string, value: unknown): unknown;
   post(from: Caller, channel: string, args: unknown[]): void;
+  /** Channels with a handler, in the order of their registration. */
+  names(): string[];
 }
 
 export function createChannel(): ChannelRegistry {
@@ -34,6 +36,7 @@ export function createChannel(): ChannelRegistry {
   return {
     handle: (name, handler) => register(handlers, name, handler),
     handleSync: (name, handler) => register(syncHandlers, name, handler),
+    names: () => [...handlers.keys()],
 
     on(name, listener) {
       const entries = listeners.get(name) ?? new Set();
@@ -55,11 +58,11 @@ export function createChannel(): ChannelRegistry {
       }
     },
 
-    async callSync(from, name, value) {
+    callSync(from, name, value) {
       try {
         const handler = syncHandlers.get(name);
         if (!handler) throw new Error(describeMissing(name));
-        return await outside(() => handler(from, value));
+        return outside(() => handler(from, value));
       } catch (error) {
         console.error(`[host] the blocking call '${name}' failed:`, error);
         return undefined;

@@ -43,7 +43,10 @@ interface Started {
 }
 
 /** Windows of a browser of our own: on the screen, or in a test without one. */
-async function startDriven({ folder, pagesFolder, test }: HostOptions, channel: ChannelRegistry): Promise<Started> {
+async function startDriven(
+  { folder, logFolder, pagesFolder, test }: HostOptions,
+  channel: ChannelRegistry,
+): Promise<Started> {
   const program = findBrowser();
   if (!program) throw new Error("没有找到可用的浏览器：请安装 Chromium、Chrome 或 Edge。");
   const origin = `http://${APP_HOST}`;
@@ -60,6 +63,7 @@ async function startDriven({ folder, pagesFolder, test }: HostOptions, channel: 
   const browser = new WindowBrowser({
     program,
     profileFolder: join(folder, "browser"),
+    logFile: join(logFolder, "browser.log"),
     app: origin + START_PATH,
     headless: test,
     openPort: test,

@@ -112,7 +112,7 @@ export class PageLink {
         this.#channel.post(this.#caller, message[1], message[2]);
         break;
       case "save":
-        void this.#channel.callSync(this.#caller, message[1], message[2]);
+        this.#channel.callSync(this.#caller, message[1], message[2]);
         break;
       case "state":
         if (message[1] === "loaded") this.#release();

@@ -108,8 +108,12 @@ export function connectPage(settings: TransportSettings): PageLine {
     void empty(outbox);
   }
 
-  /** A lost connection has lost replies and events: only a fresh page shows the truth. */
+  /** A lost connection has lost replies and events: only a fresh page shows the truth. Nobody types into the old one. */
   function reloadWhenPossible(): void {
+    const notice = document.createElement("dialog");
+    notice.textContent = "与程序的连接已断开，正在等待它重新启动…";
+    document.documentElement.append(notice);
+    notice.showModal();
     const timer = setInterval(async () => {
       const query = new URLSearchParams({ page: location.pathname + location.search });
       const answer = await fetch(`${settings.hostPath}/ready?${query}`).catch(() => null);

@@ -1,6 +1,8 @@
 // Starts a browser that only this process can drive, through two pipes. It ends by itself when the pipes close, so none
 // is left behind however the core dies.
 import { type ChildProcess, spawn } from "node:child_process";
+import { closeSync, mkdirSync, openSync } from "node:fs";
+import { dirname } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { ProtocolClient } from "./pipe.ts";
 import { prepareProfile } from "./profile.ts";
@@ -28,6 +30,8 @@ const END_PATIENCE_MS = 5000;
 export interface BrowserOptions {
   program: string;
   profileFolder: string;
+  /** Gets what the browser has complained about since its last start. */
+  logFile?: string;
   /** Address of the first window, which gets no tabs and no address bar. */
   app: string;
   headless: boolean;
@@ -45,11 +49,13 @@ export interface BrowserProcess {
 
 export function startBrowser(options: BrowserOptions): BrowserProcess {
   prepareProfile(options.profileFolder);
+  const log = options.logFile ? openLog(options.logFile) : "ignore";
   const child = spawn(options.program, flagsFor(options), {
-    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    stdio: ["ignore", "ignore", log, "pipe", "pipe"],
     // Its own process group, so that a Ctrl+C in the terminal reaches the core alone, which then ends it in order.
     detached: process.platform !== "win32",
   });
+  if (log !== "ignore") closeSync(log);
   const ended = new Promise<void>((resolve) => {
     child.once("error", (error) => {
       console.error("[host] the browser cannot be started:", error);
@@ -67,6 +73,11 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
     clearTimeout(force);
   }
   return { client, end };
+}
+
+function openLog(file: string): number {
+  mkdirSync(dirname(file), { recursive: true });
+  return openSync(file, "w", 0o600);
 }
 
 function flagsFor(options: BrowserOptions): string[] {

@@ -39,7 +39,11 @@ export function createHandDoor({ pagesFolder, cookie, mainPage, scriptFor }: Han
       enter(request, response, url.searchParams.get("key") ?? "");
       return true;
     }
-    const script = hasCookie(request, cookie) ? scriptFor(url.pathname + url.search) : null;
+    if (!hasCookie(request, cookie)) {
+      sendStatus(response, 403, NOT_ALLOWED);
+      return true;
+    }
+    const script = scriptFor(url.pathname + url.search);
     const file = pageFile(pagesFolder, url.pathname);
     if (!script || !file) return false;
     const page = await readFile(file, "utf8");

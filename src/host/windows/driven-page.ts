@@ -78,10 +78,9 @@ export class DrivenPage implements Page {
     this.#options.link.sendEvent(channel, args);
   }
 
-  async load(url: string): Promise<void> {
+  load(url: string): Promise<void> {
     this.#url = url;
-    if (!this.#session) await this.#options.openWindow();
-    await this.#go("Page.navigate", { url: url.startsWith("/") ? this.#options.origin + url : url });
+    return this.#go("Page.navigate", { url: url.startsWith("/") ? this.#options.origin + url : url });
   }
 
   reload(): void {
@@ -140,8 +139,9 @@ export class DrivenPage implements Page {
   async #go(command: "Page.navigate" | "Page.reload", params: Params): Promise<void> {
     this.#loads++;
     this.#options.link.expectPage();
-    const loaded = this.#nextLoad();
     try {
+      if (!this.#session) await this.#options.openWindow();
+      const loaded = this.#nextLoad();
       const { errorText } = await this.#live().send(command, params);
       if (errorText && errorText !== ABORTED) throw new Error(errorText as string);
       if (!errorText) await loaded;

@@ -32,6 +32,7 @@ export class DrivenWindow implements HostWindow {
   readonly #events = new Emitter<WindowEvents>();
   readonly #frame: WindowFrame;
   readonly #looking: NodeJS.Timeout | undefined;
+  #opening: Promise<void> | null = null;
   #hidden: boolean;
   #focused = false;
   #ready = false;
@@ -49,7 +50,16 @@ export class DrivenWindow implements HostWindow {
       state: window.hidden ? "minimized" : window.maximized ? "maximized" : "normal",
       onChange: (change) => this.#onFrameChange(change),
     });
-    this.page = new DrivenPage({ ...page, link, openWindow: () => this.#open() });
+    this.page = new DrivenPage({
+      ...page,
+      link,
+      openWindow: () => {
+        this.#opening ??= this.#open().finally(() => {
+          this.#opening = null;
+        });
+        return this.#opening;
+      },
+    });
     this.page.on("loaded", () => this.#onLoaded());
     this.page.on("gone", () => this.#setFocused(false));
     this.page.on("closed", () => this.#onClosed());
@@ -67,8 +77,8 @@ export class DrivenWindow implements HostWindow {
 
   show(): void {
     this.#hidden = false;
-    if (this.page.session) this.focus();
-    else this.page.reload();
+    if (!this.page.session && !this.#opening) this.page.reload();
+    this.focus();
     this.#events.emit("show");
   }
 

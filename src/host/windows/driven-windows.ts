@@ -36,7 +36,7 @@ export function createDrivenWindows({ browser, channel, origin, visible }: Drive
     const script = bridgeScript ? await buildPageScript({ secret: link.secret, origin, bridgeScript }) : null;
     const answerSave = async (question: string): Promise<string | undefined> => {
       const [name, value] = codec.decode(question) as [string, unknown];
-      const answer = await channel.callSync(caller, name, value);
+      const answer = channel.callSync(caller, name, value);
       return answer === undefined ? undefined : codec.encodeText(answer);
     };
     const window = new DrivenWindow({

@@ -1,0 +1,68 @@
+// The program without a display, in a browser that it has not started.
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, chromium } from "playwright-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { findBrowser } from "./browser/find.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "velmora-by-hand-"));
+const stateFile = join(folder, "start.json");
+const { DISPLAY, WAYLAND_DISPLAY, ...env } = process.env;
+let browser: Browser;
+let program: ChildProcess;
+
+function startProgram(): ChildProcess {
+  const entry = join(import.meta.dirname, "fixtures/by-hand.ts");
+  return spawn(process.execPath, [entry, folder], {
+    env: { ...env, VELMORA_START_STATE: stateFile },
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+}
+
+async function printedAddress({ stdout }: ChildProcess): Promise<string> {
+  let text = "";
+  for await (const piece of stdout!) {
+    text += piece;
+    const address = /http:\S+\n/.exec(text);
+    if (address) return address[0].trim();
+  }
+  throw new Error(`The program printed no address: ${text}`);
+}
+
+async function endProgram(): Promise<void> {
+  program.kill("SIGKILL");
+  await once(program, "exit");
+}
+
+beforeAll(async () => {
+  writeFileSync(stateFile, "{}");
+  program = startProgram();
+  browser = await chromium.launch({ executablePath: findBrowser()!, chromiumSandbox: process.getuid?.() !== 0 });
+});
+
+afterAll(async () => {
+  await browser.close();
+  await endProgram();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+it("shows the window once to whoever has the address, and again after a relaunch without asking", async () => {
+  const address = await printedAddress(program);
+  const page = await browser.newPage();
+  await page.goto(address);
+  await page.waitForURL("**/empty.html");
+  const answeringProcess = (): Promise<unknown> => page.evaluate("pageBridge.invoke('test:process', [])");
+  expect(await answeringProcess()).toBe(program.pid);
+
+  const stranger = await (await browser.newContext()).newPage();
+  for (const path of [address, new URL("/empty.html", address).href]) {
+    expect((await stranger.goto(path))?.status()).toBe(403);
+  }
+
+  await endProgram();
+  program = startProgram();
+  await expect.poll(() => answeringProcess().catch(() => null), { timeout: 20_000 }).toBe(program.pid);
+});
