@@ -1,19 +1,32 @@
 // How a family of requests is served: a record of handlers whose arguments and replies come from the channel catalogue.
-import type { Requests } from "@velmora/shared/channels/index.ts";
-import type { Caller, Channel, Off } from "../../host/host.ts";
+import { SYNC_MEMBERS } from "@velmora/shared/channels/bridge.ts";
+import type { Requests, SyncSends } from "@velmora/shared/channels/index.ts";
+import type { Caller, Channel, Host, HostWindow, Off } from "../../host/host.ts";
 
-type Handler<Name extends keyof Requests> = (
+/** What pages may ask for; for the second kind they stand still until they have the answer. */
+export type Exchanges = Requests & SyncSends;
+
+type Handler<Name extends keyof Exchanges> = (
   from: Caller,
-  ...args: Requests[Name]["args"]
-) => Requests[Name]["reply"] | Promise<Requests[Name]["reply"]>;
+  ...args: Exchanges[Name]["args"]
+) => Exchanges[Name]["reply"] | Promise<Exchanges[Name]["reply"]>;
 
 /** A family of several files, or one that is not complete yet, names the requests that it serves. */
-export type Handlers<Name extends keyof Requests> = { readonly [Each in Name]: Handler<Each> };
+export type Handlers<Name extends keyof Exchanges> = { readonly [Each in Name]: Handler<Each> };
 
-export function registerHandlers(channel: Channel, handlers: Partial<Handlers<keyof Requests>>): Off {
-  const offs = Object.entries(handlers).map(([name, handler]) =>
-    channel.handle(name, handler as (from: Caller, ...args: unknown[]) => unknown),
-  );
+/** What handlers get, beside the services that they import. */
+export interface IpcContext {
+  host: Host;
+  getMainWindow(): HostWindow | null;
+}
+
+const BLOCKING: readonly string[] = Object.values(SYNC_MEMBERS).map(([channel]) => channel);
+
+export function registerHandlers(channel: Channel, handlers: Partial<Handlers<keyof Exchanges>>): Off {
+  const offs = Object.entries(handlers).map(([name, entry]) => {
+    const handler = entry as (from: Caller, ...args: unknown[]) => unknown;
+    return BLOCKING.includes(name) ? channel.handleSync(name, handler) : channel.handle(name, handler);
+  });
   return () => {
     for (const off of offs) off();
   };

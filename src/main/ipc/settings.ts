@@ -1,8 +1,42 @@
-// Requests about the application's settings.
+// Requests about the application's settings. A change of the looks is told to the other windows.
+import type { AppSettings } from "@velmora/shared/types/settings.ts";
 import { getSettings, updateSettings } from "../lib/settings/settings-service.ts";
-import type { Handlers } from "./handlers.ts";
+import type { Handlers, IpcContext } from "./handlers.ts";
 
-export const settingsHandlers: Handlers<"settings:get" | "settings:update"> = {
-  "settings:get": () => getSettings(),
-  "settings:update": (_from, updates) => updateSettings(updates),
-};
+type SettingsRequest = "settings:get" | "settings:update" | "settings:update-sync" | "settings:get-system-theme";
+
+const LOOKS = ["themeMode", "themeStyle", "interfaceVariant"] as const satisfies (keyof AppSettings)[];
+
+export function settingsHandlers({ host }: IpcContext): Handlers<SettingsRequest> {
+  host.shell.onColorSchemeChange((dark) => {
+    console.log(`[设置] 系统主题变化: ${dark ? "深色" : "浅色"}`);
+    for (const { page } of host.windows.all()) page.send("settings:system-theme-changed", dark);
+  });
+
+  return {
+    "settings:get": () => getSettings(),
+    "settings:update"(from, updates) {
+      const settings = updateSettings(checked(updates));
+      if (LOOKS.some((key) => updates[key] !== undefined)) {
+        const { themeMode, themeStyle, interfaceVariant } = settings;
+        for (const { page } of host.windows.all()) {
+          if (page !== from.page) {
+            page.send("settings:theme-settings-changed", { themeMode, themeStyle, interfaceVariant });
+          }
+        }
+      }
+      return settings;
+    },
+    "settings:update-sync"(_from, updates) {
+      updateSettings(checked(updates));
+      return true;
+    },
+    "settings:get-system-theme": () => host.shell.prefersDark(),
+  };
+}
+
+/** Anything else would be spread over the stored settings piece by piece. */
+function checked(updates: Partial<AppSettings>): Partial<AppSettings> {
+  if (typeof updates !== "object" || updates === null || Array.isArray(updates)) throw new Error("设置内容无效");
+  return updates;
+}

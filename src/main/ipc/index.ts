@@ -1,0 +1,39 @@
+// Everything that pages may ask of the core, family by family. A request that no family serves is refused at once.
+import type { Caller } from "../../host/host.ts";
+import { channelHandlers } from "./channel.ts";
+import { type Exchanges, type Handlers, type IpcContext, registerHandlers } from "./handlers.ts";
+import { settingsHandlers } from "./settings.ts";
+import { windowHandlers } from "./window.ts";
+
+type Family = (context: IpcContext) => Partial<Handlers<keyof Exchanges>>;
+
+const FAMILIES: readonly Family[] = [channelHandlers, settingsHandlers, windowHandlers];
+
+const registered = new WeakMap<IpcContext["host"], Set<Family>>();
+
+/**
+ * A family that cannot be made keeps no other from being served; the first failure is thrown at the end. Called again, it
+ * registers what is missing.
+ */
+export function registerIpcHandlers(context: IpcContext): void {
+  const { host } = context;
+  host.channel.setMissingHandlerMessage("此功能暂不可用");
+  const done = registered.get(host) ?? new Set();
+  registered.set(host, done);
+  const failures: unknown[] = [];
+  for (const family of FAMILIES) {
+    if (done.has(family)) continue;
+    try {
+      registerHandlers(host.channel, family(context));
+      done.add(family);
+    } catch (error) {
+      failures.push(error);
+    }
+  }
+  if (failures.length > 0) throw failures[0];
+}
+
+/** True for the main window's own page. Frames inside it have no bridge at all. */
+export function isMainWindow({ getMainWindow }: IpcContext, from: Caller): boolean {
+  return from.window.id === getMainWindow()?.id;
+}

@@ -1,0 +1,17 @@
+// The buttons of a window, pressed in its own page.
+import type { Caller } from "../../host/host.ts";
+import type { Handlers } from "./handlers.ts";
+
+type WindowRequest = "window:minimize" | "window:maximize" | "window:close" | "window:is-maximized";
+
+export const windowHandlers = (): Handlers<WindowRequest> => ({
+  "window:minimize": ({ window }) => window.minimize(),
+  "window:maximize": ({ window }) => (window.isMaximized() ? window.restore() : window.maximize()),
+  "window:close": closeSoon,
+  "window:is-maximized": ({ window }) => window.isMaximized(),
+});
+
+/** The page gets its reply first. */
+function closeSoon({ window }: Caller): void {
+  setImmediate(() => window.close());
+}

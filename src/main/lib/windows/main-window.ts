@@ -1,0 +1,189 @@
+// The one window that shows the workbench. It remembers its place on the screen, comes back by itself when its page's
+// process or the whole browser ends, and says why when it can't. Who sends events to its page asks for the window each
+// time: it may be closed and opened again while the program runs.
+import type { MainWindowState } from "@velmora/shared/types/settings.ts";
+import type { Host, HostWindow } from "../../../host/host.ts";
+import { APP_HOST } from "../../../host/server/origins.ts";
+import { getSettings, updateSettings } from "../settings/settings-service.ts";
+import { dataAddress, failurePage } from "./plain-page.ts";
+import { closingOnlyHides, placeOnScreen, quitWithLastWindow } from "./window-rules.ts";
+
+const PAGE = "/index.html";
+const PAGE_ADDRESS = `http://${APP_HOST}${PAGE}`;
+const SAVE_DELAY_MS = 500;
+const RECOVERY_PERIOD_MS = 30_000;
+const MAX_RECOVERIES = 2;
+
+export interface MainWindow {
+  get(): HostWindow | null;
+  /** Brings the window to the front; opens one when there is none. Called again meanwhile, it never opens a second one. */
+  showAndFocus(): Promise<HostWindow>;
+  /** The same, and tells its page; the event waits while the page loads. */
+  send(channel: string, ...values: unknown[]): Promise<void>;
+}
+
+export interface MainWindowOptions {
+  host: Pick<Host, "app" | "windows" | "displays" | "shell">;
+  bridgeScript: string;
+  isQuitting(): boolean;
+  /** On some systems closing the window leaves the program in the tray. */
+  hasTray(): boolean;
+  /** The window can be seen for the first time. */
+  onFirstShow(): void;
+}
+
+export function createMainWindow(options: MainWindowOptions): MainWindow {
+  const { host } = options;
+  let current: HostWindow | null = null;
+  let opening: Promise<HostWindow> | null = null;
+
+  async function open(): Promise<HostWindow> {
+    const { isMaximized = true, ...place } = getSettings().mainWindowState ?? { width: 1400, height: 900 };
+    const window = await host.windows.create({
+      url: PAGE,
+      ...place,
+      minWidth: 800,
+      minHeight: 600,
+      maximized: isMaximized,
+      title: "Velmora个人版",
+      bridgeScript: options.bridgeScript,
+    });
+    current = window;
+    window.on("closed", () => {
+      if (current === window) current = null;
+    });
+    quitWithLastWindow(host, window);
+    showOnce(window, options.onFirstShow);
+    rememberPlace(window);
+    keepPageAlive(window);
+    window.on("close", (event) => {
+      if (options.isQuitting() || !closingOnlyHides(host.app.platform, options.hasTray())) return;
+      event.preventDefault();
+      window.hide();
+    });
+    return window;
+  }
+
+  function keepPageAlive(window: HostWindow): void {
+    const { page } = window;
+    let failureShown = false;
+    let recovering = false;
+    let recoveries: number[] = [];
+
+    function showFailure(reason: string): void {
+      if (!window.alive()) return;
+      options.onFirstShow();
+      failureShown = true;
+      page.load(dataAddress(failurePage(reason, PAGE_ADDRESS))).catch((error) => {
+        console.error("[启动] 降级错误页加载失败:", error);
+      });
+    }
+
+    async function recover(text: string): Promise<void> {
+      recovering = true;
+      try {
+        await page.load(PAGE);
+      } catch (error) {
+        console.error("[启动] 主 Renderer 自动恢复失败:", error);
+        showFailure(text);
+      } finally {
+        recovering = false;
+      }
+    }
+
+    page.on("failed", (reason) => {
+      if (failureShown || recovering) return;
+      console.error(`[启动] 主 Renderer 加载失败: ${reason} (${page.url()})`);
+      showFailure(reason);
+    });
+    page.on("loaded", () => {
+      // The person has followed the failure page's link.
+      if (!failureShown || !page.url().startsWith(PAGE)) return;
+      failureShown = false;
+      recoveries = [];
+    });
+    page.on("gone", ({ reason, exitCode }) => {
+      if (options.isQuitting() || reason === "clean-exit") return;
+      console.error("[启动] 主 Renderer 进程异常退出:", { reason, exitCode, url: page.url() });
+      const text = `Renderer 进程异常退出：${reason}`;
+      const now = Date.now();
+      recoveries = recoveries.filter((time) => now - time < RECOVERY_PERIOD_MS);
+      if (recoveries.length < MAX_RECOVERIES) {
+        recoveries.push(now);
+        console.warn(`[启动] 尝试恢复主 Renderer（${recoveries.length}/${MAX_RECOVERIES}）`);
+        void recover(text);
+      } else if (!failureShown) {
+        showFailure(`${text}\n退出码：${exitCode}`);
+      }
+    });
+    page.on("leave", (url) => {
+      if (/^https?:\/\//i.test(url)) void host.shell.openExternal(url);
+    });
+  }
+
+  async function showAndFocus(): Promise<HostWindow> {
+    if (opening) return opening;
+    if (!current?.alive()) {
+      opening = open().finally(() => {
+        opening = null;
+      });
+      return opening;
+    }
+    const window = current;
+    // Without an answer the window stays where it is.
+    const displays = await host.displays.all().catch(() => []);
+    const place = placeOnScreen(window.bounds(), displays);
+    if (place) {
+      window.setBounds(place);
+      console.log("[窗口] 窗口已重新定位到主显示器");
+    }
+    if (window.isMinimized()) window.restore();
+    window.show();
+    window.focus();
+    return window;
+  }
+
+  return {
+    get: () => (current?.alive() ? current : null),
+    showAndFocus,
+    async send(channel, ...values) {
+      const window = await showAndFocus();
+      window.page.send(channel, ...values);
+    },
+  };
+}
+
+/** Whichever comes first of the finished window and its loaded page. */
+function showOnce(window: HostWindow, onFirstShow: () => void): void {
+  let shown = false;
+  const show = () => {
+    if (shown || !window.alive()) return;
+    shown = true;
+    window.show();
+    onFirstShow();
+  };
+  window.on("ready", show);
+  window.page.on("loaded", show);
+}
+
+/** Saves soon after each change, and whenever the window closes or hides. */
+function rememberPlace(window: HostWindow): void {
+  let timer: NodeJS.Timeout | undefined;
+  const save = () => {
+    clearTimeout(timer);
+    const state: MainWindowState = { ...window.bounds(), isMaximized: window.isMaximized() };
+    try {
+      updateSettings({ mainWindowState: state });
+    } catch {
+      // Logged by the settings; the window's place is not worth more.
+    }
+  };
+  const saveSoon = () => {
+    clearTimeout(timer);
+    timer = setTimeout(save, SAVE_DELAY_MS);
+  };
+  window.on("moved", saveSoon);
+  window.on("resized", saveSoon);
+  window.on("close", save);
+  window.on("closed", save);
+}

@@ -1,0 +1,50 @@
+// Runs the steps of the start-up in their order. When one fails that must not, the person learns why, and the window still
+// opens, with as many requests answered as can be.
+import { getCurrentDataPaths } from "../lib/storage/config-paths.ts";
+import type { StartContext, StartStep } from "./start-context.ts";
+
+export async function runStart(steps: readonly StartStep[], context: StartContext): Promise<void> {
+  const done = new Set<StartStep>();
+  try {
+    for (const step of steps) {
+      if (context.isQuitting()) return;
+      if (step.when && !step.when(context)) continue;
+      await (step.isolated ? runIsolated(step, context) : step.run(context));
+      done.add(step);
+    }
+  } catch (error) {
+    console.error("[启动] bootstrap 致命错误，进入降级模式:", error);
+    await context.host.dialogs.errorBox("Velmora启动遇到错误", describeFailure(error, context)).catch(() => {});
+    for (const step of steps) {
+      if (step.channels && !done.has(step)) await runIsolated(step, context);
+    }
+    await context.mainWindow.showAndFocus().catch((failure) => {
+      console.error("[启动] 降级窗口创建也失败:", failure);
+    });
+  }
+}
+
+async function runIsolated(step: StartStep, context: StartContext): Promise<void> {
+  try {
+    await step.run(context);
+  } catch (error) {
+    console.error(`[启动] ${step.name} 失败（已隔离）:`, error);
+  }
+}
+
+function describeFailure(error: unknown, { dataRoot }: StartContext): string {
+  return [
+    "部分功能可能不可用：",
+    "",
+    error instanceof Error ? (error.stack ?? error.message) : String(error),
+    "",
+    `日志位置：${getCurrentDataPaths().logs}`,
+    "",
+    "常见原因与排查：",
+    "1. 旧版Velmora进程未退出（终端运行 killall Velmora 后重试）",
+    `2. ${dataRoot} 配置损坏（重命名 ${dataRoot} 后重启）`,
+    "3. 系统 Keychain 无法解密保存的凭证（删除对应连接配置后重新登录）",
+    "",
+    "如需协助请到 GitHub Issues 反馈。",
+  ].join("\n");
+}
