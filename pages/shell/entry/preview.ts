@@ -1,7 +1,9 @@
 // Shows the pages in an ordinary browser tab, without the core. The address chooses what is there:
 // `?scene=works` (the default), `new`, `signed-out`, `many`; `&theme=paper`, `light`, `night` or `system`.
-// In the console, `fakeCore` plays events: `fakeCore.emit("onMenuCloseTab")`.
+// Messages are answered by a played run, `&pace=` milliseconds a piece. In the console, `fakeCore` plays events:
+// `fakeCore.emit("onMenuCloseTab")`.
 import { createFakeCore, type FakeCoreData, publishFakeCore } from "../fake-core.ts";
+import { serveFakeRuns } from "../fake-run.ts";
 import { manySessions, SAMPLE_USER, SAMPLE_WORKSPACES, sampleSessions, sampleTranscript } from "../fake-samples.ts";
 import { READING_THEMES } from "../theme/theme-rules.ts";
 
@@ -36,6 +38,7 @@ if (theme) {
   localStorage.setItem("velmora-theme-mode", theme.mode);
 }
 
+serveFakeRuns(core, { pace: Number(query.get("pace") ?? 40) });
 publishFakeCore(core);
 Object.assign(globalThis, { fakeCore: core });
 await import("./main.tsx");

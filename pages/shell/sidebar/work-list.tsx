@@ -28,6 +28,7 @@ import { MoveSessionDialog } from "./move-session-dialog.tsx";
 import { PinnedWorks } from "./pinned-works.tsx";
 import { reportFailure } from "./report-failure.ts";
 import { moveWorkAtom } from "./session-actions.ts";
+import { SessionHoverPreview } from "./session-hover-preview.tsx";
 import { useGrowingLimit } from "./use-growing-limit.ts";
 import { RemoveWorkDialog, RenameWorkDialog } from "./work-dialogs.tsx";
 import { shownEntries, WorkProjectGroup } from "./work-group.tsx";
@@ -155,46 +156,48 @@ export function WorkList() {
             )}
           </div>
         )}
-        <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
-          {pinned.length > 0 && <PinnedWorks works={pinned} onSelect={openPinned} />}
-          <div className="sticky top-0 z-1 flex h-8 items-center gap-0.5 bg-side pl-2">
-            <h2 className="flex-1 px-1.5 text-ink-soft text-xs">{isArchived ? "已归档" : "项目与工作"}</h2>
-            <ScopeMenu isArchived={isArchived} archivedCount={archivedCount} onChange={setArchived} />
-            <Popover>
-              <PopoverTrigger asChild>
-                <Button variant="ghost" size="icon-sm" className="size-6" aria-label="管理项目" title="管理项目">
-                  <FolderCog />
-                </Button>
-              </PopoverTrigger>
-              <PopoverContent align="start" className="w-76">
-                <WorkspaceSelector />
-              </PopoverContent>
-            </Popover>
+        <SessionHoverPreview>
+          <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
+            {pinned.length > 0 && <PinnedWorks works={pinned} onSelect={openPinned} />}
+            <div className="sticky top-0 z-1 flex h-8 items-center gap-0.5 bg-side pl-2">
+              <h2 className="flex-1 px-1.5 text-ink-soft text-xs">{isArchived ? "已归档" : "项目与工作"}</h2>
+              <ScopeMenu isArchived={isArchived} archivedCount={archivedCount} onChange={setArchived} />
+              <Popover>
+                <PopoverTrigger asChild>
+                  <Button variant="ghost" size="icon-sm" className="size-6" aria-label="管理项目" title="管理项目">
+                    <FolderCog />
+                  </Button>
+                </PopoverTrigger>
+                <PopoverContent align="start" className="w-76">
+                  <WorkspaceSelector />
+                </PopoverContent>
+              </Popover>
+            </div>
+            <div className="flex flex-col gap-1 pb-3 pl-2">
+              {drawnGroups.map(({ group, entries, isExpanded }) => (
+                <WorkProjectGroup
+                  key={group.id}
+                  group={group}
+                  entries={entries}
+                  isCollapsed={collapsed.ids.has(group.id)}
+                  isExpanded={isExpanded}
+                  canFold={canFold}
+                  canCreate={!isArchived}
+                  closedParents={closedParents.ids}
+                  onCreate={createIn}
+                  onSelect={openWork}
+                  onCollapse={collapsed.toggle}
+                  onExpand={expanded.toggle}
+                  onToggleChildren={closedParents.toggle}
+                />
+              ))}
+              {groups.length === 0 && (
+                <p className="px-3 py-10 text-center text-ink-soft">{emptyText(filter, isArchived)}</p>
+              )}
+              {left <= 0 && <div ref={endRef} className="h-px" />}
+            </div>
           </div>
-          <div className="flex flex-col gap-1 pb-3 pl-2">
-            {drawnGroups.map(({ group, entries, isExpanded }) => (
-              <WorkProjectGroup
-                key={group.id}
-                group={group}
-                entries={entries}
-                isCollapsed={collapsed.ids.has(group.id)}
-                isExpanded={isExpanded}
-                canFold={canFold}
-                canCreate={!isArchived}
-                closedParents={closedParents.ids}
-                onCreate={createIn}
-                onSelect={openWork}
-                onCollapse={collapsed.toggle}
-                onExpand={expanded.toggle}
-                onToggleChildren={closedParents.toggle}
-              />
-            ))}
-            {groups.length === 0 && (
-              <p className="px-3 py-10 text-center text-ink-soft">{emptyText(filter, isArchived)}</p>
-            )}
-            {left <= 0 && <div ref={endRef} className="h-px" />}
-          </div>
-        </div>
+        </SessionHoverPreview>
       </div>
       {dialog?.kind === "rename" && <RenameWorkDialog session={dialog.session} onClose={closeDialog} />}
       {dialog?.kind === "remove" && (

@@ -8,6 +8,7 @@ export function AppToaster(props: ToasterProps) {
     <Toaster
       theme={useAtomValue(resolvedThemeAtom)}
       offset={58}
+      style={{ fontFamily: "inherit" }}
       toastOptions={{
         unstyled: true,
         classNames: {

@@ -4,6 +4,7 @@ import { setMember } from "../state/collections.ts";
 import { forgetSessionsAtom } from "../state/session-cells.ts";
 import {
   agentSessionsAtom,
+  currentAgentSessionIdAtom,
   deletedSessionIdsAtom,
   recentSessionIdsAtom,
   recentWorkIdsAtom,
@@ -21,6 +22,7 @@ export const closeWorksAtom = atom(null, (get, set, ids: Iterable<string>, { del
     set(activeTabIdAtom, open.activeTabId);
     set(selectTabTargetAtom, open.tabs.find((tab) => tab.id === open.activeTabId) ?? null);
   }
+  set(currentAgentSessionIdAtom, (id) => (id !== null && gone.has(id) ? null : id));
   if (deleted) {
     for (const id of gone) set(deletedSessionIdsAtom, (deletedIds) => setMember(deletedIds, id, true));
     const isLeft = (id: string) => !gone.has(id);

@@ -1,0 +1,18 @@
+import { expect, it } from "vitest";
+import { matchPreferenceTile, PREFERENCE_TILES, preferencePageForSection } from "./preference-tiles.ts";
+
+it.each([
+  ["", ["remind", "input", "appearance"]],
+  [" 提示音 ", ["remind"]],
+  ["响一声", ["remind"]],
+  ["2000", ["input"]],
+  ["摘要", ["input"]],
+  ["nothing like it", []],
+])("finds tiles by their own words and by those of their switches: %j", (search, ids) => {
+  expect(PREFERENCE_TILES.filter((tile) => matchPreferenceTile(tile, search)).map((tile) => tile.id)).toEqual(ids);
+});
+
+it("opens a section's page where there is one, else the tiles", () => {
+  const pages = ["appearance", "voice-input", "general", "about", "tools"].map(preferencePageForSection);
+  expect(pages).toEqual(["appearance", "input", null, null, null]);
+});

@@ -1,0 +1,47 @@
+import { createStore } from "jotai";
+import { toast } from "sonner";
+import { beforeEach, expect, it, vi } from "vitest";
+import { createFakeCore, type FakeCore, publishFakeCore } from "../fake-core.ts";
+import { pendingAutoSendAtomFamily } from "../state/composer.ts";
+import { agentSessionsAtom, currentWorkspaceIdAtom, workspacesAtom } from "../state/sessions.ts";
+import { activeTabAtom } from "../state/tabs.ts";
+import { openQuickTask } from "./quick-task.ts";
+
+let core: FakeCore;
+let store: ReturnType<typeof createStore>;
+
+beforeEach(() => {
+  core = createFakeCore();
+  publishFakeCore(core);
+  store = createStore();
+  store.set(workspacesAtom, core.data.workspaces);
+  store.set(currentWorkspaceIdAtom, "default");
+});
+
+const handedOver = () =>
+  store.get(agentSessionsAtom).map((session) => store.get(pendingAutoSendAtomFamily(session.id))?.message);
+
+it("hands over two tasks in a row, each to its own work", async () => {
+  await openQuickTask(store, { mode: "chat", text: "第一件" });
+  const files = [{ filename: "a.md", sourcePath: "/docs/a.md" }];
+  await openQuickTask(store, { mode: "agent", text: "第二件".repeat(20), files });
+  expect(handedOver()).toHaveLength(2);
+  expect(handedOver()).toContain("第一件");
+  expect(handedOver()).toContain(`<attached_files>\n- a.md: /docs/a.md\n</attached_files>\n\n${"第二件".repeat(20)}`);
+  const tab = store.get(activeTabAtom)!;
+  expect(tab.title).toHaveLength(30);
+  expect(store.get(pendingAutoSendAtomFamily(tab.sessionId))?.additionalDirectories).toEqual(["/docs"]);
+});
+
+it("keeps the text in sight when the core refuses, and tries again when asked", async () => {
+  const show = vi.spyOn(toast, "error").mockReturnValue("");
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  core.refuseNext("createAgentSession", "磁盘已满");
+  await openQuickTask(store, { mode: "agent", text: "买票" });
+  const notice = show.mock.calls[0]![1]!;
+  expect(notice.description).toBe("磁盘已满\n\n买票");
+  expect(notice.duration).toBe(Number.POSITIVE_INFINITY);
+
+  (notice.action as unknown as { onClick: () => void }).onClick();
+  await vi.waitFor(() => expect(handedOver()).toEqual(["买票"]));
+});

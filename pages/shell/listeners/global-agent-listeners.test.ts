@@ -1,0 +1,218 @@
+import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
+import type { PermissionRequest, QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
+import type { AgentStreamPayload, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
+import { createStore } from "jotai";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { createFakeCore, type FakeCore, type FakeCoreData, publishFakeCore } from "../fake-core.ts";
+import { queuedMessagesAtom } from "../state/composer.ts";
+import { sessionFileChangesAtom } from "../state/files.ts";
+import { agentMessagesAtom } from "../state/messages.ts";
+import { mainViewAtom, preferencesOpenAtom } from "../state/navigation.ts";
+import { pendingPermissionRequestsAtom } from "../state/requests.ts";
+import { sessionRuntimeAtomFamily, sessionStatusMapAtom, stoppedByUserAtom } from "../state/run-state.ts";
+import { agentSessionsAtom, currentAgentSessionIdAtom, deletedSessionIdsAtom } from "../state/sessions.ts";
+import { installAgentListeners } from "./global-agent-listeners.tsx";
+
+const session = (id: string) => ({ id, title: `工作 ${id}`, createdAt: 1, updatedAt: 1 });
+const permission = (requestId: string): PermissionRequest => ({
+  requestId,
+  sessionId: "a",
+  toolName: "Bash",
+  toolInput: {},
+  description: "",
+  dangerLevel: "normal",
+});
+
+let core: FakeCore;
+let store: ReturnType<typeof createStore>;
+let notices: { title: string; body?: string; onclick?: () => void }[];
+let uninstall: () => void;
+
+function start(data: Partial<FakeCoreData> = {}) {
+  core = createFakeCore({ sessions: [session("a"), session("b")], ...data });
+  publishFakeCore(core);
+  store = createStore();
+  store.set(agentSessionsAtom, core.data.sessions);
+  uninstall = installAgentListeners(store);
+}
+const send = (sessionId: string, payload: AgentStreamPayload) =>
+  core.emit("onAgentStreamEvent", { sessionId, payload });
+const tell = (sessionId: string, event: VelmoraEvent) => send(sessionId, { kind: "velmora_event", event });
+const runtimeOf = (id: string) => store.get(sessionRuntimeAtomFamily(id));
+const settle = () => vi.advanceTimersByTimeAsync(50);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  notices = [];
+  vi.stubGlobal("document", { hasFocus: () => false });
+  vi.stubGlobal("window", { focus: () => {} });
+  vi.stubGlobal("requestAnimationFrame", (release: () => void) => setTimeout(release, 16));
+  vi.stubGlobal("cancelAnimationFrame", clearTimeout);
+  vi.stubGlobal(
+    "Notification",
+    class {
+      onclick?: () => void;
+      constructor(title: string, { body }: { body?: string }) {
+        notices.push({ title, body, onclick: () => this.onclick?.() });
+      }
+    },
+  );
+  vi.spyOn(console, "error").mockImplementation(() => {});
+});
+afterEach(() => {
+  uninstall();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+describe("what was going on before the page opened", () => {
+  it("is there again: the run, its question and its queue", async () => {
+    const input = { sessionId: "a", userMessage: "然后呢", channelId: "c", queueMessageId: "q1" };
+    const waiting: QueuedAgentMessage = { input, queuedAt: 5 };
+    start({
+      runs: [{ sessionId: "a", startedAt: 10, runGeneration: 3 }],
+      pending: { permissions: [permission("r1")], askUsers: [], exitPlans: [] },
+      queues: new Map([["a", [waiting]]]),
+    });
+    await settle();
+    expect(runtimeOf("a")).toMatchObject({ running: true, runGeneration: 3 });
+    expect(store.get(sessionStatusMapAtom).get("a")).toBe("blocked");
+    expect(store.get(queuedMessagesAtom).get("a")).toEqual([{ id: "q1", text: "然后呢", createdAt: 5 }]);
+  });
+
+  it("brings no question back that was settled while the answer was under way", async () => {
+    start({ pending: { permissions: [permission("r1"), permission("r2")], askUsers: [], exitPlans: [] } });
+    tell("a", { type: "permission_request", request: permission("r2") });
+    tell("a", { type: "permission_resolved", requestId: "r1", behavior: "allow" });
+    await settle();
+    expect(
+      store
+        .get(pendingPermissionRequestsAtom)
+        .get("a")
+        ?.map((request) => request.requestId),
+    ).toEqual(["r2"]);
+  });
+});
+
+describe("a run", () => {
+  const run = { startedAt: 10, runGeneration: 2 };
+  const begin = () => tell("a", { type: "run_started", ...run });
+  const piece = (
+    text: string,
+    { runStartedAt, runGeneration } = { runStartedAt: 10, runGeneration: 2 },
+  ): AgentStreamPayload => ({
+    kind: "sdk_delta",
+    delta: {
+      uuid: "m1",
+      session_id: "",
+      runStartedAt,
+      runGeneration,
+      deltas: [{ type: "text_delta", contentIndex: 0, delta: text }],
+    },
+  });
+  const answer = (text: string): SDKAssistantMessage => ({
+    type: "assistant",
+    uuid: "m1",
+    parent_tool_use_id: null,
+    message: { content: [{ type: "text", text }] },
+  });
+
+  it("grows its answer, which the whole message then replaces", async () => {
+    start();
+    begin();
+    send("a", piece("你"));
+    send("a", piece("好"));
+    send("a", piece("？", { runStartedAt: 5, runGeneration: 1 }));
+    await settle();
+    const [growing] = store.get(agentMessagesAtom).get("a")!;
+    expect(growing).toMatchObject({ _partial: true, _createdAt: 10, message: { content: [{ text: "你好" }] } });
+    send("a", { kind: "sdk_message", message: answer("你好！") });
+    send("a", { kind: "sdk_message", message: answer("twice") });
+    expect(store.get(agentMessagesAtom).get("a")).toMatchObject([{ message: { content: [{ text: "你好！" }] } }]);
+  });
+
+  it("that ends unseen is marked, and told by a notice that leads to it", async () => {
+    start();
+    begin();
+    core.emit("onAgentStreamComplete", { sessionId: "a", ...run, messages: [], session: session("a") });
+    await settle();
+    expect(store.get(sessionStatusMapAtom).get("a")).toBe("completed");
+    expect(notices).toMatchObject([{ title: "Agent 任务完成", body: "[工作 a] 任务已完成" }]);
+
+    store.set(mainViewAtom, "workflows");
+    store.set(preferencesOpenAtom, true);
+    notices[0]!.onclick!();
+    expect(store.get(currentAgentSessionIdAtom)).toBe("a");
+    expect([store.get(mainViewAtom), store.get(preferencesOpenAtom)]).toEqual(["conversations", false]);
+    expect(store.get(sessionStatusMapAtom).has("a")).toBe(false);
+  });
+
+  it("stays over when something late arrives about it", async () => {
+    start();
+    begin();
+    core.emit("onAgentStreamComplete", { sessionId: "a", ...run, messages: [], stoppedByUser: true });
+    begin();
+    tell("a", { type: "permission_resolved", requestId: "r", behavior: "deny" });
+    await settle();
+    expect(runtimeOf("a")?.running ?? false).toBe(false);
+    expect(store.get(stoppedByUserAtom).has("a")).toBe(true);
+  });
+
+  it("ignores the end of an older run", () => {
+    start();
+    begin();
+    core.emit("onAgentStreamComplete", { sessionId: "a", startedAt: 5, runGeneration: 1, messages: [] });
+    expect(runtimeOf("a")?.running).toBe(true);
+  });
+
+  it("records the files that its tools wrote", async () => {
+    start();
+    begin();
+    const call = { type: "tool_use" as const, id: "t1", name: "Write", input: { file_path: "/new.md" } };
+    const failed = { ...call, id: "t2", input: { file_path: "/failed.md" } };
+    send("a", { kind: "sdk_message", message: { ...answer(""), message: { content: [call, failed] } } });
+    await settle();
+    const result = (tool_use_id: string, is_error: boolean) => ({
+      type: "tool_result" as const,
+      tool_use_id,
+      is_error,
+      content: "",
+    });
+    const content = [result("t1", false), result("t2", true)];
+    send("a", { kind: "sdk_message", message: { type: "user", parent_tool_use_id: null, message: { content } } });
+    expect(store.get(sessionFileChangesAtom).get("a")).toMatchObject([
+      { path: "/new.md", kind: "created", runId: "10" },
+    ]);
+  });
+});
+
+it("starts a waiting message: it leaves the queue and stands among the live ones", async () => {
+  start();
+  store.set(queuedMessagesAtom, new Map([["a", [{ id: "q1", text: "继续", createdAt: 1 }]]]));
+  const status = { sessionId: "a", messageId: "q1", status: "started" as const, userMessage: "继续" };
+  core.emit("onAgentQueuedMessageStatus", { ...status, startedAt: 20, runGeneration: 4 });
+  expect(store.get(queuedMessagesAtom).has("a")).toBe(false);
+  expect(store.get(agentMessagesAtom).get("a")).toMatchObject([{ uuid: "q1", type: "user" }]);
+  expect(runtimeOf("a")).toMatchObject({ running: true, runGeneration: 4 });
+});
+
+it("adds a work that a bot has started, and forgets what still arrives about a deleted one", async () => {
+  start();
+  tell("bot", {
+    type: "external_run_started",
+    source: "feishu",
+    sessionId: "bot",
+    startedAt: 10,
+    runGeneration: 1,
+    userMessage: "你好",
+    userMessageUuid: "u1",
+  });
+  expect(store.get(agentSessionsAtom)[0]).toMatchObject({ id: "bot", title: "一项新工作" });
+  expect(store.get(agentMessagesAtom).get("bot")).toHaveLength(1);
+
+  store.set(deletedSessionIdsAtom, new Set(["b"]));
+  tell("b", { type: "run_started", startedAt: 10, runGeneration: 1 });
+  core.emit("onAgentStreamComplete", { sessionId: "b", messages: [], session: session("b") });
+  expect(runtimeOf("b")).toBeUndefined();
+});

@@ -1,0 +1,117 @@
+// The files that a run leaves behind: what kind each is, and how often the agent wrote it.
+import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { FileChange } from "./file-changes.ts";
+import { getPathExtension, resolveAgainstBasePath } from "./paths.ts";
+
+export type FileKind = "document" | "spreadsheet" | "presentation" | "image" | "other";
+
+export const artifactKindLabels: Record<FileKind, string> = {
+  document: "文档",
+  spreadsheet: "表格",
+  presentation: "演示",
+  image: "图像作品",
+  other: "资料文件",
+};
+
+interface Artifact {
+  path: string;
+  kind: FileKind;
+}
+
+const WEB_PAGES = ["html", "htm"];
+
+/** Made on the way to the result: scripts, data, notes. */
+export function isProcessArtifact({ kind, path }: Artifact): boolean {
+  return kind === "other" && !WEB_PAGES.includes(getPathExtension(path));
+}
+
+export function getArtifactKindLabel(artifact: Artifact): string {
+  const extension = getPathExtension(artifact.path);
+  if (extension === "pdf") return "PDF";
+  if (WEB_PAGES.includes(extension)) return "网页";
+  if (artifact.kind === "image") return "图片";
+  return isProcessArtifact(artifact) ? "过程文件" : artifactKindLabels[artifact.kind];
+}
+
+export function isTextLikeArtifact(path: string): boolean {
+  return ["md", "markdown", "txt", "csv", "tsv"].includes(getPathExtension(path));
+}
+
+const TIME_FORMAT = new Intl.DateTimeFormat("zh-CN", {
+  month: "numeric",
+  day: "numeric",
+  hour: "2-digit",
+  minute: "2-digit",
+});
+
+export function formatArtifactTime(time: number | undefined): string {
+  return time ? TIME_FORMAT.format(time) : "时间未记录";
+}
+
+export interface FileActivity {
+  /** Successful writes, and the edits in them; absent for a file that only a change record names. */
+  versions?: number;
+  changes?: number;
+  updatedAt: number;
+}
+
+const COUNTED_TOOLS = ["Write", "Edit", "MultiEdit", "NotebookEdit"];
+
+/** By path. Each tool call counts once, and only when it worked. */
+export function collectEditedFileStats(messages: SDKMessage[], base?: string): Map<string, Required<FileActivity>> {
+  const succeeded = new Set(
+    blocksOf(messages, "user").flatMap(({ block }) =>
+      block.type === "tool_result" && !block.is_error ? [block.tool_use_id] : [],
+    ),
+  );
+  const stats = new Map<string, Required<FileActivity>>();
+  for (const { block, message } of blocksOf(messages, "assistant")) {
+    if (block.type !== "tool_use" || !COUNTED_TOOLS.includes(block.name) || !succeeded.delete(block.id)) continue;
+    const { file_path, filePath, path, notebook_path, edits } = block.input;
+    const written = file_path ?? filePath ?? path ?? notebook_path;
+    if (typeof written !== "string") continue;
+    const key = resolveAgainstBasePath(written, base);
+    const known = stats.get(key) ?? { versions: 0, changes: 0, updatedAt: 0 };
+    stats.set(key, {
+      versions: known.versions + 1,
+      changes: known.changes + (Array.isArray(edits) ? edits.length : 1),
+      updatedAt: Math.max(known.updatedAt, message._createdAt ?? 0),
+    });
+  }
+  return stats;
+}
+
+function blocksOf(messages: SDKMessage[], type: "user" | "assistant"): { block: ContentBlock; message: SDKMessage }[] {
+  return messages.flatMap((message) => {
+    if (message.type !== type || !("message" in message) || !Array.isArray(message.message.content)) return [];
+    return message.message.content.map((block) => ({ block, message }));
+  });
+}
+
+export function buildFileActivity(
+  messages: SDKMessage[],
+  changes: FileChange[],
+  base?: string,
+): Map<string, FileActivity> {
+  const activity: Map<string, FileActivity> = collectEditedFileStats(messages, base);
+  for (const { path, updatedAt } of changes) {
+    const key = resolveAgainstBasePath(path, base);
+    const known = activity.get(key);
+    activity.set(key, { ...known, updatedAt: Math.max(known?.updatedAt ?? 0, updatedAt) });
+  }
+  return activity;
+}
+
+/** The files of one run. While it has no result yet, whatever changes later still belongs to it. */
+export function collectRunArtifacts(
+  messages: SDKMessage[],
+  changes: FileChange[],
+  base?: string,
+): Map<string, FileActivity> {
+  const times = messages.flatMap((message) => message._createdAt ?? []);
+  const begin = Math.min(...times);
+  const hasEnded = messages.some((message) => message.type === "result");
+  const end = hasEnded ? Math.max(...times) : Number.POSITIVE_INFINITY;
+  const own = changes.filter(({ runId }) => times.length > 0 && Number(runId) >= begin && Number(runId) <= end);
+  return buildFileActivity(messages, own, base);
+}

@@ -1,0 +1,42 @@
+import { expect, it, vi } from "vitest";
+import { describeCompletion, isViewingSession, notifyIfCompletionSucceeded } from "./completion.ts";
+
+it.each([
+  ["a finished work", {}, undefined, false, 1],
+  ["one with its result named", { resultSubtype: "success" }, undefined, false, 1],
+  ["a paused one", { resultSubtype: "paused" }, undefined, false, 0],
+  ["a stopped one", { stoppedByUser: true }, undefined, false, 0],
+  ["a failed one", {}, undefined, true, 0],
+  ["one that goes on in the background", { backgroundTasksPending: true }, undefined, false, 0],
+  ["a delegated one", {}, { sourceDelegationId: "d" }, false, 0],
+])("tells the person about %s: %#", (_case, completion, session, hasStreamError, times) => {
+  const notify = vi.fn();
+  notifyIfCompletionSucceeded({ completion, session, hasStreamError, notify });
+  expect(notify).toHaveBeenCalledTimes(times);
+});
+
+it("knows whether someone is looking at a work", () => {
+  const tabs = [{ id: "__preview__:a", type: "preview" as const, sessionId: "a", title: "" }];
+  const look = {
+    tabs,
+    activeTabId: "__preview__:a",
+    currentAgentSessionId: "b",
+    sessionId: "a",
+    documentHasFocus: true,
+  };
+  expect(isViewingSession(look)).toBe(true);
+  expect(isViewingSession({ ...look, documentHasFocus: false })).toBe(false);
+  expect(isViewingSession({ ...look, sessionId: "b" })).toBe(false);
+  expect(isViewingSession({ ...look, activeTabId: null, sessionId: "b" })).toBe(true);
+});
+
+it.each([
+  [{ resultSubtype: "success" }, undefined],
+  [{ resultSubtype: "paused" }, "任务已暂停，可继续任务。"],
+  [{ resultSubtype: "error_max_turns" }, "任务被中断：已达到轮次上限。继续对话可让 Agent 接着完成。"],
+  [{ resultSubtype: "error_max_turns", resultErrors: [" ", " 余额不足 "] }, "任务执行出错：余额不足"],
+  [{ resultSubtype: "foo" }, "任务异常结束（foo）"],
+  [{ resultSubtype: "foo", stoppedByUser: true }, undefined],
+])("explains %o", (completion, text) => {
+  expect(describeCompletion(completion)?.text).toBe(text);
+});

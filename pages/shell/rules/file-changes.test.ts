@@ -1,0 +1,60 @@
+import { expect, it } from "vitest";
+import {
+  type FileChange,
+  fileChangeKind,
+  filterPathsInSessionScope,
+  getFileChangeBadges,
+  pruneRecentChanges,
+  upsertFileChange,
+} from "./file-changes.ts";
+
+const change = (path: string, kind: FileChange["kind"], runId = "1"): FileChange => ({
+  path,
+  kind,
+  runId,
+  updatedAt: 1,
+});
+
+it("keeps a created file created, in its place", () => {
+  const changes = [change("/b", "edited"), change("/a", "created")];
+  expect(upsertFileChange(changes, change("/a/", "edited", "2"))).toEqual([changes[0], change("/a/", "created", "2")]);
+  expect(upsertFileChange(changes, change("/A", "edited"))[0]!.path).toBe("/A");
+  expect(fileChangeKind("Write", undefined)).toBe("edited");
+});
+
+it("marks files by what happened to them, and just now", () => {
+  const changes = [change("C:\\Work\\Plan.md", "created"), change("/x/Plan.md", "edited", "2")];
+  expect(getFileChangeBadges("c:/work/plan.md/", changes, "1")).toEqual(["Velmora生成", "刚改"]);
+  expect(getFileChangeBadges("/x/Plan.md", changes, "1")).toEqual(["Velmora修改"]);
+  expect(getFileChangeBadges("/x/plan.md", changes, "1")).toEqual([]);
+});
+
+it("counts a file as a work's own by the folders of the work", () => {
+  const scope = {
+    sessionExists: true,
+    sessionPath: "/works/a",
+    sessionAttachedFiles: ["/notes.md"],
+    workspaceAttachmentsComplete: false,
+    workspaceFilesPath: "/project",
+  };
+  const paths = ["/works/a", "/works/a/x", "/works/ab/x", "/notes.md", "/project/x"];
+  expect(filterPathsInSessionScope(paths, scope)).toEqual(["/works/a", "/works/a/x", "/notes.md"]);
+  const complete = { ...scope, workspaceAttachmentsComplete: true };
+  expect(filterPathsInSessionScope(["\\PROJECT\\X"], complete, true)).toEqual(["\\PROJECT\\X"]);
+  expect(filterPathsInSessionScope(paths, { ...complete, sessionExists: false })).toEqual([]);
+});
+
+it("lets marks fade after a minute", () => {
+  const recent = new Map([
+    [
+      "a",
+      new Map([
+        ["/old", 0],
+        ["/new", 50_000],
+      ]),
+    ],
+    ["b", new Map([["/old", 0]])],
+  ]);
+  expect(pruneRecentChanges(recent, 60_000)).toEqual(new Map([["a", new Map([["/new", 50_000]])]]));
+  expect(pruneRecentChanges(recent, 59_999)).toBe(recent);
+});

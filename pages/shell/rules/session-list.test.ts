@@ -1,0 +1,102 @@
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { describe, expect, it } from "vitest";
+import {
+  formatRelativeTime,
+  groupWorksByProject,
+  joinReloadedSessions,
+  listPinnedSessions,
+  mergeSessionLists,
+} from "./session-list.ts";
+
+const work = (id: string, updatedAt: number, more: Partial<AgentSessionMeta> = {}): AgentSessionMeta => ({
+  id,
+  title: id,
+  createdAt: 0,
+  updatedAt,
+  ...more,
+});
+const idsOf = (sessions: { id: string }[]) => sessions.map((session) => session.id);
+
+describe("a reload", () => {
+  it("keeps works made meanwhile and newer local records, and drops what the core no longer has", () => {
+    const local = [work("fresh", 90), work("renamed", 60, { title: "new name" }), work("gone", 10), work("a", 20)];
+    const merged = mergeSessionLists(local, [work("a", 80), work("renamed", 50)]);
+    expect(idsOf(merged)).toEqual(["fresh", "a", "renamed"]);
+    expect(merged[2]!.title).toBe("new name");
+  });
+
+  it("keeps archived works that were not asked for, and nothing that was just deleted", () => {
+    const local = [
+      work("active", 50),
+      work("archived", 1, { archived: true }),
+      work("restored", 2, { archived: true }),
+    ];
+    const fetched = [work("active", 50), work("restored", 60), work("deleted", 70)];
+    const options = { withArchived: false, deletedIds: new Set(["deleted"]) };
+    expect(idsOf(joinReloadedSessions(local, fetched, options))).toEqual(["restored", "active", "archived"]);
+    expect(idsOf(joinReloadedSessions(local, fetched, { ...options, withArchived: true }))).not.toContain("archived");
+  });
+});
+
+describe("the groups of the list", () => {
+  const below = (parentSessionId: string) => ({ parentSessionId, sourceDelegationId: "d", workspaceId: "p" });
+  const sessions = [
+    work("old", 1, { workspaceId: "p" }),
+    work("parent", 9, { workspaceId: "p" }),
+    work("child", 8, below("parent")),
+    work("orphan", 7, below("archived")),
+    work("pinned", 2, { workspaceId: "p", pinned: true }),
+    work("archived", 6, { workspaceId: "p", archived: true }),
+    work("draft", 10, { workspaceId: "p" }),
+    work("loose", 5, { workspaceId: "deleted" }),
+  ];
+  const workspaces = [
+    { id: "p", name: "Plans" },
+    { id: "q", name: "Quiet" },
+  ];
+  const group = (filter = "", archived = false) =>
+    groupWorksByProject({ sessions, workspaces, draftIds: new Set(["draft"]), filter, archived }).map(
+      ({ name, entries, count }) => [
+        name,
+        count,
+        ...entries.map(({ session, children }) => [session.id, ...idsOf(children)]),
+      ],
+    );
+
+  it("puts sub-works under their parent, pinned works first and works without a project last", () => {
+    expect(group()).toEqual([
+      ["Plans", 5, ["pinned"], ["parent", "child"], ["orphan"], ["old"]],
+      ["Quiet", 0],
+      ["临时工作", 1, ["loose"]],
+    ]);
+  });
+
+  it.each([
+    ["a found sub-work with its parent", "CHILD", [["Plans", 2, ["parent", "child"]]]],
+    ["all works of a found project, and an empty one", "qui", [["Quiet", 0]]],
+    ["nothing", "nowhere", []],
+  ])("shows %s", (_case, filter, expected) => {
+    expect(group(filter)).toEqual(expected);
+  });
+
+  it("shows archived works on their own", () => {
+    expect(group("", true)).toEqual([["Plans", 1, ["archived"]]]);
+  });
+});
+
+it("orders pinned works by when they were pinned", () => {
+  const pinned = (id: string, pinnedAt?: number, archived = false) => work(id, 0, { pinned: true, pinnedAt, archived });
+  const sessions = [pinned("b"), pinned("late", 9), pinned("a"), pinned("away", 10, true), pinned("draft", 11)];
+  expect(idsOf(listPinnedSessions(sessions, new Set(["draft"])))).toEqual(["late", "a", "b"]);
+});
+
+it.each([
+  [-5, "刚刚"],
+  [59_999, "刚刚"],
+  [60_000, "1 分钟"],
+  [3_599_000, "59 分钟"],
+  [45 * 86_400_000, "1 月"],
+  [800 * 86_400_000, "2 年"],
+])("tells an age of %i ms as %s", (age, text) => {
+  expect(formatRelativeTime(0, age)).toBe(text);
+});

@@ -1,0 +1,60 @@
+import { describe, expect, it } from "vitest";
+import { reduceFinishedRun, reduceSessionRuntime, type SessionRuntimeState } from "./session-runtime.ts";
+import type { SessionStreamEvent } from "./stream-events.ts";
+
+const reduce = (state: SessionRuntimeState, ...events: SessionStreamEvent[]) =>
+  events.reduce((current, event) => reduceSessionRuntime(current, event, () => 1000), state);
+const running: SessionRuntimeState = { running: true, startedAt: 5 };
+const toolResult: SessionStreamEvent = { type: "tool_result", toolUseId: "t", isError: false };
+
+describe("what a run's events change", () => {
+  it("raises the context window and never lowers it", () => {
+    const window = (contextWindow: number): SessionStreamEvent => ({ type: "usage_update", usage: { contextWindow } });
+    expect(reduce(running, window(200), window(100)).contextWindow).toBe(200);
+  });
+
+  it("lets a result fill in counts only where the last turn gave none", () => {
+    const result = (inputTokens: number): SessionStreamEvent => ({
+      type: "complete",
+      usage: { inputTokens, costUsd: 2 },
+    });
+    const estimated: SessionStreamEvent = { type: "compact_complete", status: "success", estimatedTokensAfter: 30_000 };
+    expect(reduce({ ...running, inputTokens: 500 }, result(900))).toMatchObject({ inputTokens: 500, costUsd: 2 });
+    expect(reduce(running, result(900)).inputTokens).toBe(900);
+    expect(reduce(running, estimated, result(0))).toMatchObject({ inputTokens: 30_000, contextUsageIsEstimated: true });
+    expect(reduce(running, estimated, result(42_000)).inputTokens).toBe(42_000);
+  });
+
+  it("shows a failed compaction until the next one, any other only until the run goes on", () => {
+    const end = (status: "noop" | "failed"): SessionStreamEvent => ({ type: "compact_complete", status });
+    expect(reduce(running, end("noop"), toolResult).contextCompaction).toBeUndefined();
+    expect(reduce(running, end("failed"), toolResult).contextCompaction?.status).toBe("failed");
+  });
+
+  it("counts a recovery from its first attempt", () => {
+    const retrying = (attempt: number, scheduledAt: number, runStartedAt = 5): SessionStreamEvent => ({
+      type: "retrying",
+      attempt,
+      maxAttempts: 3,
+      reason: "busy",
+      scheduledAt,
+      runStartedAt,
+    });
+    const cleared: SessionStreamEvent = { type: "retry_cleared", runStartedAt: 5 };
+    expect(reduce(running, retrying(1, 100), retrying(2, 200)).retrying?.recoveryStartedAt).toBe(100);
+    expect(reduce(running, retrying(1, 100), cleared, retrying(2, 300)).retrying?.recoveryStartedAt).toBe(100);
+    expect(reduce(running, retrying(1, 100), cleared, retrying(1, 300)).retrying?.recoveryStartedAt).toBe(300);
+    expect(reduce(running, retrying(1, 100, 4))).toBe(running);
+  });
+
+  it("hands back the same state when nothing has changed, so that nobody draws again", () => {
+    const usage = { inputTokens: 5, contextWindow: 100 };
+    const state = reduce(running, { type: "usage_update", usage });
+    expect(reduce(state, { type: "usage_update", usage }, toolResult, { type: "model_resolved" })).toBe(state);
+  });
+
+  it("keeps of a finished run what the context meter shows", () => {
+    expect(reduceFinishedRun({ running: false, inputTokens: 7, costUsd: 1 })).toMatchObject({ inputTokens: 7 });
+    expect(reduceFinishedRun({ running: false, costUsd: 1 })).toBeUndefined();
+  });
+});

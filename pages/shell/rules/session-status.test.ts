@@ -1,0 +1,52 @@
+import { expect, it } from "vitest";
+import { computeSessionStatuses, type SessionStatus } from "./session-status.ts";
+
+const sessionsById = new Map([
+  ["parent", {}],
+  ["child", { parentSessionId: "parent", sourceDelegationId: "d1" }],
+  ["other-child", { parentSessionId: "parent", sourceDelegationId: "d2" }],
+  ["forked", { parentSessionId: "parent" }],
+]);
+const RUNS = { running: { running: true }, ended: { running: false } };
+const compacting = { running: true, contextCompaction: { status: "running" as const, afterCompletedTurn: true } };
+
+it.each<
+  [string, Parameters<typeof computeSessionStatuses>[0]["runtimes"], string[], string[], [string, SessionStatus][]]
+>([
+  ["a work that runs", [["forked", RUNS.running]], [], [], [["forked", "running"]]],
+  ["a finished one that nobody has looked at", [["forked", RUNS.ended]], [], ["forked"], [["forked", "completed"]]],
+  ["one that only tidies up after its answer", [["child", compacting]], [], [], [["child", "completed"]]],
+  [
+    "a sub-work that waits makes its parent wait, whatever else runs below it",
+    [
+      ["child", RUNS.running],
+      ["other-child", RUNS.running],
+      ["parent", RUNS.running],
+    ],
+    ["child"],
+    [],
+    [
+      ["child", "blocked"],
+      ["other-child", "running"],
+      ["parent", "blocked"],
+    ],
+  ],
+  [
+    "the same with the waiting one last",
+    [
+      ["other-child", RUNS.running],
+      ["child", RUNS.running],
+    ],
+    ["child"],
+    ["parent"],
+    [
+      ["other-child", "running"],
+      ["child", "blocked"],
+      ["parent", "blocked"],
+    ],
+  ],
+])("%s", (_case, runtimes, waiting, unviewedCompletions, expected) => {
+  const isWaitingForPerson = (id: string) => waiting.includes(id);
+  const statuses = computeSessionStatuses({ runtimes, isWaitingForPerson, unviewedCompletions, sessionsById });
+  expect(statuses).toEqual(new Map(expected));
+});

@@ -1,0 +1,122 @@
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import { describe, expect, it } from "vitest";
+import { getModelLogo } from "../../ui/model-logos.ts";
+import { SAMPLE_CHANNELS } from "../fake-samples.ts";
+import { collectRunArtifacts, getArtifactKindLabel } from "./artifacts.ts";
+import { agentUsableChannelIds, getModelDisplayName, resolvePersonalCloudModel } from "./channels.ts";
+import { dropSideAt, moveBeside } from "./drop-order.ts";
+import { getIpcErrorMessage } from "./errors.ts";
+import { FILE_DRAG_TYPE, readFileDragData } from "./file-drag.ts";
+import { getMimeTypeForFileName, parentDirectory, resolveAgainstBasePath } from "./paths.ts";
+
+it("shows a refusal without its technical beginning", () => {
+  const refusal = new Error("Error invoking remote method 'agent:create-project': Error: 项目名称「A」已存在");
+  expect(getIpcErrorMessage(refusal, "创建失败")).toBe("项目名称「A」已存在");
+  expect(getIpcErrorMessage("nothing", "创建失败")).toBe("创建失败");
+});
+
+describe("the model that new works start with", () => {
+  const [openai, claude, deepseek] = SAMPLE_CHANNELS as [ModelChannel, ModelChannel, ModelChannel];
+  const off = (channel: ModelChannel) => ({ ...channel, enabled: false });
+  const own = { ...claude, id: "own", officialCloud: undefined };
+  it.each([
+    ["the recommended one", [claude, openai], [], { channelId: "openai", modelId: "gpt-6.2-sol" }],
+    [
+      "the stored one",
+      [openai, claude],
+      ["claude", "claude-opus-5-5"],
+      { channelId: "claude", modelId: "claude-opus-5-5" },
+    ],
+    [
+      "the first, when the stored connection is gone",
+      [deepseek, openai],
+      ["gone"],
+      { channelId: "deepseek", modelId: "deepseek-v4.1-flash" },
+    ],
+    ["none, when nothing can be used", [off(openai), own], [], null],
+  ])("%s", (_case, channels, stored, expected) => {
+    expect(resolvePersonalCloudModel(channels, ...stored)).toEqual(expected);
+  });
+  it("leaves out connections that no run can use", () => {
+    expect(agentUsableChannelIds([off(openai), own, claude])).toEqual(["claude"]);
+  });
+  it("calls a model by the first name that is one", () => {
+    const nameless = { ...openai, models: [{ id: "gpt-6.2-sol", name: "gpt-6.2-sol", enabled: true }] };
+    expect(getModelDisplayName("gpt-6.2-sol", [nameless, openai])).toBe("GPT-6.2 Sol");
+  });
+});
+
+it("finds a model's logo by the first pattern in its id, then by its provider", () => {
+  const logo = (id?: string, provider?: string) =>
+    /<title>(.+?)<\/title>/.exec(decodeURIComponent(getModelLogo(id, provider).src))?.[1];
+  const found = [logo("gpt-4o"), logo("deepgemini-2"), logo("seed-1"), logo("x", "doubao"), logo("x")];
+  expect(found).toEqual(["OpenAI", "Gemini", "Doubao", "Volcengine", "Model"]);
+});
+
+it("puts a dragged row where the line shows", () => {
+  expect([dropSideAt(0.2, "after"), dropSideAt(0.5, "before"), dropSideAt(0.5, null)]).toEqual([
+    "before",
+    "before",
+    "after",
+  ]);
+  const ids = ["a", "b", "c"];
+  expect(moveBeside(ids, "a", "b", "after")).toEqual(["b", "a", "c"]);
+  expect(moveBeside(ids, "c", "a", "before")).toEqual(["c", "a", "b"]);
+  expect(moveBeside(ids, "a", "a", "after")).toBe(ids);
+});
+
+it("takes paths apart with either slash", () => {
+  expect(["/a", "/a/b.md", "C:\\a\\b.md"].map(parentDirectory)).toEqual(["", "/a", "C:/a"]);
+  expect(resolveAgainstBasePath("./x/../y.md", "C:\\base\\")).toBe("C:/base/x/../y.md");
+  expect(resolveAgainstBasePath("/x", "/base")).toBe("/x");
+  expect(["a.JPG", "a.svg", "png"].map(getMimeTypeForFileName)).toEqual([
+    "image/jpeg",
+    "image/svg+xml",
+    "application/octet-stream",
+  ]);
+});
+
+it("takes only files of the program's own lists from a drag", () => {
+  const read = (value: unknown) =>
+    readFileDragData({ getData: (type) => (type === FILE_DRAG_TYPE && value ? JSON.stringify(value) : "") });
+  const entry = { path: "/a", name: "a", isDirectory: false, scope: "project" };
+  expect(read([entry, { ...entry, scope: "elsewhere" }])).toEqual([entry]);
+  expect([read(undefined), read([]), read([{}]), read({ path: "/a" })]).toEqual([null, null, null, null]);
+});
+
+it("collects the files of one run: what its tools wrote, and what changed in its time", () => {
+  const at = (_createdAt: number, message: object) => ({ _createdAt, ...message }) as SDKMessage;
+  const call = (id: string, edits: number) => ({
+    type: "tool_use",
+    id,
+    name: "MultiEdit",
+    input: { file_path: "plan.md", edits: Array(edits).fill({}) },
+  });
+  const messages = [
+    at(10, { type: "assistant", message: { content: [call("1", 4), call("2", 1)] } }),
+    at(20, {
+      type: "user",
+      message: {
+        content: [
+          { type: "tool_result", tool_use_id: "1" },
+          { type: "tool_result", tool_use_id: "2", is_error: true },
+        ],
+      },
+    }),
+    at(30, { type: "result" }),
+  ];
+  const change = (path: string, runId: string) => ({ path, runId, kind: "edited" as const, updatedAt: 15 });
+  const files = collectRunArtifacts(
+    messages,
+    [change("/p/old.md", "5"), change("/p/new.md", "12"), change("/p/late.md", "40")],
+    "/p",
+  );
+  expect(files).toEqual(
+    new Map([
+      ["/p/plan.md", { versions: 1, changes: 4, updatedAt: 10 }],
+      ["/p/new.md", { updatedAt: 15 }],
+    ]),
+  );
+  expect(getArtifactKindLabel({ path: "/p/run.py", kind: "other" })).toBe("过程文件");
+});

@@ -1,0 +1,99 @@
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { createStore } from "jotai";
+import { beforeEach, expect, it } from "vitest";
+import { createFakeCore, type FakeCore, publishFakeCore } from "../fake-core.ts";
+import { reloadSessions } from "../state/reload-sessions.ts";
+import { agentSessionsAtom, currentAgentSessionIdAtom, workspacesAtom } from "../state/sessions.ts";
+import { activeTabIdAtom, tabsAtom } from "../state/tabs.ts";
+import { openTabAtom } from "../tabs/navigation.ts";
+import { deleteProjectAtom } from "./project-actions.ts";
+import { archiveWorkAtom, moveWorkAtom, pinWorkAtom, removeWorkAtom, renameWorkAtom } from "./session-actions.ts";
+
+const work = (id: string, more: Partial<AgentSessionMeta> = {}): AgentSessionMeta => ({
+  id,
+  title: id,
+  workspaceId: "p",
+  createdAt: 1,
+  updatedAt: 1,
+  ...more,
+});
+const below = { parentSessionId: "parent", rootSessionId: "parent", sourceDelegationId: "d" };
+
+let core: FakeCore;
+let store: ReturnType<typeof createStore>;
+
+beforeEach(async () => {
+  const workspaces = ["p", "q"].map((id) => ({
+    id,
+    slug: id === "q" ? "default" : id,
+    name: id,
+    createdAt: 0,
+    updatedAt: 0,
+  }));
+  core = createFakeCore({
+    workspaces,
+    sessions: [work("parent"), work("child", below), work("other", { workspaceId: "q" })],
+  });
+  publishFakeCore(core);
+  store = createStore();
+  store.set(workspacesAtom, workspaces);
+  await reloadSessions(store);
+});
+
+const listed = (condition: (session: AgentSessionMeta) => unknown) =>
+  store
+    .get(agentSessionsAtom)
+    .filter(condition)
+    .map((session) => session.id)
+    .sort();
+const openIds = () => store.get(tabsAtom).map((tab) => tab.id);
+
+it("takes sub-works along when their parent is pinned or put away, and back again", async () => {
+  await store.set(pinWorkAtom, "parent");
+  expect(listed((session) => session.pinned)).toEqual(["child", "parent"]);
+  await store.set(pinWorkAtom, "parent", false);
+  expect(listed((session) => session.pinned)).toEqual(["child"]);
+
+  store.set(openTabAtom, { type: "agent", sessionId: "child", title: "child" });
+  await store.set(archiveWorkAtom, "parent");
+  expect(listed((session) => session.archived)).toEqual(["child", "parent"]);
+  expect(openIds()).toEqual(["__scratch-pad__"]);
+  await store.set(archiveWorkAtom, "child");
+  await store.set(archiveWorkAtom, "parent");
+  expect(listed((session) => session.archived)).toEqual([]);
+});
+
+it("deletes sub-works first, and tells the truth when the core refuses half-way", async () => {
+  core.answer({
+    deleteAgentSession: async (id) => void (id === "parent" && Promise.reject(new Error("工作还在运行"))),
+  });
+  core.answer({
+    deleteAgentSession: async (id) => {
+      if (id === "parent") throw new Error("工作还在运行");
+    },
+  });
+  await expect(store.set(removeWorkAtom, "parent", true)).rejects.toThrow("工作还在运行");
+  expect(listed(() => true)).toEqual(["other", "parent"]);
+});
+
+it("renames the open tab with its work", async () => {
+  store.set(openTabAtom, { type: "agent", sessionId: "other", title: "other" });
+  await store.set(renameWorkAtom, "other", "新名字");
+  expect(store.get(tabsAtom).at(-1)?.title).toBe("新名字");
+});
+
+it("moves a work with its sub-works, and closes what was open of them", async () => {
+  store.set(openTabAtom, { type: "agent", sessionId: "child", title: "child" });
+  await store.set(moveWorkAtom, "parent", "q");
+  expect(listed((session) => session.workspaceId === "q")).toEqual(["child", "other", "parent"]);
+  expect(store.get(activeTabIdAtom)).toBe("__scratch-pad__");
+});
+
+it("removes the works of a deleted project, also those that a reload would keep", async () => {
+  core.data.sessions.push(work("fresh", { updatedAt: 99 }), work("away", { archived: true }));
+  await reloadSessions(store, { withArchived: true });
+  store.set(openTabAtom, { type: "agent", sessionId: "fresh", title: "fresh" });
+  await store.set(deleteProjectAtom, "p");
+  expect(listed(() => true)).toEqual(["other"]);
+  expect(store.get(currentAgentSessionIdAtom)).toBeNull();
+});

@@ -1,0 +1,36 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+
+const LEAVE_DELAY = 160;
+const EXIT_DURATION = 90;
+
+/** Opens after the pointer has rested on a row, and closes a moment after it has left both the row and the panel. */
+export function useHoverIntent(openDelay = 600) {
+  const [phase, setPhase] = useState<"closed" | "open" | "leaving">("closed");
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const after = useCallback((delay: number, step: () => void) => {
+    clearTimeout(timer.current);
+    timer.current = setTimeout(step, delay);
+  }, []);
+
+  const closeNow = useCallback(() => {
+    clearTimeout(timer.current);
+    setPhase("closed");
+  }, []);
+  const restOnRow = useCallback(() => {
+    setPhase("closed");
+    after(openDelay, () => setPhase("open"));
+  }, [after, openDelay]);
+  const stay = useCallback(() => {
+    clearTimeout(timer.current);
+    setPhase("open");
+  }, []);
+  const leave = useCallback(() => {
+    after(LEAVE_DELAY, () => {
+      setPhase("leaving");
+      after(EXIT_DURATION, closeNow);
+    });
+  }, [after, closeNow]);
+  useEffect(() => () => clearTimeout(timer.current), []);
+
+  return { isOpen: phase !== "closed", isLeaving: phase === "leaving", restOnRow, stay, leave, closeNow };
+}

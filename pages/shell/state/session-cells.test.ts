@@ -1,0 +1,77 @@
+import { type Atom, createStore } from "jotai";
+import { expect, it } from "vitest";
+import { closeWorksAtom } from "../tabs/close-works.ts";
+import { openTabAtom } from "../tabs/navigation.ts";
+import { setMember } from "./collections.ts";
+import * as composer from "./composer.ts";
+import * as files from "./files.ts";
+import * as layout from "./layout.ts";
+import * as messages from "./messages.ts";
+import * as models from "./models.ts";
+import * as requests from "./requests.ts";
+import * as runState from "./run-state.ts";
+import * as sessions from "./sessions.ts";
+import * as tabs from "./tabs.ts";
+
+const cells: Record<string, unknown> = {
+  ...composer,
+  ...files,
+  ...layout,
+  ...messages,
+  ...models,
+  ...requests,
+  ...runState,
+  ...sessions,
+  ...tabs,
+};
+
+/** Every cell and family that still holds something about the work. */
+function tracesOf(id: string, store: ReturnType<typeof createStore>): string[] {
+  return Object.entries(cells).flatMap(([name, cell]) => {
+    if (typeof cell === "function" && "getParams" in cell) {
+      const params = (cell as unknown as { getParams(): Iterable<string> }).getParams();
+      return [...params].includes(id) ? [name] : [];
+    }
+    if (typeof cell !== "object" || cell === null || !("read" in cell)) return [];
+    const value = store.get(cell as Atom<unknown>);
+    const plain = value instanceof Map || value instanceof Set ? [...value] : value;
+    return JSON.stringify(plain)?.includes(id) ? [name] : [];
+  });
+}
+
+it("forgets a deleted work in every cell, and a put-away one as far as the core has forgotten it too", () => {
+  const store = createStore();
+  const id = "the-work";
+  store.set(sessions.agentSessionsAtom, [{ id, title: "", createdAt: 1, updatedAt: 1 }]);
+  store.set(openTabAtom, { type: "agent", sessionId: id, title: "" });
+  // Fill every map, set and family with something about the work.
+  for (const cell of Object.values(cells)) {
+    if (typeof cell === "function" && "getParams" in cell)
+      store.get((cell as unknown as (id: string) => Atom<unknown>)(id));
+    else if (typeof cell === "object" && cell !== null && "init" in cell) {
+      const writable = cell as unknown as typeof sessions.sessionPathAtom;
+      const value: unknown = store.get(writable);
+      if (value instanceof Map) store.set(writable, new Map([[id, []]]) as never);
+      if (value instanceof Set && cell !== sessions.deletedSessionIdsAtom)
+        store.set(writable, setMember(value, id, true) as never);
+    }
+  }
+  store.set(layout.sidePanelOpenAtomFamily(id), true);
+  store.set(runState.sessionRuntimeAtomFamily(id), { running: true });
+  expect(tracesOf(id, store).length).toBeGreaterThan(30);
+
+  store.set(closeWorksAtom, [id]);
+  const afterPuttingAway = tracesOf(id, store);
+  expect(afterPuttingAway).toContain("queuedMessagesAtom");
+  expect(afterPuttingAway).not.toContain("agentDraftsAtom");
+
+  store.set(closeWorksAtom, [id], { deleted: true });
+  // By project and by request these two hold nothing of a work; the id alone remains, so that late news is dropped.
+  const others = [
+    "workspaceAttachedFilesAtom",
+    "workspaceAttachedDirsAtom",
+    "askUserDraftsAtom",
+    "deletedSessionIdsAtom",
+  ];
+  expect(tracesOf(id, store).filter((name) => !others.includes(name))).toEqual([]);
+});
