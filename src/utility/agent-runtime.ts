@@ -23,6 +23,7 @@ import {
   isAgentRuntimeEnvelope,
   serializeAgentRuntimeError,
   toError,
+  toPayload,
 } from "@velmora/shared/utils/agent-runtime.ts";
 import type { AgentAdapter, AgentQueryFunctions, AgentQueryInput } from "../main/lib/run/agent-adapter.ts";
 import { WaitingRequests } from "../main/lib/run/waiting-requests.ts";
@@ -104,7 +105,7 @@ export class AgentRuntime {
       if (request.method !== AGENT_RUNTIME_METHODS.HANDSHAKE && request.bootId !== this.#bootId) {
         throw failure("runtime.stale_boot", "Request belongs to a different utility boot");
       }
-      const payload = await this.#handleRequest(request.method, toRecord(request.payload));
+      const payload = await this.#handleRequest(request.method, toPayload(request.payload));
       this.#port?.post(createAgentRuntimeResponse(request, { payload }, this.#bootId));
     } catch (error) {
       const record = serializeAgentRuntimeError(error);
@@ -346,10 +347,6 @@ function failure(code: string, message: string): Error {
 
 function parentRequestFailed(method: string): AgentRuntimeError {
   return { code: "runtime.parent_request_failed", message: `Main request failed: ${method}` };
-}
-
-function toRecord(value: unknown): Payload {
-  return typeof value === "object" && value !== null ? (value as Payload) : {};
 }
 
 function toText(value: unknown): string {

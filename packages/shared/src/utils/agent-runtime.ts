@@ -6,6 +6,7 @@ import {
   type AgentRuntimeError,
   type AgentRuntimeMethod,
 } from "../types/agent-runtime.ts";
+import { isRecord } from "./is-record.ts";
 
 declare const crypto: { randomUUID(): string };
 
@@ -79,6 +80,11 @@ export function serializeAgentRuntimeError(value: unknown, fallbackCode = "runti
 /** An error that carries the record's members, so that callers further up can test its code. */
 export function toError(record: AgentRuntimeError): Error & AgentRuntimeError {
   return Object.assign(new Error(record.message), record);
+}
+
+/** A payload's members; none when it is no record. */
+export function toPayload(value: unknown): Record<string, unknown> {
+  return isRecord(value) ? value : {};
 }
 
 /** A thrown error loses its own message when it is copied to another process; a record keeps it. */

@@ -4,6 +4,7 @@ import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { QueuedUserMessage } from "@velmora/shared/types/agent-runtime.ts";
+import { recordAgentRunError } from "../models/run-error-log.ts";
 import { type AgentQueryInput, createAbortError, type QueuedMessageSendOptions } from "../run/agent-adapter.ts";
 import type { MessageQueue } from "../run/query-stream.ts";
 import { type AgentSession, loadAgentLoop, type ResourceLoader } from "./agent-loop.ts";
@@ -18,7 +19,6 @@ import { contentToText, convertResultMessage } from "./run-messages.ts";
 import { isEnding, type RunState } from "./run-state.ts";
 import { agentDirOf, createLoopSession, DEFAULT_CONTEXT_WINDOW, openSessionManager } from "./session-setup.ts";
 import { preparePromptWithVelmoraSkills } from "./skills.ts";
-import { recordAgentRunError } from "./tmp-models.ts";
 
 const SESSION_READY_TIMEOUT_MS = 60_000;
 const NOT_RUNNING = "当前会话没有正在运行的 Agent";
@@ -51,9 +51,15 @@ export class AgentRun {
   constructor(query: AgentQueryInput, queue: MessageQueue<SDKMessage>, createInputs: CreateRunInputs) {
     this.#queue = queue;
     this.#ready.promise.catch(() => {});
+    let { apiKey } = query;
+    const { freshOfficialApiKey } = query;
+    const renewApiKey = async () => {
+      apiKey = await freshOfficialApiKey!();
+      return apiKey;
+    };
     this.#state = {
-      query,
-      inputs: createInputs({ query, report: (message) => queue.push(message), currentApiKey: () => query.apiKey }),
+      query: freshOfficialApiKey ? { ...query, freshOfficialApiKey: renewApiKey } : query,
+      inputs: createInputs({ query, report: (message) => queue.push(message), currentApiKey: () => apiKey }),
       inbox: new MessageInbox(),
       startedAt: query.retryRunStartedAt ?? Date.now(),
       abortRequested: false,
@@ -135,7 +141,7 @@ export class AgentRun {
     try {
       ready = await this.#setUp();
     } catch (error) {
-      await this.#recordError("query_setup_error", error);
+      this.#recordError("query_setup_error", error);
       this.#ready.reject(error);
       this.#end(error);
       return;
@@ -185,7 +191,7 @@ export class AgentRun {
       session,
       durable,
       push,
-      recordError: (stage, error) => void this.#recordError(stage, error),
+      recordError: (stage, error) => this.#recordError(stage, error),
       fail: (error) => this.#end(error),
     });
     this.#unsubscribe = events.subscribe();
@@ -209,7 +215,7 @@ export class AgentRun {
       await record.run(undefined, (run, signal) => chain.execute(run, unfinished !== undefined, signal));
     } catch (error) {
       if (this.#state.pauseRequested) return this.#endPaused(session, true);
-      await this.#recordError("durable_run_error", error);
+      this.#recordError("durable_run_error", error);
       query.onDurablePending?.(false);
       return this.#end(error);
     }
@@ -285,8 +291,8 @@ export class AgentRun {
     if (this.#state.abortRequested) throw createAbortError();
   }
 
-  async #recordError(stage: string, error: unknown): Promise<void> {
+  #recordError(stage: string, error: unknown): void {
     const { piSessionDir, sessionId, apiKey } = this.#state.query;
-    await recordAgentRunError(piSessionDir, sessionId, stage, error, apiKey ? [apiKey] : []);
+    recordAgentRunError(piSessionDir, sessionId, stage, error, apiKey ? [apiKey] : []);
   }
 }

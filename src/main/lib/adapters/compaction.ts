@@ -3,10 +3,10 @@
 
 import { AGENT_RUNTIME_LABEL } from "@velmora/shared/config/agent-runtime.ts";
 import type { SDKResultMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
+import { isPromptTooLongError } from "@velmora/shared/utils/error-patterns.ts";
 import { Type } from "typebox";
 import type { CanUseTool } from "../run/agent-adapter.ts";
 import type { AgentSession, AssistantMessage, LoopTool } from "./agent-loop.ts";
-import { isPromptTooLongError } from "./tmp-models.ts";
 import { wrapCustomToolDefinitions } from "./tool-permission.ts";
 import { createTerminatingJsonToolResult } from "./tool-results.ts";
 

@@ -13,7 +13,7 @@ import {
   type ToolApprovalOptions,
 } from "@velmora/shared/types/agent-runtime.ts";
 import type { RetryUpdate } from "@velmora/shared/types/agent-stream.ts";
-import { serializeAgentRuntimeError, toError } from "@velmora/shared/utils/agent-runtime.ts";
+import { serializeAgentRuntimeError, toError, toPayload } from "@velmora/shared/utils/agent-runtime.ts";
 import type { Utility } from "../../../host/host.ts";
 import type {
   AgentAdapter,
@@ -60,7 +60,7 @@ const CALLBACKS: Record<string, (query: AgentQueryInput, payload: Record<string,
   session_id: (query, { sdkSessionId, sessionFile }) =>
     query.onSessionId?.(String(sdkSessionId ?? ""), sessionFile as string | undefined),
   durable_pending: (query, { pending }) => query.onDurablePending?.(pending === true),
-  pi_entry_bindings: (query, { bindings }) => query.onPiEntryBindings?.(toRecord(bindings) as Record<string, string>),
+  pi_entry_bindings: (query, { bindings }) => query.onPiEntryBindings?.(toPayload(bindings) as Record<string, string>),
   model_resolved: (query, { model }) => query.onModelResolved?.(String(model)),
   context_window: (query, { contextWindow }) => query.onContextWindow?.(Number(contextWindow ?? 0)),
   retry: (query, { update }) => query.onRetry?.(update as RetryUpdate),
@@ -208,7 +208,7 @@ export class PiUtilityAdapter implements AgentAdapter {
   }
 
   async #serve(pending: PendingQuery, request: AgentRuntimeEnvelope): Promise<unknown> {
-    const payload = toRecord(request.payload);
+    const payload = toPayload(request.payload);
     if (request.method === AGENT_RUNTIME_METHODS.CAPABILITY_CANCEL) {
       pending.serving.get(String(payload.requestId))?.abort();
       return { accepted: true };
@@ -224,16 +224,16 @@ export class PiUtilityAdapter implements AgentAdapter {
       case AGENT_RUNTIME_METHODS.CAPABILITY_CAN_USE_TOOL: {
         const { canUseTool } = input;
         if (!canUseTool) throw new Error(`No canUseTool handler: ${sessionId}`);
-        const options = toRecord(payload.options) as unknown as ToolApprovalOptions;
+        const options = toPayload(payload.options) as unknown as ToolApprovalOptions;
         return this.#serveUntilCancelled(pending, request, (signal) =>
-          canUseTool(String(payload.toolName), toRecord(payload.input), { ...options, signal }),
+          canUseTool(String(payload.toolName), toPayload(payload.input), { ...options, signal }),
         );
       }
       case AGENT_RUNTIME_METHODS.CAPABILITY_CUSTOM_TOOL: {
         const tool = input.customTools?.find((candidate) => candidate.name === payload.toolName);
         if (!tool) throw new Error(`No custom tool handler: ${payload.toolName}`);
         return this.#serveUntilCancelled(pending, request, (signal) =>
-          tool.execute(String(payload.toolCallId), toRecord(payload.input), signal),
+          tool.execute(String(payload.toolCallId), toPayload(payload.input), signal),
         );
       }
       case AGENT_RUNTIME_METHODS.CAPABILITY_CODEX_OAUTH_REFRESHED:
@@ -263,7 +263,7 @@ export class PiUtilityAdapter implements AgentAdapter {
   }
 
   #handleEvent(pending: PendingQuery, event: AgentRuntimeEnvelope): void {
-    const payload = toRecord(event.payload);
+    const payload = toPayload(event.payload);
     if (event.method === AGENT_RUNTIME_METHODS.EVENT_CRASHED) this.#fail(pending, toQueryError(event.payload));
     if ((event.queryId ?? payload.queryId) !== pending.queryId) return;
     switch (event.method) {
@@ -277,7 +277,7 @@ export class PiUtilityAdapter implements AgentAdapter {
         pending.queue.fail(toQueryError(payload.error));
         break;
       case AGENT_RUNTIME_METHODS.EVENT_QUERY_CALLBACK:
-        CALLBACKS[String(payload.callback)]?.(pending.input, toRecord(payload.payload));
+        CALLBACKS[String(payload.callback)]?.(pending.input, toPayload(payload.payload));
         break;
     }
   }
@@ -307,8 +307,4 @@ function stopServing({ serving }: PendingQuery): void {
 
 function toQueryError(payload: unknown): Error & AgentRuntimeError {
   return toError(serializeAgentRuntimeError(payload ?? "Agent utility query failed", "agent.query.failed"));
-}
-
-function toRecord(value: unknown): Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {};
 }

@@ -2,6 +2,7 @@
 // reply may be repeated, and a turn may be followed by another one.
 import type { SDKMessage, SDKResultMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import { parseContentError } from "@velmora/shared/utils/content-scan.ts";
+import { mapSDKErrorToTypedError } from "@velmora/shared/utils/typed-errors.ts";
 import type { AgentMessage, AgentSession, AgentSessionEvent, AssistantMessage } from "./agent-loop.ts";
 import { createPiAssistantUuidTracker, serializePiAssistantDelta } from "./assistant-stream.ts";
 import { isCompactionNoopError, shouldDeferPiOverflowTerminalMessage } from "./compaction.ts";
@@ -16,7 +17,6 @@ import {
   isAssistantPiMessage,
 } from "./run-messages.ts";
 import type { RunState } from "./run-state.ts";
-import { mapSDKErrorToTypedError } from "./tmp-models.ts";
 
 const CONTENT_REVIEW_CODE = "MODEL_CONTENT_REVIEW_REQUIRED";
 

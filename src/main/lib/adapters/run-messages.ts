@@ -12,8 +12,8 @@ import type {
   SDKUserMessage,
   ToolResultBlock,
 } from "@velmora/shared/types/agent-message.ts";
+import { isMalformedResponseError, isTransientNetworkError } from "@velmora/shared/utils/error-patterns.ts";
 import type { AgentSessionEvent, AssistantMessage } from "./agent-loop.ts";
-import { isMalformedResponseError, isTransientNetworkError } from "./tmp-models.ts";
 import { displayToolName, normalizeToolUseInput } from "./tool-display.ts";
 
 type ToolExecutionEvent = Extract<AgentSessionEvent, { type: `tool_execution_${string}` }>;

@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { readdir, rename, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { calculatePiAutoCompactionReserveTokens } from "@velmora/shared/utils/context-window.ts";
+import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/reasoning-profiles.ts";
 import type { AgentQueryInput } from "../run/agent-adapter.ts";
 import type { AgentLoop, AgentSession, ExtensionFactory, ResourceLoader, SessionManager } from "./agent-loop.ts";
 import { buildBuiltinToolDefinitions } from "./builtin-tools.ts";
@@ -10,11 +11,15 @@ import { buildCurrentSessionCompactionTool, installCurrentSessionCompactionHooks
 import type { PiDurableRun, StoredRun } from "./durable-run.ts";
 import type { PiDurableSession } from "./durable-session.ts";
 import { wrapStreamWithEmptyResponseRetry } from "./empty-response-retry.ts";
+import { buildModel } from "./pi-model-registry.ts";
 import { normalizePiToolResultDetails } from "./plain-data.ts";
 import { buildVelmoraProductToolDefinitions } from "./product-tools.ts";
+import {
+  createDeepSeekReasoningRequestExtension,
+  createOpenAIReasoningRequestExtension,
+} from "./reasoning-extensions.ts";
 import type { RunState } from "./run-state.ts";
 import { createVelmoraSkillsOverride } from "./skills.ts";
-import { buildModel } from "./tmp-models.ts";
 import { wrapCustomToolDefinitions } from "./tool-permission.ts";
 
 const PI_NATIVE_MAX_RETRIES = 14;
@@ -122,6 +127,7 @@ export async function createLoopSession({
       ...inputs.extensionFactories,
       scriptTools(loop, query.compactRequest ? undefined : durable),
       nameModel(model.id),
+      ...reasoningExtensions(query),
     ],
   });
   await loader.reload();
@@ -208,6 +214,20 @@ function nameModel(id: string): ExtensionFactory {
       systemPromptOptions.sections.model = `You are powered by the model ${id}.`;
     });
   };
+}
+
+/** For providers whose reasoning fields the agent loop doesn't fill itself. */
+function reasoningExtensions(query: AgentQueryInput): ExtensionFactory[] {
+  const { provider = "", model, thinkingLevel, openAIThinkingLevel } = query;
+  const transport = inferReasoningTransport(provider);
+  const profile = resolveReasoningProfile(model, transport);
+  if (provider === "openai-responses") {
+    return [createOpenAIReasoningRequestExtension({ profile, thinkingLevel: openAIThinkingLevel })];
+  }
+  const takesEffort = profile?.encodings[transport]?.kind === "deepseek-output-effort";
+  return provider === "deepseek" && takesEffort
+    ? [createDeepSeekReasoningRequestExtension({ profile, thinkingLevel })]
+    : [];
 }
 
 function installStreamLayers(loop: AgentLoop, { agent }: AgentSession, { inputs }: RunState): void {

@@ -1,6 +1,8 @@
 // How the agent loop's own tools appear outside of it: under which name they are shown and approved, which members
 // their input then carries, and how an approved input becomes the tool's own again.
 
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+
 type ToolInput = Record<string, unknown>;
 
 const DISPLAY_NAMES: Record<string, string> = {
@@ -102,8 +104,4 @@ function normalizeEdits(input: ToolInput): ToolInput[] {
 function joinEdits(edits: ToolInput[], member: "old_string" | "new_string"): unknown {
   if (edits.length < 2) return edits[0]?.[member];
   return edits.map((edit, index) => `--- Edit ${index + 1} ---\n${edit[member] ?? ""}`).join("\n");
-}
-
-function isRecord(value: unknown): value is ToolInput {
-  return typeof value === "object" && value !== null;
 }
