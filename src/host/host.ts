@@ -81,6 +81,7 @@ export interface WindowOptions {
   /** Shown only when `show` is called. The system may still show a minimised window in its bar. */
   hidden?: boolean;
   maximized?: boolean;
+  /** Stands until the page has a title of its own. */
   title?: string;
   /** File of a classic script, run before the page's own. It receives `PageTransport` as its one argument. */
   bridgeScript?: string;

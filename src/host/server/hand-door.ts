@@ -60,10 +60,8 @@ export function createHandDoor({ pagesFolder, cookie, mainPage, scriptFor }: Han
       return;
     }
     if (isNew) key = null;
-    response.setHeader("Set-Cookie", `${cookie.name}=${cookie.value}; Path=/; HttpOnly; SameSite=Strict`);
-    response.writeHead(200, { "Content-Type": "text/html", "Cache-Control": "no-store" });
-    // Not by a redirect: after a link on another site that would come without the cookie.
-    response.end(`<!doctype html><script>location.replace(${JSON.stringify(page)})</script>`);
+    response.setHeader("Set-Cookie", `${cookie.name}=${cookie.value}; Path=/; HttpOnly; SameSite=Lax`);
+    response.writeHead(302, { Location: page, "Cache-Control": "no-store" }).end();
   }
 
   return {

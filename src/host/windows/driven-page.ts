@@ -31,6 +31,8 @@ interface Frame {
   parentId?: string;
   url: string;
   urlFragment?: string;
+  /** Set on the browser's own error page. */
+  unreachableUrl?: string;
 }
 
 /** Another load has taken the place of this one. */
@@ -44,7 +46,7 @@ export class DrivenPage implements Page {
   #url = "";
   #closed = false;
   #loads = 0;
-  /** A document of ours has begun; the blank pages that windows start with don't count. */
+  /** A document of ours has begun; the browser's blank pages and error pages don't count. */
   #begun = false;
 
   constructor(options: DrivenPageOptions) {
@@ -168,10 +170,10 @@ export class DrivenPage implements Page {
     });
   }
 
-  #onNavigated({ parentId, url, urlFragment = "" }: Frame): void {
+  #onNavigated({ parentId, url, urlFragment = "", unreachableUrl }: Frame): void {
     if (parentId) return;
     const address = this.#shorten(url + urlFragment);
-    this.#begun = address !== START_PATH && address !== "about:blank";
+    this.#begun = address !== START_PATH && address !== "about:blank" && !unreachableUrl;
     if (this.#begun) this.#url = address;
   }
 

@@ -29,6 +29,7 @@ export class DrivenWindow implements HostWindow {
   readonly id: number;
   readonly page: DrivenPage;
   readonly #browser: WindowBrowser;
+  readonly #title: string;
   readonly #events = new Emitter<WindowEvents>();
   readonly #frame: WindowFrame;
   readonly #looking: NodeJS.Timeout | undefined;
@@ -42,6 +43,7 @@ export class DrivenWindow implements HostWindow {
   constructor({ window, browser, link, page, visible }: DrivenWindowOptions) {
     this.id = page.id;
     this.#browser = browser;
+    this.#title = window.title ?? "";
     this.#hidden = Boolean(window.hidden);
     this.#frame = new WindowFrame({
       place: { x: window.x, y: window.y, width: window.width, height: window.height },
@@ -150,7 +152,12 @@ export class DrivenWindow implements HostWindow {
       // A test that has joined the browser may have answered already.
       session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
     });
-    await Promise.all([this.#frame.attach(session), this.page.attach(session)]);
+    const title = `document.title = ${JSON.stringify(this.#title)}`;
+    await Promise.all([
+      this.#frame.attach(session),
+      this.page.attach(session),
+      session.send("Runtime.evaluate", { expression: title }),
+    ]);
     if (!this.alive()) this.#closePage(session);
   }
 
