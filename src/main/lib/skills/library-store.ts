@@ -1,0 +1,176 @@
+// The skill library: the skills that all workspaces and specialists of the account share, each a folder, with an index of
+// where they came from and whether they are on. Nothing is cached, so that a folder copied in by hand is there at once.
+import { randomUUID } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { LibrarySkillEntry, LibrarySkillOrigin } from "@velmora/shared/types/skill.ts";
+import type { SkillSelection } from "@velmora/shared/types/specialist.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { getSkillLibraryIndexPath, getSkillLibrarySkillsDir } from "../storage/config-paths.ts";
+import { defaultSkillCopyFilter, parseSkillVersion } from "../storage/default-skills.ts";
+import { replaceTextFile } from "../storage/edited-file.ts";
+import { rmSyncWithRetry } from "../storage/fs-retry.ts";
+import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
+import { composeSkillFile, type SkillTexts } from "./library-skill-text.ts";
+import { isSkillLibraryMigrated } from "./library-state.ts";
+import { hasSkillEntry } from "./skill-folders.ts";
+import { copySkillFolder, replaceSkillFolder } from "./skill-replacement.ts";
+
+const INDEX_VERSION = 1;
+const SAFE_SLUG = /^[A-Za-z0-9][A-Za-z0-9._-]{0,127}$/;
+
+/** The order is that of the last change: a changed entry goes to the end. */
+export interface SkillLibraryIndex {
+  version: number;
+  skills: LibrarySkillEntry[];
+}
+
+// --- Looking -----------------------------------------------------------------------------------------------------------
+
+export function isSafeSlug(slug: unknown): slug is string {
+  return typeof slug === "string" && SAFE_SLUG.test(slug);
+}
+
+export function getLibrarySkillDir(slug: string): string {
+  if (!isSafeSlug(slug)) throw new Error(`技能名不合法: ${slug}`);
+  return join(getSkillLibrarySkillsDir(), slug);
+}
+
+/** The index as it is written, also with entries whose folder is gone. */
+export function readSkillLibraryIndex(read = readJsonFileSafe): SkillLibraryIndex {
+  const accepts = (value: unknown) => isRecord(value) && Array.isArray(value.skills);
+  const stored = read<SkillLibraryIndex>(getSkillLibraryIndexPath(), undefined, accepts);
+  const skills = (stored?.skills ?? []).filter((entry) => isRecord(entry) && isSafeSlug(entry.slug));
+  return { version: stored?.version ?? INDEX_VERSION, skills };
+}
+
+/** Every skill that is there, first those of the index. One without an entry counts as imported and switched on. */
+export function listLibrarySkills(read = readJsonFileSafe): LibrarySkillEntry[] {
+  const indexed = readSkillLibraryIndex(read).skills;
+  const known = new Set(indexed.map(({ slug }) => slug));
+  return [
+    ...indexed.filter(({ slug }) => hasSkillEntry(getLibrarySkillDir(slug))),
+    ...listUnindexedSlugs(known).map(describeUnindexed),
+  ];
+}
+
+function listUnindexedSlugs(known: ReadonlySet<string>): string[] {
+  const folder = getSkillLibrarySkillsDir();
+  if (!existsSync(folder)) return [];
+  return readdirSync(folder, { withFileTypes: true })
+    .filter((entry) => entry.isDirectory() && isSafeSlug(entry.name) && !known.has(entry.name))
+    .map(({ name }) => name)
+    .filter((slug) => hasSkillEntry(join(folder, slug)));
+}
+
+function describeUnindexed(slug: string): LibrarySkillEntry {
+  const folder = getLibrarySkillDir(slug);
+  const { mtimeMs } = statSync(folder);
+  const version = parseSkillVersion(folder);
+  return { slug, enabled: true, origin: "imported", version, addedAt: mtimeMs, updatedAt: mtimeMs };
+}
+
+function requireListed(slug: string, read = readJsonFileSafe): LibrarySkillEntry {
+  const entry = listLibrarySkills(read).find((candidate) => candidate.slug === slug);
+  if (!entry) throw new Error(`技能库里没有技能: ${slug}`);
+  return entry;
+}
+
+export function readLibrarySkillContent(slug: string): string {
+  requireListed(slug);
+  return readFileSync(join(getLibrarySkillDir(slug), "SKILL.md"), "utf8");
+}
+
+/** The folders of the selected skills that are switched on, in the order of the library. */
+export function resolveLibrarySkillDirs(selection: SkillSelection, excluded?: ReadonlySet<string>): string[] {
+  return listLibrarySkills()
+    .filter(({ slug, enabled }) => enabled && !excluded?.has(slug) && (selection === "all" || selection.includes(slug)))
+    .map(({ slug }) => getLibrarySkillDir(slug));
+}
+
+/** Default skills that workspaces don't get copies of, since they reach them through the library. */
+export function getLibraryOwnedSkillSlugs(): Set<string> {
+  return new Set(isSkillLibraryMigrated() ? readSkillLibraryIndex().skills.map(({ slug }) => slug) : []);
+}
+
+// --- Changing ----------------------------------------------------------------------------------------------------------
+// The index is read first, since without it nothing may be changed, and written last.
+
+export interface InstallLibrarySkillInput {
+  sourceDir: string;
+  slug: string;
+  origin: LibrarySkillOrigin;
+  /** The fingerprint of the source, for skills that are renewed while nobody has changed them. */
+  contentHash?: string;
+  overwrite?: boolean;
+}
+
+export function installLibrarySkill(input: InstallLibrarySkillInput): LibrarySkillEntry {
+  const { sourceDir, slug, origin, contentHash, overwrite } = input;
+  const folder = getLibrarySkillDir(slug);
+  const previous = readSkillLibraryIndex(readJsonFileForUpdate).skills.find((entry) => entry.slug === slug);
+  if ((previous || existsSync(folder)) && !overwrite) throw new Error(`技能库里已有技能: ${slug}`);
+  putInPlace(sourceDir, folder);
+  return saveEntry({
+    slug,
+    enabled: previous?.enabled ?? true,
+    origin,
+    version: parseSkillVersion(folder),
+    ...(contentHash !== undefined && { contentHash }),
+    addedAt: previous?.addedAt ?? Date.now(),
+    updatedAt: Date.now(),
+  });
+}
+
+/** New content for a skill that keeps its origin and its switch. It counts as changed by the person. */
+export function replaceLibrarySkillFromDir(slug: string, sourceDir: string): LibrarySkillEntry {
+  const previous = requireListed(slug, readJsonFileForUpdate);
+  const folder = getLibrarySkillDir(slug);
+  putInPlace(sourceDir, folder);
+  return saveEntry({ ...previous, version: parseSkillVersion(folder), updatedAt: Date.now(), edited: true });
+}
+
+function putInPlace(sourceDir: string, folder: string): void {
+  if (!hasSkillEntry(sourceDir)) throw new Error(`不是技能目录（缺少 SKILL.md）: ${sourceDir}`);
+  mkdirSync(getSkillLibrarySkillsDir(), { recursive: true });
+  replaceSkillFolder(folder, (newDir) => copySkillFolder(sourceDir, newDir, defaultSkillCopyFilter));
+}
+
+/** The texts are checked by the caller. */
+export function createLibrarySkill(texts: SkillTexts): LibrarySkillEntry {
+  const slug = `my-skill-${randomUUID()}`;
+  replaceSkillFolder(getLibrarySkillDir(slug), (newDir) => {
+    mkdirSync(newDir, { recursive: true });
+    writeFileSync(join(newDir, "SKILL.md"), composeSkillFile(texts), "utf8");
+  });
+  return saveEntry({ slug, enabled: true, origin: "imported", addedAt: Date.now(), updatedAt: Date.now() });
+}
+
+/** Rewrites the "SKILL.md" and leaves the other files alone. */
+export function updateLibrarySkill({ slug, ...texts }: SkillTexts & { slug: string }): void {
+  const entry = requireListed(slug, readJsonFileForUpdate);
+  const current = readLibrarySkillContent(slug);
+  replaceTextFile(join(getLibrarySkillDir(slug), "SKILL.md"), composeSkillFile(texts, current));
+  saveEntry({ ...entry, updatedAt: Date.now(), edited: true });
+}
+
+export function setLibrarySkillEnabled(slug: string, enabled: boolean): void {
+  const entry = readSkillLibraryIndex().skills.find((candidate) => candidate.slug === slug) ?? requireListed(slug);
+  saveEntry({ ...entry, enabled, updatedAt: Date.now() });
+}
+
+export function removeLibrarySkill(slug: string): void {
+  rmSyncWithRetry(getLibrarySkillDir(slug), { recursive: true, force: true });
+  writeSkillLibraryIndex(readSkillLibraryIndex(readJsonFileForUpdate).skills.filter((entry) => entry.slug !== slug));
+}
+
+export function saveEntry(entry: LibrarySkillEntry): LibrarySkillEntry {
+  const others = readSkillLibraryIndex(readJsonFileForUpdate).skills.filter(({ slug }) => slug !== entry.slug);
+  writeSkillLibraryIndex([...others, entry]);
+  return entry;
+}
+
+function writeSkillLibraryIndex(skills: readonly LibrarySkillEntry[]): void {
+  mkdirSync(getSkillLibrarySkillsDir(), { recursive: true });
+  writeJsonFileAtomic(getSkillLibraryIndexPath(), { version: INDEX_VERSION, skills });
+}

@@ -1,0 +1,46 @@
+// What all folders of skills have in common: which of their entries are skills, and when two copies are equal.
+import { createHash } from "node:crypto";
+import { readdirSync, readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { defaultSkillCopyFilter } from "../storage/default-skills.ts";
+
+/** A skill is a folder with a "SKILL.md". */
+export function hasSkillEntry(folder: string): boolean {
+  return statSync(join(folder, "SKILL.md"), { throwIfNoEntry: false })?.isFile() ?? false;
+}
+
+/** Real subfolders whose name doesn't begin with a dot; none when the folder can't be read. */
+export function listSkillDirNames(folder: string): string[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+      .filter((entry) => entry.isDirectory() && !entry.name.startsWith("."))
+      .map(({ name }) => name);
+  } catch {
+    return [];
+  }
+}
+
+/**
+ * The fingerprint of a skill's content. Hidden files, such as the record of an import, don't count, nor do links and what is
+ * never copied.
+ */
+export function hashSkillDir(folder: string): string {
+  const hash = createHash("sha256");
+  // Sorted by code units, so that the fingerprint is the same in every language.
+  for (const name of listFiles(folder).sort()) {
+    hash
+      .update(`${name}\0`)
+      .update(readFileSync(join(folder, name)))
+      .update("\0");
+  }
+  return hash.digest("hex");
+}
+
+function listFiles(folder: string, parent = ""): string[] {
+  return readdirSync(join(folder, parent), { withFileTypes: true }).flatMap((entry) => {
+    const name = parent + entry.name;
+    if (entry.name.startsWith(".") || !defaultSkillCopyFilter(entry.name)) return [];
+    if (entry.isDirectory()) return listFiles(folder, `${name}/`);
+    return entry.isFile() ? [name] : [];
+  });
+}

@@ -1,0 +1,122 @@
+// Brings the program's default skills into workspaces. Once the skill library has been set up, workspaces reach them there.
+// What a workspace has already is the person's, and stays as it is.
+import { existsSync, mkdirSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { getDefaultSkillsDir } from "../storage/config-paths.ts";
+import {
+  defaultSkillCopyFilter,
+  isRetiredDefaultSkill,
+  RETIRED_DEFAULT_SKILL_SLUGS,
+} from "../storage/default-skills.ts";
+import { rmSyncWithRetry } from "../storage/fs-retry.ts";
+import { migrateRenamedDefaultSkills } from "../storage/legacy-data-names.ts";
+import { ensurePluginManifest } from "../workspaces/plugin-manifest.ts";
+import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
+import { workspacePath } from "../workspaces/workspace-paths.ts";
+import { isSkillLibraryMigrated } from "./library-state.ts";
+import { getLibraryOwnedSkillSlugs } from "./library-store.ts";
+import { copySkillFolder, replaceSkillFolder, restoreReplacedSkills } from "./skill-replacement.ts";
+
+/** In the order of their folder; none when it can't be read. */
+export function getDefaultSkillSlugs(): string[] {
+  try {
+    return listFolders(getDefaultSkillsDir());
+  } catch {
+    return [];
+  }
+}
+
+/** For a new workspace: every default skill that the library doesn't have. Failures are logged, or thrown if asked. */
+export function copyDefaultSkills(workspaceSlug: string, { throwOnError = false } = {}): void {
+  const fail = (what: string, error: unknown) => {
+    console.error(`[Agent 工作区] 复制默认 Skill 失败: ${what}`, error);
+    if (throwOnError) throw error;
+  };
+  let slugs: string[];
+  try {
+    mkdirSync(workspacePath(workspaceSlug, "skills"), { recursive: true });
+    slugs = listFolders(getDefaultSkillsDir());
+  } catch (error) {
+    fail(workspaceSlug, error);
+    return;
+  }
+  if (slugs.length === 0) {
+    console.log(`[Agent 工作区] 默认 Skills 模板为空，工作区 Skills 未初始化: ${workspaceSlug}`);
+    return;
+  }
+  const inLibrary = getLibraryOwnedSkillSlugs();
+  for (const slug of slugs.filter((candidate) => !isRetiredDefaultSkill(candidate) && !inLibrary.has(candidate))) {
+    try {
+      copyDefaultSkill(slug, workspaceSlug);
+    } catch (error) {
+      fail(`${workspaceSlug}/${slug}`, error);
+    }
+  }
+  console.log(`[Agent 工作区] 已复制默认 Skills: ${workspaceSlug}`);
+}
+
+/** At start: tidies the skills of all workspaces, and gives them defaults that are new since the last version. */
+export function upgradeDefaultSkillsInWorkspaces(): void {
+  let defaults: string[];
+  try {
+    defaults = listFolders(getDefaultSkillsDir()).filter((slug) => !isRetiredDefaultSkill(slug));
+  } catch (error) {
+    console.error("[Agent 工作区] 读取默认 Skills 失败:", error);
+    return;
+  }
+  const wanted = isSkillLibraryMigrated() ? [] : defaults;
+  for (const { slug: workspaceSlug } of listAgentWorkspaces()) {
+    try {
+      ensurePluginManifest(workspaceSlug);
+    } catch (error) {
+      console.error(`[Agent 工作区] 更新 plugin manifest 失败: ${workspaceSlug}`, error);
+    }
+    tidyWorkspaceSkills(workspaceSlug);
+    for (const slug of wanted.filter((candidate) => !hasSkill(workspaceSlug, candidate))) {
+      try {
+        copyDefaultSkill(slug, workspaceSlug);
+        console.log(`[Agent 工作区] 已注入新默认 Skill: ${workspaceSlug}/${slug} → active`);
+      } catch (error) {
+        console.error(`[Agent 工作区] 注入默认 Skill 失败: ${workspaceSlug}/${slug}`, error);
+      }
+    }
+  }
+}
+
+/** Finishes what a crash has cut off, and removes or renames defaults of earlier versions. */
+export function tidyWorkspaceSkills(workspaceSlug: string): void {
+  for (const [folder, state] of [
+    ["skills", "active"],
+    ["skills-inactive", "inactive"],
+  ] as const) {
+    const skillsDir = workspacePath(workspaceSlug, folder);
+    restoreReplacedSkills(skillsDir);
+    migrateRenamedDefaultSkills(skillsDir);
+    for (const slug of RETIRED_DEFAULT_SKILL_SLUGS.filter((retired) => existsSync(join(skillsDir, retired)))) {
+      try {
+        rmSyncWithRetry(join(skillsDir, slug), { recursive: true, force: true });
+        console.log(`[Agent 工作区] 已移除退役默认 Skill: ${workspaceSlug}/${slug} (${state})`);
+      } catch (error) {
+        console.error(`[Agent 工作区] 移除退役默认 Skill 失败: ${workspaceSlug}/${slug}`, error);
+      }
+    }
+  }
+}
+
+function copyDefaultSkill(slug: string, workspaceSlug: string): void {
+  const source = join(getDefaultSkillsDir(), slug);
+  if (!defaultSkillCopyFilter(source)) return;
+  const skillsDir = workspacePath(workspaceSlug, "skills");
+  mkdirSync(skillsDir, { recursive: true });
+  replaceSkillFolder(join(skillsDir, slug), (newDir) => copySkillFolder(source, newDir, defaultSkillCopyFilter));
+}
+
+function hasSkill(workspaceSlug: string, slug: string): boolean {
+  return ["skills", "skills-inactive"].some((folder) => existsSync(workspacePath(workspaceSlug, folder, slug)));
+}
+
+function listFolders(folder: string): string[] {
+  return readdirSync(folder, { withFileTypes: true })
+    .filter((entry) => entry.isDirectory())
+    .map(({ name }) => name);
+}

@@ -1,0 +1,92 @@
+// The notes that agents keep between the sessions of a workspace, with "MEMORY.md" as their index.
+import { existsSync, mkdirSync, statSync } from "node:fs";
+import { join } from "node:path";
+import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
+import type {
+  AutoMemorySummary,
+  InstructionFileSummary,
+  WorkspaceMemorySummary,
+} from "@velmora/shared/types/workspace.ts";
+import {
+  buildFileTree,
+  type EditedFolder,
+  readChildFile,
+  refuseLargeContent,
+  resolveChildPath,
+  writeChildFile,
+} from "./edited-folder.ts";
+import { getWorkspaceAgentsMdPath } from "./instruction-file.ts";
+import { workspacePath } from "./workspace-paths.ts";
+
+const INDEX_FILE = "MEMORY.md";
+
+export function getWorkspaceAutoMemoryPath(workspaceSlug: string): string {
+  return workspacePath(workspaceSlug, ".claude", "memory");
+}
+
+export function listWorkspaceAutoMemoryFiles(workspaceSlug: string): FileTreeNode[] {
+  return buildFileTree(getWorkspaceAutoMemoryPath(workspaceSlug), { first: INDEX_FILE });
+}
+
+/** The index reads as empty while there is none. */
+export function readWorkspaceAutoMemoryFile(workspaceSlug: string, relativePath: string): FileReadResult {
+  const folder = memoryFolder(workspaceSlug);
+  const path = resolveChildPath(folder, relativePath);
+  if (relativePath === INDEX_FILE && !existsSync(path)) return { relativePath, isText: true, size: 0, content: "" };
+  return readChildFile(folder, path, relativePath);
+}
+
+export function writeWorkspaceAutoMemoryFile(workspaceSlug: string, relativePath: string, content: string): void {
+  const path = resolveChildPath(memoryFolder(workspaceSlug), relativePath);
+  refuseLargeContent(content);
+  writeChildFile(path, content);
+  console.log(`[Agent 工作区] 已更新 auto memory 文件: ${workspaceSlug}/${relativePath}`);
+}
+
+/** Also a file watcher needs a folder that is there. */
+export function getWorkspaceAutoMemoryDir(workspaceSlug: string): string {
+  const folder = getWorkspaceAutoMemoryPath(workspaceSlug);
+  mkdirSync(folder, { recursive: true });
+  return folder;
+}
+
+function memoryFolder(workspaceSlug: string): EditedFolder {
+  return { path: getWorkspaceAutoMemoryPath(workspaceSlug), label: "auto memory" };
+}
+
+export function getWorkspaceMemorySummary(workspaceSlug: string): WorkspaceMemorySummary {
+  return {
+    claudeMd: summarizeFile(getWorkspaceAgentsMdPath(workspaceSlug)),
+    autoMemory: collectAutoMemorySummary(getWorkspaceAutoMemoryPath(workspaceSlug)),
+  };
+}
+
+function summarizeFile(path: string): InstructionFileSummary {
+  const status = statSync(path, { throwIfNoEntry: false });
+  const exists = status?.isFile() ?? false;
+  return { exists, path, size: exists ? status!.size : 0, ...(status && { updatedAt: status.mtimeMs }) };
+}
+
+/** Counts the text files of the folder. */
+export function collectAutoMemorySummary(directory: string): AutoMemorySummary {
+  const files = listTextFiles(buildFileTree(directory));
+  const times = files.map(
+    ({ relativePath }) => statSync(join(directory, relativePath), { throwIfNoEntry: false })?.mtimeMs ?? 0,
+  );
+  return {
+    directory,
+    memoryMdExists: existsSync(join(directory, INDEX_FILE)),
+    fileCount: files.length,
+    totalSize: files.reduce((total, { size }) => total + size, 0),
+    ...(times.length > 0 && { updatedAt: Math.max(...times) }),
+  };
+}
+
+type FileNode = Extract<FileTreeNode, { type: "file" }>;
+
+function listTextFiles(nodes: readonly FileTreeNode[]): FileNode[] {
+  return nodes.flatMap((node) => {
+    if (node.type === "directory") return listTextFiles(node.children);
+    return node.isText ? [node] : [];
+  });
+}

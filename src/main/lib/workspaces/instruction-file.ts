@@ -1,0 +1,68 @@
+// A workspace's "AGENTS.md": what the person wants its agents to keep to. Earlier versions called it "CLAUDE.md", which is
+// where the names with "ClaudeMd" come from.
+import { lstatSync, readFileSync, statSync } from "node:fs";
+import type { FileReadResult } from "@velmora/shared/types/skill.ts";
+import { renameIfDestinationAbsentWithRetry, rmSyncWithRetry } from "../storage/fs-retry.ts";
+import { readChildFile, refuseLargeContent, writeChildFile } from "./edited-folder.ts";
+import { listAgentWorkspaces } from "./workspace-index.ts";
+import { workspacePath } from "./workspace-paths.ts";
+
+const AGENTS_MD = "AGENTS.md";
+const LEGACY_MD = "CLAUDE.md";
+
+export function getWorkspaceAgentsMdPath(workspaceSlug: string): string {
+  return workspacePath(workspaceSlug, AGENTS_MD);
+}
+
+/** Empty while there is none. A file under the former name is read as long as it hasn't been moved. */
+export function readWorkspaceClaudeMd(workspaceSlug: string): FileReadResult {
+  const path = getWorkspaceAgentsMdPath(workspaceSlug);
+  const status = statSync(path, { throwIfNoEntry: false });
+  if (status && !status.isFile()) throw new Error(`${AGENTS_MD} 不是文件`);
+  if (status) return readChildFile({ path: workspacePath(workspaceSlug), label: "工作区" }, path, AGENTS_MD);
+
+  const legacy = workspacePath(workspaceSlug, LEGACY_MD);
+  if (!statSync(legacy, { throwIfNoEntry: false })) {
+    return { relativePath: AGENTS_MD, isText: true, size: 0, content: "" };
+  }
+  const content = readFileSync(legacy);
+  return { relativePath: LEGACY_MD, isText: true, size: content.length, content: content.toString("utf8") };
+}
+
+export function writeWorkspaceClaudeMd(workspaceSlug: string, content: string): void {
+  refuseLargeContent(content);
+  writeChildFile(getWorkspaceAgentsMdPath(workspaceSlug), content);
+  console.log(`[Agent 工作区] 已更新工作区 AGENTS.md: ${workspaceSlug}`);
+}
+
+/** At start: gives the files of earlier versions their present name. Two that differ both stay. Never fails. */
+export function migrateWorkspaceInstructionFiles(): void {
+  for (const { slug } of listAgentWorkspaces()) {
+    try {
+      migrateInstructionFile(slug);
+    } catch (error) {
+      console.error(`[Agent 工作区] 迁移工作区指令失败，已保留原文件 (${slug}):`, error);
+    }
+  }
+}
+
+function migrateInstructionFile(slug: string): void {
+  const [legacy, current] = [workspacePath(slug, LEGACY_MD), getWorkspaceAgentsMdPath(slug)];
+  const legacyStatus = lstatSync(legacy, { throwIfNoEntry: false });
+  const status = lstatSync(current, { throwIfNoEntry: false });
+  if (!legacyStatus) return;
+  if (!legacyStatus.isFile()) {
+    console.warn(`[Agent 工作区] 跳过非普通 legacy 指令文件: ${legacy}`);
+  } else if (status && !status.isFile()) {
+    console.warn(`[Agent 工作区] AGENTS.md 不是普通文件，保留 legacy 指令文件: ${current}`);
+  } else if (!status) {
+    const isMoved = renameIfDestinationAbsentWithRetry(legacy, current);
+    if (isMoved) console.log(`[Agent 工作区] 已迁移工作区指令: ${slug}/${LEGACY_MD} → ${AGENTS_MD}`);
+    else console.warn(`[Agent 工作区] 迁移期间目标已出现，保留 legacy 指令文件下次重试: ${slug}`);
+  } else if (readFileSync(legacy).equals(readFileSync(current))) {
+    rmSyncWithRetry(legacy);
+    console.log(`[Agent 工作区] 已清理重复 legacy 指令文件: ${slug}/${LEGACY_MD}`);
+  } else {
+    console.warn(`[Agent 工作区] 检测到指令文件冲突，已保留两份文件等待用户处理: ${slug}`);
+  }
+}

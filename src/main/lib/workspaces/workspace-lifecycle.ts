@@ -1,0 +1,148 @@
+// Making, renaming, ordering and deleting workspaces. The folder is ready before the record is written, and the record is gone
+// before the folder is removed. After an `await` the index is read anew.
+import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
+import type { AgentWorkspace, CreateWorkspaceInput } from "@velmora/shared/types/workspace.ts";
+import { copyDefaultSkills, getDefaultSkillSlugs } from "../skills/workspace-default-skills.ts";
+import { rmSyncWithRetry } from "../storage/fs-retry.ts";
+import { migrateWorkspaceInstructionFiles } from "./instruction-file.ts";
+import { ensurePluginManifest } from "./plugin-manifest.ts";
+import { seedWorkspaceProjectFile } from "./project-file.ts";
+import { checkProjectRootStatus, validateProjectRoot, withProjectRootStatus } from "./project-root-status.ts";
+import { DEFAULT_WORKSPACE_SLUG, readWorkspacesForChange, slugify, writeWorkspaces } from "./workspace-index.ts";
+import { workspacePath } from "./workspace-paths.ts";
+
+export async function createAgentWorkspace(input: CreateWorkspaceInput): Promise<AgentWorkspace> {
+  const { name, projectRootPath: chosen } = typeof input === "string" ? { name: input } : input;
+  const projectRootPath = chosen ? await validateProjectRoot(chosen) : undefined;
+  const workspaces = readWorkspacesForChange();
+  refuseTakenName(workspaces, name);
+  const slug = slugify(name, new Set(workspaces.map((workspace) => workspace.slug)));
+  const workspace: AgentWorkspace = { ...newRecord(name, slug), ...(projectRootPath && { projectRootPath }) };
+  prepareFolder(slug);
+  writeWorkspaces([workspace, ...workspaces]);
+  return projectRootPath ? { ...workspace, projectRootStatus: "available" } : workspace;
+}
+
+function newRecord(name: string, slug: string): AgentWorkspace {
+  const now = Date.now();
+  return { id: randomUUID(), name, slug, createdAt: now, updatedAt: now };
+}
+
+/** A folder of an earlier workspace may still be there, with its sessions: when this fails, only what is new goes again. */
+function prepareFolder(slug: string): void {
+  const created = [
+    workspacePath(slug),
+    workspacePath(slug, ".claude-plugin"),
+    workspacePath(slug, "skills"),
+    ...getDefaultSkillSlugs().map((skill) => workspacePath(slug, "skills", skill)),
+    workspacePath(slug, "workspace-files"),
+  ].filter((path) => !existsSync(path));
+  try {
+    ensurePluginManifest(slug);
+    copyDefaultSkills(slug, { throwOnError: true });
+    seedWorkspaceProjectFile(slug);
+  } catch (error) {
+    console.error(`[Agent 工作区] 创建项目失败: ${slug}`, error);
+    for (const path of created) removeQuietly(path);
+    const reason = (error instanceof Error && error.message) || "初始化项目目录失败";
+    throw new Error(`创建项目失败: ${reason}`, { cause: error });
+  }
+}
+
+function removeQuietly(path: string): void {
+  try {
+    rmSyncWithRetry(path, { recursive: true, force: true });
+  } catch (error) {
+    console.error(`[Agent 工作区] 删除目录失败: ${path}`, error);
+  }
+}
+
+export async function updateAgentWorkspace(id: string, { name }: { name: string }): Promise<AgentWorkspace> {
+  const workspaces = readWorkspacesForChange();
+  const workspace = requireWorkspace(workspaces, id);
+  refuseTakenName(workspaces, name, id);
+  return withProjectRootStatus(save(workspaces, { ...workspace, name }));
+}
+
+/** Also gives a folder of the user's to a workspace that kept its files itself. */
+export async function relinkAgentWorkspaceProjectRoot(id: string, path: string): Promise<AgentWorkspace> {
+  const projectRootPath = await validateProjectRoot(path);
+  const workspaces = readWorkspacesForChange();
+  const workspace = save(workspaces, { ...requireWorkspace(workspaces, id), projectRootPath });
+  return { ...workspace, projectRootStatus: "available" };
+}
+
+/** Makes an empty folder where the project's own one has vanished. */
+export async function restoreAgentWorkspaceProjectRoot(id: string): Promise<AgentWorkspace> {
+  const { projectRootPath } = requireWorkspace(readWorkspacesForChange(), id);
+  if (!projectRootPath) throw new Error("该项目不是本地项目");
+  if ((await checkProjectRootStatus(projectRootPath)) !== "missing") {
+    throw new Error("只能恢复已缺失的本地项目根目录");
+  }
+  const workspace = readWorkspacesForChange().find((candidate) => candidate.id === id);
+  if (!workspace) throw new Error("项目已删除，无法恢复原项目根目录");
+  if (workspace.projectRootPath !== projectRootPath) throw new Error("项目根目录已变更，请重试恢复操作");
+  await mkdir(projectRootPath, { recursive: true });
+  return { ...workspace, projectRootStatus: "available" };
+}
+
+/** Fails when the workspace can't be deleted. Whoever deletes its sessions first asks this before. */
+export function requireDeletableWorkspace(id: string): AgentWorkspace {
+  const workspaces = readWorkspacesForChange();
+  const workspace = requireWorkspace(workspaces, id);
+  if (workspace.slug === DEFAULT_WORKSPACE_SLUG) throw new Error("默认项目不能删除");
+  if (workspaces.length === 1) throw new Error("至少需要保留一个项目");
+  return workspace;
+}
+
+/** Removes the record and the workspace's own folder, never a project folder of the user's. */
+export function deleteAgentWorkspace(id: string): void {
+  const { slug } = requireDeletableWorkspace(id);
+  writeWorkspaces(readWorkspacesForChange().filter((workspace) => workspace.id !== id));
+  removeQuietly(workspacePath(slug));
+}
+
+/** Workspaces that aren't named follow in the order they had. */
+export function reorderAgentWorkspaces(orderedIds: readonly string[]): AgentWorkspace[] {
+  const workspaces = readWorkspacesForChange();
+  const named = [...new Set(orderedIds)].flatMap((id) => workspaces.find((workspace) => workspace.id === id) ?? []);
+  const reordered = [...named, ...workspaces.filter((workspace) => !named.includes(workspace))];
+  writeWorkspaces(reordered);
+  return reordered;
+}
+
+/** At start, and again whenever pages are about to list workspaces. */
+export function ensureDefaultWorkspace(): AgentWorkspace {
+  const workspaces = readWorkspacesForChange();
+  let workspace = workspaces.find(({ slug }) => slug === DEFAULT_WORKSPACE_SLUG);
+  ensurePluginManifest(DEFAULT_WORKSPACE_SLUG);
+  if (!workspace) {
+    workspace = newRecord("默认项目", DEFAULT_WORKSPACE_SLUG);
+    copyDefaultSkills(DEFAULT_WORKSPACE_SLUG);
+    seedWorkspaceProjectFile(DEFAULT_WORKSPACE_SLUG);
+    writeWorkspaces([...workspaces, workspace]);
+    console.log("[Agent 工作区] 已创建默认项目");
+  }
+  migrateWorkspaceInstructionFiles();
+  return workspace;
+}
+
+function requireWorkspace(workspaces: readonly AgentWorkspace[], id: string): AgentWorkspace {
+  const workspace = workspaces.find((candidate) => candidate.id === id);
+  if (!workspace) throw new Error(`项目不存在: ${id}`);
+  return workspace;
+}
+
+function refuseTakenName(workspaces: readonly AgentWorkspace[], name: string, ownId?: string): void {
+  const isTaken = workspaces.some((workspace) => workspace.name === name && workspace.id !== ownId);
+  if (isTaken) throw new Error(`项目名称「${name}」已存在`);
+}
+
+/** In the place that the workspace has in the order. */
+function save(workspaces: readonly AgentWorkspace[], changed: AgentWorkspace): AgentWorkspace {
+  const workspace = { ...changed, updatedAt: Date.now() };
+  writeWorkspaces(workspaces.map((candidate) => (candidate.id === workspace.id ? workspace : candidate)));
+  return workspace;
+}
