@@ -1,0 +1,59 @@
+// Checks that an official channel can be used, without calling the model and without cost: its gateway is asked for the
+// models that a credential of this channel may use.
+import { randomUUID } from "node:crypto";
+import type { ChannelTestResult, ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import { releaseChannelRuntimeApiKey, resolveChannelRuntimeApiKey } from "./channel-credentials.ts";
+import { getChannelById } from "./channel-manager.ts";
+import { normalizeHttpResponse, normalizeRequestError } from "./channel-test-error.ts";
+import { getFetchFn } from "./proxy-fetch.ts";
+import { getEffectiveProxyUrl } from "./proxy-settings.ts";
+
+const CHANNEL_TEST_TIMEOUT_MS = 15_000;
+const LOOPBACK_HOSTS = ["localhost", "127.0.0.1", "[::1]"];
+
+/** Never throws: every failure stands in the result. */
+export async function testChannel(channelId: string, timeoutMs = CHANNEL_TEST_TIMEOUT_MS): Promise<ChannelTestResult> {
+  const channel = getChannelById(channelId);
+  if (!channel?.officialCloud) return { success: false, message: "请选择Velmora云模型" };
+  let credential: string | undefined;
+  try {
+    credential = await resolveChannelRuntimeApiKey(channelId, randomUUID());
+    const url = modelsUrl(channel.baseUrl);
+    // A proxy elsewhere can't reach a gateway on this machine.
+    const proxyUrl = isLoopback(url) ? undefined : await getEffectiveProxyUrl();
+    const response = await getFetchFn(proxyUrl)(url, {
+      redirect: "error",
+      headers: { Authorization: `Bearer ${credential}` },
+      signal: AbortSignal.timeout(timeoutMs),
+    });
+    if (!response.ok) return await normalizeHttpResponse(response);
+    return offersModel(await response.json(), channel)
+      ? { success: true, message: "Velmora云授权与模型路由可用（未调用模型、未产生费用）" }
+      : { success: false, message: "云授权未返回所选模型，请刷新模型目录" };
+  } catch (error) {
+    return normalizeRequestError(error);
+  } finally {
+    if (credential) await releaseChannelRuntimeApiKey(credential);
+  }
+}
+
+/** The gateway's list of models, whatever endpoint the channel stores. */
+export function modelsUrl(baseUrl: string): URL {
+  const url = new URL(baseUrl);
+  if (url.protocol !== "https:" && !isLoopback(url)) throw new Error("Velmora云服务需要 HTTPS");
+  const root = url.pathname.replace(/\/(?:messages|chat\/completions|responses)\/?$/, "").replace(/\/$/, "");
+  url.pathname = `${root}/models`;
+  url.search = "";
+  url.hash = "";
+  return url;
+}
+
+function isLoopback(url: URL): boolean {
+  return LOOPBACK_HOSTS.includes(url.hostname);
+}
+
+function offersModel(answer: unknown, { models }: ModelChannel): boolean {
+  const { data } = (answer ?? {}) as { data?: unknown };
+  if (!Array.isArray(data)) return false;
+  return models.some((model) => model.enabled && data.some((entry) => entry?.id === model.id));
+}

@@ -1,0 +1,55 @@
+// Proxy addresses as people write them: often without a scheme, sometimes with a user name and a password, which must
+// never be shown or logged.
+
+const PROXY_SCHEMES = ["http:", "https:", "socks:", "socks4:", "socks5:"];
+
+export const MASK = "***";
+
+export interface ProxyAddress {
+  /** Without user name and password. */
+  address: string;
+  credentials?: ProxyCredentials;
+}
+
+export interface ProxyCredentials {
+  username: string;
+  password: string;
+}
+
+/** What the HTTP client and the URL parser need: they refuse "127.0.0.1:7890". */
+export function withProxyScheme(proxyUrl: string): string {
+  const trimmed = proxyUrl.trim();
+  return /^[a-z][a-z\d+.-]*:\/\//i.test(trimmed) ? trimmed : `http://${trimmed}`;
+}
+
+/** A proxy has no path, so everything up to the last "@" is user name and password, whatever signs they contain. */
+export function splitProxyAddress(proxyUrl: string): ProxyAddress {
+  const [, scheme = "", userInfo, host = ""] = /^([a-z][a-z\d+.-]*:\/\/)?(?:(.*)@)?(.*)$/is.exec(proxyUrl.trim()) ?? [];
+  if (userInfo === undefined) return { address: proxyUrl };
+  const [username = "", ...password] = userInfo.split(":");
+  return { address: scheme + host, credentials: { username, password: password.join(":") } };
+}
+
+export function joinProxyAddress(address: string, credentials: ProxyCredentials | undefined): string {
+  const url = URL.parse(withProxyScheme(address));
+  if (!credentials || !url) return address.trim();
+  url.username = credentials.username;
+  url.password = credentials.password;
+  return url.href;
+}
+
+export function isSameProxyHost(one: string, other: string): boolean {
+  const [host, otherHost] = [one, other].map((address) => URL.parse(withProxyScheme(address))?.hostname);
+  return host !== undefined && host === otherHost;
+}
+
+/** For logs. */
+export function redactProxyUrl(proxyUrl: string): string {
+  const url = URL.parse(proxyUrl);
+  if (!url || !PROXY_SCHEMES.includes(url.protocol)) return "[invalid proxy URL]";
+  if (url.username || url.password) {
+    url.username = MASK;
+    url.password = MASK;
+  }
+  return url.href;
+}
