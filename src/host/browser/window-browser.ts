@@ -103,16 +103,28 @@ export class WindowBrowser {
   }
 
   async #openNow(place: Place): Promise<PageSession> {
-    const opener = [...this.#pages.values()].at(-1);
-    if (!opener) return this.#start();
-    const { width, height, x, y } = place;
-    const features = Object.entries({ width, height, left: x, top: y }).filter(([, value]) => value !== undefined);
-    const page = this.#expect(opener.targetId);
-    // In a world of its own, where the page cannot have changed what "open" means. "noopener" keeps the two pages apart.
+    for (const opener of [...this.#pages.values()].reverse()) {
+      try {
+        return await this.#openFrom(opener, place);
+      } catch (error) {
+        // It has closed meanwhile, and the next one will do.
+        if (this.#pages.has(opener.targetId)) throw error;
+      }
+    }
+    return this.#start();
+  }
+
+  /** Windows without tabs and address bar come from a page that opens them. */
+  async #openFrom(opener: PageSession, { x, y, width, height }: Place): Promise<PageSession> {
+    const wishes = { width, height, left: x, top: y };
+    const features = Object.entries(wishes).flatMap(([name, value]) => (value === undefined ? [] : `${name}=${value}`));
+    // In a world of its own, where the page cannot have changed what "open" means.
     const world = await opener.send("Page.createIsolatedWorld", { frameId: opener.targetId });
+    const page = this.#expect(opener.targetId);
     await opener.send("Runtime.evaluate", {
       contextId: world.executionContextId,
-      expression: `void open("about:blank", "_blank", "popup,noopener,${features.map((pair) => pair.join("=")).join(",")}")`,
+      // "noopener" keeps the two pages apart.
+      expression: `void open("about:blank", "_blank", "popup,noopener,${features.join(",")}")`,
       userGesture: true,
     });
     return page;
@@ -120,7 +132,7 @@ export class WindowBrowser {
 
   async #start(): Promise<PageSession> {
     for (let attempt = 1; ; attempt++) {
-      // The last window has closed, but its browser may not have ended yet.
+      // Without a window it ends by itself, but may need a moment.
       await this.#process?.end();
       const process = startBrowser(this.#options);
       this.#process = process;
@@ -131,7 +143,8 @@ export class WindowBrowser {
         await this.#prepare(client);
         return await first;
       } catch (error) {
-        if (client.isOpen || attempt === PROFILE_RETRIES) throw error;
+        if (client.isOpen) throw error;
+        if (attempt === PROFILE_RETRIES) throw new Error(`浏览器无法启动，原因见 ${this.#options.logFile}`);
         // A browser that finds its profile in use hands over to the other one and ends at once.
         await new Promise((resolve) => setTimeout(resolve, PROFILE_RETRY_MS));
       }
@@ -189,12 +202,12 @@ export class WindowBrowser {
   #onPageEnd(targetId: string, reason: EndReason): void {
     const page = this.#pages.get(targetId);
     this.#pages.delete(targetId);
+    if (this.#expected?.openerId === targetId) this.#expected.reject(new BrowserGoneError());
     page?.events.emit("end", reason);
   }
 
   #forget(process: BrowserProcess): void {
     if (this.#process !== process) return;
-    this.#process = null;
     this.#expected?.reject(new BrowserGoneError());
     for (const targetId of [...this.#pages.keys()]) this.#onPageEnd(targetId, "browser-ended");
   }
