@@ -138,14 +138,21 @@ describe("skills", () => {
     expect(await preparePromptWithVelmoraSkills(loader, "plain")).toBe("plain");
   });
 
-  test("outside the allowed folders are left out, also behind a link", async () => {
-    const inside = await skill("in", "");
+  test("are those of the allowed folders, read as the program lists them, and none behind a link", async () => {
+    await skill("a", "---\nname: A: B\n---\n");
+    await skill("b", "---\nname: b\ndescription: >\n  one\n  two\n---\n");
     const outside = await skill("out", "", "elsewhere");
     await symlink(outside.baseDir, join(folder, "skills/link"));
-    const linked = { ...outside, baseDir: join(folder, "skills/link"), filePath: join(folder, "skills/link/SKILL.md") };
-    const filter = createVelmoraSkillsOverride([join(folder, "skills")]);
-    const diagnostics = [{ type: "error" as const, message: "", path: outside.filePath }];
-    expect(filter({ skills: [inside, outside, linked], diagnostics })).toEqual({ skills: [inside], diagnostics: [] });
+    const list = createVelmoraSkillsOverride([join(folder, "skills"), outside.baseDir]);
+    const { skills } = list({ skills: [], diagnostics: [] });
+    expect(skills.map(({ name, description }) => [name, description])).toEqual([
+      ["A: B", "A: B"],
+      ["b", "one two"],
+      ["link", "link"],
+      ["out", "out"],
+    ]);
+    const withoutLink = createVelmoraSkillsOverride([join(folder, "skills")])({ skills, diagnostics: [] });
+    expect(withoutLink.skills.map(({ name }) => name)).toEqual(["A: B", "b"]);
   });
 
   test.each([

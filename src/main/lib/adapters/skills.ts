@@ -1,6 +1,9 @@
 // The skills of a run: which of those found it may use, and how a prompt that names one carries its text.
+import { readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
-import { basename, dirname } from "node:path";
+import { basename, dirname, join } from "node:path";
+import { parseSkillFrontmatter } from "@velmora/shared/utils/skill-front-matter.ts";
+import { hasSkillEntry, listSkillSlugs } from "../skills/skill-folders.ts";
 import type { ResourceDiagnostic, ResourceLoader, Skill } from "./agent-loop.ts";
 import { isPathWithinRoot, resolveGuardedRealPath } from "./guarded-path.ts";
 
@@ -12,18 +15,38 @@ interface LoadedSkills {
   diagnostics: ResourceDiagnostic[];
 }
 
-/** Keeps only what really lies in these folders; links can lead the loader elsewhere. */
+/**
+ * The skills of these folders, each a skill or a folder of skills, read as the program's own lists read them. The loader would
+ * drop skills whose front matter isn't strict YAML. Links can't lead to skills elsewhere.
+ */
 export function createVelmoraSkillsOverride(folders: readonly string[]): (loaded: LoadedSkills) => LoadedSkills {
   const roots = [...new Set(folders.map(resolveGuardedRealPath))];
-  const isAllowed = (path: string | undefined) => {
-    if (!path) return false;
+  const isAllowed = (path: string) => {
     const real = resolveGuardedRealPath(path);
     return roots.some((root) => isPathWithinRoot(real, root));
   };
-  return ({ skills, diagnostics }) => ({
-    skills: skills.filter((skill) => isAllowed(skill.filePath) || isAllowed(skill.baseDir)),
-    diagnostics: diagnostics.filter((diagnostic) => isAllowed(diagnostic.path)),
-  });
+  return ({ skills }) => {
+    const loaded = new Map(skills.map((skill) => [skill.filePath, skill]));
+    const found = folders.flatMap(listSkillFolders).filter(isAllowed);
+    return { skills: found.flatMap((folder) => readSkill(folder, loaded)), diagnostics: [] };
+  };
+}
+
+function listSkillFolders(folder: string): string[] {
+  return hasSkillEntry(folder) ? [folder] : listSkillSlugs(folder).map((slug) => join(folder, slug));
+}
+
+function readSkill(baseDir: string, loaded: ReadonlyMap<string, Skill>): Skill[] {
+  const filePath = join(baseDir, "SKILL.md");
+  try {
+    const { name, description = name } = parseSkillFrontmatter(readFileSync(filePath, "utf8"), basename(baseDir), true);
+    const { sourceInfo, disableModelInvocation = false } = loaded.get(filePath) ?? {};
+    // The loader finds out itself where a skill comes from.
+    return [{ name, description, filePath, baseDir, disableModelInvocation, sourceInfo: sourceInfo! }];
+  } catch (error) {
+    console.error(`[Pi SDK] Skill 读取失败: ${filePath}`, error);
+    return [];
+  }
 }
 
 /**

@@ -3,10 +3,20 @@ import { createHash } from "node:crypto";
 import { readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { defaultSkillCopyFilter } from "../storage/default-skills.ts";
+import { isTransientSkillFolder } from "./skill-replacement.ts";
 
 /** A skill is a folder with a "SKILL.md". */
 export function hasSkillEntry(folder: string): boolean {
   return statSync(join(folder, "SKILL.md"), { throwIfNoEntry: false })?.isFile() ?? false;
+}
+
+/** The names of all skills in a folder, those behind links included, but not of folders that are still being copied. */
+export function listSkillSlugs(folder: string): string[] {
+  try {
+    return readdirSync(folder).filter((name) => !isTransientSkillFolder(name) && hasSkillEntry(join(folder, name)));
+  } catch {
+    return [];
+  }
 }
 
 /** Real subfolders whose name doesn't begin with a dot; none when the folder can't be read. */

@@ -5,6 +5,7 @@ import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import type { McpTransport } from "@velmora/shared/types/mcp.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { createManagedProxyFetch } from "../models/proxy-fetch.ts";
 
 const DEFAULT_START_LIMIT_S = 30;
 
@@ -73,9 +74,4 @@ export function isLocalMcpUrl(url: unknown): boolean {
     .replace(/^\[|\]$/g, "");
   if (!host) return false;
   return /^(?:localhost|::1|0\.0\.0\.0|127\..*|.*\.localhost|.*\.local)$/.test(host);
-}
-
-// STAND-IN until the models service has it
-function createManagedProxyFetch(_proxyUrl: string | undefined) {
-  return { fetch: globalThis.fetch, close: async () => {} };
 }

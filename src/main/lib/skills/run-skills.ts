@@ -1,0 +1,31 @@
+// The folders of skills that a run may use.
+import { BUILTIN_VELMORA_AGENT_ID, type SkillSelection } from "@velmora/shared/types/specialist.ts";
+import { workspacePath } from "../workspaces/workspace-paths.ts";
+import { getWorkspaceDisabledLibrarySkills } from "./library-choice.ts";
+import { isSkillLibraryMigrated } from "./library-state.ts";
+import { resolveLibrarySkillDirs } from "./library-store.ts";
+import { listSkillSlugs } from "./skill-folders.ts";
+
+/**
+ * The main agent uses the workspace's active skills, and of the library what the workspace hasn't switched off. A specialist
+ * uses exactly the library skills that it has chosen, whatever the workspace has.
+ */
+export function resolveAgentSkillPaths(
+  workspaceSlug: string,
+  specialist?: { id: string; skills: SkillSelection },
+): string[] {
+  if (specialist && specialist.id !== BUILTIN_VELMORA_AGENT_ID) return librarySkills(specialist.skills);
+  const folders = [workspacePath(workspaceSlug, "skills"), workspacePath(workspaceSlug, "skills-inactive")];
+  // A skill of the workspace's own stands for the library's of that name, also when it is switched off.
+  const excluded = new Set([...getWorkspaceDisabledLibrarySkills(workspaceSlug), ...folders.flatMap(listSkillSlugs)]);
+  return [folders[0]!, ...librarySkills("all", excluded)];
+}
+
+function librarySkills(selection: SkillSelection, excluded?: ReadonlySet<string>): string[] {
+  try {
+    return isSkillLibraryMigrated() ? resolveLibrarySkillDirs(selection, excluded) : [];
+  } catch (error) {
+    console.warn("[技能库] 解析技能目录失败，本次只加载工作区技能:", error);
+    return [];
+  }
+}

@@ -1,0 +1,87 @@
+// The skills of one workspace: active ones in "skills", switched-off ones in "skills-inactive". Every listing reads the folders
+// anew, so that what an agent or a person changes on disk shows at once.
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { SkillImportSource, SkillMeta } from "@velmora/shared/types/skill.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseSkillFrontmatter } from "@velmora/shared/utils/skill-front-matter.ts";
+import { parseSkillVersion } from "../storage/default-skills.ts";
+import { requireFolderName } from "../storage/folder-name.ts";
+import { renameWithRetry, rmSyncWithRetry } from "../storage/fs-retry.ts";
+import { workspacePath } from "../workspaces/workspace-paths.ts";
+import { listSkillSlugs } from "./skill-folders.ts";
+import { isNewerVersion } from "./skill-version.ts";
+
+/** In an imported skill's folder. */
+const IMPORT_RECORD = ".source.json";
+
+const skillsDir = (workspaceSlug: string, enabled: boolean) =>
+  workspacePath(workspaceSlug, enabled ? "skills" : "skills-inactive");
+
+/** Active ones first. */
+export function getAllWorkspaceSkills(workspaceSlug: string): SkillMeta[] {
+  return [...getWorkspaceSkills(workspaceSlug), ...scanSkillsInDir(skillsDir(workspaceSlug, false), false)];
+}
+
+export function getWorkspaceSkills(workspaceSlug: string): SkillMeta[] {
+  return scanSkillsInDir(skillsDir(workspaceSlug, true), true);
+}
+
+/** A skill that can't be read is left out. */
+export function scanSkillsInDir(folder: string, enabled: boolean): SkillMeta[] {
+  return listSkillSlugs(folder).flatMap((slug) => {
+    try {
+      return [readSkill(join(folder, slug), slug, enabled)];
+    } catch (error) {
+      console.error(`[Agent 工作区] 解析 Skill 失败: ${slug}`, error);
+      return [];
+    }
+  });
+}
+
+function readSkill(folder: string, slug: string, enabled: boolean): SkillMeta {
+  const meta = parseSkillFrontmatter(readFileSync(join(folder, "SKILL.md"), "utf8"), slug, enabled);
+  const importSource = readSkillImportSource(folder);
+  if (!importSource) return meta;
+  const source = resolveSkillDir(importSource.sourceWorkspaceSlug, slug);
+  if (!source) return { ...meta, importSource };
+  return { ...meta, importSource, hasUpdate: isNewerVersion(parseSkillVersion(source), importSource.sourceVersion) };
+}
+
+/** Nothing for a skill of the workspace's own. */
+export function readSkillImportSource(skillDir: string): SkillImportSource | undefined {
+  try {
+    const record: unknown = JSON.parse(readFileSync(join(skillDir, IMPORT_RECORD), "utf8"));
+    return isRecord(record) ? (record as unknown as SkillImportSource) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function writeSkillImportSource(skillDir: string, source: SkillImportSource): void {
+  writeFileSync(join(skillDir, IMPORT_RECORD), JSON.stringify(source, null, 2), "utf8");
+}
+
+/** The skill's folder, whether it is active or not. Creates nothing, also for a workspace that is gone. */
+export function resolveSkillDir(workspaceSlug: string, skillSlug: string): string | undefined {
+  return [true, false]
+    .map((enabled) => join(skillsDir(workspaceSlug, enabled), requireFolderName(skillSlug)))
+    .find((folder) => statSync(folder, { throwIfNoEntry: false }));
+}
+
+export function toggleWorkspaceSkill(workspaceSlug: string, skillSlug: string, enabled: boolean): void {
+  const from = join(skillsDir(workspaceSlug, !enabled), requireFolderName(skillSlug));
+  const to = join(skillsDir(workspaceSlug, enabled), skillSlug);
+  if (!existsSync(from)) throw new Error(`Skill 不存在: ${skillSlug}`);
+  if (existsSync(to)) throw new Error(`目标目录已存在同名 Skill: ${skillSlug}`);
+  mkdirSync(skillsDir(workspaceSlug, enabled), { recursive: true });
+  renameWithRetry(from, to);
+  console.log(`[Agent 工作区] Skill ${enabled ? "启用" : "禁用"}: ${workspaceSlug}/${skillSlug}`);
+}
+
+export function deleteWorkspaceSkill(workspaceSlug: string, skillSlug: string): void {
+  const folder = resolveSkillDir(workspaceSlug, skillSlug);
+  if (!folder) throw new Error(`Skill 不存在: ${skillSlug}`);
+  rmSyncWithRetry(folder, { recursive: true, force: true });
+  console.log(`[Agent 工作区] 已删除 Skill: ${workspaceSlug}/${skillSlug}`);
+}

@@ -1,0 +1,21 @@
+// Everything that an agent can use in a workspace, as pages and bots show it.
+import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
+import { listBuiltinMcpServers } from "../builtin-mcp/server-list.ts";
+import { getWorkspaceDisabledLibrarySkills, listUsableLibrarySkills } from "../skills/library-choice.ts";
+import { getAllWorkspaceSkills } from "../skills/workspace-skills.ts";
+import { getWorkspaceMemorySummary } from "./auto-memory.ts";
+import { getWorkspaceMcpConfig } from "./workspace-mcp.ts";
+
+export function getWorkspaceCapabilities(workspaceSlug: string): WorkspaceCapabilities {
+  const { servers, builtinMcpOverrides } = getWorkspaceMcpConfig(workspaceSlug);
+  const skills = getAllWorkspaceSkills(workspaceSlug);
+  const ownSlugs = new Set(skills.map(({ slug }) => slug));
+  const librarySkills = listUsableLibrarySkills(ownSlugs, getWorkspaceDisabledLibrarySkills(workspaceSlug));
+  return {
+    mcpServers: Object.entries(servers).map(([name, { enabled, type }]) => ({ name, enabled, type })),
+    builtinMcpServers: listBuiltinMcpServers({ workspaceSlug, builtinMcpOverrides }),
+    skills,
+    ...(librarySkills.length > 0 && { librarySkills }),
+    memory: getWorkspaceMemorySummary(workspaceSlug),
+  };
+}
