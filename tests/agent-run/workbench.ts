@@ -6,6 +6,7 @@ import { type ModelServer, type ScriptedStep, startModelServer } from "../../ser
 import { utility } from "../../src/host/utility/utility.ts";
 import { PiAgentAdapter } from "../../src/main/lib/adapters/pi-agent-adapter.ts";
 import { PiUtilityAdapter } from "../../src/main/lib/adapters/pi-utility-adapter.ts";
+import type { CreateRunInputs } from "../../src/main/lib/adapters/run-inputs.ts";
 import type { AgentAdapter, AgentQueryInput } from "../../src/main/lib/run/agent-adapter.ts";
 import { configureVelmoraDataPaths } from "../../src/main/lib/storage/config-paths.ts";
 import { dataPathsBelow } from "../../src/main/lib/storage/data-paths.ts";
@@ -13,6 +14,7 @@ import { dataPathsBelow } from "../../src/main/lib/storage/data-paths.ts";
 export interface Workbench {
   /** Where the agent works. */
   cwd: string;
+  piSessionDir: string;
   model: ModelServer;
   adapter: AgentAdapter;
   /** A query that allows every tool call; `changes` are laid over it. */
@@ -23,8 +25,8 @@ export interface Workbench {
 export interface WorkbenchOptions {
   folder: string;
   steps: readonly ScriptedStep[];
-  /** Without an agent process. */
-  inProcess?: boolean;
+  /** Without an agent process; with these inputs when they are given. */
+  inProcess?: boolean | CreateRunInputs;
 }
 
 export async function openWorkbench({ folder, steps, inProcess }: WorkbenchOptions): Promise<Workbench> {
@@ -35,10 +37,13 @@ export async function openWorkbench({ folder, steps, inProcess }: WorkbenchOptio
   process.env.VELMORA_PERSONAL_RUNTIME_ROOT = data;
 
   const model = await startModelServer(steps);
-  const adapter = inProcess ? new PiAgentAdapter() : new PiUtilityAdapter(utility);
+  const createInputs = typeof inProcess === "function" ? inProcess : undefined;
+  const adapter = inProcess ? new PiAgentAdapter(createInputs) : new PiUtilityAdapter(utility);
   const piAgentDir = join(data, "sdk-config");
+  const piSessionDir = join(piAgentDir, "sessions");
   return {
     cwd,
+    piSessionDir,
     model,
     adapter,
     query: (prompt, changes) => ({
@@ -51,7 +56,7 @@ export async function openWorkbench({ folder, steps, inProcess }: WorkbenchOptio
       apiKey: "test-key",
       cwd,
       piAgentDir,
-      piSessionDir: join(piAgentDir, "sessions"),
+      piSessionDir,
       systemPrompt: "You are a careful assistant.",
       canUseTool: async () => ({ behavior: "allow" }),
       ...changes,

@@ -1,0 +1,115 @@
+// The run driver without a process around it, where limits and time can be played.
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { ResultOverride } from "@velmora/shared/types/agent-message.ts";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ScriptedStep } from "../../services/local/model-server.ts";
+import { type CreateRunInputs, createRunInputs } from "../../src/main/lib/adapters/run-inputs.ts";
+import { outline, readRun } from "./reading.ts";
+import { openWorkbench, type Workbench } from "./workbench.ts";
+
+let folder: string;
+let bench: Workbench;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "agent-driver-"));
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await bench.close();
+  rmSync(folder, { recursive: true });
+});
+
+async function open(steps: readonly ScriptedStep[], inputs: CreateRunInputs = createRunInputs): Promise<Workbench> {
+  bench = await openWorkbench({ folder, steps, inProcess: inputs });
+  return bench;
+}
+
+const run = (prompt: string) => readRun(bench.adapter.query(bench.query(prompt)));
+const user = (content: string, uuid: string) =>
+  ({ type: "user", uuid, message: { content }, parent_tool_use_id: null }) as const;
+
+test("a provider that stays out of reach is given up after its last retry", async () => {
+  await open(Array.from({ length: 20 }, () => ({ status: 503 })));
+  const updates: string[] = [];
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const query = bench.query("go", { onRetry: ({ status, attempt }) => updates.push(`${status} ${attempt}`) });
+  let isOver = false;
+  const reading = readRun(bench.adapter.query(query)).finally(() => {
+    isOver = true;
+  });
+  while (!isOver) {
+    await vi.advanceTimersByTimeAsync(100);
+    await new Promise(setImmediate);
+  }
+  expect(outline(await reading)).toEqual([
+    "init",
+    expect.stringContaining("failed: 503"),
+    "result error_during_execution completed",
+  ]);
+  expect(updates.slice(-2)).toEqual(["starting 14", "failed 14"]);
+  expect(bench.model.requests).toHaveLength(15);
+});
+
+test("at its limit a run makes no further request, whoever still waits", async () => {
+  let replies = 0;
+  const limit: ResultOverride = { subtype: "error_max_turns", terminalReason: "max_turns", errors: ["enough"] };
+  await open([{ tools: [{ name: "ls" }] }, { text: "one" }, { text: "two" }], (context) => ({
+    ...createRunInputs(context),
+    guard: {
+      recordMessage: (message) => {
+        if ((message as { role: string }).role === "assistant") replies++;
+      },
+      shouldStopBeforeNextTurn: () => replies >= 2,
+      applyToolResult: (result) => result,
+      getLimitResultOverride: () => limit,
+      getResultOverride: () => (replies >= 2 ? limit : undefined),
+    },
+  }));
+  let sent: Promise<void> | undefined;
+  const result = await readRun(bench.adapter.query(bench.query("go")), (message) => {
+    if (message.type === "user") sent ??= bench.adapter.sendQueuedMessage("session-1", user("more", "u1"));
+  });
+  await sent;
+  expect(outline(result).slice(-2)).toEqual(["one", "result error_max_turns max_turns"]);
+  expect(bench.model.requests).toHaveLength(2);
+});
+
+test("a prompt that the content review refuses is not repeated, and out of the way afterwards", async () => {
+  const error = { code: "MODEL_CONTENT_REVIEW_REQUIRED", message: "refused", hits: [{ start: 500, end: 503 }] };
+  await open([{ status: 500, body: { error } }, { text: "fine" }]);
+  let resumeSessionId: string | undefined;
+  const onSessionId = (id: string) => {
+    resumeSessionId = id;
+  };
+  const refused = await readRun(bench.adapter.query(bench.query("bad words", { onSessionId })));
+  expect(outline(refused).at(-1)).toBe("result error_during_execution completed");
+  expect(bench.model.requests).toHaveLength(1);
+  await readRun(bench.adapter.query(bench.query("good words", { resumeSessionId })));
+  const { messages } = bench.model.requests.at(-1)!.body;
+  expect(JSON.stringify(messages)).not.toContain("bad words");
+});
+
+test("messages that interrupt together are answered in their order", async () => {
+  await open([{ text: ["a", "b"], pieceMs: 100, hang: true }, { text: "one" }, { text: "two" }]);
+  const sent: Promise<void>[] = [];
+  const result = await readRun(bench.adapter.query(bench.query("go")), (message) => {
+    if (message.type !== "assistant_delta" || message.delta.type !== "text_delta" || sent.length > 0) return;
+    for (const uuid of ["u1", "u2"]) {
+      sent.push(bench.adapter.sendQueuedMessage("session-1", user(uuid, uuid), { interrupt: true }));
+    }
+  });
+  await Promise.all(sent);
+  expect(outline(result)).toEqual(["init", "a", "one", "two", "result success completed"]);
+});
+
+test("a stop during the set-up ends the run before it begins", async () => {
+  await open([]);
+  const reading = run("go");
+  const waiting = bench.adapter.sendQueuedMessage("session-1", user("more", "u1"));
+  const refused = expect(waiting).rejects.toThrow("Agent 执行已停止");
+  await bench.adapter.abort("session-1");
+  expect((await reading).error).toMatchObject({ name: "AbortError", message: "Agent 执行已停止" });
+  await refused;
+  expect(bench.model.requests).toEqual([]);
+});

@@ -1,0 +1,203 @@
+// What becomes of a run that is stopped, paused or cut off: nothing is done twice, and nothing that was accepted is lost.
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import type { ModelRequest, ScriptedStep } from "../../services/local/model-server.ts";
+import { durableFolder, PiDurableRun } from "../../src/main/lib/adapters/durable-run.ts";
+import type { AgentQueryInput } from "../../src/main/lib/run/agent-adapter.ts";
+import { outline, type ReadRun, readRun } from "./reading.ts";
+import { openWorkbench, type Workbench } from "./workbench.ts";
+
+let folder: string;
+let bench: Workbench;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "agent-interruptions-"));
+});
+afterEach(async () => {
+  await bench.close();
+  rmSync(folder, { recursive: true });
+});
+
+async function open(steps: readonly ScriptedStep[]): Promise<Workbench> {
+  bench = await openWorkbench({ folder, steps });
+  return bench;
+}
+
+const run = (prompt: string, changes?: Partial<AgentQueryInput>) =>
+  readRun(bench.adapter.query(bench.query(prompt, changes)));
+const resume = (changes?: Partial<AgentQueryInput>) => run("", { durableResume: true, ...changes });
+const bash = (command: string) => ({ tools: [{ name: "bash", args: { command } }] });
+const requestText = (request: ModelRequest | undefined) => JSON.stringify(request?.body.messages.slice(1));
+const user = (content: string, uuid: string) =>
+  ({ type: "user", uuid, message: { content }, parent_tool_use_id: null }) as const;
+
+/** The number that a command has written into a file of the working folder. */
+async function pidFrom(name: string): Promise<number> {
+  const read = () => (existsSync(join(bench.cwd, name)) ? Number(readFileSync(join(bench.cwd, name), "utf8")) : 0);
+  await expect.poll(read, { timeout: 20_000 }).toBeGreaterThan(0);
+  return read();
+}
+
+async function expectGone(pid: number): Promise<void> {
+  await expect.poll(() => existsSync(`/proc/${pid}`), { timeout: 5000 }).toBe(false);
+}
+
+test("a run that is killed again and again does nothing twice", async () => {
+  const total = 16;
+  const told = new Set<string>();
+  // Asks for the next two lines, whatever became of the ones before, and remembers what it was told about them.
+  const next: ScriptedStep = ({ body }) => {
+    const calls = body.messages.flatMap((message: { tool_calls?: { id: string }[] }) => message.tool_calls ?? []);
+    for (const { role, content, tool_call_id } of body.messages) {
+      if (role === "tool" && JSON.stringify(content).includes("在执行期间中断")) told.add(tool_call_id);
+    }
+    if (calls.length >= total) return { text: "finished" };
+    const tools = [1, 2].map((offset) => {
+      const id = `line-${calls.length + offset}`;
+      return { id, name: "bash", args: { command: `echo ${id} >> log; echo $PPID > agent; sleep 0.05` } };
+    });
+    return { tools };
+  };
+  await open(Array.from({ length: 500 }, () => next));
+
+  let last: ReadRun = { messages: [] };
+  for (let life = 0; last.messages.at(-1)?.type !== "result"; life++) {
+    rmSync(join(bench.cwd, "agent"), { force: true });
+    const running = life === 0 ? run("go") : resume();
+    const kill = async () => {
+      const pid = await pidFrom("agent");
+      await wait(life * 23);
+      process.kill(pid, "SIGKILL");
+    };
+    await Promise.race([running, kill().catch(() => {})]);
+    last = await running;
+    if (last.error) expect(last.error.code).toBe("runtime.process_exit");
+    expect(life).toBeLessThan(total);
+  }
+  expect(outline(last).at(-2)).toBe("finished");
+  const lines = readFileSync(join(bench.cwd, "log"), "utf8").trim().split("\n");
+  expect(lines).toHaveLength(new Set(lines).size);
+  const missing = Array.from({ length: total }, (_, index) => `line-${index + 1}`).filter((id) => !lines.includes(id));
+  expect(missing.filter((id) => !told.has(id))).toEqual([]);
+});
+
+test("without its core, an agent ends within seconds, and its run can be resumed", async () => {
+  await open([{ text: "I have checked." }]);
+  const steps = join(folder, "steps.json");
+  writeFileSync(steps, JSON.stringify([bash("echo $PPID > agent; echo $$ > shell; sleep 60")]));
+  const script = join(import.meta.dirname, "../../scripts/agent-run.ts");
+  const core = spawn(process.execPath, [script, steps, "go", "--folder", folder], { stdio: "ignore" });
+  const pids = [await pidFrom("agent"), await pidFrom("shell")];
+  core.kill("SIGKILL");
+  await once(core, "exit");
+  await Promise.all(pids.map(expectGone));
+  expect(outline(await resume()).slice(-2)).toEqual(["I have checked.", "result success completed"]);
+  expect(requestText(bench.model.requests.at(-1))).toContain("在执行期间中断，操作可能已生效");
+});
+
+test("messages that wait during a pause are answered after it, and nothing is shown again", async () => {
+  await open([bash("echo $$ > shell; sleep 60"), { text: "one" }, { text: "two" }]);
+  const running = run("go");
+  const shell = await pidFrom("shell");
+  await bench.adapter.sendQueuedMessage("session-1", { ...user("at once", "u1"), priority: "now" });
+  await bench.adapter.sendQueuedMessage("session-1", user("later", "u2"));
+  await bench.adapter.pause("session-1");
+  const paused = await running;
+  expect(outline(paused).slice(-2)).toEqual(["durable_paused", "result paused paused"]);
+  await expectGone(shell);
+
+  const persistedMessageUuids = paused.messages.map((message) => message.uuid).filter((uuid) => uuid !== undefined);
+  const pending: boolean[] = [];
+  const resumed = await resume({
+    persistedMessageUuids,
+    onDurablePending: (isPending) => void pending.push(isPending),
+  });
+  expect(outline(resumed)).toEqual([
+    "init",
+    expect.stringContaining("x- 工具 bash 在执行期间中断"),
+    "one",
+    "two",
+    "result success completed",
+  ]);
+  expect(pending.at(-1)).toBe(false);
+  const request = requestText(bench.model.requests.at(-1));
+  expect(request.indexOf("at once")).toBeLessThan(request.indexOf("later"));
+
+  // The core may have missed the end of a run: asked once more, it is told again.
+  const restored = await resume({ persistedMessageUuids });
+  expect(outline(restored).slice(-3)).toEqual(["one", "two", "result success restored_completion"]);
+});
+
+test("a stopped run leaves no process, and the next message is answered at once", async () => {
+  await open([bash("echo $PPID > agent; echo $$ > shell; sleep 60"), { text: "Here." }]);
+  const running = run("go");
+  const pids = [await pidFrom("agent"), await pidFrom("shell")];
+  const stopping = bench.adapter.abort("session-1");
+  const next = run("again");
+  await stopping;
+  expect(outline(await running).some((line) => line.startsWith("result"))).toBe(false);
+  expect(outline(await next)).toEqual(["init", "Here.", "result success completed"]);
+  await Promise.all(pids.map(expectGone));
+});
+
+test("a compaction between pause and resume lasts", async () => {
+  const long = "many words ".repeat(12_000);
+  await open([{ text: "noted" }, bash("echo $$ > shell; sleep 60"), { text: "SUMMARY" }, { text: "finished" }]);
+  let resumeSessionId: string | undefined;
+  const onSessionId = (id: string) => {
+    resumeSessionId = id;
+  };
+  await run(long, { onSessionId });
+  const running = run(long, { resumeSessionId });
+  await pidFrom("shell");
+  await bench.adapter.pause("session-1");
+  await running;
+  expect(outline(await run("/compact", { compactRequest: true, resumeSessionId }))).toContain("compact_boundary");
+  expect(outline(await resume()).at(-2)).toBe("finished");
+  expect(requestText(bench.model.requests.at(-1))).toContain("SUMMARY");
+});
+
+describe("an open tool call of a reply", () => {
+  /** Plays a process that died after a reply with this end. */
+  async function dieAfter(stopReason: string): Promise<void> {
+    await open([{ text: "hello" }, { text: "going on" }]);
+    await run("hello");
+    const record = await PiDurableRun.open(durableFolder(bench.piSessionDir, "session-1"));
+    const { sessionId, sessionFile, leafId } = record.completed()!;
+    const entry = (id: string, parentId: string | undefined, message: object) =>
+      JSON.stringify({ type: "message", id, parentId, timestamp: new Date().toISOString(), message });
+    const call = { type: "toolCall", id: "c1", name: "bash", arguments: { command: "touch done" } };
+    const usage = { input: 1, output: 1, cacheRead: 0, cacheWrite: 0, totalTokens: 2, cost: { total: 0 } };
+    const reply = { role: "assistant", content: [call], stopReason, usage, api: "openai-completions", model: "m" };
+    const lines = [
+      entry("aaaaaaa1", leafId, { role: "user", content: "go", timestamp: 1 }),
+      entry("aaaaaaa2", "aaaaaaa1", { ...reply, provider: "p", timestamp: 2 }),
+    ];
+    record.admit({ runId: "r2", userMessageUuid: "u2", prompt: "go" });
+    const from = record.sessionContent()!.trim().split("\n").length;
+    record.checkpoint({
+      sessionId: sessionId!,
+      sessionFile: sessionFile!,
+      lines,
+      from,
+      leafId: "aaaaaaa2",
+      promptPlaced: true,
+    });
+    record.close();
+  }
+
+  test.each([
+    ["toolUse", ["<- (no output)"], true],
+    ["length", [expect.stringMatching(/^x- .*was not executed/)], false],
+    ["error", [], false],
+    ["aborted", [], false],
+  ])("that stopped with %j", async (stopReason, results, isDone) => {
+    await dieAfter(stopReason);
+    expect(outline(await resume())).toEqual(["init", ...results, "going on", "result success completed"]);
+    expect(existsSync(join(bench.cwd, "done"))).toBe(isDone);
+  });
+});
