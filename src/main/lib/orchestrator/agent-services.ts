@@ -28,6 +28,7 @@ import type {
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import type { Page } from "../../../host/host.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
+import type { SessionStart } from "./session-starts.ts";
 
 export interface AgentServices {
   sessions: SessionStore;
@@ -90,12 +91,6 @@ export interface AgentService {
   /** For the run under way; the session's record is the caller's. */
   updateAgentPermissionMode(sessionId: string, mode: VelmoraPermissionMode): Promise<void>;
   setOfficialModelAuthorizer(authorize: OfficialModelAuthorizer): void;
-}
-
-/** A reserved start. `release` gives it back; once its run has begun, the run does that. */
-export interface SessionStart {
-  readonly sessionId: string;
-  release(): void;
 }
 
 export interface HeadlessRunCallbacks {

@@ -9,8 +9,45 @@ import type {
   SessionReferenceResult,
   SessionReferenceSearchInput,
 } from "@velmora/shared/types/agent-session.ts";
+import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
 import type { SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { loadConversationBranches } from "../adapters/session-branches.ts";
+import { type ForkNeeds, forkAgentSession } from "./fork-session.ts";
+import { moveSessionToWorkspace } from "./move-session.ts";
+import { prepareEditedAgentMessage, rewindPiAgentSession } from "./session-branches.ts";
+import { createSessionFolders } from "./session-folders.ts";
+import { createSessionIndex } from "./session-index.ts";
+import { createSessionSearch } from "./transcript-search.ts";
+import { createSessionTranscripts, type RecordUsage } from "./transcripts.ts";
+
+export interface SessionStoreNeeds {
+  getAgentWorkspace(id: string): AgentWorkspace | undefined;
+  listAgentWorkspaces(): AgentWorkspace[];
+  /** The project's folder of a workspace. */
+  getProjectFilesPath(slug: string): string;
+  /** The reasoning level of a new session. */
+  defaultReasoningLevel(): ReasoningLevel;
+  /** The model's id when the channel offers it; fails otherwise. */
+  assertEnabledModelForChannel: ForkNeeds["assertEnabledModelForChannel"];
+  recordUsage: RecordUsage;
+}
+
+export function createSessionStore(needs: SessionStoreNeeds): SessionStore {
+  const index = createSessionIndex(needs);
+  const folders = createSessionFolders(needs.getProjectFilesPath);
+  const branches = { ...needs, index, folders, loadBranches: loadConversationBranches };
+  return {
+    ...index,
+    ...folders,
+    ...createSessionTranscripts(index, needs.recordUsage),
+    ...createSessionSearch(index, needs.listAgentWorkspaces),
+    forkAgentSession: (input) => forkAgentSession(input, branches),
+    rewindAgentSession: (id, uuid, beforeChange) => rewindPiAgentSession(id, uuid, beforeChange, branches),
+    prepareEditedAgentMessage: (id, uuid) => prepareEditedAgentMessage(id, uuid, branches),
+    moveSessionToWorkspace: (id, workspaceId) => moveSessionToWorkspace(id, workspaceId, branches),
+  };
+}
 
 export interface SessionStore
   extends SessionIndex,
@@ -96,6 +133,13 @@ export interface SessionSearch {
 /** What changes a transcript together with the agent loop's own memory of the conversation. */
 export interface SessionBranches {
   forkAgentSession(input: ForkSessionInput): Promise<AgentSessionMeta>;
+  /**
+   * The session goes on from this answer. `beforeChange` is called when everything is ready, and may refuse by throwing.
+   * Returns what is left of the transcript.
+   */
+  rewindAgentSession(sessionId: string, assistantMessageUuid: string, beforeChange: () => void): Promise<SDKMessage[]>;
+  /** Cuts the session back to just before a user message, which is then sent anew. */
+  prepareEditedAgentMessage(sessionId: string, messageUuid: string): Promise<void>;
   /** Moves the session and the sessions to which it delegated work, with their folders. Refuse a busy session first. */
   moveSessionToWorkspace(sessionId: string, targetWorkspaceId: string): AgentSessionMeta;
 }

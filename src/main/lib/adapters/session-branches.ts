@@ -1,0 +1,60 @@
+// Branches of the agent loop's memory: a conversation goes on from an earlier message in a new file, and the old file stays
+// as it is. Loading the agent loop takes a while, so that comes first; everything after it happens at once.
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { getSdkConfigDir } from "../storage/config-paths.ts";
+import { writeTextFileAtomic } from "../storage/safe-file.ts";
+import { loadAgentLoop, type SessionManager } from "./agent-loop.ts";
+
+export interface ConversationFile {
+  sdkSessionId: string;
+  file: string;
+  hasEntry(entryId: string): boolean;
+}
+
+export interface ConversationBranches {
+  /** The conversation up to this entry, and with it. Nothing when the agent loop made no branch. */
+  upTo(file: string, cwd: string, entryId: string): ConversationFile | undefined;
+  /** The conversation before this entry, which must be a message of the user. */
+  before(file: string, cwd: string, entryId: string): ConversationFile | undefined;
+  /** A copy for a session that works in another folder. */
+  copy(file: string, cwd: string): ConversationFile | undefined;
+  isUserMessage(file: string, cwd: string, entryId: string): boolean;
+}
+
+export async function loadConversationBranches(): Promise<ConversationBranches> {
+  const agentDir = getSdkConfigDir();
+  const folder = join(agentDir, "sessions");
+  const { SessionManager } = await loadAgentLoop(agentDir);
+  // A manager moves to the branch that it makes, so each is opened for one purpose.
+  const open = (file: string, cwd: string) => SessionManager.open(file, folder, cwd);
+
+  const upTo: ConversationBranches["upTo"] = (file, cwd, entryId) => {
+    const branch = open(file, cwd).createBranchedSession(entryId);
+    return branch && existsSync(branch) ? describe(open(branch, cwd)) : undefined;
+  };
+
+  return {
+    upTo,
+    before(file, cwd, entryId) {
+      const branch = upTo(file, cwd, entryId);
+      if (!branch) return undefined;
+      const lines = readFileSync(branch.file, "utf8").trimEnd().split("\n");
+      // Anything behind the message would be cut off from the rest.
+      if (JSON.parse(lines.at(-1)!).id !== entryId) return undefined;
+      writeTextFileAtomic(branch.file, `${lines.slice(0, -1).join("\n")}\n`);
+      return describe(open(branch.file, cwd));
+    },
+    copy: (file, cwd) => describe(SessionManager.forkFrom(file, cwd, folder)),
+    isUserMessage(file, cwd, entryId) {
+      const entry = open(file, cwd).getEntry(entryId);
+      return entry?.type === "message" && entry.message.role === "user";
+    },
+  };
+}
+
+function describe(manager: SessionManager): ConversationFile | undefined {
+  const file = manager.getSessionFile();
+  if (!file || !existsSync(file)) return undefined;
+  return { sdkSessionId: manager.getSessionId(), file, hasEntry: (id) => manager.getEntry(id) !== undefined };
+}

@@ -1,0 +1,146 @@
+// A run in progress: what it has produced since its last save, the message that is being written, and the mode in which
+// its tools are judged.
+import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
+import type {
+  SDKAssistantDeltaMessage,
+  SDKAssistantMessage,
+  SDKMessage,
+  SDKUserMessage,
+} from "@velmora/shared/types/agent-message.ts";
+import { applyAssistantDeltasToPreview } from "@velmora/shared/utils/assistant-preview.ts";
+import { isPersistableSDKSystemMessage } from "@velmora/shared/utils/compact-status.ts";
+import type { SessionTranscripts } from "../sessions/session-store.ts";
+
+export interface RunIdentity {
+  sessionId: string;
+  startedAt: number;
+  runGeneration: number;
+  /** Aborted by the user's stop. */
+  stop: AbortSignal;
+}
+
+export class ActiveRun implements RunIdentity {
+  readonly sessionId: string;
+  readonly startedAt: number;
+  readonly runGeneration: number;
+  readonly stop: AbortSignal;
+  permissionMode: VelmoraPermissionMode;
+  /** The agent is planning. With `beganPlanning`, it decides only what is offered at the end of the run. */
+  isPlanning: boolean;
+  readonly beganPlanning: boolean;
+  /** When the run engine was given the query. */
+  queryStartedAt = Date.now();
+  /** What the core last wrote of the run's durable record. */
+  durablePending: boolean | undefined;
+  readonly #persist: (messages: readonly SDKMessage[], durationMs: number) => void;
+  #unsaved: SDKMessage[] = [];
+  /** Everything since the last result, saved or not. */
+  #turn: SDKMessage[] = [];
+  #preview: SDKAssistantMessage | undefined;
+
+  constructor(
+    { sessionId, startedAt, runGeneration, stop }: RunIdentity,
+    permissionMode: VelmoraPermissionMode,
+    persist: (messages: readonly SDKMessage[], durationMs: number) => void,
+  ) {
+    this.sessionId = sessionId;
+    this.startedAt = startedAt;
+    this.runGeneration = runGeneration;
+    this.stop = stop;
+    this.permissionMode = permissionMode;
+    this.isPlanning = permissionMode === "plan";
+    this.beganPlanning = this.isPlanning;
+    this.#persist = persist;
+  }
+
+  /** What the transcript doesn't hold yet. */
+  liveMessages(): SDKMessage[] {
+    return this.#preview ? [...this.#unsaved, this.#preview] : [...this.#unsaved];
+  }
+
+  turnMessages(): readonly SDKMessage[] {
+    return this.#turn;
+  }
+
+  preview({ uuid, delta }: SDKAssistantDeltaMessage): void {
+    const empty: SDKAssistantMessage = { type: "assistant", uuid, message: { content: [] }, parent_tool_use_id: null };
+    this.#preview = applyAssistantDeltasToPreview(this.#preview?.uuid === uuid ? this.#preview : empty, [delta]);
+  }
+
+  endPreview(): void {
+    this.#preview = undefined;
+  }
+
+  keep(message: SDKMessage): void {
+    this.#unsaved.push(message);
+    this.#turn.push(message);
+  }
+
+  /** Brings the transcript up to date. What can't be saved stays unsaved. */
+  save(): void {
+    this.#persist(this.#unsaved, Date.now() - this.queryStartedAt);
+    this.#unsaved = [];
+  }
+
+  endTurn(): void {
+    this.#turn = [];
+  }
+}
+
+/** Whether the transcript keeps the message. The user's own messages are saved when they are sent. */
+export function belongsInTranscript(message: SDKMessage): boolean {
+  switch (message.type) {
+    case "assistant":
+    case "result":
+      return true;
+    case "user":
+      return hasToolResult(message);
+    case "system":
+      return isPersistableSDKSystemMessage(message);
+    default:
+      return false;
+  }
+}
+
+/** Saves what belongs there, in one write. `durationMs` is how long the run has taken so far. */
+export function persistSDKMessages(
+  transcripts: Pick<SessionTranscripts, "appendSDKMessages">,
+  sessionId: string,
+  messages: readonly SDKMessage[],
+  durationMs?: number,
+): void {
+  const _createdAt = Date.now();
+  const stamp = (message: SDKMessage): SDKMessage => {
+    if (typeof message._createdAt === "number") return message;
+    const _durationMs = message.type === "result" ? durationMs : undefined;
+    return { ...message, _createdAt, ...(_durationMs !== undefined && { _durationMs }) };
+  };
+  transcripts.appendSDKMessages(sessionId, messages.filter(belongsInTranscript).map(stamp));
+}
+
+export function hasToolResult({ message }: SDKUserMessage): boolean {
+  return Array.isArray(message?.content) && message.content.some((block) => block.type === "tool_result");
+}
+
+const VISIBLE_TASK_SUBTYPES: readonly string[] = ["task_started", "task_progress", "task_notification"];
+
+/** Whether the user sees something of the message. A run without any such message has given no answer. */
+export function isVisibleRunMessage(message: SDKMessage): boolean {
+  if ("isReplay" in message && message.isReplay) return false;
+  switch (message.type) {
+    case "assistant":
+      return Boolean(message.error) || (message.message?.content ?? []).some(isVisibleBlock);
+    case "user":
+      return hasToolResult(message);
+    case "system":
+      return isPersistableSDKSystemMessage(message) || VISIBLE_TASK_SUBTYPES.includes(message.subtype);
+    default:
+      return false;
+  }
+}
+
+function isVisibleBlock(block: SDKAssistantMessage["message"]["content"][number]): boolean {
+  if (block.type === "text") return block.text.trim() !== "";
+  if (block.type === "thinking") return block.thinking.trim() !== "";
+  return block.type === "tool_use" || Object.keys(block).length > 1;
+}

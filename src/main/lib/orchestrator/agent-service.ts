@@ -1,0 +1,274 @@
+// The one door through which agent runs are started, steered and stopped.
+import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
+import type {
+  AgentEnqueueMessageInput,
+  AgentQueueMessageInput,
+  AgentSendMessageInput,
+  AgentSessionSnapshot,
+  AgentSubmitResult,
+  GenerateAgentTitleInput,
+  MoveQueuedMessageInput,
+  RewindSessionResult,
+} from "@velmora/shared/types/agent-session.ts";
+import type { HostWindow, Page, Secrets } from "../../../host/host.ts";
+import type { SessionStore } from "../sessions/session-store.ts";
+import type { SessionTitles } from "../sessions/title-generation.ts";
+import { getAgentDataDir, withAgentDataScope, withoutAgentDataScope } from "../storage/config-paths.ts";
+import { AgentRunner } from "./agent-runner.ts";
+import type {
+  AgentEventBus,
+  AgentService,
+  HeadlessRunCallbacks,
+  OfficialModelAuthorizer,
+  RunExtensions,
+} from "./agent-services.ts";
+import type { AgentOrchestrator } from "./orchestrator.ts";
+import { PageStreams } from "./page-streams.ts";
+import type { ProjectStatusResolver } from "./project-guard.ts";
+import { readAgentQueue, writeAgentQueue } from "./queue-file.ts";
+import { rewindSession } from "./rewind-session.ts";
+import { RunControl } from "./run-control.ts";
+import { AgentQueueCoordinator } from "./run-queue.ts";
+import type { RunServices } from "./run-services.ts";
+import { type SessionStart, SessionStarts } from "./session-starts.ts";
+import { isStaleActiveQueueError } from "./stale-queue-error.ts";
+import type { TeamAgentRuntimeResolver } from "./team-agent-runtime.ts";
+
+export interface AgentServiceNeeds {
+  orchestrator: AgentOrchestrator;
+  sessions: SessionStore;
+  titles: SessionTitles;
+  events: AgentEventBus;
+  services: RunServices;
+  /** Encrypts the messages that wait. */
+  secrets: Secrets;
+  listWindows(): HostWindow[];
+  setOfficialModelAuthorizer(authorize: OfficialModelAuthorizer): void;
+  /** Hooks of the team edition. */
+  resolveTeamRuntime?: TeamAgentRuntimeResolver;
+  resolveProjectStatus?: ProjectStatusResolver;
+}
+
+export class RunningAgentService implements AgentService {
+  readonly #needs: AgentServiceNeeds;
+  readonly #streams: PageStreams;
+  readonly #starts: SessionStarts;
+  readonly #queue: AgentQueueCoordinator;
+  readonly #runner: AgentRunner;
+  readonly #control: RunControl;
+
+  constructor(needs: AgentServiceNeeds) {
+    this.#needs = needs;
+    this.#streams = new PageStreams(needs.listWindows);
+    this.#starts = new SessionStarts((sessionId) => this.#queue.onSessionAvailable(sessionId));
+    this.#queue = this.#createQueue();
+    const parts = { ...needs, streams: this.#streams, queue: this.#queue };
+    this.#runner = new AgentRunner(parts);
+    this.#control = new RunControl({ ...parts, starts: this.#starts, runner: this.#runner });
+    needs.events.use((sessionId, payload, next) => {
+      try {
+        this.#streams.forward(sessionId, payload);
+      } catch (error) {
+        console.error(`[EventBus] wc.send 失败: sessionId=${sessionId}, payload.kind=${payload.kind}`, error);
+      }
+      const { message } = payload.kind === "sdk_message" ? payload : {};
+      if (message?.type === "system" && message.subtype === "task_notification") {
+        this.#queue.onSessionAvailable(sessionId);
+      }
+      next();
+    });
+  }
+
+  // --- Runs ---
+
+  reserveAgentSessionStart(sessionId: string): SessionStart {
+    return this.#starts.reserve(sessionId);
+  }
+
+  async runAgent(
+    { runGeneration: _, ...input }: AgentSendMessageInput,
+    page: Page,
+    start: SessionStart = this.#starts.reserve(input.sessionId),
+  ): Promise<void> {
+    await this.#runner.runForPage(input, page, start);
+  }
+
+  async runAgentHeadless(
+    input: AgentSendMessageInput,
+    callbacks: HeadlessRunCallbacks,
+    extensions: RunExtensions = {},
+  ): Promise<void> {
+    await this.#runner.runHeadless(input, callbacks, extensions, this.#starts.reserve(input.sessionId));
+  }
+
+  async stopAgent(sessionId: string): Promise<void> {
+    await this.#control.stop(sessionId);
+  }
+
+  async stopAgentAndDrain(sessionId: string): Promise<void> {
+    this.#needs.sessions.markAgentSessionDeleting(sessionId);
+    await this.#control.stop(sessionId);
+    await this.#starts.afterStop(sessionId);
+  }
+
+  pauseAgent(sessionId: string): Promise<void> {
+    return this.#control.pause(sessionId);
+  }
+
+  resumeAgent(sessionId: string, page: Page): Promise<void> {
+    return this.#control.resume(sessionId, page);
+  }
+
+  suspendAllAgents(): Promise<void> {
+    return this.#needs.orchestrator.suspendAll();
+  }
+
+  stopAllAgents(): void {
+    this.#queue.reset();
+    this.#needs.orchestrator.stopAll();
+  }
+
+  // --- Further messages ---
+
+  async queueAgentMessage(input: AgentQueueMessageInput): Promise<string> {
+    return withAgentDataScope(() => this.#needs.orchestrator.queueMessage(input));
+  }
+
+  async submitOrEnqueueAgentMessage(input: AgentEnqueueMessageInput, page: Page): Promise<AgentSubmitResult> {
+    const { sessionId, queueMessageId: uuid, dispatch } = input;
+    this.#follow(sessionId, page);
+    if (dispatch === "now" && this.isAgentSessionActive(sessionId)) {
+      try {
+        await this.queueAgentMessage({ ...input, uuid });
+        return { disposition: "injected" };
+      } catch (error) {
+        if (!isStaleActiveQueueError(error)) throw error;
+        console.warn(`[Agent 服务] 活跃通道已结束，转入 deferred queue: sessionId=${sessionId}`);
+      }
+    }
+    return { disposition: this.#queue.enqueue(input) };
+  }
+
+  enqueueAgentQueuedMessage(input: AgentEnqueueMessageInput, page: Page): void {
+    this.#follow(input.sessionId, page);
+    this.#queue.enqueue(input);
+  }
+
+  cancelAgentQueuedMessage(input: { sessionId: string; messageId: string }): boolean {
+    return this.#queue.cancel(input);
+  }
+
+  moveAgentQueuedMessage(input: MoveQueuedMessageInput): boolean {
+    return this.#queue.move(input);
+  }
+
+  listQueuedAgentMessages(sessionId: string) {
+    return this.#queue.snapshot(sessionId);
+  }
+
+  clearAgentQueuedMessages(sessionId: string): void {
+    this.#queue.clear(sessionId);
+  }
+
+  // --- What is going on ---
+
+  isAgentSessionBusy(sessionId: string): boolean {
+    const { sessions } = this.#needs;
+    return (
+      this.#starts.isBusy(sessionId) ||
+      this.#queue.hasPending(sessionId) ||
+      sessions.getAgentSessionMeta(sessionId)?.durablePending === true
+    );
+  }
+
+  isAgentSessionActive(sessionId: string): boolean {
+    return this.#needs.orchestrator.isActive(sessionId);
+  }
+
+  hasActiveAgentSessions(): boolean {
+    return this.#needs.orchestrator.hasActiveSessions();
+  }
+
+  getLiveAgentSessionSDKMessages(sessionId: string) {
+    return this.#needs.orchestrator.getLiveSessionMessages(sessionId);
+  }
+
+  listActiveAgentSessionSnapshots(): AgentSessionSnapshot[] {
+    return this.#needs.orchestrator.listActiveSessionSnapshots();
+  }
+
+  followOrphanedAgentStreams(page: Page): AgentSessionSnapshot[] {
+    const runs = this.listActiveAgentSessionSnapshots();
+    for (const { sessionId } of runs) if (!this.#streams.followerOf(sessionId)) this.#streams.take(sessionId, page);
+    return runs;
+  }
+
+  setVisibleAgentSession(page: Page, sessionId: string | null): void {
+    for (const run of this.listActiveAgentSessionSnapshots()) this.#streams.take(run.sessionId, page);
+    this.#streams.setVisible(page, sessionId);
+    if (sessionId !== null) this.#queue.onSessionAvailable(sessionId);
+  }
+
+  // --- Other operations on sessions ---
+
+  generateAgentTitle(input: GenerateAgentTitleInput): Promise<string | null> {
+    return this.#needs.titles.generateTitle(input);
+  }
+
+  async rewindAgentSession(sessionId: string, assistantMessageUuid: string): Promise<RewindSessionResult> {
+    this.#refuseTeamSession(sessionId, "TEAM_AGENT_SESSION_REWIND_FORBIDDEN");
+    return withAgentDataScope(async () => {
+      await this.#starts.afterStop(sessionId);
+      return rewindSession(sessionId, assistantMessageUuid, {
+        ...this.#needs,
+        isRunning: (id) => this.#starts.isReserved(id),
+        listActive: () => this.listActiveAgentSessionSnapshots().map((run) => run.sessionId),
+      });
+    });
+  }
+
+  async updateAgentPermissionMode(sessionId: string, mode: VelmoraPermissionMode): Promise<void> {
+    this.#refuseTeamSession(sessionId, "TEAM_AGENT_SESSION_RUNTIME_LOCKED");
+    await this.#needs.orchestrator.updateSessionPermissionMode(sessionId, mode);
+  }
+
+  setOfficialModelAuthorizer(authorize: OfficialModelAuthorizer): void {
+    this.#needs.setOfficialModelAuthorizer(authorize);
+  }
+
+  #refuseTeamSession(sessionId: string, message: string): void {
+    if (this.#needs.sessions.getAgentSessionMeta(sessionId)?.teamAgentId) throw new Error(message);
+  }
+
+  #follow(sessionId: string, page: Page): void {
+    this.#streams.take(sessionId, page);
+    this.#queue.onSessionAvailable(sessionId);
+  }
+
+  #createQueue(): AgentQueueCoordinator {
+    const { orchestrator, sessions, secrets } = this.#needs;
+    const isKnown = (sessionId: string) => sessions.getAgentSessionMeta(sessionId) !== undefined;
+    return new AgentQueueCoordinator({
+      isBusy: (sessionId) =>
+        // A run that ends in another account's folder must not start messages there.
+        getAgentDataDir() !== withoutAgentDataScope(getAgentDataDir) ||
+        this.#starts.isReserved(sessionId) ||
+        sessions.getAgentSessionMeta(sessionId)?.durablePending === true,
+      isStopping: (sessionId) => this.#starts.isStopping(sessionId),
+      getTargetPage: (sessionId) => this.#streams.targetFor(sessionId),
+      reserveStart: (sessionId) => this.#starts.reserve(sessionId),
+      reserveRunGeneration: (sessionId) => orchestrator.reserveRunGeneration(sessionId),
+      sendStarted: (page, status) => page.send("agent:queued-message-status", status),
+      startRun: (input, page, start) => this.#runner.runForPage(input, page, start),
+      isSaved: (sessionId, messageId) => sessions.hasUserMessage(sessionId, messageId),
+      admittedMessageId: (sessionId) => {
+        const session = sessions.getAgentSessionMeta(sessionId);
+        return session?.durablePending ? session.durableInput?.userMessageUuid : undefined;
+      },
+      load: (sessionId) => (isKnown(sessionId) ? readAgentQueue(sessionId, secrets) : []),
+      save: (sessionId, entries) => {
+        if (isKnown(sessionId)) writeAgentQueue(sessionId, entries, secrets);
+      },
+    });
+  }
+}

@@ -1,0 +1,47 @@
+// The folders that a run may reach besides its working folder, and how the model is told of them.
+import { dirname } from "node:path";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { getAgentSessionWorkspacePath } from "../storage/config-paths.ts";
+import type { WorkspaceServices } from "./run-services.ts";
+
+export function collectAttachedDirectories(
+  {
+    session,
+    workspace,
+    extraDirs = [],
+  }: {
+    session?: AgentSessionMeta;
+    workspace?: AgentWorkspace;
+    extraDirs?: readonly string[];
+  },
+  workspaces: WorkspaceServices,
+): string[] {
+  const folders = [
+    ...extraDirs,
+    ...(workspace && session ? [getAgentSessionWorkspacePath(workspace.slug, session.id)] : []),
+    ...(session?.attachedDirectories ?? []),
+    ...(session?.attachedFiles ?? []).map((file) => dirname(file)),
+  ];
+  if (workspace) {
+    folders.push(
+      ...workspaces.getWorkspaceAttachedDirectories(workspace.slug),
+      ...workspaces.getWorkspaceAttachedFiles(workspace.slug).map((file) => dirname(file)),
+      workspaces.getProjectFilesPath(workspace.slug),
+    );
+  }
+  return [...new Set(folders.filter(Boolean))];
+}
+
+/** Goes to the end of the system prompt. */
+export function buildPiAdditionalDirectoriesPrompt(directories: readonly string[]): string {
+  if (directories.length === 0) return "";
+  const escaped = (path: string) => path.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+  return [
+    "\n\n<attached_directories>",
+    "这些目录已由Velmora授权给当前会话，和当前工作目录同属于用户允许访问的范围。",
+    "如需读取或修改这些目录中的内容，请直接使用绝对路径，不要先复制到当前工作目录。",
+    ...directories.map((path, index) => `  <directory index="${index + 1}">${escaped(path)}</directory>`),
+    "</attached_directories>",
+  ].join("\n");
+}

@@ -1,0 +1,116 @@
+// Makes everything around agent runs and connects it: the session store, the event bus, the orchestrator, the queue, and the
+// services that ask the user. Called once, at start.
+import type { HostWindow, Secrets } from "../../../host/host.ts";
+import { resolvePiThinkingLevel } from "../adapters/pi-thinking-level.ts";
+import {
+  setAgentEventSubscriber,
+  setAgentStopper,
+  setHeadlessAgentRunner,
+} from "../delegation/headless-runner-registry.ts";
+import { assertEnabledModelForChannel } from "../models/delegation-models.ts";
+import type { AgentAdapter } from "../run/agent-adapter.ts";
+import { createSessionStore } from "../sessions/session-store.ts";
+import { createSessionTitles } from "../sessions/title-generation.ts";
+import { getSettings } from "../settings/settings-service.ts";
+import { RunningAgentService } from "./agent-service.ts";
+import type { AgentServices, OfficialModelAuthorizer } from "./agent-services.ts";
+import { createAskUserService } from "./ask-user-service.ts";
+import { createAgentEventBus } from "./event-bus.ts";
+import { createExitPlanService } from "./exit-plan-service.ts";
+import { AgentOrchestrator } from "./orchestrator.ts";
+import { createPermissionService } from "./permission-service.ts";
+import type { ProjectStatusResolver } from "./project-guard.ts";
+import type { OrchestratorNeeds } from "./run-order.ts";
+import type { RunServices } from "./run-services.ts";
+import type { TeamAgentRuntimeResolver } from "./team-agent-runtime.ts";
+
+export interface AgentServicesNeeds {
+  adapter: AgentAdapter;
+  /** Encrypts the messages that wait. */
+  secrets: Secrets;
+  /** In the order of their creation. */
+  listWindows(): HostWindow[];
+  services: RunServices;
+  /** Hooks of the team edition. */
+  resolveTeamRuntime?: TeamAgentRuntimeResolver;
+  resolveProjectStatus?: ProjectStatusResolver;
+}
+
+/** Events that the usage log keeps. */
+const RECORDED_EVENTS: ReadonlySet<string> = new Set([
+  "permission_request",
+  "permission_resolved",
+  "ask_user_request",
+  "exit_plan_mode_request",
+  "retry",
+  "model_resolved",
+]);
+
+export function connectAgentServices(needs: AgentServicesNeeds): AgentServices {
+  const { services } = needs;
+  const sessions = createSessionStore({
+    ...services.workspaces,
+    defaultReasoningLevel() {
+      const settings = getSettings();
+      return settings.defaultOpenAIThinkingLevel ?? resolvePiThinkingLevel(settings, undefined, "openai-codex");
+    },
+    assertEnabledModelForChannel,
+    recordUsage: services.recordUsage,
+  });
+
+  const events = createAgentEventBus();
+  events.on((sessionId, payload) => {
+    if (payload.kind !== "velmora_event" || !RECORDED_EVENTS.has(payload.event.type)) return;
+    services.recordUsage(`agent.${payload.event.type}`, payload.event, sessionId);
+  });
+
+  // A request that ends without an answer is withdrawn from the page.
+  const permissions = createPermissionService(({ sessionId, requestId }) =>
+    events.emit(sessionId, {
+      kind: "velmora_event",
+      event: { type: "permission_resolved", requestId, behavior: "deny" },
+    }),
+  );
+  const questions = createAskUserService(({ sessionId, requestId }) =>
+    events.emit(sessionId, { kind: "velmora_event", event: { type: "ask_user_resolved", requestId } }),
+  );
+  const plans = createExitPlanService(({ sessionId, requestId }) =>
+    events.emit(sessionId, { kind: "velmora_event", event: { type: "exit_plan_mode_resolved", requestId } }),
+  );
+
+  let authorizer: OfficialModelAuthorizer | undefined;
+  const authorizeOfficialModel: OrchestratorNeeds["authorizeOfficialModel"] = async (channelId, sessionId) => {
+    if (!authorizer) throw new Error("官方模型授权服务尚未就绪，请重新登录");
+    return authorizer(channelId, sessionId, sessions.getAgentSessionMeta(sessionId)?.title || "个人 Agent 会话");
+  };
+  const titles = createSessionTitles({
+    sessions,
+    listChannels: services.models.listChannels,
+    authorize: (channel, sessionId) => authorizeOfficialModel(channel.id, sessionId ?? ""),
+    release: services.models.releaseChannelRuntimeApiKey,
+    requestTitle: services.models.requestTitle,
+  });
+
+  const shared = { sessions, events, titles, services };
+  const orchestrator = new AgentOrchestrator({
+    ...shared,
+    adapter: needs.adapter,
+    permissions,
+    questions,
+    plans,
+    authorizeOfficialModel,
+  });
+  const agent = new RunningAgentService({
+    ...needs,
+    ...shared,
+    orchestrator,
+    setOfficialModelAuthorizer(authorize) {
+      authorizer = authorize;
+    },
+  });
+
+  setHeadlessAgentRunner((...run) => agent.runAgentHeadless(...run));
+  setAgentStopper((sessionId) => agent.stopAgent(sessionId));
+  setAgentEventSubscriber(events.on);
+  return { sessions, events, agent, permissions, questions, plans };
+}

@@ -1,0 +1,158 @@
+// Runs the query of a checked message.
+import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
+import { isSessionNotFoundError } from "@velmora/shared/utils/error-patterns.ts";
+import { buildRecoveryPrompt } from "../prompts/session-context.ts";
+import type { AgentQueryInput } from "../run/agent-adapter.ts";
+import { getWorkspaceSkillsDir } from "../storage/config-paths.ts";
+import { abortInterruptedRun } from "./interrupted-run.ts";
+import { type AssembledQuery, assembleQuery, ensurePlanFolder } from "./query-assembly.ts";
+import { RunEnding } from "./run-ending.ts";
+import { followQuery, type LoopContext, type QueryOutcome } from "./run-loop.ts";
+import type { OrchestratorNeeds, RunOrder, RunRegistry } from "./run-order.ts";
+import { createRunReports } from "./run-reports.ts";
+import { RunStoppedError } from "./run-stop.ts";
+import { type ApprovalContext, createToolApproval } from "./tool-approval.ts";
+
+/** Rejects only when the query can't be put together; the run is released then, but nobody has been told of its end. */
+export async function executeRun(order: RunOrder, needs: OrchestratorNeeds, runs: RunRegistry): Promise<void> {
+  const { run, input, message, channel, callbacks } = order;
+  const { sessionId, startedAt, runGeneration } = run;
+  const context = createLoopContext(order, needs);
+  const ending = new RunEnding(order, needs, runs, context);
+  runs.register(run);
+  try {
+    if (input.resumePending) callbacks.onRunStarted?.({ startedAt, runGeneration });
+    if (run.permissionMode === "plan") announcePlanMode(order, needs);
+
+    const assembled = await assembleQuery(order, needs).catch((error) => {
+      if (error instanceof RunStoppedError) return undefined;
+      throw error;
+    });
+    if (!assembled || ending.isGivenUp()) {
+      ending.stopped();
+      return;
+    }
+    // The name comes when it comes; the run doesn't wait for it.
+    void needs.titles.autoGenerateTitle(
+      { sessionId, userMessage: message.text, channelId: channel.id, modelId: assembled.query.model ?? "" },
+      (title) => callbacks.onTitleUpdated?.(title),
+    );
+
+    let outcome: QueryOutcome;
+    try {
+      outcome = await follow(assembled, order, needs, runs, context);
+      run.save();
+    } catch (error) {
+      if (ending.isGivenUp()) {
+        console.log(`[Agent 编排] 会话 ${sessionId} 已被用户中止`);
+        ending.stopped();
+      } else {
+        ending.failed(error);
+      }
+      return;
+    }
+    if (ending.isGivenUp()) ending.stopped(outcome);
+    else ending.finished(outcome);
+  } finally {
+    ending.release();
+  }
+}
+
+function createLoopContext({ run, input, channel, workspace }: RunOrder, { events }: OrchestratorNeeds): LoopContext {
+  return {
+    run,
+    modelId: input.modelId,
+    provider: channel.provider,
+    skills: workspace
+      ? { workspaceSlug: workspace.slug, workspaceSkillsRoot: getWorkspaceSkillsDir(workspace.slug) }
+      : {},
+    emit: (payload) => events.emit(run.sessionId, payload),
+  };
+}
+
+function announcePlanMode({ run, workspace }: RunOrder, { events }: OrchestratorNeeds): void {
+  const { sessionId } = run;
+  const tell = (event: VelmoraEvent) => events.emit(sessionId, { kind: "velmora_event", event });
+  tell({ type: "enter_plan_mode", sessionId });
+  tell({ type: "plan_mode_changed", sessionId, active: true, source: "initial" });
+  ensurePlanFolder(workspace, sessionId);
+}
+
+/** Follows the query. When the agent loop has lost its file of the conversation, the run begins once more without it. */
+async function follow(
+  assembled: AssembledQuery,
+  order: RunOrder,
+  needs: OrchestratorNeeds,
+  runs: RunRegistry,
+  context: LoopContext,
+): Promise<QueryOutcome> {
+  const { adapter, sessions } = needs;
+  const { sessionId, stop } = order.run;
+  order.run.queryStartedAt = Date.now();
+  const query: AgentQueryInput = {
+    ...assembled.query,
+    ...createRunReports(order, needs, runs),
+    canUseTool: createToolApproval(createApprovalContext(order, needs, runs, assembled)),
+  };
+  try {
+    return await followQuery(adapter.query(query), context);
+  } catch (error) {
+    if (!isSessionNotFoundError(String(error)) || stop.aborted) throw error;
+    console.warn(`[Agent 编排] 会话记忆已丢失，重新建立: sessionId=${sessionId}`);
+    await abortInterruptedRun(sessionId, sessions);
+    const memory = { sdkSessionId: undefined, piSessionFile: undefined, piEntryBindings: undefined };
+    sessions.updateAgentSessionMeta(sessionId, memory);
+    if (stop.aborted) throw error;
+    return followQuery(adapter.query({ ...query, ...withoutMemory(assembled, order, needs) }), context);
+  }
+}
+
+function withoutMemory(
+  { query, contextualMessage, hint }: AssembledQuery,
+  { input, run }: RunOrder,
+  { sessions }: OrchestratorNeeds,
+): Partial<AgentQueryInput> {
+  const fresh = { resumeSessionId: undefined, durableResume: undefined, persistedMessageUuids: undefined };
+  if (query.compactRequest) return fresh;
+  const uuid = query.initialUserMessageUuid ?? input.userMessageUuid;
+  // A resumed run brings no message: it was to go on with this one.
+  const resumed = input.resumePending
+    ? sessions.getAgentSessionSDKMessages(run.sessionId).find((message) => message.uuid === uuid)
+    : undefined;
+  const content = resumed?.type === "user" && Array.isArray(resumed.message.content) ? resumed.message.content : [];
+  const text = content.map((block) => (block.type === "text" ? block.text : "")).join("");
+  return {
+    ...fresh,
+    initialUserMessageUuid: uuid,
+    prompt: buildRecoveryPrompt(sessions, run.sessionId, contextualMessage + text, hint),
+  };
+}
+
+function createApprovalContext(
+  { run, input, workspace, session, teamRuntime }: RunOrder,
+  { services, permissions, questions, plans, events }: OrchestratorNeeds,
+  runs: RunRegistry,
+  { computerUseTools }: AssembledQuery,
+): ApprovalContext {
+  const specialists = services.later?.specialists;
+  const snapshot = session.teamAgentId || !workspace ? undefined : session.specialistSnapshot;
+  return {
+    run,
+    triggeredBy: input.triggeredBy,
+    workspaceSlug: workspace?.slug,
+    ensurePlanFolder: () => ensurePlanFolder(workspace, run.sessionId),
+    computerUseTools,
+    specialist: snapshot &&
+      specialists && {
+        name: snapshot.name,
+        isToolAllowed: (toolName) => specialists.isSpecialistToolAllowed(snapshot, workspace!.slug, toolName),
+      },
+    teamRuntime,
+    emit: (event) => events.emit(run.sessionId, { kind: "velmora_event", event }),
+    switchMode: (mode) => runs.switchMode(run, mode),
+    permissions,
+    questions,
+    plans,
+    writes: specialists,
+  };
+}

@@ -1,0 +1,46 @@
+// Turns configured MCP servers into what the MCP client needs to reach them.
+import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
+import { normalizeMcpTransportType } from "@velmora/shared/utils/mcp-transport.ts";
+import type { McpServerLaunchConfig } from "./run-services.ts";
+
+const DEFAULT_STARTUP_TIMEOUT_SEC = 30;
+/** Never connected. */
+const RESERVED_SERVER_NAME = "zodev-arere";
+
+/** `allowedNames` limits them, for a team agent. */
+export function buildMcpServers(
+  servers: Readonly<Record<string, McpServerEntry>>,
+  allowedNames?: ReadonlySet<string>,
+): Record<string, McpServerLaunchConfig> {
+  const launches: Record<string, McpServerLaunchConfig> = {};
+  for (const [name, entry] of Object.entries(servers)) {
+    if (!entry.enabled || name === RESERVED_SERVER_NAME || allowedNames?.has(name) === false) continue;
+    const launch = toLaunchConfig(entry);
+    if (launch) launches[name] = launch;
+    else console.warn(`[Agent 编排] MCP 服务器 "${name}" 配置不完整，已跳过`);
+  }
+  const count = Object.keys(launches).length;
+  if (count > 0) console.log(`[Agent 编排] 已加载 ${count} 个 MCP 服务器`);
+  return launches;
+}
+
+function toLaunchConfig(entry: McpServerEntry): McpServerLaunchConfig | undefined {
+  const type = normalizeMcpTransportType(entry.type);
+  const { command, args, url, headers, timeout: startup_timeout_sec = DEFAULT_STARTUP_TIMEOUT_SEC } = entry;
+  if (type === "stdio" && command) {
+    const env = { ...(process.env.PATH && { PATH: process.env.PATH }), ...entry.env };
+    return {
+      ...{ type, command, required: false, startup_timeout_sec },
+      ...(args?.length && { args }),
+      ...(hasMembers(env) && { env }),
+    };
+  }
+  if ((type === "http" || type === "sse") && url) {
+    return { type, url, required: false, ...(hasMembers(headers) && { headers }) };
+  }
+  return undefined;
+}
+
+function hasMembers(record: object | undefined): boolean {
+  return record !== undefined && Object.keys(record).length > 0;
+}

@@ -1,0 +1,193 @@
+// One message of a session, from the first check to its completion: the message is saved, the run is checked, prepared and
+// followed, and its end is written down. Whatever happens, there is exactly one completion.
+import { randomUUID } from "node:crypto";
+import { VELMORA_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/permission-modes.ts";
+import type { SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
+import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { TypedError } from "@velmora/shared/types/typed-error.ts";
+import type { SessionStore } from "../sessions/session-store.ts";
+import { isAgentMarketPreviewEnabled } from "../settings/settings-service.ts";
+import { ActiveRun, persistSDKMessages, type RunIdentity } from "./active-run.ts";
+import { executeRun } from "./execute-run.ts";
+import { checkBeforeRun, PreflightError } from "./preflight.ts";
+import { preflightErrors } from "./preflight-errors.ts";
+import { RunCredential } from "./run-credential.ts";
+import { preflightFailure } from "./run-failures.ts";
+import type {
+  AgentRunCallbacks,
+  CheckedRun,
+  MessageRequest,
+  OrchestratorNeeds,
+  RunMessage,
+  RunRegistry,
+} from "./run-order.ts";
+import type { RunServices } from "./run-services.ts";
+import { RunStoppedError, unlessStopped } from "./run-stop.ts";
+
+export async function runMessage(request: MessageRequest, needs: OrchestratorNeeds, runs: RunRegistry): Promise<void> {
+  const { input, callbacks, stop } = request;
+  const { sessions, services } = needs;
+  const { sessionId, runGeneration: reserved } = input;
+  const startedAt = input.startedAt ?? Date.now();
+  if (sessions.isAgentSessionDeleting(sessionId)) {
+    callbacks.onComplete([], { stoppedByUser: true, startedAt, runGeneration: reserved });
+    return;
+  }
+  if (runs.isActive(sessionId)) {
+    console.warn(`[Agent 编排] 会话 ${sessionId} 正在处理中，拒绝新请求且不保存用户消息`);
+    callbacks.onError("上一条消息仍在处理中；这条消息未保存。请等待本轮完全停止后再发送。", {
+      runGeneration: reserved,
+    });
+    callbacks.onComplete([], { startedAt, runGeneration: reserved });
+    return;
+  }
+
+  if (!sessions.getAgentSessionMeta(sessionId)) throw new Error(`Agent 会话不存在: ${sessionId}`);
+
+  const identity: RunIdentity = {
+    sessionId,
+    startedAt,
+    runGeneration: reserved ?? runs.reserveRunGeneration(sessionId),
+    stop,
+  };
+  const endBeforeRun = () => {
+    const stoppedByUser = stop.aborted;
+    if (stoppedByUser) markStopped(sessions, sessionId, true);
+    callbacks.onComplete([], { stoppedByUser, startedAt, runGeneration: identity.runGeneration });
+  };
+
+  let message: RunMessage;
+  try {
+    message = takeMessage(input, sessions);
+  } catch (error) {
+    console.error("[Agent 编排] 持久化用户消息失败:", error);
+    const reason = error instanceof Error ? error.message : String(error);
+    callbacks.onError(`消息保存失败：${reason}`, { runGeneration: identity.runGeneration });
+    endBeforeRun();
+    return;
+  }
+  if (!input.resumePending && !input.retryOfErrorUuid) {
+    const { runGeneration } = identity;
+    callbacks.onRunStarted?.({ startedAt, runGeneration, userMessage: message.text, userMessageUuid: message.uuid });
+  }
+  markStopped(sessions, sessionId, false);
+
+  let credential: RunCredential | undefined;
+  const createCredential = () => {
+    credential = new RunCredential(
+      () => needs.authorizeOfficialModel(input.channelId, sessionId),
+      services.models.releaseChannelRuntimeApiKey,
+    );
+    return credential;
+  };
+  try {
+    const session = sessions.getAgentSessionMeta(sessionId)!;
+    let checked: CheckedRun;
+    try {
+      checked = await checkBeforeRun(input, session, services, createCredential, stop);
+      if (await startMentionedSpecialist(request, session, message, services)) {
+        endBeforeRun();
+        return;
+      }
+      if (stop.aborted) throw new RunStoppedError();
+    } catch (error) {
+      if (error instanceof PreflightError && !stop.aborted)
+        reportPreflightError(error.typed, identity, needs, callbacks);
+      else if (!(error instanceof RunStoppedError) && !stop.aborted) throw error;
+      endBeforeRun();
+      return;
+    }
+    // A mode that was saved for the session holds for every run, whoever starts it.
+    const mode = input.permissionModeOverride ?? session.permissionMode ?? VELMORA_DEFAULT_PERMISSION_MODE;
+    const run = new ActiveRun(identity, mode, (messages, durationMs) => {
+      persistSDKMessages(sessions, sessionId, messages, durationMs);
+    });
+    await executeRun({ ...request, ...checked, run, session, message, credential: credential! }, needs, runs);
+  } finally {
+    await credential?.close();
+  }
+}
+
+/** Saves the message, unless it is in the transcript already: as that of a failed run, or from before a crash. */
+function takeMessage(input: AgentSendMessageInput, sessions: SessionStore): RunMessage {
+  const { sessionId, retryOfErrorUuid, userMessageUuid, rawUserMessage, userMessage } = input;
+  const text = rawUserMessage || userMessage;
+  if (input.resumePending) return { text };
+  if (retryOfErrorUuid) {
+    try {
+      sessions.removeSDKErrorMessage(sessionId, retryOfErrorUuid);
+    } catch (error) {
+      console.error(`[Agent 编排] 删除重试前错误失败: ${retryOfErrorUuid}`, error);
+    }
+    return { text, uuid: findUnplacedMessage(sessions, sessionId) };
+  }
+  const uuid = userMessageUuid ?? randomUUID();
+  if (!userMessageUuid || !sessions.hasUserMessage(sessionId, uuid)) {
+    sessions.appendSDKMessages(sessionId, [createUserMessage(text, uuid)]);
+  }
+  return { text, uuid };
+}
+
+export function createUserMessage(text: string, uuid: string): SDKUserMessage {
+  return {
+    type: "user",
+    uuid,
+    message: { content: [{ type: "text", text }] },
+    parent_tool_use_id: null,
+    _createdAt: Date.now(),
+  };
+}
+
+/** The last user message, if its failed run never reached the agent loop. The new run then stands for it. */
+function findUnplacedMessage(sessions: SessionStore, sessionId: string): string | undefined {
+  const last = sessions.getAgentSessionSDKMessages(sessionId).findLast((message) => message.type === "user");
+  const bindings = sessions.getAgentSessionMeta(sessionId)?.piEntryBindings;
+  return last?.uuid && !bindings?.[last.uuid] ? last.uuid : undefined;
+}
+
+/** True when the message went to a specialist, in a session of its own. */
+async function startMentionedSpecialist(
+  { input, stop, teamRuntime }: MessageRequest,
+  session: AgentSessionMeta,
+  message: RunMessage,
+  { later }: RunServices,
+): Promise<boolean> {
+  const { mentionedAgentIds: agentIds = [], resumePending, additionalDirectories, userMessage } = input;
+  if (resumePending || teamRuntime || agentIds.length === 0 || !isAgentMarketPreviewEnabled()) return false;
+  if (stop.aborted) throw new RunStoppedError();
+  const permissionMode = input.permissionModeOverride ?? session.permissionMode;
+  const parent = { ...session, channelId: input.channelId, modelId: input.modelId, permissionMode };
+  const messageUuid = message.uuid ?? input.userMessageUuid ?? randomUUID();
+  try {
+    if (!later?.delegation) throw new Error("专员功能暂不可用，请直接把任务发给 Velmora Agent。");
+    const order = { agentIds, messageUuid, message: userMessage, additionalDirectories };
+    await unlessStopped(stop, later.delegation.startMentionedSpecialist(parent, order));
+  } catch (error) {
+    if (error instanceof RunStoppedError) throw error;
+    throw new PreflightError(preflightErrors.mentionFailed(error instanceof Error ? error.message : String(error)));
+  }
+  return true;
+}
+
+function reportPreflightError(
+  error: TypedError,
+  { sessionId, runGeneration }: RunIdentity,
+  { sessions }: OrchestratorNeeds,
+  callbacks: AgentRunCallbacks,
+): void {
+  const { record, text } = preflightFailure(error);
+  try {
+    sessions.appendSDKMessages(sessionId, [record]);
+  } catch (failure) {
+    console.error("[Agent 编排] 持久化 preflight error 失败:", failure);
+  }
+  callbacks.onError(text, { runGeneration });
+}
+
+function markStopped(sessions: SessionStore, sessionId: string, stoppedByUser: boolean): void {
+  try {
+    sessions.updateAgentSessionMeta(sessionId, { stoppedByUser });
+  } catch (error) {
+    console.warn(`[Agent 编排] 更新会话状态失败: ${sessionId}`, error);
+  }
+}

@@ -1,0 +1,192 @@
+// The runs in progress, and what can be done with one: stop, pause, add a message, switch its mode. It knows nothing of
+// pages: whoever starts a run hears of it through callbacks, everybody else through the event bus.
+import { randomUUID } from "node:crypto";
+import { VELMORA_PERMISSION_MODE_CONFIG, type VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { AgentQueueMessageInput, AgentSessionSnapshot } from "@velmora/shared/types/agent-session.ts";
+import { isAgentMarketPreviewEnabled } from "../settings/settings-service.ts";
+import type { ActiveRun } from "./active-run.ts";
+import { createUserMessage, runMessage } from "./message-run.ts";
+import { buildMessageText } from "./message-text.ts";
+import type { MessageRequest, OrchestratorNeeds, RunRegistry } from "./run-order.ts";
+
+export class AgentOrchestrator {
+  readonly #needs: OrchestratorNeeds;
+  readonly #runs = new Map<string, ActiveRun>();
+  readonly #lastGenerations = new Map<string, number>();
+
+  constructor(needs: OrchestratorNeeds) {
+    this.#needs = needs;
+  }
+
+  /** Resolves when the run is over. Rejects only when nobody has been told of its end. */
+  sendMessage(request: MessageRequest): Promise<void> {
+    const registry: RunRegistry = {
+      isActive: (sessionId) => this.isActive(sessionId),
+      reserveRunGeneration: (sessionId) => this.reserveRunGeneration(sessionId),
+      register: (run) => void this.#runs.set(run.sessionId, run),
+      isRegistered: (run) => this.#runs.get(run.sessionId) === run,
+      release: (run) => {
+        if (this.#runs.get(run.sessionId) === run) this.#runs.delete(run.sessionId);
+      },
+      switchMode: (run, mode) => this.#switchMode(run, mode),
+    };
+    return runMessage(request, this.#needs, registry);
+  }
+
+  /** One higher than the session's last. */
+  reserveRunGeneration(sessionId: string): number {
+    const generation = (this.#lastGenerations.get(sessionId) ?? 0) + 1;
+    this.#lastGenerations.set(sessionId, generation);
+    return generation;
+  }
+
+  /** A run that the user has stopped no longer counts, though it may still be ending. */
+  isActive(sessionId: string): boolean {
+    return this.#runs.get(sessionId)?.stop.aborted === false;
+  }
+
+  hasActiveSessions(): boolean {
+    return this.listActiveSessionSnapshots().length > 0;
+  }
+
+  listActiveSessionSnapshots(): AgentSessionSnapshot[] {
+    return [...this.#runs.values()]
+      .filter((run) => !run.stop.aborted)
+      .map(({ sessionId, startedAt, runGeneration }) => ({ sessionId, startedAt, runGeneration }));
+  }
+
+  getLiveSessionMessages(sessionId: string): SDKMessage[] {
+    return this.#runs.get(sessionId)?.liveMessages() ?? [];
+  }
+
+  /** Ends what the session does. Its start must be marked as stopped before. */
+  async stop(sessionId: string): Promise<void> {
+    const { adapter, services } = this.#needs;
+    services.later?.hideComputerUseOverlay?.(sessionId);
+    services.later?.cancelBrowserSession?.(sessionId);
+    console.log(`[Agent 编排] 已中止会话: ${sessionId}`);
+    await adapter.abort(sessionId);
+  }
+
+  /** The run ends so that it can be resumed. */
+  async pause(sessionId: string): Promise<void> {
+    this.#needs.services.later?.hideComputerUseOverlay?.(sessionId);
+    await this.#needs.adapter.pause(sessionId);
+  }
+
+  async suspendAll(): Promise<void> {
+    this.#needs.services.later?.hideComputerUseOverlay?.();
+    await this.#needs.adapter.suspendAll();
+  }
+
+  /** Forgets every run at once. */
+  stopAll(): void {
+    if (this.#runs.size > 0) console.log(`[Agent 编排] 正在中止所有活跃会话 (${this.#runs.size} 个)...`);
+    this.#needs.adapter.dispose();
+    this.#runs.clear();
+  }
+
+  /** Puts a message into the running turn. It is saved first, and taken back when the run engine refuses it. */
+  async queueMessage(input: AgentQueueMessageInput): Promise<string> {
+    const { sessionId, userMessage, rawUserMessage, interrupt, mentionedSkills, mentionedAgentIds } = input;
+    const { adapter, sessions, services } = this.#needs;
+    const uuid = input.uuid || randomUUID();
+    if (mentionedAgentIds?.length && isAgentMarketPreviewEnabled()) {
+      await this.#startMentionedSpecialist(input, uuid);
+      return uuid;
+    }
+    const session = sessions.getAgentSessionMeta(sessionId);
+    const run = this.#runs.get(sessionId);
+    if (!session || !run || run.stop.aborted) {
+      throw new Error(`[Agent 编排] 会话未运行，无法追加消息: ${sessionId}`);
+    }
+    const workspace = session.workspaceId ? services.workspaces.getAgentWorkspace(session.workspaceId) : undefined;
+    const content = buildMessageText(userMessage, input, {
+      session,
+      workspaceSlug: workspace?.slug,
+      collaborationAvailable: !session.parentSessionId,
+      sessions,
+      delegation: services.later?.delegation,
+    });
+    // What the agent has said before stands before the message.
+    run.save();
+    sessions.appendSDKMessages(sessionId, [createUserMessage(rawUserMessage || userMessage, uuid)]);
+    try {
+      await adapter.sendQueuedMessage(
+        sessionId,
+        {
+          type: "user",
+          message: { role: "user", content },
+          parent_tool_use_id: null,
+          priority: "now",
+          uuid,
+          session_id: sessionId,
+        },
+        { interrupt, skillMentions: mentionedSkills },
+      );
+    } catch (error) {
+      this.#takeBack(sessionId, uuid, error);
+      throw error;
+    }
+    console.log(`[Agent 编排] 追加消息已注入: sessionId=${sessionId}, uuid=${uuid}, interrupt=${interrupt === true}`);
+    return uuid;
+  }
+
+  /** Only for a run in progress; the session's record is the caller's. */
+  async updateSessionPermissionMode(sessionId: string, mode: VelmoraPermissionMode): Promise<void> {
+    const run = this.#runs.get(sessionId);
+    if (!run || run.stop.aborted) return;
+    const active = mode === "plan";
+    const event = { type: "plan_mode_changed", sessionId, active, source: "permission" } as const;
+    const switched = this.#switchMode(run, mode);
+    this.#needs.events.emit(sessionId, { kind: "velmora_event", event });
+    await switched;
+    console.log(`[Agent 编排] 运行中权限模式已切换: sessionId=${sessionId}, mode=${mode}`);
+  }
+
+  /** The record of an interrupted run keeps the mode too: a planning run must not come back able to write. */
+  async #switchMode(run: ActiveRun, mode: VelmoraPermissionMode): Promise<void> {
+    const { adapter, sessions } = this.#needs;
+    run.permissionMode = mode;
+    const { durableInput } = sessions.getAgentSessionMeta(run.sessionId) ?? {};
+    try {
+      if (durableInput) {
+        sessions.updateAgentSessionMeta(run.sessionId, {
+          durableInput: { ...durableInput, permissionModeOverride: mode },
+        });
+      }
+      await adapter.setPermissionMode(run.sessionId, VELMORA_PERMISSION_MODE_CONFIG[mode].sdkMode);
+    } catch (error) {
+      // The core decides about tools, so the new mode holds all the same.
+      console.error("[Agent 编排] SDK 权限模式切换失败:", error);
+    }
+  }
+
+  #takeBack(sessionId: string, uuid: string, cause: unknown): void {
+    try {
+      this.#needs.sessions.removeSDKMessageByUuid(sessionId, uuid);
+    } catch (rollback) {
+      throw new AggregateError([cause, rollback], "QUEUED_MESSAGE_DISPATCH_AND_ROLLBACK_FAILED");
+    }
+  }
+
+  /** The message goes to a session of its own, whether or not this one is running. */
+  async #startMentionedSpecialist(input: AgentQueueMessageInput, uuid: string): Promise<void> {
+    const { sessionId, userMessage, rawUserMessage, mentionedAgentIds = [] } = input;
+    const { sessions, services, events } = this.#needs;
+    const session = sessions.getAgentSessionMeta(sessionId);
+    if (!session?.channelId) throw new Error("点名专员需要先选择模型");
+    const delegation = services.later?.delegation;
+    if (!delegation) throw new Error("专员功能暂不可用，请直接把任务发给 Velmora Agent。");
+    const line = createUserMessage(rawUserMessage || userMessage, uuid);
+    const child = await delegation.startMentionedSpecialist(session, {
+      agentIds: mentionedAgentIds,
+      messageUuid: uuid,
+      message: userMessage,
+      beforeStart: () => sessions.appendSDKMessages(sessionId, [line]),
+    });
+    events.emit(sessionId, { kind: "sdk_message", message: line });
+    console.log(`[Agent 编排] 点名直接派出: ${child.id}`);
+  }
+}

@@ -1,0 +1,65 @@
+// What must hold before a run may begin. Each check that fails ends the message with a reason and, where there is one, a
+// button that helps.
+import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { TypedError } from "@velmora/shared/types/typed-error.ts";
+import { getLegacyClaudeContinuationBlocker } from "../sessions/legacy-transcript.ts";
+import { enterpriseSeatError, getMissingChannelCredentialError, preflightErrors } from "./preflight-errors.ts";
+import type { RunCredential } from "./run-credential.ts";
+import type { CheckedRun } from "./run-order.ts";
+import type { RunServices } from "./run-services.ts";
+import { RunStoppedError, unlessStopped } from "./run-stop.ts";
+
+export class PreflightError extends Error {
+  readonly typed: TypedError;
+
+  constructor(typed: TypedError) {
+    super(typed.message);
+    this.typed = typed;
+  }
+}
+
+/** Fails with a `PreflightError`, or with a `RunStoppedError` as soon as the user stops the start. */
+export async function checkBeforeRun(
+  input: AgentSendMessageInput,
+  session: AgentSessionMeta,
+  { workspaces, inputs, models }: RunServices,
+  /** Asked for a credential only when everything before it holds. */
+  createCredential: () => RunCredential,
+  stop: AbortSignal,
+): Promise<CheckedRun> {
+  const refuseIf = (problem: TypedError | null | undefined | false | "") => {
+    if (problem) throw new PreflightError(problem);
+  };
+
+  const workspaceId = session.workspaceId ?? input.workspaceId;
+  const workspace = workspaceId ? workspaces.getAgentWorkspace(workspaceId) : undefined;
+  refuseIf(workspaceId && !workspace && preflightErrors.workspaceNotFound(workspaceId));
+  const root = workspace?.projectRootPath;
+  if (root) {
+    const status = await unlessStopped(stop, workspaces.getLocalProjectRootStatus(root));
+    refuseIf(status !== "available" && preflightErrors.projectRootUnavailable(root, status));
+  }
+
+  const shells = inputs.getWindowsShells();
+  const hasShell = !shells || shells.gitBash.available || shells.wsl.available;
+  refuseIf(!hasShell && preflightErrors.windowsShellMissing(shells.gitBash.error, shells.wsl.error));
+
+  const channel = models.getChannelById(input.channelId);
+  if (!channel) throw new PreflightError(preflightErrors.channelNotFound());
+  refuseIf(!channel.officialCloud && preflightErrors.ownModelRetired());
+  refuseIf(["openai-codex", "xai"].includes(channel.provider) && preflightErrors.subscriptionRetired());
+  refuseIf(getMissingChannelCredentialError(channel));
+
+  let apiKey: string;
+  try {
+    apiKey = await unlessStopped(stop, createCredential().renew());
+  } catch (error) {
+    if (error instanceof RunStoppedError) throw error;
+    console.error("[Agent 编排] 获取模型凭据失败:", error);
+    throw new PreflightError(enterpriseSeatError(error) ?? preflightErrors.notAuthorized());
+  }
+  const blocker = getLegacyClaudeContinuationBlocker(session);
+  refuseIf(blocker && preflightErrors.retiredTranscript(blocker));
+  refuseIf(!channel.enabled && preflightErrors.channelDisabled());
+  return { workspace, channel, apiKey };
+}

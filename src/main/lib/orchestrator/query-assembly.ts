@@ -1,0 +1,330 @@
+// Makes a query for the run engine out of a message and its session: working folder, tools, prompts, limits.
+import { mkdirSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { normalizePathForCompare } from "@velmora/shared/utils/path-compare.ts";
+import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/reasoning-profiles.ts";
+import { buildDynamicContext } from "../prompts/dynamic-context.ts";
+import { buildContextPrompt, type SessionHint } from "../prompts/session-context.ts";
+import { buildSystemPrompt } from "../prompts/system-prompt.ts";
+import type { AgentQueryInput } from "../run/agent-adapter.ts";
+import { getSettings } from "../settings/settings-service.ts";
+import { getAgentSessionWorkspacePath, getAgentWorkspacePath, getSdkConfigDir } from "../storage/config-paths.ts";
+import { getBundledOfficePythonPath } from "../storage/installation-paths.ts";
+import type { BuiltinTools } from "../tools/run-tool-context.ts";
+import { buildPiAdditionalDirectoriesPrompt, collectAttachedDirectories } from "./attached-directories.ts";
+import { buildMcpServers } from "./mcp-servers.ts";
+import { buildMessageText } from "./message-text.ts";
+import { buildSdkRuntimeEnv } from "./run-environment.ts";
+import type { OrchestratorNeeds, RunOrder } from "./run-order.ts";
+import type { ProjectInstructions, RunServices } from "./run-services.ts";
+import { unlessStopped } from "./run-stop.ts";
+import type { TeamAgentRuntime } from "./team-agent-runtime.ts";
+import { isUnattended } from "./tool-policies.ts";
+
+const DEFAULT_MODEL_ID = "claude-sonnet-5";
+const COMPACT_COMMAND = "/compact";
+
+export interface AssembledQuery {
+  query: AgentQueryInput;
+  /** The message with everything in front of it but the history. */
+  contextualMessage: string;
+  hint: SessionHint;
+  computerUseTools: ReadonlySet<string>;
+}
+
+export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): Promise<AssembledQuery> {
+  const { run, input, session, workspace, channel, apiKey, teamRuntime } = order;
+  const { sessions, services } = needs;
+  const { sessionId, stop } = run;
+  const settings = getSettings();
+  const modelId = input.modelId || DEFAULT_MODEL_ID;
+  const specialist = session.teamAgentId ? undefined : session.specialistSnapshot;
+
+  const proxyUrl = await unlessStopped(stop, services.models.getEffectiveProxyUrl());
+  const agentCwd = await unlessStopped(stop, resolveWorkingFolder(session, workspace, needs));
+  const mcpConfig = workspace && services.workspaces.getWorkspaceMcpConfig(workspace.slug);
+  const directories = collectAttachedDirectories(
+    { session, workspace, extraDirs: input.additionalDirectories },
+    services.workspaces,
+  );
+
+  const specialistServers = specialist && services.later?.specialists?.getSpecialistMcpServers(specialist);
+  const builtin = await unlessStopped(
+    stop,
+    services.tools.buildPiBuiltinTools({
+      sessionId,
+      channelId: channel.id,
+      modelId,
+      workspaceId: workspace?.id,
+      workspaceSlug: workspace?.slug,
+      agentCwd,
+      allowedRoots: directories,
+      permissionMode: run.permissionMode,
+      triggeredBy: input.triggeredBy,
+      builtinMcpOverrides: specialist ? undefined : mcpConfig?.builtinMcpOverrides,
+      officialCloud: officialCloudAccess(order, needs),
+    }),
+  );
+  const mcpTools = await unlessStopped(
+    stop,
+    connectMcpServers(
+      buildMcpServers(specialistServers ?? mcpConfig?.servers ?? {}, teamServerNames(teamRuntime)),
+      proxyUrl,
+      services,
+    ),
+  );
+  const computerUseTools = new Set(
+    builtin.tools.map((tool) => tool.name).filter((name) => name.startsWith("Computer")),
+  );
+
+  const hint: SessionHint = { agentCwd, workspaceSlug: workspace?.slug };
+  const message = buildMessageText(input.userMessage, input, {
+    session,
+    workspaceSlug: workspace?.slug,
+    collaborationAvailable: builtin.collaborationAvailable,
+    sessions,
+    delegation: services.later?.delegation,
+  });
+  const context = buildDynamicContext({
+    workspaceName: workspace?.name,
+    workspaceSlug: workspace?.slug,
+    agentCwd,
+    specialistMcpServers: specialistServers,
+    allowedMcpServerNames: teamRuntime && [...(teamServerNames(teamRuntime) ?? [])],
+  });
+  const contextualMessage = `${context}\n\n${message}`;
+  const isCompactRequest = input.userMessage.trim() === COMPACT_COMMAND;
+
+  const instructions = workspace && (await unlessStopped(stop, readInstructions(workspace, services)));
+  const memory = services.later?.personalMemoryTurn?.(
+    sessionId,
+    input.userMessageUuid ?? order.message.uuid ?? crypto.randomUUID(),
+    order.message.text,
+    !isUnattended(input.triggeredBy) && !input.resumePending,
+  );
+  const systemPrompt = [
+    buildRunSystemPrompt(order, { agentCwd, modelId, builtin, computerUseTools, instructions }),
+    memory?.prompt,
+    buildPiAdditionalDirectoriesPrompt(directories),
+  ];
+
+  const capability = await unlessStopped(
+    stop,
+    services.models.resolvePiReasoningCapability(channel.provider, modelId, channel.officialCloud),
+  );
+  const thinkingLevel = services.models.resolvePiThinkingLevel(
+    settings,
+    session,
+    channel.provider,
+    modelId,
+    capability,
+  );
+  const customTools = [...builtin.tools, ...mcpTools, ...(memory?.tools ?? []), ...(order.extraTools ?? [])];
+  const piAgentDir = getSdkConfigDir();
+
+  const query: AgentQueryInput = {
+    agentRuntime: "pi",
+    sessionId,
+    prompt: isCompactRequest
+      ? COMPACT_COMMAND
+      : session.sdkSessionId
+        ? contextualMessage
+        : buildContextPrompt(sessions, sessionId, contextualMessage, hint),
+    initialUserMessageUuid: order.message.uuid,
+    ...(input.resumePending && {
+      durableResume: true,
+      persistedMessageUuids: uuidsOf(sessions.getAgentSessionSDKMessages(sessionId)),
+      ...(input.userMessage.trim() && { resumeInstruction: input.userMessage }),
+    }),
+    ...(isCompactRequest && { compactRequest: true }),
+
+    model: modelId,
+    provider: channel.provider,
+    channelId: channel.id,
+    channelName: channel.name,
+    baseUrl: channel.baseUrl,
+    apiKey,
+    officialModelLimits: channel.officialCloud,
+    thinkingLevel,
+    ...(takesOpenAIThinking(channel, modelId) && { openAIThinkingLevel: thinkingLevel }),
+
+    proxyUrl,
+    runtimeEnv: buildRuntimeEnv(order, proxyUrl, services),
+    cwd: agentCwd,
+    ...(directories.length > 0 && { additionalDirectories: directories }),
+    systemPrompt: systemPrompt.filter(Boolean).join(""),
+    ...(instructions && {
+      projectInstructionScope: { projectRoot: instructions.projectRoot, initialSources: instructions.sources },
+    }),
+    ...(instructions?.sources.length && {
+      projectInstructionFiles: instructions.sources.map(({ path, content }) => ({ path, content })),
+    }),
+    piAgentDir,
+    piSessionDir: join(piAgentDir, "sessions"),
+    resumeSessionId: session.sdkSessionId,
+    ...(workspace && {
+      additionalSkillPaths: services.workspaces.resolveAgentSkillPaths(workspace.slug, specialist),
+    }),
+    ...(input.mentionedSkills?.length && { skillMentions: input.mentionedSkills }),
+
+    ...((settings.agentMaxTurns ?? 0) > 0 && { maxTurns: settings.agentMaxTurns }),
+    ...((settings.agentMaxBudgetUsd ?? 0) > 0 && { maxBudgetUsd: settings.agentMaxBudgetUsd }),
+    permissionMode: run.permissionMode,
+    retryRunStartedAt: run.startedAt,
+    ...(customTools.length > 0 && { customTools }),
+    ...(channel.officialCloud?.payer === "personal" && { freshOfficialApiKey: () => order.credential.renew() }),
+  };
+  return { query, contextualMessage, hint, computerUseTools };
+}
+
+/** Where a session's plans lie; it has none outside every workspace. Undefined also when the folder can't be made. */
+export function ensurePlanFolder(workspace: AgentWorkspace | undefined, sessionId: string): string | undefined {
+  if (!workspace) return undefined;
+  const folder = join(getAgentSessionWorkspacePath(workspace.slug, sessionId), ".context", "plan");
+  try {
+    mkdirSync(folder, { recursive: true });
+    return folder;
+  } catch (error) {
+    console.error(`[Agent 编排] 创建计划目录失败: ${folder}`, error);
+    return undefined;
+  }
+}
+
+async function resolveWorkingFolder(
+  session: AgentSessionMeta,
+  workspace: AgentWorkspace | undefined,
+  { sessions, services }: OrchestratorNeeds,
+): Promise<string> {
+  if (!workspace) return homedir();
+  let worktree = session.activeWorktree;
+  if (worktree) {
+    const path = sessions.getActiveWorktreePath(session);
+    const root = path && (await services.workspaces.getMainRepoRoot(path));
+    if (!root || normalizePathForCompare(root) !== normalizePathForCompare(worktree.mainRepoRoot)) {
+      console.warn(`[Agent 编排] 活动 worktree 已失效，回退默认 cwd: ${worktree.path}`);
+      sessions.updateAgentSessionMeta(session.id, { activeWorktree: undefined });
+      worktree = undefined;
+    }
+  }
+  return sessions.resolveAgentCwd(workspace, session.id, session.agentCwdMode, worktree) ?? homedir();
+}
+
+function officialCloudAccess(
+  { channel, apiKey, run }: RunOrder,
+  { services, authorizeOfficialModel }: OrchestratorNeeds,
+) {
+  if (!channel.officialCloud) return undefined;
+  const authorize = () => authorizeOfficialModel(channel.id, run.sessionId);
+  const release = services.models.releaseChannelRuntimeApiKey;
+  return {
+    apiKey,
+    baseUrl: channel.baseUrl,
+    ...(channel.officialCloud.payer === "personal" && { workCredential: { authorize, release } }),
+  };
+}
+
+/** A run goes on without the user's servers when they can't be reached. */
+async function connectMcpServers(
+  servers: ReturnType<typeof buildMcpServers>,
+  proxyUrl: string | undefined,
+  { tools }: RunServices,
+): Promise<CustomToolDefinition[]> {
+  if (Object.keys(servers).length === 0) return [];
+  try {
+    return await tools.buildPiMcpTools(servers, proxyUrl);
+  } catch (error) {
+    console.error("[Agent 编排] Pi MCP 工具桥接失败，已跳过用户 MCP", error);
+    return [];
+  }
+}
+
+async function readInstructions(
+  workspace: AgentWorkspace,
+  { workspaces, inputs }: RunServices,
+): Promise<ProjectInstructions | undefined> {
+  try {
+    const instructions = await inputs.resolveProjectInstructions(workspaces.getProjectFilesPath(workspace.slug));
+    for (const { path, message } of instructions.diagnostics) console.warn(`[项目指令] ${path}: ${message}`);
+    return instructions;
+  } catch (error) {
+    console.error("[项目指令] 解析失败，已跳过本轮项目指令注入:", error);
+    return undefined;
+  }
+}
+
+interface PromptFacts {
+  agentCwd: string;
+  modelId: string;
+  builtin: BuiltinTools;
+  computerUseTools: ReadonlySet<string>;
+  instructions: ProjectInstructions | undefined;
+}
+
+function buildRunSystemPrompt(order: RunOrder, facts: PromptFacts): string {
+  const { run, input, session, workspace, teamRuntime } = order;
+  const { builtin, instructions } = facts;
+  const { projectId: id, projectName: name, projectStatus: status, projectTarget: target } = workspace ?? {};
+  const prompt = buildSystemPrompt({
+    sessionId: run.sessionId,
+    bundledOfficePythonPath: getBundledOfficePythonPath(),
+    workspaceName: workspace?.name,
+    workspaceSlug: workspace?.slug,
+    externalWorkspacePath: workspace?.externalPath,
+    projectContext: id && name ? { id, name, status, target } : undefined,
+    agentCwd: facts.agentCwd,
+    permissionMode: run.permissionMode,
+    collaborationAvailable: builtin.collaborationAvailable,
+    workflowAvailable: builtin.workflowAvailable,
+    computerUseEnabled: facts.computerUseTools.size > 0 && !isUnattended(input.triggeredBy),
+    missingToolFamilies: builtin.missingToolFamilies,
+    currentModelId: facts.modelId,
+    specialist: session.teamAgentId ? undefined : session.specialistSnapshot,
+    teamAgent: teamRuntime,
+    legacyProjectInstructions: instructions?.sources,
+  });
+  if (!input.automationContext) return prompt;
+  return `${prompt}\n\n## 定时任务执行上下文\n\n${input.automationContext}`;
+}
+
+function buildRuntimeEnv(
+  { channel, apiKey, workspace }: RunOrder,
+  proxyUrl: string | undefined,
+  services: RunServices,
+): AgentQueryInput["runtimeEnv"] {
+  const { provider, baseUrl } = channel;
+  const environment = buildSdkRuntimeEnv({ apiKey, provider, baseUrl, proxyUrl }, services);
+  if (!workspace) return environment;
+  const { servers } = services.workspaces.getWorkspaceMcpConfig(workspace.slug);
+  return {
+    ...environment,
+    env: {
+      ...environment.env,
+      VELMORA_WORKSPACE_DIR: getAgentWorkspacePath(workspace.slug),
+      VELMORA_WORKSPACE_SLUG: workspace.slug,
+      VELMORA_NOWLEDGE_MEM_ENABLED: servers["nowledge-mem"]?.enabled ? "1" : "0",
+    },
+  };
+}
+
+function takesOpenAIThinking({ provider }: ModelChannel, modelId: string): boolean {
+  if (!["openai-responses", "openai", "custom"].includes(provider)) return false;
+  const profile = resolveReasoningProfile(modelId, inferReasoningTransport(provider));
+  return profile?.id.startsWith("openai-reasoning-") ?? false;
+}
+
+/** Of a team agent only the custom servers that its mappings name. */
+function teamServerNames(runtime: TeamAgentRuntime | undefined): ReadonlySet<string> | undefined {
+  if (!runtime) return undefined;
+  const custom = Object.values(runtime.mcpMappings).filter(({ kind }) => kind === "custom");
+  return new Set(custom.map(({ localId }) => localId));
+}
+
+function uuidsOf(messages: readonly SDKMessage[]): string[] {
+  return messages.flatMap(({ uuid }) => uuid ?? []);
+}

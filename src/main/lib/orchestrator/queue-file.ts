@@ -1,0 +1,37 @@
+// The messages that wait in a session, on disk. They may hold private text, so the file is encrypted.
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
+import * as z from "zod";
+import type { Secrets } from "../../../host/host.ts";
+import { getAgentSessionsDir } from "../storage/config-paths.ts";
+import { requireFolderName } from "../storage/folder-name.ts";
+import { writeJsonFileAtomic } from "../storage/safe-file.ts";
+
+const PRIVATE_FILE_MODE = 0o600;
+
+const fileSchema = z.object({ encrypted: z.base64() });
+const entriesSchema = z.array(
+  z.looseObject({
+    input: z.looseObject({ sessionId: z.string(), queueMessageId: z.string(), userMessage: z.string() }),
+    queuedAt: z.number(),
+  }),
+);
+
+/** Fails when the file can't be read or decrypted; it then stays as it is. */
+export function readAgentQueue(sessionId: string, secrets: Secrets): QueuedAgentMessage[] {
+  const path = queuePath(sessionId);
+  if (!existsSync(path)) return [];
+  const { encrypted } = fileSchema.parse(JSON.parse(readFileSync(path, "utf8")));
+  const text = secrets.decrypt(Buffer.from(encrypted, "base64"));
+  return entriesSchema.parse(JSON.parse(text)) as unknown as QueuedAgentMessage[];
+}
+
+export function writeAgentQueue(sessionId: string, entries: readonly QueuedAgentMessage[], secrets: Secrets): void {
+  const encrypted = Buffer.from(secrets.encrypt(JSON.stringify(entries))).toString("base64");
+  writeJsonFileAtomic(queuePath(sessionId), { encrypted }, true, PRIVATE_FILE_MODE, true);
+}
+
+function queuePath(sessionId: string): string {
+  return join(getAgentSessionsDir(), `${requireFolderName(sessionId)}.queue.json`);
+}

@@ -1,0 +1,134 @@
+// Stops, pauses and resumes the work of a session as a whole: its own run, the sessions to which it delegated tasks, its
+// workflows, and a run that an earlier process left unfinished.
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { Page } from "../../../host/host.ts";
+import type { SessionStore } from "../sessions/session-store.ts";
+import { withAgentDataScope } from "../storage/config-paths.ts";
+import type { AgentRunner } from "./agent-runner.ts";
+import { abortInterruptedRun } from "./interrupted-run.ts";
+import type { AgentOrchestrator } from "./orchestrator.ts";
+import type { AgentQueueCoordinator } from "./run-queue.ts";
+import type { RunServices } from "./run-services.ts";
+import type { SessionStarts } from "./session-starts.ts";
+
+export interface RunControlNeeds {
+  orchestrator: AgentOrchestrator;
+  runner: AgentRunner;
+  sessions: SessionStore;
+  starts: SessionStarts;
+  queue: AgentQueueCoordinator;
+  services: RunServices;
+}
+
+export class RunControl {
+  readonly #needs: RunControlNeeds;
+
+  constructor(needs: RunControlNeeds) {
+    this.#needs = needs;
+  }
+
+  stop(sessionId: string): Promise<void> {
+    return withAgentDataScope(() => this.#needs.starts.stop(sessionId, () => this.#stop(sessionId)));
+  }
+
+  /** Every step is tried; the first failure is reported at the end. */
+  async #stop(sessionId: string): Promise<void> {
+    const { orchestrator, sessions, queue, services } = this.#needs;
+    const failures: unknown[] = [];
+    const attempt = async (step: () => unknown) => {
+      try {
+        await step();
+      } catch (error) {
+        failures.push(error);
+      }
+    };
+    const session = sessions.getAgentSessionMeta(sessionId);
+    const admittedMessageId = session?.durableInput?.userMessageUuid;
+    const children = this.#childrenOf(sessionId).filter(
+      ({ id, durablePending }) => durablePending || orchestrator.isActive(id),
+    );
+
+    await Promise.all([
+      attempt(() => orchestrator.stop(sessionId)),
+      attempt(async () => {
+        if (session && !session.parentSessionId) await services.later?.controlSessionWorkflows?.(sessionId, "cancel");
+      }),
+      ...children.map((child) => attempt(() => this.stop(child.id))),
+    ]);
+
+    let isAborted = true;
+    await attempt(async () => {
+      if (!sessions.getAgentSessionMeta(sessionId)?.durablePending) return;
+      isAborted = false;
+      await abortInterruptedRun(sessionId, sessions);
+      isAborted = true;
+    });
+    // What could not be given up stays as it is, so that the next stop tries again.
+    if (isAborted && admittedMessageId) queue.drop(sessionId, admittedMessageId);
+    await attempt(() => {
+      const now = sessions.getAgentSessionMeta(sessionId);
+      if (!now) return;
+      sessions.updateAgentSessionMeta(sessionId, {
+        stoppedByUser: true,
+        ...(isAborted && { durablePending: false, durableInput: undefined }),
+        ...(now.sourceDelegationId && { delegationStatus: "cancelled" }),
+      });
+    });
+    if (failures.length > 0) throw failures[0];
+  }
+
+  async pause(sessionId: string): Promise<void> {
+    await withAgentDataScope(async () => {
+      const { orchestrator, services } = this.#needs;
+      await services.later?.controlSessionWorkflows?.(sessionId, "pause");
+      const children = this.#childrenOf(sessionId).map((child) => this.pause(child.id));
+      await Promise.all([orchestrator.pause(sessionId), ...children]);
+    });
+  }
+
+  /** Resolves when the resumed run is over, or at once when only children or workflows were resumed. */
+  async resume(sessionId: string, page: Page): Promise<void> {
+    await withAgentDataScope(async () => {
+      const { sessions, starts, runner, services } = this.#needs;
+      await starts.afterStop(sessionId);
+      const { delegation, controlSessionWorkflows } = services.later ?? {};
+      const session = sessions.getAgentSessionMeta(sessionId);
+      if (session?.sourceDelegationId && session.parentSessionId && delegation) {
+        await delegation.resumePendingDelegation(sessionId);
+        return;
+      }
+      const workflows = await controlSessionWorkflows?.(sessionId, "resume");
+      const steps = workflows?.childSessionIds ?? [];
+      if (!session?.durablePending) {
+        const children = this.#childrenOf(sessionId).filter(
+          (child) => child.durablePending && !steps.includes(child.id),
+        );
+        await Promise.all(children.map((child) => delegation?.resumePendingDelegation(child.id)));
+        if (workflows?.controlled || (delegation && children.length > 0)) return;
+        throw new Error("该会话没有可继续的任务。");
+      }
+
+      const { durableInput } = session;
+      const channelId = durableInput?.channelId ?? session.channelId;
+      if (!channelId) throw new Error("请先配置任务使用的模型。");
+      const start = starts.reserve(sessionId);
+      void delegation?.resumePendingDelegations(sessionId, steps);
+      const input = {
+        ...durableInput,
+        sessionId,
+        channelId,
+        modelId: durableInput?.modelId ?? session.modelId,
+        workspaceId: session.workspaceId,
+        userMessage: "",
+        resumePending: true,
+      };
+      await runner.runForPage(input, page, start);
+    });
+  }
+
+  #childrenOf(sessionId: string): AgentSessionMeta[] {
+    return this.#needs.sessions
+      .listAgentSessions()
+      .filter((session) => session.parentSessionId === sessionId && session.sourceDelegationId);
+  }
+}

@@ -1,0 +1,150 @@
+// The end of a registered run, whichever way it comes: save the messages, write the session's record, release the run, tell
+// whoever started it. A step that fails is logged, and the next ones still run.
+import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import {
+  emptyReplyFailure,
+  engineFailure,
+  executionFailure,
+  PROMPT_TOO_LONG_CODE,
+  type RunFailure,
+} from "./run-failures.ts";
+import { type LoopContext, publishMessage, type QueryOutcome } from "./run-loop.ts";
+import type { OrchestratorNeeds, RunCompletionDetails, RunOrder, RunRegistry } from "./run-order.ts";
+
+const PLAN_SUGGESTION = "请执行该计划";
+
+export class RunEnding {
+  readonly #order: RunOrder;
+  readonly #needs: OrchestratorNeeds;
+  readonly #runs: RunRegistry;
+  readonly #context: LoopContext;
+
+  constructor(order: RunOrder, needs: OrchestratorNeeds, runs: RunRegistry, context: LoopContext) {
+    this.#order = order;
+    this.#needs = needs;
+    this.#runs = runs;
+    this.#context = context;
+  }
+
+  /** The user has stopped the run, the session is being deleted, or all runs were given up. */
+  isGivenUp(): boolean {
+    const { run } = this.#order;
+    return run.stop.aborted || this.#isDeleting() || !this.#runs.isRegistered(run);
+  }
+
+  stopped(outcome?: QueryOutcome): void {
+    const stoppedByUser = this.#order.run.stop.aborted || this.#isDeleting();
+    this.#close({ stoppedByUser });
+    this.#complete({ stoppedByUser, ...resultOf(outcome) });
+  }
+
+  /** The query threw. */
+  failed(error: unknown): void {
+    console.error("[Agent 编排] 执行失败:", error);
+    this.#fail(executionFailure(error), {});
+  }
+
+  /** The query ended by itself. */
+  finished(outcome: QueryOutcome): void {
+    if (outcome.failure) this.#reportedFailure(outcome.failure);
+    else if (isEmpty(outcome)) {
+      const failure = emptyReplyFailure(outcome.subtype, outcome.errors);
+      console.warn(
+        `[Agent 编排] 本轮没有收到可展示内容: sessionId=${this.#order.run.sessionId}, resultSubtype=${outcome.subtype}`,
+      );
+      this.#fail(failure, { resultSubtype: "empty_response", resultErrors: [failure.text] });
+    } else {
+      this.#suggestPlan();
+      this.#close({});
+      const errorText = describeFailedResult(outcome);
+      this.#complete({ stoppedByUser: false, ...resultOf(outcome), ...(errorText && { errorText }) });
+    }
+  }
+
+  /** Requests to the user that the run leaves behind are refused, so that no card stays on a page. */
+  release(): void {
+    const { run } = this.#order;
+    if (!this.#runs.isRegistered(run)) return;
+    this.#runs.release(run);
+    const { services, permissions, questions, plans } = this.#needs;
+    for (const service of [permissions, questions, plans]) service.clearSessionPending(run.sessionId);
+    attempt("隐藏电脑操作提示", () => services.later?.hideComputerUseOverlay?.(run.sessionId));
+  }
+
+  /** The transcript tells the user, so there is no error beside the completion. */
+  #reportedFailure(failed: SDKAssistantMessage): void {
+    const { run } = this.#order;
+    const { error: _, ...reply } = failed;
+    // What the failed answer says already stays as an ordinary reply.
+    if (reply.message.content.some((block) => block.type === "text" && block.text.trim())) {
+      run.keep(reply);
+      publishMessage(reply, run, this.#context.emit);
+    }
+    const failure = engineFailure(failed);
+    this.#close({}, failure);
+    publishMessage(failure.record, run, this.#context.emit);
+    this.#complete({ errorText: failure.text });
+  }
+
+  #fail(failure: RunFailure, details: RunCompletionDetails): void {
+    this.#close({}, failure);
+    this.#order.callbacks.onError(failure.text, { runGeneration: this.#order.run.runGeneration });
+    this.#complete({ ...details, errorText: failure.text });
+  }
+
+  #close(changes: Partial<AgentSessionMeta>, failure?: RunFailure): void {
+    const { sessions } = this.#needs;
+    const { run } = this.#order;
+    const { sessionId } = run;
+    attempt("保存部分执行结果", () => run.save());
+    if (failure) attempt("保存错误消息", () => sessions.appendSDKMessages(sessionId, [failure.record]));
+    // A conversation that is too long can't be taken up again; the next message brings the recent history along.
+    const forgotten = failure?.code === PROMPT_TOO_LONG_CODE ? { sdkSessionId: undefined } : {};
+    if (!this.#isDeleting()) {
+      attempt("更新会话状态", () => sessions.updateAgentSessionMeta(sessionId, { ...changes, ...forgotten }));
+    }
+    this.release();
+  }
+
+  #complete(details: RunCompletionDetails): void {
+    const { run, callbacks } = this.#order;
+    const { sessionId, startedAt, runGeneration } = run;
+    const messages = this.#needs.sessions.getAgentSessionSDKMessages(sessionId);
+    callbacks.onComplete(messages, { startedAt, runGeneration, ...details });
+  }
+
+  /** A plan that nobody has approved yet can be carried out with one click. */
+  #suggestPlan(): void {
+    const { run } = this.#order;
+    if (!run.beganPlanning || !run.isPlanning) return;
+    this.#context.emit({ kind: "sdk_message", message: { type: "prompt_suggestion", suggestion: PLAN_SUGGESTION } });
+    console.log("[Agent 编排] Plan 模式：已注入计划确认建议");
+  }
+
+  #isDeleting(): boolean {
+    return this.#needs.sessions.isAgentSessionDeleting(this.#order.run.sessionId);
+  }
+}
+
+function attempt(what: string, step: () => void): void {
+  try {
+    step();
+  } catch (error) {
+    console.error(`[Agent 编排] ${what}失败:`, error);
+  }
+}
+
+function isEmpty({ subtype, terminalReason, hasVisibleMessages }: QueryOutcome): boolean {
+  return !hasVisibleMessages && subtype !== "paused" && terminalReason !== "restored_completion";
+}
+
+function resultOf(outcome: QueryOutcome | undefined): RunCompletionDetails {
+  return outcome?.subtype ? { resultSubtype: outcome.subtype, resultErrors: outcome.errors } : {};
+}
+
+/** For callers that wait for the run: a result may say by its kind alone that the work was not done. */
+function describeFailedResult({ subtype, errors }: QueryOutcome): string | undefined {
+  if (!subtype?.startsWith("error")) return undefined;
+  return errors?.[0] ?? `Agent 本轮异常结束（${subtype}）`;
+}

@@ -1,0 +1,152 @@
+// Follows the messages of a query: shows them as they come, and saves them at each result.
+import { setImmediate } from "node:timers/promises";
+import type { SDKAssistantMessage, SDKMessage, SDKResultMessage } from "@velmora/shared/types/agent-message.ts";
+import type { AgentStreamPayload, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
+import { collectSkillActivations, type SkillCollectionOptions } from "@velmora/shared/utils/skill-activations.ts";
+import { type ActiveRun, belongsInTranscript, hasToolResult, isVisibleRunMessage } from "./active-run.ts";
+
+/** After a result the query should end by itself. If it doesn't, it is left behind. */
+const RESULT_DRAIN_TIMEOUT_MS = 2_000;
+
+export interface LoopContext {
+  run: ActiveRun;
+  modelId: string | undefined;
+  provider: string;
+  skills: SkillCollectionOptions;
+  emit(payload: AgentStreamPayload): void;
+}
+
+export interface QueryOutcome {
+  /** The last result. */
+  subtype?: SDKResultMessage["subtype"];
+  terminalReason?: SDKResultMessage["terminal_reason"];
+  errors?: string[];
+  hasVisibleMessages: boolean;
+  /** The run engine reported that the run has failed. What comes after it is not shown. */
+  failure?: SDKAssistantMessage;
+}
+
+export async function followQuery(
+  messages: AsyncIterator<SDKMessage>,
+  context: LoopContext,
+  drainTimeoutMs = RESULT_DRAIN_TIMEOUT_MS,
+): Promise<QueryOutcome> {
+  const outcome: QueryOutcome = { hasVisibleMessages: false };
+  const drain = createDrain(drainTimeoutMs);
+  try {
+    for (;;) {
+      const next = messages.next();
+      const step = await drain.orNext(next);
+      if (step === undefined) {
+        console.warn(`[Agent 编排] drain timeout: SDK iterator 在 result 后 ${drainTimeoutMs}ms 内未关闭，强制退出`);
+        next.catch(ignore);
+        messages.return?.().catch(ignore);
+        return outcome;
+      }
+      if (step.done) return outcome;
+      if (outcome.failure) continue;
+      handleMessage(step.value, context, outcome);
+      if (outcome.failure || (step.value.type === "result" && outcome.terminalReason !== "restored_completion")) {
+        drain.start();
+      }
+    }
+  } catch (error) {
+    // A query that nobody reads any more must not go on.
+    await messages.return?.().catch(ignore);
+    throw error;
+  } finally {
+    drain.end();
+  }
+}
+
+function ignore(): void {}
+
+/** Once started, it ends the waiting for messages after a time, but not before those that are there already. */
+function createDrain(timeoutMs: number) {
+  const over = Promise.withResolvers<void>();
+  let timer: NodeJS.Timeout | undefined;
+  return {
+    start() {
+      timer ??= setTimeout(over.resolve, timeoutMs);
+    },
+    end: () => clearTimeout(timer),
+    orNext: <T>(next: Promise<T>): Promise<T | undefined> =>
+      timer ? Promise.race([next, over.promise.then(() => setImmediate(undefined))]) : next,
+  };
+}
+
+function handleMessage(received: SDKMessage, context: LoopContext, outcome: QueryOutcome): void {
+  const { run, emit } = context;
+  if (received.type === "assistant_delta") {
+    run.preview(received);
+    emit({
+      kind: "sdk_delta",
+      delta: {
+        uuid: received.uuid,
+        deltas: [received.delta],
+        session_id: received.session_id ?? "",
+        runStartedAt: run.startedAt,
+        runGeneration: run.runGeneration,
+        ...(received._channelModelId && { _channelModelId: received._channelModelId }),
+      },
+    });
+    return;
+  }
+
+  const message = stampMessage(received, context);
+  outcome.hasVisibleMessages ||= isVisibleRunMessage(message);
+  if (message.type === "assistant") {
+    run.endPreview();
+    followPlanMode(message, run, (event) => emit({ kind: "velmora_event", event }));
+    if (message.error) {
+      outcome.failure = message;
+      return;
+    }
+  }
+  if (belongsInTranscript(message)) run.keep(message);
+  if (message.type === "result") {
+    outcome.subtype = message.subtype;
+    outcome.terminalReason = message.terminal_reason;
+    outcome.errors = readErrors(message);
+    run.save();
+    run.endTurn();
+    console.log("[Agent 编排] result 到达: ", {
+      sessionId: run.sessionId,
+      subtype: outcome.subtype,
+      terminalReason: outcome.terminalReason,
+      errors: outcome.errors,
+    });
+  }
+  if (message.type !== "user" || hasToolResult(message)) publishMessage(message, run, emit);
+}
+
+/** Pages drop what an older run left behind, so everything live says to which run it belongs. */
+export function publishMessage(message: SDKMessage, run: ActiveRun, emit: LoopContext["emit"]): void {
+  const { startedAt: _velmoraLiveRunStartedAt, runGeneration: _velmoraLiveRunGeneration } = run;
+  emit({ kind: "sdk_message", message: { ...message, _velmoraLiveRunStartedAt, _velmoraLiveRunGeneration } });
+}
+
+/** Answers and results say which model they came from. */
+function stampMessage(message: SDKMessage, context: LoopContext): SDKMessage {
+  if (message.type !== "assistant" && message.type !== "result") return message;
+  const { run, modelId, provider } = context;
+  const stamps = { ...(modelId && { _channelModelId: modelId }), _channelProvider: provider };
+  if (message.type === "assistant") return { ...message, _createdAt: message._createdAt ?? run.startedAt, ...stamps };
+  const activations = collectSkillActivations([...run.turnMessages(), message], context.skills);
+  return { ...message, ...stamps, ...(activations.length > 0 && { skill_activations: activations }) };
+}
+
+function readErrors({ errors }: SDKResultMessage): string[] | undefined {
+  return Array.isArray(errors) ? errors.filter((text) => typeof text === "string" && text.trim()) : undefined;
+}
+
+function followPlanMode(message: SDKAssistantMessage, run: ActiveRun, emit: (event: VelmoraEvent) => void): void {
+  for (const block of message.message.content ?? []) {
+    if (block.type !== "tool_use") continue;
+    const isEntering = block.name === "EnterPlanMode";
+    const isLeaving = block.name === "ExitPlanMode" && run.permissionMode === "bypassPermissions";
+    if (!isEntering && !isLeaving) continue;
+    run.isPlanning = isEntering;
+    emit({ type: "plan_mode_changed", sessionId: run.sessionId, active: isEntering, source: "tool" });
+  }
+}

@@ -1,0 +1,215 @@
+// Messages that wait until their session is free. Each then becomes a run of its own, one at a time and in order. An entry
+// stays until its message is in the transcript, so neither a failure nor a crash can lose it.
+import type {
+  AgentEnqueueMessageInput,
+  MoveQueuedMessageInput,
+  QueuedAgentMessage,
+  QueuedMessageStatus,
+} from "@velmora/shared/types/agent-session.ts";
+import type { Page } from "../../../host/host.ts";
+import { withAgentDataScope } from "../storage/config-paths.ts";
+import type { SessionStart } from "./session-starts.ts";
+
+export interface RunQueueNeeds {
+  /** The session has a start or a run that can be resumed, or belongs to another account's folder. */
+  isBusy(sessionId: string): boolean;
+  /** A stop of the session is under way. */
+  isStopping(sessionId: string): boolean;
+  getTargetPage(sessionId: string): Page | undefined;
+  reserveStart(sessionId: string): SessionStart;
+  reserveRunGeneration(sessionId: string): number;
+  sendStarted(page: Page, status: QueuedMessageStatus): void;
+  startRun(input: AgentEnqueueMessageInput, page: Page, start: SessionStart): Promise<void>;
+  /** Whether the message is in the session's transcript. */
+  isSaved(sessionId: string, messageId: string): boolean;
+  /** The message that the session's interrupted run already carries. */
+  admittedMessageId(sessionId: string): string | undefined;
+  load(sessionId: string): QueuedAgentMessage[];
+  save(sessionId: string, entries: readonly QueuedAgentMessage[]): void;
+}
+
+interface SessionQueue {
+  /** The next one first. */
+  entries: readonly QueuedAgentMessage[];
+  dispatchingId?: string;
+  /** A message was added while a stop was under way: the queue goes on as soon as that is over. */
+  goesOnAfterStop?: boolean;
+}
+
+const idOf = (entry: QueuedAgentMessage) => entry.input.queueMessageId;
+
+export class AgentQueueCoordinator {
+  readonly #needs: RunQueueNeeds;
+  readonly #queues = new Map<string, SessionQueue>();
+
+  constructor(needs: RunQueueNeeds) {
+    this.#needs = needs;
+  }
+
+  // Requests of pages. They fail when the session's queue can't be read.
+
+  enqueue(input: AgentEnqueueMessageInput): "started" | "queued" {
+    const { sessionId, queueMessageId } = input;
+    const queue = this.#load(sessionId);
+    if (queue.dispatchingId === queueMessageId) return "started";
+    if (queue.entries.some((entry) => idOf(entry) === queueMessageId)) return "queued";
+    this.#change(sessionId, [...queue.entries, { input, queuedAt: Date.now() }]);
+    if (this.#needs.isStopping(sessionId)) queue.goesOnAfterStop = true;
+    this.#tryDispatch(sessionId);
+    return queue.dispatchingId === queueMessageId ? "started" : "queued";
+  }
+
+  /** The run of a message that has started goes on. */
+  cancel({ sessionId, messageId }: { sessionId: string; messageId: string }): boolean {
+    const { entries } = this.#load(sessionId);
+    const kept = entries.filter((entry) => idOf(entry) !== messageId);
+    if (kept.length === entries.length) return false;
+    this.#change(sessionId, kept);
+    return true;
+  }
+
+  move({ sessionId, sourceId, targetId, placement }: MoveQueuedMessageInput): boolean {
+    const { entries } = this.#load(sessionId);
+    const moved = entries.find((entry) => idOf(entry) === sourceId);
+    const others = entries.filter((entry) => entry !== moved);
+    const target = others.findIndex((entry) => idOf(entry) === targetId);
+    if (!moved || target < 0) return false;
+    this.#change(sessionId, others.toSpliced(placement === "after" ? target + 1 : target, 0, moved));
+    return true;
+  }
+
+  /** Without the message that a run already carries. */
+  snapshot(sessionId: string): QueuedAgentMessage[] {
+    const { entries, dispatchingId } = this.#load(sessionId);
+    const admittedId = dispatchingId ?? this.#needs.admittedMessageId(sessionId);
+    return entries
+      .filter((entry) => idOf(entry) !== admittedId)
+      .map(({ input, queuedAt }) => ({ input: { ...input }, queuedAt }));
+  }
+
+  // What the core tells the queue, or asks it. A queue that can't be read is logged, and the core goes on.
+
+  hasPending(sessionId: string): boolean {
+    return this.#attempt(sessionId, () => {
+      const { entries, dispatchingId } = this.#load(sessionId);
+      return dispatchingId !== undefined || entries.length > 0;
+    });
+  }
+
+  /** A start was given back, a page follows the session, or a background task has ended. */
+  onSessionAvailable(sessionId: string): void {
+    this.#attempt(sessionId, () => this.#tryDispatch(sessionId));
+  }
+
+  onStopOver(sessionId: string): void {
+    if (this.#queues.get(sessionId)?.goesOnAfterStop) this.onSessionAvailable(sessionId);
+  }
+
+  /** `servedId` is the waiting message that the run was for, if any. */
+  onRunComplete(sessionId: string, servedId: string | undefined, stoppedByUser: boolean): void {
+    this.#attempt(sessionId, () => {
+      const isSaved = servedId === undefined || this.#finish(sessionId, servedId);
+      if (isSaved && !stoppedByUser) this.#tryDispatch(sessionId);
+    });
+    this.onStopOver(sessionId);
+  }
+
+  /** The interrupted run that carried the message was given up. */
+  drop(sessionId: string, messageId: string): void {
+    this.#attempt(sessionId, () => this.cancel({ sessionId, messageId }));
+  }
+
+  clear(sessionId: string): void {
+    this.#attempt(sessionId, () => {
+      this.#load(sessionId);
+      this.#change(sessionId, []);
+      this.#queues.delete(sessionId);
+    });
+  }
+
+  /** Forgets everything but the files. */
+  reset(): void {
+    this.#queues.clear();
+  }
+
+  #tryDispatch(sessionId: string): void {
+    const queue = this.#load(sessionId);
+    const [next] = queue.entries;
+    if (!next || queue.dispatchingId !== undefined || this.#needs.isBusy(sessionId)) return;
+    const page = this.#needs.getTargetPage(sessionId);
+    if (!page?.alive()) return;
+
+    const messageId = idOf(next);
+    const start = this.#needs.reserveStart(sessionId);
+    const run = {
+      startedAt: Date.now(),
+      runGeneration: this.#needs.reserveRunGeneration(sessionId),
+      userMessageUuid: messageId,
+    };
+    queue.dispatchingId = messageId;
+    queue.goesOnAfterStop = false;
+    try {
+      this.#needs.sendStarted(page, toStatus(next, run));
+    } catch (error) {
+      console.error(`[Agent 服务] 排队消息状态发送失败: sessionId=${sessionId}`, error);
+      // Giving the start back is no new occasion: the same page would fail again.
+      start.release();
+      queue.dispatchingId = undefined;
+      return;
+    }
+    // The caller first hears that the message has started, and the run keeps the data folder that holds now.
+    withAgentDataScope(() =>
+      setImmediate(async () => {
+        try {
+          await this.#needs.startRun({ ...next.input, ...run }, page, start);
+        } catch (error) {
+          console.error(`[Agent 服务] 排队消息启动失败: sessionId=${sessionId}`, error);
+        }
+        if (queue.dispatchingId === messageId) this.onRunComplete(sessionId, messageId, false);
+      }),
+    );
+  }
+
+  /** False when the message never reached the transcript. Its entry then waits for the next occasion. */
+  #finish(sessionId: string, messageId: string): boolean {
+    const queue = this.#load(sessionId);
+    if (queue.dispatchingId === messageId) queue.dispatchingId = undefined;
+    const entries = queue.entries.filter((entry) => idOf(entry) !== messageId);
+    if (entries.length === queue.entries.length) return true;
+    if (!this.#needs.isSaved(sessionId, messageId)) return false;
+    // Also when the file can't be written: the message must not run again.
+    queue.entries = entries;
+    this.#needs.save(sessionId, entries);
+    return true;
+  }
+
+  #load(sessionId: string): SessionQueue {
+    const known = this.#queues.get(sessionId);
+    if (known) return known;
+    const queue: SessionQueue = { entries: this.#needs.load(sessionId) };
+    this.#queues.set(sessionId, queue);
+    return queue;
+  }
+
+  #change(sessionId: string, entries: readonly QueuedAgentMessage[]): void {
+    this.#needs.save(sessionId, entries);
+    this.#load(sessionId).entries = entries;
+  }
+
+  #attempt<T>(sessionId: string, operation: () => T): T | false {
+    try {
+      return operation();
+    } catch (error) {
+      console.error(`[Agent 服务] 会话队列不可用: sessionId=${sessionId}`, error);
+      return false;
+    }
+  }
+}
+
+function toStatus(
+  { input }: QueuedAgentMessage,
+  { startedAt, runGeneration }: Pick<QueuedMessageStatus, "startedAt" | "runGeneration">,
+): QueuedMessageStatus {
+  const { sessionId, queueMessageId: messageId, userMessage, rawUserMessage } = input;
+  return { sessionId, messageId, status: "started", userMessage, rawUserMessage, startedAt, runGeneration };
+}

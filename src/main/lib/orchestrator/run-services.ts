@@ -1,0 +1,160 @@
+// What a run needs of the rest of the core. The start-up hands these functions in; tests bring small ones of their own.
+import type {
+  AgentRuntimeEnv,
+  CustomToolDefinition,
+  ProjectInstructionSource,
+} from "@velmora/shared/types/agent-runtime.ts";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
+import type {
+  ModelChannel,
+  ModelProvider,
+  OfficialCloudMetadata,
+  ReasoningCapability,
+  ReasoningLevel,
+} from "@velmora/shared/types/model-channel.ts";
+import type { AppSettings, WindowsShellPreference } from "@velmora/shared/types/settings.ts";
+import type { SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
+import type { AgentWorkspace, ProjectRootStatus, WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
+import type { BuiltinToolContext, BuiltinTools } from "../tools/run-tool-context.ts";
+
+export interface RunServices {
+  models: ModelServices;
+  workspaces: WorkspaceServices;
+  tools: ToolServices;
+  inputs: InputServices;
+  /** Records of the local usage log. */
+  recordUsage(type: string, data: unknown, sessionId: string): void;
+  /** What comes with later features. While one is absent, its step is left out. */
+  later?: LaterServices;
+}
+
+export interface ModelServices {
+  listChannels(): ModelChannel[];
+  getChannelById(id: string): ModelChannel | undefined;
+  /** Never fails. */
+  releaseChannelRuntimeApiKey(credential: string): Promise<void>;
+  normalizeAnthropicBaseUrlForSdk(baseUrl: string): string;
+  getVelmoraUserAgent(): string;
+  /** Sends one prompt for a short title. Null when the model gave none. */
+  requestTitle(channel: ModelChannel, apiKey: string, modelId: string, prompt: string): Promise<string | null>;
+  getEffectiveProxyUrl(): Promise<string | undefined>;
+  resolvePiReasoningCapability(
+    provider: ModelProvider,
+    modelId: string,
+    officialCloud?: OfficialCloudMetadata,
+  ): Promise<ReasoningCapability | undefined> | ReasoningCapability | undefined;
+  resolvePiThinkingLevel(
+    settings: AppSettings,
+    session: AgentSessionMeta | undefined,
+    provider: ModelProvider,
+    modelId?: string,
+    capability?: ReasoningCapability,
+  ): ReasoningLevel;
+}
+
+export interface WorkspaceServices {
+  getAgentWorkspace(id: string): AgentWorkspace | undefined;
+  getAgentWorkspaceBySlug(slug: string): AgentWorkspace | undefined;
+  listAgentWorkspaces(): AgentWorkspace[];
+  getProjectFilesPath(slug: string): string;
+  getLocalProjectRootStatus(path: string | undefined): Promise<ProjectRootStatus | undefined>;
+  getWorkspaceMcpConfig(slug: string): WorkspaceMcpConfig;
+  getWorkspaceAttachedDirectories(slug: string): string[];
+  getWorkspaceAttachedFiles(slug: string): string[];
+  /** The main repository of a linked worktree. */
+  getMainRepoRoot(path: string): Promise<string | undefined>;
+  /** The folders whose skills a run may use. */
+  resolveAgentSkillPaths(workspaceSlug: string, specialist?: SpecialistSnapshot): string[];
+}
+
+export interface ToolServices {
+  buildPiBuiltinTools(context: BuiltinToolContext): Promise<BuiltinTools> | BuiltinTools;
+  buildPiMcpTools(servers: Record<string, McpServerLaunchConfig>, proxyUrl?: string): Promise<CustomToolDefinition[]>;
+}
+
+/** How a run reaches an MCP server. */
+export type McpServerLaunchConfig =
+  | {
+      type: "stdio";
+      command: string;
+      args?: string[];
+      env?: Record<string, string>;
+      required: false;
+      startup_timeout_sec: number;
+    }
+  | { type: "http" | "sse"; url: string; headers?: Record<string, string>; required: false };
+
+export interface InputServices {
+  buildAgentRuntimeEnv(options: {
+    processEnv: Record<string, string | undefined>;
+    proxyUrl?: string;
+    windowsShellPreference?: WindowsShellPreference;
+  }): AgentRuntimeEnv;
+  /** The instruction files from the project's root down. */
+  resolveProjectInstructions(projectRoot: string): Promise<ProjectInstructions> | ProjectInstructions;
+  /** On Windows, once the shells have been looked for. */
+  getWindowsShells(): WindowsShells | undefined;
+}
+
+export interface ProjectInstructions {
+  projectRoot: string;
+  sources: ProjectInstructionSource[];
+  diagnostics: { path: string; message: string }[];
+}
+
+export interface WindowsShells {
+  gitBash: { available: boolean; error?: string | null };
+  wsl: { available: boolean; error?: string | null };
+}
+
+export interface LaterServices {
+  specialists?: SpecialistServices;
+  delegation?: DelegationServices;
+  controlSessionWorkflows?(
+    sessionId: string,
+    action: "cancel" | "pause" | "resume",
+  ): Promise<{ controlled: boolean; childSessionIds: string[] }>;
+  /** Ends what the session's agent does in the browser. */
+  cancelBrowserSession?(sessionId: string): void;
+  /** Without a session: of all. */
+  hideComputerUseOverlay?(sessionId?: string): void;
+  personalMemoryTurn?(
+    sessionId: string,
+    messageId: string,
+    userText: string,
+    interactive: boolean,
+  ): { tools: CustomToolDefinition[]; prompt: string } | undefined;
+}
+
+export interface SpecialistServices {
+  getSpecialistMcpServers(specialist: SpecialistSnapshot): Record<string, McpServerEntry>;
+  /** A specialist has no use of the workspace's MCP servers. */
+  isSpecialistToolAllowed(specialist: SpecialistSnapshot, workspaceSlug: string, toolName: string): boolean;
+  /** What the user confirms before specialists or the skill library are changed, and the input that does exactly that. */
+  previewSpecialistWrite(action: string, input: Record<string, unknown>): WritePreview;
+  previewSkillLibraryWrite(action: string, input: Record<string, unknown>): WritePreview;
+}
+
+export interface WritePreview {
+  confirmation: unknown;
+  text: string;
+  pinnedInput: Record<string, unknown>;
+}
+
+export interface DelegationServices {
+  startMentionedSpecialist(
+    session: AgentSessionMeta,
+    input: {
+      agentIds: string[];
+      messageUuid: string;
+      message: string;
+      additionalDirectories?: string[];
+      beforeStart?: () => void;
+    },
+  ): Promise<AgentSessionMeta>;
+  buildMentionedSpecialistsPrompt(agentIds: string[], options: { collaborationAvailable: boolean }): string;
+  buildMentionedSpecialistResults(sessionId: string): string;
+  resumePendingDelegation(childSessionId: string): Promise<void>;
+  resumePendingDelegations(sessionId: string, exceptSessionIds: readonly string[]): Promise<void>;
+}

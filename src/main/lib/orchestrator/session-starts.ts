@@ -1,0 +1,141 @@
+// Keeps the runs of a session apart. A start is one attempt to run one message, from its reservation to its completion. A
+// session has one at a time. Only after the user's stop is the next one accepted at once; it then waits until the stopped
+// one has reported its end and the stop itself is over, so that neither can touch it.
+
+export interface SessionStart {
+  readonly sessionId: string;
+  /** Aborted by the user's stop of this start. */
+  readonly stop: AbortSignal;
+  /** Resolves when everything before this start is over. */
+  readonly ready: Promise<void>;
+  /** For whoever has reserved the start. Once its run has begun, this does nothing. */
+  release(): void;
+
+  // For the run itself
+  begin(): void;
+  /** Lets the next start in. It waits until this one has ended. */
+  giveBack(): void;
+  /** Everybody has been told of the completion. */
+  end(): void;
+}
+
+interface Stop {
+  /** Absent: the session had no start, only work that could be resumed. */
+  of: AbortController | undefined;
+  done: Promise<void>;
+  isUnderWay: boolean;
+}
+
+interface SessionState {
+  /** Of the latest start, until it is given back. */
+  current?: AbortController;
+  latestStop?: Stop;
+  /** Settles when all starts and stops so far are over. */
+  everything: Promise<void>;
+}
+
+export class SessionStarts {
+  readonly #sessions = new Map<string, SessionState>();
+  readonly #onReleased: (sessionId: string) => void;
+
+  /** `onReleased` hears when a session has no start any more. */
+  constructor(onReleased: (sessionId: string) => void) {
+    this.#onReleased = onReleased;
+  }
+
+  reserve(sessionId: string): SessionStart {
+    const session = this.#session(sessionId);
+    if (session.current && !session.current.signal.aborted) {
+      throw new Error("会话正在启动或运行中，请等待当前请求结束后再发送。");
+    }
+    const controller = new AbortController();
+    const over = Promise.withResolvers<void>();
+    const ready = session.everything;
+    session.current = controller;
+    this.#follow(sessionId, session, over.promise);
+
+    let hasBegun = false;
+    const giveBack = () => {
+      if (session.current !== controller) return;
+      session.current = undefined;
+      this.#onReleased(sessionId);
+    };
+    const end = () => {
+      giveBack();
+      over.resolve();
+    };
+    return {
+      sessionId,
+      stop: controller.signal,
+      ready,
+      begin: () => {
+        hasBegun = true;
+      },
+      release() {
+        if (!hasBegun) end();
+      },
+      giveBack,
+      end,
+    };
+  }
+
+  isReserved(sessionId: string): boolean {
+    return this.#sessions.get(sessionId)?.current !== undefined;
+  }
+
+  /** Also true while a run that has given its start back is still ending. */
+  isBusy(sessionId: string): boolean {
+    return this.#sessions.has(sessionId);
+  }
+
+  isStopping(sessionId: string): boolean {
+    const session = this.#sessions.get(sessionId);
+    return Boolean(session?.current?.signal.aborted || session?.latestStop?.isUnderWay);
+  }
+
+  /** A second stop of the same start joins the first; one of a later start follows it. */
+  stop(sessionId: string, work: () => Promise<void>): Promise<void> {
+    const session = this.#session(sessionId);
+    const { current, latestStop } = session;
+    if (latestStop && latestStop.of === current && (current || latestStop.isUnderWay)) return latestStop.done;
+    current?.abort();
+    const done = latestStop?.isUnderWay ? latestStop.done.then(work, work) : work();
+    const stop: Stop = { of: current, done, isUnderWay: true };
+    session.latestStop = stop;
+    const settled = done.then(
+      () => {},
+      () => {},
+    );
+    this.#follow(
+      sessionId,
+      session,
+      settled.then(() => {
+        stop.isUnderWay = false;
+      }),
+    );
+    return done;
+  }
+
+  /** Waits for the end of a stopped run, not for that of one that nobody has stopped. */
+  async afterStop(sessionId: string): Promise<void> {
+    const session = this.#sessions.get(sessionId);
+    if (session && (!session.current || this.isStopping(sessionId))) await session.everything;
+  }
+
+  #session(sessionId: string): SessionState {
+    const known = this.#sessions.get(sessionId);
+    if (known) return known;
+    const session: SessionState = { everything: Promise.resolve() };
+    this.#sessions.set(sessionId, session);
+    return session;
+  }
+
+  /** Neither `everything` nor `work` ever rejects. */
+  #follow(sessionId: string, session: SessionState, work: Promise<void>): void {
+    const everything = Promise.all([session.everything, work]).then(() => {
+      // Nothing has come after it, so the session is at rest.
+      if (session.everything === everything && !session.current) this.#sessions.delete(sessionId);
+    });
+    session.everything = everything;
+  }
+}

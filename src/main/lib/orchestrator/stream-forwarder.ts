@@ -1,0 +1,111 @@
+// Limits how often a page hears of an answer that is still being written. Pieces that come in between are joined, never
+// dropped. Everything else goes out at once, after the pieces before it.
+import type { AgentStreamDelta, AgentStreamEvent } from "@velmora/shared/types/agent-stream.ts";
+
+const FOREGROUND_INTERVAL_MS = 50;
+const BACKGROUND_INTERVAL_MS = 250;
+
+type Send = (event: AgentStreamEvent) => void;
+
+interface Pending {
+  event: AgentStreamEvent;
+  send: Send;
+  timer: unknown;
+}
+
+export interface Timing {
+  now(): number;
+  schedule(callback: () => void, delayMs: number): unknown;
+  cancel(timer: unknown): void;
+}
+
+const realTiming: Timing = {
+  now: Date.now,
+  schedule: (callback, delayMs) => setTimeout(callback, delayMs),
+  cancel: (timer) => clearTimeout(timer as NodeJS.Timeout),
+};
+
+export class AgentStreamForwarder {
+  readonly #timing: Timing;
+  /** At most one event for each session. */
+  readonly #pending = new Map<string, Pending>();
+  readonly #lastSentAt = new Map<string, number>();
+
+  constructor(timing: Timing = realTiming) {
+    this.#timing = timing;
+  }
+
+  /** `foreground`: the page shows this session. */
+  forward(event: AgentStreamEvent, send: Send, foreground: boolean): void {
+    const { sessionId, payload } = event;
+    if (!isPartial(event)) {
+      this.promote(sessionId);
+      this.clear(sessionId);
+      send(event);
+      return;
+    }
+    const pending = this.#pending.get(sessionId);
+    if (pending) {
+      const before = pending.event.payload;
+      const joins =
+        before.kind === "sdk_delta" && payload.kind === "sdk_delta" && continues(before.delta, payload.delta);
+      if (joins || before.kind === "sdk_message") {
+        // A whole message replaces the one before it, since it says everything again.
+        pending.event = joins ? join(before.delta, event, payload.delta) : event;
+        pending.send = send;
+        return;
+      }
+      this.promote(sessionId);
+    }
+    this.#pending.set(sessionId, { event, send, timer: this.#schedule(sessionId, foreground) });
+  }
+
+  /** The page has begun or stopped showing the session. */
+  reprioritize(sessionId: string, foreground: boolean): void {
+    const pending = this.#pending.get(sessionId);
+    if (!pending) return;
+    this.#timing.cancel(pending.timer);
+    pending.timer = this.#schedule(sessionId, foreground);
+  }
+
+  /** Sends what waits, now. */
+  promote(sessionId: string): void {
+    const pending = this.#pending.get(sessionId);
+    if (!pending) return;
+    this.#pending.delete(sessionId);
+    this.#timing.cancel(pending.timer);
+    this.#lastSentAt.set(sessionId, this.#timing.now());
+    pending.send(pending.event);
+  }
+
+  /** Drops what waits: its page no longer follows the session. */
+  clear(sessionId: string): void {
+    const pending = this.#pending.get(sessionId);
+    if (pending) this.#timing.cancel(pending.timer);
+    this.#pending.delete(sessionId);
+    this.#lastSentAt.delete(sessionId);
+  }
+
+  #schedule(sessionId: string, foreground: boolean): unknown {
+    const interval = foreground ? FOREGROUND_INTERVAL_MS : BACKGROUND_INTERVAL_MS;
+    const sinceLast = this.#timing.now() - (this.#lastSentAt.get(sessionId) ?? 0);
+    return this.#timing.schedule(() => this.promote(sessionId), Math.max(0, interval - sinceLast));
+  }
+}
+
+function isPartial({ payload }: AgentStreamEvent): boolean {
+  if (payload.kind === "sdk_message") return payload.message.type === "assistant" && payload.message._partial === true;
+  return payload.kind === "sdk_delta";
+}
+
+function continues(before: AgentStreamDelta, next: AgentStreamDelta): boolean {
+  return (
+    before.uuid === next.uuid &&
+    before.runStartedAt === next.runStartedAt &&
+    before.runGeneration === next.runGeneration
+  );
+}
+
+function join(before: AgentStreamDelta, event: AgentStreamEvent, next: AgentStreamDelta): AgentStreamEvent {
+  return { ...event, payload: { kind: "sdk_delta", delta: { ...next, deltas: [...before.deltas, ...next.deltas] } } };
+}

@@ -1,0 +1,345 @@
+// Decides about every tool call of a run: it is allowed, refused with a reason that the model reads, or put to the user. The
+// only modes are "bypassPermissions", which allows what no rule stops, and "plan", in which nothing may change.
+import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
+import type { PermissionDecision } from "@velmora/shared/types/agent-runtime.ts";
+import type { AgentRunTrigger } from "@velmora/shared/types/agent-session.ts";
+import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
+import type { CanUseTool } from "../run/agent-adapter.ts";
+import type { ActiveRun } from "./active-run.ts";
+import type { ApprovalOptions, AskUserService, ExitPlanService, PermissionService } from "./agent-services.ts";
+import { isSessionPlanMarkdownPath } from "./plan-files.ts";
+import { isReadOnlyCommand } from "./read-only-commands.ts";
+import type { SpecialistServices, WritePreview } from "./run-services.ts";
+import { isTeamAgentToolAllowed, type TeamAgentRuntime } from "./team-agent-runtime.ts";
+import {
+  isUnattended,
+  planningDeletionPolicy,
+  SKILL_LIBRARY_WRITE_TOOLS,
+  SPECIALIST_MANAGEMENT_WRITE_TOOLS,
+  validateToolInput,
+} from "./tool-policies.ts";
+
+export interface ApprovalContext {
+  run: ActiveRun;
+  triggeredBy: AgentRunTrigger | undefined;
+  workspaceSlug: string | undefined;
+  /** Creates the session's plan folder. Undefined when there is none or it can't be made. */
+  ensurePlanFolder(): string | undefined;
+  /** The names of the run's own tools that act on the computer's desktop. */
+  computerUseTools: ReadonlySet<string>;
+  /** Present in a specialist's session: a specialist has no use of the workspace's MCP servers. */
+  specialist: { name: string; isToolAllowed(toolName: string): boolean } | undefined;
+  teamRuntime: TeamAgentRuntime | undefined;
+  emit(event: VelmoraEvent): void;
+  /** For the rest of the run. */
+  switchMode(mode: VelmoraPermissionMode): Promise<void>;
+  permissions: PermissionService;
+  questions: AskUserService;
+  plans: ExitPlanService;
+  writes: SpecialistServices | undefined;
+}
+
+interface ToolCall {
+  name: string;
+  input: Record<string, unknown>;
+  options: ApprovalOptions;
+  /** As they were when the call was made; a later switch counts for later calls. */
+  mode: VelmoraPermissionMode;
+  isPlanMode: boolean;
+}
+
+type Decision = PermissionDecision | Promise<PermissionDecision>;
+/** Undefined: this rule has nothing to say about the call. */
+type Rule = (call: ToolCall, context: ApprovalContext) => Decision | undefined;
+
+const allow = ({ input }: ToolCall): PermissionDecision => ({ behavior: "allow", updatedInput: input });
+const deny = (message: string): PermissionDecision => ({ behavior: "deny", message });
+
+/** The first rule that speaks decides. */
+const RULES: readonly Rule[] = [
+  memoryTools,
+  teamAgentTools,
+  serversOfOthers,
+  requiredParameters,
+  planModeWhileFree,
+  exitPlanMode,
+  enterPlanMode,
+  teamCloudTools,
+  questionsToTheUser,
+  specialistWrites,
+  skillLibraryWrites,
+  visionRelay,
+  browserUpload,
+  browserTools,
+  computerUse,
+  planningDeletions,
+  powerShell,
+  planModeRules,
+];
+
+export function createToolApproval(context: ApprovalContext): CanUseTool {
+  return async (name, input, options) => {
+    const mode = context.run.permissionMode;
+    const call: ToolCall = { name, input, options, mode, isPlanMode: mode === "plan" };
+    for (const rule of RULES) {
+      const decision = rule(call, context);
+      if (decision) return decision;
+    }
+    return allow(call);
+  };
+}
+
+function askUser({ name, options }: ToolCall, context: ApprovalContext, input: Record<string, unknown>): Decision {
+  return context.permissions.requestSingleApproval(context.run.sessionId, name, input, options, (request) =>
+    context.emit({ type: "permission_request", request }),
+  );
+}
+
+// --- The rules, in their order -----------------------------------------------------------------------------------------
+
+const MEMORY_TOOLS: readonly string[] = ["memory_search", "memory_write", "memory_update", "memory_delete"];
+
+function memoryTools(call: ToolCall): Decision | undefined {
+  return MEMORY_TOOLS.includes(call.name) ? allow(call) : undefined;
+}
+
+function teamAgentTools({ name, input }: ToolCall, { teamRuntime, workspaceSlug }: ApprovalContext) {
+  if (!teamRuntime || isTeamAgentToolAllowed(teamRuntime, workspaceSlug, name, input)) return undefined;
+  return deny("该工具不在当前 Team Agent 已复核的显式能力映射中。");
+}
+
+function serversOfOthers({ name }: ToolCall, { specialist }: ApprovalContext) {
+  if (!specialist || specialist.isToolAllowed(name)) return undefined;
+  return deny(`该连接没有开放给专员「${specialist.name}」。`);
+}
+
+function requiredParameters({ name, input, mode }: ToolCall) {
+  const refusal = validateToolInput(name, input);
+  if (refusal) console.warn(`[Agent 工具验证] 参数缺失: tool=${name}, mode=${mode}`);
+  return refusal ?? undefined;
+}
+
+/** Outside plan mode, planning is the agent's own affair. */
+function planModeWhileFree(call: ToolCall, { run, emit }: ApprovalContext) {
+  const isEntering = call.name === "EnterPlanMode";
+  if (call.mode !== "bypassPermissions" || (!isEntering && call.name !== "ExitPlanMode")) return undefined;
+  run.isPlanning = isEntering;
+  emit({ type: "plan_mode_changed", sessionId: run.sessionId, active: isEntering, source: "tool" });
+  return allow(call);
+}
+
+function exitPlanMode(call: ToolCall, context: ApprovalContext): Decision | undefined {
+  return call.name === "ExitPlanMode" ? askForPlanApproval(call, context) : undefined;
+}
+
+async function askForPlanApproval({ input, options, mode }: ToolCall, context: ApprovalContext) {
+  const { run, teamRuntime, emit } = context;
+  const { sessionId } = run;
+  const state = `signal.aborted=${options.signal?.aborted}, planModeEntered=${run.isPlanning}, mode=${mode}`;
+  console.log(`[canUseTool] ExitPlanMode: ${state}`);
+  const decision = await context.plans.handleExitPlanMode(
+    sessionId,
+    input,
+    options.signal,
+    (request) => emit({ type: "exit_plan_mode_request", request }),
+    { planDirectory: context.ensurePlanFolder() },
+  );
+  if (decision.behavior !== "allow" || !decision.targetMode) return decision;
+  // A team agent stays in its fixed mode.
+  if (teamRuntime && teamRuntime.permissionMode !== decision.targetMode) return { ...decision, targetMode: undefined };
+  run.isPlanning = false;
+  emit({ type: "plan_mode_changed", sessionId, active: false, source: "permission" });
+  await context.switchMode("bypassPermissions");
+  return decision;
+}
+
+function enterPlanMode(call: ToolCall, { run, emit, ensurePlanFolder }: ApprovalContext) {
+  if (call.name !== "EnterPlanMode") return undefined;
+  const { sessionId } = run;
+  ensurePlanFolder();
+  run.isPlanning = true;
+  emit({ type: "plan_mode_changed", sessionId, active: true, source: "tool" });
+  emit({ type: "enter_plan_mode", sessionId });
+  return allow(call);
+}
+
+const TEAM_CLOUD_READERS: readonly string[] = [
+  "mcp__velmora_cloud__get_project_progress",
+  "mcp__velmora_cloud__read_accepted_task_results",
+];
+
+function teamCloudTools(call: ToolCall, { teamRuntime }: ApprovalContext) {
+  if (!teamRuntime) return undefined;
+  if (call.name === "mcp__velmora_cloud__publish_project_plan") {
+    return call.isPlanMode ? deny("请先结束计划模式，再确认发布项目任务。") : allow(call);
+  }
+  return TEAM_CLOUD_READERS.includes(call.name) ? allow(call) : undefined;
+}
+
+function questionsToTheUser({ name, input, options }: ToolCall, { run, questions, emit }: ApprovalContext) {
+  if (name !== "AskUserQuestion") return undefined;
+  return questions.handleAskUserQuestion(run.sessionId, input, options.signal, (request) =>
+    emit({ type: "ask_user_request", request }),
+  );
+}
+
+function specialistWrites(call: ToolCall, context: ApprovalContext) {
+  if (!SPECIALIST_MANAGEMENT_WRITE_TOOLS.includes(call.name)) return undefined;
+  return confirmWrite(call, context, context.writes?.previewSpecialistWrite, {
+    unattended: "定时任务和协作子 Agent 不能管理专员，请由用户在Velmora Agent 主对话里发起并确认。",
+    planMode: "计划模式下不能创建、修改或删除专员，请在计划获批后执行。",
+  });
+}
+
+function skillLibraryWrites(call: ToolCall, context: ApprovalContext) {
+  if (!SKILL_LIBRARY_WRITE_TOOLS.includes(call.name)) return undefined;
+  return confirmWrite(call, context, context.writes?.previewSkillLibraryWrite, {
+    unattended: "定时任务和协作子智能体不能管理技能库，请由用户在「个人对话」里发起并确认。",
+    planMode: "计划模式下不能新建、修改或启停技能库里的技能，请在计划获批后执行。",
+  });
+}
+
+type Preview = (action: string, input: Record<string, unknown>) => WritePreview;
+
+/** The user confirms exactly what will be written: the tool then runs with the input that was shown. */
+async function confirmWrite(
+  call: ToolCall,
+  context: ApprovalContext,
+  preview: Preview | undefined,
+  refusals: { unattended: string; planMode: string },
+): Promise<PermissionDecision> {
+  if (isUnattended(context.triggeredBy)) return deny(refusals.unattended);
+  if (call.isPlanMode) return deny(refusals.planMode);
+  let shown: WritePreview;
+  try {
+    if (!preview) throw new Error(`工具不可用: ${call.name}`);
+    shown = preview(call.name.replace("mcp__collaboration__", ""), call.input);
+  } catch (error) {
+    return deny(error instanceof Error ? error.message : String(error));
+  }
+  const options = { ...call.options, title: shown.text, description: undefined };
+  const answer = await askUser({ ...call, options }, context, { confirmation: shown.confirmation });
+  return answer.behavior === "allow" ? { behavior: "allow", updatedInput: shown.pinnedInput } : answer;
+}
+
+function visionRelay({ name, isPlanMode }: ToolCall): Decision | undefined {
+  if (name !== "VisionRelay") return undefined;
+  if (isPlanMode) return deny("计划模式下不能将本地图片发送给视觉模型，请在计划获批后执行。");
+  return { behavior: "allow" };
+}
+
+function browserUpload(call: ToolCall, context: ApprovalContext) {
+  if (call.name !== "BrowserUpload") return undefined;
+  if (call.isPlanMode) return deny("计划模式下不能选择网页上传文件，请在计划获批后执行。");
+  if (isUnattended(context.triggeredBy)) {
+    return deny("定时任务和协作子 Agent 不能向网页上传本地文件，请在用户主会话中发起并确认。");
+  }
+  return askUser(call, context, call.input);
+}
+
+const LOOKING_BROWSER_TOOLS: readonly string[] = [
+  "BrowserObserve",
+  "BrowserFind",
+  "BrowserExtract",
+  "BrowserScreenshot",
+  "BrowserListTabs",
+  "BrowserPreviewOpen",
+];
+
+function browserTools(call: ToolCall) {
+  if (!call.name.startsWith("Browser")) return undefined;
+  if (!call.isPlanMode || LOOKING_BROWSER_TOOLS.includes(call.name)) return allow(call);
+  return deny("计划模式下只能观察受管浏览器，请在计划获批后再进行网页交互。");
+}
+
+function computerUse(call: ToolCall, { computerUseTools }: ApprovalContext) {
+  if (!computerUseTools.has(call.name)) return undefined;
+  if (!call.isPlanMode || call.name === "ComputerStop") return allow(call);
+  return deny("计划模式下不执行电脑操作，请开始执行后再操作。");
+}
+
+function planningDeletions(call: ToolCall, context: ApprovalContext) {
+  switch (planningDeletionPolicy(call.name, context.triggeredBy)) {
+    case "unattended":
+      return deny("定时任务和协作子 Agent 不能删除本地规划数据，请由用户主会话发起并确认。");
+    case "allow":
+      return allow(call);
+    case "ask":
+      return askUser(call, context, call.input);
+    default:
+      return undefined;
+  }
+}
+
+function powerShell(call: ToolCall, context: ApprovalContext) {
+  if (call.name !== "PowerShell") return undefined;
+  if (call.isPlanMode) return deny("计划模式下不允许执行 PowerShell 命令，请在计划审批通过后再执行");
+  return askUser(call, context, call.input);
+}
+
+// --- Plan mode ---------------------------------------------------------------------------------------------------------
+
+const PLAN_MODE_TOOLS: ReadonlySet<string> = new Set([
+  "submit_workflow_result",
+  "mcp__workflow__prepare_workflow",
+  "mcp__workflow__prepare_saved_workflow",
+  "mcp__workflow__list_workflows",
+  "mcp__workflow__get_runs",
+  "Read",
+  "Glob",
+  "Grep",
+  "LS",
+  "WebSearch",
+  "WebFetch",
+  "TodoRead",
+  "TodoWrite",
+  "TaskOutput",
+  "TaskCreate",
+  "TaskUpdate",
+  "TaskList",
+  "TaskGet",
+  "CompactContext",
+  "ListMcpResourcesTool",
+  "ReadMcpResourceTool",
+]);
+
+const PERSONAL_TODOS = "mcp__personal_todos__";
+const PERSONAL_TODO_READERS: readonly string[] = [`${PERSONAL_TODOS}list_todos`, `${PERSONAL_TODOS}get_todo`];
+
+const BACKGROUND_TOOLS: readonly string[] = [
+  "REPL",
+  "Workflow",
+  "ScheduleWakeup",
+  "Monitor",
+  "PushNotification",
+  "CronCreate",
+  "CronDelete",
+  "RemoteTrigger",
+];
+
+const NO_WRITES = "计划模式下不允许执行写操作，请在计划审批通过后再执行";
+
+function planModeRules(call: ToolCall, context: ApprovalContext): Decision | undefined {
+  const { name, input } = call;
+  if (!call.isPlanMode || PLAN_MODE_TOOLS.has(name)) return undefined;
+  if (name === "Write" || name === "Edit" || name === "MultiEdit") {
+    if (isPlanFile(String(input.file_path ?? ""), context)) return undefined;
+    return deny("计划模式下只能在当前会话的 plan/ 目录中写入 Markdown 计划文档，请在计划审批通过后再修改其他文件");
+  }
+  if (name === "Bash") return isReadOnlyCommand(String(input.command ?? "")) ? undefined : deny(NO_WRITES);
+  if (name.startsWith(PERSONAL_TODOS)) {
+    if (PERSONAL_TODO_READERS.includes(name)) return undefined;
+    return deny("计划模式下只能查询云端个人待办，不能修改，请在计划审批通过后再执行");
+  }
+  if (name.startsWith("mcp__")) return undefined;
+  if (BACKGROUND_TOOLS.includes(name)) {
+    return deny("计划模式下不允许启动后台、定时、通知或脚本执行能力，请在计划审批通过后再执行");
+  }
+  return deny(NO_WRITES);
+}
+
+/** A session outside every workspace has no plan folder, so its plans may lie anywhere. */
+function isPlanFile(path: string, { workspaceSlug, ensurePlanFolder }: ApprovalContext): boolean {
+  if (workspaceSlug === undefined) return /\.md$/i.test(path);
+  return isSessionPlanMarkdownPath(path, ensurePlanFolder());
+}

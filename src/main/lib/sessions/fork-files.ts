@@ -1,0 +1,115 @@
+// What a forked session takes over from its source on disk: the files of the session's own folder, and the transcript. In
+// the transcript, the source's folder becomes the new one's.
+import { cpSync, createReadStream, existsSync, mkdirSync, readdirSync } from "node:fs";
+import { open } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { createInterface } from "node:readline";
+import { normalizePersistedSDKMessage } from "@velmora/session-core/read.ts";
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { serializeSDKMessageForStorage } from "./storage-line.ts";
+import { transcriptPath } from "./transcripts.ts";
+
+/** Can be made again, or belongs to the source alone. At any depth. */
+const FORK_WORKSPACE_COPY_BLOCKLIST: ReadonlySet<string> = new Set([
+  ".claude",
+  ".DS_Store",
+  ".git",
+  "node_modules",
+  ".venv",
+  "venv",
+  "dist",
+  "build",
+  "out",
+  ".next",
+  ".nuxt",
+  ".cache",
+  ".parcel-cache",
+  ".turbo",
+  "__pycache__",
+  "coverage",
+  "target",
+]);
+
+export interface ForkWorkspaceCopyResult {
+  copiedCount: number;
+  skippedCount: number;
+  failedCount: number;
+}
+
+/** A file that can't be copied is left out. */
+export function copyForkWorkspaceFiles(sourceDir: string, destDir: string): ForkWorkspaceCopyResult {
+  const result = { copiedCount: 0, skippedCount: 0, failedCount: 0 };
+  const isWanted = (path: string) => !FORK_WORKSPACE_COPY_BLOCKLIST.has(basename(path));
+  mkdirSync(destDir, { recursive: true });
+  for (const name of readdirSync(sourceDir)) {
+    const source = join(sourceDir, name);
+    if (!isWanted(source)) {
+      result.skippedCount += 1;
+      continue;
+    }
+    try {
+      cpSync(source, join(destDir, name), { recursive: true, filter: isWanted, verbatimSymlinks: true });
+      result.copiedCount += 1;
+    } catch (error) {
+      result.failedCount += 1;
+      console.warn(`[Agent 会话] fork 工作区条目复制失败，已跳过 (${source}):`, error);
+    }
+  }
+  return result;
+}
+
+export interface TranscriptCopy {
+  sourceSessionId: string;
+  destSessionId: string;
+  upToMessageUuid: string;
+  sourceDir: string;
+  destDir: string;
+}
+
+/** Copies the messages up to this one, and with it. Returns their number. */
+export async function copyForkStoredSDKMessages(copy: TranscriptCopy): Promise<number> {
+  const { sourceSessionId, destSessionId, upToMessageUuid, sourceDir, destDir } = copy;
+  const source = transcriptPath(sourceSessionId);
+  if (!existsSync(source)) return 0;
+  const destination = await open(transcriptPath(destSessionId), "a");
+  let count = 0;
+  try {
+    for await (const message of readStoredSDKMessages(source)) {
+      const line = serializeSDKMessageForStorage(message, (text) => rewriteSourceToDest(text, sourceDir, destDir));
+      await destination.write(`${line}\n`);
+      count += 1;
+      if (message.uuid === upToMessageUuid) break;
+    }
+    return count;
+  } finally {
+    await destination.close();
+  }
+}
+
+async function* readStoredSDKMessages(filePath: string): AsyncGenerator<SDKMessage> {
+  const stream = createReadStream(filePath, "utf8");
+  try {
+    for await (const line of createInterface({ input: stream, crlfDelay: Number.POSITIVE_INFINITY })) {
+      if (!line.trim()) continue;
+      let parsed: unknown;
+      try {
+        parsed = JSON.parse(line);
+      } catch (error) {
+        console.warn(`[Agent 会话] 跳过无法解析的 SDKMessage 行 (${filePath}):`, error);
+        continue;
+      }
+      yield normalizePersistedSDKMessage(parsed);
+    }
+  } finally {
+    stream.destroy();
+  }
+}
+
+/** Also in the form that a Windows path has inside a JSON text. */
+export function rewriteSourceToDest(content: string, sourceDir: string, destDir: string): string {
+  const [source = "", destination = ""] = [sourceDir, destDir].map((path) => path.replace(/[/\\]+$/, ""));
+  if (!source || source === destination) return content;
+  const inJson = (path: string) => path.replaceAll("\\", "\\\\");
+  const rewritten = content.replaceAll(source, () => destination);
+  return source.includes("\\") ? rewritten.replaceAll(inJson(source), () => inJson(destination)) : rewritten;
+}

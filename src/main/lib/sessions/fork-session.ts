@@ -1,0 +1,82 @@
+// Makes a new session that goes on from a finished answer of another one. The source stays as it is.
+import { existsSync } from "node:fs";
+import { AGENT_RUNTIME_LABEL } from "@velmora/shared/config/agent-runtime.ts";
+import type { AgentSessionMeta, ForkSessionInput } from "@velmora/shared/types/agent-session.ts";
+import { copyForkStoredSDKMessages, copyForkWorkspaceFiles } from "./fork-files.ts";
+import { type BranchNeeds, bindingsOf, workingFolder } from "./session-branches.ts";
+
+export interface ForkNeeds extends BranchNeeds {
+  /** The model's id when the channel offers it; fails otherwise. */
+  assertEnabledModelForChannel(input: { channelId?: string; modelId?: string; purpose: string }): string | undefined;
+}
+
+export async function forkAgentSession(input: ForkSessionInput, needs: ForkNeeds): Promise<AgentSessionMeta> {
+  const { index, folders } = needs;
+  const { source, file, entryId } = findForkPoint(input, needs);
+  const modelId = input.modelId
+    ? needs.assertEnabledModelForChannel({
+        channelId: source.channelId,
+        modelId: input.modelId,
+        purpose: `分叉 ${AGENT_RUNTIME_LABEL} 会话`,
+      })
+    : source.modelId;
+  const branches = await needs.loadBranches();
+
+  const workspace = source.workspaceId ? needs.getAgentWorkspace(source.workspaceId) : undefined;
+  const fork = index.createAgentSession({
+    title: `${source.title} (fork)`,
+    channelId: source.channelId,
+    workspaceId: source.workspaceId,
+    modelId,
+    agentCwdMode: folders.getAgentCwdMode(source),
+  });
+  try {
+    const [sourceDir, destDir] = [workingFolder(source, needs), workingFolder(fork, needs)];
+    const branch = branches.upTo(file, sourceDir, entryId);
+    if (!branch) throw new Error("Pi 未能生成分叉 session artifact");
+    const copy = branches.copy(branch.file, destDir);
+    if (!copy) throw new Error("Pi 分叉 artifact 校验失败");
+    index.updateAgentSessionMeta(fork.id, {
+      ...bindingsOf(source, copy),
+      forkSourceDir: sourceDir,
+      ...(folders.getActiveWorktreePath(source) && { activeWorktree: source.activeWorktree }),
+    });
+    const { specialistSnapshot } = source;
+    if (specialistSnapshot && specialistSnapshot.id === source.specialistId) {
+      index.assignAgentSessionSpecialist(fork.id, specialistSnapshot);
+    }
+    const ownFolders = [source, fork].map((session) => folders.resolveAgentWorkbenchDir(workspace, session.id));
+    if (ownFolders[0] && ownFolders[1]) copyForkWorkspaceFiles(ownFolders[0], ownFolders[1]);
+    await copyForkStoredSDKMessages({
+      sourceSessionId: source.id,
+      destSessionId: fork.id,
+      upToMessageUuid: input.upToMessageUuid,
+      sourceDir,
+      destDir,
+    });
+    return index.getAgentSessionMeta(fork.id)!;
+  } catch (error) {
+    try {
+      index.deleteAgentSession(fork.id);
+    } catch (leftover) {
+      console.warn(`[Agent 会话] 清理分叉会话失败 (${fork.id}):`, leftover);
+    }
+    throw error;
+  }
+}
+
+function findForkPoint({ sessionId, upToMessageUuid }: ForkSessionInput, { index }: ForkNeeds) {
+  const source = index.getAgentSessionMeta(sessionId);
+  if (!source) throw new Error(`源 Agent 会话不存在: ${sessionId}`);
+  if (source.legacyTranscript) throw new Error("历史 Claude transcript 为只读，不能分叉；请新建 Pi 会话继续");
+  if (source.teamAgentId) throw new Error("TEAM_AGENT_SESSION_FORK_FORBIDDEN");
+  if (!source.sdkSessionId && !source.piSessionFile) throw new Error("该会话没有可分叉的 Pi session");
+  if (!upToMessageUuid) throw new Error("Pi 分叉需要指定一条已完成的 assistant 消息");
+  const entryId = source.piEntryBindings?.[upToMessageUuid];
+  if (!entryId) {
+    throw new Error("该 Pi 历史消息尚无 entry ID 映射，无法安全分叉；请在Velmora中继续一次工作后再试");
+  }
+  const file = source.piSessionFile;
+  if (!file || !existsSync(file)) throw new Error("未找到 Pi session artifact，无法安全分叉");
+  return { source, file, entryId };
+}

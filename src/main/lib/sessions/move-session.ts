@@ -1,0 +1,71 @@
+// Moves a session to another workspace, with its folder and with the sessions to which it delegated work.
+import { existsSync, readdirSync, renameSync } from "node:fs";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import {
+  getAgentSessionWorkspacePath,
+  getAgentWorkspacePath,
+  resolveAgentSessionWorkspacePath,
+} from "../storage/config-paths.ts";
+import { requireFolderName } from "../storage/folder-name.ts";
+import { renameWithRetry, retryWhileBusy } from "../storage/fs-retry.ts";
+import type { SessionIndex } from "./session-store.ts";
+
+export interface MoveNeeds {
+  index: SessionIndex;
+  getAgentWorkspace(id: string): AgentWorkspace | undefined;
+}
+
+export function moveSessionToWorkspace(
+  sessionId: string,
+  targetWorkspaceId: string,
+  { index, getAgentWorkspace }: MoveNeeds,
+): AgentSessionMeta {
+  const session = index.getAgentSessionMeta(sessionId);
+  if (!session) throw new Error(`Agent 会话不存在: ${sessionId}`);
+  if (session.teamAgentId) throw new Error("TEAM_AGENT_SESSION_WORKSPACE_LOCKED");
+  const target = getAgentWorkspace(targetWorkspaceId);
+  if (!target) throw new Error(`目标项目不存在: ${targetWorkspaceId}`);
+
+  const tree = collectSessionTree(index.listAgentSessions(), session);
+  const moving = tree.filter(({ workspaceId }) => workspaceId !== target.id);
+  for (const moved of moving) {
+    const source = moved.workspaceId ? getAgentWorkspace(moved.workspaceId) : undefined;
+    if (source && source.slug !== target.slug) moveFolder(moved.id, source.slug, target.slug);
+    getAgentSessionWorkspacePath(requireFolderName(target.slug), requireFolderName(moved.id));
+    const { archived } = moved;
+    index.updateAgentSessionMeta(moved.id, { workspaceId: target.id, sdkSessionId: undefined, archived });
+  }
+  if (moving.length > 0) {
+    console.log(`[Agent 会话] 已迁移会话及子会话到工作区: ${session.title}（${moving.length} 个）→ ${target.name}`);
+  }
+  return index.getAgentSessionMeta(sessionId)!;
+}
+
+/** The session and everything that was delegated from it, at any depth. */
+function collectSessionTree(sessions: readonly AgentSessionMeta[], root: AgentSessionMeta): AgentSessionMeta[] {
+  const ids = new Set([root.id]);
+  const joins = ({ id, sourceDelegationId, parentSessionId, rootSessionId }: AgentSessionMeta) =>
+    !ids.has(id) && sourceDelegationId && (ids.has(parentSessionId ?? "") || rootSessionId === root.id);
+  for (let added = [root]; added.length > 0; ) {
+    added = sessions.filter(joins);
+    for (const { id } of added) ids.add(id);
+  }
+  return sessions.filter(({ id }) => ids.has(id));
+}
+
+function moveFolder(sessionId: string, sourceSlug: string, targetSlug: string): void {
+  const id = requireFolderName(sessionId);
+  const source = resolveAgentSessionWorkspacePath(requireFolderName(sourceSlug), id);
+  if (!existsSync(source)) return;
+  getAgentWorkspacePath(requireFolderName(targetSlug));
+  const target = resolveAgentSessionWorkspacePath(targetSlug, id);
+  if (existsSync(target) && readdirSync(target).length > 0) {
+    // It may hold work of the person.
+    const aside = `${target}.replaced-${Date.now()}`;
+    retryWhileBusy(() => renameSync(target, aside));
+    console.warn(`[Agent 会话] 非空目标目录已另存: ${aside}`);
+  }
+  renameWithRetry(source, target);
+  console.log(`[Agent 会话] 已移动工作目录: ${source} → ${target}`);
+}

@@ -1,0 +1,84 @@
+// The rules of automatic titles: which message can name a session, and what remains of a model's answer.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+
+/** In UTF-16 code units. */
+const MAX_TITLE_LENGTH = 20;
+const MAX_TRIVIAL_LENGTH = 24;
+
+export const TITLE_PROMPT = `根据用户的第一条消息，生成一个简短的对话标题（10字以内）。
+只输出标题，不要输出任何其他内容，也不要使用标点符号或引号。
+如果消息过短或没有明确主题，直接使用原始消息作为标题。
+
+用户消息：`;
+
+const TRIVIAL_WORDS =
+  /^(?:hi+|hello|hey|你好|您好|嗨|哈喽|在吗|在不在|继续|jixu|okay|ok|test|测试|好的|好|嗯|哦|啊|呀|吗|呢|啦|continue)+$/i;
+
+/** Files are attached as blocks inside the text; they name nothing. */
+export function stripAttachedFiles(message: string): string {
+  return message.replace(/<attached_files>[\s\S]*?<\/attached_files>\n*/g, "").trim();
+}
+
+/** Greetings and the like say nothing about the work. */
+export function isTrivialTitleMessage(message: string): boolean {
+  const words = stripAttachedFiles(message).replace(/[\s\p{P}\p{S}]/gu, "");
+  return words === "" || (words.length <= MAX_TRIVIAL_LENGTH && TRIVIAL_WORDS.test(words));
+}
+
+/** A title made of the message itself. */
+export function createFallbackTitle(message: string): string | null {
+  const text = stripAttachedFiles(message);
+  const title = (firstFilledLine(text) ?? text)
+    .replace(/^(?:[#>*\-.)\d]\s*)+/, "")
+    .replace(/\s+/g, " ")
+    .trim()
+    .slice(0, MAX_TITLE_LENGTH);
+  return title || null;
+}
+
+/** As it stands in the transcript. */
+export function firstSubstantiveUserMessage(messages: readonly SDKMessage[]): string | undefined {
+  return messages
+    .filter((message) => message.type === "user")
+    .map(({ message: { content } }) =>
+      typeof content === "string"
+        ? content
+        : content.map((block) => (block.type === "text" ? block.text : "")).join(""),
+    )
+    .find((text) => !isTrivialTitleMessage(text));
+}
+
+const REASONING_OPENERS =
+  /^(?:I['’]m|I am|I need|I should|I will|I['’]ll|Let me|Let['’]s|The user|User (?:is|wants|says|asks)|Okay|Hmm|Thinking|Initial (?:analysis|assessment|hypothesis|request)|The request|The task)\b|^First,/i;
+
+/** Null when the model gave no title. */
+export function sanitizeGeneratedTitle(answer: unknown): string | null {
+  const text = extractTitleText(answer);
+  if (/\[[^\]]*网关提示[^\]]*\]/.test(text)) return null;
+  const paragraphs = text
+    .split(/\n{3,}/)
+    .map((part) => part.trim())
+    .filter(Boolean);
+  const title = (firstFilledLine(paragraphs.length > 1 ? paragraphs.at(-1)! : text) ?? "")
+    .replace(/^["'“”‘’「《]+/, "")
+    .replace(/["'“”‘’」》]+$/, "")
+    .trim();
+  if (REASONING_OPENERS.test(title)) return null;
+  return title.slice(0, MAX_TITLE_LENGTH) || null;
+}
+
+function extractTitleText(answer: unknown): string {
+  if (typeof answer === "string") return answer;
+  const textOf = (item: unknown) => {
+    const { text } = (item ?? {}) as { text?: unknown };
+    return typeof text === "string" ? text : "";
+  };
+  return Array.isArray(answer) ? answer.map(textOf).join("").trim() : textOf(answer);
+}
+
+function firstFilledLine(text: string): string | undefined {
+  return text
+    .split("\n")
+    .map((line) => line.trim())
+    .find(Boolean);
+}
