@@ -1,5 +1,6 @@
 // Keeps secrets out of logs, reports and error records. A secret is recognised by the name that it stands under: in a
 // header, in a "name: value" pair, in the query of an address, or as the key of a record.
+import { API_KEY_PATTERN } from "../config/credential-prefixes.ts";
 
 const MARKER = "[REDACTED]";
 
@@ -40,6 +41,11 @@ export function isSensitiveKey(key: string): boolean {
 
 export function redactSensitiveLogText(text: string): string {
   return [AUTHORIZATION, PAIR, QUERY_PARAMETER].reduce((rest, pattern) => rest.replace(pattern, `$1${MARKER}`), text);
+}
+
+/** Strikes out API keys wherever they stand, and nothing else: for texts that a person reads. */
+export function redactApiKeys(text: string): string {
+  return text.replace(API_KEY_PATTERN, MARKER);
 }
 
 /** A redacted copy; the value itself stays as it is. */

@@ -1,8 +1,8 @@
 // Why a channel check failed, in words that help: one of ten classes with its message, the status, and a short detail from
 // the answer without any credential.
-import { API_KEY_PATTERN } from "@velmora/shared/config/credential-prefixes.ts";
 import type { ChannelTestErrorType, ChannelTestResult } from "@velmora/shared/types/model-channel.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { redactApiKeys } from "@velmora/shared/utils/log-redaction.ts";
 
 const ERROR_LABELS: Record<ChannelTestErrorType, string> = {
   auth: "认证失败，请检查 API Key",
@@ -127,8 +127,5 @@ const BEARER = /\bBearer\s+[\w.~+/=-]+/gi;
 const KEY_VALUE = /((?:key|token|authorization)["']?\s*[:=]\s*["']?)[^"',&\s}]+/gi;
 
 function redact(detail: string): string {
-  return detail
-    .replace(BEARER, "Bearer [REDACTED]")
-    .replace(API_KEY_PATTERN, "[REDACTED]")
-    .replace(KEY_VALUE, "$1[REDACTED]");
+  return redactApiKeys(detail.replace(BEARER, "Bearer [REDACTED]")).replace(KEY_VALUE, "$1[REDACTED]");
 }

@@ -2,8 +2,7 @@
 // secret may get into it. Writing it never disturbs the run.
 import { appendFileSync, existsSync, mkdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { API_KEY_PATTERN } from "@velmora/shared/config/credential-prefixes.ts";
-import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
+import { redactApiKeys, redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
 
 export const RUN_ERROR_LOG_FILE = "agent-runtime-errors.jsonl";
 
@@ -68,5 +67,5 @@ function describe(failure: unknown, secrets: string[]): ErrorDetail {
 
 function sanitize(text: string, secrets: string[]): string {
   const known = secrets.filter(Boolean).reduce((rest, secret) => rest.replaceAll(secret, "[REDACTED]"), text);
-  return redactSensitiveLogText(known).replace(API_KEY_PATTERN, "[REDACTED]").slice(0, MAX_FIELD_LENGTH);
+  return redactApiKeys(redactSensitiveLogText(known)).slice(0, MAX_FIELD_LENGTH);
 }

@@ -1,0 +1,218 @@
+// Speaks the Anthropic messages protocol for all providers that offer it. They differ in their endpoint, their headers,
+// their limits and in how they are told to think.
+import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
+import type {
+  ContinuationMessage,
+  ImageAttachmentData,
+  ProviderAdapter,
+  ProviderRequest,
+  ProviderStreamEvent,
+  StreamRequestInput,
+  ThinkingCapability,
+  TitleRequestInput,
+} from "@velmora/shared/types/provider-adapter.ts";
+import { extractZhipuCodingTeamApiToken } from "@velmora/shared/utils/zhipu-credentials.ts";
+import { resolveAnthropicMessagesUrl } from "./base-urls.ts";
+import { describeFailure, type ProviderFailure, parsePayload } from "./stream-payload.ts";
+import { detectThinkingCapability } from "./thinking-capability.ts";
+import { getVelmoraUserAgent, requiresVelmoraUserAgent } from "./user-agent.ts";
+
+const PROTOCOL_VERSION = "2023-06-01";
+const THINKING_BUDGET = 16_384;
+const TITLE_MAX_TOKENS = 512;
+
+type ContentBlock = Record<string, unknown> & { type: string };
+interface Message {
+  role: "user" | "assistant";
+  content: string | ContentBlock[];
+}
+
+export class AnthropicAdapter implements ProviderAdapter {
+  readonly providerType: ModelProvider;
+
+  constructor(providerType: ModelProvider = "anthropic") {
+    this.providerType = providerType;
+  }
+
+  buildStreamRequest<Attachment>(input: StreamRequestInput<Attachment>): ProviderRequest {
+    const { modelId, systemMessage, tools = [], thinkingEnabled = false, continuationMessages = [] } = input;
+    const capability = detectThinkingCapability(this.providerType, modelId);
+    const body = JSON.stringify({
+      model: modelId,
+      max_tokens: this.#answerLimit(capability, thinkingEnabled),
+      messages: [
+        ...toAnthropicMessages(input),
+        ...continuationMessages.map((turn) => toContinuation(turn, thinkingEnabled)),
+      ],
+      stream: true,
+      ...thinkingFields(capability, thinkingEnabled),
+      ...(systemMessage && { system: systemMessage }),
+      ...(tools.length > 0 && {
+        tools: tools.map(({ name, description, parameters }) => ({ name, description, input_schema: parameters })),
+      }),
+    });
+    if (process.env.VELMORA_DEBUG_REQUEST) {
+      console.log("[Request]", this.providerType, modelId, "→", body.slice(0, 4000));
+    }
+    return { ...this.#endpoint(input), body };
+  }
+
+  parseSSELine(data: string): ProviderStreamEvent[] {
+    if (process.env.VELMORA_DEBUG_SSE) console.log("[SSE]", data.slice(0, 400));
+    const payload = parsePayload<StreamPayload>(data);
+    return payload?.type ? (READERS[payload.type]?.(payload) ?? []) : [];
+  }
+
+  buildTitleRequest(input: TitleRequestInput): ProviderRequest {
+    const { disableStrategy } = detectThinkingCapability(this.providerType, input.modelId);
+    const body = JSON.stringify({
+      model: input.modelId,
+      max_tokens: TITLE_MAX_TOKENS,
+      messages: [{ role: "user", content: input.prompt }],
+      ...(disableStrategy === "explicit-disabled" && { thinking: { type: "disabled" } }),
+    });
+    return { ...this.#endpoint(input), body };
+  }
+
+  /** The text, or else the last line of what the model thought: some think although they were told not to. */
+  parseTitleResponse(body: unknown): string | null {
+    const { content } = (body ?? {}) as { content?: { type?: string; text?: string; thinking?: string }[] };
+    if (!Array.isArray(content)) return null;
+    const text = content.find((block) => block?.type === "text" && block.text)?.text;
+    if (text) return text;
+    const thinking = content.find((block) => block?.type === "thinking" && block.thinking)?.thinking;
+    const lastLine = thinking?.trim().split("\n").at(-1)?.trim();
+    return lastLine?.replace(/^- /, "").trim() || null;
+  }
+
+  #endpoint({ baseUrl, apiKey }: { baseUrl: string; apiKey: string }): Omit<ProviderRequest, "body"> {
+    return {
+      url: resolveAnthropicMessagesUrl(baseUrl, this.providerType),
+      headers: {
+        "anthropic-version": PROTOCOL_VERSION,
+        "content-type": "application/json",
+        ...credentialHeaders(this.providerType, apiKey),
+        ...(requiresVelmoraUserAgent(this.providerType) && { "User-Agent": getVelmoraUserAgent() }),
+      },
+    };
+  }
+
+  #answerLimit({ mode }: ThinkingCapability, thinkingEnabled: boolean): number {
+    if (this.providerType === "minimax") return 2048;
+    if (!thinkingEnabled) return 8192;
+    return mode === "manual-only" ? THINKING_BUDGET + 16_384 : 32_000;
+  }
+}
+
+const BEARER_ONLY: ModelProvider[] = [
+  "kimi-coding",
+  "zhipu-coding",
+  "xiaomi-token-plan",
+  "qwen-token-plan",
+  "minimax",
+  "qwen-anthropic",
+  "qianfan-token-plan",
+];
+
+function credentialHeaders(provider: ModelProvider, apiKey: string): Record<string, string> {
+  if (provider === "xiaomi") return { "api-key": apiKey };
+  if (provider === "zhipu-coding-team") return { Authorization: `Bearer ${extractZhipuCodingTeamApiToken(apiKey)}` };
+  const bearer = { Authorization: `Bearer ${apiKey}` };
+  return BEARER_ONLY.includes(provider) ? bearer : { "x-api-key": apiKey, ...bearer };
+}
+
+function thinkingFields({ mode, effort }: ThinkingCapability, enabled: boolean): Record<string, unknown> {
+  if (mode === "effort-based-max") {
+    return enabled
+      ? { thinking: { type: "enabled" }, output_config: { effort: "max" } }
+      : { thinking: { type: "disabled" } };
+  }
+  if (!enabled || mode === "none") return {};
+  if (mode === "manual-only") return { thinking: { type: "enabled", budget_tokens: THINKING_BUDGET } };
+  return { thinking: { type: "adaptive", display: "summarized" }, ...(effort && { output_config: { effort } }) };
+}
+
+function toAnthropicMessages<Attachment>(input: StreamRequestInput<Attachment>): Message[] {
+  const { history, userMessage, attachments, readImageAttachments } = input;
+  const earlier = history
+    .filter((message) => message.role !== "system")
+    .map(({ role, content, attachments: attached }): Message => {
+      if (role === "assistant") return { role, content };
+      return {
+        role: "user",
+        content: attached?.length ? withImages(content, readImageAttachments(attached)) : content,
+      };
+    });
+  return [...earlier, { role: "user", content: withImages(userMessage, readImageAttachments(attachments)) }];
+}
+
+function withImages(text: string, images: ImageAttachmentData[]): Message["content"] {
+  if (images.length === 0) return text;
+  const blocks: ContentBlock[] = images.map(({ mediaType, data }) => ({
+    type: "image",
+    source: { type: "base64", media_type: mediaType, data },
+  }));
+  return text ? [...blocks, { type: "text", text }] : blocks;
+}
+
+/** Thinking goes back with its signatures and in its old order, or the provider refuses it. */
+function toContinuation(turn: ContinuationMessage, thinkingEnabled: boolean): Message {
+  if (turn.role === "tool") {
+    const content = turn.results.map(({ toolCallId, content, isError = false }) => ({
+      type: "tool_result",
+      tool_use_id: toolCallId,
+      content,
+      is_error: isError,
+    }));
+    return { role: "user", content };
+  }
+  const { content, reasoning, thinkingBlocks, toolCalls } = turn;
+  const thoughts = thinkingBlocks.length > 0 || !reasoning ? thinkingBlocks : [{ thinking: reasoning }];
+  return {
+    role: "assistant",
+    content: [
+      ...(thinkingEnabled ? thoughts : []).map(({ thinking, signature }) => ({
+        type: "thinking",
+        thinking,
+        ...(signature && { signature }),
+      })),
+      ...(content ? [{ type: "text", text: content }] : []),
+      ...toolCalls.map(({ id, name, arguments: input }) => ({ type: "tool_use", id, name, input })),
+    ],
+  };
+}
+
+interface StreamPayload {
+  type: string;
+  content_block: { type?: string; id?: string; name?: string };
+  delta: {
+    type?: string;
+    text?: string;
+    thinking?: string;
+    signature?: string;
+    partial_json?: string;
+    stop_reason?: string;
+  };
+  error: ProviderFailure;
+}
+
+const READERS: Record<string, (payload: Partial<StreamPayload>) => ProviderStreamEvent[]> = {
+  content_block_start: ({ content_block: block }) => {
+    if (block?.type === "thinking") return [{ type: "reasoning_block_start" }];
+    if (block?.type !== "tool_use") return [];
+    return [{ type: "tool_call_start", toolCallId: block.id ?? "", toolName: block.name ?? "" }];
+  },
+  content_block_stop: () => [{ type: "reasoning_block_stop" }],
+  content_block_delta: ({ delta }) => readDelta(delta ?? {}),
+  message_delta: ({ delta }) => (delta?.stop_reason ? [{ type: "done", stopReason: delta.stop_reason }] : []),
+  error: ({ error }) => [{ type: "error", error: describeFailure(error) ?? "Unknown provider error" }],
+};
+
+function readDelta({ type, text, thinking, signature, partial_json }: StreamPayload["delta"]): ProviderStreamEvent[] {
+  if (type === "thinking_delta" && thinking) return [{ type: "reasoning", delta: thinking }];
+  if (type === "signature_delta" && signature) return [{ type: "reasoning_signature", signature }];
+  if (type === "input_json_delta" && partial_json) {
+    return [{ type: "tool_call_delta", toolCallId: "", argumentsDelta: partial_json }];
+  }
+  return text ? [{ type: "chunk", delta: text }] : [];
+}

@@ -1,0 +1,136 @@
+// Speaks Google's generative-language protocol.
+import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
+import type {
+  ContinuationMessage,
+  ImageAttachmentData,
+  ProviderAdapter,
+  ProviderRequest,
+  ProviderStreamEvent,
+  StreamRequestInput,
+  TitleRequestInput,
+} from "@velmora/shared/types/provider-adapter.ts";
+import { normalizeBaseUrl } from "./base-urls.ts";
+import { describeFailure, type ProviderFailure, parsePayload } from "./stream-payload.ts";
+
+export interface GoogleContent {
+  role: "user" | "model";
+  parts: GooglePart[];
+}
+
+interface GooglePart {
+  text?: string;
+  /** The text is a thought. */
+  thought?: boolean;
+  inlineData?: { mimeType: string; data: string };
+  functionCall?: { id?: string; name: string; args?: Record<string, unknown> };
+  functionResponse?: { name: string; response: Record<string, unknown> };
+}
+
+export class GoogleAdapter implements ProviderAdapter {
+  readonly providerType: ModelProvider = "google";
+
+  buildStreamRequest<Attachment>(input: StreamRequestInput<Attachment>): ProviderRequest {
+    const { systemMessage, tools = [], continuationMessages = [], thinkingEnabled } = input;
+    return request(input, "streamGenerateContent?alt=sse", {
+      contents: [...toGoogleContents(input), ...continuationMessages.map(toContinuation)],
+      ...(systemMessage && { systemInstruction: { parts: [{ text: systemMessage }] } }),
+      ...(tools.length > 0 && {
+        tools: [
+          {
+            functionDeclarations: tools.map(({ name, description, parameters }) => ({
+              name,
+              description,
+              parametersJsonSchema: parameters,
+            })),
+          },
+        ],
+      }),
+      ...(thinkingEnabled && { generationConfig: { thinkingConfig: { includeThoughts: true } } }),
+    });
+  }
+
+  parseSSELine(data: string): ProviderStreamEvent[] {
+    const payload = parsePayload<Answer>(data);
+    if (payload?.error) return [{ type: "error", error: describeFailure(payload.error) ?? "Unknown provider error" }];
+    const [candidate] = payload?.candidates ?? [];
+    const events = (candidate?.content?.parts ?? []).flatMap(readPart);
+    if (candidate?.finishReason === "MAX_TOKENS") events.push({ type: "done", stopReason: "max_tokens" });
+    return events;
+  }
+
+  buildTitleRequest(input: TitleRequestInput): ProviderRequest {
+    return request(input, "generateContent", { contents: [{ role: "user", parts: [{ text: input.prompt }] }] });
+  }
+
+  parseTitleResponse(body: unknown): string | null {
+    const [candidate] = ((body ?? {}) as Partial<Answer>).candidates ?? [];
+    const texts = (candidate?.content?.parts ?? []).filter((part) => !part.thought).map((part) => part.text ?? "");
+    return texts.join("").trim() || null;
+  }
+}
+
+interface Answer {
+  candidates: { content?: { parts?: GooglePart[] }; finishReason?: string }[];
+  error: ProviderFailure;
+}
+
+/** The key goes into a header, since addresses are logged. */
+function request({ baseUrl, apiKey, modelId }: TitleRequestBase, method: string, body: object): ProviderRequest {
+  const base = normalizeBaseUrl(baseUrl);
+  const root = /\/v\d+(?:beta)?$/.test(base) ? base : `${base}/v1beta`;
+  return {
+    url: `${root}/models/${encodeURIComponent(modelId)}:${method}`,
+    headers: { "x-goog-api-key": apiKey, "content-type": "application/json" },
+    body: JSON.stringify(body),
+  };
+}
+
+type TitleRequestBase = Omit<TitleRequestInput, "prompt">;
+
+export function toGoogleContents<Attachment>(input: StreamRequestInput<Attachment>): GoogleContent[] {
+  const { history, userMessage, attachments, readImageAttachments } = input;
+  const earlier = history
+    .filter((message) => message.role !== "system")
+    .map(({ role, content, reasoning, attachments: attached }): GoogleContent => {
+      if (role === "assistant") {
+        const thoughts = reasoning ? [{ text: reasoning, thought: true }] : [];
+        return { role: "model", parts: [...thoughts, { text: content }] };
+      }
+      const parts = attached?.length ? withImages(content, readImageAttachments(attached)) : [{ text: content }];
+      return { role: "user", parts };
+    });
+  return [...earlier, { role: "user", parts: withImages(userMessage, readImageAttachments(attachments)) }];
+}
+
+function withImages(text: string, images: ImageAttachmentData[]): GooglePart[] {
+  const parts = images.map(({ mediaType, data }) => ({ inlineData: { mimeType: mediaType, data } }));
+  return text || parts.length === 0 ? [...parts, { text }] : parts;
+}
+
+/** A result names its function, not its call; calls are therefore named "function#number" while they are under way. */
+function toContinuation(turn: ContinuationMessage): GoogleContent {
+  if (turn.role === "tool") {
+    const parts = turn.results.map(({ toolCallId, content, isError }) => ({
+      functionResponse: {
+        name: toolCallId.slice(0, toolCallId.lastIndexOf("#")),
+        response: isError ? { error: content } : { result: content },
+      },
+    }));
+    return { role: "user", parts };
+  }
+  const text = turn.content ? [{ text: turn.content }] : [];
+  const calls = turn.toolCalls.map(({ name, arguments: args }) => ({ functionCall: { name, args } }));
+  return { role: "model", parts: [...text, ...calls] };
+}
+
+function readPart({ text, thought, functionCall }: GooglePart): ProviderStreamEvent[] {
+  if (functionCall) {
+    const toolCallId = `${functionCall.name}#${crypto.randomUUID()}`;
+    const argumentsDelta = JSON.stringify(functionCall.args ?? {});
+    return [
+      { type: "tool_call_start", toolCallId, toolName: functionCall.name },
+      { type: "tool_call_delta", toolCallId, argumentsDelta },
+    ];
+  }
+  return text ? [{ type: thought ? "reasoning" : "chunk", delta: text }] : [];
+}
