@@ -6,6 +6,8 @@ import type { ResultOverride } from "@velmora/shared/types/agent-message.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ScriptedStep } from "../../services/local/model-server.ts";
 import { type CreateRunInputs, createRunInputs } from "../../src/main/lib/adapters/run-inputs.ts";
+import { startProxy } from "../../src/main/lib/models/test-proxy-server.ts";
+import type { AgentQueryInput } from "../../src/main/lib/run/agent-adapter.ts";
 import { outline, readRun } from "./reading.ts";
 import { openWorkbench, type Workbench } from "./workbench.ts";
 
@@ -101,6 +103,22 @@ test("messages that interrupt together are answered in their order", async () =>
   });
   await Promise.all(sent);
   expect(outline(result)).toEqual(["init", "a", "one", "two", "result success completed"]);
+});
+
+test("model requests take the run's own proxy, else the one of its tools", async () => {
+  await open([{ text: "hi" }, { text: "hi" }, { text: "hi" }]);
+  const proxy = await startProxy();
+  const https_proxy = proxy.address;
+  const routes: Partial<AgentQueryInput>[] = [
+    { proxyUrl: proxy.address },
+    { proxyUrl: " ", runtimeEnv: { env: { https_proxy } } },
+    { runtimeEnv: { env: { https_proxy, NO_PROXY: "127.0.0.1" } } },
+  ];
+  for (const changes of routes) {
+    expect(outline(await readRun(bench.adapter.query(bench.query("go", changes))))).toContain("hi");
+  }
+  await proxy.close();
+  expect(proxy.seen).toHaveLength(2);
 });
 
 test("a stop during the set-up ends the run before it begins", async () => {

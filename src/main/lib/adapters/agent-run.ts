@@ -13,6 +13,7 @@ import { durableFolder, PiDurableRun, type StoredRun } from "./durable-run.ts";
 import { PiDurableSession } from "./durable-session.ts";
 import { MessageInbox } from "./message-inbox.ts";
 import { PromptChain } from "./prompt-chain.ts";
+import { createRequestRoute, type RequestRoute } from "./request-route.ts";
 import { RunEvents } from "./run-events.ts";
 import type { CreateRunInputs } from "./run-inputs.ts";
 import { contentToText, convertResultMessage } from "./run-messages.ts";
@@ -44,6 +45,7 @@ export class AgentRun {
   #work: Promise<void> | undefined;
   #record: PiDurableRun | undefined;
   #session: AgentSession | undefined;
+  #route: RequestRoute | undefined;
   #unsubscribe: (() => void) | undefined;
   #isOver = false;
   #cleaning: Promise<void> | undefined;
@@ -128,6 +130,8 @@ export class AgentRun {
     this.#ready.reject(createAbortError());
     this.#session?.dispose();
     this.#record?.close();
+    // Waits for requests that are still ending, and nobody has to wait with it.
+    void this.#route?.close();
   }
 
   async #cleanUpOnce(): Promise<void> {
@@ -180,7 +184,9 @@ export class AgentRun {
     const manager = await openSessionManager(loop, query, record, recovery);
     this.#throwIfAborted();
     const durable = new PiDurableSession(record, manager);
-    const { session, loader } = await createLoopSession({ loop, state: this.#state, manager, durable });
+    const route = createRequestRoute(query);
+    this.#route = route;
+    const { session, loader } = await createLoopSession({ loop, state: this.#state, manager, durable, route });
     this.#session = session;
     this.#throwIfAborted();
     durable.checkpoint();
