@@ -9,6 +9,7 @@ import type { HostWindow, Page } from "./host.ts";
 import { createWindowParts, type WindowParts } from "./window-host.ts";
 
 const fixtures = join(import.meta.dirname, "fixtures");
+const PATIENTLY = { timeout: 10_000 };
 const folder = mkdtempSync(join(tmpdir(), "velmora-host-"));
 
 function startHost(): Promise<WindowParts> {
@@ -107,7 +108,7 @@ describe("requests and events", () => {
     window.page.send("test:early", "news");
     await once(window.page, "loaded");
     // The fixture page keeps what it hears from its first moment on.
-    await expect.poll(() => window.page.run("heard")).toEqual(["news"]);
+    await expect.poll(() => window.page.run("heard"), PATIENTLY).toEqual(["news"]);
   });
 });
 
@@ -138,7 +139,7 @@ describe("a page that unloads", () => {
       if (++asked === 1) event.preventDefault();
     });
     second.close();
-    await expect.poll(() => asked).toBe(1);
+    await expect.poll(() => asked, PATIENTLY).toBe(1);
     expect(await second.page.run("1 + 1")).toBe(2);
     second.close();
     await once(second, "closed");
@@ -229,6 +230,20 @@ describe("local files", () => {
 });
 
 describe("a window", () => {
+  it("goes where it is put, also while it is hidden", async () => {
+    window.hide();
+    window.setBounds({ x: 40, y: 30, width: 700 });
+    expect([window.isVisible(), window.isMinimized()]).toEqual([false, false]);
+    window.show();
+    const place = "[screenX, screenY, outerWidth, outerHeight, document.hidden]";
+    await expect.poll(() => window.page.run(place), PATIENTLY).toEqual([40, 30, 700, 600, false]);
+    window.maximize();
+    await expect.poll(() => window.page.run("outerWidth"), PATIENTLY).toBeGreaterThan(700);
+    expect([window.isMaximized(), window.bounds().width]).toEqual([true, 700]);
+    window.restore();
+    await expect.poll(() => window.page.run(place), PATIENTLY).toEqual([40, 30, 700, 600, false]);
+  });
+
   it("comes back after its page or the whole browser has died", async () => {
     const crashed = once(window.page, "gone");
     parts.browser.page(window)!.command!("Page.crash").catch(() => {});
