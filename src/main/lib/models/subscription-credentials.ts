@@ -1,0 +1,54 @@
+// The login that a subscription channel of an older version holds in place of a key, as JSON text.
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+
+export interface XaiOAuthCredentials {
+  access: string;
+  refresh: string;
+  /** Epoch milliseconds. */
+  expires: number;
+}
+
+export interface CodexOAuthCredentials extends XaiOAuthCredentials {
+  accountId?: string;
+}
+
+const EXPIRY_SKEW_MS = 60_000;
+
+export function parseXaiCredentials(text: string): XaiOAuthCredentials | undefined {
+  const record = parseRecord(text);
+  if (!record) return undefined;
+  const { access, refresh, expires } = record;
+  const isComplete = typeof access === "string" && typeof refresh === "string" && typeof expires === "number";
+  return isComplete && access && refresh ? { access, refresh, expires } : undefined;
+}
+
+export function parseCodexCredentials(text: string): CodexOAuthCredentials | undefined {
+  const credentials = parseXaiCredentials(text);
+  const accountId = parseRecord(text)?.accountId;
+  return credentials && { ...credentials, ...(typeof accountId === "string" && accountId && { accountId }) };
+}
+
+export function serializeXaiCredentials({ access, refresh, expires }: XaiOAuthCredentials): string {
+  return JSON.stringify({ access, refresh, expires });
+}
+
+export function serializeCodexCredentials({ access, refresh, expires, accountId }: CodexOAuthCredentials): string {
+  return JSON.stringify({ access, refresh, expires, accountId });
+}
+
+/** A login counts as expired a little early, so that it lasts for the request that it is needed for. */
+export function isXaiCredentialExpired({ expires }: XaiOAuthCredentials, skewMs = EXPIRY_SKEW_MS): boolean {
+  return Date.now() >= expires - skewMs;
+}
+
+export const isCodexCredentialExpired = isXaiCredentialExpired;
+
+function parseRecord(text: string): Record<string, unknown> | undefined {
+  try {
+    const parsed: unknown = JSON.parse(text);
+    return isRecord(parsed) ? parsed : undefined;
+  } catch {
+    // Another kind of key stands here.
+    return undefined;
+  }
+}

@@ -1,0 +1,127 @@
+// Subscriptions that were reached with the user's own login. They can't be used any more, so their channels only keep what
+// they hold: a renewed login can't be stored, since no channel's key may change.
+import type { ChannelPlanQuota, ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import { decryptKey } from "./channel-credentials.ts";
+import { getChannelById, updateChannel } from "./channel-manager.ts";
+import {
+  type CodexOAuthCredentials,
+  isCodexCredentialExpired,
+  isXaiCredentialExpired,
+  parseCodexCredentials,
+  parseXaiCredentials,
+  serializeCodexCredentials,
+  serializeXaiCredentials,
+  type XaiOAuthCredentials,
+} from "./subscription-credentials.ts";
+import { refreshCodexOAuth, refreshXaiOAuth } from "./subscription-refresh.ts";
+
+/** Requests of pages that older versions served. */
+export function refuseSubscriptionLogin(): never {
+  throw new Error("订阅模型直连已停用，请选择Velmora云模型");
+}
+
+/** No login is ever under way. */
+export function cancelSubscriptionLogin(): void {}
+
+export function refuseDirectConnection(): never {
+  throw new Error("不支持供应商直连，请使用Velmora云模型目录与云预检");
+}
+
+export async function getChannelPlanQuota(channelId: string): Promise<ChannelPlanQuota> {
+  return {
+    provider: getChannelById(channelId)?.provider ?? "openai",
+    updatedAt: Date.now(),
+    supported: false,
+    windows: [],
+    message: "请查看Velmora云额度与账单，客户端不查询供应商订阅额度",
+  };
+}
+
+// --- Codex -------------------------------------------------------------------------------------------------------------
+
+/** By channel id, so that a refresh token is used once. */
+const pendingCodexRefreshes = new Map<string, Promise<CodexOAuthCredentials>>();
+
+export async function resolveCodexOAuthCredentials(channelId: string): Promise<CodexOAuthCredentials> {
+  const channel = getChannelById(channelId);
+  if (!channel) throw new Error(`渠道不存在: ${channelId}`);
+  const stored = parseCodexCredentials(decryptKey(channel));
+  if (!stored) throw new Error("ChatGPT 登录凭据无效或缺失，请重新登录");
+  if (!isCodexCredentialExpired(stored)) return stored;
+  return shareRefresh(pendingCodexRefreshes, channelId, async () => {
+    const renewed = { accountId: stored.accountId, ...(await refreshCodexOAuth(stored.refresh)) };
+    persistCodexOAuthCredentials(channelId, renewed);
+    return renewed;
+  });
+}
+
+export function persistCodexOAuthCredentials(channelId: string, credentials: CodexOAuthCredentials): void {
+  const channel = requireProvider(channelId, "openai-codex", "Codex");
+  const accountId = credentials.accountId ?? parseCodexCredentials(decryptKey(channel))?.accountId;
+  updateChannel(channelId, { apiKey: serializeCodexCredentials({ ...credentials, accountId }) });
+}
+
+// --- xAI ---------------------------------------------------------------------------------------------------------------
+
+const pendingXaiRefreshes = new Map<string, Promise<XaiOAuthCredentials>>();
+/** The newest login of each channel, which may be newer than the stored one. */
+const rememberedXaiCredentials = new Map<string, XaiOAuthCredentials>();
+
+export async function resolveXaiOAuthCredentials(channelId: string): Promise<XaiOAuthCredentials> {
+  const channel = getChannelById(channelId);
+  if (channel?.provider !== "xai") throw new Error("xAI 订阅渠道不存在或类型不匹配");
+  const stored = parseXaiCredentials(decryptKey(channel));
+  if (!stored) throw new Error("xAI 登录凭据无效或缺失，请重新登录");
+  if (!isXaiCredentialExpired(stored)) return rememberXaiOAuthCredentials(channelId, stored);
+  const renewed = await refreshXaiOAuthCredentialsSerial(channelId, stored, refreshXaiOAuth);
+  persistXaiOAuthCredentials(channelId, renewed);
+  return renewed;
+}
+
+export async function refreshXaiOAuthCredentialsSerial(
+  channelId: string,
+  stored: XaiOAuthCredentials,
+  refresh: (refreshToken: string) => Promise<XaiOAuthCredentials>,
+): Promise<XaiOAuthCredentials> {
+  const remembered = rememberedXaiCredentials.get(channelId);
+  const isNewer = remembered && (remembered.access !== stored.access || remembered.refresh !== stored.refresh);
+  if (!pendingXaiRefreshes.has(channelId) && isNewer && !isXaiCredentialExpired(remembered, 0)) return remembered;
+  return shareRefresh(pendingXaiRefreshes, channelId, async () => {
+    const renewed = await refresh((remembered ?? stored).refresh);
+    return rememberXaiOAuthCredentials(channelId, renewed, true);
+  });
+}
+
+/** The login that is remembered now: the one that lasts longer, unless `force` says otherwise. */
+export function rememberXaiOAuthCredentials(
+  channelId: string,
+  credentials: XaiOAuthCredentials,
+  force = false,
+): XaiOAuthCredentials {
+  const remembered = rememberedXaiCredentials.get(channelId);
+  if (remembered && !force && credentials.expires <= remembered.expires) return remembered;
+  rememberedXaiCredentials.set(channelId, credentials);
+  return credentials;
+}
+
+export function persistXaiOAuthCredentials(channelId: string, credentials: XaiOAuthCredentials): void {
+  requireProvider(channelId, "xai", "xAI");
+  updateChannel(channelId, { apiKey: serializeXaiCredentials(credentials) });
+  rememberXaiOAuthCredentials(channelId, credentials, true);
+}
+
+// -----------------------------------------------------------------------------------------------------------------------
+
+function requireProvider(channelId: string, provider: ModelChannel["provider"], label: string): ModelChannel {
+  const channel = getChannelById(channelId);
+  if (channel?.provider !== provider) throw new Error(`${label} 渠道不存在或类型不匹配: ${channelId}`);
+  return channel;
+}
+
+function shareRefresh<T>(pending: Map<string, Promise<T>>, channelId: string, refresh: () => Promise<T>): Promise<T> {
+  const running = pending.get(channelId);
+  if (running) return running;
+  const started = refresh().finally(() => pending.delete(channelId));
+  pending.set(channelId, started);
+  return started;
+}
