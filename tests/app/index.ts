@@ -1,0 +1,128 @@
+// Drives the whole program as a person uses it: started as by `npm start`, on a data root of its own, with the local
+// service in test mode and a browser without a screen. Whatever the test does, nothing is left running or lying about:
+//
+//   await using app = await launchApp();
+//   await signIn(app);
+//   await app.service.script({ text: "你好！" });
+//   await app.page.getByPlaceholder("…").fill("你好");
+//   const sessions = await app.page.evaluate(() => pageBridge.listAgentSessions());
+import { once } from "node:events";
+import { rmSync } from "node:fs";
+import type { Page } from "playwright-core";
+import { findMarkedProcesses } from "../../scripts/leftovers.ts";
+import { createHome, type Program, startProgram } from "../program.ts";
+import { controlService, type ServiceControl } from "./service-control.ts";
+
+export interface App extends AsyncDisposable {
+  /** The main window's page as it is now: after a restart it is another one. */
+  readonly page: Page;
+  readonly dataRoot: string;
+  readonly service: ServiceControl;
+  /** What core and start script have printed since the last start. */
+  log(): string;
+  /** Waits for the window of a program that comes back by itself, after `leave` has made it go. */
+  comeBack(leave: () => Promise<unknown>): Promise<void>;
+  /** Quits in order, and starts again on the same data. */
+  restart(): Promise<void>;
+  /** Quits in order; `restart` starts again. */
+  quit(): Promise<void>;
+  /** Ends the core without a warning, as a crash or a power cut does. The rest follows by itself. */
+  kill(): Promise<void>;
+}
+
+/** A browser without a screen makes small windows. */
+const VIEWPORT = { width: 1280, height: 800 };
+
+export interface AppOptions {
+  /** Arguments of the program. */
+  args?: string[];
+  env?: NodeJS.ProcessEnv;
+}
+
+export async function launchApp(options: AppOptions = {}): Promise<App> {
+  const home = createHome();
+  let program: Program;
+  let page: Page;
+  let service: ServiceControl;
+
+  async function start(): Promise<void> {
+    program = startProgram({ home, ...options });
+    await join();
+    service = controlService(home);
+  }
+  async function join(): Promise<void> {
+    page = await program.page();
+    await page.setViewportSize(VIEWPORT);
+  }
+  async function quit(): Promise<void> {
+    if (program.process.exitCode !== null || program.process.signalCode !== null) return;
+    program.process.kill("SIGINT");
+    await once(program.process, "exit");
+  }
+  async function dispose(): Promise<void> {
+    await quit();
+    rmSync(home, { recursive: true, force: true });
+  }
+
+  const app: App = {
+    get page() {
+      return page;
+    },
+    get service() {
+      return service;
+    },
+    dataRoot: home,
+    log: () => program.output(),
+    async comeBack(leave) {
+      const gone = page.waitForEvent("close", { timeout: 60_000 });
+      await leave();
+      await gone;
+      await join();
+    },
+    async restart() {
+      await quit();
+      await start();
+    },
+    quit,
+    async kill() {
+      const processes = await findMarkedProcesses(`VELMORA_PERSONAL_TEST_HOME=${home}`);
+      const core = processes.find(({ command }) => command === "Velmora");
+      if (!core) throw new Error("The core does not run.");
+      const ended = once(program.process, "exit");
+      process.kill(core.pid, "SIGKILL");
+      await ended;
+    },
+    [Symbol.asyncDispose]: dispose,
+  };
+  try {
+    await start();
+  } catch (error) {
+    await dispose();
+    throw error;
+  }
+  return app;
+}
+
+export interface Person {
+  username: string;
+  password: string;
+}
+
+/** Registers a person on the sign-in page. Returns when the program has come back, signed in. */
+export async function signIn(app: App, username = "lin"): Promise<Person> {
+  const password = "secret-pass-1";
+  const { page } = app;
+  await page.getByRole("button", { name: "创建账号" }).click();
+  await page.getByLabel("用户名").fill(username);
+  await page.getByLabel("姓名").fill("林");
+  await page.getByLabel("手机号").fill("13800000000");
+  await page.getByLabel("邮箱", { exact: true }).fill(`${username}@example.com`);
+  await page.getByRole("button", { name: "发送验证码" }).click();
+  // Without e-mail, the local service puts the code into its reply.
+  const message = await page.getByRole("status").filter({ hasText: /\d{6}/ }).innerText();
+  await page.getByLabel("邮箱验证码").fill(/\d{6}/.exec(message)![0]);
+  await page.getByLabel("密码", { exact: true }).fill(password);
+  await page.getByLabel("确认密码").fill(password);
+  await app.comeBack(() => page.getByRole("button", { name: "注册", exact: true }).click());
+  return { username, password };
+}

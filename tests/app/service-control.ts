@@ -1,0 +1,48 @@
+// What a test may do to the local personal service of a running program.
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { TestRequest, TestStep } from "../../services/local/test-control.ts";
+
+export interface ServiceControl {
+  readonly origin: string;
+  /** The answers of the models, in this order. From the first call on, a run without a step for it fails. */
+  script(...steps: TestStep[]): Promise<void>;
+  /** Everything that the service was asked so far. */
+  requests(): Promise<TestRequest[]>;
+  /** Ends logins or credentials, or sets the credit. */
+  state(change: { end?: ("access" | "logins" | "credentials")[]; credit_cny?: string }): Promise<void>;
+  /** Delays or refuses the next requests to paths that begin so. */
+  fail(failure: {
+    path: string;
+    method?: string;
+    times?: number;
+    delayMs?: number;
+    status?: number;
+    drop?: boolean;
+  }): Promise<void>;
+}
+
+export function controlService(dataRoot: string): ServiceControl {
+  const { port } = JSON.parse(readFileSync(join(dataRoot, "local-service/service.json"), "utf8"));
+  const origin = `http://127.0.0.1:${port}`;
+
+  async function call(method: string, path: string, body?: unknown): Promise<unknown> {
+    const reply = await fetch(`${origin}/test/${path}`, {
+      method,
+      // A kept connection would hold up the service's end.
+      headers: { connection: "close" },
+      body: body === undefined ? undefined : JSON.stringify(body),
+    });
+    if (!reply.ok) throw new Error(`The service refused "${path}": ${await reply.text()}`);
+    const text = await reply.text();
+    return text ? JSON.parse(text) : undefined;
+  }
+
+  return {
+    origin,
+    script: async (...steps) => void (await call("POST", "script", { steps })),
+    requests: async () => ((await call("GET", "requests")) as { requests: TestRequest[] }).requests,
+    state: async (change) => void (await call("POST", "state", change)),
+    fail: async (failure) => void (await call("POST", "fail", failure)),
+  };
+}

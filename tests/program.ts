@@ -1,0 +1,87 @@
+// The whole program, started as `npm start` does it, on a data folder of its own and in a browser without a screen.
+//
+//   const program = startProgram();
+//   const page = await program.page();
+//   …
+//   await program.stop();
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { chromium, type Page } from "playwright-core";
+
+const START = join(import.meta.dirname, "../scripts/start.ts");
+const START_LIMIT_MS = 60_000;
+
+export interface Program {
+  /** The data folder. */
+  home: string;
+  /** The start script. */
+  process: ChildProcess;
+  /** What it has printed so far. */
+  output(): string;
+  /** The main window's page, as soon as it has loaded. */
+  page(): Promise<Page>;
+  /** Asks the program to end, and removes its data. */
+  stop(): Promise<void>;
+}
+
+export interface ProgramOptions {
+  home?: string;
+  args?: string[];
+  env?: NodeJS.ProcessEnv;
+}
+
+export function startProgram({ home = createHome(), args = [], env }: ProgramOptions = {}): Program {
+  const started = spawn(process.execPath, [START, ...args], {
+    env: { ...process.env, VELMORA_PERSONAL_TEST_HOME: home, ...env },
+    stdio: ["ignore", "pipe", "pipe"],
+  });
+  const ended = once(started, "exit");
+  let output = "";
+  for (const stream of [started.stdout, started.stderr]) {
+    stream.on("data", (piece) => {
+      output += piece;
+    });
+  }
+  return {
+    home,
+    process: started,
+    output: () => output,
+    async page() {
+      const limit = Date.now() + START_LIMIT_MS;
+      for (;;) {
+        try {
+          return await joinMainWindow(home);
+        } catch (cause) {
+          const over = started.exitCode !== null || Date.now() > limit;
+          if (over) throw new Error(`The program shows no main window. It said:\n${output}`, { cause });
+          await pause(100);
+        }
+      }
+    },
+    async stop() {
+      started.kill("SIGINT");
+      await ended;
+      rmSync(home, { recursive: true, force: true });
+    },
+  };
+}
+
+export function createHome(): string {
+  return mkdtempSync(join(realpathSync(tmpdir()), "velmora-program-"));
+}
+
+async function joinMainWindow(home: string): Promise<Page> {
+  const [port] = readFileSync(join(home, "host/browser/DevToolsActivePort"), "utf8").split("\n");
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const pages = browser.contexts().flatMap((context) => context.pages());
+  const page = pages.find((candidate) => new URL(candidate.url()).pathname === "/index.html");
+  if (!page) throw new Error("The main window is not open yet.");
+  // Left to Playwright, the question before a close would be answered at once, and a window that is held open closes.
+  page.on("dialog", () => {});
+  await page.waitForLoadState();
+  return page;
+}
