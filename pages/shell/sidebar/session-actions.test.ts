@@ -65,9 +65,6 @@ it("takes sub-works along when their parent is pinned or put away, and back agai
 
 it("deletes sub-works first, and tells the truth when the core refuses half-way", async () => {
   core.answer({
-    deleteAgentSession: async (id) => void (id === "parent" && Promise.reject(new Error("工作还在运行"))),
-  });
-  core.answer({
     deleteAgentSession: async (id) => {
       if (id === "parent") throw new Error("工作还在运行");
     },

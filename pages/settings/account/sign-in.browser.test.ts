@@ -1,0 +1,70 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { startTestPages, type TestPages } from "../../shell/test-pages.ts";
+
+let pages: TestPages;
+let page: Page;
+beforeAll(async () => {
+  pages = await startTestPages();
+});
+afterAll(() => pages.close());
+beforeEach(async () => {
+  page = await pages.open("?scene=signed-out");
+  return () => page.context().close();
+});
+
+const field = (label: string) => page.getByLabel(label, { exact: true });
+const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+
+it("registers with the code that the page shows, comes back by itself, and leaves a new work to type in", async () => {
+  await press("创建账号");
+  await field("用户名").fill("zhixia");
+  await field("姓名").fill("林知夏");
+  await field("手机号").fill("13800000000");
+  await field("邮箱").fill("zhixia@example.com");
+  await field("密码").fill("password1");
+  await field("确认密码").fill("password1");
+  await press("发送验证码");
+
+  // Someone without a mail server copies the code from the page.
+  const note = page.getByRole("status");
+  await note.selectText();
+  const code = await page.evaluate(() => /\d{6}/.exec(getSelection()!.toString())![0]);
+  await field("邮箱验证码").fill("000000");
+  await press("注册");
+  await page.getByRole("alert").getByText("验证码不正确").waitFor();
+  await field("邮箱验证码").fill(code);
+  await press("注册");
+  await page.getByText("注册成功").waitFor();
+  expect(await field("用户名").isDisabled()).toBe(true);
+
+  await page.getByLabel("交代工作").first().waitFor();
+  await page.keyboard.type("你好");
+  expect(await page.getByRole("textbox", { name: "交代工作" }).inputValue()).toBe("你好");
+});
+
+it("lets the form be used again after a wrong password", async () => {
+  await field("用户名").fill("zhixia");
+  await field("密码").fill("wrong-password");
+  await press("登录");
+  await page.getByRole("alert").getByText("用户名或密码不正确").waitFor();
+  await field("密码").fill("password1");
+  await page.keyboard.press("Enter");
+  await page.getByText("登录成功").waitFor();
+});
+
+it("voids the code with the address it was sent to", async () => {
+  await press("忘记密码？");
+  await field("邮箱").fill("a@example.com");
+  await press("发送验证码");
+  await page.getByText("秒后重发").waitFor();
+  await field("邮箱验证码").fill("246810");
+  await field("邮箱").fill("b@example.com");
+  expect(await field("邮箱验证码").inputValue()).toBe("");
+  expect(await page.getByRole("button", { name: "发送验证码" }).isEnabled()).toBe(true);
+  await field("邮箱验证码").fill("246810");
+  await field("新密码").fill("password1");
+  await field("确认新密码").fill("password1");
+  await press("重设密码");
+  await page.getByText("请先发送并填写邮箱验证码").waitFor();
+});

@@ -1,0 +1,174 @@
+import type { Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
+import { startTestPages, type TestPages } from "./test-pages.ts";
+
+let pages: TestPages;
+let page: Page;
+beforeAll(async () => {
+  pages = await startTestPages();
+});
+afterAll(() => pages.close());
+afterEach(() => page.context().close());
+
+const open = async (query?: string, size?: { width: number; height: number }) => {
+  page = await pages.open(query, size);
+  await page.getByLabel("交代工作").first().waitFor();
+};
+const row = (id: string) => page.locator(`[data-active][data-session-id="${id}"]`);
+const text = (content: string) => page.getByText(content, { exact: true });
+/** Goes through the open menu to an item, as someone without a mouse would. */
+const choose = async (label: string) => {
+  const highlighted = page.locator("[role^=menuitem][data-highlighted]");
+  await highlighted.waitFor();
+  while (!(await highlighted.textContent())?.startsWith(label)) await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+};
+const openMenu = async (id: string) => {
+  await row(id).locator("[data-actions]").focus();
+  await page.keyboard.press("Enter");
+};
+
+describe("the work list, by keyboard alone", () => {
+  it("renames, moves, puts away, brings back and deletes, and returns the focus", async () => {
+    await open();
+    await openMenu("survey");
+    await choose("改工作名称");
+    await page.keyboard.type("问卷小结");
+    await page.keyboard.press("Enter");
+    await text("问卷小结").waitFor();
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+    expect(await page.evaluate(() => document.activeElement?.hasAttribute("data-actions"))).toBe(true);
+
+    await openMenu("survey");
+    await choose("移到另一个项目");
+    await page.getByRole("combobox").focus();
+    await page.keyboard.press("Enter");
+    await page.locator("[role=option][data-highlighted]").waitFor();
+    await page.keyboard.press("Enter");
+    await page.getByRole("button", { name: "确认迁移" }).focus();
+    await page.keyboard.press("Enter");
+    await page.getByRole("region", { name: "读书会" }).getByText("问卷小结").waitFor();
+
+    await openMenu("survey");
+    await choose("收起这项工作");
+    await row("survey").waitFor({ state: "detached" });
+    await page.getByLabel("工作范围").focus();
+    await page.keyboard.press("Enter");
+    await choose("已归档");
+    await row("survey").waitFor();
+    await openMenu("survey");
+    await choose("删除这项工作");
+    await page.getByRole("button", { name: "确认移除" }).focus();
+    await page.keyboard.press("Enter");
+    await row("survey").waitFor({ state: "detached" });
+    expect(await page.evaluate(() => fakeCore.data.sessions.some((session) => session.id === "survey"))).toBe(false);
+  });
+
+  it("shows why the core refuses, and keeps the list as it is", async () => {
+    await open();
+    await page.evaluate(() => fakeCore.refuseNext("toggleArchiveAgentSession", "工作还在运行，请先停下"));
+    await row("slides").or(row("survey")).first().click({ button: "right" });
+    await page.getByRole("menuitem", { name: "收起这项工作" }).click();
+    await text("工作还在运行，请先停下").waitFor();
+    expect(await row("survey").count()).toBe(1);
+  });
+
+  it("takes no half-typed Chinese for a project's name", async () => {
+    await open();
+    await page.getByLabel("管理项目").click();
+    await page.getByLabel("新建空白项目").click();
+    const typing = await page.context().newCDPSession(page);
+    await typing.send("Input.imeSetComposition", { text: "xin", selectionStart: 3, selectionEnd: 3 });
+    await page.keyboard.press("Enter");
+    await typing.send("Input.insertText", { text: "新项目" });
+    expect(await page.evaluate(() => fakeCore.data.workspaces.length)).toBe(5);
+    await page.keyboard.press("Enter");
+    await page.getByRole("region", { name: "新项目" }).waitFor();
+  });
+});
+
+describe("Ctrl+Tab", () => {
+  it("goes to the work visited before, and a resting pointer does not take the highlight", async () => {
+    await open();
+    await row("press-release").click();
+    await row("survey").click();
+    await page.mouse.move(640, 500);
+    await page.keyboard.down("Control");
+    await page.keyboard.press("Tab");
+    await page.mouse.move(643, 500);
+    const highlighted = page.getByRole("dialog", { name: "切换工作" }).locator("[aria-current]");
+    expect(await highlighted.textContent()).toContain("把新闻稿改成");
+    await page.keyboard.up("Control");
+    await page.locator('[data-active=true][data-session-id="press-release"]').waitFor();
+  });
+
+  it("shows the work even when another page or the preferences cover it", async () => {
+    await open();
+    await row("survey").click();
+    await page.keyboard.press("Control+,");
+    await page.getByRole("dialog", { name: "我的工作偏好" }).waitFor();
+    await page.keyboard.down("Control");
+    await page.keyboard.press("Tab");
+    await page.keyboard.up("Control");
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+  });
+});
+
+it("closes one thing with one press of Ctrl+W", async () => {
+  await open();
+  await row("survey").click();
+  await page.keyboard.press("Control+,");
+  await page.getByRole("dialog").waitFor();
+  await page.keyboard.press("Control+w");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(await row("survey").getAttribute("data-active")).toBe("true");
+  await page.keyboard.press("Control+w");
+  await page.locator('[data-active=true][data-session-id="survey"]').waitFor({ state: "detached" });
+});
+
+it("remembers a work that was opened just before the window closed", async () => {
+  await open();
+  await row("survey").click();
+  const saved = await page.evaluate(() => {
+    window.dispatchEvent(new Event("beforeunload"));
+    return fakeCore.data.settings.tabState;
+  });
+  expect(saved).toMatchObject({ activeTabId: "survey", tabs: [{ sessionId: "survey" }] });
+});
+
+it("follows the system's look, and the person's choice at once", async () => {
+  await open("?theme=system");
+  const isNight = () => page.evaluate(() => document.documentElement.classList.contains("dark"));
+  const changeSystem = (dark: boolean) => page.evaluate((value) => fakeCore.emit("onSystemThemeChanged", value), dark);
+  await changeSystem(true);
+  await expect.poll(isNight).toBe(true);
+  await changeSystem(false);
+  await expect.poll(isNight).toBe(false);
+  await page.getByLabel("账户与设置").click();
+  await page.getByRole("button", { name: "夜读" }).click();
+  expect(await isNight()).toBe(true);
+  await expect.poll(() => page.evaluate(() => fakeCore.data.settings.themeMode)).toBe("dark");
+});
+
+it("keeps everything within reach in the smallest window", async () => {
+  await open("", { width: 800, height: 600 });
+  for (const name of ["新工作", "工具与设置", "账户与设置"]) {
+    const box = (await page.getByRole("button", { name }).first().boundingBox())!;
+    expect(box.x >= 0 && box.y >= 0 && box.x + box.width <= 800 && box.y + box.height <= 600, name).toBe(true);
+  }
+  await page.getByLabel("账户与设置").click();
+  const logOut = page.getByRole("button", { name: "退出这个账号" });
+  await logOut.scrollIntoViewIfNeeded();
+  expect((await logOut.boundingBox())!.y).toBeLessThan(600);
+});
+
+it("starts without an error or a warning in the console", async () => {
+  const said: string[] = [];
+  page = await pages.open();
+  page.on("console", (message) => ["error", "warning"].includes(message.type()) && said.push(message.text()));
+  page.on("pageerror", (error) => said.push(error.message));
+  await page.reload();
+  await page.getByLabel("交代工作").first().waitFor();
+  await page.waitForTimeout(300);
+  expect(said).toEqual([]);
+});
