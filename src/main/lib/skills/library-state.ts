@@ -22,8 +22,8 @@ export function isSkillLibraryMigrated(): boolean {
   return readSkillLibraryMigrationState()?.status === "done";
 }
 
-export function readSkillLibraryMigrationState(): SkillLibraryMigrationState | null {
-  return readJsonFileSafe(statePath(), undefined, isRecord);
+export function readSkillLibraryMigrationState(read = readJsonFileSafe): SkillLibraryMigrationState | null {
+  return read(statePath(), undefined, isRecord);
 }
 
 export function writeSkillLibraryMigrationState(state: SkillLibraryMigrationState): void {

@@ -1,0 +1,53 @@
+// Finds the Git repositories at, around and below a folder. Roots are absolute and written with "/", so that they can be
+// compared on every platform.
+import { existsSync } from "node:fs";
+import { readdir, stat } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
+import { runGitCommand } from "./run-git.ts";
+
+const SEARCH_DEPTH = 3;
+
+export function normalizeGitRoot(path: string): string {
+  return resolve(path).replaceAll("\\", "/");
+}
+
+/** First the repository that the folder lies in, then those below it. */
+export async function findAllGitRoots(folder: string): Promise<string[]> {
+  if (!existsSync(folder)) return [];
+  const enclosing = await runGitCommand(["rev-parse", "--show-toplevel"], folder, { quiet: true });
+  const roots = [...(enclosing && existsSync(enclosing) ? [enclosing] : []), ...(await findRootsBelow(folder))];
+  return [...new Set(roots.map(normalizeGitRoot))];
+}
+
+export async function findGitRoot(folder: string): Promise<string | undefined> {
+  return (await findAllGitRoots(folder))[0];
+}
+
+/** A repository is not searched for others. */
+async function findRootsBelow(folder: string, depth = SEARCH_DEPTH): Promise<string[]> {
+  if (depth === 0) return [];
+  const names = await readdir(folder).catch(() => [] as string[]);
+  const roots = names.includes(".git") ? [folder] : [];
+  for (const name of names.filter((candidate) => !candidate.startsWith(".") && candidate !== "node_modules")) {
+    const path = join(folder, name);
+    const isFolder = (await stat(path).catch(() => undefined))?.isDirectory();
+    if (!isFolder) continue;
+    if (existsSync(join(path, ".git"))) roots.push(path);
+    else roots.push(...(await findRootsBelow(path, depth - 1)));
+  }
+  return roots;
+}
+
+/** The ".git" folder that all worktrees of a repository share. */
+export async function getGitCommonDir(path: string): Promise<string | undefined> {
+  if (!existsSync(path)) return undefined;
+  const args = ["rev-parse", "--path-format=absolute", "--git-common-dir"];
+  const folder = await runGitCommand(args, path, { quiet: true });
+  return folder ? normalizeGitRoot(folder) : undefined;
+}
+
+/** For a linked worktree, the repository that it belongs to. */
+export async function getMainRepoRoot(path: string): Promise<string | undefined> {
+  const commonDir = await getGitCommonDir(path);
+  return commonDir && dirname(commonDir);
+}

@@ -1,0 +1,29 @@
+// Runs the installed Git. It never asks for anything and never takes long: a page may be waiting.
+import { execFile } from "node:child_process";
+
+const LIMIT_MS = 10_000;
+
+export interface GitOptions {
+  /** For questions to which "no" is an answer: failures aren't logged. */
+  quiet?: boolean;
+}
+
+/** The trimmed output, or nothing when the command fails. */
+export function runGitCommand(args: readonly string[], cwd: string, { quiet }: GitOptions = {}) {
+  return new Promise<string | undefined>((resolve) => {
+    const options = {
+      cwd,
+      timeout: LIMIT_MS,
+      maxBuffer: Number.POSITIVE_INFINITY,
+      windowsHide: true,
+      env: { ...process.env, GIT_TERMINAL_PROMPT: "0" },
+    };
+    // Names of files in other scripts come as they are, not as escape sequences.
+    execFile("git", ["-c", "core.quotePath=false", ...args], options, (error, stdout, stderr) => {
+      if (error?.killed) console.warn("[git-diff-service] git 命令超时:", args.join(" "));
+      else if (error && !quiet)
+        console.error("[git-diff-service] git 命令失败:", args.join(" "), stderr.trim() || error);
+      resolve(error ? undefined : stdout.trim());
+    });
+  });
+}

@@ -1,0 +1,90 @@
+// Keeps the program's default skills in the library up to date. One that the person has changed is left alone.
+import { join } from "node:path";
+import type { LibrarySkillEntry } from "@velmora/shared/types/skill.ts";
+import { parseSkillVersion } from "../storage/default-skills.ts";
+import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
+import { workspacePath } from "../workspaces/workspace-paths.ts";
+import { defaultTemplateDir, listDefaultSkillSlugs } from "./library-migration.ts";
+import { getLibrarySkillDir, installLibrarySkill, readSkillLibraryIndex, saveEntry } from "./library-store.ts";
+import { hashSkillDir, hasSkillEntry, listSkillDirNames } from "./skill-folders.ts";
+
+export interface DefaultSkillSync {
+  upgraded: string[];
+  added: string[];
+  /** There is a newer version, but the person has changed theirs. */
+  keptModified: string[];
+}
+
+/** A skill that fails is logged, and the next one follows. */
+export function syncDefaultSkillsIntoLibrary(): DefaultSkillSync {
+  const result: DefaultSkillSync = { upgraded: [], added: [], keptModified: [] };
+  const entries = new Map(readSkillLibraryIndex().skills.map((entry) => [entry.slug, entry]));
+  const inWorkspaces = new Set(
+    listAgentWorkspaces().flatMap(({ slug }) =>
+      ["skills", "skills-inactive"].flatMap((folder) => listSkillDirNames(workspacePath(slug, folder))),
+    ),
+  );
+  for (const slug of listDefaultSkillSlugs()) {
+    const skill: DefaultSkill = {
+      slug,
+      template: join(defaultTemplateDir(), slug),
+      folder: getLibrarySkillDir(slug),
+      entry: entries.get(slug),
+    };
+    try {
+      const outcome = hasSkillEntry(skill.folder) ? renew(skill) : !inWorkspaces.has(slug) && add(skill);
+      if (outcome) result[outcome].push(slug);
+    } catch (error) {
+      console.error(`[能力库] 同步内置技能失败: ${slug}`, error);
+    }
+  }
+  return result;
+}
+
+interface DefaultSkill {
+  slug: string;
+  /** As it is shipped. */
+  template: string;
+  /** Its place in the library. */
+  folder: string;
+  entry: LibrarySkillEntry | undefined;
+}
+
+type Outcome = keyof DefaultSkillSync | undefined;
+
+function add({ slug, template, entry }: DefaultSkill): Outcome {
+  // An entry without its folder: somebody has taken the skill away.
+  if (entry) return undefined;
+  installLibrarySkill({ sourceDir: template, slug, origin: "default", contentHash: hashSkillDir(template) });
+  return "added";
+}
+
+function renew({ slug, template, folder, entry }: DefaultSkill): Outcome {
+  if (entry && entry.origin !== "default") return undefined;
+  const version = parseSkillVersion(folder);
+  // A crash may have come between the folder and the index. Uncorrected, the skill would count as changed by the person.
+  if (entry?.version !== version && hashSkillDir(folder) === hashSkillDir(template)) {
+    const { edited: _, ...kept } = entry ?? { enabled: true, addedAt: Date.now() };
+    const contentHash = hashSkillDir(template);
+    saveEntry({ ...kept, slug, origin: "default", version, contentHash, updatedAt: Date.now() });
+    return entry && "upgraded";
+  }
+  if (!entry || !isLaterVersion(parseSkillVersion(template), version)) return undefined;
+  if (entry.contentHash && hashSkillDir(folder) !== entry.contentHash) return "keptModified";
+  const contentHash = hashSkillDir(template);
+  installLibrarySkill({ sourceDir: template, slug, origin: "default", contentHash, overwrite: true });
+  return "upgraded";
+}
+
+/** Compares all numbers of a version, and takes what isn't a number for 0. */
+function isLaterVersion(version: string, than: string): boolean {
+  const [numbers, others] = [version, than].map((text) =>
+    text.split(".").map((part) => Number.parseInt(part, 10) || 0),
+  );
+  const length = Math.max(numbers!.length, others!.length);
+  for (let index = 0; index < length; index++) {
+    const difference = (numbers![index] ?? 0) - (others![index] ?? 0);
+    if (difference !== 0) return difference > 0;
+  }
+  return false;
+}

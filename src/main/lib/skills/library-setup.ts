@@ -1,0 +1,26 @@
+// Sets the skill library up at each start.
+import { getSkillLibrarySkillsDir } from "../storage/config-paths.ts";
+import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
+import { syncDefaultSkillsIntoLibrary } from "./default-skill-sync.ts";
+import { rollBackUnfinishedMigration, runSkillLibraryMigration } from "./library-migration.ts";
+import { isSkillLibraryMigrated } from "./library-state.ts";
+import { restoreReplacedSkills } from "./skill-replacement.ts";
+import { tidyWorkspaceSkills, upgradeDefaultSkillsInWorkspaces } from "./workspace-default-skills.ts";
+
+/** For the signed-in account, once its default workspace is there. Without the preview, no skill moves. */
+export function ensureSkillLibraryForActiveScope({ previewEnabled }: { previewEnabled: boolean }): void {
+  restoreReplacedSkills(getSkillLibrarySkillsDir());
+  for (const { slug } of listAgentWorkspaces()) tidyWorkspaceSkills(slug);
+  if (!isSkillLibraryMigrated()) {
+    if (previewEnabled) {
+      const { status } = runSkillLibraryMigration();
+      if (status !== "migrated") return;
+    } else rollBackUnfinishedMigration();
+  }
+  upgradeDefaultSkillsInWorkspaces();
+  if (!isSkillLibraryMigrated()) return;
+  const result = syncDefaultSkillsIntoLibrary();
+  if (Object.values(result).some((slugs) => slugs.length > 0)) {
+    console.log("[能力库] 内置技能同步:", JSON.stringify(result));
+  }
+}

@@ -1,0 +1,138 @@
+// What a workspace may use besides its own files: folders and files that the person has attached, and Git repositories whose
+// worktrees its sessions can choose. Kept in the workspace's "config.json".
+import { existsSync, mkdirSync } from "node:fs";
+import { basename } from "node:path";
+import type { WorkspaceConfig, WorktreeRepo } from "@velmora/shared/types/workspace.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { findAllGitRoots, normalizeGitRoot } from "../files/git-roots.ts";
+import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
+import { listAgentWorkspaces } from "./workspace-index.ts";
+import { workspacePath } from "./workspace-paths.ts";
+
+const DEFAULT_PRIORITY = 99;
+
+export const getWorkspaceAttachedDirectories = (slug: string): string[] => read(slug).attachedDirectories ?? [];
+export const getWorkspaceAttachedFiles = (slug: string): string[] => read(slug).attachedFiles ?? [];
+
+// Each gives the new list.
+
+export function attachWorkspaceDirectory(slug: string, path: string): string[] {
+  return attach(slug, "attachedDirectories", path, "目录");
+}
+
+export function detachWorkspaceDirectory(slug: string, path: string): string[] {
+  return detach(slug, "attachedDirectories", path, "目录");
+}
+
+export function attachWorkspaceFile(slug: string, path: string): string[] {
+  return attach(slug, "attachedFiles", path, "文件");
+}
+
+export function detachWorkspaceFile(slug: string, path: string): string[] {
+  return detach(slug, "attachedFiles", path, "文件");
+}
+
+type PathList = "attachedDirectories" | "attachedFiles";
+
+function attach(slug: string, list: PathList, path: string, kind: string): string[] {
+  const config = read(slug, readJsonFileForUpdate);
+  const paths = config[list] ?? [];
+  if (paths.includes(path)) return paths;
+  write(slug, { ...config, [list]: [...paths, path] });
+  console.log(`[Agent 工作区] 已附加工作区${kind}: ${path} → ${slug}`);
+  return [...paths, path];
+}
+
+function detach(slug: string, list: PathList, path: string, kind: string): string[] {
+  const config = read(slug, readJsonFileForUpdate);
+  const paths = (config[list] ?? []).filter((attached) => attached !== path);
+  write(slug, { ...config, [list]: paths });
+  console.log(`[Agent 工作区] 已移除工作区${kind}: ${path} ← ${slug}`);
+  return paths;
+}
+
+// --- Repositories ------------------------------------------------------------------------------------------------------
+
+/** Those found under attached folders, and those that the person has named, as long as they are there. */
+export async function getWorktreeRepos(slug: string): Promise<WorktreeRepo[]> {
+  const { attachedDirectories = [], worktreeRepos = [] } = read(slug);
+  const repos = new Map<string, WorktreeRepo>();
+  for (const folder of attachedDirectories) {
+    for (const repoPath of await findAllGitRoots(folder).catch(() => [])) {
+      if (!repos.has(repoPath))
+        repos.set(repoPath, { name: basename(repoPath), repoPath, worktreesPath: "", priority: 1 });
+    }
+  }
+  for (const repo of worktreeRepos) {
+    const key = normalizeGitRoot(repo.repoPath);
+    if (!repos.has(key) && existsSync(repo.repoPath)) repos.set(key, repo);
+  }
+  const priorityOf = ({ priority = DEFAULT_PRIORITY }: WorktreeRepo) => priority;
+  return [...repos.values()].sort((one, other) => priorityOf(one) - priorityOf(other));
+}
+
+export function addWorktreeRepo(slug: string, repo: WorktreeRepo): WorktreeRepo[] {
+  const config = read(slug, readJsonFileForUpdate);
+  const repos = config.worktreeRepos ?? [];
+  if (repos.some(({ repoPath }) => repoPath === repo.repoPath)) return repos;
+  write(slug, { ...config, worktreeRepos: [...repos, repo] });
+  console.log(`[Agent 工作区] 已添加 worktree 仓库: ${repo.name} (${repo.repoPath}) → ${slug}`);
+  return [...repos, repo];
+}
+
+export function removeWorktreeRepo(slug: string, path: string): WorktreeRepo[] {
+  const config = read(slug, readJsonFileForUpdate);
+  const worktreeRepos = (config.worktreeRepos ?? []).filter(({ repoPath }) => repoPath !== path);
+  write(slug, { ...config, worktreeRepos });
+  console.log(`[Agent 工作区] 已移除 worktree 仓库: ${path} ← ${slug}`);
+  return worktreeRepos;
+}
+
+// --- The file ----------------------------------------------------------------------------------------------------------
+
+/** At start: forgets attached paths that are gone, and tells how many there were. */
+export function cleanupStaleWorkspaceAttachedPaths(): number {
+  let removed = 0;
+  for (const { slug } of listAgentWorkspaces()) {
+    const config = read(slug);
+    const stale = [...(config.attachedDirectories ?? []), ...(config.attachedFiles ?? [])].filter(
+      (path) => !existsSync(path),
+    );
+    if (stale.length === 0) continue;
+    const keep = (paths: string[] = []) => {
+      const present = paths.filter((path) => !stale.includes(path));
+      return present.length > 0 ? present : undefined;
+    };
+    write(slug, {
+      ...read(slug, readJsonFileForUpdate),
+      attachedDirectories: keep(config.attachedDirectories),
+      attachedFiles: keep(config.attachedFiles),
+    });
+    removed += stale.length;
+  }
+  if (removed > 0) console.log(`[Agent 工作区] 清理了 ${removed} 个不存在的附加路径`);
+  return removed;
+}
+
+const configPath = (slug: string) => workspacePath(slug, "config.json");
+
+/** Only what has the right form; a change then drops the rest. */
+function read(slug: string, readStore = readJsonFileSafe): WorkspaceConfig {
+  const stored = readStore<Record<string, unknown>>(configPath(slug), undefined, isRecord) ?? {};
+  const texts = (value: unknown) =>
+    Array.isArray(value) ? value.filter((item) => typeof item === "string") : undefined;
+  return {
+    attachedDirectories: texts(stored.attachedDirectories),
+    attachedFiles: texts(stored.attachedFiles),
+    worktreeRepos: Array.isArray(stored.worktreeRepos) ? stored.worktreeRepos.filter(isWorktreeRepo) : undefined,
+  };
+}
+
+function isWorktreeRepo(value: unknown): value is WorktreeRepo {
+  return isRecord(value) && [value.name, value.repoPath, value.worktreesPath].every((text) => typeof text === "string");
+}
+
+function write(slug: string, config: WorkspaceConfig): void {
+  mkdirSync(workspacePath(slug), { recursive: true });
+  writeJsonFileAtomic(configPath(slug), config);
+}
