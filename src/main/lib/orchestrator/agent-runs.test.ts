@@ -1,24 +1,360 @@
 // Runs through the whole service, with a scripted run engine.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { openTestWorld, until } from "./test-agent-services.ts";
-import { reply } from "./test-scripted-adapter.ts";
+import { openTestWorld, type TestWorld, until, WORKSPACE } from "./test-agent-services.ts";
+import { answer, reply, result, type Script, workUntilStopped } from "./test-scripted-adapter.ts";
 
 beforeEach(() => {
   for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
 });
 afterEach(() => void vi.restoreAllMocks());
 
+const fails =
+  (text: string): Script =>
+  () => {
+    throw new Error(text);
+  };
+const errorAnswer = (message: string, text = "", errorType = "service_error") =>
+  answer(text, { error: { message, errorType } });
+
+function errorsOf(world: TestWorld): string[] {
+  return (world.page.sentOn("agent:stream:error") as [{ error: string }][]).map(([payload]) => payload.error);
+}
+
+function completionsOf(world: TestWorld): Record<string, unknown>[] {
+  return (world.page.sentOn("agent:stream:complete") as [Record<string, unknown>][]).map(([payload]) => payload);
+}
+
+async function runHeadless(world: TestWorld, id: string, text = "go") {
+  const heard: [string, unknown?][] = [];
+  await world.agent.runAgentHeadless(world.message(id, text), {
+    onError: (error) => heard.push(["error", error]),
+    onComplete: (messages) => heard.push(["complete", messages?.length]),
+  });
+  return heard;
+}
+
 test("a message streams to its page, is answered and saved, and the session gets a title", async () => {
   using world = openTestWorld({ scripts: [reply("Hello")] });
   const id = world.newSession();
-  await world.send(id, "写一份报告", { rawUserMessage: "写一份报告" });
+  await world.send(id, "写一份报告");
   expect(world.transcript(id)).toEqual(["user: 写一份报告", "assistant: Hello", "result: success"]);
-  const channels = world.page.sent.map(([channel]) => channel).filter((name) => name !== "agent:title-updated");
-  expect(channels.at(-1)).toBe("agent:stream:complete");
-  expect(world.page.sentOn("agent:stream:error")).toEqual([]);
-  const [completion] = world.page.sentOn("agent:stream:complete")[0] as [Record<string, unknown>];
+  const [completion] = completionsOf(world);
   expect(completion).toMatchObject({ sessionId: id, stoppedByUser: false, runGeneration: 1, resultSubtype: "success" });
+  expect(completion).not.toHaveProperty("errorText");
+  expect(errorsOf(world)).toEqual([]);
   await until(() => world.page.sentOn("agent:title-updated").length > 0);
   expect(world.sessions.getAgentSessionMeta(id)?.title).toBe("一个标题");
-  expect(world.credentials.released.toSorted()).toEqual(world.credentials.issued);
+});
+
+test("a refusal of the model leaves one error card, and a retry takes it away again", async () => {
+  using world = openTestWorld({ scripts: [({ push }) => push(errorAnswer("429 too many requests", "Half"))] });
+  const id = world.newSession();
+  await world.send(id, "go");
+  const [, half, card] = world.sessions.getAgentSessionSDKMessages(id);
+  expect(half).toMatchObject({ message: { content: [{ text: "Half" }] } });
+  expect(half).not.toHaveProperty("error");
+  expect(card).toMatchObject({ _errorTitle: expect.any(String), _errorCode: "rate_limited", _errorCanRetry: true });
+  expect([errorsOf(world), completionsOf(world).length]).toEqual([[], 1]);
+
+  world.adapter.scripts = [reply("Done")];
+  await world.send(id, "go", { retryOfErrorUuid: card!.uuid });
+  expect(world.transcript(id)).toEqual(["user: go", "assistant: Half", "assistant: Done", "result: success"]);
+});
+
+test.each<[string, Script, string | undefined, string]>([
+  ["that the engine reports", ({ push }) => push(errorAnswer("provider broke")), undefined, "error: "],
+  ["of the engine itself", fails("engine broke"), "engine broke", "error: engine broke"],
+  ["without any answer", ({ push }) => push(result()), "Agent 本轮结束了", "error: Agent 本轮结束了"],
+  [
+    "that only the result tells",
+    ({ push }) => {
+      push(answer("Half"));
+      push(result({ subtype: "error_max_turns", errors: [" ", "limit"] }));
+    },
+    undefined,
+    "result: error_max_turns",
+  ],
+])("a caller without a page hears once of a failure %s", async (_what, script, pageError, lastLine) => {
+  using world = openTestWorld({ scripts: [script] });
+  const id = world.newSession();
+  const heard = await runHeadless(world, id);
+  expect(heard.map(([what]) => what)).toEqual(["error", "complete"]);
+  expect(world.transcript(id).at(-1)).toContain(lastLine);
+  expect(errorsOf(world)).toEqual(pageError ? [expect.stringContaining(pageError)] : []);
+  world.adapter.scripts = [reply("Good")];
+  expect(await runHeadless(world, id)).toEqual([["complete", expect.any(Number)]]);
+});
+
+test("neither a stopped nor a paused run is an error for its caller", async () => {
+  using world = openTestWorld({ scripts: [workUntilStopped()] });
+  const id = world.newSession();
+  for (const end of ["stopAgent", "pauseAgent"] as const) {
+    const heard = runHeadless(world, id);
+    await until(() => world.agent.isAgentSessionActive(id));
+    await until(() => world.agent.getLiveAgentSessionSDKMessages(id).length > 0);
+    await world.agent[end](id);
+    expect(await heard).toEqual([["complete", expect.any(Number)]]);
+  }
+  expect(world.sessions.getAgentSessionMeta(id)).toMatchObject({ durablePending: true });
+});
+
+test("a start is refused while there is one, and accepted after a stop, when it waits for the old run's end", async () => {
+  let letGo = () => {};
+  const slowEnd: Script = async (run) => {
+    await workUntilStopped()(run);
+    await new Promise<void>((resolve) => {
+      letGo = resolve;
+    });
+    run.push(answer("late"));
+  };
+  using world = openTestWorld({ scripts: [slowEnd, reply("Second")] });
+  const id = world.newSession();
+  const first = world.send(id, "one");
+  await expect(world.send(id, "early")).rejects.toThrow("会话正在启动或运行中");
+  await until(() => world.agent.getLiveAgentSessionSDKMessages(id).length > 0);
+
+  const stops = [world.agent.stopAgent(id), world.agent.stopAgent(id)];
+  const second = world.send(id, "two");
+  await expect(world.send(id, "three")).rejects.toThrow("会话正在启动或运行中");
+  expect(world.transcript(id)).toEqual(["user: one"]);
+  letGo();
+  await Promise.all([...stops, first, second]);
+  expect(world.transcript(id)).toEqual([
+    ...["user: one", "assistant: working", "assistant: late"],
+    ...["user: two", "assistant: Second", "result: success"],
+  ]);
+  expect(world.sessions.getAgentSessionMeta(id)).toMatchObject({ stoppedByUser: false, durablePending: false });
+  expect(completionsOf(world).map(({ stoppedByUser, runGeneration }) => [stoppedByUser, runGeneration])).toEqual([
+    [true, 1],
+    [false, 2],
+  ]);
+});
+
+test("a start that is stopped before it runs saves its message and asks no model", async () => {
+  using world = openTestWorld({ scripts: [reply("Never")] });
+  const id = world.newSession();
+  const authorized = Promise.withResolvers<string>();
+  world.agent.setOfficialModelAuthorizer(() => authorized.promise);
+  const run = world.send(id, "one");
+  await until(() => world.transcript(id).length > 0);
+  await world.agent.stopAgent(id);
+  await run;
+  expect(completionsOf(world)).toMatchObject([{ stoppedByUser: true, messages: [] }]);
+  expect([world.transcript(id), world.adapter.queries]).toEqual([["user: one"], []]);
+  // The credential that comes too late is given back all the same.
+  authorized.resolve("late-key");
+  await until(() => world.credentials.released.includes("late-key"));
+
+  world.agent.setOfficialModelAuthorizer(async () => "key");
+  await world.send(id, "two");
+  expect(world.transcript(id).at(-2)).toBe("assistant: Never");
+});
+
+test("the end of a run is told in one order, whatever fails on the way", async () => {
+  using world = openTestWorld({ scripts: [fails("broken"), workUntilStopped()] });
+  const id = world.newSession();
+  const order: string[] = [];
+  const recordUsage = vi.spyOn(world.services, "recordUsage").mockImplementation((type) => {
+    if (type !== "run.finished") return;
+    order.push("usage");
+    throw new Error("disk full");
+  });
+  world.events.on((_id, payload) => {
+    if (payload.kind === "velmora_event" && payload.event.type === "run_stopped") order.push("run_stopped");
+  });
+  const send = vi.spyOn(world.page, "send").mockImplementation((channel) => void order.push(channel));
+  const callbacks = {
+    onError: () => void order.push("onError"),
+    onComplete: () => {
+      order.push(`onComplete, busy: ${world.agent.isAgentSessionActive(id)}`);
+      throw new Error("caller broke");
+    },
+  };
+  await world.agent.runAgentHeadless(world.message(id, "one"), callbacks);
+  const failed = order.slice(order.indexOf("usage"));
+  expect(failed).toEqual(["usage", "onError", "onComplete, busy: false", "agent:stream:complete"]);
+
+  order.length = 0;
+  const stopped = world.agent.runAgentHeadless(world.message(id, "two"), callbacks);
+  await until(() => world.agent.getLiveAgentSessionSDKMessages(id).length > 0);
+  await world.agent.stopAgent(id);
+  await stopped;
+  const ends = order.slice(order.indexOf("usage")).filter((what) => what !== "agent:stream:event");
+  expect(ends).toEqual(["usage", "run_stopped", "onComplete, busy: false", "agent:stream:complete"]);
+  recordUsage.mockRestore();
+  send.mockRestore();
+});
+
+test("a conversation that the agent loop has lost goes on within the same run", async () => {
+  using world = openTestWorld({ scripts: [fails("No conversation found with session ID old"), reply("Found")] });
+  const id = world.newSession();
+  const lost = { sdkSessionId: "old", piSessionFile: "/gone", piEntryBindings: { a: "b" } };
+  world.sessions.updateAgentSessionMeta(id, lost);
+  await world.send(id, "go on");
+  expect(world.transcript(id)).toEqual(["user: go on", "assistant: Found", "result: success"]);
+  const [first, second] = world.adapter.queries;
+  expect([first?.resumeSessionId, second?.resumeSessionId]).toEqual(["old", undefined]);
+  expect(second?.prompt).toMatch(/^<session_recovery>[\s\S]+<\/session_recovery>[\s\S]+go on$/);
+  expect(world.sessions.getAgentSessionMeta(id)?.piEntryBindings).toBeUndefined();
+});
+
+test("a query that doesn't end after its result is left behind, but not one that only repeated an earlier end", async () => {
+  const hangs: Script = async ({ push, signal }) => {
+    push(answer("Done"));
+    push(result());
+    await new Promise((resolve) => signal.addEventListener("abort", resolve));
+  };
+  const restores: Script = async ({ push }) => {
+    push(result({ terminal_reason: "restored_completion" }));
+    await new Promise((resolve) => setTimeout(resolve, 2300));
+    push(answer("Next"));
+    push(result());
+  };
+  using world = openTestWorld({ scripts: [hangs, restores] });
+  const [one, two] = [world.newSession(), world.newSession()];
+  await Promise.all([world.send(one, "one"), world.send(two, "two")]);
+  expect(world.transcript(one)).toEqual(["user: one", "assistant: Done", "result: success"]);
+  expect(world.transcript(two)).toContain("assistant: Next");
+});
+
+test("a run that is paused while planning comes back planning", async () => {
+  using world = openTestWorld({ scripts: [workUntilStopped(), reply("Planned")] });
+  const id = world.newSession({ workspaceId: WORKSPACE.id, initial: { permissionMode: "plan" } });
+  const first = world.send(id, "plan it", { userMessageUuid: "m1" });
+  await until(() => world.agent.getLiveAgentSessionSDKMessages(id).length > 0);
+  await world.agent.pauseAgent(id);
+  await first;
+  expect(world.sessions.getAgentSessionMeta(id)?.durableInput).toMatchObject({
+    userMessageUuid: "m1",
+    permissionModeOverride: "plan",
+  });
+
+  using restarted = openTestWorld({ root: world.root, host: world.host, adapter: world.adapter });
+  // Whoever has switched the session meanwhile meant the next message.
+  restarted.sessions.updateAgentSessionMeta(id, { permissionMode: "bypassPermissions" });
+  await restarted.agent.resumeAgent(id, restarted.page);
+  const query = restarted.adapter.queries[1]!;
+  expect(query).toMatchObject({ durableResume: true, permissionMode: "plan" });
+  const signal = new AbortController().signal;
+  const decision = await query.canUseTool!("Write", { file_path: "/tmp/a.txt" }, { signal, toolUseID: "t" });
+  expect(decision.behavior).toBe("deny");
+  await expect(restarted.agent.resumeAgent(id, restarted.page)).rejects.toThrow("该会话没有可继续的任务。");
+});
+
+test("a preflight error is saved with its button, and the model is not asked", async () => {
+  using world = openTestWorld({ scripts: [reply("Never")] });
+  const id = world.newSession();
+  world.channel.enabled = false;
+  await world.send(id, "go");
+  const card = world.sessions.getAgentSessionSDKMessages(id).at(-1);
+  expect(card).toMatchObject({ _errorCode: "channel_disabled", _errorActions: [{ action: "open_channel_settings" }] });
+  expect(errorsOf(world)).toEqual(["渠道已禁用: 当前会话引用的渠道已被禁用，请在设置中启用渠道或重新选择模型。"]);
+  expect(world.credentials.released).toEqual(world.credentials.issued);
+  expect(world.adapter.queries).toEqual([]);
+});
+
+test("two runs at once keep their credentials to themselves", async () => {
+  const written: string[] = [];
+  for (const method of ["log", "warn", "error"] as const) {
+    vi.spyOn(console, method).mockImplementation((...args) => void written.push(JSON.stringify(args)));
+  }
+  const keys: (string | undefined)[] = [];
+  const script: Script = async ({ query, push }) => {
+    keys.push(query.runtimeEnv?.env.ANTHROPIC_API_KEY);
+    await query.freshOfficialApiKey!();
+    push(answer("Done"));
+    push(result());
+  };
+  using world = openTestWorld({ scripts: [script] });
+  world.events.on((_id, payload) => void written.push(JSON.stringify(payload)));
+  const ids = [world.newSession(), world.newSession()];
+  await Promise.all(ids.map((id) => world.send(id, "go")));
+  expect(new Set(keys).size).toBe(2);
+  const places = [
+    ...written,
+    JSON.stringify(process.env),
+    JSON.stringify(world.page.sent),
+    ...ids.flatMap(world.transcript),
+  ];
+  expect(places.filter((text) => text.includes("vlm_secret"))).toEqual([]);
+  await until(() => world.credentials.released.length === world.credentials.issued.length);
+});
+
+test("a message joins the running turn, or is taken back when the engine refuses it", async () => {
+  using world = openTestWorld({ scripts: [workUntilStopped()] });
+  const id = world.newSession();
+  const run = world.send(id, "one");
+  await until(() => world.agent.getLiveAgentSessionSDKMessages(id).length > 0);
+  const further = { ...world.message(id, "and this"), queueMessageId: "q1", dispatch: "now" as const, interrupt: true };
+  expect(await world.agent.submitOrEnqueueAgentMessage(further, world.page)).toEqual({ disposition: "injected" });
+  expect(world.adapter.injected).toMatchObject([{ uuid: "q1", priority: "now" }]);
+  expect(world.transcript(id)).toEqual(["user: one", "assistant: working", "user: and this"]);
+
+  world.adapter.refusal = new Error("Agent session is not active");
+  const late = { ...further, queueMessageId: "q2", userMessage: "too late" };
+  expect(await world.agent.submitOrEnqueueAgentMessage(late, world.page)).toEqual({ disposition: "queued" });
+  expect(world.transcript(id)).toHaveLength(3);
+  world.adapter.scripts = [reply("Second")];
+  await world.agent.stopAgent(id);
+  await run;
+  await until(() => !world.agent.isAgentSessionBusy(id));
+  expect(world.transcript(id).slice(3)).toEqual(["user: too late", "assistant: Second", "result: success"]);
+});
+
+test("nothing of a session is written once it is being deleted", async () => {
+  using world = openTestWorld({ scripts: [workUntilStopped()] });
+  const id = world.newSession({ workspaceId: WORKSPACE.id });
+  const run = world.send(id, "one");
+  await until(() => world.agent.getLiveAgentSessionSDKMessages(id).length > 0);
+  await world.agent.stopAgentAndDrain(id);
+  world.sessions.deleteAgentSession(id);
+  await run;
+  await world.send(id, "two");
+  expect(world.transcript(id)).toEqual([]);
+  expect(completionsOf(world).map(({ stoppedByUser }) => stoppedByUser)).toEqual([true, true]);
+});
+
+test("a stop goes through all its steps, and what could not be given up can be stopped again", async () => {
+  using world = openTestWorld({ scripts: [reply("Done")] });
+  const parent = world.newSession();
+  const child = world.newSession({
+    initial: { parentSessionId: parent, sourceDelegationId: "d1", durablePending: true },
+  });
+  world.sessions.updateAgentSessionMeta(parent, { durablePending: true, durableInput: { userMessageUuid: "m1" } });
+  const later = { controlSessionWorkflows: vi.fn(async () => Promise.reject(new Error("workflow broke"))) };
+  Object.assign(world.services, { later });
+  await expect(world.agent.stopAgent(parent)).rejects.toThrow("workflow broke");
+  expect(world.sessions.getAgentSessionMeta(child)).toMatchObject({
+    delegationStatus: "cancelled",
+    durablePending: false,
+  });
+  expect(world.sessions.getAgentSessionMeta(parent)).toMatchObject({ stoppedByUser: true, durablePending: false });
+});
+
+test("deltas build the live message, which the finished one replaces", async () => {
+  let goOn = () => {};
+  const script: Script = async ({ push }) => {
+    const delta = (text: string): SDKMessage => ({
+      type: "assistant_delta",
+      uuid: "a1",
+      delta: { type: "text_delta", contentIndex: 0, delta: text },
+    });
+    push(delta("Hel"));
+    push(delta("lo"));
+    await new Promise<void>((resolve) => {
+      goOn = resolve;
+    });
+    push(answer("Hello", { uuid: "a1" }));
+    push(result());
+  };
+  using world = openTestWorld({ scripts: [script] });
+  const id = world.newSession();
+  const run = world.send(id, "go");
+  const live = () => world.agent.getLiveAgentSessionSDKMessages(id);
+  await until(() => JSON.stringify(live()).includes("Hello"));
+  expect(live()).toMatchObject([{ uuid: "a1", _partial: true }]);
+  goOn();
+  await run;
+  expect(world.transcript(id)).toEqual(["user: go", "assistant: Hello", "result: success"]);
 });

@@ -2,6 +2,11 @@
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { TypedError, TypedErrorAction } from "@velmora/shared/types/typed-error.ts";
 import type { ProjectRootStatus } from "@velmora/shared/types/workspace.ts";
+import {
+  describeRootStatus,
+  describeUnavailableRoot,
+  LOCAL_PROJECT_ROOT_UNAVAILABLE_CODE,
+} from "../sessions/project-root-error.ts";
 
 const OPEN_CHANNEL_SETTINGS: TypedErrorAction = { key: "s", label: "打开渠道设置", action: "open_channel_settings" };
 const GIT_FOR_WINDOWS = "https://git-scm.com/download/win";
@@ -21,11 +26,11 @@ export const preflightErrors = {
     problem("workspace_not_found", "项目不存在", `指定的 Agent 项目不存在或已删除: ${workspaceId}`),
   projectRootUnavailable: (path: string, status: ProjectRootStatus | undefined) =>
     problem(
-      "local_project_root_unavailable",
+      LOCAL_PROJECT_ROOT_UNAVAILABLE_CODE,
       "本地项目根目录不可用",
-      projectRootMessage(path),
+      describeUnavailableRoot(path),
       [],
-      projectRootDetails(status),
+      describeRootStatus(status),
     ),
   windowsShellMissing: (gitBashError: string | null | undefined, wslError: string | null | undefined) =>
     problem(
@@ -86,22 +91,4 @@ export function enterpriseSeatError(error: unknown): TypedError | null {
   if (status !== 403 || typeof detail !== "string" || !detail.includes("坐席")) return null;
   const retry: TypedErrorAction = { key: "r", label: "授权后重试", action: "retry" };
   return { ...problem("enterprise_seat_required", "企业 AI 坐席不可用", detail, [retry]), canRetry: true };
-}
-
-export const LOCAL_PROJECT_ROOT_UNAVAILABLE_CODE = "local_project_root_unavailable";
-
-/** The same problem for requests that fail with an error. */
-export function createLocalProjectRootUnavailableError(path: string, status?: ProjectRootStatus): Error {
-  return Object.assign(new Error(`本地项目根目录不可用: ${projectRootMessage(path)}`), {
-    code: LOCAL_PROJECT_ROOT_UNAVAILABLE_CODE,
-    details: projectRootDetails(status),
-  });
-}
-
-function projectRootMessage(path: string): string {
-  return `本地项目根目录不存在或无法访问：${path}。请在Velmora中重新选择项目文件夹。`;
-}
-
-function projectRootDetails(status: ProjectRootStatus | undefined): string[] | undefined {
-  return status && [`目录状态: ${status}`];
 }

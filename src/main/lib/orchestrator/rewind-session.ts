@@ -2,8 +2,8 @@
 import { realpathSync } from "node:fs";
 import type { RewindSessionResult } from "@velmora/shared/types/agent-session.ts";
 import { normalizePathForCompare } from "@velmora/shared/utils/path-compare.ts";
+import { createLocalProjectRootUnavailableError } from "../sessions/project-root-error.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
-import { createLocalProjectRootUnavailableError } from "./preflight-errors.ts";
 import type { RunServices, WorkspaceServices } from "./run-services.ts";
 
 export interface RewindNeeds {

@@ -104,8 +104,10 @@ export function result(fields: Partial<Extract<SDKMessage, { type: "result" }>> 
 
 /** Answers with these texts and ends well. */
 export function reply(...texts: string[]): Script {
-  return ({ push }) => {
+  return ({ push, query }) => {
+    query.onDurablePending?.(true);
     for (const text of texts) push(answer(text));
+    query.onDurablePending?.(false);
     push(result());
   };
 }

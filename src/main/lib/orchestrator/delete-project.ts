@@ -1,0 +1,29 @@
+// Deletes a project with its sessions. The person's own folder stays.
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { deleteAgentWorkspace, requireDeletableWorkspace } from "../workspaces/workspace-lifecycle.ts";
+import { deleteSession, type SessionDeletionNeeds } from "./delete-session.ts";
+
+/** In this order. What is done stays done when a later step fails. */
+const STEPS: readonly ((project: AgentWorkspace, needs: SessionDeletionNeeds) => unknown)[] = [
+  deleteSessions,
+  ({ id }) => deleteAgentWorkspace(id),
+  ({ projectRootPath }, { watcher }) => projectRootPath && watcher.releaseFolder(projectRootPath),
+];
+
+export async function deleteProject(workspaceId: string, needs: SessionDeletionNeeds): Promise<void> {
+  const project = requireDeletableWorkspace(workspaceId);
+  const { agent } = needs.agents;
+  if (sessionsOf(project, needs).some((id) => agent.isAgentSessionActive(id))) {
+    throw new Error("请先停止项目内会话，再删除本机和云端记录");
+  }
+  for (const step of STEPS) await step(project, needs);
+}
+
+async function deleteSessions(project: AgentWorkspace, needs: SessionDeletionNeeds): Promise<void> {
+  for (const id of sessionsOf(project, needs)) await deleteSession(id, needs);
+}
+
+function sessionsOf({ id }: AgentWorkspace, { agents }: SessionDeletionNeeds): string[] {
+  const all = agents.sessions.listAgentSessions();
+  return all.filter(({ workspaceId }) => workspaceId === id).map((session) => session.id);
+}

@@ -1,0 +1,41 @@
+// Files that belong to a conversation: what people attach to chat messages, and images that tools have made. They lie under
+// random names; a message refers to each by its record.
+import { randomUUID } from "node:crypto";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { extname, isAbsolute, join } from "node:path";
+import type { AttachmentRecord, SaveAttachmentInput } from "@velmora/shared/types/chat.ts";
+import { isPathWithinRoot, resolveGuardedRealPath } from "../adapters/guarded-path.ts";
+import { getAttachmentsDir, getConfigDir, getConversationAttachmentsDir } from "../storage/config-paths.ts";
+import { requireFolderName } from "../storage/folder-name.ts";
+
+/** The same for files that are read into memory. */
+export const MAX_FILE_BYTES = 100 * 1024 * 1024;
+
+export function saveAttachment(input: SaveAttachmentInput): { attachment: AttachmentRecord } {
+  const { conversationId, filename, mediaType, data } = input;
+  if (estimateBytes(data) > MAX_FILE_BYTES) throw new Error(`文件 ${filename} 超过 100MB 大小限制，无法保存`);
+  const folder = getConversationAttachmentsDir(requireFolderName(conversationId));
+  const id = randomUUID();
+  const storedName = id + (extname(filename) || ".bin");
+  const bytes = Buffer.from(data, "base64");
+  writeFileSync(join(folder, storedName), bytes);
+  const localPath = `${conversationId}/${storedName}`;
+  console.log(`[附件服务] 已保存附件: ${filename} → ${localPath} (${bytes.length} 字节)`);
+  return { attachment: { id, filename, mediaType, localPath, size: bytes.length } };
+}
+
+/** A relative path lies in the attachments folder, an absolute one anywhere in the data folder. */
+export function readAttachmentAsBase64(localPath: string): string {
+  const root = isAbsolute(localPath) ? getConfigDir() : getAttachmentsDir();
+  const path = isAbsolute(localPath) ? localPath : join(root, localPath);
+  if (!isPathWithinRoot(resolveGuardedRealPath(path), resolveGuardedRealPath(root))) {
+    throw new Error(`附件路径不在安全目录内: ${localPath}`);
+  }
+  if (!existsSync(path)) throw new Error(`附件文件不存在: ${localPath}`);
+  return readFileSync(path, "base64");
+}
+
+/** Of the bytes in a base64 text. */
+export function estimateBytes(data: string): number {
+  return data.length * 0.75;
+}

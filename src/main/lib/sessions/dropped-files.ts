@@ -1,0 +1,118 @@
+// Saves files that people drop on a conversation or add to a project. No file is ever replaced: a taken name gets a number.
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { mkdir, writeFile } from "node:fs/promises";
+import { dirname, posix, relative, resolve, win32 } from "node:path";
+import type {
+  FileUpload,
+  SavedFile,
+  SaveFilesToSessionInput,
+  SaveFilesToWorkspaceInput,
+} from "@velmora/shared/types/files.ts";
+import type { AgentWorkspace, ProjectRootStatus } from "@velmora/shared/types/workspace.ts";
+import { isPathWithinRoot } from "../adapters/guarded-path.ts";
+import { getAgentSessionWorkspacePath } from "../storage/config-paths.ts";
+import { requireFolderName } from "../storage/folder-name.ts";
+import { fsErrorCode } from "../storage/fs-retry.ts";
+import { estimateBytes, MAX_FILE_BYTES } from "./attachments.ts";
+import { createLocalProjectRootUnavailableError } from "./project-root-error.ts";
+
+export interface DroppedFilesNeeds {
+  getAgentWorkspaceBySlug(slug: string): AgentWorkspace | undefined;
+  getProjectFilesPath(slug: string): string;
+  getLocalProjectRootStatus(path: string | undefined): Promise<ProjectRootStatus | undefined>;
+}
+
+/** Into the session's own folder. A file that is too large is left out, but keeps its name. */
+export function saveFilesToAgentSession({ workspaceSlug, sessionId, files }: SaveFilesToSessionInput): SavedFile[] {
+  const folder = getAgentSessionWorkspacePath(requireFolderName(workspaceSlug), requireFolderName(sessionId));
+  for (const { filename } of files) resolveSafeWorkspaceFilePath(folder, filename);
+  const taken = new Set<string>();
+  const saved: SavedFile[] = [];
+  for (const { filename, data } of files) {
+    const targetPath = findFreePath(folder, filename, taken);
+    taken.add(targetPath);
+    mkdirSync(dirname(targetPath), { recursive: true });
+    if (isTooLarge({ filename, data }, "文件")) continue;
+    const bytes = Buffer.from(data, "base64");
+    writeFileSync(targetPath, bytes, { flag: "wx" });
+    saved.push({ filename: relative(folder, targetPath), targetPath });
+    console.log(`[Agent 服务] 文件已保存: ${targetPath} (${bytes.length} bytes)`);
+  }
+  return saved;
+}
+
+/** Into the project's files. */
+export async function saveFilesToWorkspaceFiles(
+  { workspaceSlug, files }: SaveFilesToWorkspaceInput,
+  needs: DroppedFilesNeeds,
+): Promise<SavedFile[]> {
+  const workspace = needs.getAgentWorkspaceBySlug(workspaceSlug);
+  if (!workspace) throw new Error(`指定的 Agent 项目不存在或已删除: ${workspaceSlug}`);
+  const { projectRootPath } = workspace;
+  if (projectRootPath) {
+    const status = await needs.getLocalProjectRootStatus(projectRootPath);
+    if (status !== "available") throw createLocalProjectRootUnavailableError(projectRootPath, status);
+  }
+  const folder = projectRootPath ?? needs.getProjectFilesPath(workspaceSlug);
+  for (const { filename } of files) resolveSafeWorkspaceFilePath(folder, filename);
+  const saved: SavedFile[] = [];
+  for (const file of files) {
+    if (isTooLarge(file, "项目文件")) continue;
+    const bytes = Buffer.from(file.data, "base64");
+    const targetPath = await writeUniqueWorkspaceFile(folder, file.filename, bytes);
+    saved.push({ filename: relative(folder, targetPath), targetPath });
+    console.log(`[Agent 服务] 工作区文件已保存: ${targetPath} (${bytes.length} bytes)`);
+  }
+  return saved;
+}
+
+function findFreePath(folder: string, filename: string, taken: ReadonlySet<string>): string {
+  for (let count = 0; ; count++) {
+    const path = resolveSafeWorkspaceFilePath(folder, numberedName(filename, count));
+    if (!taken.has(path) && !existsSync(path)) return path;
+  }
+}
+
+async function writeUniqueWorkspaceFile(folder: string, filename: string, bytes: Buffer): Promise<string> {
+  for (let count = 0; ; count++) {
+    const path = resolveSafeWorkspaceFilePath(folder, numberedName(filename, count));
+    await mkdir(dirname(path), { recursive: true });
+    try {
+      await writeFile(path, bytes, { flag: "wx" });
+      return path;
+    } catch (error) {
+      if (fsErrorCode(error) !== "EEXIST") throw error;
+    }
+  }
+}
+
+/** The name may hold folders, in the notation of any system, but it must not lead out. */
+function resolveSafeWorkspaceFilePath(folder: string, name: string): string {
+  const parts = name.split(/[/\\]+/);
+  const path = resolve(folder, name);
+  const isUnsafe =
+    name === "" ||
+    posix.isAbsolute(name) ||
+    win32.isAbsolute(name) ||
+    parts.includes("..") ||
+    path === resolve(folder) ||
+    !isPathWithinRoot(path, resolve(folder));
+  if (isUnsafe) throw new Error(`项目文件名不安全，拒绝保存: ${name}`);
+  return path;
+}
+
+/** "report.pdf", then "report-1.pdf", "report-2.pdf" and so on. */
+function numberedName(name: string, count: number): string {
+  if (count === 0) return name;
+  const dot = name.lastIndexOf(".");
+  const end = dot > 0 ? dot : name.length;
+  return `${name.slice(0, end)}-${count}${name.slice(end)}`;
+}
+
+function isTooLarge({ filename, data }: FileUpload, what: string): boolean {
+  const bytes = estimateBytes(data);
+  if (bytes <= MAX_FILE_BYTES) return false;
+  const megabytes = (bytes / 1024 / 1024).toFixed(1);
+  console.warn(`[Agent 服务] ${what}超过 100MB 限制，跳过: ${filename} (预估 ${megabytes}MB)`);
+  return true;
+}

@@ -1,0 +1,105 @@
+// Attachments, file dialogs and dropped files.
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, test, vi } from "vitest";
+import { createFakeHost } from "../../../host/fake/fake-host.ts";
+import { readAttachmentAsBase64, saveAttachment } from "./attachments.ts";
+import { saveFilesToAgentSession, saveFilesToWorkspaceFiles } from "./dropped-files.ts";
+import { openFileDialog, openFileOrFolderDialog } from "./file-pickers.ts";
+import { getMimeType, SUGGESTED_EXTENSIONS } from "./media-types.ts";
+import { openTestSessions, workspace } from "./test-sessions.ts";
+
+beforeEach(() => {
+  for (const method of ["log", "warn"] as const) vi.spyOn(console, method).mockImplementation(() => {});
+});
+
+const toBase64 = (text: string) => Buffer.from(text).toString("base64");
+/** As long as 100 MB of bytes, without having them. */
+const TOO_LARGE = { length: 139_810_136 } as unknown as string;
+
+test("an attachment comes back, and no path leads to files elsewhere", () => {
+  using place = openTestSessions();
+  const input = { conversationId: "c1", filename: "Report.PDF", mediaType: "application/pdf", data: toBase64("text") };
+  const { attachment } = saveAttachment(input);
+  expect(attachment).toMatchObject({ localPath: `c1/${attachment.id}.PDF`, size: 4 });
+  expect(readAttachmentAsBase64(attachment.localPath)).toBe(input.data);
+  expect(readAttachmentAsBase64(join(place.root, "attachments", attachment.localPath))).toBe(input.data);
+  expect(saveAttachment({ ...input, filename: ".env" }).attachment.localPath).toMatch(/\.bin$/);
+
+  writeFileSync(join(place.root, "settings.json"), "{}");
+  symlinkSync("/etc/hostname", join(place.root, "attachments", "link"));
+  const outside = ["../settings.json", "link", "/etc/hostname", `${place.root}-other/a`];
+  for (const path of outside) expect(() => readAttachmentAsBase64(path)).toThrow("附件路径不在安全目录内");
+  for (const conversationId of ["", "..", "a/b"]) expect(() => saveAttachment({ ...input, conversationId })).toThrow();
+  expect(() => saveAttachment({ ...input, data: TOO_LARGE })).toThrow("超过 100MB");
+});
+
+test("chosen files are read, passed by their path, or named as unreadable", async () => {
+  using place = openTestSessions();
+  const { dialogs } = createFakeHost();
+  const path = (name: string) => join(place.project, name);
+  writeFileSync(path("a.md"), "text");
+  writeFileSync(path("film.mov"), "");
+  truncateSync(path("film.mov"), 150 * 1024 * 1024);
+  mkdirSync(path("folder"));
+  const chosen = ["a.md", "film.mov", "folder", "gone.txt"].map(path);
+  dialogs.answers.open.push(chosen, chosen);
+  const files = [{ filename: "a.md", mediaType: "text/markdown", data: toBase64("text"), size: 4 }];
+  const large = {
+    filename: "film.mov",
+    mediaType: "application/octet-stream",
+    size: 157_286_400,
+    path: path("film.mov"),
+  };
+  expect(await openFileDialog(dialogs)).toEqual({
+    files,
+    largeFiles: [large],
+    skippedFiles: [
+      expect.objectContaining({ message: "不是普通文件" }),
+      expect.objectContaining({ filename: "gone.txt" }),
+    ],
+  });
+  dialogs.answers.message.push(1);
+  const picked = await openFileOrFolderDialog(dialogs);
+  expect(picked.directories).toEqual([{ name: "folder", path: path("folder") }]);
+  expect(await openFileOrFolderDialog(dialogs)).toEqual({ files: [], directories: [] });
+  expect([getMimeType("PNG"), getMimeType(".et"), SUGGESTED_EXTENSIONS.length]).toEqual([
+    "image/png",
+    "application/vnd.ms-excel",
+    43,
+  ]);
+});
+
+test("dropped files never replace others, and their names never lead out", async () => {
+  using place = openTestSessions();
+  const needs = {
+    getAgentWorkspaceBySlug: (slug: string) => (slug === workspace.slug ? workspace : undefined),
+    getProjectFilesPath: () => place.project,
+    getLocalProjectRootStatus: async () => "missing" as const,
+  };
+  const file = (filename: string, text = filename) => ({ filename, data: toBase64(text) });
+  const names = ["report.pdf", "report.pdf", "img/a.png", ".env", ".env", "archive.tar.gz", "archive.tar.gz"];
+  const expected = ["report.pdf", "report-1.pdf", "img/a.png", ".env", ".env-1", "archive.tar.gz", "archive.tar-1.gz"];
+  const inSession = { workspaceSlug: workspace.slug, sessionId: "s1", files: names.map((name) => file(name)) };
+  expect(saveFilesToAgentSession(inSession).map(({ filename }) => filename)).toEqual(expected);
+  const saved = await saveFilesToWorkspaceFiles(inSession, needs);
+  expect(saved.map(({ filename }) => filename)).toEqual(expected);
+  expect(readFileSync(saved[1]!.targetPath, "utf8")).toBe("report.pdf");
+
+  for (const name of ["../a", "a/../../b", "/etc/a", "C:\\a", "..\\a", "", "."]) {
+    const input = { ...inSession, files: [file("new.txt"), file(name)] };
+    expect(() => saveFilesToAgentSession(input)).toThrow("项目文件名不安全");
+    await expect(saveFilesToWorkspaceFiles(input, needs)).rejects.toThrow("项目文件名不安全");
+  }
+  expect(readdirSync(place.project)).not.toContain("new.txt");
+
+  const withLarge = { ...inSession, files: [{ filename: "b.txt", data: TOO_LARGE }, file("b.txt")] };
+  expect(saveFilesToAgentSession(withLarge).map(({ filename }) => filename)).toEqual(["b-1.txt"]);
+  expect((await saveFilesToWorkspaceFiles(withLarge, needs)).map(({ filename }) => filename)).toEqual(["b.txt"]);
+
+  const moved = { ...needs, getAgentWorkspaceBySlug: () => ({ ...workspace, projectRootPath: "/gone" }) };
+  await expect(saveFilesToWorkspaceFiles(inSession, moved)).rejects.toMatchObject({
+    code: "local_project_root_unavailable",
+    details: ["目录状态: missing"],
+  });
+});

@@ -1,0 +1,92 @@
+import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import { beforeEach, expect, test, vi } from "vitest";
+import { openTestSessions, userLine, writeLines } from "./test-sessions.ts";
+import { createSessionTitles } from "./title-generation.ts";
+import { resolveCodexTitleConnectionSettings } from "./title-request.ts";
+import { createFallbackTitle, isTrivialTitleMessage, sanitizeGeneratedTitle } from "./title-text.ts";
+
+beforeEach(() => {
+  for (const method of ["log", "warn"] as const) vi.spyOn(console, method).mockImplementation(() => {});
+});
+
+test.each([
+  ["“季度报告”", "季度报告"],
+  ["《季度报告》", "季度报告"],
+  ["Some thoughts\n\n\n\n季度报告\n(short)", "季度报告"],
+  ["The user wants a title", null],
+  ["Let’s see", null],
+  ["Letter to the bank", "Letter to the bank"],
+  ["[网关提示: 余额不足]", null],
+  [[{ text: "季度" }, { text: "报告" }], "季度报告"],
+  ["一二三四五六七八九十一二三四五六七八九十一二", "一二三四五六七八九十一二三四五六七八九十"],
+  ["  ", null],
+])("of the answer %j the title is %j", (answer, title) => {
+  expect(sanitizeGeneratedTitle(answer)).toBe(title);
+});
+
+test("greetings and attachments alone name nothing, and a fallback is the message without its marks", () => {
+  expect(["你好！", "Hi, 在吗？", "<attached_files>a.pdf</attached_files>\n", "👍"].every(isTrivialTitleMessage)).toBe(
+    true,
+  );
+  expect(["hi there", "继续写报告"].some(isTrivialTitleMessage)).toBe(false);
+  expect(createFallbackTitle("<attached_files>a</attached_files>\n\n1. 写  一份\n报告")).toBe("写 一份");
+  expect(createFallbackTitle("  ")).toBeNull();
+});
+
+function openTitles(requestTitle: () => Promise<unknown>, channel: Partial<ModelChannel> = {}) {
+  const sessions = openTestSessions();
+  const credentials = { issued: 0, released: 0 };
+  const titles = createSessionTitles({
+    sessions,
+    listChannels: () => [{ id: "c1", provider: "openai", officialCloud: {}, ...channel } as ModelChannel],
+    authorize: async () => `key-${++credentials.issued}`,
+    release: async () => void credentials.released++,
+    requestTitle,
+  });
+  const { id } = sessions.createAgentSession();
+  const name = async (text: string) => {
+    writeLines(id, [userLine("u1", text)]);
+    await titles.autoGenerateTitle({ sessionId: id, userMessage: text, channelId: "c1", modelId: "m1" }, () => {});
+    return sessions.getAgentSessionMeta(id)!.title;
+  };
+  return { sessions, titles, credentials, id, name, [Symbol.dispose]: () => sessions[Symbol.dispose]() };
+}
+
+test("a greeting names a session only until there is something to name it after", async () => {
+  const requestTitle = vi.fn(async (): Promise<unknown> => "季度报告");
+  using place = openTitles(requestTitle);
+  expect(await place.name("你好！")).toBe("你好！");
+  expect(requestTitle).not.toHaveBeenCalled();
+  expect(await place.name("写季度报告")).toBe("季度报告");
+  expect(await place.name("写另一份报告")).toBe("季度报告");
+});
+
+test("a title that the user gives while the model thinks stays", async () => {
+  using place = openTitles(async () => {
+    place.sessions.updateAgentSessionMeta(place.id, { title: "My own" });
+    return "季度报告";
+  });
+  expect(await place.name("写季度报告")).toBe("My own");
+});
+
+test("when the model gives no title after two requests, the message does, and the credential is given back", async () => {
+  const requestTitle = vi.fn(async () => null);
+  using place = openTitles(requestTitle);
+  expect(await place.name("写季度报告")).toBe("写季度报告");
+  expect(requestTitle).toHaveBeenCalledTimes(2);
+  requestTitle.mockRejectedValue(new Error("no network"));
+  const input = { userMessage: "x y z", channelId: "c1", modelId: "m1", sessionId: place.id };
+  expect(await place.titles.generateTitle(input)).toBe("x y z");
+  expect(place.credentials).toEqual({ issued: 2, released: 2 });
+});
+
+test("a title request takes the user's proxy, else the environment's", () => {
+  const env = { https_proxy: " http://p:1 ", NO_PROXY: "localhost" };
+  expect(resolveCodexTitleConnectionSettings("http://own:2", env)).toEqual({
+    proxyUrl: "http://own:2",
+    noProxy: "localhost",
+    transport: "sse",
+  });
+  expect(resolveCodexTitleConnectionSettings(" ", env)).toMatchObject({ proxyUrl: "http://p:1" });
+  expect(resolveCodexTitleConnectionSettings(undefined, {})).toEqual({ transport: "auto" });
+});
