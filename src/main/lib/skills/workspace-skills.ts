@@ -6,7 +6,7 @@ import type { SkillImportSource, SkillMeta } from "@velmora/shared/types/skill.t
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { parseSkillFrontmatter } from "@velmora/shared/utils/skill-front-matter.ts";
 import { parseSkillVersion } from "../storage/default-skills.ts";
-import { requireFolderName } from "../storage/folder-name.ts";
+import { isFolderName, requireFolderName } from "../storage/folder-name.ts";
 import { renameWithRetry, rmSyncWithRetry } from "../storage/fs-retry.ts";
 import { workspacePath } from "../workspaces/workspace-paths.ts";
 import { listSkillSlugs } from "./skill-folders.ts";
@@ -48,11 +48,12 @@ function readSkill(folder: string, slug: string, enabled: boolean): SkillMeta {
   return { ...meta, importSource, hasUpdate: isNewerVersion(parseSkillVersion(source), importSource.sourceVersion) };
 }
 
-/** Nothing for a skill of the workspace's own. */
+/** Nothing for a skill of the workspace's own, and for a record that doesn't say where the skill comes from. */
 export function readSkillImportSource(skillDir: string): SkillImportSource | undefined {
   try {
     const record: unknown = JSON.parse(readFileSync(join(skillDir, IMPORT_RECORD), "utf8"));
-    return isRecord(record) ? (record as unknown as SkillImportSource) : undefined;
+    if (!isRecord(record) || !isFolderName(record.sourceWorkspaceSlug)) return undefined;
+    return typeof record.sourceVersion === "string" ? (record as unknown as SkillImportSource) : undefined;
   } catch {
     return undefined;
   }

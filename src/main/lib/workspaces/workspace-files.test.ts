@@ -1,0 +1,172 @@
+// What a workspace keeps in its folder: servers, instructions, notes, project memory.
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { getUserProfile, updateUserProfile } from "../prompts/user-profile.ts";
+import { getWorkspaceDisabledLibrarySkills, setWorkspaceLibrarySkillEnabled } from "../skills/library-choice.ts";
+import { ensureSkillLibraryForActiveScope } from "../skills/library-setup.ts";
+import { createLibrarySkill, listLibrarySkills } from "../skills/library-store.ts";
+import { setInstallationFacts } from "../storage/installation-paths.ts";
+import { useTestDataRoot } from "../storage/test-data-root.ts";
+import { attachWorkspaceDirectory, getWorkspaceAttachedDirectories } from "./attached-paths.ts";
+import {
+  getWorkspaceMemorySummary,
+  listWorkspaceAutoMemoryFiles,
+  readWorkspaceAutoMemoryFile,
+  writeWorkspaceAutoMemoryFile,
+} from "./auto-memory.ts";
+import { migrateWorkspaceInstructionFiles, readWorkspaceClaudeMd, writeWorkspaceClaudeMd } from "./instruction-file.ts";
+import { buildProjectMemoryBlock, readWorkspaceProjectFile, seedProjectFilesInWorkspaces } from "./project-file.ts";
+import { listAgentWorkspaces } from "./workspace-index.ts";
+import { createAgentWorkspace, ensureDefaultWorkspace } from "./workspace-lifecycle.ts";
+import { getWorkspaceMcpConfig, saveWorkspaceMcpConfig, setWorkspaceBuiltinMcpEnabled } from "./workspace-mcp.ts";
+
+let root: string;
+let remove: () => void;
+beforeEach(() => {
+  for (const level of ["log", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  ({ root, remove } = useTestDataRoot());
+  setInstallationFacts({ packaged: false, homeFolder: root, resourcesFolder: join(root, "resources") });
+  ensureDefaultWorkspace();
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  remove();
+});
+
+const at = (path: string) => join(root, "agent-workspaces/default", path);
+function write(path: string, content: string): void {
+  mkdirSync(dirname(at(path)), { recursive: true });
+  writeFileSync(at(path), content);
+}
+
+test("MCP servers are kept privately, in one form, without reserved names", () => {
+  write(
+    "mcp.json",
+    JSON.stringify({
+      servers: {
+        web: { type: "streamable-http", url: "https://a.test", enabled: true, note: "mine" },
+        guessed: { url: "https://a.test" },
+        odd: { type: "websocket" },
+        none: {},
+        computer_use: { type: "stdio", command: "x" },
+        broken: "x",
+      },
+      builtinMcpOverrides: { automation: false, collaboration: "yes" },
+      other: 1,
+    }),
+  );
+  expect(getWorkspaceMcpConfig("default")).toEqual({
+    servers: {
+      web: { type: "http", url: "https://a.test", enabled: true, note: "mine" },
+      guessed: { type: "http", url: "https://a.test" },
+      odd: { type: "websocket" },
+      none: { type: "stdio" },
+    },
+    builtinMcpOverrides: { automation: false },
+  });
+  if (process.platform !== "win32") expect(statSync(at("mcp.json")).mode & 0o777).toBe(0o600);
+  setWorkspaceBuiltinMcpEnabled("default", "automation", true);
+  expect(getWorkspaceMcpConfig("default")).toMatchObject({
+    servers: { web: { note: "mine" } },
+    builtinMcpOverrides: { automation: true },
+  });
+});
+
+test("instructions move to their present name, unless two texts compete", () => {
+  write("CLAUDE.md", "old");
+  expect(readWorkspaceClaudeMd("default")).toEqual({
+    relativePath: "CLAUDE.md",
+    isText: true,
+    size: 3,
+    content: "old",
+  });
+  migrateWorkspaceInstructionFiles();
+  expect([readWorkspaceClaudeMd("default").relativePath, existsSync(at("CLAUDE.md"))]).toEqual(["AGENTS.md", false]);
+  write("CLAUDE.md", "other");
+  migrateWorkspaceInstructionFiles();
+  expect(readFileSync(at("CLAUDE.md"), "utf8")).toBe("other");
+  writeWorkspaceClaudeMd("default", "other");
+  migrateWorkspaceInstructionFiles();
+  expect(existsSync(at("CLAUDE.md"))).toBe(false);
+});
+
+test("an instruction file behind a link is changed where it lies, with its mode", () => {
+  write("notes/real.md", "old");
+  symlinkSync(at("notes/real.md"), at("AGENTS.md"));
+  writeWorkspaceClaudeMd("default", "new");
+  expect([readFileSync(at("notes/real.md"), "utf8"), readdirSync(at("notes"))]).toEqual(["new", ["real.md"]]);
+});
+
+test("notes are listed with their index first, and counted as far as they are texts", () => {
+  expect(getWorkspaceMemorySummary("default").autoMemory).toMatchObject({ memoryMdExists: false, fileCount: 0 });
+  expect(existsSync(at(".claude"))).toBe(false);
+  expect(readWorkspaceAutoMemoryFile("default", "MEMORY.md").content).toBe("");
+  for (const path of ["b.md", "MEMORY.md", "a/MEMORY.md"]) writeWorkspaceAutoMemoryFile("default", path, "text");
+  write(".claude/memory/a.bin", "\0");
+  expect(listWorkspaceAutoMemoryFiles("default").map(({ relativePath }) => relativePath)).toEqual([
+    "a",
+    "MEMORY.md",
+    "a.bin",
+    "b.md",
+  ]);
+  expect(getWorkspaceMemorySummary("default").autoMemory).toMatchObject({ fileCount: 3, totalSize: 12 });
+  expect(() => readWorkspaceAutoMemoryFile("default", "../x")).toThrow("禁止访问 auto memory 目录外");
+});
+
+test("the project file comes back when it is missing, and is never changed", async () => {
+  expect(readWorkspaceProjectFile("default")).toMatch(/^# 项目记忆 \(PROJECT\.md\)/);
+  write("workspace-files/PROJECT.md", " \n");
+  seedProjectFilesInWorkspaces();
+  expect(buildProjectMemoryBlock(readWorkspaceProjectFile("default"))).toContain("本工作区暂无项目记忆");
+  rmSync(at("workspace-files"), { recursive: true });
+  expect(readWorkspaceProjectFile("default")).toBeUndefined();
+  seedProjectFilesInWorkspaces();
+  expect(readWorkspaceProjectFile("default")).toContain("## 项目目标");
+});
+
+const DAMAGE = '{"half": ';
+
+test.each<[string, () => unknown, () => unknown]>([
+  ["agent-workspaces.json", () => createAgentWorkspace("B"), () => listAgentWorkspaces().map(({ name }) => name)],
+  [
+    "agent-workspaces/default/mcp.json",
+    () => saveWorkspaceMcpConfig("default", { servers: { a: { type: "stdio", enabled: true } } }),
+    () => Object.keys(getWorkspaceMcpConfig("default").servers),
+  ],
+  [
+    "agent-workspaces/default/config.json",
+    () => attachWorkspaceDirectory("default", "/a"),
+    () => getWorkspaceAttachedDirectories("default"),
+  ],
+  [
+    "agent-workspaces/default/library-skills.json",
+    () => setWorkspaceLibrarySkillEnabled("default", "a", false),
+    () => [...getWorkspaceDisabledLibrarySkills("default")],
+  ],
+  [
+    "skill-library/index.json",
+    () => createLibrarySkill({ name: "n", description: "d", instructions: "i" }),
+    listLibrarySkills,
+  ],
+  ["user-profile.json", () => updateUserProfile({ userName: "小林" }), () => [getUserProfile().userName]],
+])("with a damaged %s the program starts, a change can be made, and the bytes stay", async (file, change, read) => {
+  const path = join(root, file);
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, DAMAGE);
+  ensureDefaultWorkspace();
+  ensureSkillLibraryForActiveScope({ previewEnabled: true });
+  await change();
+  expect(read()).not.toHaveLength(0);
+  const copies = readdirSync(dirname(path)).filter((name) => name.includes(".corrupt-"));
+  expect(copies.map((name) => readFileSync(join(dirname(path), name), "utf8"))).toEqual([DAMAGE]);
+});
