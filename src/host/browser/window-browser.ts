@@ -1,4 +1,5 @@
 // The browser that shows the application's windows. It runs while a window is open, and starts again on demand.
+import { setTimeout as pause } from "node:timers/promises";
 import { Emitter } from "../emitter.ts";
 import type { Off } from "../host.ts";
 import { BrowserGoneError, type Params, type ProtocolClient } from "./pipe.ts";
@@ -15,9 +16,9 @@ const PERMISSIONS = [
   "windowManagement",
 ];
 
-/** An earlier browser may still be writing its profile to the disk. */
-const PROFILE_RETRIES = 20;
-const PROFILE_RETRY_MS = 250;
+/** How long to wait for what is on its way out: a closing window, or a browser that still writes its profile to the disk. */
+const RETRIES = 20;
+const RETRY_MS = 250;
 
 /** For a popup that loads nothing. */
 const POPUP_PATIENCE_MS = 1000;
@@ -103,15 +104,17 @@ export class WindowBrowser {
   }
 
   async #openNow(place: Place): Promise<PageSession> {
-    for (const opener of [...this.#pages.values()].reverse()) {
+    for (let attempt = 1; ; attempt++) {
+      const opener = [...this.#pages.values()].at(-1);
+      if (!opener) return this.#start();
       try {
         return await this.#openFrom(opener, place);
       } catch (error) {
-        // It has closed meanwhile, and the next one will do.
-        if (this.#pages.has(opener.targetId)) throw error;
+        if (attempt === RETRIES) throw error;
+        // It is just closing; soon another one is the last.
+        await pause(RETRY_MS);
       }
     }
-    return this.#start();
   }
 
   /** Windows without tabs and address bar come from a page that opens them. */
@@ -144,9 +147,9 @@ export class WindowBrowser {
         return await first;
       } catch (error) {
         if (client.isOpen) throw error;
-        if (attempt === PROFILE_RETRIES) throw new Error(`浏览器无法启动，原因见 ${this.#options.logFile}`);
+        if (attempt === RETRIES) throw new Error(`浏览器无法启动，原因见 ${this.#options.logFile}`);
         // A browser that finds its profile in use hands over to the other one and ends at once.
-        await new Promise((resolve) => setTimeout(resolve, PROFILE_RETRY_MS));
+        await pause(RETRY_MS);
       }
     }
   }

@@ -49,9 +49,10 @@ export class DrivenWindow implements HostWindow {
       place: { x: window.x, y: window.y, width: window.width, height: window.height },
       minWidth: window.minWidth,
       minHeight: window.minHeight,
-      state: window.hidden ? "minimized" : window.maximized ? "maximized" : "normal",
+      state: window.maximized ? "maximized" : "normal",
       onChange: (change) => this.#onFrameChange(change),
     });
+    if (window.hidden) this.#frame.minimize();
     this.page = new DrivenPage({
       ...page,
       link,

@@ -42,7 +42,7 @@ export class WindowFrame {
     this.#options = options;
     this.#place = options.place;
     this.#state = options.state;
-    this.#openState = options.state === "minimized" ? "normal" : options.state;
+    this.#openState = options.state;
   }
 
   get state(): State {
