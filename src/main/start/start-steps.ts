@@ -1,14 +1,19 @@
 // The start-up, from top to bottom. Whoever adds a service adds its row where its neighbours say, and changes nothing else.
 import { join } from "node:path";
-import { initializePersonalDesktop } from "../../personal/desktop-account.ts";
+import { hasPersonalAccount, initializePersonalDesktop } from "../../personal/desktop-account.ts";
 import { registerIpcHandlers } from "../ipc/index.ts";
 import { registerPersonalDesktopIpc } from "../ipc/personal.ts";
 import * as channelCredentials from "../lib/models/channel-credentials.ts";
 import * as channelManager from "../lib/models/channel-manager.ts";
 import { installSecureStorage } from "../lib/models/safe-storage.ts";
+import { isAgentMarketPreviewEnabled } from "../lib/settings/settings-service.ts";
+import { ensureSkillLibraryForActiveScope } from "../lib/skills/library-setup.ts";
+import { upgradeDefaultSkillsInWorkspaces } from "../lib/skills/workspace-default-skills.ts";
 import { getSdkConfigDir } from "../lib/storage/config-paths.ts";
 import { seedDefaultSkills } from "../lib/storage/default-skills.ts";
 import { prepareBundledWindowsRuntime } from "../lib/storage/windows-runtime-archive.ts";
+import { seedProjectFilesInWorkspaces } from "../lib/workspaces/project-file.ts";
+import { ensureDefaultWorkspace } from "../lib/workspaces/workspace-lifecycle.ts";
 import type { StartContext, StartStep } from "./start-context.ts";
 
 const say =
@@ -30,6 +35,15 @@ export const START_STEPS: readonly StartStep[] = [
   { name: "prepareBundledWindowsRuntime", run: () => prepareBundledWindowsRuntime() },
   { name: "sayPreparingWorkspaces", run: say("正在整理工作空间…") },
   { name: "seedDefaultSkills", isolated: true, run: () => seedDefaultSkills() },
+  { name: "ensureDefaultWorkspace", when: hasPersonalAccount, run: () => ensureDefaultWorkspace() },
+  {
+    name: "ensureSkillLibraryForActiveScope",
+    isolated: true,
+    when: hasPersonalAccount,
+    run: () => ensureSkillLibraryForActiveScope({ previewEnabled: isAgentMarketPreviewEnabled() }),
+  },
+  { name: "upgradeDefaultSkillsInWorkspaces", isolated: true, run: () => upgradeDefaultSkillsInWorkspaces() },
+  { name: "seedProjectFilesInWorkspaces", isolated: true, run: () => seedProjectFilesInWorkspaces() },
   { name: "registerIpcHandlers", channels: true, run: registerIpcHandlers },
   {
     name: "registerPersonalDesktopIpc",
