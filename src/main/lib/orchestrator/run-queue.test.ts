@@ -1,0 +1,141 @@
+import { readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { openTestWorld, type TestWorld, until } from "./test-agent-services.ts";
+import { reply, workUntilStopped } from "./test-scripted-adapter.ts";
+
+beforeEach(() => {
+  for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
+});
+afterEach(() => void vi.restoreAllMocks());
+
+async function enqueue(world: TestWorld, sessionId: string, text: string) {
+  const message = { ...world.message(sessionId, text), queueMessageId: text };
+  return (await world.agent.submitOrEnqueueAgentMessage(message, world.page)).disposition;
+}
+
+const waiting = (world: TestWorld, id: string) =>
+  world.agent.listQueuedAgentMessages(id).map(({ input }) => input.queueMessageId);
+const asked = (world: TestWorld, id: string) => world.transcript(id).filter((line) => line.startsWith("user: "));
+const isAtRest = (world: TestWorld, id: string) => () => !world.agent.isAgentSessionBusy(id);
+const isWorking = (world: TestWorld, id: string) => () => world.agent.getLiveAgentSessionSDKMessages(id).length > 0;
+
+test("waiting messages run one after another, and the page hears first that one has started", async () => {
+  using world = openTestWorld({ scripts: [reply("Done")] });
+  const id = world.newSession();
+  expect(await enqueue(world, id, "A")).toBe("started");
+  await expect(world.send(id, "direct")).rejects.toThrow("会话正在启动或运行中");
+  expect([await enqueue(world, id, "A"), await enqueue(world, id, "B"), await enqueue(world, id, "B")]).toEqual([
+    ...["started", "queued", "queued"],
+  ]);
+  for (const text of ["C", "D"]) await enqueue(world, id, text);
+  expect(world.agent.moveAgentQueuedMessage({ sessionId: id, sourceId: "D", targetId: "B", placement: "before" })).toBe(
+    true,
+  );
+  expect(world.agent.moveAgentQueuedMessage({ sessionId: id, sourceId: "B", targetId: "B", placement: "after" })).toBe(
+    false,
+  );
+  expect(world.agent.cancelAgentQueuedMessage({ sessionId: id, messageId: "C" })).toBe(true);
+  expect(waiting(world, id)).toEqual(["D", "B"]);
+
+  await until(isAtRest(world, id));
+  expect(asked(world, id)).toEqual(["user: A", "user: D", "user: B"]);
+  const starts = world.page.sent.filter(([channel]) => channel === "agent:queued-message-status");
+  expect(starts.map(([, status]) => status)).toMatchObject([
+    { messageId: "A", runGeneration: 1 },
+    { messageId: "D", runGeneration: 2 },
+    { messageId: "B", runGeneration: 3 },
+  ]);
+  expect(world.page.sent[0]).toBe(starts[0]);
+});
+
+test("after a stop, the next message waits or starts by where the stopped run came from", async () => {
+  using world = openTestWorld({ scripts: [workUntilStopped(), workUntilStopped(), reply("Done")] });
+  const id = world.newSession();
+  const direct = world.send(id, "direct");
+  await until(isWorking(world, id));
+  for (const text of ["A", "B"]) await enqueue(world, id, text);
+  await world.agent.stopAgent(id);
+  await direct;
+  await until(isWorking(world, id));
+  expect(asked(world, id)).toEqual(["user: direct", "user: A"]);
+
+  // A came from the queue: its stop holds for what waits behind it, until there is something new.
+  await world.agent.stopAgent(id);
+  await until(() => !world.agent.isAgentSessionActive(id));
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(waiting(world, id)).toEqual(["B"]);
+  await enqueue(world, id, "C");
+  await until(isAtRest(world, id));
+  expect(asked(world, id)).toEqual(["user: direct", "user: A", "user: B", "user: C"]);
+});
+
+test("a message that is queued while its session is being stopped starts when that is over", async () => {
+  using world = openTestWorld({ scripts: [workUntilStopped(), reply("Done")] });
+  const id = world.newSession();
+  await enqueue(world, id, "A");
+  await until(isWorking(world, id));
+  const stopping = world.agent.stopAgent(id);
+  expect(await enqueue(world, id, "B")).toBe("queued");
+  await stopping;
+  await until(isAtRest(world, id));
+  expect(asked(world, id)).toEqual(["user: A", "user: B"]);
+});
+
+test("a message that never reached the transcript keeps its place", async () => {
+  using world = openTestWorld({ scripts: [reply("Done")] });
+  const id = world.newSession();
+  const save = vi.spyOn(world.services.workspaces, "getAgentWorkspace").mockImplementation(() => {
+    throw new Error("disk broke");
+  });
+  const message = { ...world.message(id, "A"), queueMessageId: "A", workspaceId: "w1" };
+  world.agent.enqueueAgentQueuedMessage(message, world.page);
+  await until(() => world.page.sentOn("agent:stream:error").length > 0);
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect([waiting(world, id), world.page.sentOn("agent:stream:error").length]).toEqual([["A"], 1]);
+  save.mockRestore();
+  await enqueue(world, id, "B");
+  await until(isAtRest(world, id));
+  expect(asked(world, id)).toEqual(["user: A", "user: B"]);
+});
+
+test("waiting messages survive a crash, and one that was under way is not saved twice", async () => {
+  using world = openTestWorld({ scripts: [workUntilStopped()] });
+  const id = world.newSession();
+  for (const text of ["A", "secret B"]) await enqueue(world, id, text);
+  await until(isWorking(world, id));
+  const file = join(world.root, "agent-sessions", `${id}.queue.json`);
+  expect(readFileSync(file, "utf8")).not.toContain("secret");
+  expect(statSync(file).mode & 0o777).toBe(0o600);
+
+  // The old world is left as a killed process leaves it.
+  using restarted = openTestWorld({ root: world.root, host: world.host, scripts: [reply("Done")] });
+  expect(waiting(restarted, id)).toEqual(["secret B"]);
+  expect(await enqueue(restarted, id, "C")).toBe("queued");
+  await restarted.agent.resumeAgent(id, restarted.page);
+  await until(isAtRest(restarted, id));
+  expect(asked(restarted, id)).toEqual(["user: A", "user: secret B", "user: C"]);
+
+  // Killed between the saved message and its run.
+  using last = openTestWorld({ root: world.root, host: world.host, scripts: [reply("Again")] });
+  last.sessions.appendSDKMessages(id, [
+    { type: "user", uuid: "D", message: { content: [{ type: "text", text: "D" }] }, parent_tool_use_id: null },
+  ]);
+  await enqueue(last, id, "D");
+  await until(isAtRest(last, id));
+  expect(asked(last, id).at(-1)).toBe("user: D");
+  expect(asked(last, id)).toHaveLength(4);
+});
+
+test("a queue that can't be read fails for pages only, and stays on disk as it is", async () => {
+  using world = openTestWorld({ scripts: [reply("Done")] });
+  const id = world.newSession();
+  const file = join(world.root, "agent-sessions", `${id}.queue.json`);
+  writeFileSync(file, "{ damaged");
+  expect(() => world.agent.listQueuedAgentMessages(id)).toThrow();
+  await expect(enqueue(world, id, "A")).rejects.toThrow();
+  await world.send(id, "direct");
+  expect(world.page.sentOn("agent:stream:complete")).toHaveLength(1);
+  world.agent.clearAgentQueuedMessages(id);
+  expect(readFileSync(file, "utf8")).toBe("{ damaged");
+});

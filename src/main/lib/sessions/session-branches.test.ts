@@ -1,0 +1,175 @@
+// Fork, rewind, edit and move, with the agent loop's real session files.
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, test, vi } from "vitest";
+import { type AgentLoop, loadAgentLoop } from "../adapters/agent-loop.ts";
+import { getSdkConfigDir, resolveAgentSessionWorkspacePath } from "../storage/config-paths.ts";
+import { injectFault } from "../storage/test-fs-fault.ts";
+import { rewriteSourceToDest } from "./fork-files.ts";
+import { createSessionStore } from "./session-store.ts";
+import { assistantLine, openTestSessions, readText, userLine, workspace, writeLines } from "./test-sessions.ts";
+
+beforeEach(() => {
+  for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
+});
+
+const OTHER_WORKSPACE = { ...workspace, id: "w2", slug: "other", name: "Other" };
+const TALK = ["u1", "a1", "u2", "a2"];
+
+/** A session with two questions and their answers, in the transcript and in the agent loop's memory. */
+async function openTalk() {
+  const place = openTestSessions();
+  const loop = await loadAgentLoop(getSdkConfigDir());
+  const store = createSessionStore({
+    ...place.workspaces,
+    getAgentWorkspace: (id) => [workspace, OTHER_WORKSPACE].find((candidate) => candidate.id === id),
+    defaultReasoningLevel: () => "high",
+    assertEnabledModelForChannel: ({ modelId, purpose }) => {
+      if (modelId === "off") throw new Error(`${purpose}模型不属于当前渠道或未启用: off`);
+      return modelId;
+    },
+    recordUsage: () => {},
+  });
+  const { id } = store.createAgentSession({ title: "Talk", workspaceId: workspace.id, agentCwdMode: "session" });
+  const folder = resolveAgentSessionWorkspacePath(workspace.slug, id);
+  const manager = loop.SessionManager.create(folder, join(getSdkConfigDir(), "sessions"));
+  const piEntryBindings = Object.fromEntries(TALK.map((uuid) => [uuid, manager.appendMessage(toLoopMessage(uuid))]));
+  const memory = { sdkSessionId: manager.getSessionId(), piSessionFile: manager.getSessionFile(), piEntryBindings };
+  store.updateAgentSessionMeta(id, memory);
+  writeLines(id, [userLine("u1", `look at ${folder}/a.txt`), assistantLine("a1"), userLine("u2"), assistantLine("a2")]);
+  return {
+    ...store,
+    id,
+    folder,
+    uuids: (sessionId = id) => store.getAgentSessionSDKMessages(sessionId).map((message) => message.uuid),
+    /** What the model would get of the conversation. */
+    remembers: (sessionId = id) => readMemory(loop, store.getAgentSessionMeta(sessionId)!.piSessionFile!),
+    [Symbol.dispose]: () => place[Symbol.dispose](),
+  };
+}
+
+function toLoopMessage(uuid: string) {
+  const content = [{ type: "text" as const, text: uuid }];
+  if (uuid.startsWith("u")) return { role: "user" as const, content, timestamp: 1 };
+  const cost = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 };
+  const usage = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, totalTokens: 0, cost };
+  const model = { api: "openai-completions" as const, provider: "test", model: "m" };
+  return { role: "assistant" as const, content, ...model, usage, stopReason: "stop" as const, timestamp: 1 };
+}
+
+function readMemory({ SessionManager }: AgentLoop, file: string): string[] {
+  const { messages } = SessionManager.open(file, undefined, "/").buildSessionProjection();
+  return messages.flatMap((message) => ("content" in message ? [JSON.stringify(message.content)] : [])).map(textIn);
+}
+
+function textIn(content: string): string {
+  return /"text":"([^"]*)"/.exec(content)?.[1] ?? "";
+}
+
+test("a rewind leaves the answer as the last thing that both page and agent know", async () => {
+  using talk = await openTalk();
+  const before = talk.getAgentSessionMeta(talk.id)!.piSessionFile!;
+  await talk.rewindAgentSession(talk.id, "a1", () => {});
+  expect([talk.uuids(), talk.remembers()]).toEqual([
+    ["u1", "a1"],
+    ["u1", "a1"],
+  ]);
+  expect(Object.keys(talk.getAgentSessionMeta(talk.id)!.piEntryBindings!)).toEqual(["u1", "a1"]);
+  expect(existsSync(before)).toBe(true);
+});
+
+test.each([
+  ["u2", ["u1", "a1"]],
+  ["u1", []],
+])("an edit of %s leaves what was said before it", async (uuid, left) => {
+  using talk = await openTalk();
+  await talk.prepareEditedAgentMessage(talk.id, uuid);
+  expect([talk.uuids(), talk.remembers()]).toEqual([left, left]);
+});
+
+test("a fork goes on from the answer with files of its own, and its source stays as it is", async () => {
+  using talk = await openTalk();
+  mkdirSync(join(talk.folder, "src", "build"), { recursive: true });
+  mkdirSync(join(talk.folder, "node_modules"));
+  writeFileSync(join(talk.folder, "src", "a.txt"), "text");
+  const source = JSON.stringify([readText(talk.id), talk.remembers(), talk.getAgentSessionMeta(talk.id)]);
+  const fork = await talk.forkAgentSession({ sessionId: talk.id, upToMessageUuid: "a1" });
+  const folder = resolveAgentSessionWorkspacePath(workspace.slug, fork.id);
+  expect(fork).toMatchObject({ title: "Talk (fork)", forkSourceDir: talk.folder, agentCwdMode: "session" });
+  expect([talk.uuids(fork.id), talk.remembers(fork.id)]).toEqual([
+    ["u1", "a1"],
+    ["u1", "a1"],
+  ]);
+  expect(readText(fork.id)).toContain(`look at ${folder}/a.txt`);
+  expect(readdirSync(folder, { recursive: true }).sort()).toEqual([".context", "src", "src/a.txt"]);
+  expect(JSON.stringify([readText(talk.id), talk.remembers(), talk.getAgentSessionMeta(talk.id)])).toBe(source);
+
+  const disabled = talk.forkAgentSession({ sessionId: talk.id, upToMessageUuid: "a1", modelId: "off" });
+  await expect(disabled).rejects.toThrow("分叉 Re Ziduv 会话模型不属于当前渠道");
+  expect(talk.listAgentSessions()).toHaveLength(2);
+});
+
+test("what can't change on both sides changes on neither", async () => {
+  using talk = await openTalk();
+  const state = () => JSON.stringify([readText(talk.id), talk.remembers()]);
+  const untouched = state();
+  const unchangedBy = async (work: Promise<unknown>, message: string) => {
+    await expect(work).rejects.toThrow(message);
+    expect(state()).toBe(untouched);
+  };
+  await unchangedBy(
+    talk.rewindAgentSession(talk.id, "unknown", () => {}),
+    "尚无 entry ID 映射",
+  );
+  await unchangedBy(talk.prepareEditedAgentMessage(talk.id, "a1"), "未找到可编辑的用户消息");
+  const refuse = () => {
+    throw new Error("running");
+  };
+  await unchangedBy(talk.rewindAgentSession(talk.id, "a1", refuse), "running");
+
+  const end = injectFault("writeFileSync", (path) => {
+    if (String(path).includes(`${talk.id}.jsonl`)) throw new Error("disk full");
+  });
+  try {
+    await unchangedBy(
+      talk.rewindAgentSession(talk.id, "a1", () => {}),
+      "disk full",
+    );
+  } finally {
+    end();
+  }
+
+  writeLines(talk.id, [...readText(talk.id).trim().split("\n"), "{ damaged"]);
+  const damaged = state();
+  await expect(talk.rewindAgentSession(talk.id, "a1", () => {})).rejects.toThrow("JSONL 第 5 行解析失败");
+  await expect(talk.prepareEditedAgentMessage(talk.id, "u2")).rejects.toThrow("JSONL 第 5 行解析失败");
+  expect(state()).toBe(damaged);
+});
+
+test("a move takes delegated sessions along, and keeps what stands in the way", async () => {
+  using talk = await openTalk();
+  const delegated = { sourceDelegationId: "d1", parentSessionId: talk.id };
+  const child = talk.createAgentSession({ workspaceId: workspace.id, initial: delegated });
+  const grandchild = { ...delegated, parentSessionId: child.id };
+  talk.createAgentSession({ workspaceId: workspace.id, initial: grandchild });
+  const friend = talk.createAgentSession({ workspaceId: workspace.id, initial: { parentSessionId: talk.id } });
+  writeFileSync(join(talk.folder, "a.txt"), "moved");
+  const target = resolveAgentSessionWorkspacePath(OTHER_WORKSPACE.slug, talk.id);
+  mkdirSync(target, { recursive: true });
+  writeFileSync(join(target, "a.txt"), "in the way");
+
+  const moved = talk.moveSessionToWorkspace(talk.id, OTHER_WORKSPACE.id);
+  expect(moved.sdkSessionId).toBeUndefined();
+  const stayed = talk.listAgentSessions().filter(({ workspaceId }) => workspaceId === workspace.id);
+  expect(stayed.map(({ id }) => id)).toEqual([friend.id]);
+  expect(readFileSync(join(target, "a.txt"), "utf8")).toBe("moved");
+  const aside = readdirSync(join(target, "..")).find((name) => name.includes(".replaced-"))!;
+  expect(readFileSync(join(target, "..", aside, "a.txt"), "utf8")).toBe("in the way");
+});
+
+test("a folder's path is replaced in both of its notations", () => {
+  const text = JSON.stringify({ path: "C:\\work\\s1\\a.txt" });
+  expect(JSON.parse(rewriteSourceToDest(text, "C:\\work\\s1\\", "D:\\s2"))).toEqual({ path: "D:\\s2\\a.txt" });
+  expect(rewriteSourceToDest("see /a/b/c", "/a/b/", "/$&")).toBe("see /$&/c");
+  expect(rewriteSourceToDest("see /a/b", "", "/x")).toBe("see /a/b");
+});
