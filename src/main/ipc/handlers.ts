@@ -2,6 +2,9 @@
 import { SYNC_MEMBERS } from "@velmora/shared/channels/bridge.ts";
 import type { Requests, SyncSends } from "@velmora/shared/channels/index.ts";
 import type { Caller, Channel, Host, HostWindow, Off } from "../../host/host.ts";
+import type { PathGuard } from "../lib/files/path-guard.ts";
+import type { WorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
+import type { AgentServices } from "../lib/orchestrator/agent-services.ts";
 
 /** What pages may ask for; for the second kind they stand still until they have the answer. */
 export type Exchanges = Requests & SyncSends;
@@ -14,10 +17,19 @@ type Handler<Name extends keyof Exchanges> = (
 /** A family of several files, or one that is not complete yet, names the requests that it serves. */
 export type Handlers<Name extends keyof Exchanges> = { readonly [Each in Name]: Handler<Each> };
 
-/** What handlers get, beside the services that they import. */
+/** What handlers get, beside the modules that they import. */
 export interface IpcContext {
   host: Host;
   getMainWindow(): HostWindow | null;
+  /** Throws when the start has failed before they were made. */
+  readonly services: CoreServices;
+}
+
+/** The services that are made at start, since they need each other. */
+export interface CoreServices {
+  agents: AgentServices;
+  guard: PathGuard;
+  watcher: WorkspaceWatcher;
 }
 
 const BLOCKING: readonly string[] = Object.values(SYNC_MEMBERS).map(([channel]) => channel);

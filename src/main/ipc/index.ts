@@ -1,13 +1,27 @@
 // Everything that pages may ask of the core, family by family. A request that no family serves is refused at once.
 import type { Caller } from "../../host/host.ts";
+import { agentCapabilityHandlers } from "./agent-capabilities.ts";
+import { agentRunHandlers } from "./agent-runs.ts";
+import { agentSessionHandlers } from "./agent-sessions.ts";
+import { agentWorkspaceHandlers } from "./agent-workspaces.ts";
 import { channelHandlers } from "./channel.ts";
 import { type Exchanges, type Handlers, type IpcContext, registerHandlers } from "./handlers.ts";
 import { settingsHandlers } from "./settings.ts";
+import { userProfileHandlers } from "./user-profile.ts";
 import { windowHandlers } from "./window.ts";
 
 type Family = (context: IpcContext) => Partial<Handlers<keyof Exchanges>>;
 
-const FAMILIES: readonly Family[] = [channelHandlers, settingsHandlers, windowHandlers];
+const FAMILIES: readonly Family[] = [
+  channelHandlers,
+  userProfileHandlers,
+  settingsHandlers,
+  agentSessionHandlers,
+  agentWorkspaceHandlers,
+  agentCapabilityHandlers,
+  agentRunHandlers,
+  windowHandlers,
+];
 
 const registered = new WeakMap<IpcContext["host"], Set<Family>>();
 

@@ -13,7 +13,7 @@ beforeEach(() => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   data = useTestDataRoot();
   host = createFakeHost();
-  registerHandlers(host.channel, settingsHandlers({ host, getMainWindow: () => null }));
+  registerHandlers(host.channel, settingsHandlers({ host }));
 });
 afterEach(() => {
   vi.restoreAllMocks();

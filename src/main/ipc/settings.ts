@@ -7,7 +7,7 @@ type SettingsRequest = "settings:get" | "settings:update" | "settings:update-syn
 
 const LOOKS = ["themeMode", "themeStyle", "interfaceVariant"] as const satisfies (keyof AppSettings)[];
 
-export function settingsHandlers({ host }: IpcContext): Handlers<SettingsRequest> {
+export function settingsHandlers({ host }: Pick<IpcContext, "host">): Handlers<SettingsRequest> {
   host.shell.onColorSchemeChange((dark) => {
     console.log(`[设置] 系统主题变化: ${dark ? "深色" : "浅色"}`);
     for (const { page } of host.windows.all()) page.send("settings:system-theme-changed", dark);

@@ -1,6 +1,6 @@
 // What each step of the start-up and of quitting gets.
 import type { Host } from "../../host/host.ts";
-import type { IpcContext } from "../ipc/handlers.ts";
+import type { CoreServices, IpcContext } from "../ipc/handlers.ts";
 import type { MainWindow } from "../lib/windows/main-window.ts";
 import type { StartupWindow } from "../lib/windows/startup-window.ts";
 
@@ -11,6 +11,8 @@ export interface StartContext extends IpcContext {
   startupWindow: StartupWindow;
   mainWindow: MainWindow;
   isQuitting(): boolean;
+  /** From now on `services` has them. */
+  provide(services: CoreServices): void;
 }
 
 export interface StartStep {

@@ -1,10 +1,8 @@
 // The start-up, from top to bottom. Whoever adds a service adds its row where its neighbours say, and changes nothing else.
-import { join } from "node:path";
-import { hasPersonalAccount, initializePersonalDesktop } from "../../personal/desktop-account.ts";
+import { setVelmoraVersion } from "@velmora/core/providers/user-agent.ts";
+import { hasPersonalAccount } from "../../personal/desktop-account.ts";
 import { registerIpcHandlers } from "../ipc/index.ts";
 import { registerPersonalDesktopIpc } from "../ipc/personal.ts";
-import * as channelCredentials from "../lib/models/channel-credentials.ts";
-import * as channelManager from "../lib/models/channel-manager.ts";
 import { installSecureStorage } from "../lib/models/safe-storage.ts";
 import { isAgentMarketPreviewEnabled } from "../lib/settings/settings-service.ts";
 import { ensureSkillLibraryForActiveScope } from "../lib/skills/library-setup.ts";
@@ -14,6 +12,9 @@ import { seedDefaultSkills } from "../lib/storage/default-skills.ts";
 import { prepareBundledWindowsRuntime } from "../lib/storage/windows-runtime-archive.ts";
 import { seedProjectFilesInWorkspaces } from "../lib/workspaces/project-file.ts";
 import { ensureDefaultWorkspace } from "../lib/workspaces/workspace-lifecycle.ts";
+import { openAccount } from "./account.ts";
+import { connectServices } from "./connect-services.ts";
+import { removeDeadAttachments, startAutoArchive } from "./housekeeping.ts";
 import type { StartContext, StartStep } from "./start-context.ts";
 
 const say =
@@ -31,6 +32,8 @@ export const START_STEPS: readonly StartStep[] = [
       process.env.CLAUDE_CONFIG_DIR = getSdkConfigDir();
     },
   },
+  { name: "connectServices", channels: true, run: (context) => context.provide(connectServices(context)) },
+  { name: "setVelmoraVersion", run: ({ host }) => setVelmoraVersion(host.app.version) },
   { name: "sayPreparingTools", run: say("正在准备工作所需的工具…") },
   { name: "prepareBundledWindowsRuntime", run: () => prepareBundledWindowsRuntime() },
   { name: "sayPreparingWorkspaces", run: say("正在整理工作空间…") },
@@ -52,15 +55,12 @@ export const START_STEPS: readonly StartStep[] = [
   },
   { name: "sayReady", run: say("准备就绪，正在打开工作台…") },
   { name: "createWindow", run: ({ mainWindow }) => mainWindow.showAndFocus() },
+  {
+    name: "startWorkspaceWatcher",
+    isolated: true,
+    run: ({ services: { agents, watcher } }) =>
+      watcher.start(agents.sessions.listAgentSessions().flatMap(({ attachedDirectories = [] }) => attachedDirectories)),
+  },
+  { name: "startAutoArchive", isolated: true, run: startAutoArchive },
+  { name: "removeDeadAttachments", isolated: true, run: removeDeadAttachments },
 ];
-
-function openAccount({ host, dataRoot, startupWindow }: StartContext): Promise<void> {
-  return initializePersonalDesktop(dataRoot, {
-    packaged: host.app.packaged,
-    secrets: host.secrets,
-    configFolder: join(import.meta.dirname, ".."),
-    channels: { ...channelManager, ...channelCredentials },
-    updatePersonalStartupStatus: startupWindow.say,
-    seedDefaultSkills,
-  });
-}

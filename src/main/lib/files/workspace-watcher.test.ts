@@ -23,7 +23,7 @@ beforeEach(async () => {
   project = join(folder, "project");
   mkdirSync(project);
   window = createFakeWindows(() => {}).first();
-  watcher = createWorkspaceWatcher({ getMainWindow: () => window });
+  watcher = createWorkspaceWatcher({ getMainWindow: () => window, isNamed: () => false });
 });
 afterEach(() => {
   watcher.stop();

@@ -16,16 +16,19 @@ export interface WorkspaceWatcher {
   stop(): void;
   /** Calling it again for the same folder does no harm. */
   watchFolder(path: string): void;
-  unwatchFolder(path: string): void;
+  /** Ends the watch, unless a project or a session still names the folder. */
+  releaseFolder(path: string): void;
 }
 
 export interface WorkspaceWatcherOptions {
   /** Asked at each event: the window may be closed and opened again. */
   getMainWindow(): HostWindow | null;
+  isNamed(folder: string): boolean;
   platform?: NodeJS.Platform;
 }
 
-export function createWorkspaceWatcher({ getMainWindow, platform }: WorkspaceWatcherOptions): WorkspaceWatcher {
+export function createWorkspaceWatcher(options: WorkspaceWatcherOptions): WorkspaceWatcher {
+  const { getMainWindow, isNamed, platform } = options;
   const trees = new Map<string, TreeWatch>();
   /** The nearest folder that exists, with the missing ones that wait for a change in it. */
   const ancestors = new Map<string, { watcher: FSWatcher; missing: Set<string> }>();
@@ -145,7 +148,8 @@ export function createWorkspaceWatcher({ getMainWindow, platform }: WorkspaceWat
       ancestors.clear();
     },
     watchFolder,
-    unwatchFolder(path) {
+    releaseFolder(path) {
+      if (isNamed(path)) return;
       trees.get(path)?.close();
       trees.delete(path);
       stopWaiting(path);

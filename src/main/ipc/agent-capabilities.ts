@@ -1,0 +1,73 @@
+// Requests about what agents can use in a project: its MCP servers and skills. Changes made here are also seen by the
+// watcher of files, which tells the page.
+import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
+import { getEffectiveProxyUrl } from "../lib/models/proxy-settings.ts";
+import * as skillEditing from "../lib/skills/skill-editing.ts";
+import * as skillImports from "../lib/skills/skill-imports.ts";
+import { getDefaultSkillSlugs } from "../lib/skills/workspace-default-skills.ts";
+import { deleteWorkspaceSkill, getAllWorkspaceSkills, toggleWorkspaceSkill } from "../lib/skills/workspace-skills.ts";
+import { getWorkspaceCapabilities } from "../lib/workspaces/workspace-capabilities.ts";
+import { getAgentWorkspace } from "../lib/workspaces/workspace-index.ts";
+import {
+  getWorkspaceMcpConfig,
+  saveWorkspaceMcpConfig,
+  setWorkspaceBuiltinMcpEnabled,
+} from "../lib/workspaces/workspace-mcp.ts";
+import { workspacePath } from "../lib/workspaces/workspace-paths.ts";
+import type { Handlers, IpcContext } from "./handlers.ts";
+
+type CapabilityRequest = Extract<
+  keyof AgentRequests,
+  | "agent:get-capabilities"
+  | `agent:${"get" | "save"}-mcp-config`
+  | "agent:test-mcp-server"
+  | "agent:set-builtin-mcp-enabled"
+  | `agent:${string}-skill${string}`
+  | "agent:get-skills"
+  | "agent:get-skills-dir"
+>;
+
+export const agentCapabilityHandlers = ({ services }: IpcContext): Handlers<CapabilityRequest> => ({
+  "agent:get-capabilities"(_from, slug, sessionId) {
+    const session = sessionId ? services.agents.sessions.getAgentSessionMeta(sessionId) : undefined;
+    if (session && getAgentWorkspace(session.workspaceId ?? "")?.slug !== slug) throw new Error("会话与工作区不匹配");
+    return getWorkspaceCapabilities(slug);
+  },
+
+  /** As they stand in "mcp.json", since people edit them there. */
+  "agent:get-mcp-config": (_from, slug) => getWorkspaceMcpConfig(slug),
+  "agent:save-mcp-config": (_from, slug, config) => saveWorkspaceMcpConfig(slug, config),
+  "agent:set-builtin-mcp-enabled"(_from, slug, id, enabled) {
+    setWorkspaceBuiltinMcpEnabled(slug, id, enabled);
+    return getWorkspaceCapabilities(slug);
+  },
+  async "agent:test-mcp-server"(_from, name, entry) {
+    // Seldom needed, and large.
+    const { testMcpServerConnection } = await import("../lib/tools/mcp-connection-test.ts");
+    return testMcpServerConnection(name, entry, await getEffectiveProxyUrl());
+  },
+
+  "agent:get-skills": (_from, slug) => getAllWorkspaceSkills(slug),
+  "agent:get-skills-dir": (_from, slug) => workspacePath(slug, "skills"),
+  "agent:delete-skill": (_from, slug, skill) => deleteWorkspaceSkill(slug, skill),
+  "agent:toggle-skill": (_from, slug, skill, enabled) => toggleWorkspaceSkill(slug, skill, enabled),
+  "agent:get-default-skill-slugs": () => getDefaultSkillSlugs(),
+  "agent:get-other-workspace-skills": (_from, slug) => skillImports.getOtherWorkspaceSkills(slug),
+  "agent:import-skill-from-workspace": (_from, target, source, skill) =>
+    skillImports.importSkillFromWorkspace(target, source, skill),
+  "agent:batch-import-skills-from-workspaces": (_from, target, selections) =>
+    skillImports.batchImportSkillsFromWorkspaces(target, selections),
+  "agent:update-skill-from-source": (_from, slug, skill) => skillImports.updateSkillFromSource(slug, skill),
+
+  "agent:read-skill-content": (_from, slug, skill) => skillEditing.readWorkspaceSkillContent(slug, skill),
+  "agent:write-skill-content": (_from, slug, skill, content) =>
+    skillEditing.writeWorkspaceSkillContent(slug, skill, content),
+  "agent:list-skill-files": (_from, slug, skill) => skillEditing.listSkillFiles(slug, skill),
+  "agent:read-skill-file": (_from, slug, skill, path) => skillEditing.readSkillFile(slug, skill, path),
+  "agent:write-skill-file": (_from, slug, skill, path, content) =>
+    skillEditing.writeSkillFile(slug, skill, path, content),
+  "agent:create-skill-entry": (_from, slug, skill, path, type) =>
+    skillEditing.createSkillEntry(slug, skill, path, type),
+  "agent:delete-skill-entry": (_from, slug, skill, path) => skillEditing.deleteSkillEntry(slug, skill, path),
+  "agent:rename-skill-entry": (_from, slug, skill, from, to) => skillEditing.renameSkillEntry(slug, skill, from, to),
+});

@@ -1,0 +1,113 @@
+// Requests about the records of agent sessions.
+import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
+import { resolvePiReasoningCapability } from "../lib/adapters/pi-model-defaults.ts";
+import { getChannelById } from "../lib/models/channel-manager.ts";
+import { deleteSession } from "../lib/orchestrator/delete-session.ts";
+import type { Handlers, IpcContext } from "./handlers.ts";
+
+type SessionRequest = Extract<
+  keyof AgentRequests,
+  | `agent:${"list" | "list-active" | "list-archived" | "count-archived"}-sessions`
+  | `agent:${"create" | "delete" | "fork" | "rewind"}-session`
+  | `agent:toggle-${"pin" | "star" | "archive"}`
+  | "agent:get-sdk-messages"
+  | "agent:update-title"
+  | "agent:update-session-model"
+  | "agent:generate-title"
+  | "agent:confirm-working-done"
+  | "agent:search-messages"
+  | "agent:search-session-references"
+  | "agent:move-session-to-workspace"
+  | `agent:update-session-${"codex-fast-mode" | "reasoning-level" | "agent-runtime"}`
+  | "agent:get-pi-reasoning-capability"
+>;
+
+const REASONING_LEVELS: readonly ReasoningLevel[] = ["off", "minimal", "low", "medium", "high", "xhigh", "max"];
+
+export function agentSessionHandlers({ services }: IpcContext): Handlers<SessionRequest> {
+  const { agents } = services;
+  const { sessions, agent } = agents;
+
+  function find(id: string, refusal = "Agent 会话不存在: "): AgentSessionMeta {
+    const session = sessions.getAgentSessionMeta(id);
+    if (!session) throw new Error(refusal + id);
+    return session;
+  }
+  const update = (id: string, changes: Partial<AgentSessionMeta>) =>
+    forPage(sessions.updateAgentSessionMeta(id, changes));
+  const toggle = (id: string, change: (session: AgentSessionMeta) => Partial<AgentSessionMeta>) =>
+    update(id, change(find(id, "Agent session not found: ")));
+
+  return {
+    "agent:list-sessions": () => sessions.listVisibleAgentSessions().map(forPage),
+    "agent:list-active-sessions": () => sessions.listActiveAgentSessions().map(forPage),
+    "agent:list-archived-sessions": () => sessions.listArchivedAgentSessions().map(forPage),
+    "agent:count-archived-sessions": () => sessions.countArchivedAgentSessions(),
+    "agent:create-session": (_from, title, channelId, workspaceId, modelId) =>
+      forPage(sessions.createAgentSession({ title, channelId, workspaceId, modelId })),
+    "agent:delete-session": (_from, id) => deleteSession(id, services),
+    "agent:fork-session": async (_from, input) => forPage(await sessions.forkAgentSession(input)),
+    "agent:rewind-session": (_from, { sessionId, assistantMessageUuid }) =>
+      agent.rewindAgentSession(sessionId, assistantMessageUuid),
+    "agent:move-session-to-workspace"(_from, { sessionId, targetWorkspaceId }) {
+      if (agent.isAgentSessionBusy(sessionId)) {
+        throw new Error("会话正在启动、运行或仍有排队消息，请停止或清空队列后再迁移");
+      }
+      return forPage(sessions.moveSessionToWorkspace(sessionId, targetWorkspaceId));
+    },
+
+    "agent:get-sdk-messages": (_from, id) => sessions.getAgentSessionSDKMessages(id),
+    "agent:search-messages": (_from, query) => sessions.searchAgentSessionMessages(query),
+    "agent:search-session-references": (_from, input) => sessions.searchAgentSessionReferences(input),
+
+    "agent:update-title": (_from, id, title) => update(id, { title }),
+    "agent:generate-title": (_from, input) => agent.generateAgentTitle(input),
+    "agent:toggle-pin": (_from, id) =>
+      toggle(id, ({ pinned, archived }) => ({
+        pinned: !pinned,
+        pinnedAt: pinned ? undefined : Date.now(),
+        archived: pinned ? archived : false,
+      })),
+    "agent:toggle-star": (_from, id) => toggle(id, ({ starred }) => ({ starred: !starred })),
+    "agent:toggle-archive": (_from, id) =>
+      toggle(id, ({ pinned, archived }) => ({ archived: !archived, pinned: archived ? pinned : false })),
+    "agent:confirm-working-done"(_from, id) {
+      const session = find(id, "Agent session not found: ");
+      const { manualWorking, completedButUnconfirmed } = session;
+      if (!manualWorking && !completedButUnconfirmed) return forPage(session);
+      return update(id, {
+        ...(manualWorking && { manualWorking: false }),
+        ...(completedButUnconfirmed && { completedButUnconfirmed: false }),
+      });
+    },
+
+    "agent:update-session-model": (_from, id, channelId, modelId) => update(id, { channelId, modelId }),
+    "agent:get-pi-reasoning-capability"(_from, channelId, modelId) {
+      const channel = channelId ? getChannelById(channelId) : undefined;
+      if (!channel || !modelId) return undefined;
+      return resolvePiReasoningCapability(channel.provider, modelId, channel.officialCloud);
+    },
+    "agent:update-session-reasoning-level"(_from, id, reasoningLevel) {
+      if (!REASONING_LEVELS.includes(reasoningLevel)) throw new Error(`无效的 Codex 思考深度: ${reasoningLevel}`);
+      return update(find(id).id, { reasoningLevel });
+    },
+    "agent:update-session-codex-fast-mode"(_from, id, codexFastMode) {
+      if (typeof codexFastMode !== "boolean") throw new Error(`无效的 Codex Fast Mode 状态: ${codexFastMode}`);
+      find(id);
+      if (agent.isAgentSessionActive(id)) throw new Error("Agent 正在运行，完成后再切换快速模式");
+      return update(id, { codexFastMode });
+    },
+    /** There is one runtime. Another one would cut the session off from its history. */
+    "agent:update-session-agent-runtime"(_from, id, runtime) {
+      if (runtime !== "pi") throw new Error(`无效的 Agent runtime: ${runtime}`);
+      return forPage(find(id));
+    },
+  };
+}
+
+/** The bindings to the agent loop grow with the session, and no page reads them. */
+export function forPage({ piEntryBindings: _, ...session }: AgentSessionMeta): AgentSessionMeta {
+  return session;
+}

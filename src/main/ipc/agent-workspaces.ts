@@ -1,0 +1,122 @@
+// Requests about projects: their records, their instructions and notes, and what is attached to them.
+import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
+import type { AgentWorkspace, CreateWorkspaceInput } from "@velmora/shared/types/workspace.ts";
+import { resolveAttachableFile } from "../lib/files/attachable-file.ts";
+import { setActiveWorktree } from "../lib/files/worktrees.ts";
+import { deleteProject } from "../lib/orchestrator/delete-project.ts";
+import * as attachedPaths from "../lib/workspaces/attached-paths.ts";
+import * as autoMemory from "../lib/workspaces/auto-memory.ts";
+import { readWorkspaceClaudeMd, writeWorkspaceClaudeMd } from "../lib/workspaces/instruction-file.ts";
+import {
+  listAgentWorkspacesWithProjectRootStatus,
+  withProjectRootStatus,
+} from "../lib/workspaces/project-root-status.ts";
+import { getAgentWorkspace, getProjectFilesPath } from "../lib/workspaces/workspace-index.ts";
+import * as lifecycle from "../lib/workspaces/workspace-lifecycle.ts";
+import { forPage } from "./agent-sessions.ts";
+import type { Handlers, IpcContext } from "./handlers.ts";
+
+type WorkspaceRequest = Extract<
+  keyof AgentRequests,
+  | "agent:list-workspaces"
+  | "agent:ensure-project-workspace"
+  | "agent:create-project"
+  | `agent:${"create" | "update" | "delete"}-workspace`
+  | "agent:reorder-workspaces"
+  | `agent:${"relink" | "restore"}-workspace-project-root`
+  | `agent:${"read" | "write"}-workspace-${"claude-md" | "auto-memory-file"}`
+  | "agent:list-workspace-auto-memory-files"
+  | "agent:get-workspace-memory-summary"
+  | `agent:${"attach" | "detach"}-workspace-${"directory" | "file"}`
+  | `agent:get-workspace-${"directories" | "attached-files" | "files-path"}`
+  | `agent:${"add" | "remove"}-worktree-repo`
+  | "agent:get-worktree-repos"
+  | "agent:set-active-worktree"
+  | "agent:get-session-path"
+>;
+
+export function agentWorkspaceHandlers({ services }: IpcContext): Handlers<WorkspaceRequest> {
+  const { agents, guard, watcher } = services;
+  const { sessions } = agents;
+
+  function watched(workspace: AgentWorkspace): AgentWorkspace {
+    if (workspace.projectRootPath) watcher.watchFolder(workspace.projectRootPath);
+    return workspace;
+  }
+  const create = async (input: CreateWorkspaceInput) => watched(await lifecycle.createAgentWorkspace(input));
+
+  return {
+    "agent:list-workspaces": async () => (await listAgentWorkspacesWithProjectRootStatus()).map(watched),
+    "agent:ensure-project-workspace"() {
+      throw new Error("个人版请直接打开本地项目文件夹");
+    },
+    "agent:create-workspace": (_from, input) => create(input),
+    async "agent:create-project"(_from, input, channelId, modelId) {
+      const workspace = await create(input);
+      try {
+        const session = sessions.createAgentSession({ channelId, modelId, workspaceId: workspace.id });
+        return { workspace, session: forPage(session) };
+      } catch (error) {
+        await undoProject(workspace);
+        throw error;
+      }
+    },
+    "agent:update-workspace": async (_from, id, updates) =>
+      withProjectRootStatus(await lifecycle.updateAgentWorkspace(id, updates)),
+    async "agent:relink-workspace-project-root"(_from, id, projectRootPath) {
+      const before = getAgentWorkspace(id)?.projectRootPath;
+      const workspace = watched(await lifecycle.relinkAgentWorkspaceProjectRoot(id, projectRootPath));
+      if (before && before !== workspace.projectRootPath) watcher.releaseFolder(before);
+      return workspace;
+    },
+    "agent:restore-workspace-project-root": async (_from, id) =>
+      watched(await lifecycle.restoreAgentWorkspaceProjectRoot(id)),
+    "agent:delete-workspace": (_from, id) => deleteProject(id, services),
+    "agent:reorder-workspaces": (_from, orderedIds) => lifecycle.reorderAgentWorkspaces(orderedIds),
+
+    "agent:get-workspace-memory-summary": (_from, slug) => autoMemory.getWorkspaceMemorySummary(slug),
+    "agent:read-workspace-claude-md": (_from, slug) => readWorkspaceClaudeMd(slug),
+    "agent:write-workspace-claude-md": (_from, slug, content) => writeWorkspaceClaudeMd(slug, content),
+    "agent:list-workspace-auto-memory-files": (_from, slug) => autoMemory.listWorkspaceAutoMemoryFiles(slug),
+    "agent:read-workspace-auto-memory-file": (_from, slug, path) => autoMemory.readWorkspaceAutoMemoryFile(slug, path),
+    "agent:write-workspace-auto-memory-file": (_from, slug, path, content) =>
+      autoMemory.writeWorkspaceAutoMemoryFile(slug, path, content),
+
+    "agent:attach-workspace-directory"(_from, { workspaceSlug, directoryPath }) {
+      const paths = attachedPaths.attachWorkspaceDirectory(workspaceSlug, directoryPath);
+      watcher.watchFolder(directoryPath);
+      return paths;
+    },
+    "agent:detach-workspace-directory"(_from, { workspaceSlug, directoryPath }) {
+      const paths = attachedPaths.detachWorkspaceDirectory(workspaceSlug, directoryPath);
+      watcher.releaseFolder(directoryPath);
+      return paths;
+    },
+    "agent:attach-workspace-file": (_from, { workspaceSlug, filePath }) =>
+      attachedPaths.attachWorkspaceFile(workspaceSlug, resolveAttachableFile(filePath)),
+    "agent:detach-workspace-file": (_from, { workspaceSlug, filePath }) =>
+      attachedPaths.detachWorkspaceFile(workspaceSlug, filePath),
+    "agent:get-workspace-directories": (_from, slug) => attachedPaths.getWorkspaceAttachedDirectories(slug),
+    "agent:get-workspace-attached-files": (_from, slug) => attachedPaths.getWorkspaceAttachedFiles(slug),
+    "agent:get-workspace-files-path": (_from, slug) => getProjectFilesPath(slug),
+
+    "agent:get-worktree-repos": (_from, slug) => attachedPaths.getWorktreeRepos(slug),
+    "agent:add-worktree-repo": (_from, slug, repo) => attachedPaths.addWorktreeRepo(slug, repo),
+    "agent:remove-worktree-repo": (_from, slug, repoPath) => attachedPaths.removeWorktreeRepo(slug, repoPath),
+    "agent:set-active-worktree": async (_from, input) => forPage(await setActiveWorktree(input, { sessions, guard })),
+    "agent:get-session-path"(_from, workspaceId, sessionId) {
+      const workspace = getAgentWorkspace(workspaceId);
+      const { agentCwdMode, activeWorktree } = sessions.getAgentSessionMeta(sessionId) ?? {};
+      return (workspace && sessions.resolveAgentCwd(workspace, sessionId, agentCwdMode, activeWorktree)) ?? null;
+    },
+  };
+}
+
+/** The person sees why the first session could not be made, and no project without one. */
+async function undoProject({ id }: AgentWorkspace): Promise<void> {
+  try {
+    lifecycle.deleteAgentWorkspace(id);
+  } catch (error) {
+    console.error("[项目创建] 首个会话创建失败后的项目回滚失败:", error);
+  }
+}

@@ -1,0 +1,8 @@
+// Requests about the person's name and picture.
+import { getUserProfile, updateUserProfile } from "../lib/prompts/user-profile.ts";
+import type { Handlers } from "./handlers.ts";
+
+export const userProfileHandlers = (): Handlers<"user-profile:get" | "user-profile:update"> => ({
+  "user-profile:get": () => getUserProfile(),
+  "user-profile:update": (_from, updates) => updateUserProfile(updates),
+});

@@ -1,0 +1,21 @@
+// The folders outside the data root that projects and sessions name. They are watched for as long as somebody names them.
+import { dirname } from "node:path";
+import type { SessionIndex } from "../sessions/session-store.ts";
+import { getWorkspaceAttachedDirectories, getWorkspaceAttachedFiles } from "../workspaces/attached-paths.ts";
+import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
+
+/** Compared by the exact path. */
+export function isNamedFolder(path: string, sessions: Pick<SessionIndex, "listAgentSessions">): boolean {
+  const names = ({ folders = [], files = [] }: { folders?: string[]; files?: string[] }) =>
+    folders.includes(path) || files.some((file) => dirname(file) === path);
+  return (
+    listAgentWorkspaces().some(
+      ({ slug, projectRootPath }) =>
+        projectRootPath === path ||
+        names({ folders: getWorkspaceAttachedDirectories(slug), files: getWorkspaceAttachedFiles(slug) }),
+    ) ||
+    sessions
+      .listAgentSessions()
+      .some(({ attachedDirectories, attachedFiles }) => names({ folders: attachedDirectories, files: attachedFiles }))
+  );
+}

@@ -1,0 +1,170 @@
+// Decides whether a path that a page names lies in a folder which the session or workspace may use. The folders are looked
+// up afresh for each question, so that one which was attached or detached a moment ago counts at once.
+import { lstatSync, realpathSync, statSync } from "node:fs";
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import type { FileAccess } from "@velmora/shared/types/files.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import type { SessionStore } from "../sessions/session-store.ts";
+import { getAgentWorkspacesDir, getAppTempDir } from "../storage/config-paths.ts";
+import {
+  getWorkspaceAttachedDirectories,
+  getWorkspaceAttachedFiles,
+  getWorktreeRepos,
+} from "../workspaces/attached-paths.ts";
+import { getAgentWorkspace, listAgentWorkspaces, resolveProjectFilesPath } from "../workspaces/workspace-index.ts";
+import { getMainRepoRoot, normalizeGitRoot } from "./git-roots.ts";
+
+export interface PathGuard {
+  /** By the path's real place. A path that doesn't exist is never allowed. */
+  isAllowed(path: string, access?: FileAccess): boolean;
+  /**
+   * For deleting, renaming and moving: a link stands for itself, not for what it leads to. Whole projects, and what they
+   * lie in, are refused.
+   */
+  isChangeable(path: string, access?: FileAccess): boolean;
+  /** Other worktrees of a repository that the session may use are allowed too. */
+  isAllowedWithWorktrees(path: string, access?: FileAccess): Promise<boolean>;
+  /** The allowed ones among the folders in which the page would look for a relative path. */
+  allowedBases(access?: FileAccess): string[];
+  /** Where the session's agent works. */
+  sessionFolder(access?: FileAccess): string | undefined;
+  /** The folders and files that may be used, at this moment. */
+  roots(access?: FileAccess): string[];
+}
+
+type Sessions = Pick<SessionStore, "getAgentSessionMeta" | "resolveAgentCwd">;
+
+export const previewsFolder = (): string => join(getAppTempDir(), "previews");
+
+export function createPathGuard(sessions: Sessions): PathGuard {
+  const sessionOf = ({ sessionId }: FileAccess) => (sessionId ? sessions.getAgentSessionMeta(sessionId) : undefined);
+
+  function slugsOf(access: FileAccess): string[] {
+    const { workspaceId } = sessionOf(access) ?? {};
+    const slugs = [workspaceId && getAgentWorkspace(workspaceId)?.slug, access.workspaceSlug];
+    return [...new Set(slugs.filter((slug) => typeof slug === "string" && slug !== ""))] as string[];
+  }
+
+  function roots(access: FileAccess = {}): string[] {
+    const { attachedDirectories = [], attachedFiles = [], activeWorktree } = sessionOf(access) ?? {};
+    return [
+      getAgentWorkspacesDir(),
+      previewsFolder(),
+      ...attachedDirectories,
+      ...attachedFiles,
+      ...(activeWorktree ? [activeWorktree.path] : []),
+      ...slugsOf(access).flatMap((slug) => [
+        resolveProjectFilesPath(slug),
+        ...getWorkspaceAttachedDirectories(slug),
+        ...getWorkspaceAttachedFiles(slug),
+      ]),
+    ];
+  }
+
+  function sessionFolder(access: FileAccess = {}): string | undefined {
+    const session = sessionOf(access);
+    const workspace = session?.workspaceId ? getAgentWorkspace(session.workspaceId) : undefined;
+    if (!session || !workspace) return undefined;
+    return sessions.resolveAgentCwd(workspace, session.id, session.agentCwdMode, session.activeWorktree);
+  }
+
+  function isAllowed(path: string, access?: FileAccess): boolean {
+    const real = realPath(resolve(path));
+    return real !== undefined && roots(access).some((root) => isUnder(real, root));
+  }
+
+  function isChangeable(path: string, access: FileAccess = {}): boolean {
+    if (!path.trim()) return false;
+    const entry = placeOfEntry(resolve(path));
+    if (!entry || !roots(access).some((root) => isUnder(entry, root))) return false;
+    const workspaces = realPath(getAgentWorkspacesDir())!;
+    if (dirname(entry) === workspaces) return false;
+    const projects = listAgentWorkspaces().map(({ slug }) => resolveProjectFilesPath(slug));
+    return ![workspaces, sessionFolder(access), ...projects].some(
+      (folder) => folder && isBelow(realPath(folder) ?? folder, entry),
+    );
+  }
+
+  async function isAllowedWithWorktrees(path: string, access: FileAccess = {}): Promise<boolean> {
+    if (isAllowed(path, access)) return true;
+    const repository = await getMainRepoRoot(path);
+    if (!repository) return false;
+    if (isAllowed(repository, access)) return true;
+    const wanted = comparable(repository);
+    for (const root of roots(access)) {
+      const folder = folderOf(root);
+      const main = folder && (await getMainRepoRoot(folder));
+      if (main && comparable(main) === wanted) return true;
+    }
+    for (const slug of slugsOf(access)) {
+      for (const { repoPath } of await getWorktreeRepos(slug).catch(() => [])) {
+        if (comparable((await getMainRepoRoot(repoPath)) ?? repoPath) === wanted) return true;
+      }
+    }
+    return false;
+  }
+
+  return {
+    isAllowed,
+    isChangeable,
+    isAllowedWithWorktrees,
+    allowedBases: (access = {}) => (access.candidateBasePaths ?? []).filter((path) => isAllowed(path, access)),
+    sessionFolder,
+    roots,
+  };
+}
+
+/** What a page has sent beside a path, with only what has the right form. */
+export function readFileAccess(value: unknown): FileAccess {
+  if (!isRecord(value)) return {};
+  const { sessionId, workspaceSlug, candidateBasePaths } = value;
+  return {
+    ...(typeof sessionId === "string" && { sessionId }),
+    ...(typeof workspaceSlug === "string" && { workspaceSlug }),
+    ...(Array.isArray(candidateBasePaths) && {
+      candidateBasePaths: candidateBasePaths.filter((path) => typeof path === "string" && path !== ""),
+    }),
+  };
+}
+
+/** A root may be a file, which then admits itself only. */
+export function isUnder(realPlace: string, root: string): boolean {
+  return isBelow(realPlace, realPath(root) ?? resolve(root));
+}
+
+/** Also true for the folder itself. */
+function isBelow(place: string, folder: string): boolean {
+  const way = relative(folder, place);
+  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
+
+/** The system's own answer, which on macOS and Windows has the letters as they stand on the disk. */
+function realPath(path: string): string | undefined {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return undefined;
+  }
+}
+
+function placeOfEntry(path: string): string | undefined {
+  try {
+    if (!lstatSync(path).isSymbolicLink()) return realPath(path);
+    const folder = realPath(dirname(path));
+    return folder && join(folder, basename(path));
+  } catch {
+    return undefined;
+  }
+}
+
+function folderOf(root: string): string | undefined {
+  try {
+    return statSync(root).isDirectory() ? root : dirname(root);
+  } catch {
+    return undefined;
+  }
+}
+
+function comparable(repository: string): string {
+  return normalizeGitRoot(realPath(repository) ?? repository).replace(/\/+$/, "");
+}

@@ -1,0 +1,32 @@
+// Opens the personal account with what it needs of the core.
+import { join } from "node:path";
+import { initializePersonalDesktop } from "../../personal/desktop-account.ts";
+import * as channelCredentials from "../lib/models/channel-credentials.ts";
+import * as channelManager from "../lib/models/channel-manager.ts";
+import type { OfficialModelAuthorizer } from "../lib/orchestrator/agent-services.ts";
+import { getUserProfile, updateUserProfile } from "../lib/prompts/user-profile.ts";
+import { seedDefaultSkills } from "../lib/storage/default-skills.ts";
+import type { StartContext } from "./start-context.ts";
+
+let authorize: OfficialModelAuthorizer | undefined;
+
+export function openAccount({ host, dataRoot, startupWindow }: StartContext): Promise<void> {
+  return initializePersonalDesktop(dataRoot, {
+    packaged: host.app.packaged,
+    secrets: host.secrets,
+    configFolder: join(import.meta.dirname, ".."),
+    channels: { ...channelManager, ...channelCredentials },
+    profile: { getUserProfile, updateUserProfile },
+    setOfficialModelAuthorizer(authorizer) {
+      authorize = authorizer;
+    },
+    updatePersonalStartupStatus: startupWindow.say,
+    seedDefaultSkills,
+  });
+}
+
+/** Without the account no run gets a credential. */
+export const authorizePersonalChannel: OfficialModelAuthorizer = async (...use) => {
+  if (!authorize) throw new Error("个人账号尚未就绪，请重新登录");
+  return authorize(...use);
+};

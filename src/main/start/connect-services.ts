@@ -1,0 +1,73 @@
+// Makes the services that are joined with others, and hands each the functions that it needs.
+import { normalizeAnthropicBaseUrlForSdk } from "@velmora/core/providers/base-urls.ts";
+import { getVelmoraUserAgent } from "@velmora/core/providers/user-agent.ts";
+import { recordPersonalUsage } from "../../personal/store.ts";
+import type { CoreServices } from "../ipc/handlers.ts";
+import { resolvePiReasoningCapability } from "../lib/adapters/pi-model-defaults.ts";
+import { resolvePiThinkingLevel } from "../lib/adapters/pi-thinking-level.ts";
+import { PiUtilityAdapter } from "../lib/adapters/pi-utility-adapter.ts";
+import { getMainRepoRoot } from "../lib/files/git-roots.ts";
+import { isNamedFolder } from "../lib/files/named-folders.ts";
+import { createPathGuard } from "../lib/files/path-guard.ts";
+import { createWorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
+import { releaseChannelRuntimeApiKey } from "../lib/models/channel-credentials.ts";
+import { getChannelById, listChannels } from "../lib/models/channel-manager.ts";
+import { getEffectiveProxyUrl } from "../lib/models/proxy-settings.ts";
+import { connectAgentServices } from "../lib/orchestrator/connect-agent-services.ts";
+import type { InputServices, RunServices } from "../lib/orchestrator/run-services.ts";
+import { mergeRuntimeEnv } from "../lib/run/runtime-env.ts";
+import { requestTitle } from "../lib/sessions/title-request.ts";
+import { resolveAgentSkillPaths } from "../lib/skills/run-skills.ts";
+import { buildPiMcpTools } from "../lib/tools/mcp-tools.ts";
+import { buildPiBuiltinTools } from "../lib/tools/run-tools.ts";
+import * as attachedPaths from "../lib/workspaces/attached-paths.ts";
+import { getLocalProjectRootStatus } from "../lib/workspaces/project-root-status.ts";
+import * as workspaceIndex from "../lib/workspaces/workspace-index.ts";
+import { getWorkspaceMcpConfig } from "../lib/workspaces/workspace-mcp.ts";
+import { authorizePersonalChannel } from "./account.ts";
+import type { StartContext } from "./start-context.ts";
+
+export function connectServices({ host, getMainWindow }: Pick<StartContext, "host" | "getMainWindow">): CoreServices {
+  const agents = connectAgentServices({
+    adapter: new PiUtilityAdapter(host.utility),
+    secrets: host.secrets,
+    listWindows: () => host.windows.all(),
+    services: runServices,
+  });
+  const { sessions, agent } = agents;
+  agent.setOfficialModelAuthorizer(authorizePersonalChannel);
+  return {
+    agents,
+    guard: createPathGuard(sessions),
+    watcher: createWorkspaceWatcher({ getMainWindow, isNamed: (folder) => isNamedFolder(folder, sessions) }),
+  };
+}
+
+const runServices: RunServices = {
+  models: {
+    listChannels,
+    getChannelById,
+    releaseChannelRuntimeApiKey,
+    normalizeAnthropicBaseUrlForSdk,
+    getVelmoraUserAgent,
+    requestTitle,
+    getEffectiveProxyUrl,
+    resolvePiReasoningCapability,
+    resolvePiThinkingLevel,
+  },
+  workspaces: {
+    ...workspaceIndex,
+    ...attachedPaths,
+    getLocalProjectRootStatus,
+    getWorkspaceMcpConfig,
+    getMainRepoRoot,
+    resolveAgentSkillPaths,
+  },
+  tools: { buildPiBuiltinTools, buildPiMcpTools },
+  inputs: {
+    buildAgentRuntimeEnv: ({ processEnv }) => ({ env: mergeRuntimeEnv(processEnv) }),
+    resolveProjectInstructions: (projectRoot) => ({ projectRoot, sources: [], diagnostics: [] }),
+    getWindowsShells: () => undefined,
+  } satisfies InputServices,
+  recordUsage: recordPersonalUsage,
+};

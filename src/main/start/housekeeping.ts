@@ -1,0 +1,30 @@
+// Work on the stored sessions that nobody waits for.
+import { getSettings } from "../lib/settings/settings-service.ts";
+import { cleanupStaleWorkspaceAttachedPaths } from "../lib/workspaces/attached-paths.ts";
+import type { StartContext } from "./start-context.ts";
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+const ARCHIVE_AFTER_DAYS = 7;
+
+/** Now, and once a day for as long as the program runs. */
+export function startAutoArchive(context: StartContext): void {
+  archiveOldWork(context);
+  setInterval(archiveOldWork, DAY_MS, context).unref();
+}
+
+function archiveOldWork({ services }: StartContext): void {
+  try {
+    const { archiveAfterDays = ARCHIVE_AFTER_DAYS } = getSettings();
+    if (archiveAfterDays <= 0) return;
+    const archived = services.agents.sessions.autoArchiveAgentSessions(archiveAfterDays);
+    if (archived > 0) console.log(`[自动归档] 已归档 ${archived} 个 Agent 会话`);
+  } catch (error) {
+    console.error("[自动归档] 自动归档失败:", error);
+  }
+}
+
+/** Folders and files that were attached once and are gone. */
+export function removeDeadAttachments({ services }: StartContext): void {
+  services.agents.sessions.cleanupStaleAttachedPaths();
+  cleanupStaleWorkspaceAttachedPaths();
+}
