@@ -1,8 +1,9 @@
 // Tries one MCP server for the page on which a person writes its entry. Connections of runs are neither used nor touched.
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
+import { type McpServerRuntimeConfig, withProxy } from "./mcp-config.ts";
 import { closeTransport, connectClient, listAllMcpTools } from "./mcp-connections.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
-import { createTransport, type McpServerRuntimeConfig, withProxy } from "./mcp-transport.ts";
+import { createTransport } from "./mcp-transport.ts";
 
 const MAX_NAMES = 20;
 

@@ -6,8 +6,9 @@ import { SseError } from "@modelcontextprotocol/sdk/client/sse.js";
 import { StreamableHTTPClientTransport, StreamableHTTPError } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import { CompatibilityCallToolResultSchema } from "@modelcontextprotocol/sdk/types.js";
 import * as z from "zod";
+import { type McpServerRuntimeConfig, startLimitMs } from "./mcp-config.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
-import { createTransport, type McpServerRuntimeConfig, type OpenTransport, startLimitMs } from "./mcp-transport.ts";
+import { createTransport, type OpenTransport } from "./mcp-transport.ts";
 
 const REQUEST_LIMIT_MS = 60_000;
 const MAX_PAGES = 100;

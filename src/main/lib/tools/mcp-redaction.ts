@@ -1,5 +1,5 @@
 // Error texts of MCP servers go to logs, pages and the model. They may quote what the person has configured as a secret.
-import type { McpServerRuntimeConfig } from "./mcp-transport.ts";
+import type { McpServerRuntimeConfig } from "./mcp-config.ts";
 
 const MAX_LENGTH = 600;
 const HIDDEN = "[已隐藏]";

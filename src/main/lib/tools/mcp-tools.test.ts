@@ -1,11 +1,11 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { isLocalMcpUrl, type McpServerRuntimeConfig } from "./mcp-config.ts";
 import { testMcpServerConnection } from "./mcp-connection-test.ts";
 import { createMcpConnections, type McpConnections, stableStringify } from "./mcp-connections.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
 import { buildPiMcpTools, convertMcpResult, mcpToolName } from "./mcp-tools.ts";
-import { isLocalMcpUrl, type McpServerRuntimeConfig } from "./mcp-transport.ts";
 import { listenForMcp, type TestMcpService } from "./test-mcp-server.ts";
 
 const stdio = (options: object = {}, more: object = {}): McpServerRuntimeConfig => ({

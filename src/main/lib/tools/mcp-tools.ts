@@ -1,22 +1,29 @@
 // The tools of people's MCP servers, as a run offers them to the model: found through the tool search, not listed up front.
 import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/agent-runtime.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import { Type } from "typebox";
-import { createMcpConnections, type McpCallResult, type McpConnections, type McpTool } from "./mcp-connections.ts";
+import { type McpServerRuntimeConfig, withProxy } from "./mcp-config.ts";
+import type { McpCallResult, McpConnections, McpTool } from "./mcp-connections.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
-import { type McpServerRuntimeConfig, withProxy } from "./mcp-transport.ts";
 
-/** All runs of the core share them. */
-const sharedConnections = createMcpConnections();
+/** All runs of the core share them. The client library is loaded with the first server. */
+let sharedConnections: Promise<McpConnections> | undefined;
 
-export const disposePiMcpConnections = (): Promise<void> => sharedConnections.dispose();
+async function openSharedConnections(): Promise<McpConnections> {
+  sharedConnections ??= import("./mcp-connections.ts").then(({ createMcpConnections }) => createMcpConnections());
+  return sharedConnections;
+}
+
+export async function disposePiMcpConnections(): Promise<void> {
+  await (await sharedConnections)?.dispose();
+}
 
 /** A server that fails costs the run only its own tools. */
 export async function buildPiMcpTools(
   servers: Readonly<Record<string, McpServerRuntimeConfig>>,
   proxyUrl?: string,
-  connections: McpConnections = sharedConnections,
+  own?: McpConnections,
 ): Promise<CustomToolDefinition[]> {
+  const connections = own ?? (await openSharedConnections());
   const reachable = Object.entries(servers)
     .filter(([, { type }]) => type === "stdio" || type === "http" || type === "sse")
     .map(([name, config]) => [name, withProxy(config, proxyUrl)] as const);
@@ -57,8 +64,8 @@ function defineTool(
     exposure: "deferred",
     namespace: { name: `mcp__${nameSegment(server)}`, description: server },
     annotations: tool.annotations,
-    parameters: objectSchema(tool.inputSchema) ?? Type.Object({}),
-    outputSchema: resultSchema(objectSchema(tool.outputSchema) ?? Type.Object({}, { additionalProperties: true })),
+    parameters: objectSchema(tool.inputSchema) ?? { type: "object", properties: {} },
+    outputSchema: resultSchema(objectSchema(tool.outputSchema) ?? ANY_OBJECT),
     async execute(_id, input, signal) {
       try {
         const result = await connections.callTool(server, config, tool.name, isRecord(input) ? input : {}, signal);
@@ -88,14 +95,16 @@ function objectSchema(schema: unknown): object | undefined {
   return isRecord(schema) && schema.type === "object" ? schema : undefined;
 }
 
+const ANY_OBJECT = { type: "object", additionalProperties: true };
+
 function resultSchema(structuredContent: object): object {
-  const members = {
-    content: Type.Optional(Type.Array(Type.Object({}, { additionalProperties: true }))),
-    isError: Type.Optional(Type.Boolean()),
-    _meta: Type.Optional(Type.Object({}, { additionalProperties: true })),
-    structuredContent: Type.Optional(Type.Unsafe(structuredContent)),
+  const properties = {
+    content: { type: "array", items: ANY_OBJECT },
+    isError: { type: "boolean" },
+    _meta: ANY_OBJECT,
+    structuredContent,
   };
-  return Type.Object(members, { additionalProperties: true });
+  return { ...ANY_OBJECT, properties };
 }
 
 // --- Results -----------------------------------------------------------------------------------------------------------

@@ -3,12 +3,12 @@
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { isBuiltinMcpUserEnabled } from "../builtin-mcp/switches.ts";
 import type { BuiltinToolContext, BuiltinTools, RunToolFamily } from "./run-tool-context.ts";
-import { buildWebTools } from "./web-tools.ts";
 
 interface Family {
   family: RunToolFamily;
   isWanted(context: BuiltinToolContext): boolean;
-  build?(context: BuiltinToolContext): CustomToolDefinition[];
+  /** Loads what it needs by itself, so that the start of the program doesn't wait for it. */
+  build?(context: BuiltinToolContext): Promise<CustomToolDefinition[]>;
   /** How a failure is logged that costs the run only this family. Without it, the run can't start. */
   failure?: string;
 }
@@ -17,7 +17,7 @@ const FAMILIES: readonly Family[] = [
   {
     family: "web",
     isWanted: ({ officialCloud }) => officialCloud !== undefined,
-    build: ({ officialCloud }) => buildWebTools(officialCloud!),
+    build: async ({ officialCloud }) => (await import("./web-tools.ts")).buildWebTools(officialCloud!),
     failure: "注入 WebSearch/WebFetch 工具失败",
   },
   { family: "automation", isWanted: isOn("automation"), failure: "注入 automation 工具失败" },
@@ -40,7 +40,8 @@ const FAMILIES: readonly Family[] = [
 ];
 
 export async function buildPiBuiltinTools(context: BuiltinToolContext): Promise<BuiltinTools> {
-  const built = new Map(FAMILIES.map((row) => [row.family, buildFamily(row, context)]));
+  const built = new Map<RunToolFamily, CustomToolDefinition[] | undefined>();
+  for (const row of FAMILIES) built.set(row.family, await buildFamily(row, context));
   return {
     tools: [...built.values()].flatMap((tools) => tools ?? []),
     // Also when building its tools has failed: the person has switched it on.
@@ -55,10 +56,10 @@ export function isToolFamilyBuilt(family: string): boolean {
 }
 
 /** Nothing when the run isn't to have the family. */
-function buildFamily({ isWanted, build, failure }: Family, context: BuiltinToolContext) {
+async function buildFamily({ isWanted, build, failure }: Family, context: BuiltinToolContext) {
   if (!build || !isWanted(context)) return undefined;
   try {
-    return build(context);
+    return await build(context);
   } catch (error) {
     if (!failure) throw error;
     console.error(`[Pi 桥接] ${failure}:`, error);
