@@ -7,6 +7,7 @@ import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { createFakeHost } from "../../../host/fake/fake-host.ts";
+import type { AgentAdapter } from "../run/agent-adapter.ts";
 import { configureVelmoraDataPaths } from "../storage/config-paths.ts";
 import { dataPathsBelow } from "../storage/data-paths.ts";
 import { setInstallationFacts } from "../storage/installation-paths.ts";
@@ -38,15 +39,18 @@ export const CHANNEL: ModelChannel = {
 
 export const WORKSPACE: AgentWorkspace = { id: "w1", name: "网站", slug: "site", createdAt: 1, updatedAt: 1 };
 
-export interface TestWorldOptions {
-  adapter?: ScriptedAdapter;
+export interface TestWorldOptions<Adapter> {
+  /** The scripted run engine when absent. */
+  adapter?: Adapter;
   scripts?: Script[];
   /** Keeps the data of an earlier world, as after a restart. */
   root?: string;
   host?: ReturnType<typeof createFakeHost>;
+  /** Of a model server, for a real run engine. */
+  modelUrl?: string;
 }
 
-export function openTestWorld(options: TestWorldOptions = {}) {
+export function openTestWorld<Adapter extends AgentAdapter = ScriptedAdapter>(options: TestWorldOptions<Adapter> = {}) {
   const { root, remove } = options.root ? reopen(options.root) : installTestDataRoot();
   const resourcesFolder = join(root, "resources");
   mkdirSync(resourcesFolder, { recursive: true });
@@ -55,7 +59,7 @@ export function openTestWorld(options: TestWorldOptions = {}) {
 
   const credentials = { issued: [] as string[], released: [] as string[] };
   const usage: { type: string; data: unknown }[] = [];
-  const channel = { ...CHANNEL };
+  const channel = { ...CHANNEL, baseUrl: options.modelUrl ?? CHANNEL.baseUrl };
   const services: RunServices = {
     models: {
       listChannels: () => [channel],
@@ -98,7 +102,7 @@ export function openTestWorld(options: TestWorldOptions = {}) {
   };
 
   const host = options.host ?? createFakeHost();
-  const adapter = options.adapter ?? createScriptedAdapter(...(options.scripts ?? []));
+  const adapter = options.adapter ?? (createScriptedAdapter(...(options.scripts ?? [])) as unknown as Adapter);
   const connected = connectAgentServices({
     adapter,
     secrets: host.secrets,

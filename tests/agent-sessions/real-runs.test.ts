@@ -1,0 +1,127 @@
+// Sessions with the real run engine and a scripted model: what the model is asked must be what the page shows.
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import {
+  type ModelRequest,
+  type ModelServer,
+  type ScriptedStep,
+  startModelServer,
+} from "../../services/local/model-server.ts";
+import { utility } from "../../src/host/utility/utility.ts";
+import { PiAgentAdapter } from "../../src/main/lib/adapters/pi-agent-adapter.ts";
+import { PiUtilityAdapter } from "../../src/main/lib/adapters/pi-utility-adapter.ts";
+import {
+  openTestWorld,
+  type TestWorld,
+  until,
+  WORKSPACE,
+} from "../../src/main/lib/orchestrator/test-agent-services.ts";
+
+let model: ModelServer;
+let world: TestWorld;
+
+beforeEach(() => {
+  for (const method of ["log", "warn"] as const) vi.spyOn(console, method).mockImplementation(() => {});
+});
+afterEach(async () => {
+  world.adapter.dispose();
+  await model.close();
+  world[Symbol.dispose]();
+  vi.restoreAllMocks();
+});
+
+async function open(steps: readonly ScriptedStep[], inProcess = false): Promise<void> {
+  model = await startModelServer(steps);
+  world = openWorld(inProcess);
+  process.env.VELMORA_PERSONAL_RUNTIME_ROOT = world.root;
+}
+
+function openWorld(inProcess: boolean, root?: string): TestWorld {
+  const adapter = inProcess ? new PiAgentAdapter() : new PiUtilityAdapter(utility);
+  return openTestWorld({ adapter, modelUrl: model.url, root }) as unknown as TestWorld;
+}
+
+/** What was said, as the model was told it: the last line of each message, without the facts in front of it. */
+function said({ body }: ModelRequest): string[] {
+  return body.messages
+    .filter(({ role }: { role: string }) => role === "user" || role === "assistant")
+    .map(({ content }: { content: string | { text?: string }[] }) => {
+      const text = typeof content === "string" ? content : (content ?? []).map((part) => part.text ?? "").join("");
+      return text.split("\n").at(-1);
+    });
+}
+
+describe.each([
+  ["in a process of its own", false],
+  ["inside the core", true],
+])("with the agent %s", (_where, inProcess) => {
+  test("a session goes on after a restart with what was said before", async () => {
+    await open([{ text: "Hello" }, { text: "You said hi" }], inProcess);
+    const id = world.newSession({ workspaceId: WORKSPACE.id });
+    await world.send(id, "hi");
+    world.adapter.dispose();
+    world = openWorld(inProcess, world.root);
+    await world.send(id, "what did I say?");
+    expect(world.transcript(id).filter((line) => !line.startsWith("result"))).toEqual([
+      ...["user: hi", "assistant: Hello", "user: what did I say?", "assistant: You said hi"],
+    ]);
+    expect(said(model.requests[1]!)).toEqual(["hi", "Hello", "what did I say?"]);
+  });
+});
+
+test("after a fork, a rewind and an edit, the model is told exactly what the page shows", async () => {
+  const answers = ["A1", "A2", "F3", "A3", "E1"].map((text) => ({ text }));
+  await open(answers);
+  const id = world.newSession({ workspaceId: WORKSPACE.id });
+  for (const text of ["Q1", "Q2"]) await world.send(id, text);
+  const find = (text: string) =>
+    world.sessions.getAgentSessionSDKMessages(id).find((message) => JSON.stringify(message).includes(text))!.uuid!;
+
+  const fork = await world.sessions.forkAgentSession({ sessionId: id, upToMessageUuid: find("A1") });
+  await world.send(fork.id, "FQ");
+  expect(said(model.requests[2]!)).toEqual(["Q1", "A1", "FQ"]);
+  expect(world.transcript(id)).toHaveLength(6);
+
+  await world.agent.rewindAgentSession(id, find("A1"));
+  await world.send(id, "Q3");
+  expect(said(model.requests[3]!)).toEqual(["Q1", "A1", "Q3"]);
+
+  await world.send(id, "Q3 again", { editOfMessageUuid: find("Q3") });
+  expect(said(model.requests[4]!)).toEqual(["Q1", "A1", "Q3 again"]);
+  expect(world.transcript(id).filter((line) => !line.startsWith("result"))).toEqual([
+    ...["user: Q1", "assistant: A1", "user: Q3 again", "assistant: E1"],
+  ]);
+});
+
+test("a model that refuses leaves one card, and a retry answers", async () => {
+  const refusal = { status: 401, body: { error: { message: "invalid api key", type: "authentication_error" } } };
+  await open([refusal, { text: "Here" }]);
+  const id = world.newSession();
+  await world.send(id, "go");
+  const [, card, ...others] = world.sessions.getAgentSessionSDKMessages(id);
+  expect(card).toMatchObject({ type: "assistant", _errorTitle: expect.any(String), _errorActions: expect.any(Array) });
+  expect(others).toEqual([]);
+  await world.send(id, "go", { retryOfErrorUuid: card!.uuid });
+  expect(world.transcript(id)).toEqual(["user: go", "assistant: Here", "result: success"]);
+  expect(world.sessions.getAgentSessionMeta(id)?.durablePending).toBe(false);
+});
+
+test("a planning run that is paused and resumed after a restart still changes no file outside its plans", async () => {
+  const write = (path: string) => ({ tools: [{ name: "write", args: { path, content: "x" } }] });
+  const slow: ScriptedStep = { tools: [{ name: "bash", args: { command: "sleep 30" } }] };
+  const outside = "/tmp/velmora-must-not-exist.txt";
+  let plan = "";
+  await open([slow, write(outside), () => write(plan), { text: "Planned" }]);
+  const id = world.newSession({ workspaceId: WORKSPACE.id });
+  plan = join(world.root, "agent-workspaces", WORKSPACE.slug, id, ".context", "plan", "plan.md");
+  const run = world.send(id, "plan", { permissionModeOverride: "plan" });
+  await until(() => world.sessions.getAgentSessionMeta(id)?.durablePending === true);
+  await until(() => model.requests.length > 0);
+  await world.agent.pauseAgent(id);
+  await run;
+  world = openWorld(false, world.root);
+  await world.agent.resumeAgent(id, world.page);
+  expect(world.transcript(id)).toContain("assistant: Planned");
+  expect([existsSync(outside), readFileSync(plan, "utf8")]).toEqual([false, "x"]);
+});
