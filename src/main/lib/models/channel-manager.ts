@@ -144,5 +144,8 @@ function emptyConfig(): ChannelsConfig {
 
 function isChannelsConfig(value: unknown): boolean {
   const { channels } = (value ?? {}) as Partial<ChannelsConfig>;
-  return Array.isArray(channels) && channels.every((channel) => typeof channel?.id === "string" && channel.models);
+  return (
+    Array.isArray(channels) &&
+    channels.every((channel) => typeof channel?.id === "string" && Array.isArray(channel.models))
+  );
 }

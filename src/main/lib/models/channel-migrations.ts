@@ -56,8 +56,8 @@ function rename(channel: ModelChannel, provider: ModelProvider, from: string, to
 }
 
 function moveQwenToItsOpenAIEndpoint(channel: ModelChannel, from: number): ModelChannel {
-  const isDefault = normalizeBaseUrl(channel.baseUrl) === PROVIDER_DEFAULT_URLS["qwen-anthropic"];
-  if (channel.provider !== "qwen-anthropic" || !isDefault) return channel;
+  if (channel.provider !== "qwen-anthropic") return channel;
+  if (normalizeBaseUrl(channel.baseUrl) !== PROVIDER_DEFAULT_URLS["qwen-anthropic"]) return channel;
   console.log(`[渠道管理] v${from}→v5 迁移渠道 ${channel.name}：通义千问 Anthropic 兼容端点 → OpenAI 兼容端点`);
   return { ...channel, provider: "qwen", baseUrl: PROVIDER_DEFAULT_URLS.qwen };
 }
