@@ -19,16 +19,8 @@ export function migrateChannels(stored: ChannelsConfig): Migrated {
 
 const STEPS: { to: number; migrate(channel: ModelChannel, from: number): ModelChannel }[] = [
   { to: 2, migrate: storeFullEndpoint },
-  {
-    to: 3,
-    migrate: (channel) =>
-      rename(
-        rename(channel, "ark-coding-plan", "火山方舟 Coding Plan", "火山方舟 Agent Plan"),
-        "doubao",
-        "豆包",
-        "火山方舟 Coding Plan",
-      ),
-  },
+  { to: 3, migrate: (channel) => rename(channel, "ark-coding-plan", "火山方舟 Coding Plan", "火山方舟 Agent Plan") },
+  { to: 3, migrate: (channel) => rename(channel, "doubao", "豆包", "火山方舟 Coding Plan") },
   { to: 4, migrate: (channel) => rename(channel, "doubao-api", "豆包 API", "火山引擎 API") },
   { to: 5, migrate: moveQwenToItsOpenAIEndpoint },
 ];
