@@ -1,6 +1,7 @@
 // Everything that pages may ask of the core, family by family. A request that no family serves is refused at once.
 import type { Caller } from "../../host/host.ts";
 import { agentCapabilityHandlers } from "./agent-capabilities.ts";
+import { agentFileHandlers } from "./agent-files.ts";
 import { agentRunHandlers } from "./agent-runs.ts";
 import { agentSessionHandlers } from "./agent-sessions.ts";
 import { agentWorkspaceHandlers } from "./agent-workspaces.ts";
@@ -19,6 +20,7 @@ const FAMILIES: readonly Family[] = [
   agentSessionHandlers,
   agentWorkspaceHandlers,
   agentCapabilityHandlers,
+  agentFileHandlers,
   agentRunHandlers,
   windowHandlers,
 ];

@@ -19,9 +19,9 @@ export interface PathGuard {
   isAllowed(path: string, access?: FileAccess): boolean;
   /**
    * For deleting, renaming and moving: a link stands for itself, not for what it leads to. Whole projects, and what they
-   * lie in, are refused.
+   * lie in, stay as they are.
    */
-  isChangeable(path: string, access?: FileAccess): boolean;
+  judgeChange(path: string, access?: FileAccess): "allowed" | "outside" | "whole-project";
   /** Other worktrees of a repository that the session may use are allowed too. */
   isAllowedWithWorktrees(path: string, access?: FileAccess): Promise<boolean>;
   /** The allowed ones among the folders in which the page would look for a relative path. */
@@ -73,16 +73,15 @@ export function createPathGuard(sessions: Sessions): PathGuard {
     return real !== undefined && roots(access).some((root) => isUnder(real, root));
   }
 
-  function isChangeable(path: string, access: FileAccess = {}): boolean {
-    if (!path.trim()) return false;
+  function judgeChange(path: string, access: FileAccess = {}): ReturnType<PathGuard["judgeChange"]> {
     const entry = placeOfEntry(resolve(path));
-    if (!entry || !roots(access).some((root) => isUnder(entry, root))) return false;
+    if (!entry || !roots(access).some((root) => isUnder(entry, root))) return "outside";
     const workspaces = realPath(getAgentWorkspacesDir())!;
-    if (dirname(entry) === workspaces) return false;
     const projects = listAgentWorkspaces().map(({ slug }) => resolveProjectFilesPath(slug));
-    return ![workspaces, sessionFolder(access), ...projects].some(
+    const holdsProject = [workspaces, sessionFolder(access), ...projects].some(
       (folder) => folder && isBelow(realPath(folder) ?? folder, entry),
     );
+    return holdsProject || dirname(entry) === workspaces ? "whole-project" : "allowed";
   }
 
   async function isAllowedWithWorktrees(path: string, access: FileAccess = {}): Promise<boolean> {
@@ -106,7 +105,7 @@ export function createPathGuard(sessions: Sessions): PathGuard {
 
   return {
     isAllowed,
-    isChangeable,
+    judgeChange,
     isAllowedWithWorktrees,
     allowedBases: (access = {}) => (access.candidateBasePaths ?? []).filter((path) => isAllowed(path, access)),
     sessionFolder,

@@ -1,0 +1,70 @@
+// Renaming, moving and deleting files for a page. Nothing is ever overwritten, and a link is changed itself, never what it
+// leads to. Other requests go on meanwhile.
+import { randomUUID } from "node:crypto";
+import { cp, lstat, rename, rm, stat } from "node:fs/promises";
+import { basename, dirname, join, resolve, sep } from "node:path";
+
+export async function renameEntry(path: string, newName: string): Promise<string> {
+  if (!newName.trim()) throw new Error("文件名不能为空");
+  if (/[/\\]|\.\./.test(newName) || newName.includes(sep)) throw new Error('文件名不能包含路径分隔符或 ".."');
+  const target = join(dirname(path), newName);
+  // Where letter case doesn't count, the entry meets itself under its new name.
+  if ((await exists(target)) && !(await isSameEntry(path, target))) throw new Error("同名文件已存在");
+  await rename(path, target);
+  return target;
+}
+
+export async function movePathSafely(sourcePath: string, targetDir: string): Promise<string> {
+  const source = resolve(sourcePath);
+  const folder = resolve(targetDir);
+  const target = join(folder, basename(source));
+  if (!(await stat(folder)).isDirectory()) throw new Error("目标路径不是文件夹");
+  if (target === source) return target;
+  if (target.startsWith(source + sep)) throw new Error("不能把文件夹移动到它自己里面");
+  if (await exists(target)) throw new Error(`目标文件已存在: ${basename(source)}`);
+  try {
+    await rename(source, target);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
+    await moveToOtherVolume(source, target);
+  }
+  return target;
+}
+
+/** The target appears at once and whole. */
+async function moveToOtherVolume(source: string, target: string): Promise<void> {
+  const copy = join(dirname(target), `.${basename(target)}.${randomUUID().slice(0, 8)}.moving`);
+  try {
+    const options = { recursive: true, errorOnExist: true, force: false, preserveTimestamps: true };
+    await cp(source, copy, { ...options, verbatimSymlinks: true });
+    if (await exists(target)) throw new Error(`目标文件已存在: ${basename(target)}`);
+    await rename(copy, target);
+  } catch (error) {
+    await rm(copy, { recursive: true, force: true });
+    throw error;
+  }
+  try {
+    await rm(source, { recursive: true });
+  } catch (error) {
+    throw new Error(`已复制到目标，但未能删除源文件: ${(error as Error).message}`, { cause: error });
+  }
+}
+
+/** False when there was nothing. */
+export async function deleteEntry(path: string): Promise<boolean> {
+  if (!(await exists(path))) return false;
+  await rm(path, { recursive: true });
+  return true;
+}
+
+export async function exists(path: string): Promise<boolean> {
+  return lstat(path).then(
+    () => true,
+    () => false,
+  );
+}
+
+async function isSameEntry(one: string, other: string): Promise<boolean> {
+  const [a, b] = await Promise.all([lstat(one), lstat(other)]);
+  return a.ino === b.ino && a.dev === b.dev && one.toLowerCase() === other.toLowerCase();
+}

@@ -1,0 +1,131 @@
+// Finds files and folders for the composer's file picker. There is no index: each search walks the folders again, without
+// holding up anybody else.
+import type { Dirent } from "node:fs";
+import { readdir, stat } from "node:fs/promises";
+import { basename, join, relative, resolve } from "node:path";
+import type { FileSearchEntry, FileSearchResult } from "@velmora/shared/types/files.ts";
+
+const IGNORED_FOLDERS = ["node_modules", ".git", "dist", ".next", "__pycache__", ".venv", "build", ".cache"];
+const IGNORED_NAMES = [".DS_Store", ".Spotlight-V100", ".Trashes", "Thumbs.db", "desktop.ini"];
+const MAX_DEPTH = 10;
+const BROWSE_LIMIT_PER_GROUP = 2000;
+const BROWSE_LIMIT = 3000;
+
+type Source = FileSearchEntry["source"];
+
+export interface FileSearch {
+  rootPath: string;
+  query: string;
+  limit: number;
+  /** Further files and folders of the session, and those of the project. */
+  sessionPaths?: readonly string[];
+  additionalPaths?: readonly string[];
+}
+
+export async function searchWorkspaceFiles(search: FileSearch): Promise<FileSearchResult> {
+  const { rootPath, sessionPaths = [], additionalPaths = [] } = search;
+  const root = resolve(rootPath);
+  const session = [
+    ...(await scan(root, "session", (path) => relative(root, path))),
+    ...(await scanAll(sessionPaths, "session")),
+  ];
+  const workspace = await scanAll(additionalPaths, "workspace");
+  const query = search.query.toLowerCase();
+  return query ? findMatches(session, workspace, query, search.limit) : browse(session, workspace, search.limit);
+}
+
+// --- Reading folders ---------------------------------------------------------------------------------------------------
+
+async function scanAll(paths: readonly string[], source: Source): Promise<FileSearchEntry[]> {
+  const found: FileSearchEntry[] = [];
+  for (const path of paths) {
+    const info = await stat(path).catch(() => null);
+    const name = basename(path);
+    if (!info || (info.isDirectory() && IGNORED_FOLDERS.includes(name))) continue;
+    const isFolder = info.isDirectory();
+    found.push({ name: name === "workspace-files" ? "项目文件" : name, path, type: isFolder ? "dir" : "file", source });
+    if (isFolder) found.push(...(await scan(path, source, (inside) => inside)));
+  }
+  return found;
+}
+
+/** Each folder comes before what it holds. */
+async function scan(
+  folder: string,
+  source: Source,
+  pathOf: (path: string) => string,
+  depth = 0,
+): Promise<FileSearchEntry[]> {
+  const found: FileSearchEntry[] = [];
+  const entries: Dirent[] = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  for (const entry of entries) {
+    const isFolder = entry.isDirectory();
+    if (IGNORED_NAMES.includes(entry.name) || (isFolder && IGNORED_FOLDERS.includes(entry.name))) continue;
+    const path = join(folder, entry.name);
+    found.push({ name: entry.name, path: pathOf(path), type: isFolder ? "dir" : "file", source });
+    if (isFolder && depth < MAX_DEPTH) found.push(...(await scan(path, source, pathOf, depth + 1)));
+  }
+  return found;
+}
+
+// --- Choosing ----------------------------------------------------------------------------------------------------------
+
+function browse(session: FileSearchEntry[], workspace: FileSearchEntry[], limit: number): FileSearchResult {
+  const cut = (entries: FileSearchEntry[]) => sortFor("", entries).slice(0, Math.max(limit, BROWSE_LIMIT_PER_GROUP));
+  const [sessionEntries, workspaceEntries] = [cut(session), cut(workspace)];
+  const entries = sortFor("", [...sessionEntries, ...workspaceEntries]).slice(0, BROWSE_LIMIT);
+  return { entries, total: session.length + workspace.length, sessionEntries, workspaceEntries };
+}
+
+/** Both groups share the places in proportion to their matches; a group with any match gets at least one. */
+function findMatches(
+  session: FileSearchEntry[],
+  workspace: FileSearchEntry[],
+  query: string,
+  limit: number,
+): FileSearchResult {
+  const match = (entries: FileSearchEntry[]) =>
+    sortFor(
+      query,
+      entries.filter((entry) => matches(entry, query)),
+    );
+  const [ofSession, ofWorkspace] = [match(session), match(workspace)];
+  const total = ofSession.length + ofWorkspace.length;
+  const atLeastOne = (matches: unknown[], share: number) => Math.max(matches.length > 0 ? 1 : 0, share);
+  const sessionShare = total <= limit ? limit : atLeastOne(ofSession, Math.round((limit * ofSession.length) / total));
+  const workspaceShare = total <= limit ? limit : atLeastOne(ofWorkspace, limit - sessionShare);
+  const sessionEntries = ofSession.slice(0, sessionShare);
+  const workspaceEntries = ofWorkspace.slice(0, workspaceShare);
+  return {
+    entries: sortFor(query, [...sessionEntries, ...workspaceEntries]),
+    total,
+    sessionEntries,
+    workspaceEntries,
+  };
+}
+
+function matches({ name, path }: FileSearchEntry, query: string): boolean {
+  const lowerName = name.toLowerCase();
+  return lowerName.includes(query) || path.toLowerCase().includes(query) || hasInOrder(lowerName, query);
+}
+
+/** The characters may stand apart, as in "ix" for "index". */
+function hasInOrder(name: string, query: string): boolean {
+  let next = 0;
+  for (const character of name) if (character === query[next]) next++;
+  return next >= query.length;
+}
+
+/** Names that begin with the query, then folders, then short paths. */
+function sortFor(query: string, entries: readonly FileSearchEntry[]): FileSearchEntry[] {
+  const begins = ({ name }: FileSearchEntry) => (name.toLowerCase().startsWith(query) ? 0 : 1);
+  const compare = new Intl.Collator().compare;
+  return entries.toSorted(
+    (a, b) =>
+      begins(a) - begins(b) ||
+      Number(a.type === "file") - Number(b.type === "file") ||
+      a.path.length - b.path.length ||
+      compare(a.name, b.name) ||
+      compare(a.path, b.path),
+  );
+}
