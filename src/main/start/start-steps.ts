@@ -3,6 +3,7 @@ import { setVelmoraVersion } from "@velmora/core/providers/user-agent.ts";
 import { hasPersonalAccount } from "../../personal/desktop-account.ts";
 import { registerIpcHandlers } from "../ipc/index.ts";
 import { registerPersonalDesktopIpc } from "../ipc/personal.ts";
+import { initializeRuntime } from "../lib/environment/runtime-status.ts";
 import { installSecureStorage } from "../lib/models/safe-storage.ts";
 import { isAgentMarketPreviewEnabled } from "../lib/settings/settings-service.ts";
 import { ensureSkillLibraryForActiveScope } from "../lib/skills/library-setup.ts";
@@ -36,6 +37,7 @@ export const START_STEPS: readonly StartStep[] = [
   { name: "setVelmoraVersion", run: ({ host }) => setVelmoraVersion(host.app.version) },
   { name: "sayPreparingTools", run: say("正在准备工作所需的工具…") },
   { name: "prepareBundledWindowsRuntime", run: () => prepareBundledWindowsRuntime() },
+  { name: "initializeRuntime", isolated: true, run: () => initializeRuntime() },
   { name: "sayPreparingWorkspaces", run: say("正在整理工作空间…") },
   { name: "seedDefaultSkills", isolated: true, run: () => seedDefaultSkills() },
   { name: "ensureDefaultWorkspace", when: hasPersonalAccount, run: () => ensureDefaultWorkspace() },

@@ -1,6 +1,7 @@
 // Keeps the program's default skills in the library up to date. One that the person has changed is left alone.
 import { join } from "node:path";
 import type { LibrarySkillEntry } from "@velmora/shared/types/skill.ts";
+import { compareVersions } from "@velmora/shared/utils/compare-versions.ts";
 import { parseSkillVersion } from "../storage/default-skills.ts";
 import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { workspacePath } from "../workspaces/workspace-paths.ts";
@@ -69,22 +70,9 @@ function renew({ slug, template, folder, entry }: DefaultSkill): Outcome {
     saveEntry({ ...kept, slug, origin: "default", version, contentHash, updatedAt: Date.now() });
     return entry && "upgraded";
   }
-  if (!entry || !isLaterVersion(parseSkillVersion(template), version)) return undefined;
+  if (!entry || compareVersions(parseSkillVersion(template), version) <= 0) return undefined;
   if (entry.contentHash && hashSkillDir(folder) !== entry.contentHash) return "keptModified";
   const contentHash = hashSkillDir(template);
   installLibrarySkill({ sourceDir: template, slug, origin: "default", contentHash, overwrite: true });
   return "upgraded";
-}
-
-/** Compares all numbers of a version, and takes what isn't a number for 0. */
-function isLaterVersion(version: string, than: string): boolean {
-  const [numbers, others] = [version, than].map((text) =>
-    text.split(".").map((part) => Number.parseInt(part, 10) || 0),
-  );
-  const length = Math.max(numbers!.length, others!.length);
-  for (let index = 0; index < length; index++) {
-    const difference = (numbers![index] ?? 0) - (others![index] ?? 0);
-    if (difference !== 0) return difference > 0;
-  }
-  return false;
 }

@@ -1,0 +1,43 @@
+// Which tools the person's machine has for agents to work with. Looked for at start, and again when a page asks.
+import type { RuntimeStatus, ShellEnvironmentStatus } from "@velmora/shared/types/environment.ts";
+import { type Machine, thisMachine } from "./machine.ts";
+import { loadShellEnv } from "./shell-environment.ts";
+import { detectBunRuntime, detectGitRuntime, detectNodeRuntime } from "./tool-detection.ts";
+import { detectGitBash, detectWsl } from "./windows-shells.ts";
+
+let status: RuntimeStatus | undefined;
+
+/** Nothing before the first search is over, and while another one runs. */
+export function getRuntimeStatus(): RuntimeStatus | undefined {
+  return status;
+}
+
+export async function reinitializeRuntime(machine?: Machine): Promise<RuntimeStatus> {
+  status = undefined;
+  return initializeRuntime(machine);
+}
+
+export async function initializeRuntime(machine = thisMachine()): Promise<RuntimeStatus> {
+  console.log("[运行时初始化] 开始初始化运行时环境...");
+  const started = performance.now();
+  // First, since the tools are looked for on the search path.
+  const { success: envLoaded } = await loadShellEnv(machine);
+  const [node, bun, git, shell] = await Promise.all([
+    detectNodeRuntime(machine),
+    detectBunRuntime(machine),
+    detectGitRuntime(machine),
+    machine.platform === "win32" ? detectShells(machine) : undefined,
+  ]);
+  status = { node, bun, git, ...(shell && { shell }), envLoaded, initializedAt: Date.now() };
+  console.log(`[运行时初始化] 初始化完成，耗时 ${Math.round(performance.now() - started)} ms`);
+  const versions = Object.entries({ node, bun, git }).map(([name, tool]) => [name, tool.version]);
+  console.log("[运行时初始化] 状态:", JSON.stringify(Object.fromEntries(versions)));
+  return status;
+}
+
+async function detectShells(machine: Machine): Promise<ShellEnvironmentStatus> {
+  const [gitBash, wsl] = await Promise.all([detectGitBash(machine), detectWsl(machine)]);
+  const recommended = gitBash.available && gitBash.path ? "git-bash" : wsl.available ? "wsl" : null;
+  console.log("[运行时初始化] Shell 环境检测完成:", recommended);
+  return { gitBash, wsl, recommended };
+}

@@ -1,0 +1,24 @@
+// Values that installers leave in the registry of Windows.
+import type { Machine } from "./machine.ts";
+
+const LIMIT_MS = 5000;
+
+/** As it is stored, with its references to variables. Nothing when there is no such value. */
+export async function readRegistryValue(machine: Machine, key: string, name: string): Promise<string | undefined> {
+  try {
+    const { stdout } = await machine.run("reg.exe", ["query", key, "/v", name], { timeout: LIMIT_MS });
+    const value = new RegExp(`^\\s*${name}\\s+REG_\\w+\\s+(.*)$`, "im").exec(stdout)?.[1];
+    return value?.trim() || undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export const getGitForWindowsInstallPath = (machine: Machine) => readInstallPath(machine, "GitForWindows");
+export const getNodeInstallPathFromRegistry = (machine: Machine) => readInstallPath(machine, "Node.js");
+
+async function readInstallPath(machine: Machine, product: string): Promise<string | undefined> {
+  if (machine.platform !== "win32") return undefined;
+  const read = (root: string) => readRegistryValue(machine, `${root}\\SOFTWARE\\${product}`, "InstallPath");
+  return (await read("HKLM")) ?? (await read("HKCU"));
+}
