@@ -1,0 +1,64 @@
+import { afterEach, expect, test } from "vitest";
+import {
+  createDelegationCompletion,
+  type DelegationRecord,
+  delegations,
+  getRunningDelegationCount,
+  pruneFinishedDelegations,
+} from "./delegation-records.ts";
+import {
+  assertNonBlank,
+  assertThinkingLevel,
+  buildDelegationTaskWithSharedContext,
+  normalizeTitle,
+  truncateText,
+} from "./delegation-texts.ts";
+import { runRegisteredHeadlessAgent, setHeadlessAgentRunner } from "./headless-runner-registry.ts";
+import { createToolCallIdempotencyCache } from "./tool-call-cache.ts";
+
+afterEach(() => delegations.clear());
+
+test("runs are started through whoever has registered", async () => {
+  const input = { sessionId: "s1", userMessage: "go", channelId: "c1" };
+  const callbacks = { onError() {}, onComplete() {} };
+  await expect(runRegisteredHeadlessAgent(input, callbacks)).rejects.toThrow("Agent headless runner 尚未初始化");
+  const started: unknown[] = [];
+  setHeadlessAgentRunner(async ({ sessionId }) => void started.push(sessionId));
+  await runRegisteredHeadlessAgent(input, callbacks);
+  expect(started).toEqual(["s1"]);
+});
+
+test("of finished delegations the oldest are forgotten, running ones never", () => {
+  for (let index = 0; index < 203; index++) {
+    const status = index < 2 ? "running" : "completed";
+    const record = { delegationId: `${index}`, parentSessionId: "p", status, completedAt: 1000 - index };
+    delegations.set(record.delegationId, { ...record, completion: createDelegationCompletion() } as DelegationRecord);
+  }
+  pruneFinishedDelegations();
+  expect([delegations.size, delegations.has("202"), delegations.has("0")]).toEqual([202, false, true]);
+  expect([getRunningDelegationCount("p"), getRunningDelegationCount("q")]).toEqual([2, 0]);
+});
+
+test("a repeated call gets the first result, a failed one is tried again", () => {
+  const cache = createToolCallIdempotencyCache<object>(2);
+  const first = cache.getOrCreate("p", "1", () => ({}));
+  expect(cache.getOrCreate("p", " 1 ", () => ({}))).toBe(first);
+  expect(cache.getOrCreate("q", "1", () => ({}))).not.toBe(first);
+  expect(cache.getOrCreate("p", " ", () => ({}))).not.toBe(cache.getOrCreate("p", " ", () => ({})));
+  const fail = () => {
+    throw new Error("no");
+  };
+  expect(() => cache.getOrCreate("p", "2", fail)).toThrow("no");
+  cache.getOrCreate("p", "2", () => ({}));
+  expect(cache.getOrCreate("p", "1", () => ({}))).not.toBe(first);
+});
+
+test("texts are cut to length and checked", () => {
+  expect(truncateText("x".repeat(1001), 1000)).toBe(`${"x".repeat(1000)}\n\n[内容过长，已截断 1 字符]`);
+  expect([normalizeTitle(" ", "b".repeat(90)), normalizeTitle(" a ", "b")]).toEqual(["b".repeat(80), "a"]);
+  expect(() => assertNonBlank(" ", "task")).toThrow("task 不能为空");
+  expect([assertThinkingLevel(undefined), assertThinkingLevel("high")]).toEqual([undefined, "high"]);
+  expect(() => assertThinkingLevel("huge")).toThrow("无效的子会话思考强度: huge");
+  expect(buildDelegationTaskWithSharedContext(" a ", " b ")).toBe("共享背景：\na\n\n子任务：\nb");
+  expect(buildDelegationTaskWithSharedContext(" ", " b ")).toBe("b");
+});
