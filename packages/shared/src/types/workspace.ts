@@ -29,7 +29,7 @@ export interface AgentWorkspace {
   cloudWorkspaceId?: string;
   projectName?: string;
   projectStatus?: string;
-  projectTarget?: string;
+  projectTarget?: unknown;
 }
 
 /** A name alone, or with a folder of the user to work in. */
