@@ -60,7 +60,7 @@ afterEach(() => {
 });
 
 /** The names of all entries below the test's folder. */
-const tree = () => readdirSync(folder, { recursive: true }).sort();
+const tree = () => readdirSync(folder, { recursive: true, encoding: "utf8" }).sort();
 
 async function ask(request: string, ...args: unknown[]): Promise<unknown> {
   return host.call(request, ...args).then(
@@ -96,7 +96,7 @@ test.each<[path: string, access: FileAccess | undefined, listed: boolean, change
   const before = tree();
   expect(await ask("agent:delete-file", path, access)).toBe(deleted);
   // What could be seen through a link counts where it really lies.
-  const gone = before.filter((entry) => !tree().includes(entry) && !entry.toString().startsWith(`${name}/`));
+  const gone = before.filter((entry) => !tree().includes(entry) && !entry.startsWith(`${name}/`));
   expect(gone).toEqual(deleted === "done" && before.includes(name) ? [name] : []);
 });
 

@@ -1,9 +1,50 @@
-// Requests about model channels.
-import { deleteChannel, listChannels, updateChannel } from "../lib/models/channel-manager.ts";
+// Requests about model channels. The personal cloud decides which there are: whatever would make a connection of the
+// person's own is refused.
+import type { ChannelRequests } from "@velmora/shared/channels/channel.ts";
+import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import { testChannel } from "../lib/models/channel-check.ts";
+import {
+  createChannel,
+  deleteChannel,
+  getChannelById,
+  listChannels,
+  updateChannel,
+} from "../lib/models/channel-manager.ts";
 import type { Handlers } from "./handlers.ts";
 
-export const channelHandlers = (): Handlers<"channel:list" | "channel:update" | "channel:delete"> => ({
-  "channel:list": () => listChannels(),
-  "channel:update": (_from, id, input) => updateChannel(id, input),
+const NO_SUBSCRIPTIONS = "订阅模型直连已停用，请选择Velmora云模型";
+const NO_PROVIDERS = "不支持供应商直连，请使用Velmora云模型目录与云预检";
+
+export const channelHandlers = (): Handlers<keyof ChannelRequests> => ({
+  "channel:list": () => listChannels().map(withoutKey),
+  "channel:update": (_from, id, input) => withoutKey(updateChannel(id, input)),
   "channel:delete": (_from, id) => deleteChannel(id),
+  "channel:test": (_from, id) => testChannel(id),
+  "channel:get-plan-quota": (_from, id) => ({
+    provider: getChannelById(id)?.provider ?? "openai",
+    updatedAt: Date.now(),
+    supported: false,
+    windows: [],
+    message: "请查看Velmora云额度与账单，客户端不查询供应商订阅额度",
+  }),
+
+  "channel:create": (_from, input) => createChannel(input) as never,
+  "channel:decrypt-key": refuseWith("官方模型凭证不支持导出"),
+  "channel:fetch-models": refuseWith(NO_PROVIDERS),
+  "channel:test-direct": refuseWith(NO_PROVIDERS),
+  "channel:codex-oauth-login": refuseWith(NO_SUBSCRIPTIONS),
+  "channel:xai-oauth-login": refuseWith(NO_SUBSCRIPTIONS),
+  "channel:codex-oauth-cancel": () => {},
+  "channel:xai-oauth-cancel": () => {},
 });
+
+function refuseWith(text: string) {
+  return (): never => {
+    throw new Error(text);
+  };
+}
+
+/** Not even enciphered does a key leave the core. */
+function withoutKey(channel: ModelChannel): ModelChannel {
+  return { ...channel, apiKey: "" };
+}

@@ -6,17 +6,23 @@ import { agentRunHandlers } from "./agent-runs.ts";
 import { agentSessionHandlers } from "./agent-sessions.ts";
 import { agentWorkspaceHandlers } from "./agent-workspaces.ts";
 import { channelHandlers } from "./channel.ts";
+import { chatHandlers } from "./chat.ts";
 import { type Exchanges, type Handlers, type IpcContext, registerHandlers } from "./handlers.ts";
+import { scratchPadHandlers } from "./scratch-pad.ts";
 import { settingsHandlers } from "./settings.ts";
+import { systemHandlers } from "./system.ts";
 import { userProfileHandlers } from "./user-profile.ts";
 import { windowHandlers } from "./window.ts";
 
 type Family = (context: IpcContext) => Partial<Handlers<keyof Exchanges>>;
 
 const FAMILIES: readonly Family[] = [
+  systemHandlers,
   channelHandlers,
+  chatHandlers,
   userProfileHandlers,
   settingsHandlers,
+  scratchPadHandlers,
   agentSessionHandlers,
   agentWorkspaceHandlers,
   agentCapabilityHandlers,

@@ -6,6 +6,7 @@ import type { CoreServices } from "../ipc/handlers.ts";
 import { resolvePiReasoningCapability } from "../lib/adapters/pi-model-defaults.ts";
 import { resolvePiThinkingLevel } from "../lib/adapters/pi-thinking-level.ts";
 import { PiUtilityAdapter } from "../lib/adapters/pi-utility-adapter.ts";
+import { getRuntimeStatus } from "../lib/environment/runtime-status.ts";
 import { getMainRepoRoot } from "../lib/files/git-roots.ts";
 import { isNamedFolder } from "../lib/files/named-folders.ts";
 import { createPathGuard } from "../lib/files/path-guard.ts";
@@ -67,7 +68,7 @@ const runServices: RunServices = {
   inputs: {
     buildAgentRuntimeEnv: ({ processEnv }) => ({ env: mergeRuntimeEnv(processEnv) }),
     resolveProjectInstructions: (projectRoot) => ({ projectRoot, sources: [], diagnostics: [] }),
-    getWindowsShells: () => undefined,
+    getWindowsShells: () => getRuntimeStatus()?.shell,
   } satisfies InputServices,
   recordUsage: recordPersonalUsage,
 };

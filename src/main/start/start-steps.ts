@@ -3,6 +3,7 @@ import { setVelmoraVersion } from "@velmora/core/providers/user-agent.ts";
 import { hasPersonalAccount } from "../../personal/desktop-account.ts";
 import { registerIpcHandlers } from "../ipc/index.ts";
 import { registerPersonalDesktopIpc } from "../ipc/personal.ts";
+import { removeProviderVariables } from "../lib/environment/provider-variables.ts";
 import { initializeRuntime } from "../lib/environment/runtime-status.ts";
 import { installSecureStorage } from "../lib/models/safe-storage.ts";
 import { isAgentMarketPreviewEnabled } from "../lib/settings/settings-service.ts";
@@ -38,6 +39,8 @@ export const START_STEPS: readonly StartStep[] = [
   { name: "sayPreparingTools", run: say("正在准备工作所需的工具…") },
   { name: "prepareBundledWindowsRuntime", run: () => prepareBundledWindowsRuntime() },
   { name: "initializeRuntime", isolated: true, run: () => initializeRuntime() },
+  // The person's shell may have brought them back.
+  { name: "removeProviderVariables", run: () => removeProviderVariables() },
   { name: "sayPreparingWorkspaces", run: say("正在整理工作空间…") },
   { name: "seedDefaultSkills", isolated: true, run: () => seedDefaultSkills() },
   { name: "ensureDefaultWorkspace", when: hasPersonalAccount, run: () => ensureDefaultWorkspace() },

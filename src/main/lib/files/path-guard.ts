@@ -138,7 +138,7 @@ function isBelow(place: string, folder: string): boolean {
 }
 
 /** The system's own answer, which on macOS and Windows has the letters as they stand on the disk. */
-function realPath(path: string): string | undefined {
+export function realPath(path: string): string | undefined {
   try {
     return realpathSync.native(path);
   } catch {

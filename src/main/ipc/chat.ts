@@ -1,0 +1,52 @@
+// The requests of plain chat that agent conversations use too: picking files, and reading and saving what was attached.
+import { readFile, writeFile } from "node:fs/promises";
+import { extname, isAbsolute, resolve } from "node:path";
+import type { FileFilter } from "../../host/host.ts";
+import { isUnder, readFileAccess, realPath } from "../lib/files/path-guard.ts";
+import { readAttachmentAsBase64 } from "../lib/sessions/attachments.ts";
+import { openFileDialog } from "../lib/sessions/file-pickers.ts";
+import { getConfigDir } from "../lib/storage/config-paths.ts";
+import type { Handlers, IpcContext } from "./handlers.ts";
+
+type ChatRequest = "chat:open-file-dialog" | "chat:read-attachment" | "chat:save-image-as";
+
+const IMAGE_KINDS: Record<string, string> = {
+  jpg: "JPEG",
+  jpeg: "JPEG",
+  png: "PNG",
+  gif: "GIF",
+  webp: "WebP",
+  bmp: "BMP",
+};
+
+export function chatHandlers({ host, services: { guard } }: IpcContext): Handlers<ChatRequest> {
+  async function readImage(path: string, access: unknown): Promise<Buffer> {
+    const options = readFileAccess(access);
+    if (!isAbsolute(path) || !options.sessionId) return Buffer.from(readAttachmentAsBase64(path), "base64");
+    const file = realPath(resolve(path));
+    const roots = [getConfigDir(), ...guard.roots(options), guard.sessionFolder(options)];
+    if (!file || !roots.some((root) => root && isUnder(file, root))) {
+      throw new Error("图片不存在或不在当前会话的授权目录内");
+    }
+    return readFile(file);
+  }
+
+  return {
+    "chat:open-file-dialog": ({ window }) => openFileDialog(host.dialogs, window),
+    "chat:read-attachment": (_from, localPath) => readAttachmentAsBase64(localPath),
+    async "chat:save-image-as"({ window }, localPath, defaultPath, access) {
+      const image = await readImage(localPath, access);
+      const path = await host.dialogs.save({ defaultPath, filters: imageFilters(defaultPath) }, window);
+      if (path) await writeFile(path, image);
+      return path !== null;
+    },
+  };
+}
+
+function imageFilters(filename: string): FileFilter[] {
+  const extension = extname(filename).slice(1).toLowerCase();
+  return [
+    { name: `${IMAGE_KINDS[extension] ?? "Image"} 图片`, extensions: [extension || "png"] },
+    { name: "所有文件", extensions: ["*"] },
+  ];
+}

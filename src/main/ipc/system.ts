@@ -1,0 +1,113 @@
+// Requests about this computer: its tools, repositories, clipboard, other programs, proxy, and the program's own icon. What
+// can't be fulfilled gets an empty answer and a line in the log.
+import { existsSync } from "node:fs";
+import { homedir } from "node:os";
+import { join, resolve } from "node:path";
+import type { AppIconRequests } from "@velmora/shared/channels/app-icon.ts";
+import type { DockBadgeRequests } from "@velmora/shared/channels/dock-badge.ts";
+import type { ProxyRequests } from "@velmora/shared/channels/proxy.ts";
+import type { SystemRequests } from "@velmora/shared/channels/system.ts";
+import { removeProviderVariables } from "../lib/environment/provider-variables.ts";
+import { execFileAsync } from "../lib/environment/run-command.ts";
+import { getRuntimeStatus, reinitializeRuntime } from "../lib/environment/runtime-status.ts";
+import { getGitRepoStatus } from "../lib/files/git-repo-status.ts";
+import { readFileAccess } from "../lib/files/path-guard.ts";
+import { listWorktrees } from "../lib/files/worktrees.ts";
+import { getProxySettings, saveProxySettings } from "../lib/models/proxy-settings.ts";
+import { detectSystemProxy } from "../lib/models/system-proxy-detector.ts";
+import { updateSettings } from "../lib/settings/settings-service.ts";
+import type { Handlers, IpcContext } from "./handlers.ts";
+
+type SystemRequest =
+  | Extract<
+      keyof SystemRequests,
+      | `runtime:${string}`
+      | "git:get-repo-status"
+      | "git:list-worktrees"
+      | `shell:${"open-external" | "system-open-file" | "scan-editors"}`
+      | "clipboard:write-text"
+    >
+  | keyof ProxyRequests
+  | keyof AppIconRequests
+  | keyof DockBadgeRequests;
+
+/** On macOS, a file can be opened with these, and no others. */
+const EDITORS = [
+  "Visual Studio Code",
+  "Cursor",
+  "Sublime Text",
+  "Windsurf",
+  "Zed",
+  "CotEditor",
+  "IntelliJ IDEA",
+  "Xcode",
+  "TextEdit",
+];
+const OPEN_LIMIT_MS = 5000;
+
+export function systemHandlers({ host, services: { guard } }: IpcContext): Handlers<SystemRequest> {
+  const { app, shell, clipboard } = host;
+  console.log("[图标] 当前桌面不支持图标角标");
+
+  return {
+    "runtime:get-status": () => getRuntimeStatus() ?? null,
+    async "runtime:reinit"() {
+      const status = await reinitializeRuntime();
+      removeProviderVariables();
+      return status;
+    },
+
+    "git:get-repo-status"(_from, path) {
+      if (typeof path === "string" && path) return getGitRepoStatus(path);
+      console.warn("[IPC] git:get-repo-status 收到无效的目录路径");
+      return null;
+    },
+    "git:list-worktrees": (_from, path) => (typeof path === "string" && path ? listWorktrees(path) : []),
+
+    async "shell:open-external"(_from, url) {
+      if (typeof url === "string" && /^https?:\/\//i.test(url)) await shell.openExternal(url);
+      else console.warn("[IPC] shell:open-external 仅支持 http/https 协议:", url);
+    },
+    async "shell:system-open-file"(_from, filePath, appName, access) {
+      const path = resolve(filePath);
+      if (!guard.isAllowed(path, readFileAccess(access))) {
+        console.warn("[IPC] shell:system-open-file 拒绝越界路径:", filePath);
+      } else if (app.platform !== "darwin" || !appName) {
+        await shell.openPath(path);
+      } else if (EDITORS.includes(appName)) {
+        // The editor tells the person itself when it can't.
+        await execFileAsync("open", ["-a", appName, path], { timeout: OPEN_LIMIT_MS }).catch(() => {});
+      } else {
+        console.warn("[IPC] shell:system-open-file 拒绝未知应用:", appName);
+      }
+    },
+    "shell:scan-editors"() {
+      if (app.platform !== "darwin") return [];
+      return EDITORS.flatMap((name) => {
+        const places = ["/Applications", join(homedir(), "Applications")].map((folder) => join(folder, `${name}.app`));
+        const path = places.find((place) => existsSync(place));
+        return path ? [{ name, path }] : [];
+      });
+    },
+    async "clipboard:write-text"(_from, text) {
+      if (typeof text !== "string") throw new Error("剪贴板文本必须是字符串");
+      await clipboard.writeText(text);
+    },
+
+    "proxy:get-settings": () => getProxySettings(),
+    "proxy:update-settings": (_from, config) => saveProxySettings(config),
+    "proxy:detect-system": () => detectSystemProxy(),
+
+    /** There is one icon; the choice is kept all the same. */
+    "app-icon:set"(_from, appIconVariant) {
+      try {
+        updateSettings({ appIconVariant });
+        return true;
+      } catch {
+        return false;
+      }
+    },
+    /** No system shows a number on the icon of a browser's window. */
+    "dock-badge:set-count": () => false,
+  };
+}

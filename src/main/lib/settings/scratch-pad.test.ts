@@ -1,0 +1,44 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { getScratchPadPath } from "../storage/config-paths.ts";
+import { useTestDataRoot } from "../storage/test-data-root.ts";
+import { createScratchPad } from "./scratch-pad.ts";
+
+let data: ReturnType<typeof useTestDataRoot>;
+beforeEach(() => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  data = useTestDataRoot();
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  data.remove();
+});
+
+test("notes that can't be read are an error, and nothing is written over them", () => {
+  const pad = createScratchPad();
+  expect(pad.load()).toBe("");
+  expect(pad.save("买牛奶")).toBe(true);
+  expect(pad.load()).toBe("买牛奶");
+
+  const path = getScratchPadPath();
+  rmSync(path);
+  mkdirSync(path);
+  expect(() => pad.load()).toThrow("便签内容无法读取");
+  rmSync(path, { recursive: true });
+  writeFileSync(path, "旧内容");
+  expect(pad.save("")).toBe(false);
+  expect(pad.saveFinally("")).toBe(false);
+  expect(pad.load()).toBe("旧内容");
+  expect(pad.save("新内容")).toBe(true);
+});
+
+test("a save that was still on its way doesn't undo the last one of a closing page", () => {
+  let now = 1000;
+  const pad = createScratchPad(() => now);
+  pad.saveFinally("最后");
+  expect(pad.save("之前")).toBe(true);
+  expect(readFileSync(getScratchPadPath(), "utf8")).toBe("最后");
+  now += 1000;
+  pad.save("窗口没有关");
+  expect(pad.load()).toBe("窗口没有关");
+});
