@@ -1,0 +1,72 @@
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { describe, expect, it } from "vitest";
+import { type AgentTurn, getTurnPreview, groupMessagesIntoTurns } from "./agent-turn.ts";
+import { answered, called, ended, noted, returned, said } from "./test-messages.ts";
+
+/** "U0 A1,2": a user item of message 0, then a turn of messages 1 and 2. */
+function outline(messages: SDKMessage[], items: AgentTurn[]): string {
+  const at = (message: SDKMessage) => messages.indexOf(message);
+  return items
+    .map((item) => {
+      if (item.type === "user") return `U${at(item.message)}`;
+      if (item.type === "system") return `S${at(item.identityMessage)}:${at(item.message)}`;
+      return `A${item.turnMessages.map(at)}`;
+    })
+    .join(" ");
+}
+
+const compacting = () => noted("compacting");
+const compacted = () => noted("compact_boundary");
+const woken = () => noted("task_notification");
+const suggestion = () => ({ type: "prompt_suggestion", suggestion: "继续" }) as unknown as SDKMessage;
+
+describe("groupMessagesIntoTurns", () => {
+  const both = said("看一下");
+  both.message.content = [
+    { type: "text", text: "看一下" },
+    { type: "tool_result", tool_use_id: "t", content: "" },
+  ];
+  it.each<[string, SDKMessage[], string]>([
+    ["nothing of what is never shown", [returned("t"), ended(), noted("init"), woken(), suggestion()], ""],
+    [
+      "everything that an instruction led to in one turn",
+      [said("一"), answered([called("t", "Bash")]), returned("t"), answered("好"), ended(), said("二")],
+      "U0 A1,2,3,4 U5",
+    ],
+    ["a woken run in the turn that was there", [said("一"), answered("甲"), ended(), answered("乙")], "U0 A1,2,3"],
+    ["one notice for one compaction", [answered("甲"), compacting(), compacted()], "A0 S1:2"],
+    ["a new notice for the next compaction", [compacting(), compacted(), compacting()], "S0:1 S2:2"],
+    ["a refusal apart from a compaction", [noted("permission_denied"), compacting()], "S0:0 S1:1"],
+    ["one late result in the closed turn", [answered("甲"), compacting(), ended(), ended()], "A0,2 S1:1"],
+    ["a text beside a tool result as no instruction", [answered("甲"), both], "A0,1"],
+    ["no replays", [said("一"), answered("旧", { isReplay: true }), answered("新")], "U0 A2"],
+  ])("has %s", (_what, messages, expected) => {
+    expect(outline(messages, groupMessagesIntoTurns(messages))).toBe(expected);
+  });
+
+  it("says what a turn answers, and that a background task began it", () => {
+    const input = said("一");
+    const turns = groupMessagesIntoTurns([input, answered("甲"), compacted(), answered("乙"), said("二"), woken()]);
+    expect(turns).toMatchObject([{}, { inputMessage: input }, {}, { inputMessage: input }, {}]);
+
+    const [, turn] = groupMessagesIntoTurns([input, woken(), answered("丙")]);
+    expect(turn).toMatchObject({ startsAfterWake: true });
+    expect(turn).not.toHaveProperty("inputMessage");
+  });
+
+  it("names the model that the answer names, else that of the work", () => {
+    const modelOf = (message: SDKMessage, model?: string) => groupMessagesIntoTurns([message], model)[0];
+    expect(modelOf(answered("", { _channelModelId: "a" }), "b")).toMatchObject({ model: "a" });
+    expect(modelOf(answered("", { _channelModelId: "" }), "b")).toMatchObject({ model: "b" });
+    expect(modelOf(answered(""))).not.toHaveProperty("model");
+  });
+});
+
+it("previews an instruction without what was attached to it, and an answer without its thoughts", () => {
+  const attached = "<attached_files>\n- a.txt: /a.txt\n</attached_files>\n\n<quoted_file>x</quoted_file>\n\n";
+  const preview = (message: SDKMessage) => getTurnPreview(groupMessagesIntoTurns([message])[0]!);
+  expect(preview(said(`${attached}总结一下\n<!--VELMORA_SCHEDULED_RUN-->`))).toBe("总结一下");
+  expect(preview(said("长".repeat(500)))).toHaveLength(200);
+  expect(preview(answered("<think>先想</think>好的"))).toBe("好的");
+  expect(preview(noted("status", { compact_result: "noop", message: "内容很少" }))).toBe("内容很少");
+});

@@ -1,0 +1,149 @@
+// Folds the flat list of a work's messages into what the conversation shows: what the person said, the agent's turn that
+// answers it, and notices such as a compacted context. Items hold the message objects themselves, so that whoever draws
+// them can tell by identity that nothing has changed.
+import type { SDKAssistantMessage, SDKMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
+import {
+  type CompactStatus,
+  getSDKCompactStatus,
+  isPersistableSDKSystemMessage,
+} from "@velmora/shared/utils/compact-status.ts";
+import {
+  expandThinkTags,
+  getContentBlocks,
+  getMessageCreatedAt,
+  getMessageText,
+  isRealUserMessage,
+  stripWorkflowResultMarker,
+} from "./message-text.ts";
+
+export interface UserItem {
+  type: "user";
+  message: SDKMessage;
+}
+
+export interface AssistantTurn {
+  type: "assistant-turn";
+  /** At least one. Those of delegated agents are among them. */
+  assistantMessages: SDKAssistantMessage[];
+  /** All messages of the turn in order: also tool results, results and progress. */
+  turnMessages: SDKMessage[];
+  /** What the turn answers; absent when a background task has woken the agent. */
+  inputMessage?: SDKMessage;
+  model?: string;
+  createdAt?: number;
+  startsAfterWake?: true;
+}
+
+export interface SystemItem {
+  type: "system";
+  /** The latest state of what is shown. */
+  message: SDKSystemMessage;
+  /** The first one: the item stays the same while its state changes. */
+  identityMessage: SDKSystemMessage;
+}
+
+export type AgentTurn = UserItem | AssistantTurn | SystemItem;
+
+export function groupMessagesIntoTurns(messages: readonly SDKMessage[], sessionModelId?: string): AgentTurn[] {
+  const items: AgentTurn[] = [];
+  let open: AssistantTurn | undefined;
+  /** A result that comes after its turn was closed still belongs to it. */
+  let lastClosed: AssistantTurn | undefined;
+  let inputMessage: SDKMessage | undefined;
+  let isWoken = false;
+
+  const close = () => {
+    if (!open) return;
+    items.push(open);
+    lastClosed = open;
+    open = undefined;
+  };
+  const showSystemMessage = (message: SDKSystemMessage) => {
+    close();
+    const previous = items.at(-1);
+    if (previous?.type === "system" && continuesCompaction(previous.message, message)) previous.message = message;
+    else items.push({ type: "system", message, identityMessage: message });
+  };
+
+  for (const message of messages) {
+    // Stored lists of older versions hold more than today's types say.
+    if ((message.type as string) === "prompt_suggestion") continue;
+    if (isRealUserMessage(message)) {
+      close();
+      items.push({ type: "user", message });
+      inputMessage = message;
+      isWoken = false;
+      lastClosed = undefined;
+    } else if (message.type === "assistant") {
+      if (message.isReplay) continue;
+      if (open) {
+        open.assistantMessages.push(message);
+        open.turnMessages.push(message);
+        continue;
+      }
+      const model = message._channelModelId || message.message.model || sessionModelId;
+      open = {
+        type: "assistant-turn",
+        assistantMessages: [message],
+        turnMessages: [message],
+        ...(inputMessage && { inputMessage }),
+        ...(model && { model }),
+        ...getMessageCreatedAt(message),
+        ...(isWoken && { startsAfterWake: true }),
+      };
+      isWoken = false;
+    } else if (message.type === "system" && isPersistableSDKSystemMessage(message)) {
+      showSystemMessage(message);
+    } else if (open) {
+      open.turnMessages.push(message);
+    } else if (message.type === "system" && message.subtype === "task_notification") {
+      isWoken = true;
+      inputMessage = undefined;
+    } else if (message.type === "result") {
+      lastClosed?.turnMessages.push(message);
+    }
+    if (message.type === "result") lastClosed = undefined;
+  }
+  close();
+  return items;
+}
+
+/** The reports on one compaction are one item; a new compaction after a finished one is another. */
+function continuesCompaction(previous: SDKSystemMessage, next: SDKSystemMessage): boolean {
+  const [before, now] = [getSDKCompactStatus(previous), getSDKCompactStatus(next)];
+  return Boolean(before && now) && (now !== "compacting" || before === "compacting");
+}
+
+// One line about an item, for the rail beside the conversation
+
+const PREVIEW_LENGTH = 200;
+
+const COMPACTION_TEXTS: Record<CompactStatus, string> = {
+  success: "上下文已压缩",
+  compacting: "正在压缩上下文...",
+  failed: "上下文压缩失败",
+  noop: "当前上下文无需压缩",
+};
+
+export function getTurnPreview(item: AgentTurn): string {
+  switch (item.type) {
+    case "user":
+      return stripWorkflowResultMarker(getMessageText(item.message) ?? "")
+        .replace(/<attached_files>[\s\S]*?<\/attached_files>\n*/, "")
+        .replace(/<quoted_file[\s\S]*?<\/quoted_file>\n*/g, "")
+        .replace(/<quoted_context[\s\S]*?<\/quoted_context>\n*/g, "")
+        .slice(0, PREVIEW_LENGTH);
+    case "system": {
+      const status = getSDKCompactStatus(item.message);
+      if (status === "noop" && item.message.message) return item.message.message;
+      if (status) return COMPACTION_TEXTS[status];
+      return item.message.subtype === "permission_denied" ? "权限检查已拒绝操作" : "";
+    }
+    case "assistant-turn":
+      return item.assistantMessages
+        .flatMap((message) => expandThinkTags(getContentBlocks(message)))
+        .flatMap((block) => (block.type === "text" ? [block.text] : []))
+        .join(" ")
+        .slice(0, PREVIEW_LENGTH);
+  }
+}
