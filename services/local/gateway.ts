@@ -52,24 +52,25 @@ class GatewayError extends ServiceError {
   }
 }
 
-export function createGateway({ db, ledger, offer, answerBuiltIn }: GatewayOptions): Routes {
-  const findPermit = (call: Call): Permit => {
-    const apiKey = call.request.headers["x-api-key"];
-    const given = new Set([bearerToken(call), String(apiKey ?? "")].filter((secret) => secret !== ""));
-    // Two headers with different credentials: one of them is stale, and the client should learn of it.
-    if (given.size === 1) {
-      const permit = db.row<Permit>(
-        `SELECT work_items.account_id AS accountId, work_id AS workId, model_id AS modelId, reference AS session
-         FROM credentials JOIN root_keys ON root_keys.id = root_id JOIN work_items ON work_items.id = work_id
-         WHERE hash = ? AND expires_at > ?`,
-        hashSecret([...given][0]!),
-        Date.now(),
-      );
-      if (permit) return permit;
-    }
-    throw new GatewayError(401, "authentication_error", "工作凭据缺失、已过期或已撤销");
-  };
+/** Whom the call's credential belongs to. Refused without a valid one. */
+export function findPermit(db: Database, call: Call): Permit {
+  const apiKey = call.request.headers["x-api-key"];
+  const given = new Set([bearerToken(call), String(apiKey ?? "")].filter((secret) => secret !== ""));
+  // Two headers with different credentials: one of them is stale, and the client should learn of it.
+  if (given.size === 1) {
+    const permit = db.row<Permit>(
+      `SELECT work_items.account_id AS accountId, work_id AS workId, model_id AS modelId, reference AS session
+       FROM credentials JOIN root_keys ON root_keys.id = root_id JOIN work_items ON work_items.id = work_id
+       WHERE hash = ? AND expires_at > ?`,
+      hashSecret([...given][0]!),
+      Date.now(),
+    );
+    if (permit) return permit;
+  }
+  throw new GatewayError(401, "authentication_error", "工作凭据缺失、已过期或已撤销");
+}
 
+export function createGateway({ db, ledger, offer, answerBuiltIn }: GatewayOptions): Routes {
   const findModel = (permit: Permit, protocol: ModelProtocol, body: ModelBody): OfferedModel => {
     if (body.model !== permit.modelId) {
       throw new GatewayError(403, "permission_error", `凭证未授权该模型：${body.model}`);
@@ -90,7 +91,7 @@ export function createGateway({ db, ledger, offer, answerBuiltIn }: GatewayOptio
 
   const ask = (protocol: ModelProtocol, path: string): Handler =>
     inProtocol(protocol, async (call) => {
-      const permit = findPermit(call);
+      const permit = findPermit(db, call);
       call.session = permit.session;
       const text = await readText(call);
       const body = parseBody(text);
@@ -110,7 +111,7 @@ export function createGateway({ db, ledger, offer, answerBuiltIn }: GatewayOptio
 
   return {
     [`GET ${GATEWAY_PATH}/models`]: inProtocol("openai", (call) => {
-      const { modelId } = findPermit(call);
+      const { modelId } = findPermit(db, call);
       return { object: "list", data: offer().models.has(modelId) ? [{ id: modelId, object: "model" }] : [] };
     }),
     [`POST ${GATEWAY_PATH}/messages`]: ask("anthropic", "/messages"),

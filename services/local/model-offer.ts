@@ -25,6 +25,8 @@ export interface OfferedModel {
 
 export interface ModelOffer {
   credit: bigint;
+  /** A SearXNG server for web searches. */
+  searchUrl?: string;
   models: ReadonlyMap<string, OfferedModel>;
 }
 
@@ -63,6 +65,7 @@ const providerSchema = z.strictObject({
 const fileSchema = z.strictObject({
   credit_cny: yuanSchema.default(parseYuan("100")),
   providers: z.array(providerSchema).default([]),
+  search_url: z.url({ protocol: /^https?$/ }).optional(),
 });
 type FileContent = z.output<typeof fileSchema>;
 
@@ -107,7 +110,7 @@ function readOffer(
       if (models.has(model.catalog.id)) throw new Error(`模型 ${model.catalog.id} 出现了两次`);
       models.set(model.catalog.id, model);
     }
-    return { credit: content.credit_cny, models };
+    return { credit: content.credit_cny, searchUrl: content.search_url, models };
   } catch (error) {
     return new ServiceError(503, `模型配置有误（${place}）：${error instanceof Error ? error.message : error}`);
   }

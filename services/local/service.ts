@@ -16,6 +16,7 @@ import { Logins } from "./logins.ts";
 import { watchOffer } from "./model-offer.ts";
 import { createTestControl, SCRIPTED_MODELS } from "./test-control.ts";
 import { createWallet } from "./wallet.ts";
+import { createWebRoutes, PREPARED_WEB, REAL_WEB } from "./web.ts";
 
 export interface LocalServiceOptions {
   /** The service's own folder, "local-service" in the data root. */
@@ -88,6 +89,7 @@ function createService({ dataDir, test, env = process.env }: LocalServiceOptions
         gatewayUrl: originOf(instance) + GATEWAY_PATH,
       }),
       ...createGateway({ db, ledger: new Ledger(db), offer: models.offer, answerBuiltIn: models.answerBuiltIn }),
+      ...createWebRoutes({ db, offer: models.offer, sources: test ? PREPARED_WEB : REAL_WEB }),
       ...control?.routes,
     },
   });

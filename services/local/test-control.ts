@@ -141,7 +141,7 @@ export function createTestControl({ db, accounts, offer, answerBuiltIn }: TestCo
     intercept,
     offer: () => {
       const real = offer();
-      return { credit: credit ?? real.credit, models: models ?? real.models };
+      return { ...real, credit: credit ?? real.credit, models: models ?? real.models };
     },
     answerBuiltIn: (question) => {
       const { session, modelId, body } = question;

@@ -1,0 +1,73 @@
+// Reads a web page as a person would: its article, without menus and advertisements, as Markdown.
+import { ServiceError } from "./http.ts";
+
+const LIMIT_MS = 30_000;
+const MAX_BYTES = 10 * 1024 * 1024;
+const MAX_CHARACTERS = 200_000;
+/** Some sites answer only to browsers. */
+const USER_AGENT = "Mozilla/5.0 (compatible; Velmora)";
+
+export async function readPage(url: string): Promise<{ content: string; truncated: boolean }> {
+  const { type, bytes } = await download(url);
+  const text = decode(bytes, type);
+  const content = /html/i.test(type) || /^\s*<(?:!doctype html|html)/i.test(text) ? await toMarkdown(text, url) : text;
+  return { content: content.slice(0, MAX_CHARACTERS), truncated: content.length > MAX_CHARACTERS };
+}
+
+async function download(url: string): Promise<{ type: string; bytes: Buffer }> {
+  let response: Response;
+  const parts: Uint8Array[] = [];
+  let size = 0;
+  try {
+    const headers = { "user-agent": USER_AGENT, accept: "text/html,text/*;q=0.9,*/*;q=0.5" };
+    response = await fetch(url, { headers, signal: AbortSignal.timeout(LIMIT_MS) });
+    for await (const part of response.body ?? []) {
+      parts.push(part);
+      size += part.length;
+      if (size > MAX_BYTES) break;
+    }
+  } catch (error) {
+    const { cause = error } = error as Error;
+    throw new ServiceError(422, `无法打开网页：${cause instanceof Error ? cause.message : cause}`);
+  }
+  if (!response.ok) throw new ServiceError(422, `网页返回了错误 ${response.status}`);
+  const type = response.headers.get("content-type") ?? "text/html";
+  if (!/text|html|xml|json|javascript/i.test(type)) throw new ServiceError(422, `这个网址不是网页（${type}）`);
+  return { type, bytes: Buffer.concat(parts) };
+}
+
+/** Many Chinese pages are not written in UTF-8, and some say so only in their own text. */
+function decode(bytes: Buffer, type: string): string {
+  const declared = /charset=["']?([\w-]+)/i;
+  const charset = declared.exec(type)?.[1] ?? declared.exec(bytes.toString("latin1", 0, 4096))?.[1] ?? "utf-8";
+  try {
+    return new TextDecoder(charset).decode(bytes);
+  } catch {
+    return bytes.toString("utf8");
+  }
+}
+
+/** The libraries are loaded with the first page. */
+async function toMarkdown(html: string, url: string): Promise<string> {
+  const [{ parseHTML }, { Readability }, { default: Turndown }] = await Promise.all([
+    import("linkedom"),
+    import("@mozilla/readability"),
+    import("turndown"),
+  ]);
+  // Pages may leave the tag out, but the parser doesn't add it.
+  const { document } = parseHTML(/<body[\s>]/i.test(html) ? html : `<html><body>${html}</body></html>`);
+  for (const element of document.querySelectorAll("script, style, noscript, template")) element.remove();
+  for (const [selector, attribute] of [
+    ["a[href]", "href"],
+    ["img[src]", "src"],
+  ] as const) {
+    for (const element of document.querySelectorAll(selector)) {
+      const target = URL.parse(element.getAttribute(attribute) ?? "", url);
+      if (target) element.setAttribute(attribute, target.href);
+    }
+  }
+  const whole = document.body?.innerHTML ?? html;
+  const article = new Readability(document).parse();
+  const markdown = new Turndown({ headingStyle: "atx", codeBlockStyle: "fenced" }).turndown(article?.content || whole);
+  return article?.title ? `# ${article.title}\n\n${markdown}` : markdown;
+}
