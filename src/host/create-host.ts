@@ -1,6 +1,7 @@
 // The desktop host for real use: windows of an installed browser, and the services of the system's desktop.
 import { join } from "node:path";
 import { createApp } from "./app.ts";
+import { applicationMenu } from "./application-menu.ts";
 import { createPageClipboard, systemClipboard } from "./clipboard.ts";
 import { watchColorScheme } from "./color-scheme.ts";
 import { createDialogs } from "./dialogs/dialogs.ts";
@@ -33,5 +34,6 @@ export async function createHost(options: HostOptions): Promise<Host> {
     notify: createNotify(browser),
     displays: createDisplays(browser),
     shell: createShell({ browser, run: runProgram, scheme: await watchColorScheme(browser, runProgram) }),
+    menu: applicationMenu,
   };
 }

@@ -14,6 +14,7 @@ export interface Host {
   notify: Notify;
   displays: Displays;
   shell: Shell;
+  menu: ApplicationMenu;
 }
 
 /** Ends a subscription. Calling it twice does no harm. */
@@ -259,6 +260,26 @@ export interface Clipboard {
 export interface Notify {
   available(): boolean;
   show(notice: { title: string; body: string; silent?: boolean }, onClick?: () => void): void;
+}
+
+export interface ApplicationMenu {
+  available(): boolean;
+  set(menus: readonly Menu[]): void;
+}
+
+export interface Menu {
+  label: string;
+  items: MenuItem[];
+}
+
+export interface MenuItem {
+  /** What the system itself does, such as "copy". */
+  role?: string;
+  /** Else the event that the focused window's page gets. */
+  event?: string;
+  label?: string;
+  /** Such as "CmdOrCtrl+W". */
+  accelerator?: string;
 }
 
 export interface Displays {

@@ -87,5 +87,6 @@ export function createFakeHost(options: FakeHostOptions = {}): FakeHost {
     notify: createFakeNotify(record),
     displays: { list, all: async () => list },
     shell: createFakeShell(record),
+    menu: { available: () => true, set: (menus) => record("menu.set", menus) },
   };
 }

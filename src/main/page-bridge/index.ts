@@ -7,6 +7,17 @@ import { createPageBridge } from "./page-bridge.ts";
 export default function installBridge(transport: PageTransport): void {
   publish("pageBridge", createPageBridge(transport));
   publish("personalAPI", createPersonalApi(transport));
+  offerMenuKey(transport);
+}
+
+/** Closes a tab. The browser would close the whole window, unless the page has taken the key. */
+function offerMenuKey({ send }: PageTransport): void {
+  addEventListener("keydown", (event) => {
+    const isMenuKey = event.key.toLowerCase() === "w" && (event.ctrlKey || event.metaKey) && !event.altKey;
+    if (event.defaultPrevented || !isMenuKey || event.shiftKey) return;
+    event.preventDefault();
+    send("menu:key", []);
+  });
 }
 
 function createPersonalApi({ invoke }: PageTransport): PersonalAPI {

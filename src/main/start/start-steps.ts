@@ -12,6 +12,7 @@ import { upgradeDefaultSkillsInWorkspaces } from "../lib/skills/workspace-defaul
 import { getSdkConfigDir } from "../lib/storage/config-paths.ts";
 import { seedDefaultSkills } from "../lib/storage/default-skills.ts";
 import { prepareBundledWindowsRuntime } from "../lib/storage/windows-runtime-archive.ts";
+import { installApplicationMenu } from "../lib/windows/application-menu.ts";
 import { seedProjectFilesInWorkspaces } from "../lib/workspaces/project-file.ts";
 import { ensureDefaultWorkspace } from "../lib/workspaces/workspace-lifecycle.ts";
 import { openAccount } from "./account.ts";
@@ -52,6 +53,7 @@ export const START_STEPS: readonly StartStep[] = [
   },
   { name: "upgradeDefaultSkillsInWorkspaces", isolated: true, run: () => upgradeDefaultSkillsInWorkspaces() },
   { name: "seedProjectFilesInWorkspaces", isolated: true, run: () => seedProjectFilesInWorkspaces() },
+  { name: "installApplicationMenu", run: ({ host }) => installApplicationMenu(host) },
   { name: "registerIpcHandlers", channels: true, run: registerIpcHandlers },
   {
     name: "registerPersonalDesktopIpc",
