@@ -1,0 +1,205 @@
+// Writes the HTML of our editors, and of what people paste, as Markdown. The HTML is parsed in a document of its own, in which
+// no script runs and no picture loads: beside the bridge to the core, foreign HTML must never come alive.
+import { codeFence, escapeAttribute, escapeText, inlineCode, linkDestination } from "./markdown-escapes.ts";
+
+export interface HtmlToMarkdownOptions {
+  /** Follows every paragraph; an empty line by default. */
+  paragraphSeparator?: string;
+  /** For text that was typed as Markdown, or as plain text: it stays as it is. */
+  skipMarkdownEscape?: boolean;
+}
+
+export function htmlToMarkdown(html: string, options: HtmlToMarkdownOptions = {}): string {
+  if (!html || html === "<p></p>") return "";
+  const { body } = new DOMParser().parseFromString(html, "text/html");
+  return writeChildren(body, { paragraphSeparator: "\n\n", skipMarkdownEscape: false, ...options }).trim();
+}
+
+/** For the clipboard: paragraphs on lines of their own. */
+export function editorHtmlToMarkdown(html: string, options: HtmlToMarkdownOptions = {}): string {
+  return htmlToMarkdown(html, { ...options, paragraphSeparator: "\n" }).replace(/\r\n?/g, "\n");
+}
+
+type Options = Required<HtmlToMarkdownOptions>;
+type Writer = (element: Element, options: Options) => string;
+
+function writeChildren(parent: Node, options: Options): string {
+  return Array.from(parent.childNodes, (child) => writeNode(child, options)).join("");
+}
+
+function writeNode(node: Node, options: Options): string {
+  if (node.nodeType === 3) {
+    const text = node.textContent ?? "";
+    const isCode = /^(pre|code)$/i.test(node.parentNode?.nodeName ?? "");
+    return isCode || options.skipMarkdownEscape ? text : escapeText(text);
+  }
+  if (node.nodeType !== 1) return "";
+  const element = node as Element;
+  const write = WRITERS.get(element.tagName.toLowerCase()) ?? writeChildren;
+  return write(element, options);
+}
+
+const between =
+  (before: string, after = before): Writer =>
+  (element, options) =>
+    before + writeChildren(element, options) + after;
+
+const heading = (level: number) => between(`${"#".repeat(level)} `, "\n");
+
+const WRITERS = new Map<string, Writer>(
+  Object.entries({
+    p: writeParagraph,
+    br: () => "\n",
+    hr: () => "---\n",
+    h1: heading(1),
+    h2: heading(2),
+    h3: heading(3),
+    h4: heading(4),
+    h5: heading(5),
+    h6: heading(6),
+    strong: between("**"),
+    b: between("**"),
+    em: between("*"),
+    i: between("*"),
+    u: between("<u>", "</u>"),
+    s: between("~~"),
+    strike: between("~~"),
+    del: between("~~"),
+    a: (element, options) => `[${writeChildren(element, options)}](${linkDestination(attribute(element, "href"))})`,
+    code: writeCode,
+    pre: writeCodeBlock,
+    ul: writeList,
+    ol: writeList,
+    blockquote: writeQuote,
+    table: writeTable,
+    img: writeImage,
+    video: writeVideo,
+    div: writeDiv,
+    span: writeSpan,
+  }),
+);
+
+const attribute = (element: Element, name: string) => element.getAttribute(name) ?? "";
+
+/** A list right below an item's text follows on the next line, as people write it. */
+function writeParagraph(element: Element, options: Options): string {
+  const next = element.nextElementSibling;
+  const leadsList = element.closest("li") !== null && /^[UO]L$/.test(next?.tagName ?? "");
+  // Below text, the mark of an empty item would read as a heading's underline.
+  const hasText = Boolean(next?.firstElementChild?.textContent?.trim());
+  return writeChildren(element, options) + (leadsList && hasText ? "\n" : options.paragraphSeparator);
+}
+
+function writeCode(element: Element, options: Options): string {
+  const content = writeChildren(element, options);
+  return element.parentElement?.tagName === "PRE" ? content : inlineCode(content);
+}
+
+function writeCodeBlock(element: Element, options: Options): string {
+  const code = Array.from(element.children).find((child) => child.tagName === "CODE");
+  const language = /(?:^|\s)language-(\S+)/.exec(code?.className ?? "")?.[1] ?? "";
+  const text = code ? codeText(code) : writeChildren(element, options);
+  const fence = codeFence(text);
+  return `${fence}${language}\n${text}\n${fence}\n`;
+}
+
+function codeText(code: Element): string {
+  return Array.from(code.childNodes, (node) => (node.nodeName === "BR" ? "\n" : (node.textContent ?? ""))).join("");
+}
+
+function writeList(list: Element, options: Options): string {
+  const isTaskList = list.getAttribute("data-type") === "taskList";
+  const items = Array.from(list.children, (item, index) => {
+    const marker = list.tagName === "OL" ? `${index + 1}. ` : "- ";
+    const box = isTaskList ? `[${attribute(item, "data-checked") === "true" ? "x" : " "}] ` : "";
+    // What follows the first line belongs to the item only when it is indented as far as its text.
+    const text = writeNode(item, options)
+      .trim()
+      .replace(/\n(?=.)/g, `\n${" ".repeat(marker.length)}`);
+    return marker + box + text;
+  });
+  return `${items.join("\n")}\n\n`;
+}
+
+function writeQuote(element: Element, options: Options): string {
+  const lines = writeChildren(element, options)
+    .replace(/[\r\n]+$/, "")
+    .split("\n");
+  return `${lines.map((line) => `> ${line}`).join("\n")}\n\n`;
+}
+
+function writeTable(table: Element, options: Options): string {
+  const rows = Array.from(table.querySelectorAll("tr"), (row) =>
+    Array.from(row.children, (cell) => writeCell(cell, options)),
+  ).filter((cells) => cells.length > 0);
+  if (rows.length === 0) return "";
+  const width = Math.max(...rows.map((cells) => cells.length));
+  const line = (cells: string[]) => `| ${cells.join(" | ")} |`;
+  const [head, ...body] = rows.map((cells) => line([...cells, ...Array(width - cells.length).fill("")]));
+  return `${[head, line(Array(width).fill("---")), ...body].join("\n")}\n\n`;
+}
+
+/** A bare "|" would end the cell when it is read again, even inside code. */
+function writeCell(cell: Element, options: Options): string {
+  const text = writeNode(cell, options)
+    .trim()
+    .replace(/[\r\n]+/g, " ");
+  if (options.skipMarkdownEscape) return text;
+  return text.replace(/(\\*)\|/g, (bar, slashes: string) => (slashes.length % 2 === 0 ? `${slashes}\\|` : bar));
+}
+
+function writeImage(element: Element): string {
+  const [src, alt, title] = ["src", "alt", "title"].map((name) => attribute(element, name)) as [string, string, string];
+  const width = parseImageWidth(element.getAttribute("width"));
+  if (width) {
+    const more = title && ` title="${escapeAttribute(title)}"`;
+    return `<img src="${escapeAttribute(src)}" alt="${escapeAttribute(alt)}" width="${width}"${more}>\n\n`;
+  }
+  const more = title && ` "${title.replaceAll('"', '\\"')}"`;
+  return `![${escapeText(alt)}](${linkDestination(src)}${more})\n\n`;
+}
+
+/** Whole pixels from 1 to 10,000; anything else is no width. */
+function parseImageWidth(text: string | null): number | undefined {
+  const width = text && /^[0-9]+$/.test(text) ? Number(text) : 0;
+  return width >= 1 && width <= 10_000 ? width : undefined;
+}
+
+function writeVideo(element: Element): string {
+  const src = attribute(element, "src") || (element.querySelector("source")?.getAttribute("src") ?? "");
+  const title = attribute(element, "title");
+  return `<video controls src="${escapeAttribute(src)}"${title && ` title="${escapeAttribute(title)}"`}></video>\n`;
+}
+
+function writeDiv(element: Element, options: Options): string {
+  const type = element.getAttribute("data-type");
+  if (type === "math-block") return `$$\n${attribute(element, "data-latex")}\n$$\n`;
+  if (type !== "raw-html-block") return writeChildren(element, options);
+  return `${element.getAttribute("data-markdown") ?? attribute(element, "data-html")}\n\n`;
+}
+
+function writeSpan(element: Element, options: Options): string {
+  const type = element.getAttribute("data-type");
+  if (type === "raw-html-inline") return attribute(element, "data-html");
+  if (type === "math-inline") return `$${attribute(element, "data-latex")}$`;
+  if (type !== "mention") return writeChildren(element, options);
+  const following = element.nextSibling?.textContent ?? "";
+  return mentionToken(element) + (/^\S/.test(following) ? " " : "");
+}
+
+const REFERENCE_TYPES = ["todo", "calendar_event", "agent"];
+const TOKEN_OF_TRIGGER = new Map([
+  ["/", "/skill:"],
+  ["#", "#mcp:"],
+  ["&", "&session:"],
+]);
+
+function mentionToken(mention: Element): string {
+  const quote = attribute(mention, "data-mention-quote");
+  if (quote) return `&quote:${quote}`;
+  const id = attribute(mention, "data-id");
+  const type = attribute(mention, "data-mention-reference-type");
+  if (REFERENCE_TYPES.includes(type)) return `&${type}:${id}`;
+  const token = TOKEN_OF_TRIGGER.get(attribute(mention, "data-mention-suggestion-char"));
+  return token ? token + id : `@file:${encodeURIComponent(id)}`;
+}
