@@ -9,7 +9,12 @@ import { sessionFileChangesAtom } from "../state/files.ts";
 import { agentMessagesAtom } from "../state/messages.ts";
 import { mainViewAtom, preferencesOpenAtom } from "../state/navigation.ts";
 import { pendingPermissionRequestsAtom } from "../state/requests.ts";
-import { sessionRuntimeAtomFamily, sessionStatusMapAtom, stoppedByUserAtom } from "../state/run-state.ts";
+import {
+  runningSessionIdsAtom,
+  sessionRuntimeAtomFamily,
+  sessionStatusMapAtom,
+  stoppedByUserAtom,
+} from "../state/run-state.ts";
 import { agentSessionsAtom, currentAgentSessionIdAtom, deletedSessionIdsAtom } from "../state/sessions.ts";
 import { installAgentListeners } from "./global-agent-listeners.tsx";
 
@@ -185,6 +190,30 @@ describe("a run", () => {
       { path: "/new.md", kind: "created", runId: "10" },
     ]);
   });
+});
+
+it("lets 20 works stream with one change a frame each, and touches nothing that the rows of the list read", async () => {
+  const ids = Array.from({ length: 20 }, (_, index) => `w${index}`);
+  start({ sessions: ids.map(session) });
+  for (const id of ids) tell(id, { type: "run_started", startedAt: 10, runGeneration: 1 });
+  const delta = { uuid: "m1", session_id: "", runStartedAt: 10, runGeneration: 1 };
+  const pieces = (id: string) => {
+    for (const text of ["1", "2", "3"]) {
+      const deltas = [{ type: "text_delta" as const, contentIndex: 0, delta: text }];
+      send(id, { kind: "sdk_delta", delta: { ...delta, deltas } });
+    }
+  };
+  ids.forEach(pieces);
+  await settle();
+
+  const changes = { messages: 0, rows: 0 };
+  store.sub(agentMessagesAtom, () => changes.messages++);
+  for (const cell of [agentSessionsAtom, sessionStatusMapAtom, runningSessionIdsAtom, currentAgentSessionIdAtom]) {
+    store.sub(cell, () => changes.rows++);
+  }
+  ids.forEach(pieces);
+  await settle();
+  expect(changes).toEqual({ messages: 20, rows: 0 });
 });
 
 it("starts a waiting message: it leaves the queue and stands among the live ones", async () => {

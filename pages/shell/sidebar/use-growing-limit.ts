@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 
-const STEP = 120;
+const STEP = 60;
 
 /**
  * How many rows of a long list are drawn. More come while the mark at its end is near: put `endRef` on that. The number

@@ -1,0 +1,98 @@
+// The main window with 2,000 works in 50 projects: how long the list takes to appear and to be searched, and what stays in
+// the page's memory after 200 works were opened and deleted.
+import type { Page } from "playwright-core";
+import { startTestPages } from "../../pages/shell/test-pages.ts";
+import type { Measurement } from "./run.ts";
+
+const WORKS = 200;
+const ROUNDS = 5;
+
+const measure: Measurement = async () => {
+  const pages = await startTestPages();
+  try {
+    const page = await pages.open("?scene=many");
+    await page.getByRole("textbox", { name: "交代工作" }).waitFor();
+    const scope = page.getByLabel("工作范围");
+    const showScope = async (label: string) => {
+      await scope.click();
+      const time = await timeUntilDrawn(page, `[role=menuitemradio]:has-text("${label}")`);
+      await page.getByRole("menu").waitFor({ state: "detached" });
+      return time;
+    };
+    const openings: number[] = [];
+    const searches: number[] = [];
+    for (let round = 0; round < ROUNDS; round++) {
+      await showScope("已归档");
+      openings.push(await showScope("全部工作"));
+      await page.getByLabel("查找项目或工作").click();
+      searches.push(await timeSearch(page, "会议"));
+      await page.keyboard.press("Escape");
+    }
+
+    const small = await pages.open("?scene=new");
+    await small.getByRole("textbox", { name: "交代工作" }).waitFor();
+    // By then the browser has compiled what it will.
+    await openAndDelete(small, 60);
+    const before = await usedMemory(small);
+    await openAndDelete(small, WORKS);
+    const after = await usedMemory(small);
+    return {
+      "the list of 2,000 works appears": `${middle(openings).toFixed(0)} ms`,
+      "one search in it": `${middle(searches).toFixed(0)} ms`,
+      [`memory after ${WORKS} works were opened and deleted`]: `${((after / before) * 100).toFixed(1)} % of before`,
+    };
+  } finally {
+    await pages.close();
+  }
+};
+export default measure;
+
+function middle(times: number[]): number {
+  return times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]!;
+}
+
+function timeSearch(page: Page, text: string): Promise<number> {
+  return page.getByLabel("筛选工作").evaluate(async (field: HTMLInputElement, value) => {
+    const start = performance.now();
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")!.set!.call(field, value);
+    field.dispatchEvent(new Event("input", { bubbles: true }));
+    await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)));
+    return performance.now() - start;
+  }, text);
+}
+
+function timeUntilDrawn(page: Page, selector: string): Promise<number> {
+  return page.locator(selector).evaluate(async (element: HTMLElement) => {
+    const start = performance.now();
+    element.click();
+    await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)));
+    return performance.now() - start;
+  });
+}
+
+async function openAndDelete(page: Page, count: number): Promise<void> {
+  const deleted = () =>
+    page.evaluate(() => fakeCore.requests.filter(({ member }) => member === "deleteAgentSession").length);
+  for (let index = 0; index < count; index++) {
+    await page.evaluate(async () => {
+      const { id, title } = await fakeCore.page.createAgentSession(`测试工作 ${Math.random()}`);
+      fakeCore.emit("onTrayOpenAgentSession", { sessionId: id, title });
+    });
+    const row = page.locator("[data-active=true]");
+    await row.locator("[data-actions]").click({ force: true });
+    await page.getByRole("menuitem", { name: "删除这项工作" }).click();
+    await page.getByRole("button", { name: "确认移除" }).click();
+    await row.waitFor({ state: "detached" });
+  }
+  if ((await deleted()) < count) throw new Error("Not every work was deleted");
+  // What the stand-in for the core remembers is not the page's own.
+  await page.evaluate(() => void fakeCore.requests.splice(0));
+}
+
+async function usedMemory(page: Page): Promise<number> {
+  const devTools = await page.context().newCDPSession(page);
+  for (let round = 0; round < 3; round++) await devTools.send("HeapProfiler.collectGarbage");
+  const { usedSize } = await devTools.send("Runtime.getHeapUsage");
+  await devTools.detach();
+  return usedSize;
+}
