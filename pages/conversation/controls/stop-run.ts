@@ -1,0 +1,29 @@
+import type { Store } from "jotai/vanilla";
+import { toast } from "sonner";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { batch } from "../../shell/state/batch.ts";
+import { setMember } from "../../shell/state/collections.ts";
+import { reloadSessions } from "../../shell/state/reload-sessions.ts";
+import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../shell/state/run-state.ts";
+import { syncWithCore } from "../sending/sync-with-core.ts";
+
+/** Ends the work's run. The work looks idle at once, and its waiting messages stay until the person goes on. */
+export async function stopSessionRun(store: Store, sessionId: string): Promise<void> {
+  const setStopped = (isStopped: boolean) =>
+    store.set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, isStopped));
+  batch(store, (_get, set) => {
+    set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, true));
+    set(sessionRuntimeAtomFamily(sessionId), (state) => (state?.running ? { ...state, running: false } : state));
+  });
+  try {
+    await pageBridge.stopAgent(sessionId);
+  } catch (error) {
+    setStopped(false);
+    toast.error(getIpcErrorMessage(error, "任务未能停止，请再试一次"));
+    await syncWithCore(store, sessionId);
+    return;
+  }
+  await reloadSessions(store, { withArchived: true }).catch((error) =>
+    console.error("[AgentView] 刷新工作列表失败:", error),
+  );
+}

@@ -1,0 +1,94 @@
+// The stored messages of a work, as far as this page has read them. They live in cells, not in the view: a work that is
+// shown again is there at once, and a change made for a work that is no longer on the screen still reaches it.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { atom, type Getter, type Setter } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { reduceFinishedRun, type SessionRuntimeState } from "../shell/rules/session-runtime.ts";
+import { batch } from "../shell/state/batch.ts";
+import { removeMapKey, setBoundedMapEntry, setMapKey } from "../shell/state/collections.ts";
+import { agentMessagesAtom, sessionMessageCacheAtom } from "../shell/state/messages.ts";
+import { sessionRuntimeAtomFamily } from "../shell/state/run-state.ts";
+import { sessionFamily, sessionMapAtom } from "../shell/state/session-cells.ts";
+import { keepKnownMessages } from "./turns/known-messages.ts";
+
+interface LoadState {
+  /** The load under way. A newer one takes its place, and the answer to the older one no longer counts. */
+  current?: object;
+  hasFailed: boolean;
+}
+
+const loadStatesAtom = sessionMapAtom<LoadState>();
+const NO_MESSAGES: SDKMessage[] = [];
+
+export interface SessionHistory {
+  messages: SDKMessage[];
+  /** False while nothing is known yet. */
+  isLoaded: boolean;
+  isLoading: boolean;
+  /** The last load failed: there may be more messages, or other ones. */
+  hasFailed: boolean;
+}
+
+export const sessionHistoryAtomFamily = sessionFamily((sessionId) =>
+  atom((get): SessionHistory => {
+    const messages = get(sessionMessageCacheAtom).get(sessionId);
+    const { current, hasFailed = false } = get(loadStatesAtom).get(sessionId) ?? {};
+    return {
+      messages: messages ?? NO_MESSAGES,
+      isLoaded: messages !== undefined || hasFailed,
+      isLoading: current !== undefined,
+      hasFailed,
+    };
+  }),
+);
+
+export async function loadSessionHistory(store: Store, sessionId: string): Promise<void> {
+  const current = {};
+  const before = store.get(sessionMessageCacheAtom).get(sessionId);
+  const setState = (set: Setter, state: LoadState) => set(loadStatesAtom, (all) => setMapKey(all, sessionId, state));
+  setState(store.set, { current, hasFailed: store.get(loadStatesAtom).get(sessionId)?.hasFailed ?? false });
+  const isCurrent = () => store.get(loadStatesAtom).get(sessionId)?.current === current;
+  try {
+    const loaded = await pageBridge.getAgentSessionSDKMessages(sessionId);
+    if (!isCurrent()) return;
+    batch(store, (get, set) => {
+      setState(set, { hasFailed: false });
+      // What was changed here meanwhile is newer than the answer.
+      if (get(sessionMessageCacheAtom).get(sessionId) !== before) return;
+      writeHistory(set, sessionId, keepKnownMessages(loaded, before ?? NO_MESSAGES));
+      tidyFinishedRun(get, set, sessionId);
+    });
+  } catch (error) {
+    console.error("[AgentView] 加载消息失败:", error);
+    if (isCurrent()) setState(store.set, { hasFailed: true });
+  }
+}
+
+/** Changes the messages on this page, ahead of the core. */
+export function changeHistory(
+  { get, set }: { get: Getter; set: Setter },
+  sessionId: string,
+  change: (messages: SDKMessage[]) => SDKMessage[],
+): void {
+  const messages = get(sessionMessageCacheAtom).get(sessionId) ?? NO_MESSAGES;
+  const changed = change(messages);
+  if (changed !== messages) writeHistory(set, sessionId, changed);
+}
+
+function writeHistory(set: Setter, sessionId: string, messages: SDKMessage[]): void {
+  set(sessionMessageCacheAtom, (cache) => setBoundedMapEntry(cache, sessionId, messages));
+}
+
+/** The messages of a finished run are part of the history now. */
+function tidyFinishedRun(get: Getter, set: Setter, sessionId: string): void {
+  const runtime = sessionRuntimeAtomFamily(sessionId);
+  const state = get(runtime);
+  if (state?.running) return;
+  if (state) set(runtime, reduceIdleState(state));
+  set(agentMessagesAtom, (all) => removeMapKey(all, sessionId));
+}
+
+function reduceIdleState(state: SessionRuntimeState): SessionRuntimeState | undefined {
+  const reduced = reduceFinishedRun(state);
+  return state.backgroundWaiting ? { running: false, ...reduced, backgroundWaiting: true } : reduced;
+}

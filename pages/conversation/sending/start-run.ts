@@ -1,0 +1,123 @@
+// The one way in which this page starts a run. The work looks busy at once; if the core does not take the message, everything
+// that was written here is taken back.
+import type { SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
+import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
+import { inferAgentSdkContextWindow, inferContextWindow } from "@velmora/shared/utils/context-window.ts";
+import type { Store } from "jotai/vanilla";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import type { SessionRuntimeState } from "../../shell/rules/session-runtime.ts";
+import { batch } from "../../shell/state/batch.ts";
+import { removeMapKey, setMember } from "../../shell/state/collections.ts";
+import { agentStreamErrorsAtom, sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../shell/state/run-state.ts";
+import { draftSessionIdsAtom } from "../../shell/state/sessions.ts";
+import { changeHistory } from "../history.ts";
+import type { Work } from "../work.ts";
+import { syncWithCore } from "./sync-with-core.ts";
+
+/** A work with which a run can be started. */
+export type ReadyWork = Work & { channelId: string };
+
+/** What differs from run to run. The rest follows from the work. */
+export type RunOrder = Omit<
+  AgentSendMessageInput,
+  "sessionId" | "channelId" | "modelId" | "agentRuntime" | "workspaceId" | "startedAt" | "permissionModeOverride"
+>;
+
+export type RunOutcome =
+  | { isTaken: true }
+  /** No run has begun, and the core has not stored the message. */
+  | { isTaken: false; reason: string };
+
+/** Shows the message and starts its run. It settles when the run has ended, maybe hours later. */
+export async function startRun(store: Store, work: ReadyWork, order: RunOrder): Promise<RunOutcome> {
+  const { sessionId } = work;
+  const startedAt = Date.now();
+  const uuid = crypto.randomUUID();
+  const runtime = sessionRuntimeAtomFamily(sessionId);
+  const before = store.get(runtime);
+  batch(store, (get, set) => {
+    set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
+    set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, false));
+    set(draftSessionIdsAtom, (ids) => setMember(ids, sessionId, false));
+    set(runtime, beginRun(work, before, startedAt));
+    const shown = createLocalUserMessage(order.rawUserMessage ?? order.userMessage, uuid);
+    changeHistory({ get, set }, sessionId, (messages) => [...messages, shown]);
+  });
+  const outcome = await requestRun({ ...runInput(work, startedAt), ...order, userMessageUuid: uuid });
+  if (!outcome.isTaken) {
+    batch(store, (get, set) => {
+      set(runtime, (state) => (state?.startedAt === startedAt ? before : state));
+      changeHistory({ get, set }, sessionId, (messages) => {
+        const left = messages.filter((message) => message.uuid !== uuid);
+        return left.length < messages.length ? left : messages;
+      });
+    });
+    await syncWithCore(store, sessionId);
+  }
+  return outcome;
+}
+
+export function runInput(work: ReadyWork, startedAt: number) {
+  const { sessionId, channelId, modelId, workspaceId, permissionMode } = work;
+  return {
+    sessionId,
+    channelId,
+    ...(modelId && { modelId }),
+    ...(workspaceId && { workspaceId }),
+    agentRuntime: "pi",
+    startedAt,
+    permissionModeOverride: permissionMode,
+  } as const;
+}
+
+export function beginRun(work: Work, before: SessionRuntimeState | undefined, startedAt: number): SessionRuntimeState {
+  return {
+    running: true,
+    model: work.modelId,
+    startedAt,
+    inputTokens: before?.inputTokens,
+    contextWindow: estimateContextWindow(work) ?? before?.contextWindow,
+  };
+}
+
+function estimateContextWindow({ modelId, channel }: Work): number | undefined {
+  return channel ? inferAgentSdkContextWindow(modelId, channel.provider) : inferContextWindow(modelId);
+}
+
+export function createLocalUserMessage(text: string, uuid: string): SDKUserMessage {
+  return {
+    type: "user",
+    uuid,
+    message: { content: [{ type: "text", text }] },
+    parent_tool_use_id: null,
+    _createdAt: Date.now(),
+  };
+}
+
+/**
+ * A refusal may also come as an error and an end without a beginning. So only a run that was announced counts as begun:
+ * what fails afterwards is part of the conversation.
+ */
+async function requestRun(input: AgentSendMessageInput): Promise<RunOutcome> {
+  const { sessionId, startedAt } = input;
+  let hasBegun = false;
+  let reason = "";
+  const unsubscribers = [
+    pageBridge.onAgentStreamEvent(({ sessionId: source, payload }) => {
+      if (source !== sessionId || payload.kind !== "velmora_event") return;
+      if (payload.event.type === "run_started" && payload.event.startedAt === startedAt) hasBegun = true;
+    }),
+    pageBridge.onAgentStreamError((failure) => {
+      if (failure.sessionId === sessionId) reason = failure.error;
+    }),
+  ];
+  try {
+    await pageBridge.sendAgentMessage(input);
+  } catch (error) {
+    console.error("[AgentView] 发送消息失败:", error);
+    reason = getIpcErrorMessage(error, reason);
+  } finally {
+    for (const unsubscribe of unsubscribers) unsubscribe();
+  }
+  return hasBegun ? { isTaken: true } : { isTaken: false, reason };
+}

@@ -1,0 +1,30 @@
+// Messages that come again from the core are new objects, though most of them say what they said before. Whoever draws them
+// compares objects, so the known ones stay.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+
+/** The loaded list, with the known object in place of each message that has not changed. */
+export function keepKnownMessages(loaded: SDKMessage[], known: SDKMessage[]): SDKMessage[] {
+  if (known.length === 0) return loaded;
+  const byId = new Map(known.flatMap((message) => (message.uuid ? [[message.uuid, message]] : [])));
+  return loaded.map((message, index) => {
+    const candidate = message.uuid ? byId.get(message.uuid) : known[index];
+    return candidate && saysTheSame(candidate, message) ? candidate : message;
+  });
+}
+
+/** The page's own key on the known message is no difference. */
+function saysTheSame(known: SDKMessage, loaded: SDKMessage): boolean {
+  const { _velmoraStableKey: _own, ...message } = known as SDKMessage & { _velmoraStableKey?: string };
+  return sameValue(message, loaded);
+}
+
+function sameValue(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true;
+  if (typeof a !== "object" || typeof b !== "object" || a === null || b === null) return false;
+  if (Array.isArray(a) !== Array.isArray(b)) return false;
+  const keys = Object.keys(a);
+  return (
+    keys.length === Object.keys(b).length &&
+    keys.every((key) => key in b && sameValue(a[key as keyof object], b[key as keyof object]))
+  );
+}

@@ -1,0 +1,65 @@
+// What holds for a work right now, as everything in its conversation needs it: its project, the model that answers next, and
+// what its runs may do. The work's record goes first, then what was chosen for it on this page, then the defaults.
+import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { steadyAtom } from "../shell/state/cells.ts";
+import { defaultPermissionModeAtom, planModeSessionsAtom, sessionPermissionModeAtom } from "../shell/state/composer.ts";
+import {
+  defaultAgentChannelIdAtom,
+  defaultAgentModelIdAtom,
+  modelChannelsAtom,
+  sessionChannelIdAtom,
+  sessionModelIdAtom,
+} from "../shell/state/models.ts";
+import { sessionFamily } from "../shell/state/session-cells.ts";
+import { currentWorkspaceIdAtom, sessionsByIdAtom, workspacesAtom } from "../shell/state/sessions.ts";
+
+export interface Work {
+  sessionId: string;
+  /** Absent for a moment after the work was made, until the list has it. */
+  record?: AgentSessionMeta;
+  channelId?: string;
+  channel?: ModelChannel;
+  modelId?: string;
+  /** Some connection has a model that can be used. */
+  hasUsableModel: boolean;
+  workspaceId?: string;
+  workspace?: AgentWorkspace;
+  permissionMode: VelmoraPermissionMode;
+  isPlanning: boolean;
+  /** A work of the team edition can only be read. */
+  isReadOnly: boolean;
+  /** Its last run was interrupted, and waits to be continued or cancelled. */
+  isInterrupted: boolean;
+}
+
+export const workAtomFamily = sessionFamily((sessionId) =>
+  steadyAtom<Work>(
+    (get) => {
+      const record = get(sessionsByIdAtom).get(sessionId);
+      const channels = get(modelChannelsAtom);
+      const channelId =
+        record?.channelId || get(sessionChannelIdAtom).get(sessionId) || get(defaultAgentChannelIdAtom) || undefined;
+      const workspaceId = (record ? record.workspaceId : get(currentWorkspaceIdAtom)) || undefined;
+      const permissionMode =
+        get(sessionPermissionModeAtom).get(sessionId) ?? record?.permissionMode ?? get(defaultPermissionModeAtom);
+      return {
+        sessionId,
+        record,
+        channelId,
+        channel: channels.find((channel) => channel.id === channelId),
+        modelId: record?.modelId || get(sessionModelIdAtom).get(sessionId) || get(defaultAgentModelIdAtom) || undefined,
+        hasUsableModel: channels.some((channel) => channel.enabled && channel.models.some((model) => model.enabled)),
+        workspaceId,
+        workspace: get(workspacesAtom).find((workspace) => workspace.id === workspaceId),
+        permissionMode,
+        isPlanning: permissionMode === "plan" || get(planModeSessionsAtom).has(sessionId),
+        isReadOnly: record?.teamAgentId !== undefined,
+        isInterrupted: record?.durablePending === true,
+      };
+    },
+    (a, b) => (Object.keys(a) as (keyof Work)[]).every((key) => Object.is(a[key], b[key])),
+  ),
+);
