@@ -6,7 +6,7 @@ import { mkdtempSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { findMarkedProcesses } from "./leftovers.ts";
+import { findMarkedProcesses } from "./processes.ts";
 import { ensureBrowser } from "./start/browser.ts";
 import { preparePages } from "./start/pages.ts";
 

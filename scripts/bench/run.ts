@@ -15,3 +15,5 @@ for (const file of files) {
   console.log(`\n${name}`);
   for (const [what, value] of Object.entries(await measure())) console.log(`  ${what.padEnd(50)} ${value}`);
 }
+// What a measurement has left open would keep the process waiting.
+process.exit();

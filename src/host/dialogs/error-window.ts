@@ -18,6 +18,7 @@ export async function showErrorWindow(title: string, message: string): Promise<v
     const browser = startBrowser({
       program,
       profileFolder,
+      logFile: join(profileFolder, "browser.log"),
       app: `data:text/html;charset=utf-8,${encodeURIComponent(page)}`,
       headless: false,
       openPort: false,
