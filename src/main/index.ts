@@ -7,17 +7,24 @@ import { configureVelmoraDataPaths } from "./lib/storage/config-paths.ts";
 import { dataPathsBelow } from "./lib/storage/data-paths.ts";
 import { findDataRoot } from "./lib/storage/data-root.mjs";
 import { setInstallationFacts } from "./lib/storage/installation-paths.ts";
+import { authorizeVelmoraE2eRuntime } from "./start/e2e-authorization.ts";
+import { copyOutputToFile } from "./start/log-file.ts";
 
 // What the error box tells people to end a hanging program by.
 process.title = "Velmora";
 removeProviderVariables();
+// A fault in one corner must not end the work in all others.
+process.on("uncaughtException", (error) => console.error("[主进程] 未捕获异常:", error));
+process.on("unhandledRejection", (reason) => console.error("[主进程] 未处理的 Promise 拒绝:", reason));
 
 try {
   const data = findDataRoot();
+  authorizeVelmoraE2eRuntime(data.packaged);
   const resourcesFolder = join(import.meta.dirname, "../../resources");
   mkdirSync(data.root, { recursive: true, mode: 0o700 });
   setInstallationFacts({ packaged: data.packaged, resourcesFolder, homeFolder: homedir() });
   configureVelmoraDataPaths(dataPathsBelow(data.root));
+  copyOutputToFile(join(data.root, "logs"));
   const { startProgram } = await import("./start/program.ts");
   await startProgram(data, resourcesFolder);
 } catch (error) {

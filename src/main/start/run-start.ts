@@ -7,7 +7,7 @@ export async function runStart(steps: readonly StartStep[], context: StartContex
   const done = new Set<StartStep>();
   try {
     for (const step of steps) {
-      if (context.isQuitting()) return;
+      if (context.quitting.isQuitting()) return;
       if (step.when && !step.when(context)) continue;
       await (step.isolated ? runIsolated(step, context) : step.run(context));
       done.add(step);

@@ -1,8 +1,10 @@
 // What each step of the start-up and of quitting gets.
+import { join } from "node:path";
 import type { Host } from "../../host/host.ts";
 import type { CoreServices, IpcContext } from "../ipc/handlers.ts";
-import type { MainWindow } from "../lib/windows/main-window.ts";
-import type { StartupWindow } from "../lib/windows/startup-window.ts";
+import { createMainWindow, type MainWindow } from "../lib/windows/main-window.ts";
+import { createStartupWindow, type StartupWindow } from "../lib/windows/startup-window.ts";
+import { createQuitting, type Quitting } from "./quit.ts";
 
 export interface StartContext extends IpcContext {
   host: Host;
@@ -10,7 +12,7 @@ export interface StartContext extends IpcContext {
   dataRoot: string;
   startupWindow: StartupWindow;
   mainWindow: MainWindow;
-  isQuitting(): boolean;
+  quitting: Quitting;
   /** From now on `services` has them. */
   provide(services: CoreServices): void;
 }
@@ -29,4 +31,32 @@ export interface StartStep {
 export interface QuitStep {
   name: string;
   run(context: StartContext): unknown;
+}
+
+export function createStartContext(host: Host, dataRoot: string, pagesFolder: string): StartContext {
+  const startupWindow = createStartupWindow(host);
+  const quitting = createQuitting(host.app);
+  const mainWindow = createMainWindow({
+    host,
+    bridgeScript: join(pagesFolder, "bridge.js"),
+    isQuitting: quitting.isQuitting,
+    hasTray: () => false,
+    onFirstShow: startupWindow.dismiss,
+  });
+  let services: CoreServices | undefined;
+  return {
+    host,
+    dataRoot,
+    startupWindow,
+    mainWindow,
+    quitting,
+    getMainWindow: mainWindow.get,
+    provide(made) {
+      services = made;
+    },
+    get services() {
+      if (!services) throw new Error("核心服务尚未就绪");
+      return services;
+    },
+  };
 }

@@ -18,6 +18,7 @@ import { ensureDefaultWorkspace } from "../lib/workspaces/workspace-lifecycle.ts
 import { openAccount } from "./account.ts";
 import { connectServices } from "./connect-services.ts";
 import { removeDeadAttachments, startAutoArchive } from "./housekeeping.ts";
+import { openInvitation } from "./invitation-link.ts";
 import type { StartContext, StartStep } from "./start-context.ts";
 
 const say =
@@ -62,6 +63,7 @@ export const START_STEPS: readonly StartStep[] = [
   },
   { name: "sayReady", run: say("准备就绪，正在打开工作台…") },
   { name: "createWindow", run: ({ mainWindow }) => mainWindow.showAndFocus() },
+  { name: "openInvitation", isolated: true, run: (context) => openInvitation(context.host.app.argv, context) },
   {
     name: "startWorkspaceWatcher",
     isolated: true,
