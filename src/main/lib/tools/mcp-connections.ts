@@ -143,11 +143,14 @@ export async function connectClient(
   onClose = () => {},
 ): Promise<Client> {
   const client = new Client({ name: clientName, version: VERSION }, { capabilities: {} });
+  let isClosed = false;
   client.onclose = () => {
+    isClosed = true;
     onClose();
     void link.closeProxy();
   };
   client.onerror = (error) => {
+    if (isClosed) return;
     console.error(`[Pi MCP] MCP 服务器 ${name} transport error: ${redactMcpError(error, config)}`);
     // Without its stream the connection is dead, and the library would try for ever to get the stream back.
     if (error instanceof SseError) void closeTransport(link);

@@ -1,0 +1,143 @@
+// What a run is given by its project: folders, instructions, skills, servers and web tools. With real agent processes, real
+// MCP servers and a scripted model, whose requests tell what the agent was told.
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type ModelServer, type ScriptedStep, startModelServer } from "../../services/local/model-server.ts";
+import { utility } from "../../src/host/utility/utility.ts";
+import { PiUtilityAdapter } from "../../src/main/lib/adapters/pi-utility-adapter.ts";
+import { openTestWorld } from "../../src/main/lib/orchestrator/test-agent-services.ts";
+import { updateUserProfile } from "../../src/main/lib/prompts/user-profile.ts";
+import { resolveAgentSkillPaths } from "../../src/main/lib/skills/run-skills.ts";
+import { toggleWorkspaceSkill } from "../../src/main/lib/skills/workspace-skills.ts";
+import { buildPiMcpTools, disposePiMcpConnections } from "../../src/main/lib/tools/mcp-tools.ts";
+import { buildPiBuiltinTools } from "../../src/main/lib/tools/run-tools.ts";
+import { listenForMcp, type TestMcpService } from "../../src/main/lib/tools/test-mcp-server.ts";
+import * as workspaceIndex from "../../src/main/lib/workspaces/workspace-index.ts";
+import { createAgentWorkspace, updateAgentWorkspace } from "../../src/main/lib/workspaces/workspace-lifecycle.ts";
+import { getWorkspaceMcpConfig, saveWorkspaceMcpConfig } from "../../src/main/lib/workspaces/workspace-mcp.ts";
+
+let model: ModelServer;
+let world: ReturnType<typeof openTestWorld>;
+let service: TestMcpService;
+
+beforeEach(async () => {
+  for (const method of ["log", "warn"] as const) vi.spyOn(console, method).mockImplementation(() => {});
+  model = await startModelServer();
+  service = await listenForMcp({ label: "remote" });
+  world = openTestWorld({ adapter: new PiUtilityAdapter(utility), modelUrl: model.url }) as unknown as typeof world;
+  Object.assign(world.services.workspaces, { ...workspaceIndex, getWorkspaceMcpConfig, resolveAgentSkillPaths });
+  Object.assign(world.services.tools, { buildPiBuiltinTools, buildPiMcpTools });
+  process.env.VELMORA_PERSONAL_RUNTIME_ROOT = world.root;
+});
+afterEach(async () => {
+  world.adapter.dispose();
+  await disposePiMcpConnections();
+  await model.close();
+  await service.close();
+  world[Symbol.dispose]();
+  vi.restoreAllMocks();
+});
+
+async function send(sessionId: string, ...steps: ScriptedStep[]): Promise<void> {
+  model.push(...steps);
+  await world.send(sessionId, "go");
+  expect(model.pending()).toBe(0);
+}
+
+/** The requests that went to the model, not to the web tools. */
+const asked = () => model.requests.filter(({ body }) => body.messages).map(({ body }) => body);
+const system = (body = asked().at(-1)): string => JSON.stringify(body.messages[0]);
+const call = (name: string, args: object): ScriptedStep => ({ tools: [{ name, args }] });
+const write = (path: string, text: string) => {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, text);
+};
+
+test("a run works in the project's folder, and learns of new names at once", async () => {
+  const site = join(world.root, "site");
+  write(join(site, "AGENTS.md"), "Be brief.");
+  const workspace = await createAgentWorkspace({ name: "网站一", projectRootPath: site });
+  const id = world.newSession({ workspaceId: workspace.id, agentCwdMode: "project" });
+  await send(id, call("write", { path: "out.txt", content: "done" }), { text: "one" });
+  expect(readFileSync(join(site, "out.txt"), "utf8")).toBe("done");
+  expect(JSON.stringify(asked()[0].messages)).toContain(`<working_directory>${site}</working_directory>`);
+
+  await send(id, { text: "two" });
+  const [first, , second] = asked();
+  expect([second.messages[0], second.tools]).toEqual([first.messages[0], first.tools]);
+  expect(JSON.stringify([second.messages[0], second.tools])).toBe(JSON.stringify([first.messages[0], first.tools]));
+
+  updateUserProfile({ userName: "小林" });
+  await updateAgentWorkspace(workspace.id, { name: "网站二" });
+  await send(id, { text: "three" });
+  expect(system()).toMatch(/用户名: 小林.*网站二/);
+});
+
+test("the skills of a run are exactly those that are switched on", async () => {
+  const workspace = await createAgentWorkspace("A");
+  for (const slug of ["weekly", "pdf"]) {
+    write(join(world.root, "agent-workspaces/a/skills", slug, "SKILL.md"), `---\nname: 技能: ${slug}\n---\n`);
+  }
+  const id = world.newSession({ workspaceId: workspace.id });
+  const skills = () => [...system().matchAll(/<name>(.*?)<\/name>/g)].map(([, name]) => name);
+  await send(id, { text: "one" });
+  expect(skills()).toEqual(["技能: pdf", "技能: weekly"]);
+  toggleWorkspaceSkill("a", "pdf", false);
+  await send(id, { text: "two" });
+  expect(skills()).toEqual(["技能: weekly"]);
+});
+
+test("the agent finds the tools of each kind of server, and a killed one answers again", async () => {
+  const workspace = await createAgentWorkspace("A");
+  const script = join(import.meta.dirname, "../../src/main/lib/tools/test-mcp-server.ts");
+  saveWorkspaceMcpConfig("a", {
+    servers: {
+      silent: {
+        type: "stdio",
+        command: process.execPath,
+        args: ["-e", "setInterval(() => {}, 99)"],
+        timeout: 1,
+        enabled: true,
+      },
+      local: { type: "stdio", command: process.execPath, args: [script], enabled: true },
+      web: { type: "http", url: `${service.url}/mcp`, enabled: true },
+      old: { type: "sse", url: `${service.url}/sse`, enabled: true },
+      off: { type: "stdio", command: "must-not-start", enabled: false },
+    },
+  });
+  const id = world.newSession({ workspaceId: workspace.id });
+  const search = call("tool_search", { query: "pid 进程", limit: 10 });
+  const answers = () =>
+    asked()
+      .at(-1)
+      .messages.filter(({ role }: { role: string }) => role === "tool")
+      .map(({ content }: { content: unknown }) => JSON.stringify(content));
+  await send(id, search, call("mcp__local__pid", {}), call("mcp__web__pid", {}), call("mcp__old__pid", {}), {
+    text: "done",
+  });
+  const [found, local, ...remote] = answers();
+  for (const server of ["local", "web", "old"]) expect(found).toContain(`mcp__${server}__pid`);
+  expect(remote).toEqual(Array(2).fill(expect.stringContaining(`${process.pid} remote`)));
+
+  const pid = Number(/\d+/.exec(local)![0]);
+  process.kill(pid, "SIGKILL");
+  await send(id, search, call("mcp__local__pid", {}), { text: "done" });
+  const again = Number(/\d+/.exec(answers().at(-1))![0]);
+  expect(again).not.toBe(pid);
+  await disposePiMcpConnections();
+  if (process.platform === "linux") await expect.poll(() => existsSync(`/proc/${again}`)).toBe(false);
+});
+
+test("a page is read through the account's service, and every credential comes back", async () => {
+  const page = { ok: true, request_id: "r", price_cny: "0", url: "https://a.test/", content: "正文在此" };
+  const id = world.newSession();
+  const fetchPage = call("WebFetch", { url: "https://a.test" });
+  await send(id, ...[fetchPage, { status: 200, body: page }], ...[fetchPage, { status: 402, body: {} }], {
+    text: "done",
+  });
+  expect(JSON.stringify(asked().at(-1).messages)).toContain("正文在此");
+  expect(JSON.stringify(asked().at(-1).messages)).toContain("个人额度不足，联网搜索暂不可用。请前往账号充值后再试。");
+  await expect.poll(() => world.credentials.released.length).toBe(world.credentials.issued.length);
+  expect(system()).not.toMatch(/BrowserNavigate|Automation/);
+});
