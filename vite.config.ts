@@ -10,6 +10,9 @@ import { waitForFonts } from "./pages/ui/wait-for-fonts.ts";
 const root = import.meta.dirname;
 const pages = join(root, "pages");
 
+/** Pages for an ordinary browser, without the core: they are no part of the program. */
+const TRIALS = ["preview.html", "gallery.html"];
+
 export default defineConfig({
   root: pages,
   plugins: [waitForFonts(), react(), tailwindcss(), bridgeScript(join(root, "src/main/page-bridge/index.ts"))],
@@ -17,7 +20,7 @@ export default defineConfig({
     outDir: join(root, "dist/pages"),
     emptyOutDir: true,
     target: "chrome120",
-    rolldownOptions: { input: globSync("*.html", { cwd: pages }).map((name) => join(pages, name)) },
+    rolldownOptions: { input: globSync("*.html", { cwd: pages, exclude: TRIALS }).map((name) => join(pages, name)) },
     // The pages lie on this computer: one large file loads as fast as several small ones.
     chunkSizeWarningLimit: 10_000,
   },

@@ -162,6 +162,16 @@ it("keeps everything within reach in the smallest window", async () => {
   expect((await logOut.boundingBox())!.y).toBeLessThan(600);
 });
 
+it("keeps the list and the other works going when a page fails", async () => {
+  page = await pages.open("?scene=signed-out");
+  await page.route(/agent-view/, (route) => route.abort());
+  await page.evaluate(() => sessionStorage.setItem("fake-core-signed-in", "true"));
+  await page.goto(page.url().replace("signed-out", "works"));
+  await text("页面渲染出错").waitFor();
+  await row("survey").click();
+  await page.getByRole("button", { name: "最近打开的工作" }).getByText("汇总问卷里的建议").waitFor();
+});
+
 it("starts without an error or a warning in the console", async () => {
   const said: string[] = [];
   page = await pages.open();

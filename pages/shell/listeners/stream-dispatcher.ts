@@ -56,7 +56,7 @@ function applyStreamEvent(
   if (payload.kind === "velmora_event") {
     const { event } = payload;
     if (event.type === "external_run_started") startExternalRun(event, get, set);
-    if (event.type === "run_started" && !startRun(context, sessionId, event, set)) return;
+    if (event.type === "run_started" && !startRun(context, sessionId, event, get, set)) return;
     if (event.type === "automation_graduated") {
       toast(uiCopy.c226, { duration: 3000 });
       context.refreshSessions();
@@ -75,12 +75,17 @@ function startRun(
   { completedRuns }: ListenerContext,
   sessionId: string,
   run: Extract<VelmoraEvent, { type: "run_started" }>,
+  get: Getter,
   set: Setter,
 ): boolean {
   const completed = completedRuns.get(sessionId);
   if (completed && isRunAtOrAfter(completed, run)) return false;
   completedRuns.delete(sessionId);
-  set(sessionRuntimeAtomFamily(sessionId), (state) => applyRunStart(state, run));
+  const before = get(sessionRuntimeAtomFamily(sessionId));
+  const after = applyRunStart(before, run);
+  set(sessionRuntimeAtomFamily(sessionId), after);
+  // An error of the last run says nothing about this one.
+  if (after !== before) set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
   set(unviewedCompletionsAtom, (ids) => setMember(ids, sessionId, false));
   return true;
 }
