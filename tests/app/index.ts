@@ -9,7 +9,7 @@
 import { once } from "node:events";
 import { rmSync } from "node:fs";
 import type { Page } from "playwright-core";
-import { findMarkedProcesses } from "../../scripts/leftovers.ts";
+import { findMarkedProcesses } from "../../scripts/processes.ts";
 import { createHome, type Program, startProgram } from "../program.ts";
 import { controlService, type ServiceControl } from "./service-control.ts";
 

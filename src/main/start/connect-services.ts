@@ -5,7 +5,6 @@ import { recordPersonalUsage } from "../../personal/store.ts";
 import type { CoreServices } from "../ipc/handlers.ts";
 import { resolvePiReasoningCapability } from "../lib/adapters/pi-model-defaults.ts";
 import { resolvePiThinkingLevel } from "../lib/adapters/pi-thinking-level.ts";
-import { PiUtilityAdapter } from "../lib/adapters/pi-utility-adapter.ts";
 import { getRuntimeStatus } from "../lib/environment/runtime-status.ts";
 import { getMainRepoRoot } from "../lib/files/git-roots.ts";
 import { isNamedFolder } from "../lib/files/named-folders.ts";
@@ -15,6 +14,7 @@ import { releaseChannelRuntimeApiKey } from "../lib/models/channel-credentials.t
 import { getChannelById, listChannels } from "../lib/models/channel-manager.ts";
 import { getEffectiveProxyUrl } from "../lib/models/proxy-settings.ts";
 import { connectAgentServices } from "../lib/orchestrator/connect-agent-services.ts";
+import { createAgentAdapter } from "../lib/orchestrator/create-agent-adapter.ts";
 import type { InputServices, RunServices } from "../lib/orchestrator/run-services.ts";
 import { mergeRuntimeEnv } from "../lib/run/runtime-env.ts";
 import { requestTitle } from "../lib/sessions/title-request.ts";
@@ -28,9 +28,12 @@ import { getWorkspaceMcpConfig } from "../lib/workspaces/workspace-mcp.ts";
 import { authorizePersonalChannel } from "./account.ts";
 import type { StartContext } from "./start-context.ts";
 
-export function connectServices({ host, getMainWindow }: Pick<StartContext, "host" | "getMainWindow">): CoreServices {
+export async function connectServices({
+  host,
+  getMainWindow,
+}: Pick<StartContext, "host" | "getMainWindow">): Promise<CoreServices> {
   const agents = connectAgentServices({
-    adapter: new PiUtilityAdapter(host.utility),
+    adapter: await createAgentAdapter(host.utility),
     secrets: host.secrets,
     listWindows: () => host.windows.all(),
     services: runServices,

@@ -36,7 +36,7 @@ export const START_STEPS: readonly StartStep[] = [
       process.env.CLAUDE_CONFIG_DIR = getSdkConfigDir();
     },
   },
-  { name: "connectServices", channels: true, run: (context) => context.provide(connectServices(context)) },
+  { name: "connectServices", channels: true, run: async (context) => context.provide(await connectServices(context)) },
   { name: "setVelmoraVersion", run: ({ host }) => setVelmoraVersion(host.app.version) },
   { name: "sayPreparingTools", run: say("正在准备工作所需的工具…") },
   { name: "prepareBundledWindowsRuntime", run: () => prepareBundledWindowsRuntime() },
