@@ -158,7 +158,7 @@ function reopen(root: string) {
   return { root, remove: () => {} };
 }
 
-export type TestWorld = ReturnType<typeof openTestWorld>;
+export type TestWorld = ReturnType<typeof openTestWorld<ScriptedAdapter>>;
 
 export function describeMessage(message: SDKMessage): string {
   if (message.type === "result") return `result: ${message.subtype}`;
@@ -173,8 +173,8 @@ export function describeMessage(message: SDKMessage): string {
 }
 
 /** Waits until something holds, without a fixed time. */
-export async function until(holds: () => boolean, what = "the condition"): Promise<void> {
-  const deadline = Date.now() + 10_000;
+export async function until(holds: () => boolean, what = "the condition", limitMs = 10_000): Promise<void> {
+  const deadline = Date.now() + limitMs;
   while (!holds()) {
     if (Date.now() > deadline) throw new Error(`Waited in vain for ${what}`);
     await new Promise((resolve) => setTimeout(resolve, 2));

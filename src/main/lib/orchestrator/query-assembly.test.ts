@@ -1,0 +1,126 @@
+// What the run engine is given for a message.
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { updateSettings } from "../settings/settings-service.ts";
+import { buildPiAdditionalDirectoriesPrompt } from "./attached-directories.ts";
+import { buildMcpServers } from "./mcp-servers.ts";
+import { buildSdkRuntimeEnv } from "./run-environment.ts";
+import { openTestWorld, type TestWorld, WORKSPACE } from "./test-agent-services.ts";
+import { reply } from "./test-scripted-adapter.ts";
+
+beforeEach(() => {
+  for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
+});
+afterEach(() => void vi.restoreAllMocks());
+
+async function queryFor(world: TestWorld, id: string, text: string, fields: Parameters<TestWorld["send"]>[2] = {}) {
+  await world.send(id, text, fields);
+  return world.adapter.queries.at(-1)!;
+}
+
+test("the message stands behind what it points to, and behind the history only when the agent has no memory", async () => {
+  using world = openTestWorld({ scripts: [reply("Fine")] });
+  const other = world.newSession({ title: "Earlier <work>" });
+  const id = world.newSession({ workspaceId: WORKSPACE.id });
+  const mentions = { mentionedSkills: ["docx"], mentionedMcpServers: ["crm"], mentionedSessionIds: [other, id] };
+  const { prompt = "" } = await queryFor(world, id, "write it", mentions);
+  const marks = [
+    "<working_directory>",
+    "<mentioned_tools>",
+    "- Skill: velmora-workspace-site:docx（",
+    "- MCP 服务器: crm（",
+  ];
+  const order = [...marks, "<referenced_sessions>", 'title="Earlier &lt;work&gt;"', "write it"].map((mark) =>
+    prompt.indexOf(mark),
+  );
+  expect(order).toEqual(order.filter((at) => at >= 0).toSorted((a, b) => a - b));
+  expect(prompt).not.toContain("<conversation_history>");
+
+  expect((await queryFor(world, id, "and now?")).prompt).toMatch(/^<conversation_history>[\s\S]+Fine[\s\S]+and now\?$/);
+  world.sessions.updateAgentSessionMeta(id, { sdkSessionId: "memory" });
+  const resumed = await queryFor(world, id, "and then?");
+  expect([resumed.prompt?.includes("<conversation_history>"), resumed.resumeSessionId]).toEqual([false, "memory"]);
+  expect(await queryFor(world, id, "  /compact ")).toMatchObject({ prompt: "/compact", compactRequest: true });
+});
+
+test("a run works where its session says, and forgets a worktree that is gone", async () => {
+  using world = openTestWorld({ scripts: [reply("Fine")] });
+  const outside = world.newSession();
+  expect((await queryFor(world, outside, "go")).cwd).toBe(homedir());
+
+  const id = world.newSession({ workspaceId: WORKSPACE.id });
+  const activeWorktree = { path: "/gone", mainRepoRoot: "/repo", branch: "b", selectedAt: 1 };
+  world.sessions.updateAgentSessionMeta(id, { activeWorktree, attachedFiles: ["/data/a.txt", "/data/b.txt"] });
+  const query = await queryFor(world, id, "go", { additionalDirectories: ["/extra"] });
+  const files = join(world.root, "agent-workspaces/site/workspace-files");
+  expect(query.cwd).toBe(files);
+  expect(query.additionalDirectories).toEqual([
+    "/extra",
+    join(world.root, "agent-workspaces/site", id),
+    "/data",
+    files,
+  ]);
+  expect(query.systemPrompt).toContain('<directory index="3">/data</directory>');
+  expect(query.runtimeEnv?.env).toMatchObject({ VELMORA_WORKSPACE_SLUG: "site", VELMORA_NOWLEDGE_MEM_ENABLED: "0" });
+  expect(world.sessions.getAgentSessionMeta(id)?.activeWorktree).toBeUndefined();
+});
+
+test("limits, modes and the context of a scheduled task reach the run", async () => {
+  using world = openTestWorld({ scripts: [reply("Fine")] });
+  const id = world.newSession({ workspaceId: WORKSPACE.id });
+  updateSettings({ agentMaxTurns: 0, agentMaxBudgetUsd: 2 });
+  const automation = { triggeredBy: "automation" as const, automationContext: "每天早上" };
+  const query = await queryFor(world, id, "go", { ...automation, permissionModeOverride: "plan" });
+  expect(query).toMatchObject({ maxBudgetUsd: 2, permissionMode: "plan" });
+  expect(query).not.toHaveProperty("maxTurns");
+  expect(query.systemPrompt).toContain("\n\n## 定时任务执行上下文\n\n每天早上");
+  const kinds = world.seen.map(({ event }) => event.type);
+  expect(kinds.slice(0, 3)).toEqual(["run_started", "enter_plan_mode", "plan_mode_changed"]);
+  const last = world.page.sentOn("agent:stream:event").at(-1) as [{ payload: unknown }];
+  expect(last[0].payload).toEqual({
+    kind: "sdk_message",
+    message: { type: "prompt_suggestion", suggestion: "请执行该计划" },
+  });
+});
+
+test("no model setting of the core reaches a run, and each provider finds its credential", () => {
+  using world = openTestWorld();
+  const core = { PATH: "/bin", ANTHROPIC_MODEL: "x", ANTHROPIC_API_KEY: "core", API_TIMEOUT_MS: "5" };
+  const build = (provider: Parameters<typeof buildSdkRuntimeEnv>[0]["provider"], baseUrl?: string) =>
+    buildSdkRuntimeEnv({ apiKey: "key", provider, baseUrl }, world.services, core).env;
+  expect(build("openai", "https://gateway")).toMatchObject({
+    ANTHROPIC_MODEL: "",
+    ANTHROPIC_API_KEY: "key",
+    ANTHROPIC_BASE_URL: "https://gateway",
+    API_TIMEOUT_MS: "5",
+  });
+  expect(build("anthropic", "https://api.anthropic.com")).not.toHaveProperty("ANTHROPIC_BASE_URL");
+  expect(build("minimax")).toMatchObject({
+    ANTHROPIC_AUTH_TOKEN: "key",
+    ANTHROPIC_API_KEY: "",
+    API_TIMEOUT_MS: "3000000",
+  });
+  const team = build("zhipu-coding-team");
+  expect(team.ANTHROPIC_CUSTOM_HEADERS).toBe("User-Agent: Velmora/test");
+});
+
+test("only complete MCP servers that are switched on are connected", () => {
+  const stdio = { type: "stdio" as const, command: "server", enabled: true };
+  const http = { type: "http" as const, url: "https://example.com", enabled: true };
+  const launches = buildMcpServers({
+    plain: { ...stdio, args: [], env: { A: "1" } },
+    remote: { ...http, headers: { X: "1" }, timeout: 5 },
+    off: { ...stdio, enabled: false },
+    incomplete: { type: "http", enabled: true },
+    "zodev-arere": stdio,
+  });
+  const env = { ...(process.env.PATH && { PATH: process.env.PATH }), A: "1" };
+  expect(launches).toEqual({
+    plain: { type: "stdio", command: "server", env, required: false, startup_timeout_sec: 30 },
+    remote: { type: "http", url: "https://example.com", headers: { X: "1" }, required: false },
+  });
+  expect(Object.keys(buildMcpServers({ a: stdio, b: stdio }, new Set(["b"])))).toEqual(["b"]);
+  expect(buildPiAdditionalDirectoriesPrompt(["/a<b>&"])).toContain("/a&lt;b&gt;&amp;");
+  expect(buildPiAdditionalDirectoriesPrompt([])).toBe("");
+});
