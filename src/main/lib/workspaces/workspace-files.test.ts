@@ -1,5 +1,6 @@
 // What a workspace keeps in its folder: servers, instructions, notes, project memory.
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -16,6 +17,7 @@ import { getWorkspaceDisabledLibrarySkills, setWorkspaceLibrarySkillEnabled } fr
 import { ensureSkillLibraryForActiveScope } from "../skills/library-setup.ts";
 import { createLibrarySkill, listLibrarySkills } from "../skills/library-store.ts";
 import { setInstallationFacts } from "../storage/installation-paths.ts";
+import { crashAtOperation } from "../storage/test-crash.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { attachWorkspaceDirectory, getWorkspaceAttachedDirectories } from "./attached-paths.ts";
 import {
@@ -103,7 +105,9 @@ test("instructions move to their present name, unless two texts compete", () => 
 test("an instruction file behind a link is changed where it lies, with its mode", () => {
   write("notes/real.md", "old");
   symlinkSync(at("notes/real.md"), at("AGENTS.md"));
+  chmodSync(at("notes/real.md"), 0o600);
   writeWorkspaceClaudeMd("default", "new");
+  if (process.platform !== "win32") expect(statSync(at("notes/real.md")).mode & 0o777).toBe(0o600);
   expect([readFileSync(at("notes/real.md"), "utf8"), readdirSync(at("notes"))]).toEqual(["new", ["real.md"]]);
 });
 
@@ -132,6 +136,19 @@ test("the project file comes back when it is missing, and is never changed", asy
   expect(readWorkspaceProjectFile("default")).toBeUndefined();
   seedProjectFilesInWorkspaces();
   expect(readWorkspaceProjectFile("default")).toContain("## 项目目标");
+});
+
+test("a crash while they are written costs neither attached folders nor the profile", async () => {
+  attachWorkspaceDirectory("default", "/a");
+  updateUserProfile({ userName: "小林" });
+  const change = () => {
+    updateUserProfile({ avatar: "x" });
+    attachWorkspaceDirectory("default", "/b");
+  };
+  for (let operation = 1; await crashAtOperation(operation, change); operation++) {
+    expect(getWorkspaceAttachedDirectories("default")[0]).toBe("/a");
+    expect(getUserProfile().userName).toBe("小林");
+  }
 });
 
 const DAMAGE = '{"half": ';
