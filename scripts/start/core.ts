@@ -2,6 +2,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { NODE_FLAGS } from "../../src/host/node-flags.ts";
 import { readStartState, updateStartState } from "../../src/host/start-state.ts";
 import { announce } from "./announce.ts";
 
@@ -65,7 +66,7 @@ export function runCore({ root, dataRoot, args, env }: CoreOptions): Core {
 }
 
 function startCore(root: string, args: string[], env: NodeJS.ProcessEnv): ChildProcess {
-  return spawn(process.execPath, ["--disable-warning=ExperimentalWarning", join(root, "src/main/index.ts"), ...args], {
+  return spawn(process.execPath, [...NODE_FLAGS, join(root, "src/main/index.ts"), ...args], {
     env,
     // A file named on the command line is meant from where the person typed it.
     cwd: process.env.INIT_CWD ?? process.cwd(),

@@ -3,6 +3,7 @@ import { fork } from "node:child_process";
 import { once } from "node:events";
 import { Emitter } from "../emitter.ts";
 import type { Child, Port, Utility } from "../host.ts";
+import { NODE_FLAGS } from "../node-flags.ts";
 import { createPortPair } from "./port.ts";
 import { createProcessLink, type Frame } from "./process-link.ts";
 import { killProcessGroup, killProcessTree } from "./process-tree.ts";
@@ -21,7 +22,7 @@ function forkUtility(entry: string, { name, env }: { name: string; env: Record<s
   const child = fork(entry, [], {
     env,
     serialization: "advanced",
-    execArgv: ["--disable-warning=ExperimentalWarning", `--title=${name}`],
+    execArgv: [...NODE_FLAGS, `--title=${name}`],
     // A group of its own: Ctrl+C must not reach it, and its end takes along what it started.
     detached: process.platform !== "win32",
   });
