@@ -27,7 +27,7 @@ export function createApp(options: HostOptions, browser: Pick<BrowserAccess, "cl
     process.exit(0);
   }
 
-  const app: App = {
+  return {
     version: options.version,
     packaged: options.packaged,
     resourcesFolder: options.resourcesFolder,
@@ -60,9 +60,11 @@ export function createApp(options: HostOptions, browser: Pick<BrowserAccess, "cl
     },
     exit: (code) => process.exit(code),
   };
+}
 
-  // The start script asks for the end by closing its channel, which also happens when it is killed.
+/** Quits in order when the process is asked to end. */
+export function quitWhenAsked(app: App): void {
+  // The start script asks by closing its channel, which also happens when it is killed.
   if (process.channel) process.once("disconnect", app.quit);
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, app.quit);
-  return app;
 }

@@ -1,6 +1,6 @@
 // The desktop host for real use: windows of an installed browser, and the services of the system's desktop.
 import { join } from "node:path";
-import { createApp } from "./app.ts";
+import { createApp, quitWhenAsked } from "./app.ts";
 import { applicationMenu } from "./application-menu.ts";
 import { createPageClipboard, systemClipboard } from "./clipboard.ts";
 import { watchColorScheme } from "./color-scheme.ts";
@@ -22,8 +22,10 @@ export async function createHost(options: HostOptions): Promise<Host> {
   const keyPlaces = options.test
     ? { keyring: testKeys, "key-file": testKeys }
     : { keyring: userKeyring, "key-file": keyFiles(userKeyFolder()) };
+  const app = createApp(options, browser);
+  quitWhenAsked(app);
   return {
-    app: createApp(options, browser),
+    app,
     windows,
     channel,
     files,

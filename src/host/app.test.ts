@@ -1,0 +1,28 @@
+import { expect, test, vi } from "vitest";
+import { createApp } from "./app.ts";
+import type { HostOptions } from "./host.ts";
+
+test("quitting can be held back; then pages close before the browser ends, and a second wish changes nothing", async () => {
+  const steps: string[] = [];
+  const exit = vi
+    .spyOn(process, "exit")
+    .mockImplementation(((code: number) => void steps.push(`exit ${code}`)) as never);
+  const step = (name: string) => async () => void steps.push(name);
+  const app = createApp({} as HostOptions, { closePages: step("pages"), end: step("browser") });
+  let holding = true;
+  app.onQuitRequest((event) => {
+    steps.push("asked");
+    if (holding) event.preventDefault();
+  });
+  app.onQuitRequest(() => {
+    throw new Error("a listener's own trouble");
+  });
+
+  app.quit();
+  expect(steps).toEqual(["asked"]);
+  holding = false;
+  app.quit();
+  app.quit();
+  await vi.waitFor(() => expect(steps).toEqual(["asked", "asked", "pages", "browser", "exit 0"]));
+  exit.mockRestore();
+});
