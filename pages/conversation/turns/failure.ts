@@ -1,0 +1,113 @@
+// What the card of a failed reply says, and which ways on it offers.
+import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
+import type { TypedErrorAction, TypedErrorActionKind } from "@velmora/shared/types/typed-error.ts";
+import {
+  isThinkingSignatureError,
+  THINKING_SIGNATURE_ERROR_CODE,
+  THINKING_SIGNATURE_ERROR_MESSAGE,
+  THINKING_SIGNATURE_ERROR_TITLE,
+} from "@velmora/shared/utils/thinking-signature.ts";
+
+export const CONTENT_REVIEW_CODE = "content_review_required";
+const CONTEXT_FULL_CODE = "prompt_too_long";
+const UNKNOWN_ERROR = "未知错误";
+
+/** These pass by themselves: another attempt or another model helps. */
+const TRANSIENT_CODES = ["service_error", "service_unavailable", "provider_error", "network_error", "rate_limited"];
+
+export type RecoveryAction = Pick<TypedErrorAction, "label" | "action" | "payload"> & { tooltip?: string };
+
+/** What can be done from where the failure is shown. Other actions are left out. */
+export type RecoveryKinds = ReadonlySet<TypedErrorActionKind>;
+
+export interface Failure {
+  code?: string;
+  /** The words of the provider or the run. */
+  raw: string;
+  title?: string;
+  text: string;
+  isTransient: boolean;
+  /** Shown on request. */
+  details: string[];
+  /** The first one is the best. */
+  actions: RecoveryAction[];
+}
+
+export function describeFailure(message: SDKAssistantMessage, offered: RecoveryKinds): Failure {
+  const offer = (actions: RecoveryAction[]) => actions.filter(({ action }) => offered.has(action));
+  const raw = message.error?.message ?? UNKNOWN_ERROR;
+  const code = typeof message._errorCode === "string" ? message._errorCode : undefined;
+  const ownTitle = typeof message._errorTitle === "string" ? message._errorTitle : undefined;
+  const ownDetails = Array.isArray(message._errorDetails) ? message._errorDetails : [];
+  const ownActions = Array.isArray(message._errorActions) ? message._errorActions : [];
+  const isSignature = code === THINKING_SIGNATURE_ERROR_CODE || isThinkingSignatureError(raw);
+
+  if (!isSignature && code && TRANSIENT_CODES.includes(code)) {
+    const compactions = ownActions.filter(({ action }) => action === "compact");
+    return {
+      code,
+      raw,
+      title: "这项工作暂时停在这里",
+      text: "已完成的内容已保留。可以继续尝试，或切换模型后继续。",
+      isTransient: true,
+      details: [...new Set([raw, ...ownDetails])],
+      actions: offer([
+        { label: "继续尝试", action: "retry" },
+        { label: "切换模型", action: "select_model" },
+        ...compactions,
+      ]),
+    };
+  }
+  const actions = offer(ownActions);
+  return {
+    code,
+    raw,
+    title: ownTitle ?? (isSignature ? THINKING_SIGNATURE_ERROR_TITLE : undefined),
+    text: isSignature ? THINKING_SIGNATURE_ERROR_MESSAGE : raw,
+    isTransient: false,
+    details: ownDetails,
+    actions: actions.length > 0 ? actions : offer(defaultActions(code, isSignature)),
+  };
+}
+
+const CONTINUE_ELSEWHERE: RecoveryAction = {
+  label: "在新对话继续",
+  action: "retry_in_new_session",
+  tooltip: "新建对话并引用当前工作继续",
+};
+const TRY_ELSEWHERE: RecoveryAction = {
+  label: "在新工作中重试",
+  action: "retry_in_new_session",
+  tooltip: "如遇到未知错误，可点此按钮在新工作中尝试解决",
+};
+const TRY_AGAIN: RecoveryAction = { label: "再试一次", action: "retry" };
+
+/** For errors that name no action themselves. */
+function defaultActions(code: string | undefined, isSignature: boolean): RecoveryAction[] {
+  if (isSignature) return [CONTINUE_ELSEWHERE, TRY_AGAIN];
+  const compaction: RecoveryAction[] = code === CONTEXT_FULL_CODE ? [{ label: "压缩上下文", action: "compact" }] : [];
+  return [...compaction, TRY_AGAIN, TRY_ELSEWHERE];
+}
+
+// The help behind "怎么办？"
+
+const ACCOUNT_WORDS = /token|登录|额度|授权|quota|auth|余额|401|403/i;
+const CONNECTION_WORDS = /mcp|连接|timeout|超时|network|网络/i;
+
+/** The advice that fits a failure; none for a failure without a word. */
+export function adviseOnFailure({ code = "", title = "", text }: Pick<Failure, "code" | "title" | "text">): string[] {
+  const said = `${code} ${title}\n${text}`;
+  if (!said.trim()) return [];
+  return [
+    ...(ACCOUNT_WORDS.test(said)
+      ? ["在个人账号页检查登录状态和可用额度；登录失效时重新登录。应用权限不足时，重新检查该应用账号的授权。"]
+      : []),
+    ...(CONNECTION_WORDS.test(said)
+      ? [
+          "打开“工具与连接 → 应用连接”，选择这项连接，检查凭据与权限并测试连接。首次启动 npx 适配器可能需要下载依赖；检查 Node.js 与网络后重试。",
+        ]
+      : []),
+    "命令或本机依赖不可用时，在设置中检查运行环境。文件读取失败时，确认文件仍存在、可访问，并重新选择资料。",
+    "专员使用自己的技能与连接。进入“工具与连接 → 个人专员”编辑它的配置；工作说明和技能的修改用于新对话，MCP 配置修改会在后续调用生效。",
+  ];
+}

@@ -1,0 +1,114 @@
+// What came back from each tool call. A result may arrive in a later turn than its call, so calls look it up here, by id.
+import type { SDKMessage, SDKSystemMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
+import { createContext, use, useMemo, useRef } from "react";
+import { sameMap } from "../../shell/state/collections.ts";
+import { getContentBlocks } from "./message-text.ts";
+
+export interface ToolResult {
+  /** Absent when there is no text. */
+  text?: string;
+  isError: boolean;
+  durationMs?: number;
+}
+
+/** What a delegated agent has used, as reported apart from its result. */
+export interface SubagentUsage {
+  durationMs: number;
+  totalTokens: number;
+  toolUses: number;
+}
+
+/** By the id of the tool call. */
+export interface ToolReports {
+  results: Map<string, ToolResult>;
+  usages: Map<string, SubagentUsage>;
+}
+
+/** The first report about a call counts. */
+export function collectToolReports(messages: SDKMessage[]): ToolReports {
+  const results = new Map<string, ToolResult>();
+  const usages = new Map<string, SubagentUsage>();
+  for (const message of messages) {
+    if (message.type === "user") {
+      for (const [id, result] of readResults(message)) if (!results.has(id)) results.set(id, result);
+    } else if (message.type === "system" && message.subtype === "task_notification" && message.tool_use_id) {
+      const usage = readUsage(message);
+      if (usage && !usages.has(message.tool_use_id)) usages.set(message.tool_use_id, usage);
+    }
+  }
+  return { results, usages };
+}
+
+const readResults = oncePerMessage((message: SDKUserMessage) =>
+  getContentBlocks(message).flatMap((block): [string, ToolResult][] =>
+    block.type === "tool_result"
+      ? [
+          [
+            block.tool_use_id,
+            {
+              text: textOfResult(block.content),
+              isError: block.is_error === true,
+              durationMs: message.tool_duration_ms,
+            },
+          ],
+        ]
+      : [],
+  ),
+);
+
+const readUsage = oncePerMessage(({ usage }: SDKSystemMessage): SubagentUsage | undefined => {
+  if (!usage) return undefined;
+  const { duration_ms: durationMs = 0, total_tokens: totalTokens = 0, tool_uses: toolUses = 0 } = usage;
+  return { durationMs, totalTokens, toolUses };
+});
+
+/** The same message gives the same record, so that readers see that nothing has changed. */
+function oncePerMessage<Message extends SDKMessage, Value>(read: (message: Message) => Value) {
+  const known = new WeakMap<Message, { value: Value }>();
+  return (message: Message): Value => {
+    const entry = known.get(message) ?? { value: read(message) };
+    known.set(message, entry);
+    return entry.value;
+  };
+}
+
+function textOfResult(content: unknown): string | undefined {
+  if (typeof content === "string") return content;
+  if (!Array.isArray(content)) return undefined;
+  return content.flatMap((part) => (part?.type === "text" ? [part.text] : [])).join("\n");
+}
+
+/** The reports on the stored messages, then those on the live ones. */
+const ToolReportsContext = createContext<readonly ToolReports[]>([]);
+export const ToolReportsProvider = ToolReportsContext.Provider;
+
+/**
+ * For the provider. While a run streams, only the live messages are read again, and nobody hears of it before another call
+ * has come back.
+ */
+export function useToolReports(stored: SDKMessage[], live: SDKMessage[]): readonly ToolReports[] {
+  const ofStored = useMemo(() => collectToolReports(stored), [stored]);
+  const ofLive = useMemo(() => collectToolReports(live), [live]);
+  const lastOfLive = useRef(ofLive);
+  if (!sameReports(lastOfLive.current, ofLive)) lastOfLive.current = ofLive;
+  const steady = lastOfLive.current;
+  return useMemo(() => [ofStored, steady], [ofStored, steady]);
+}
+
+function sameReports(a: ToolReports, b: ToolReports): boolean {
+  return sameMap(a.results, b.results) && sameMap(a.usages, b.usages);
+}
+
+export type FindToolResult = (toolUseId: string) => ToolResult | undefined;
+
+/** Whoever uses it is drawn again when another call has come back. */
+export function useToolResults(): FindToolResult {
+  const lists = use(ToolReportsContext);
+  return (id) => lists.find(({ results }) => results.has(id))?.results.get(id);
+}
+
+export function useSubagentUsage(toolUseId: string): SubagentUsage | undefined {
+  return use(ToolReportsContext)
+    .find(({ usages }) => usages.has(toolUseId))
+    ?.usages.get(toolUseId);
+}

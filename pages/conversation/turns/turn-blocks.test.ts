@@ -1,0 +1,78 @@
+import type { ContentBlock } from "@velmora/shared/types/agent-message.ts";
+import { describe, expect, it } from "vitest";
+import { type AssistantTurn, groupMessagesIntoTurns } from "./agent-turn.ts";
+import { getProcessGroupTitle } from "./process-title.ts";
+import { answered, called, ended, noted, returned } from "./test-messages.ts";
+import { collectToolReports } from "./tool-results.ts";
+import { collectTurnBlocks, readTurnUsage, segmentTurnBlocks } from "./turn-blocks.ts";
+
+const text = (words: string): ContentBlock => ({ type: "text", text: words });
+const tool = called("t", "Read");
+
+it.each<[string, ContentBlock[], string]>([
+  ["steps, then the answer", [text(""), tool, text(""), text("")], "[0,1] 2 3"],
+  ["a step that the answer became part of", [text(""), tool, text(""), tool], "[0,1,2,3]"],
+  ["an answer without steps", [text(""), text("")], "0 1"],
+  ["nothing", [], ""],
+])("cuts %s", (_what, blocks, expected) => {
+  const segments = segmentTurnBlocks(blocks).map((segment) =>
+    segment.type === "block" ? segment.item.index : `[${segment.items.map(({ index }) => index)}]`,
+  );
+  expect(segments.join(" ")).toBe(expected);
+});
+
+it("puts what a delegated agent does below its call, and keeps the failure apart", () => {
+  const inner = called("inner", "Read");
+  const error = { message: "503", errorType: "service_error" };
+  const messages = [
+    answered([text("<think>想</think>好"), called("task", "Task")]),
+    answered([inner], { parent_tool_use_id: "task" }),
+    answered([text("别处的")], { parent_tool_use_id: "unknown" }),
+    answered("503", { error, _errorCode: "service_error" }),
+  ];
+  const [turn] = groupMessagesIntoTurns(messages) as AssistantTurn[];
+  const { blocks, children, failure } = collectTurnBlocks(turn!);
+  expect(blocks.map(({ type }) => type)).toEqual(["thinking", "text", "tool_use", "text"]);
+  expect(children).toEqual(new Map([["task", [inner]]]));
+  expect(failure).toBe(messages[3]);
+});
+
+it("counts what a turn has used, with the largest window of its models", () => {
+  const usage = { input_tokens: 10, output_tokens: 5, cache_read_input_tokens: 100 };
+  const modelUsage = { a: { contextWindow: 200_000 }, b: { contextWindow: 1_000_000 } };
+  expect(readTurnUsage([noted("init"), ended({ usage, modelUsage, _durationMs: 1200 }), ended()])).toMatchObject({
+    durationMs: 1200,
+    usage: { inputTokens: 110, outputTokens: 5, cacheReadTokens: 100, contextWindow: 1_000_000 },
+  });
+  expect(readTurnUsage([ended({ usage })]).usage?.contextWindow).toBeUndefined();
+});
+
+describe("the title of a group of steps", () => {
+  const titleOf = (blocks: ContentBlock[], results: Parameters<typeof returned>[] = [], isStreaming = true) => {
+    const reports = collectToolReports(results.map((result) => returned(...result)));
+    return getProcessGroupTitle(blocks, (id) => reports.results.get(id), isStreaming);
+  };
+  it.each<[string, Record<string, unknown>, string]>([
+    ["Read", { file_path: "docs/b.md" }, "正在读取 b.md"],
+    ["LS", {}, "正在查找和阅读资料"],
+    ["MultiEdit", { path: "C:\\a\\c.ts" }, "正在修改 c.ts"],
+    ["PowerShell", { description: "运行测试" }, "运行测试"],
+    ["Bash", { command: "ls" }, "正在执行命令与核验结果"],
+    ["WebSearch", {}, "正在搜索资料"],
+    ["mcp__browser__tab_click", {}, "正在操作页面控件"],
+    ["mcp__computer__open_app", {}, "正在打开应用或网页"],
+    ["mcp__mail__send", {}, "正在调用工具处理任务"],
+  ])("says what %s is doing", (name, input, title) => {
+    expect(titleOf([called("t", name, input)])).toBe(title);
+  });
+
+  it("says what comes after the last result, and how much was done", () => {
+    const failed = returned("t");
+    expect(titleOf([tool], [["t"]])).toBe("操作已返回，正在整理下一步");
+    Object.assign((failed.message.content as ContentBlock[])[0]!, { is_error: true });
+    const { results } = collectToolReports([failed]);
+    expect(getProcessGroupTitle([tool], (id) => results.get(id), true)).toBe("操作遇到问题，正在处理");
+    expect(titleOf([text("")])).toBe("正在分析任务");
+    expect(titleOf([tool, text(""), tool], [], false)).toBe("执行记录 · 2 项操作");
+  });
+});

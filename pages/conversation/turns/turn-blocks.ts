@@ -1,0 +1,121 @@
+// What a turn of the agent consists of: its steps and its answer, with the steps of delegated agents below the call that
+// started them, and the failure that ended it.
+import type {
+  ContentBlock,
+  SDKAssistantMessage,
+  SDKMessage,
+  SDKResultMessage,
+  ToolUseBlock,
+} from "@velmora/shared/types/agent-message.ts";
+import { inferAgentSdkContextWindow, inferContextWindow } from "@velmora/shared/utils/context-window.ts";
+import type { AssistantTurn } from "./agent-turn.ts";
+import { expandThinkTags, getContentBlocks } from "./message-text.ts";
+
+const PARENT_TOOLS = ["Agent", "Task", "codemode"];
+
+export function isParentCall(block: ContentBlock): block is ToolUseBlock {
+  return block.type === "tool_use" && PARENT_TOOLS.includes(block.name);
+}
+
+export interface TurnBlocks {
+  /** The blocks of the agent itself. */
+  blocks: ContentBlock[];
+  /** What happened inside a call, by its id. */
+  children: Map<string, ContentBlock[]>;
+  /** The message that carries the turn's failure. */
+  failure?: SDKAssistantMessage;
+}
+
+export function collectTurnBlocks(turn: AssistantTurn): TurnBlocks {
+  const collected: { block: ContentBlock; parentId: string | null }[] = [];
+  let failure: SDKAssistantMessage | undefined;
+  for (const message of turn.assistantMessages) {
+    if (message.error) {
+      failure = message;
+      // The content of such a message repeats its error.
+      if (typeof message._errorCode === "string") continue;
+    }
+    for (const block of expandThinkTags(getContentBlocks(message))) {
+      collected.push({ block, parentId: message.parent_tool_use_id });
+    }
+  }
+  const children = new Map<string, ContentBlock[]>();
+  for (const { block } of collected) if (isParentCall(block)) children.set(block.id, []);
+  const blocks: ContentBlock[] = [];
+  for (const { block, parentId } of collected) {
+    const siblings = (parentId && children.get(parentId)) || blocks;
+    siblings.push(block);
+  }
+  return { blocks, children, ...(failure && { failure }) };
+}
+
+export interface IndexedBlock {
+  block: ContentBlock;
+  /** The place among the turn's own blocks. */
+  index: number;
+}
+
+export type TurnSegment = { type: "process-group"; items: IndexedBlock[] } | { type: "block"; item: IndexedBlock };
+
+/** The steps are one group; the texts after the last step are the answer, each on its own. */
+export function segmentTurnBlocks(blocks: ContentBlock[]): TurnSegment[] {
+  const items = blocks.map((block, index) => ({ block, index }));
+  const answerStart = blocks.findLastIndex((block) => block.type !== "text") + 1;
+  const steps = items.slice(0, answerStart);
+  return [
+    ...(steps.length > 0 ? [{ type: "process-group" as const, items: steps }] : []),
+    ...items.slice(answerStart).map((item) => ({ type: "block" as const, item })),
+  ];
+}
+
+/** The texts of the answer as they are copied. */
+export function joinTexts(blocks: ContentBlock[]): string {
+  return blocks.flatMap((block) => (block.type === "text" && block.text ? [block.text] : [])).join("\n\n");
+}
+
+// What the turn took
+
+export interface TurnUsage {
+  inputTokens: number;
+  outputTokens: number;
+  cacheReadTokens?: number;
+  cacheCreationTokens?: number;
+  costUsd?: number;
+  contextWindow?: number;
+}
+
+export function readTurnUsage(messages: SDKMessage[]): { durationMs?: number; usage?: TurnUsage } {
+  const result = messages.find((message) => message.type === "result");
+  if (!result) return {};
+  const duration = typeof result._durationMs === "number" ? { durationMs: result._durationMs } : {};
+  if (!result.usage) return duration;
+  const { input_tokens, output_tokens, cache_read_input_tokens, cache_creation_input_tokens } = result.usage;
+  return {
+    ...duration,
+    usage: {
+      inputTokens: input_tokens + (cache_read_input_tokens ?? 0) + (cache_creation_input_tokens ?? 0),
+      outputTokens: output_tokens,
+      cacheReadTokens: cache_read_input_tokens,
+      cacheCreationTokens: cache_creation_input_tokens,
+      costUsd: result.total_cost_usd,
+      contextWindow: largestWindow(result),
+    },
+  };
+}
+
+/** Results of older versions name each model that was used, with its window. */
+function largestWindow(result: SDKResultMessage): number | undefined {
+  const { modelUsage } = result as { modelUsage?: Record<string, { contextWindow?: number }> };
+  const { _channelModelId: model, _channelProvider: provider } = result;
+  const windowOf = (id: string | undefined) =>
+    provider ? inferAgentSdkContextWindow(id, provider) : inferContextWindow(id);
+  if (!modelUsage) return windowOf(model);
+  const windows = Object.entries(modelUsage).map(([id, entry]) =>
+    Math.max(entry.contextWindow ?? 0, windowOf(model ?? id) ?? 0),
+  );
+  return Math.max(0, ...windows) || undefined;
+}
+
+export function hasSucceeded(messages: SDKMessage[]): boolean {
+  return messages.findLast((message) => message.type === "result")?.subtype === "success";
+}
