@@ -1,5 +1,5 @@
 // A message that waits behind a busy run, as pages keep it. The core holds the same message in its own queue.
-import type { QuotedSelection } from "../state/composer.ts";
+import type { QuotedSelection } from "../../files/selection-quotes.ts";
 
 /** An attachment that was saved where the agent can read it. */
 export interface SentAttachment {

@@ -2,6 +2,7 @@
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import { VELMORA_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/permission-modes.ts";
 import { atom, type PrimitiveAtom } from "jotai";
+import type { QuotedSelection } from "../../files/selection-quotes.ts";
 import type { QueuedMessage } from "../rules/queued-message.ts";
 import { applyUpdate, type Update } from "./cells.ts";
 import { removeMapKey, setMapKey, setMapList } from "./collections.ts";
@@ -68,15 +69,6 @@ export const workspaceAttachedFilesAtom = atom(new Map<string, string[]>());
 export const workspaceAttachedDirsAtom = atom(new Map<string, string[]>());
 
 // Quotes
-
-/** A piece of text taken along with the next message. */
-export interface QuotedSelection {
-  text: string;
-  filePath: string;
-  sourceType: "file" | "agent-history" | "scratch-pad";
-  sourceLabel?: string;
-  capturedAt: number;
-}
 
 export const quotedSelectionAtom = sessionMapAtom<QuotedSelection>("work");
 export const currentQuotedSelectionAtom = atom(

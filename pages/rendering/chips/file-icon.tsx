@@ -1,0 +1,24 @@
+import { DefaultFileIcon, DefaultFolderIcon, getIconForFile, getIconForFolder } from "@react-symbols/icons/utils";
+import { memo } from "react";
+import { classNames } from "../../ui/class-names.ts";
+
+interface FileIconProps {
+  /** Of the file or folder, without its path. */
+  name: string;
+  isDirectory?: boolean;
+  size?: number;
+  className?: string;
+}
+
+/** The picture of a kind of file: by its exact name first, then by its extension. */
+export const FileIcon = memo(({ name, isDirectory = false, size = 16, className }: FileIconProps) => (
+  <span
+    aria-hidden
+    className={classNames("inline-block shrink-0 [&>svg]:size-full", className)}
+    style={{ width: size, height: size }}
+  >
+    {isDirectory
+      ? (getIconForFolder({ folderName: name }) ?? <DefaultFolderIcon />)
+      : (getIconForFile({ fileName: name, autoAssign: true }) ?? <DefaultFileIcon />)}
+  </span>
+));

@@ -1,0 +1,81 @@
+// A file that a message names, as a small button that opens it.
+import { useAtomValue } from "jotai";
+import { useRef } from "react";
+import { toast } from "sonner";
+import { useOpenFilePreview } from "../../files/open-file-preview.ts";
+import { currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
+import { classNames } from "../../ui/class-names.ts";
+import {
+  ContextMenu,
+  ContextMenuContent,
+  ContextMenuItem,
+  ContextMenuSeparator,
+  ContextMenuTrigger,
+} from "../../ui/context-menu.tsx";
+import { Tooltip } from "../../ui/tooltip.tsx";
+import { lastSegment, splitLineSuffix } from "../markdown/file-paths.ts";
+import { useBasePaths } from "./base-paths.tsx";
+import { FileIcon } from "./file-icon.tsx";
+import { useFileResolution } from "./file-resolution.ts";
+
+interface FileLinkChipProps {
+  /** May end in a line number, as in "a.ts:12". */
+  filePath: string;
+  /** Where a relative path starts, in place of what the surroundings say. */
+  basePaths?: readonly string[];
+  className?: string;
+}
+
+export function FileLinkChip({ filePath, basePaths, className }: FileLinkChipProps) {
+  const chip = useRef<HTMLButtonElement>(null);
+  const surroundings = useBasePaths();
+  const folders = basePaths && basePaths.length > 0 ? basePaths : surroundings;
+  const { path, suffix } = splitLineSuffix(filePath);
+  const name = lastSegment(path) || path;
+  const { resolved, resolve } = useFileResolution(path, folders, chip);
+  const isMissing = resolved === null;
+
+  const sessionId = useAtomValue(currentAgentSessionIdAtom);
+  const openFilePreview = useOpenFilePreview();
+  const candidates = folders.length > 0 ? [...folders] : undefined;
+  const open = () => {
+    if (sessionId) openFilePreview(sessionId, { filePath: path, previewOnly: true, basePaths: candidates });
+  };
+  const show = async () => {
+    const isShown = await pageBridge.showItemInFolder(path, candidates).catch(() => false);
+    if (!isShown) toast.error(`未找到文件：${name}`);
+  };
+
+  return (
+    <ContextMenu>
+      <Tooltip content={isMissing ? `文件不存在: ${filePath.trim()}` : resolved ? resolved + suffix : filePath.trim()}>
+        <ContextMenuTrigger asChild>
+          <button
+            ref={chip}
+            type="button"
+            data-missing={isMissing || undefined}
+            onClick={open}
+            onPointerEnter={resolve}
+            className={classNames(
+              "mx-0.5 inline-flex max-w-60 select-text items-center gap-1 rounded-[5px] border border-line bg-raised px-1.5 align-[-0.2em]",
+              "text-[0.87em] text-ink leading-[1.55] hover:border-ink-soft/50 hover:bg-hover/60",
+              isMissing && "border-dashed opacity-60",
+              className,
+            )}
+          >
+            <FileIcon name={name} size={12} />
+            <span className="truncate">
+              {name}
+              {suffix}
+            </span>
+          </button>
+        </ContextMenuTrigger>
+      </Tooltip>
+      <ContextMenuContent>
+        <ContextMenuItem onSelect={open}>打开预览</ContextMenuItem>
+        <ContextMenuSeparator />
+        <ContextMenuItem onSelect={show}>在文件管理器中显示</ContextMenuItem>
+      </ContextMenuContent>
+    </ContextMenu>
+  );
+}

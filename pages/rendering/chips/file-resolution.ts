@@ -1,0 +1,91 @@
+// Finds out for a chip whether its file exists, and where. Nothing is asked before the chip comes into sight or is pointed at.
+import type { ResolvedFile } from "@velmora/shared/types/files.ts";
+import { useStore } from "jotai";
+import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
+import { workspaceFilesVersionAtom } from "../../shell/state/files.ts";
+import { currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
+
+/** The resolved path; null for a file that is missing. */
+type Answer = string | null;
+
+/** A missing file may be written at any moment, so "missing" holds only as long as no file has changed. */
+const answers = new Map<string, { path: Answer; version: number }>();
+
+function recall(key: string, version: number): Answer | undefined {
+  const answer = answers.get(key);
+  return answer && (answer.path !== null || answer.version === version) ? answer.path : undefined;
+}
+
+export interface FileResolution {
+  /** Undefined while unknown. */
+  resolved: Answer | undefined;
+  /** Asks now, without waiting for the chip to be seen. */
+  resolve(): void;
+}
+
+export function useFileResolution(
+  path: string,
+  basePaths: readonly string[],
+  chip: RefObject<Element | null>,
+): FileResolution {
+  const store = useStore();
+  const key = [path, basePaths.join("\0")].join("\0");
+  const [known, setKnown] = useState<{ key: string; path: Answer }>();
+  const asking = useRef<string>(undefined);
+  const remembered = recall(key, store.get(workspaceFilesVersionAtom));
+  const resolved = remembered ?? (known?.key === key ? known.path : remembered);
+
+  const resolve = useCallback(() => {
+    const version = store.get(workspaceFilesVersionAtom);
+    if (asking.current === key || recall(key, version) !== undefined) return;
+    asking.current = key;
+    const [sessionId, candidateBasePaths] = [store.get(currentAgentSessionIdAtom) ?? undefined, [...basePaths]];
+    pageBridge
+      .resolveFilePath(path, { sessionId, ...(candidateBasePaths.length > 0 && { candidateBasePaths }) })
+      .then((file: ResolvedFile | null) => {
+        if (asking.current !== key) return;
+        const answer = file?.resolvedPath ?? null;
+        answers.set(key, { path: answer, version });
+        setKnown({ key, path: answer });
+      })
+      // Nobody knows, then. The next look asks again.
+      .catch(() => {})
+      .finally(() => {
+        if (asking.current === key) asking.current = undefined;
+      });
+  }, [store, key, path, basePaths]);
+
+  // An answer for a chip that has gone, or that shows another file by now, is dropped.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: for each key anew
+  useEffect(() => {
+    return () => {
+      asking.current = undefined;
+    };
+  }, [key]);
+
+  useEffect(() => {
+    if (resolved) return;
+    let stop = resolved === undefined ? onceVisible(chip.current, resolve) : () => {};
+    const unsubscribe = store.sub(workspaceFilesVersionAtom, () => {
+      stop();
+      stop = onceVisible(chip.current, resolve);
+    });
+    return () => {
+      stop();
+      unsubscribe();
+    };
+  }, [resolved, resolve, store, chip]);
+
+  return { resolved, resolve };
+}
+
+function onceVisible(element: Element | null, run: () => void): () => void {
+  if (!element || typeof IntersectionObserver === "undefined") return () => {};
+  const observer = new IntersectionObserver((entries) => {
+    if (!entries.some((entry) => entry.isIntersecting)) return;
+    observer.disconnect();
+    run();
+  });
+  observer.observe(element);
+  return () => observer.disconnect();
+}

@@ -1,0 +1,87 @@
+// A picture in a message. Those on this computer are read through the core; until then, and when they can't be, a chip of the
+// file stands in their place. Pictures from the web load directly.
+import { useAtomValue, useStore } from "jotai";
+import { type ComponentProps, useEffect, useState } from "react";
+import { ImagePreviewDialog } from "../../files/image-preview-dialog.tsx";
+import { workspaceFilesVersionAtom } from "../../shell/state/files.ts";
+import { currentAgentSessionAtom, workspacesAtom } from "../../shell/state/sessions.ts";
+import { isAbsoluteFilePath, isRelativeFileLink } from "../markdown/file-paths.ts";
+import { decodePercent } from "../markdown/message-urls.ts";
+import { useBasePaths } from "./base-paths.tsx";
+import { FileLinkChip } from "./file-link-chip.tsx";
+
+export function MarkdownImage({ src = "", alt = "" }: Pick<ComponentProps<"img">, "alt"> & { src?: unknown }) {
+  const source = decodePercent(String(src));
+  const isLocal = isAbsoluteFilePath(source) || isRelativeFileLink(source);
+  return isLocal ? (
+    <LocalImage source={source} alt={alt} />
+  ) : (
+    <img src={String(src)} alt={alt} className="max-w-full rounded-lg" />
+  );
+}
+
+function LocalImage({ source, alt }: { source: string; alt: string }) {
+  const picture = useLocalPicture(source);
+  const [isOpen, setIsOpen] = useState(false);
+  if (!picture) return <FileLinkChip filePath={source} />;
+  const name = alt || "图片";
+  return (
+    <>
+      <button
+        type="button"
+        aria-label={`放大图片：${name}`}
+        className="my-1 block max-w-full cursor-zoom-in rounded-lg"
+        onClick={() => setIsOpen(true)}
+      >
+        <img
+          data-local-markdown-image="true"
+          src={picture}
+          alt={alt}
+          className="max-h-105 max-w-full rounded-lg border border-line"
+        />
+      </button>
+      <ImagePreviewDialog src={picture} alt={name} open={isOpen} onOpenChange={setIsOpen} />
+    </>
+  );
+}
+
+const MEDIA_TYPES: Record<string, string> = {
+  jpg: "image/jpeg",
+  jpeg: "image/jpeg",
+  webp: "image/webp",
+  gif: "image/gif",
+  svg: "image/svg+xml",
+};
+
+/** The picture as a data address; undefined until it is there. */
+function useLocalPicture(source: string) {
+  const store = useStore();
+  const basePaths = useBasePaths();
+  const session = useAtomValue(currentAgentSessionAtom);
+  const [sessionId, workspaceId] = [session?.id, session?.workspaceId];
+  const [loaded, setLoaded] = useState<{ source: string; address: string }>();
+  const picture = loaded?.source === source ? loaded.address : undefined;
+
+  useEffect(() => {
+    if (picture) return;
+    let isWanted = true;
+    const load = async () => {
+      const file = await pageBridge.resolveFilePath(source, { sessionId, candidateBasePaths: [...basePaths] });
+      if (!file || !isWanted) return;
+      const slug = store.get(workspacesAtom).find(({ id }) => id === workspaceId)?.slug;
+      const data = await pageBridge.readAttachedFile(file.resolvedPath, sessionId, slug);
+      const extension = file.resolvedPath.slice(file.resolvedPath.lastIndexOf(".") + 1).toLowerCase();
+      const address = `data:${MEDIA_TYPES[extension] ?? "image/png"};base64,${data}`;
+      if (isWanted) setLoaded({ source, address });
+    };
+    // Without the picture its chip stays, which says more.
+    const tryLoading = () => void load().catch(() => {});
+    tryLoading();
+    const unsubscribe = store.sub(workspaceFilesVersionAtom, tryLoading);
+    return () => {
+      isWanted = false;
+      unsubscribe();
+    };
+  }, [picture, source, basePaths, sessionId, workspaceId, store]);
+  return picture;
+}

@@ -1,0 +1,33 @@
+// Text on its way to the clipboard: through the core, and if that fails through the page itself.
+import { useEffect, useRef, useState } from "react";
+
+export async function copyText(text: string): Promise<void> {
+  try {
+    await pageBridge.writeClipboardText(text);
+    return;
+  } catch (error) {
+    console.warn("[Clipboard] 主进程复制失败，尝试 renderer 剪贴板:", error);
+  }
+  if (!navigator.clipboard?.writeText) throw new Error("当前环境不支持写入剪贴板");
+  await navigator.clipboard.writeText(text);
+}
+
+const SHOWN_MS = 2000;
+
+/** For copy buttons: whether their text was copied just now, and what copies it. A failure is only logged. */
+export function useCopy(text: string, failure: string): [copied: boolean, copy: () => void] {
+  const [copied, setCopied] = useState(false);
+  const timer = useRef(0);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  const copy = () => {
+    copyText(text).then(
+      () => {
+        setCopied(true);
+        clearTimeout(timer.current);
+        timer.current = window.setTimeout(() => setCopied(false), SHOWN_MS);
+      },
+      (error) => console.error(failure, error),
+    );
+  };
+  return [copied, copy];
+}

@@ -1,0 +1,81 @@
+// A diagram: its picture once the source has come to rest, and the source itself until then or when it can't be drawn.
+import { Minus, Plus } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { CodeFrame } from "../code/code-block.tsx";
+import { renderDiagramSvg } from "./render-diagram.ts";
+
+const REST_MS = 350;
+const ZOOM = { step: 0.15, smallest: 0.25, largest: 3 };
+
+export function MermaidBlock({ code }: { code: string }) {
+  const svg = useDiagram(code);
+  const [zoom, setZoom] = useState(1);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another diagram starts at its own size
+  useEffect(() => setZoom(1), [code]);
+  const change = (by: number) => setZoom((value) => Math.min(ZOOM.largest, Math.max(ZOOM.smallest, value + by)));
+
+  const controls = svg && (
+    <>
+      <button type="button" title="缩小" aria-label="缩小" onClick={() => change(-ZOOM.step)}>
+        <Minus />
+      </button>
+      <button type="button" title="重置缩放" className="tabular-nums" onClick={() => setZoom(1)}>
+        {Math.round(zoom * 100)}%
+      </button>
+      <button type="button" title="放大" aria-label="放大" onClick={() => change(ZOOM.step)}>
+        <Plus />
+      </button>
+    </>
+  );
+  return (
+    <CodeFrame label="Mermaid" source={code} failure="[MermaidBlock] 复制失败:" controls={controls}>
+      {svg ? <DiagramPicture svg={svg} zoom={zoom} /> : <pre>{code}</pre>}
+    </CodeFrame>
+  );
+}
+
+/** The markup of the newest source; null while it isn't drawn. */
+function useDiagram(code: string): string | null {
+  const [drawn, setDrawn] = useState<{ code: string; svg: string } | null>(null);
+  const generation = useRef(0);
+  useEffect(() => {
+    const draw = async () => {
+      const own = ++generation.current;
+      const svg = await renderDiagramSvg(code).catch(() => null);
+      if (own === generation.current) setDrawn(svg === null ? null : { code, svg });
+    };
+    const timer = setTimeout(draw, REST_MS);
+    // The page's looks switch by its classes.
+    const observer = new MutationObserver(() => {
+      clearTimeout(timer);
+      void draw();
+    });
+    observer.observe(document.documentElement, { attributeFilter: ["class"] });
+    return () => {
+      generation.current++;
+      clearTimeout(timer);
+      observer.disconnect();
+    };
+  }, [code]);
+  return drawn?.code === code ? drawn.svg : null;
+}
+
+/** In a shadow root: the styles of one picture must not reach another, nor the page. */
+function DiagramPicture({ svg, zoom }: { svg: string; zoom: number }) {
+  const host = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const root = host.current!.shadowRoot ?? host.current!.attachShadow({ mode: "open" });
+    root.innerHTML = `<style>${PICTURE_STYLES}</style>${svg}`;
+  }, [svg]);
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, and must do so by keyboard too
+    <div className="diagram" role="img" aria-label="图表" tabIndex={0}>
+      <div ref={host} style={{ zoom }} />
+    </div>
+  );
+}
+
+const PICTURE_STYLES = `
+  svg { display: block; margin: auto; }
+  @media (prefers-reduced-motion: reduce) { * { animation: none !important; transition: none !important; } }
+`;

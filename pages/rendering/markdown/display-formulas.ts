@@ -1,0 +1,74 @@
+// The parser knows a large formula only when both its "$$" stand on lines of their own. Written otherwise, it would swallow the
+// rest of the message, or shrink to a small one. So each closed pair gets its lines, within its list item or quote.
+
+const CODE = "(?<!`)(?<ticks>`+)(?!`)(?:(?!\\n\\s*\\n)[\\s\\S])*?(?<!`)\\k<ticks>(?!`)";
+/** Small formulas right behind one another, as in "$a$$b$". */
+const SMALL_FORMULAS = "(?<!\\$)\\$[^\\s$](?:[^$\\n]*[^\\s$])?(?:\\$\\$[^\\s$](?:[^$\\n]*[^\\s$])?)+\\$(?!\\$)";
+const PIECE = new RegExp(`${CODE}|${SMALL_FORMULAS}|\\\\[\\\\$]|(?<!\\$)\\$\\$(?!\\$)`, "g");
+
+export function isolateDisplayFormulas(text: string): string {
+  let result = "";
+  let done = 0;
+  for (const [open, close] of findPairs(text)) {
+    const { prefix, start } = readContainer(text, open);
+    const marks = new RegExp(`^(?:\\s*>){0,${prefix.split(">").length - 1}}\\s*`);
+    const formula = text
+      .slice(open + 2, close)
+      .split("\n")
+      .map((line) => line.replace(marks, "").trimEnd())
+      .filter(Boolean);
+    let before = text.slice(done, open);
+    done = close + 2;
+    // Bold around a formula of its own would show its asterisks.
+    if (/\*\*$/.test(before) && text.startsWith("**", done)) {
+      before = before.slice(0, -2);
+      done += 2;
+    }
+    const hasLead = text.slice(Math.max(start, open - before.length), open).trim() !== "";
+    result += hasLead ? `${before.trimEnd()}\n${prefix}` : before;
+    result += ["$$", ...formula, "$$"].join(`\n${prefix}`);
+
+    const lineEnd = text.indexOf("\n", done);
+    const rest = text.slice(done, lineEnd < 0 ? text.length : lineEnd);
+    done += rest.trim() ? rest.length - rest.trimStart().length : rest.length;
+    // At the start of a line, a dash that went on with the sentence would begin a list.
+    if (rest.trim()) result += `\n${prefix}${/^\s*(?:[-+*#](?=\s)|>)/.test(rest) ? "\\" : ""}`;
+  }
+  return result + text.slice(done);
+}
+
+function findPairs(text: string): [open: number, close: number][] {
+  if (!text.includes("$$")) return [];
+  const tables = findTables(text);
+  const pairs: [number, number][] = [];
+  let open = -1;
+  for (const { 0: piece, index } of text.matchAll(PIECE)) {
+    if (piece !== "$$" || tables.some(([start, end]) => index >= start && index < end)) continue;
+    if (open >= 0 && (beginsLine(text, open) || !/\n\s*\n/.test(text.slice(open, index)))) {
+      pairs.push([open, index]);
+      open = -1;
+    } else {
+      open = index;
+    }
+  }
+  return pairs;
+}
+
+function findTables(text: string): [start: number, end: number][] {
+  const rules = text.matchAll(/^[^\n]*\|[^\n]*\n[\s>]*\|?[ \t]*:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)*\|?[ \t]*$/gm);
+  return Array.from(rules, ({ index }) => {
+    const end = text.slice(index).search(/\n[\s>]*(?:\n|$)/);
+    return [index, end < 0 ? text.length : index + end];
+  });
+}
+
+function beginsLine(text: string, index: number): boolean {
+  return text.slice(readContainer(text, index).start, index).trim() === "";
+}
+
+/** What further lines need in front to stay in the same list item or quote, and where the line's own text starts. */
+function readContainer(text: string, index: number): { prefix: string; start: number } {
+  const lineStart = text.lastIndexOf("\n", index - 1) + 1;
+  const [marks] = /^(?:\s*(?:>|[-*+](?=\s)|\d{1,9}[.)](?=\s)))*\s*/.exec(text.slice(lineStart, index))!;
+  return { prefix: marks.replace(/[^\s>]/g, " "), start: lineStart + marks.length };
+}

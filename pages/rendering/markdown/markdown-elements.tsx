@@ -1,0 +1,88 @@
+// What links and code of a message become: chips for files and mentions, code blocks, diagrams.
+import {
+  Children,
+  type ComponentProps,
+  cloneElement,
+  isValidElement,
+  type MouseEvent,
+  type ReactElement,
+  use,
+  useEffect,
+  useState,
+} from "react";
+import { useBasePaths, useFileNameMap } from "../chips/base-paths.tsx";
+import { FileLinkChip } from "../chips/file-link-chip.tsx";
+import { MentionChip } from "../chips/mention-chip.tsx";
+import { CodeBlock } from "../code/code-block.tsx";
+import { detectCodeLanguage, getDetectedLanguage } from "../code/detect-language.ts";
+import { textOf } from "../code/text-of.ts";
+import { isDiagramCode, mayBeDiagramClass } from "../diagrams/diagram-source.ts";
+import { MermaidBlock } from "../diagrams/mermaid-block.tsx";
+import {
+  isAbsoluteFilePath,
+  isRelativeFileLink,
+  isRelativeFilePath,
+  lastSegment,
+  splitLineSuffix,
+} from "./file-paths.ts";
+import { decodePercent, parseMentionUrl } from "./message-urls.ts";
+import { TextIsGrowingContext } from "./text-growth.ts";
+
+export function MarkdownLink({ href = "", children }: ComponentProps<"a">) {
+  const mention = parseMentionUrl(href);
+  if (mention) return <MentionChip {...mention} />;
+  const target = decodePercent(href);
+  if (isAbsoluteFilePath(target) || isRelativeFileLink(target)) return <FileLinkChip filePath={target} />;
+  return <WebLink target={href}>{children}</WebLink>;
+}
+
+/** Web addresses open in the system's browser. No link ever takes the page elsewhere, whichever way it is pressed. */
+export function WebLink({ target, children }: { target: string; children: ComponentProps<"a">["children"] }) {
+  const isWeb = /^https?:\/\//i.test(target);
+  const open = (event: MouseEvent) => {
+    event.preventDefault();
+    if (!isWeb || event.button > 1) return;
+    pageBridge.openExternal(target).catch((error) => console.error("[Markdown] 打开链接失败:", error));
+  };
+  return (
+    <a href={isWeb ? target : undefined} title={target} draggable={false} onClick={open} onAuxClick={open}>
+      {children}
+    </a>
+  );
+}
+
+type CodeElement = ReactElement<{ className?: string; children?: ComponentProps<"code">["children"] }>;
+
+export function MarkdownPre({ children }: ComponentProps<"pre">) {
+  const code = Children.toArray(children).find((child) => isValidElement(child)) as CodeElement | undefined;
+  if (!code) return <CodeBlock>{children}</CodeBlock>;
+  const { className = "" } = code.props;
+  const text = textOf(code).replace(/\r\n?/g, "\n").replace(/\n$/, "");
+  if (mayBeDiagramClass(className) && isDiagramCode(className, text)) return <MermaidBlock code={text} />;
+  if (/\blanguage-/.test(className)) return <CodeBlock>{code}</CodeBlock>;
+  return <UnlabelledCode code={code} text={text} />;
+}
+
+function UnlabelledCode({ code, text }: { code: CodeElement; text: string }) {
+  const isGrowing = use(TextIsGrowingContext);
+  const [, setDetected] = useState("");
+  const language = getDetectedLanguage(text);
+  useEffect(() => {
+    if (!isGrowing && language === undefined) void detectCodeLanguage(text).then(setDetected);
+  }, [isGrowing, language, text]);
+  const className = language && language !== "text" ? `${code.props.className ?? ""} language-${language}` : undefined;
+  return <CodeBlock>{className ? cloneElement(code, { className }) : code}</CodeBlock>;
+}
+
+export function MarkdownInlineCode({ className, children }: ComponentProps<"code">) {
+  const basePaths = useBasePaths();
+  const fileNames = useFileNameMap();
+  if (className || typeof children !== "string") return <code className={className}>{children}</code>;
+  if (isAbsoluteFilePath(children)) return <FileLinkChip filePath={children.trim()} />;
+  if (basePaths.length > 0 && isRelativeFilePath(children)) {
+    const { path, suffix } = splitLineSuffix(children);
+    const fullPath = fileNames?.get(lastSegment(path));
+    return <FileLinkChip filePath={fullPath ? fullPath + suffix : children.trim()} />;
+  }
+  return <code>{children}</code>;
+}

@@ -1,0 +1,75 @@
+import { renderToStaticMarkup } from "react-dom/server";
+import { describe, expect, it } from "vitest";
+import { TooltipProvider } from "../../ui/tooltip.tsx";
+import { FileNameMapProvider } from "../chips/base-paths.tsx";
+import { remarkMentionTokens } from "./mention-tokens.ts";
+import { MessageMarkdown, type MessageMarkdownProps } from "./message-markdown.tsx";
+import { remarkSoftBreaks } from "./text-nodes.ts";
+
+function draw(text: string, props: Partial<MessageMarkdownProps> = {}): string {
+  return renderToStaticMarkup(
+    <TooltipProvider>
+      <FileNameMapProvider map={new Map([["notes.md", "/work/docs/notes.md"]])}>
+        <MessageMarkdown text={text} {...props} />
+      </FileNameMapProvider>
+    </TooltipProvider>,
+  );
+}
+
+const wordsOf = (html: string) =>
+  html
+    .replace(/<[^>]+>/g, "")
+    .replaceAll("&lt;", "<")
+    .replaceAll("&gt;", ">");
+const links = (html: string) => Array.from(html.matchAll(/<a [^>]*title="([^"]*)"/g), ([, target]) => target);
+const chips = (html: string) =>
+  Array.from(
+    html.matchAll(/<button[^>]*><span aria-hidden.*?<span class="truncate">(.*?)<\/span>/g),
+    ([, name]) => name,
+  );
+
+it.each([
+  ["a single tilde strikes nothing out", "3~5天，10~20元，~~旧价~~", "3~5天，10~20元，<del>旧价</del>"],
+  ["bold works beside Chinese punctuation", "**注意：**请先备份", "<strong>注意：</strong>请先备份"],
+  ["HTML is only text", "<b>x</b><script>1</script>", "&lt;b&gt;x&lt;/b&gt;&lt;script&gt;1&lt;/script&gt;"],
+])("%s", (_what, text, html) => expect(draw(text)).toContain(`<p>${html}</p>`));
+
+describe("links", () => {
+  it.each([
+    ["见https://a.cn/docs。谢谢", ["https://a.cn/docs"]],
+    ["或 www.a.cn，https://b.cn/x.、完", ["http://www.a.cn", "https://b.cn/x"]],
+    ["[文](https://a.cn/百科。x)", ["https://a.cn/%E7%99%BE%E7%A7%91%E3%80%82x"]],
+    ["[x](javascript:alert(1)) [y](docs)", ["", "docs"]],
+  ])("%s", (text, targets) => {
+    expect(links(draw(text))).toEqual(targets);
+    expect(wordsOf(draw(text)).replace(/\[(.)\]\([^)]*\)+/g, "$1")).toBe(text.replace(/\[(.)\]\([^)]*\)+/g, "$1"));
+  });
+});
+
+it.each<[text: string, found: string[], basePaths?: string[]]>([
+  [
+    "[报告](/work/季度 报告.pdf) [a](C:\\a\\b.txt) [b](src/a.ts:12) [c](notes.md:3)",
+    ["b.txt", "a.ts:12", "notes.md:3"],
+  ],
+  ["[x](</work/季度 #1.pdf>)", ["季度 #1.pdf"]],
+  ["`/etc` `/etc/hosts:3` `/work/folder/` `package.json`", ["hosts:3"]],
+  ["`src/a.ts:12` `.env` `notes.md:4` `a b.md`", ["a.ts:12", "notes.md:4"], ["/work"]],
+])("finds the files in %s", (text, found, basePaths) => expect(chips(draw(text, { basePaths }))).toEqual(found));
+
+describe("what people write", () => {
+  const drawMessage = (text: string) => wordsOf(draw(text, { plugins: [remarkMentionTokens, remarkSoftBreaks] }));
+  it.each([
+    ["看 @file:%E6%8A%A5%E5%91%8A.pdf，再说", "看 报告.pdf，再说"],
+    ["&session:abc-123::notes &session:0123456789::中文", "notes 工作记录 01234567::中文"],
+    ["请&agent:a1~%E5%B0%8F%E6%9E%97和&agent:a2来", "请@小林和@专员来"],
+    ["/skill:pdf #mcp:files `/skill:x`", "pdf files /skill:x"],
+  ])("%s", (text, words) => expect(drawMessage(text)).toBe(words));
+
+  it("keeps single newlines", () => {
+    expect(draw("a\nb", { plugins: [remarkSoftBreaks] })).toContain("a<br/>\nb");
+  });
+});
+
+it("shows the source of a formula that can't be set, and what follows it", () => {
+  expect(wordsOf(draw("先 $\\frac{1}{2$ 后"))).toBe("先 \\frac{1}{2 后");
+});

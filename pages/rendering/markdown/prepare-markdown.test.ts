@@ -1,0 +1,37 @@
+import { expect, it } from "vitest";
+import { normalizeLatexDelimiters, prepareMarkdown } from "./prepare-markdown.ts";
+
+const lines = (...all: string[]) => all.join("\n");
+
+it("turns LaTeX delimiters into dollar signs, and leaves code alone", () => {
+  expect(normalizeLatexDelimiters("\\(a\\) \\[b\\] `\\(c\\)`")).toBe("$a$ $$b$$ `\\(c\\)`");
+  const code = "```sh\nsed 's/\\(a\\)/$&$$/'\n```";
+  expect(normalizeLatexDelimiters(`${code}\n\\(x\\)`)).toBe(`${code}\n$x$`);
+});
+
+it.each([
+  ["a formula on one line", "和 $$x$$ 相等", lines("和", "$$", "x", "$$", "相等")],
+  ["two lines in brackets", "\\[a\n+b\\]\n后文", lines("$$", "a", "+b", "$$", "后文")],
+  ["an opening right behind a word", "得到$$\nx\n$$\n后文", lines("得到", "$$", "x", "$$", "后文")],
+  ["two on one line", "$$a$$ 或 $$b$$", lines("$$", "a", "$$", "或", "$$", "b", "$$")],
+  ["a list item", "- 先 $$x$$ 再", lines("- 先", "  $$", "  x", "  $$", "  再")],
+  ["a formula that is the list item", "1. \\[a\nb\\]", lines("1. $$", "   a", "   b", "   $$")],
+  ["a quote", "> 先 $$x\n> y$$", lines("> 先", "> $$", "> x", "> y", "> $$")],
+  ["bold around it", "**$$x$$**", lines("$$", "x", "$$")],
+  ["a dash behind it", "$$x$$ - 如上", lines("$$", "x", "$$", "\\- 如上")],
+])("gives %s its own lines", (_what, text, prepared) => {
+  expect(prepareMarkdown(text)).toBe(prepared);
+  expect(prepareMarkdown(prepared)).toBe(prepared);
+});
+
+it.each([
+  ["a table", "| a | b |\n| --- | --- |\n| $$x$$ | 1 |"],
+  ["code", "`$$x$$` 和\n\n~~~sh\necho $$ $$\n~~~\n\n````md\n```\n$$x$$\n```\n````"],
+  ["code whose end hasn't come yet", "看：\n\n```sh\necho $$ \\(a\\) $$"],
+  ["small formulas side by side", "$a$$b$ 和 $c$"],
+  ["signs that only look like a pair", "进程号是 $$ 。\n\n下一段又写 $$ 。"],
+])("leaves %s as it is", (_what, text) => expect(prepareMarkdown(text)).toBe(text));
+
+it("hides the marks of automations", () => {
+  expect(prepareMarkdown("a<!--X_AUTOMATION: {\n}-->b <!-- c -->")).toBe("ab <!-- c -->");
+});

@@ -1,0 +1,18 @@
+// Tells the parts of a text whether it is still being written. What takes long, such as guessing a language, waits for the end.
+import { createContext, useEffect, useRef, useState } from "react";
+
+export const TextIsGrowingContext = createContext(false);
+
+const REST_MS = 300;
+
+/** False at first: a text from history is complete. */
+export function useIsGrowing(text: string): boolean {
+  const [restingText, setRestingText] = useState(text);
+  const latest = useRef(text);
+  useEffect(() => {
+    latest.current = text;
+    const timer = setTimeout(() => setRestingText(latest.current), REST_MS);
+    return () => clearTimeout(timer);
+  }, [text]);
+  return restingText !== text;
+}

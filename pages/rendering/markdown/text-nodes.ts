@@ -1,0 +1,40 @@
+// Plugins that replace pieces of plain text in a Markdown tree. Code keeps its text.
+import type { Link, Nodes, Parents, PhrasingContent, Root, Text } from "mdast";
+
+/** What stands in place of a text node; null leaves it alone. */
+export type SplitText = (node: Text) => PhrasingContent[] | null;
+
+/** Link texts are visited like any other text. */
+export function replaceTexts(tree: Root, split: SplitText): void {
+  const visit = (node: Nodes) => {
+    if ("children" in node) visitChildren(node);
+  };
+  const visitChildren = (parent: Parents) => {
+    const children: Nodes[] = [];
+    for (const child of parent.children) {
+      const pieces = child.type === "text" ? split(child) : null;
+      if (!pieces) visit(child);
+      children.push(...(pieces ?? [child]));
+    }
+    parent.children = children as typeof parent.children;
+  };
+  visit(tree);
+}
+
+export const textNode = (value: string): Text => ({ type: "text", value });
+
+export const linkNode = (url: string, text: string): Link => ({ type: "link", url, children: [textNode(text)] });
+
+/** A single newline in what a person wrote is meant as one. */
+export function remarkSoftBreaks() {
+  return (tree: Root) =>
+    replaceTexts(tree, ({ value }) => {
+      if (!value.includes("\n")) return null;
+      return value
+        .split("\n")
+        .flatMap((piece, index): PhrasingContent[] => [
+          ...(index > 0 ? [{ type: "break" } as const] : []),
+          ...(piece ? [textNode(piece)] : []),
+        ]);
+    });
+}
