@@ -1,0 +1,112 @@
+// The tokens that the composer writes into a text for its chips. The model gets the text without most of them, and what they
+// name in lists; whoever shows the text makes them chips again.
+import { FULL_WIDTH_MARKS } from "../../rendering/markdown/mention-tokens.ts";
+import { decodePercent, hasPercentEscape, type MentionKind } from "../../rendering/markdown/message-urls.ts";
+
+const NAME = `[^\\s\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}${FULL_WIDTH_MARKS}]+`;
+const LABELLED_ID = `([A-Za-z0-9-]+)(?:(?:~|::)(${NAME}))?`;
+
+interface TokenRule {
+  kind: MentionKind;
+  prefix: string;
+  /** One group for the value, and one for the label where there may be one. */
+  value: string;
+  /** What a chip without a label of its own says. */
+  name: (value: string) => string;
+}
+
+const RULES: readonly TokenRule[] = [
+  { kind: "file", prefix: "@file:", value: `(${NAME})`, name: fileName },
+  { kind: "skill", prefix: "/skill:", value: "(\\S+)", name: decodePercent },
+  { kind: "mcp", prefix: "#mcp:", value: "(\\S+)", name: decodePercent },
+  { kind: "session", prefix: "&session:", value: LABELLED_ID, name: (id) => `会话 ${id.slice(0, 8)}` },
+  { kind: "todo", prefix: "&todo:", value: LABELLED_ID, name: (id) => `Todo ${id.slice(0, 8)}` },
+  { kind: "calendar_event", prefix: "&calendar_event:", value: LABELLED_ID, name: (id) => `日程 ${id.slice(0, 8)}` },
+  { kind: "agent", prefix: "&agent:", value: LABELLED_ID, name: () => "专员" },
+];
+
+const PATTERNS = RULES.map((rule) => ({ ...rule, pattern: new RegExp(rule.prefix + rule.value, "uy") }));
+const ANY_PREFIX = new RegExp(RULES.map(({ prefix }) => prefix).join("|"), "g");
+
+function fileName(path: string): string {
+  const decoded = decodePercent(path);
+  return decoded.split(/[/\\]/).at(-1) || decoded;
+}
+
+interface Token {
+  kind: MentionKind;
+  value: string;
+  label: string;
+  start: number;
+  end: number;
+}
+
+function findTokens(text: string): Token[] {
+  const tokens: Token[] = [];
+  for (const { 0: prefix, index } of text.matchAll(ANY_PREFIX)) {
+    if (index < (tokens.at(-1)?.end ?? 0)) continue;
+    const { kind, name, pattern } = PATTERNS.find((rule) => rule.prefix === prefix)!;
+    pattern.lastIndex = index;
+    const [token, value, label] = pattern.exec(text) ?? [];
+    if (!token || !value) continue;
+    tokens.push({
+      kind,
+      value,
+      label: label ? decodePercent(label) : name(value),
+      start: index,
+      end: index + token.length,
+    });
+  }
+  return tokens;
+}
+
+export interface MentionTokens {
+  /** The text for the model: only files stay in it, with their paths as they are. */
+  cleanedText: string;
+  mentionedSkills: string[];
+  mentionedMcpServers: string[];
+  mentionedSessionIds: string[];
+  mentionedTodoIds: string[];
+  mentionedCalendarEventIds: string[];
+  /** Each once. */
+  mentionedAgentIds: string[];
+}
+
+export function extractMentionTokens(text: string): MentionTokens {
+  const tokens = findTokens(text);
+  const valuesOf = (kind: MentionKind) => tokens.flatMap((token) => (token.kind === kind ? [token.value] : []));
+  let cleanedText = "";
+  let end = 0;
+  for (const token of tokens) {
+    cleanedText += text.slice(end, token.start);
+    end = token.end;
+    if (token.kind === "file") {
+      cleanedText += `@file:${hasPercentEscape(token.value) ? decodePercent(token.value) : token.value}`;
+    }
+  }
+  return {
+    cleanedText: (cleanedText + text.slice(end)).trim(),
+    mentionedSkills: valuesOf("skill"),
+    mentionedMcpServers: valuesOf("mcp"),
+    mentionedSessionIds: valuesOf("session"),
+    mentionedTodoIds: valuesOf("todo"),
+    mentionedCalendarEventIds: valuesOf("calendar_event"),
+    mentionedAgentIds: [...new Set(valuesOf("agent"))],
+  };
+}
+
+export type MentionSegment =
+  { type: "text"; value: string } | { type: "reference"; referenceType: MentionKind; id: string; label: string };
+
+/** The text as it is shown: plain runs, and a chip for each token. */
+export function splitMentionSegments(text: string): MentionSegment[] {
+  const segments: MentionSegment[] = [];
+  let end = 0;
+  for (const { kind, value, label, start, end: next } of findTokens(text)) {
+    if (start > end) segments.push({ type: "text", value: text.slice(end, start) });
+    segments.push({ type: "reference", referenceType: kind, id: value, label });
+    end = next;
+  }
+  if (end < text.length || segments.length === 0) segments.push({ type: "text", value: text.slice(end) });
+  return segments;
+}
