@@ -41,7 +41,7 @@ export function execFileAsync(
 }
 
 /** A broken pipe ends the child, and `onError` hears of it. */
-export function guardChildStdio(child: ChildProcess, onError: (error: Error) => void): void {
+function guardChildStdio(child: ChildProcess, onError: (error: Error) => void): void {
   for (const stream of child.stdio) {
     stream?.on("error", (error) => {
       child.kill();

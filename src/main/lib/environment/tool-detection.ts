@@ -80,7 +80,7 @@ async function detectTool({ program, name, windowsPaths, readVersion }: Tool, ma
   return { available: true, version, path, error: null };
 }
 
-export async function findOnSearchPath(program: string, machine: Machine): Promise<string | undefined> {
+async function findOnSearchPath(program: string, machine: Machine): Promise<string | undefined> {
   const [first] = await listOnSearchPath(program, machine);
   return first && machine.exists(first) ? first : undefined;
 }

@@ -3,13 +3,8 @@ import { execFile } from "node:child_process";
 
 const LIMIT_MS = 10_000;
 
-export interface GitOptions {
-  /** For questions to which "no" is an answer: failures aren't logged. */
-  quiet?: boolean;
-}
-
-/** The trimmed output, or nothing when the command fails. */
-export function runGitCommand(args: readonly string[], cwd: string, { quiet }: GitOptions = {}) {
+/** The trimmed output, or nothing when the command fails. With `quiet`, "no" is an answer and not logged. */
+export function runGitCommand(args: readonly string[], cwd: string, { quiet = false } = {}) {
   return new Promise<string | undefined>((resolve) => {
     const options = {
       cwd,

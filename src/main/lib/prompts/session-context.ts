@@ -123,11 +123,11 @@ function describeMessage(message: SDKMessage): string[] {
   if (!Array.isArray(content)) return [];
   const text = content.flatMap((block) => (block.type === "text" && block.text ? [block.text] : [])).join("\n");
   if (!text) return [];
-  const tools = message.type === "assistant" ? extractSDKToolSummary(content) : "";
+  const tools = message.type === "assistant" ? summarizeTools(content) : "";
   return [`[${message.type}]: ${text}${tools && `\n  工具活动: ${tools}`}`];
 }
 
-export function extractSDKToolSummary(content: readonly ContentBlock[]): string {
+function summarizeTools(content: readonly ContentBlock[]): string {
   const summary = content
     .flatMap((block) => (block.type === "tool_use" && block.name ? [describeCall(block.name, block.input)] : []))
     .join(" ");

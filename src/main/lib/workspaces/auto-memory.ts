@@ -1,5 +1,5 @@
 // The notes that agents keep between the sessions of a workspace, with "MEMORY.md" as their index.
-import { existsSync, mkdirSync, statSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
 import type {
@@ -20,7 +20,7 @@ import { workspacePath } from "./workspace-paths.ts";
 
 const INDEX_FILE = "MEMORY.md";
 
-export function getWorkspaceAutoMemoryPath(workspaceSlug: string): string {
+function getWorkspaceAutoMemoryPath(workspaceSlug: string): string {
   return workspacePath(workspaceSlug, ".claude", "memory");
 }
 
@@ -43,13 +43,6 @@ export function writeWorkspaceAutoMemoryFile(workspaceSlug: string, relativePath
   console.log(`[Agent 工作区] 已更新 auto memory 文件: ${workspaceSlug}/${relativePath}`);
 }
 
-/** Also a file watcher needs a folder that is there. */
-export function getWorkspaceAutoMemoryDir(workspaceSlug: string): string {
-  const folder = getWorkspaceAutoMemoryPath(workspaceSlug);
-  mkdirSync(folder, { recursive: true });
-  return folder;
-}
-
 function memoryFolder(workspaceSlug: string): EditedFolder {
   return { path: getWorkspaceAutoMemoryPath(workspaceSlug), label: "auto memory" };
 }
@@ -68,7 +61,7 @@ function summarizeFile(path: string): InstructionFileSummary {
 }
 
 /** Counts the text files of the folder. */
-export function collectAutoMemorySummary(directory: string): AutoMemorySummary {
+function collectAutoMemorySummary(directory: string): AutoMemorySummary {
   const files = listTextFiles(buildFileTree(directory));
   const times = files.map(
     ({ relativePath }) => statSync(join(directory, relativePath), { throwIfNoEntry: false })?.mtimeMs ?? 0,

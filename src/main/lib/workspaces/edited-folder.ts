@@ -6,7 +6,7 @@ import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.t
 import { isPathWithinRoot, resolveGuardedRealPath } from "../adapters/guarded-path.ts";
 import { replaceTextFile } from "../storage/edited-file.ts";
 
-export const FILE_SIZE_LIMIT = 10 * 1024 * 1024;
+const FILE_SIZE_LIMIT = 10 * 1024 * 1024;
 const BINARY_SAMPLE_SIZE = 8192;
 const MAX_TREE_DEPTH = 8;
 
@@ -66,7 +66,7 @@ function toMegabytes(bytes: number): string {
 }
 
 /** A zero byte near the beginning means that it isn't text. So does a file that can't be read. */
-export function isLikelyBinaryFile(path: string, size: number): boolean {
+function isLikelyBinaryFile(path: string, size: number): boolean {
   if (size === 0) return false;
   let file: number | undefined;
   try {
@@ -83,7 +83,7 @@ export function isLikelyBinaryFile(path: string, size: number): boolean {
 
 // --- The tree ----------------------------------------------------------------------------------------------------------
 
-export interface FileTreeOptions {
+interface FileTreeOptions {
   /** Left out at the top. */
   hidden?: string;
   /** Comes before the other files at the top. */

@@ -1,12 +1,10 @@
 // "PROJECT.md": what an agent should know of a project before it starts. Written once from a template, then kept by the
 // agents themselves. Projects in a folder of the user's have their "AGENTS.md" instead, and the file is not read there.
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname } from "node:path";
 import { writeTextFileAtomic } from "../storage/safe-file.ts";
 import { listAgentWorkspaces } from "./workspace-index.ts";
 import { workspacePath } from "./workspace-paths.ts";
-
-const PROJECT_FILE_NAME = "PROJECT.md";
 
 const PROJECT_TEMPLATE = `# 项目记忆 (PROJECT.md)
 
@@ -47,17 +45,15 @@ const PROJECT_TEMPLATE = `# 项目记忆 (PROJECT.md)
 const NO_MEMORY_HINT =
   "本工作区暂无项目记忆。若产生长期有价值的项目知识（目标、约定、决策、调研索引），请创建并维护 workspace-files/PROJECT.md。";
 
+const projectFilePath = (workspaceSlug: string) => workspacePath(workspaceSlug, "workspace-files", "PROJECT.md");
+
 /** True when it wrote the template. A file that is there is never touched. */
-export function seedProjectFileAtDir(folder: string): boolean {
-  const path = join(folder, PROJECT_FILE_NAME);
+export function seedWorkspaceProjectFile(workspaceSlug: string): boolean {
+  const path = projectFilePath(workspaceSlug);
   if (existsSync(path)) return false;
-  mkdirSync(folder, { recursive: true });
+  mkdirSync(dirname(path), { recursive: true });
   writeTextFileAtomic(path, PROJECT_TEMPLATE);
   return true;
-}
-
-export function seedWorkspaceProjectFile(workspaceSlug: string): boolean {
-  return seedProjectFileAtDir(workspacePath(workspaceSlug, "workspace-files"));
 }
 
 /** At start: brings back what is missing. */
@@ -72,8 +68,8 @@ export function seedProjectFilesInWorkspaces(): void {
 }
 
 /** Nothing when the file is missing, blank or unreadable. */
-export function readProjectFileFromDir(folder: string): string | undefined {
-  const path = join(folder, PROJECT_FILE_NAME);
+export function readWorkspaceProjectFile(workspaceSlug: string): string | undefined {
+  const path = projectFilePath(workspaceSlug);
   if (!existsSync(path)) return undefined;
   try {
     return readFileSync(path, "utf8").trim() || undefined;
@@ -81,10 +77,6 @@ export function readProjectFileFromDir(folder: string): string | undefined {
     console.error(`[Agent 工作区] 读取 PROJECT.md 失败 (${path}):`, error);
     return undefined;
   }
-}
-
-export function readWorkspaceProjectFile(workspaceSlug: string): string | undefined {
-  return readProjectFileFromDir(workspacePath(workspaceSlug, "workspace-files"));
 }
 
 /** The text as it stands in front of a message; without one, a hint to begin the file. */

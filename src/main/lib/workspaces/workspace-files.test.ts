@@ -27,6 +27,7 @@ import {
   writeWorkspaceAutoMemoryFile,
 } from "./auto-memory.ts";
 import { migrateWorkspaceInstructionFiles, readWorkspaceClaudeMd, writeWorkspaceClaudeMd } from "./instruction-file.ts";
+import { acceptedWorkspaceSkillNames } from "./plugin-manifest.ts";
 import { buildProjectMemoryBlock, readWorkspaceProjectFile, seedProjectFilesInWorkspaces } from "./project-file.ts";
 import { listAgentWorkspaces } from "./workspace-index.ts";
 import { createAgentWorkspace, ensureDefaultWorkspace } from "./workspace-lifecycle.ts";
@@ -82,6 +83,17 @@ test("MCP servers are kept privately, in one form, without reserved names", () =
     servers: { web: { note: "mine" } },
     builtinMcpOverrides: { automation: true },
   });
+});
+
+test("the manifest gets the product's present name, and one that can't be read stays", () => {
+  const manifest = () => readFileSync(at(".claude-plugin/plugin.json"), "utf8");
+  const former = acceptedWorkspaceSkillNames("default", "pdf").at(-1)!.split(":")[0];
+  write(".claude-plugin/plugin.json", JSON.stringify({ name: former, author: "lin" }));
+  ensureDefaultWorkspace();
+  expect(JSON.parse(manifest())).toEqual({ name: "velmora-workspace-default", author: "lin" });
+  write(".claude-plugin/plugin.json", "{");
+  ensureDefaultWorkspace();
+  expect(manifest()).toBe("{");
 });
 
 test("instructions move to their present name, unless two texts compete", () => {

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync } from "node:fs";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import * as z from "zod";
 import { getAgentWorkspacesIndexPath } from "../storage/config-paths.ts";
-import { isFolderName, requireFolderName } from "../storage/folder-name.ts";
+import { isFolderName } from "../storage/folder-name.ts";
 import { renameWithRetry } from "../storage/fs-retry.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { workspacePath } from "./workspace-paths.ts";
@@ -59,14 +59,6 @@ export function resolveProjectFilesPath(slug: string): string {
 }
 
 const ownFilesPath = (slug: string) => workspacePath(slug, "workspace-files");
-
-/** Where a session works that doesn't work in the project's files. */
-export function resolveAgentWorkspaceCwd(workspace: AgentWorkspace, sessionId: string): string {
-  if (workspace.externalPath) return workspace.externalPath;
-  const folder = workspacePath(workspace.slug, requireFolderName(sessionId));
-  mkdirSync(folder, { recursive: true });
-  return folder;
-}
 
 // --- Changing ----------------------------------------------------------------------------------------------------------
 
