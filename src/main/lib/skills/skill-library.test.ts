@@ -1,8 +1,10 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { seedDefaultSkills } from "../storage/default-skills.ts";
 import { setInstallationFacts } from "../storage/installation-paths.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
+import { seedProjectFilesInWorkspaces } from "../workspaces/project-file.ts";
 import { getWorkspaceCapabilities } from "../workspaces/workspace-capabilities.ts";
 import { createAgentWorkspace, ensureDefaultWorkspace } from "../workspaces/workspace-lifecycle.ts";
 import { listLibrarySkillMetas, setWorkspaceLibrarySkillEnabled } from "./library-choice.ts";
@@ -24,6 +26,7 @@ import {
 } from "./library-store.ts";
 import { resolveAgentSkillPaths } from "./run-skills.ts";
 import { hashSkillDir } from "./skill-folders.ts";
+import { upgradeDefaultSkillsInWorkspaces } from "./workspace-default-skills.ts";
 import { toggleWorkspaceSkill } from "./workspace-skills.ts";
 
 let root: string;
@@ -87,6 +90,26 @@ test("skills that all projects have alike move into the library; the others stay
   expect(entry("alike")).toMatchObject({ enabled: true, origin: "default" });
   expect(entry("off")).toMatchObject({ enabled: false, origin: "workspace" });
   expect(readdirSync(join(root, "agent-workspaces/b/skills-migrated/active"))).toEqual(["alike"]);
+});
+
+test("the first start of an account fills its library, and the second changes no file", () => {
+  for (const slug of ["docx", "pdf"]) shipped(slug);
+  const start = () => {
+    seedDefaultSkills();
+    ensureDefaultWorkspace();
+    ensureSkillLibraryForActiveScope({ previewEnabled: true });
+    upgradeDefaultSkillsInWorkspaces();
+    seedProjectFilesInWorkspaces();
+    return readdirSync(root, { recursive: true, encoding: "utf8" })
+      .map((path) => [path, statSync(join(root, path)).mtimeMs, statSync(join(root, path)).ino].join(" "))
+      .sort();
+  };
+  const first = start();
+  expect(listLibrarySkills()).toMatchObject([
+    { slug: "docx", origin: "default", enabled: true },
+    { slug: "pdf", origin: "default", enabled: true },
+  ]);
+  expect(start()).toEqual(first);
 });
 
 test("a run gets what its project shows as switched on", async () => {
