@@ -67,6 +67,33 @@ test("a run reads, searches, edits and runs a command, with and without a proces
   expect(outlines[1]).toEqual(outlines[0]);
 });
 
+test("a script's tool calls are approved one by one, and shown inside it", async () => {
+  const code = `
+    const listed = await tools.ls({});
+    const written = await tools.write({ path: "b.txt", content: "b" }).catch((error) => error.message);
+    let question = "asked";
+    try { await tools.AskUserQuestion({ questions: [] }) } catch { question = "out of reach" }
+    return { listed, written, question };`;
+  const bench = await open([{ tools: [{ id: "script", name: "codemode", args: { code } }] }, { text: "done" }]);
+  writeFileSync(join(bench.cwd, "a.txt"), "");
+  const asked: string[] = [];
+  const run = await readRun(
+    bench.adapter.query(
+      bench.query("go", {
+        canUseTool: async (name) => {
+          asked.push(name);
+          return name === "Write" ? { behavior: "deny", message: "Not there" } : { behavior: "allow" };
+        },
+      }),
+    ),
+  );
+  expect(asked).toEqual(["LS", "Write"]);
+  const nested = run.messages.filter((message) => "parent_tool_use_id" in message && message.parent_tool_use_id);
+  expect(outline({ messages: nested })).toEqual(["-> LS", "<- a.txt", "-> Write", "x- Not there"]);
+  const result = lastRequest(bench).at(-1);
+  for (const text of ["a.txt", "Not there", "out of reach"]) expect(result).toContain(text);
+});
+
 describe("messages during a run", () => {
   test("join the next request, or follow the answer", async () => {
     const bench = await open([bash("sleep 1"), { text: "one" }, { text: "two" }]);

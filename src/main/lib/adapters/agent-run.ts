@@ -174,7 +174,11 @@ export class AgentRun {
       query.onDurablePending?.(true);
       throw new Error("该会话有未完成任务，请先恢复或取消。");
     }
-    if (!recovery && query.durableResume) throw new Error("该会话没有可恢复的任务。");
+    if (!recovery && query.durableResume) {
+      // The run had ended, but the core did not get to know of it.
+      query.onDurablePending?.(false);
+      throw new Error("该会话没有可恢复的任务。");
+    }
     if (!recovery && !query.compactRequest) {
       const id = query.initialUserMessageUuid ?? randomUUID();
       record.admit({ runId: id, userMessageUuid: id, prompt: query.prompt ?? "" });

@@ -133,11 +133,12 @@ export class PiDurableRun {
 
   /** Starts a new run. What an earlier one left goes, except its session. */
   admit(input: DurableRunInput): void {
-    this.#transaction(() => {
+    const change = () => {
       if (this.#status() === "pending") throw new Error("该会话有未完成任务，请先恢复或取消。");
       for (const table of ["queued_input", "receipt", "tool_call"]) this.#run(`DELETE FROM ${table}`);
       this.#run("UPDATE run SET input = ?, status = 'pending', error = NULL, prompt_placed = 0", JSON.stringify(input));
-    });
+    };
+    this.#onDisk(() => this.#transaction(change));
   }
 
   checkpoint({ lines, from, receipts = [], ...state }: Checkpoint): void {
@@ -164,7 +165,8 @@ export class PiDurableRun {
 
   /** An id that is queued already is not queued again. */
   enqueue(input: QueuedInput): void {
-    this.#run("INSERT OR IGNORE INTO queued_input (id, value) VALUES (?, ?)", input.id, JSON.stringify(input));
+    const insert = "INSERT OR IGNORE INTO queued_input (id, value) VALUES (?, ?)";
+    this.#onDisk(() => this.#run(insert, input.id, JSON.stringify(input)));
   }
 
   cancelQueuedInput(id: string): void {
@@ -231,7 +233,7 @@ export class PiDurableRun {
 
   /** Ends the pending run for good, and waits until its work has stopped. */
   async abort(): Promise<void> {
-    if (this.#isOpen) this.#run("UPDATE run SET status = 'aborted' WHERE status = 'pending'");
+    this.#settle("aborted");
     this.#current?.abort.abort();
     await this.#current?.settled;
   }
@@ -260,7 +262,8 @@ export class PiDurableRun {
 
   /** An aborted run is settled already; a closed record keeps its run pending. */
   #settle(status: RunStatus, error: string | null = null): void {
-    if (this.#isOpen) this.#run("UPDATE run SET status = ?, error = ? WHERE status = 'pending'", status, error);
+    if (!this.#isOpen) return;
+    this.#onDisk(() => this.#run("UPDATE run SET status = ?, error = ? WHERE status = 'pending'", status, error));
   }
 
   async #callTool(
@@ -286,7 +289,9 @@ export class PiDurableRun {
       const parent = ledgerId.includes("/") ? ledgerId.slice(0, ledgerId.lastIndexOf("/")) : null;
       const input = JSON.stringify(normalizePiToolResultDetails(args));
       const insert = "INSERT INTO tool_call (ledger_id, parent, name, args, status) VALUES (?, ?, ?, ?, 'started')";
-      this.#run(insert, ledgerId, parent, name, input);
+      const store = () => this.#run(insert, ledgerId, parent, name, input);
+      if (replaySafe) store();
+      else this.#onDisk(store);
     }
     let receipt: ToolReceipt;
     try {
@@ -347,6 +352,19 @@ export class PiDurableRun {
     this.#statement(sql).run(...values);
   }
 
+  /**
+   * Waits until the device has this change and all before it. The others survive a crash of this process at once, and a
+   * power cut soon after.
+   */
+  #onDisk(change: () => void): void {
+    this.#database.exec("PRAGMA synchronous = FULL");
+    try {
+      change();
+    } finally {
+      this.#database.exec("PRAGMA synchronous = NORMAL");
+    }
+  }
+
   #transaction(change: () => void): void {
     this.#run("BEGIN IMMEDIATE");
     try {
@@ -388,7 +406,7 @@ export function durableFolder(piSessionDir: string, sessionId: string): string {
 function openDatabase(file: string): DatabaseSync {
   const database = new DatabaseSync(file, { timeout: 0 });
   try {
-    database.exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;");
+    database.exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;");
     // Takes the file's lock, which is kept until the record is closed or the process ends.
     database.exec("BEGIN IMMEDIATE");
     const version = Number(database.prepare("PRAGMA user_version").get()?.user_version);
