@@ -70,6 +70,8 @@ export const workspaceAttachedDirsAtom = atom(new Map<string, string[]>());
 
 // Quotes
 
+export type { QuotedSelection };
+
 export const quotedSelectionAtom = sessionMapAtom<QuotedSelection>("work");
 export const currentQuotedSelectionAtom = atom(
   (get) => get(quotedSelectionAtom).get(get(currentAgentSessionIdAtom) ?? "") ?? null,
