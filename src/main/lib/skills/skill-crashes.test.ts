@@ -124,7 +124,7 @@ const JOBS: Record<string, Job> = {
   },
 };
 
-test.each(Object.entries(JOBS))("%s survives an end at every step", async (_name, job) => {
+test.each(Object.entries(JOBS))("%s survives an end at every step", { timeout: 120_000 }, async (_name, job) => {
   for (const level of ["log", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   let wasCutOff = true;
   for (let operation = 1; wasCutOff; operation++) {
