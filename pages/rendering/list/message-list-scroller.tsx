@@ -1,0 +1,47 @@
+// The scrolling list of messages. It stays at the newest text until the reader scrolls away from it.
+import "./list.css";
+import { ArrowDown } from "lucide-react";
+import type { ComponentProps } from "react";
+import { StickToBottom, useStickToBottomContext } from "use-stick-to-bottom";
+import { classNames } from "../../ui/class-names.ts";
+
+/** What pieces inside the list may use: its scrolling element, and the follower. */
+export { useStickToBottomContext as useMessageList };
+
+export function MessageListScroller({ className, ...props }: ComponentProps<typeof StickToBottom>) {
+  return (
+    <StickToBottom
+      role="log"
+      initial="instant"
+      resize="smooth"
+      className={classNames("message-list relative min-h-0 flex-1 overflow-hidden", className)}
+      {...props}
+    />
+  );
+}
+
+/** The centred column of the list. */
+export function MessageListContent({ className, ...props }: ComponentProps<typeof StickToBottom.Content>) {
+  return (
+    <StickToBottom.Content
+      scrollClassName="message-list-scroll"
+      className={classNames("mx-auto flex w-full max-w-(--agent-content-width,100%) flex-col", className)}
+      {...props}
+    />
+  );
+}
+
+export function ScrollToBottomButton() {
+  const { isAtBottom, scrollToBottom } = useStickToBottomContext();
+  if (isAtBottom) return null;
+  return (
+    <button
+      type="button"
+      aria-label="回到最新内容"
+      onClick={() => void scrollToBottom()}
+      className="-translate-x-1/2 absolute bottom-6.5 left-1/2 grid size-9 place-items-center rounded-full border border-line bg-raised text-ink-soft shadow-menu hover:text-ink"
+    >
+      <ArrowDown aria-hidden className="size-4" />
+    </button>
+  );
+}

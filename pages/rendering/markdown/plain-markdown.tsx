@@ -1,0 +1,16 @@
+// Markdown without chips, pictures and code blocks of their own: for thinking texts.
+import "katex/dist/katex.min.css";
+import "./markdown.css";
+import { memo } from "react";
+import type { Components } from "react-markdown";
+import { classNames } from "../../ui/class-names.ts";
+import { DrawnBlocks } from "./drawn-blocks.tsx";
+import { WebLink } from "./markdown-elements.tsx";
+
+const ELEMENTS: Components = { a: ({ href = "", children }) => <WebLink target={href}>{children}</WebLink> };
+
+export const PlainMarkdown = memo(({ text, className }: { text: string; className?: string }) => (
+  <div className={classNames("markdown reading-text", className)}>
+    <DrawnBlocks text={text} elements={ELEMENTS} />
+  </div>
+));

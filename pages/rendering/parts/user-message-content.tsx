@@ -1,0 +1,45 @@
+import { memo, useEffect, useRef, useState } from "react";
+import type { PluggableList } from "unified";
+import { classNames } from "../../ui/class-names.ts";
+import { remarkMentionTokens } from "../markdown/mention-tokens.ts";
+import { MessageMarkdown } from "../markdown/message-markdown.tsx";
+import { remarkSoftBreaks } from "../markdown/text-nodes.ts";
+import { ExpandToggle } from "../tools/collapsible-output.tsx";
+
+const PLUGINS: PluggableList = [remarkMentionTokens, remarkSoftBreaks];
+const COLLAPSED_LINES = 4;
+const TOLERANCE_PX = 10;
+
+/** What a person wrote, with its mentions. A long text shows its beginning until it is opened. */
+export const UserMessageContent = memo(({ text }: { text: string }) => {
+  const body = useRef<HTMLDivElement>(null);
+  const [isLong, setIsLong] = useState(false);
+  const [isExpanded, setIsExpanded] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another text has another height
+  useEffect(() => {
+    const element = body.current!;
+    const measure = () => {
+      const lineHeight = Number.parseFloat(getComputedStyle(element).lineHeight);
+      setIsLong(element.scrollHeight > COLLAPSED_LINES * lineHeight + TOLERANCE_PX);
+    };
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [text]);
+  return (
+    <div data-user-message-content className="min-w-0">
+      <div
+        className={classNames(
+          "reading-text overflow-hidden transition-[max-height] duration-200 [interpolate-size:allow-keywords]",
+          isLong && !isExpanded ? "max-h-[6.5em]" : "max-h-max",
+        )}
+      >
+        <div ref={body}>
+          <MessageMarkdown text={text} plugins={PLUGINS} className="[&_p]:my-1" />
+        </div>
+      </div>
+      {isLong && <ExpandToggle isExpanded={isExpanded} onToggle={() => setIsExpanded(!isExpanded)} />}
+    </div>
+  );
+});

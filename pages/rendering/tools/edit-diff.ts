@@ -1,0 +1,36 @@
+// Where in its file an edit was made, so that its diff can carry the file's own line numbers.
+import type { FileDiffMetadata } from "@pierre/diffs";
+
+/** The line at which the new text stands, else the old one. Undefined unless the place is the only one. */
+export function locateEditLine(fileText: string, oldText: string, newText: string): number | undefined {
+  const [file, before, after] = [fileText, oldText, newText].map((text) => text.replace(/\r\n?/g, "\n"));
+  const place = onlyPlace(file!, after!) ?? onlyPlace(file!, before!);
+  return place === undefined ? undefined : file!.slice(0, place).split("\n").length;
+}
+
+function onlyPlace(text: string, part: string): number | undefined {
+  const place = part ? text.indexOf(part) : -1;
+  return place >= 0 && text.indexOf(part, place + 1) < 0 ? place : undefined;
+}
+
+/** The diff as it looks when its first line is this one of the file. */
+export function shiftDiffLines(diff: FileDiffMetadata, line: number): FileDiffMetadata {
+  const by = line - 1;
+  if (by === 0) return diff;
+  const hunks = diff.hunks.map((hunk) => ({
+    ...hunk,
+    deletionStart: hunk.deletionStart + by,
+    additionStart: hunk.additionStart + by,
+    hunkSpecs: hunk.hunkSpecs?.replace(/^(@@ -)(\d+)(.*? \+)(\d+)/, (_all, minus, from, plus, to) => {
+      return `${minus}${Number(from) + by}${plus}${Number(to) + by}`;
+    }),
+  }));
+  return { ...diff, hunks };
+}
+
+/** Names a text in the keys of the diff viewer's cache. */
+export function hashText(text: string): string {
+  let hash = 0;
+  for (let index = 0; index < text.length; index++) hash = (Math.imul(hash, 31) + text.charCodeAt(index)) | 0;
+  return String(hash >>> 0);
+}

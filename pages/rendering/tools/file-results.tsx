@@ -1,0 +1,84 @@
+// What searches in files gave: matches grouped by file, or a list of files.
+import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { FileIcon } from "../chips/file-icon.tsx";
+import { CollapsibleOutput } from "./collapsible-output.tsx";
+import { type GrepGroup, highlightPattern, parseGrepOutput } from "./grep-output.ts";
+import { ErrorBlock, PlainOutput, RESULT_TEXT, type ToolResultProps } from "./result-blocks.tsx";
+import { baseName, readText } from "./tool-input.ts";
+
+const filesCount = (count: number) => `${count} 个${uiCopy.c071}`;
+
+export function GrepResultView({ input, result, isError }: ToolResultProps) {
+  if (isError) return <ErrorBlock text={result} />;
+  const groups = parseGrepOutput(result);
+  if (!groups) return <PlainOutput text={result} />;
+  const matches = groups.reduce((count, group) => count + group.matches.length, 0);
+  const pattern = readText(input, "pattern") ?? "";
+  return (
+    <>
+      <ResultHeading>{`${matches} 个匹配，${filesCount(groups.length)}`}</ResultHeading>
+      <CollapsibleOutput
+        content={result}
+        render={(shown) =>
+          parseGrepOutput(shown)?.map((group) => <MatchGroup key={group.file} group={group} pattern={pattern} />)
+        }
+      />
+    </>
+  );
+}
+
+function ResultHeading({ children }: { children: string }) {
+  return <p className="mb-1.5 text-ink-soft text-xs">{children}</p>;
+}
+
+function MatchGroup({ group: { file, matches }, pattern }: { group: GrepGroup; pattern: string }) {
+  return (
+    <section className="mb-2">
+      <h4 className="flex items-center gap-1.5 font-mono text-[12px]">
+        <FileIcon name={baseName(file)} size={12} />
+        <span className="truncate" title={file}>
+          {file}
+        </span>
+        <span className="text-ink-soft">({matches.length})</span>
+      </h4>
+      {matches.map(({ line, content }, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the same line may match twice
+        <div key={index} className={`${RESULT_TEXT} flex gap-3`}>
+          <span className="w-10 shrink-0 select-none text-right text-ink-soft tabular-nums">{line}</span>
+          <span className="min-w-0">
+            {highlightPattern(content, pattern).map(({ text, isMatch }, piece) =>
+              // biome-ignore lint/suspicious/noArrayIndexKey: a piece is known by its place
+              isMatch ? <mark key={piece}>{text}</mark> : text,
+            )}
+          </span>
+        </div>
+      ))}
+    </section>
+  );
+}
+
+const listed = (text: string) => text.split("\n").filter(Boolean);
+
+export function GlobResultView({ result, isError }: ToolResultProps) {
+  if (isError) return <ErrorBlock text={result} />;
+  return (
+    <>
+      <ResultHeading>{filesCount(listed(result).length)}</ResultHeading>
+      <CollapsibleOutput
+        content={result}
+        previewLines={20}
+        render={(shown) =>
+          listed(shown).map((path, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a path may stand there twice
+            <div key={index} className="flex items-center gap-1.5 py-px font-mono text-[12px]">
+              <FileIcon name={baseName(path)} size={12} />
+              <span className="select-text truncate" title={path}>
+                {path}
+              </span>
+            </div>
+          ))
+        }
+      />
+    </>
+  );
+}

@@ -1,0 +1,73 @@
+// The matches of a search in files, and the marks on what was found.
+
+export interface GrepMatch {
+  file: string;
+  line: number;
+  content: string;
+}
+
+export interface GrepGroup {
+  file: string;
+  matches: GrepMatch[];
+}
+
+/** Null when no line is a match. */
+export function parseGrepOutput(text: string): GrepGroup[] | null {
+  const groups = new Map<string, GrepMatch[]>();
+  for (const line of text.split("\n")) {
+    const [, file, number, content] = /^(.+?):(\d+)[:-](.*)$/s.exec(line) ?? [];
+    if (!file) continue;
+    const match = { file, line: Number(number), content: content! };
+    groups.set(file, [...(groups.get(file) ?? []), match]);
+  }
+  return groups.size > 0 ? Array.from(groups, ([file, matches]) => ({ file, matches })) : null;
+}
+
+export interface TextPiece {
+  text: string;
+  isMatch: boolean;
+}
+
+const LONGEST_LINE = 1000;
+
+/** The whole text in pieces, every match of the pattern marked. Patterns that could take for ever mark nothing. */
+export function highlightPattern(text: string, pattern: string): TextPiece[] {
+  const plain = [{ text, isMatch: false }];
+  if (!pattern || text.length > LONGEST_LINE || isSlowPattern(pattern)) return plain;
+  let expression: RegExp;
+  try {
+    expression = new RegExp(pattern, "gi");
+  } catch {
+    return plain;
+  }
+  const pieces: TextPiece[] = [];
+  let end = 0;
+  for (const { 0: match, index } of text.matchAll(expression)) {
+    if (!match) continue;
+    if (index > end) pieces.push({ text: text.slice(end, index), isMatch: false });
+    pieces.push({ text: match, isMatch: true });
+    end = index + match.length;
+  }
+  return end < text.length || pieces.length === 0 ? [...pieces, { text: text.slice(end), isMatch: false }] : pieces;
+}
+
+/** It repeats a group that itself holds a repetition or an alternative: there are too many ways to match the same text. */
+function isSlowPattern(pattern: string): boolean {
+  // One entry for each open group: whether it can match in several ways.
+  const groups = [false];
+  const tokens =
+    pattern.match(/\\.|\[(?:\\.|[^\]\\])*\]|\(\?(?:[:=!]|<[=!]|<\w+>)|(?:[*+?]|\{\d+(?:,\d*)?\})\??|[\s\S]/gs) ?? [];
+  for (const [index, token] of tokens.entries()) {
+    const isRepetition = /^(?:[*+?]|\{\d)/.test(token);
+    if (token.startsWith("(")) {
+      groups.push(false);
+    } else if (token === ")" && groups.length > 1) {
+      const isOpen = groups.pop()!;
+      if (isOpen && /^(?:[*+]|\{\d)/.test(tokens[index + 1] ?? "")) return true;
+      groups[groups.length - 1] ||= isOpen;
+    } else if (token === "|" || isRepetition) {
+      groups[groups.length - 1] = true;
+    }
+  }
+  return false;
+}

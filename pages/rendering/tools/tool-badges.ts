@@ -1,0 +1,30 @@
+// The short remark behind a finished tool call.
+import { shownToolName } from "./tool-input.ts";
+
+const FIXED = new Map([
+  ["Bash", "已完成"],
+  ["Glob", "已完成"],
+  ["Edit", "已更新"],
+  ["Write", "已更新"],
+]);
+
+/** Whether it failed is the caller's knowledge: the text is never searched for it. */
+export function getToolResultSummary(
+  toolName: string,
+  result: string | undefined,
+  isError = false,
+): string | undefined {
+  if (isError) return "失败";
+  if (!result?.trim()) return undefined;
+  const name = shownToolName(toolName);
+  if (name === "Read") return countReadLines(result);
+  if (name === "Grep") return /no matches|没有匹配|未找到/i.test(result) ? "无匹配" : undefined;
+  return FIXED.get(name);
+}
+
+function countReadLines(result: string): string | undefined {
+  const total = /total\s+(\d+)\s+lines?/i.exec(result) ?? /\bof\s+(\d+)/i.exec(result);
+  if (total) return `${total[1]} 行`;
+  const more = /\[(\d+)\s+more\s+lines?\s+in\s+file/i.exec(result);
+  return more ? `还有 ${more[1]} 行` : undefined;
+}

@@ -1,0 +1,34 @@
+import { useAtomValue } from "jotai";
+import type { KeyboardEvent, SyntheticEvent } from "react";
+import { useOpenFilePreview } from "../../files/open-file-preview.ts";
+import { currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
+import { Tooltip } from "../../ui/tooltip.tsx";
+
+/** Opens the file of a tool call. It stands inside the call's row, which is a button itself and must not notice. */
+export function ToolFilePreviewLink({ filePath }: { filePath: string | undefined }) {
+  const sessionId = useAtomValue(currentAgentSessionIdAtom);
+  const openFilePreview = useOpenFilePreview();
+  if (!sessionId || !filePath) return null;
+  const open = (event: SyntheticEvent) => {
+    event.stopPropagation();
+    event.preventDefault();
+    openFilePreview(sessionId, { filePath, previewOnly: true, readOnly: true });
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === "Enter" || event.key === " ") open(event);
+  };
+  return (
+    <Tooltip content="预览文件">
+      {/* biome-ignore lint/a11y/useSemanticElements: a button must not stand inside another */}
+      <span
+        role="button"
+        tabIndex={0}
+        onClick={open}
+        onKeyDown={onKeyDown}
+        className="shrink-0 rounded px-1 text-accent text-xs hover:bg-accent/10"
+      >
+        预览
+      </span>
+    </Tooltip>
+  );
+}

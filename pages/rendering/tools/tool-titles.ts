@@ -1,0 +1,229 @@
+// The one line that says what a tool call does: the agent's own words for it when there are any, else the tool and what it
+// works on.
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import {
+  baseName,
+  countLines,
+  cutText,
+  type DiffStats,
+  getEditDiffStats,
+  getSkillNameFromPath,
+  readNumber,
+  readText,
+  shownToolName,
+  type ToolInput,
+} from "./tool-input.ts";
+
+export interface ToolCallTitle {
+  label: string;
+  /** While the call runs. */
+  loadingLabel: string;
+  /** Of edits and new files, where lines changed. */
+  diffStats?: DiffStats;
+}
+
+export function getToolCallTitle(toolName: string, input: ToolInput): ToolCallTitle {
+  const name = shownToolName(toolName);
+  const intent = getToolIntent(toolName, input);
+  const describe = TITLES.get(name) ?? ((call: ToolInput) => describeOther(toolName, call));
+  const label = intent ?? describe(toolName === "LS" ? { pattern: readText(input, "path", "file_path") } : input);
+  const diffStats = readDiffStats(name, input);
+  return { label, loadingLabel: `正在${label}...`, ...(diffStats && { diffStats }) };
+}
+
+const INTENT_LENGTH = 96;
+
+/** What the agent itself says the call is for. Shell commands may say it in their description. */
+export function getToolIntent(toolName: string, input: ToolInput): string | undefined {
+  const keys = ["_intent", ...(shownToolName(toolName) === "Bash" ? ["description"] : [])];
+  const intent = keys.map((key) => readText(input, key)?.trim()).find(Boolean);
+  return intent && cutText(intent, INTENT_LENGTH);
+}
+
+function readDiffStats(name: string, input: ToolInput): DiffStats | undefined {
+  const content = name === "Write" ? readText(input, "content") : undefined;
+  const stats = name === "Edit" ? getEditDiffStats(input) : content && { additions: countLines(content), deletions: 0 };
+  return stats && stats.additions + stats.deletions > 0 ? stats : undefined;
+}
+
+/** A title with what is known, else without it. */
+const titled = (prefix: string, value: string | undefined, fallback: string, length = Number.POSITIVE_INFINITY) =>
+  value === undefined ? fallback : prefix + cutText(value, length);
+
+const fixed = (text: string) => () => text;
+
+const TASK_STATUS = new Map([
+  ["pending", "待处理"],
+  ["in_progress", "进行中"],
+  ["completed", "已完成"],
+  ["cancelled", "已取消"],
+  ["blocked", "已阻塞"],
+  ["error", "出错"],
+  ["deleted", "已删除"],
+]);
+
+const TRIGGER_ACTIONS = new Map([
+  ["list", "列出"],
+  ["get", "获取"],
+  ["create", "创建"],
+  ["update", "更新"],
+  ["run", "运行"],
+]);
+
+const TITLES = new Map<string, (input: ToolInput) => string>(
+  Object.entries({
+    Read: describeRead,
+    Edit: (input) => `编辑 ${fileName(input) ?? "文件"}`,
+    Write: (input) => `写入 ${fileName(input) ?? "文件"}`,
+    Bash: (input) => titled("执行 ", readText(input, "command"), "执行命令", 80),
+    Grep(input) {
+      const pattern = readText(input, "pattern");
+      const place = readText(input, "glob") ?? readText(input, "path");
+      return pattern === undefined ? "搜索内容" : `搜索内容 /${pattern}/${place ? ` in ${place}` : ""}`;
+    },
+    Glob(input) {
+      const [pattern, path] = [readText(input, "pattern"), readText(input, "path")];
+      return pattern === undefined ? "搜索文件" : `搜索文件 ${pattern}${path ? ` in ${path}` : ""}`;
+    },
+    WebFetch: (input) => titled("抓取 ", readText(input, "url"), "抓取网页", 60),
+    WebSearch(input) {
+      const query = readText(input, "query");
+      return query === undefined ? "搜索网页" : `搜索 "${cutText(query, 60)}"`;
+    },
+    Skill: (input) => titled("使用技能 ", readText(input, "skill"), "使用技能"),
+    NotebookEdit(input) {
+      const path = readText(input, "notebook_path");
+      return path === undefined ? "编辑笔记本" : `编辑笔记本 ${baseName(path)}`;
+    },
+    Task: (input) => titled("子任务 ", readText(input, "description", "prompt"), "子任务", 80),
+    Agent(input) {
+      const [name, task] = [readText(input, "name"), readText(input, "description", "prompt")];
+      if (name && task) return `Agent ${name} · ${cutText(task, 60)}`;
+      return titled("Agent ", task ?? name, "Agent", task ? 80 : undefined);
+    },
+    TaskCreate: (input) => titled("创建任务 ", readText(input, "subject"), "创建任务", 80),
+    TaskUpdate(input) {
+      const [id, status, subject] = ["taskId", "status", "subject"].map((key) => readText(input, key));
+      const parts = [
+        id && `任务 #${id}`,
+        status && (TASK_STATUS.get(status) ?? status),
+        subject && cutText(subject, 60),
+      ];
+      return parts.filter(Boolean).join(" ") || "更新任务";
+    },
+    TaskGet: (input) => titled("查看任务 #", readText(input, "taskId"), "查看任务"),
+    TaskList: fixed("查看任务列表"),
+    TodoWrite: ({ todos }) => (Array.isArray(todos) ? `更新待办 ${todos.length} 项` : "更新待办"),
+    TodoRead: fixed("读取待办"),
+    EnterPlanMode: fixed("进入计划模式"),
+    ExitPlanMode: fixed("退出计划模式"),
+    generate_image: (input) => titled("生成图片 ", readText(input, "prompt"), "生成图片", 60),
+    TaskOutput(input) {
+      const id = readText(input, "task_id", "taskId");
+      return id === undefined ? "获取任务输出" : `获取任务 #${id} 输出`;
+    },
+    TaskStop: (input) => titled("停止任务 #", readText(input, "task_id", "taskId"), "停止任务"),
+    AskUserQuestion({ questions }) {
+      const [first] = Array.isArray(questions) ? questions : [];
+      return titled("询问 ", isRecord(first) ? readText(first, "question") : undefined, "等待用户输入", 60);
+    },
+    REPL(input) {
+      const description = readText(input, "description");
+      return titled("执行 REPL ", description?.trim() ? description : readText(input, "code"), "执行 REPL", 50);
+    },
+    Workflow(input) {
+      const script = readText(input, "scriptPath");
+      return titled("运行工作流 ", readText(input, "name") ?? (script && baseName(script)), "运行工作流");
+    },
+    ScheduleWakeup(input) {
+      const [delay, reason] = [readNumber(input, "delaySeconds"), readText(input, "reason")];
+      return delay === undefined ? "安排唤醒" : `安排 ${delay}s 后唤醒${reason ? ` · ${cutText(reason, 40)}` : ""}`;
+    },
+    Monitor: (input) => titled("监控 ", readText(input, "description"), "监控任务", 50),
+    PushNotification: (input) => titled("发送通知 ", readText(input, "message"), "发送通知", 50),
+    CronCreate(input) {
+      const [cron, prompt] = [readText(input, "cron"), readText(input, "prompt")];
+      return cron === undefined ? "创建定时任务" : `创建定时任务 ${cron}${prompt ? ` · ${cutText(prompt, 40)}` : ""}`;
+    },
+    CronDelete: (input) => titled("删除定时任务 ", readText(input, "id"), "删除定时任务"),
+    CronList: fixed("列出定时任务"),
+    RemoteTrigger(input) {
+      const [action, id] = [readText(input, "action"), readText(input, "trigger_id")];
+      return action === undefined
+        ? "远程触发器"
+        : `${TRIGGER_ACTIONS.get(action) ?? action}远程触发器${id ? ` ${id}` : ""}`;
+    },
+    EnterWorktree: (input) => titled("进入 Worktree ", readText(input, "name"), "进入 Worktree"),
+    ExitWorktree: ({ action }) => (action === "remove" ? "退出并删除 Worktree" : "退出 Worktree"),
+    ReadMcpResourceTool(input) {
+      const [server, uri] = [readText(input, "server"), readText(input, "uri")];
+      if (server && uri) return `读取 MCP 资源 ${server} / ${cutText(uri, 40)}`;
+      return titled("读取 MCP 资源 ", uri, "读取 MCP 资源", 60);
+    },
+    ListMcpResourcesTool(input) {
+      const server = readText(input, "server");
+      return server === undefined ? "列出 MCP 资源" : `列出 ${server} 的 MCP 资源`;
+    },
+    SendMessage: (input) => titled("发送消息给 ", readText(input, "to"), uiCopy.c013),
+  } satisfies Record<string, (input: ToolInput) => string>),
+);
+
+function fileName(input: ToolInput): string | undefined {
+  const path = readText(input, "file_path", "filePath");
+  return path && baseName(path);
+}
+
+function describeRead(input: ToolInput): string {
+  const path = readText(input, "file_path", "filePath");
+  if (path === undefined) return "读取文件";
+  const skill = getSkillNameFromPath(path);
+  if (skill) return `读取技能 ${skill}`;
+  const [offset, limit] = [readNumber(input, "offset"), readNumber(input, "limit")];
+  const title = `读取 ${baseName(path)}`;
+  if (offset === undefined) return title;
+  return limit === undefined ? `${title} 从第 ${offset} 行` : `${title} 第 ${offset}-${offset + limit} 行`;
+}
+
+const SUMMARY_LENGTH = 60;
+
+/** Tools without a title of their own, those of MCP servers among them. */
+function describeOther(toolName: string, input: ToolInput): string {
+  const mcp = splitMcpName(toolName);
+  const name = mcp ? `${mcp.server.toUpperCase()} / ${mcp.tool}` : toolName;
+  const summary = pickInputSummary(input);
+  return summary ? `${name} ${cutText(summary, SUMMARY_LENGTH)}` : name;
+}
+
+export function splitMcpName(toolName: string): { server: string; tool: string } | null {
+  const [prefix, server, ...tool] = toolName.split("__");
+  return prefix === "mcp" && server && tool.length > 0 ? { server, tool: tool.join("_") } : null;
+}
+
+const TELLING_KEYS = ["description", "prompt", "query", "command", "name", "subject", "path", "file_path", "url"];
+
+/** The text of the input that says most about the call. */
+export function pickInputSummary(input: ToolInput): string | undefined {
+  const telling = TELLING_KEYS.map((key) => readText(input, key)).find(Boolean);
+  if (telling) return telling;
+  const isShort = (value: unknown) => typeof value === "string" && value.length >= 1 && value.length < 200;
+  return Object.entries(input).find(([key, value]) => !key.startsWith("_") && isShort(value))?.[1] as
+    | string
+    | undefined;
+}
+
+/** Whether the tool's own label stands before the title: only where it adds something. */
+export function shouldShowToolIntent(toolName: string, input: ToolInput, toolLabel: string, title: string): boolean {
+  if (toolName.startsWith("mcp__") || !Object.entries(input).some(isMeaningful)) return false;
+  if (!toolLabel.trim() || !title.trim()) return false;
+  const wanted = comparable(title);
+  return comparable(toolLabel) !== wanted && comparable(toolName) !== wanted;
+}
+
+function isMeaningful([key, value]: [string, unknown]): boolean {
+  if (key.startsWith("_")) return key === "_intent" && typeof value === "string" && value.trim() !== "";
+  if (typeof value === "string") return value.trim() !== "";
+  return Number.isFinite(value) || (Array.isArray(value) ? value.length > 0 : isRecord(value));
+}
+
+const comparable = (text: string) => text.toLocaleLowerCase().replace(/[\s/_.·-]/g, "");
