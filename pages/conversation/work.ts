@@ -4,6 +4,7 @@ import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-mo
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import type { Getter } from "jotai";
 import { steadyAtom } from "../shell/state/cells.ts";
 import { defaultPermissionModeAtom, planModeSessionsAtom, sessionPermissionModeAtom } from "../shell/state/composer.ts";
 import {
@@ -63,3 +64,12 @@ export const workAtomFamily = sessionFamily((sessionId) =>
     (a, b) => (Object.keys(a) as (keyof Work)[]).every((key) => Object.is(a[key], b[key])),
   ),
 );
+
+/** A work in which a run can be started. */
+export type ReadyWork = Work & { channelId: string };
+
+export function readyWork(get: Getter, sessionId: string): ReadyWork | undefined {
+  const work = get(workAtomFamily(sessionId));
+  const { channelId, hasUsableModel, isReadOnly } = work;
+  return channelId && hasUsableModel && !isReadOnly ? { ...work, channelId } : undefined;
+}

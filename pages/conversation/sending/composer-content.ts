@@ -1,20 +1,105 @@
 // What a person has prepared in the composer, as one thing: it leaves the composer when the key is pressed, and comes back
-// whole when it cannot be sent. Whatever was written meanwhile stays.
+// whole when it cannot be sent. Whatever was written or attached meanwhile stays.
 import type { Getter, Setter } from "jotai";
-import { bumpMapKey, setMapKey } from "../../shell/state/collections.ts";
-import { agentDraftRevisionAtom, agentDraftsAtom } from "../../shell/state/composer.ts";
+import type { QuotedSelection } from "../../files/selection-quotes.ts";
+import type { QueuedMessage } from "../../shell/rules/queued-message.ts";
+import { bumpMapKey, removeMapKey, setMapKey } from "../../shell/state/collections.ts";
+import {
+  agentDraftHtmlAtom,
+  agentDraftRevisionAtom,
+  agentDraftsAtom,
+  type PendingAttachment,
+  pendingAttachmentData,
+  quotedSelectionAtom,
+  sessionInitialMessageAtom,
+  sessionPendingAttachmentsAtomFamily,
+} from "../../shell/state/composer.ts";
+import { plainTextToParagraphHtml } from "../composer/queued-messages.ts";
+
+type Cells = { get: Getter; set: Setter };
 
 export interface ComposerContent {
   text: string;
+  /** The text with its chips. Absent when the text came from elsewhere. */
+  html?: string;
+  attachments: PendingAttachment[];
+  quote?: QuotedSelection;
+  /** The text was a suggestion, not a draft. */
+  isSuggestion?: boolean;
 }
 
-/** Puts the text behind the present draft. The composer reads it again. */
-export function returnToComposer(
-  { get, set }: { get: Getter; set: Setter },
-  sessionId: string,
-  { text }: ComposerContent,
-): void {
-  const draft = get(agentDraftsAtom).get(sessionId) ?? "";
+/** What would be sent now. `suggestion` is sent in place of the draft, which then stays. */
+export function readComposer({ get }: Pick<Cells, "get">, sessionId: string, suggestion?: string): ComposerContent {
+  const draft = suggestion === undefined ? (get(agentDraftsAtom).get(sessionId) ?? "").trim() : "";
+  const offered = suggestion ?? get(sessionInitialMessageAtom).get(sessionId) ?? "";
+  return {
+    text: draft || offered.trim(),
+    ...(draft ? { html: get(agentDraftHtmlAtom).get(sessionId) } : { isSuggestion: true }),
+    attachments: get(sessionPendingAttachmentsAtomFamily(sessionId)),
+    quote: get(quotedSelectionAtom).get(sessionId),
+  };
+}
+
+/** Takes out what was read just before. */
+export function takeFromComposer({ set }: Pick<Cells, "set">, sessionId: string, content: ComposerContent): void {
+  if (!content.isSuggestion) {
+    set(agentDraftsAtom, (drafts) => removeMapKey(drafts, sessionId));
+    set(agentDraftHtmlAtom, (drafts) => removeMapKey(drafts, sessionId));
+    set(agentDraftRevisionAtom, (revisions) => bumpMapKey(revisions, sessionId));
+  }
+  set(sessionInitialMessageAtom, (all) => removeMapKey(all, sessionId));
+  set(sessionPendingAttachmentsAtomFamily(sessionId), []);
+  set(quotedSelectionAtom, (quotes) => removeMapKey(quotes, sessionId));
+}
+
+export function returnToComposer(cells: Cells, sessionId: string, content: ComposerContent): void {
+  const { get, set } = cells;
+  const { text, html, attachments, quote, isSuggestion } = content;
+  if (isSuggestion && !get(sessionInitialMessageAtom).has(sessionId)) {
+    if (text) set(sessionInitialMessageAtom, (all) => setMapKey(all, sessionId, text));
+  } else {
+    addToDraft(cells, sessionId, text, html);
+  }
+  set(sessionPendingAttachmentsAtomFamily(sessionId), (present) => [
+    ...attachments.filter((file) => !present.some((other) => other.id === file.id)),
+    ...present,
+  ]);
+  if (!quote) return;
+  // The composer has one place for a quote. The older one goes on as part of the text.
+  if (get(quotedSelectionAtom).has(sessionId)) addToDraft(cells, sessionId, quote.text.replace(/^/gm, "> "));
+  else set(quotedSelectionAtom, (quotes) => setMapKey(quotes, sessionId, quote));
+}
+
+/** Puts a text behind the present draft, after a blank line. */
+export function addToDraft({ get, set }: Cells, sessionId: string, text: string, html = ""): void {
+  if (!text) return;
+  const draft = (get(agentDraftsAtom).get(sessionId) ?? "").trimEnd();
+  const draftHtml = get(agentDraftHtmlAtom).get(sessionId) || plainTextToParagraphHtml(draft);
+  const joinedHtml = draft ? draftHtml + (html || plainTextToParagraphHtml(text)) : html;
   set(agentDraftRevisionAtom, (revisions) => bumpMapKey(revisions, sessionId));
-  set(agentDraftsAtom, (drafts) => setMapKey(drafts, sessionId, draft.trim() ? `${draft.trimEnd()}\n\n${text}` : text));
+  set(agentDraftsAtom, (drafts) => setMapKey(drafts, sessionId, draft ? `${draft}\n\n${text}` : text));
+  set(agentDraftHtmlAtom, (drafts) =>
+    joinedHtml ? setMapKey(drafts, sessionId, joinedHtml) : removeMapKey(drafts, sessionId),
+  );
+}
+
+/** A message that waited in the queue, as it would stand in the composer. Its files are saved already. */
+export function toComposerContent({ text, attachments = [], quotedSelection }: QueuedMessage): ComposerContent {
+  return {
+    text,
+    attachments: attachments.map(({ targetPath, ...file }) => ({
+      ...file,
+      id: crypto.randomUUID(),
+      sourcePath: targetPath,
+    })),
+    quote: quotedSelection,
+  };
+}
+
+/** The message is on its way: what the page held for its attachments can go. */
+export function releaseAttachments(attachments: PendingAttachment[]): void {
+  for (const { id, previewUrl } of attachments) {
+    pendingAttachmentData.delete(id);
+    if (previewUrl?.startsWith("blob:")) URL.revokeObjectURL(previewUrl);
+  }
 }

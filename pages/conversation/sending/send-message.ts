@@ -1,28 +1,110 @@
+// Sends what stands in the composer, on the road that fits the moment: it starts a run, waits behind the present one, or joins
+// a run that only waits for its background tasks. Whatever is refused comes back to the composer.
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
-import { removeMapKey } from "../../shell/state/collections.ts";
-import { agentDraftsAtom } from "../../shell/state/composer.ts";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { uniqueNonEmptyStrings } from "../../shell/rules/paths.ts";
+import { createQueuedMessage, type QueuedMessage } from "../../shell/rules/queued-message.ts";
+import { batch } from "../../shell/state/batch.ts";
+import { queuedMessagesAtomFamily } from "../../shell/state/composer.ts";
 import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
+import { saveAttachments } from "../composer/save-attachments.ts";
+import { listExtraFolders, workFoldersAtomFamily } from "../folders.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
-import { workAtomFamily } from "../work.ts";
-import { returnToComposer } from "./composer-content.ts";
+import { type ReadyWork, readyWork } from "../work.ts";
+import {
+  type ComposerContent,
+  readComposer,
+  releaseAttachments,
+  returnToComposer,
+  takeFromComposer,
+} from "./composer-content.ts";
+import { composeMessage } from "./outgoing-message.ts";
+import { dispatchQueuedMessage, removeFromQueue, submitMessage } from "./queue.ts";
+import { letQueueGoOn } from "./queue-rest.ts";
 import { startRun } from "./start-run.ts";
 
-/** Sends what stands in the composer. A message that the core does not take comes back. */
-export async function sendComposerMessage(store: Store, sessionId: string): Promise<void> {
-  const work = store.get(workAtomFamily(sessionId));
-  const { channelId } = work;
-  const text = (store.get(agentDraftsAtom).get(sessionId) ?? "").trim();
-  const history = store.get(sessionHistoryAtomFamily(sessionId));
-  if (!text || !channelId || !work.hasUsableModel || !history.isLoaded) return;
-  if (store.get(sessionRunningAtomFamily(sessionId)).running) return;
-  if (history.isLoading) {
+/** `suggestion` is sent in place of the draft. It settles when the core has taken the message, and never rejects. */
+export async function sendComposerMessage(store: Store, sessionId: string, suggestion?: string): Promise<void> {
+  const work = readyWork(store.get, sessionId);
+  const content = readComposer(store, sessionId, suggestion);
+  if (!work || (!content.text && content.attachments.length === 0) || !isTimeToSend(store, work)) return;
+
+  // From here on the message is fixed: a second press of the key finds an empty composer.
+  batch(store, (_get, set) => {
+    takeFromComposer({ set }, sessionId, content);
+    letQueueGoOn({ set }, sessionId);
+  });
+  await inTurn(sessionId, async () => {
+    const saved = await saveAttachments(sessionId, work.workspace, content.attachments);
+    if (!saved) {
+      giveBack(store, sessionId, content);
+      return;
+    }
+    const message = createQueuedMessage(content.text, crypto.randomUUID(), Date.now(), content.quote, saved);
+    handOver(store, work, message, content);
+  });
+}
+
+function isTimeToSend(store: Store, { sessionId, isInterrupted }: ReadyWork): boolean {
+  const { isLoaded, isLoading } = store.get(sessionHistoryAtomFamily(sessionId));
+  const { running } = store.get(sessionRunningAtomFamily(sessionId));
+  if (running || !isLoaded) return isLoaded;
+  if (isInterrupted) toast.info("请先继续或取消当前任务。");
+  else if (isLoading) {
     toast.info("上一轮消息正在同步", { description: "请稍等片刻再发送；队列会在同步完成后继续。" });
-    return;
   }
-  store.set(agentDraftsAtom, (drafts) => removeMapKey(drafts, sessionId));
-  const outcome = await startRun(store, { ...work, channelId }, { userMessage: text, rawUserMessage: text });
-  if (outcome.isTaken) return;
-  returnToComposer(store, sessionId, { text });
-  toast.error("消息未发送，请稍后重试", { description: outcome.reason });
+  return !isInterrupted && !isLoading;
+}
+
+const turns = new Map<string, Promise<void>>();
+
+/** A message whose files take long to save is not overtaken by the next one. */
+function inTurn(sessionId: string, step: () => Promise<void>): Promise<void> {
+  const turn = (turns.get(sessionId) ?? Promise.resolve()).then(step);
+  turns.set(sessionId, turn);
+  return turn.finally(() => turns.get(sessionId) === turn && turns.delete(sessionId));
+}
+
+function giveBack(store: Store, sessionId: string, content: ComposerContent): void {
+  batch(store, (get, set) => returnToComposer({ get, set }, sessionId, content));
+}
+
+/** The work may have changed while files were being saved, so the road is chosen only now. */
+export function handOver(store: Store, work: ReadyWork, message: QueuedMessage, content: ComposerContent): void {
+  const { running, backgroundWaiting } = store.get(sessionRunningAtomFamily(work.sessionId));
+  const [send, refusal] = running
+    ? [waitBehindRun, "消息加入队列失败"]
+    : backgroundWaiting
+      ? [dispatchQueuedMessage, "追加消息失败"]
+      : [startWithMessage, "消息未发送，请稍后重试"];
+  send(store, work, message).then(
+    () => releaseAttachments(content.attachments),
+    (error) => {
+      console.error(`[AgentView] ${refusal}:`, error);
+      giveBack(store, work.sessionId, content);
+      toast.error(refusal, { description: getIpcErrorMessage(error, "内容已放回输入框。") });
+    },
+  );
+}
+
+async function waitBehindRun(store: Store, work: ReadyWork, message: QueuedMessage): Promise<void> {
+  store.set(queuedMessagesAtomFamily(work.sessionId), (queue) => [...queue, message]);
+  try {
+    const disposition = await submitMessage(work, message, { dispatch: "after_current" });
+    if (disposition === "started") removeFromQueue(store, work.sessionId, message.id);
+  } catch (error) {
+    removeFromQueue(store, work.sessionId, message.id);
+    throw error;
+  }
+}
+
+async function startWithMessage(store: Store, work: ReadyWork, message: QueuedMessage): Promise<void> {
+  const folders = listExtraFolders(store.get(workFoldersAtomFamily(work.sessionId)));
+  const additionalDirectories = uniqueNonEmptyStrings([...folders, ...(message.additionalDirectories ?? [])]);
+  const outcome = await startRun(store, work, {
+    ...composeMessage(message),
+    ...(additionalDirectories.length > 0 && { additionalDirectories }),
+  });
+  if (!outcome.isTaken) throw new Error(outcome.reason);
 }

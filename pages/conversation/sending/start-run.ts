@@ -11,11 +11,8 @@ import { removeMapKey, setMember } from "../../shell/state/collections.ts";
 import { agentStreamErrorsAtom, sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../shell/state/run-state.ts";
 import { draftSessionIdsAtom } from "../../shell/state/sessions.ts";
 import { changeHistory } from "../history.ts";
-import type { Work } from "../work.ts";
+import type { ReadyWork, Work } from "../work.ts";
 import { syncWithCore } from "./sync-with-core.ts";
-
-/** A work with which a run can be started. */
-export type ReadyWork = Work & { channelId: string };
 
 /** What differs from run to run. The rest follows from the work. */
 export type RunOrder = Omit<
@@ -28,13 +25,14 @@ export type RunOutcome =
   /** No run has begun, and the core has not stored the message. */
   | { isTaken: false; reason: string };
 
-/** Shows the message and starts its run. It settles when the run has ended, maybe hours later. */
+/** Shows the message and starts its run. It settles when the run has begun, or when it is clear that it won't. */
 export async function startRun(store: Store, work: ReadyWork, order: RunOrder): Promise<RunOutcome> {
   const { sessionId } = work;
   const startedAt = Date.now();
   const uuid = crypto.randomUUID();
   const runtime = sessionRuntimeAtomFamily(sessionId);
   const before = store.get(runtime);
+  const wasDraft = store.get(draftSessionIdsAtom).has(sessionId);
   batch(store, (get, set) => {
     set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
     set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, false));
@@ -46,6 +44,8 @@ export async function startRun(store: Store, work: ReadyWork, order: RunOrder): 
   const outcome = await requestRun({ ...runInput(work, startedAt), ...order, userMessageUuid: uuid });
   if (!outcome.isTaken) {
     batch(store, (get, set) => {
+      set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
+      set(draftSessionIdsAtom, (ids) => (wasDraft ? setMember(ids, sessionId, true) : ids));
       set(runtime, (state) => (state?.startedAt === startedAt ? before : state));
       changeHistory({ get, set }, sessionId, (messages) => {
         const left = messages.filter((message) => message.uuid !== uuid);
@@ -95,29 +95,30 @@ export function createLocalUserMessage(text: string, uuid: string): SDKUserMessa
 }
 
 /**
- * A refusal may also come as an error and an end without a beginning. So only a run that was announced counts as begun:
- * what fails afterwards is part of the conversation.
+ * The request itself stays open until the run is over, maybe for hours. A refusal may also come as an error and an end without
+ * a beginning, so only a run that was announced counts as begun: what fails afterwards is part of the conversation.
  */
-async function requestRun(input: AgentSendMessageInput): Promise<RunOutcome> {
+export function requestRun(input: AgentSendMessageInput): Promise<RunOutcome> {
   const { sessionId, startedAt } = input;
-  let hasBegun = false;
+  const { promise, resolve } = Promise.withResolvers<RunOutcome>();
   let reason = "";
   const unsubscribers = [
     pageBridge.onAgentStreamEvent(({ sessionId: source, payload }) => {
       if (source !== sessionId || payload.kind !== "velmora_event") return;
-      if (payload.event.type === "run_started" && payload.event.startedAt === startedAt) hasBegun = true;
+      if (payload.event.type === "run_started" && payload.event.startedAt === startedAt) resolve({ isTaken: true });
     }),
     pageBridge.onAgentStreamError((failure) => {
       if (failure.sessionId === sessionId) reason = failure.error;
     }),
   ];
-  try {
-    await pageBridge.sendAgentMessage(input);
-  } catch (error) {
-    console.error("[AgentView] 发送消息失败:", error);
-    reason = getIpcErrorMessage(error, reason);
-  } finally {
+  pageBridge.sendAgentMessage(input).then(
+    () => resolve({ isTaken: false, reason }),
+    (error) => {
+      console.error("[AgentView] 发送消息失败:", error);
+      resolve({ isTaken: false, reason: getIpcErrorMessage(error, reason) });
+    },
+  );
+  return promise.finally(() => {
     for (const unsubscribe of unsubscribers) unsubscribe();
-  }
-  return hasBegun ? { isTaken: true } : { isTaken: false, reason };
+  });
 }

@@ -1,0 +1,119 @@
+// The folders and files that a work may use beside its own: what the person attached to it or to its project. They are the
+// places where a path in the conversation is looked for, and what a run is told of.
+import { atom, useAtomValue, useStore } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { useEffect } from "react";
+import { parentDirectory, uniqueNonEmptyStrings } from "../shell/rules/paths.ts";
+import { steadyAtom } from "../shell/state/cells.ts";
+import { removeMapKey, sameList, setMapKey } from "../shell/state/collections.ts";
+import {
+  sessionAttachedDirsAtom,
+  sessionAttachedFilesAtom,
+  workspaceAttachedDirsAtom,
+  workspaceAttachedFilesAtom,
+} from "../shell/state/composer.ts";
+import { sessionFamily } from "../shell/state/session-cells.ts";
+import { sessionPathAtom } from "../shell/state/sessions.ts";
+import { workAtomFamily } from "./work.ts";
+
+/** Where each project keeps its files, by the project's id. */
+const workspaceFilesPathsAtom = atom(new Map<string, string>());
+
+export interface WorkFolders {
+  /** The folder in which the work's agent works: the base of relative paths. */
+  workingFolder: string | undefined;
+  /** The project's files, then the folders attached to it. */
+  projectFolders: string[];
+  projectFiles: string[];
+  sessionFolders: string[];
+  sessionFiles: string[];
+}
+
+export const workFoldersAtomFamily = sessionFamily((sessionId) =>
+  steadyAtom(
+    (get): WorkFolders => {
+      const { record, workspace, workspaceId = "" } = get(workAtomFamily(sessionId));
+      const filesPath = get(workspaceFilesPathsAtom).get(workspaceId);
+      const ownFolder = record?.agentCwdMode === "project" ? filesPath : get(sessionPathAtom).get(sessionId);
+      return {
+        workingFolder: workspace?.projectRootPath ?? ownFolder,
+        projectFolders: uniqueNonEmptyStrings([filesPath, ...(get(workspaceAttachedDirsAtom).get(workspaceId) ?? [])]),
+        projectFiles: get(workspaceAttachedFilesAtom).get(workspaceId) ?? [],
+        sessionFolders: get(sessionAttachedDirsAtom).get(sessionId) ?? [],
+        sessionFiles: get(sessionAttachedFilesAtom).get(sessionId) ?? [],
+      };
+    },
+    (a, b) =>
+      a.workingFolder === b.workingFolder &&
+      sameList(a.projectFolders, b.projectFolders) &&
+      sameList(a.projectFiles, b.projectFiles) &&
+      sameList(a.sessionFolders, b.sessionFolders) &&
+      sameList(a.sessionFiles, b.sessionFiles),
+  ),
+);
+
+/** What a run gets in addition to its project: the folders attached to the work, and those that hold attached files. */
+export function listExtraFolders({ sessionFolders, sessionFiles, projectFiles }: WorkFolders): string[] {
+  return uniqueNonEmptyStrings([...sessionFolders, ...[...sessionFiles, ...projectFiles].map(parentDirectory)]);
+}
+
+/** Where the paths of a message are looked for, the likeliest place first. */
+export function listBasePaths(folders: WorkFolders): string[] {
+  const { workingFolder, sessionFolders, projectFolders, sessionFiles, projectFiles } = folders;
+  const files = [...sessionFiles, ...projectFiles].flatMap((file) => [file, parentDirectory(file)]);
+  return uniqueNonEmptyStrings([workingFolder, ...sessionFolders, ...projectFolders, ...files]);
+}
+
+/** Reads the folders of the work that is shown. A place that can't be read stays unknown, and the conversation goes on. */
+export function useWorkFolders(sessionId: string): void {
+  const store = useStore();
+  const { record, workspaceId, workspace } = useAtomValue(workAtomFamily(sessionId));
+  const slug = workspace?.slug;
+  const projectRoot = workspace?.projectRootPath;
+
+  useEffect(() => {
+    if (!record) return;
+    const adopt = (cell: typeof sessionAttachedDirsAtom, paths: string[] | undefined) => {
+      if (paths) store.set(cell, (all) => (all.has(sessionId) ? all : setMapKey(all, sessionId, paths)));
+    };
+    adopt(sessionAttachedDirsAtom, record.attachedDirectories);
+    adopt(sessionAttachedFilesAtom, record.attachedFiles);
+  }, [store, sessionId, record]);
+
+  useEffect(() => {
+    let isWanted = true;
+    const setPath = (path: string | null) => {
+      if (isWanted) {
+        store.set(sessionPathAtom, (all) => (path ? setMapKey(all, sessionId, path) : removeMapKey(all, sessionId)));
+      }
+    };
+    if (workspaceId) {
+      pageBridge.getAgentSessionPath(workspaceId, sessionId).then(setPath, (error) => {
+        console.warn("[AgentView] 读取工作文件夹失败:", error);
+        setPath(null);
+      });
+    } else {
+      setPath(null);
+    }
+    return () => {
+      isWanted = false;
+    };
+  }, [store, sessionId, workspaceId]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a project whose folder has moved keeps its files elsewhere
+  useEffect(() => {
+    if (workspaceId && slug) void loadProjectPaths(store, workspaceId, slug);
+  }, [store, workspaceId, slug, projectRoot]);
+}
+
+async function loadProjectPaths(store: Store, workspaceId: string, slug: string): Promise<void> {
+  const report = (error: unknown) => console.warn("[AgentView] 读取项目文件夹失败:", error);
+  await Promise.all([
+    pageBridge
+      .getWorkspaceFilesPath(slug)
+      .then((path) => store.set(workspaceFilesPathsAtom, (all) => setMapKey(all, workspaceId, path)), report),
+    pageBridge
+      .getWorkspaceAttachedFiles(slug)
+      .then((files) => store.set(workspaceAttachedFilesAtom, (all) => setMapKey(all, workspaceId, files)), report),
+  ]);
+}

@@ -1,0 +1,23 @@
+// After a waiting message could not be sent, the page must not try again and again by itself. The queue rests until a run of
+// the work has ended, or until the person sends something or touches the queue.
+import { atom, type Getter, type Setter } from "jotai";
+import { removeMapKey, setMapKey } from "../../shell/state/collections.ts";
+import { sessionSendCounterAtom } from "../../shell/state/run-state.ts";
+import { sessionFamily, sessionMapAtom } from "../../shell/state/session-cells.ts";
+
+/** The count of ended runs at which each queue came to rest. */
+const restsAtom = sessionMapAtom<number>("work");
+
+const endedRuns = (get: Getter, sessionId: string) => get(sessionSendCounterAtom).get(sessionId) ?? 0;
+
+export const isQueueRestingAtomFamily = sessionFamily((sessionId) =>
+  atom((get) => get(restsAtom).get(sessionId) === endedRuns(get, sessionId)),
+);
+
+export function letQueueRest({ get, set }: { get: Getter; set: Setter }, sessionId: string): void {
+  set(restsAtom, (rests) => setMapKey(rests, sessionId, endedRuns(get, sessionId)));
+}
+
+export function letQueueGoOn({ set }: { set: Setter }, sessionId: string): void {
+  set(restsAtom, (rests) => removeMapKey(rests, sessionId));
+}

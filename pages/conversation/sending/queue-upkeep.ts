@@ -1,0 +1,112 @@
+// Keeps the shown queue true to the core's, and goes on with it when the work is free.
+import type { QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
+import { atom, useAtomValue, useStore } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { useEffect } from "react";
+import { toast } from "sonner";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { createQueuedMessage, type QueuedMessage } from "../../shell/rules/queued-message.ts";
+import { batch } from "../../shell/state/batch.ts";
+import { sameList } from "../../shell/state/collections.ts";
+import { queuedMessagesAtomFamily } from "../../shell/state/composer.ts";
+import {
+  pendingAskUserRequestsAtom,
+  pendingPermissionRequestsAtom,
+  pendingPlanApprovalsAtom,
+} from "../../shell/state/requests.ts";
+import { sessionRunningAtomFamily, stoppedByUserAtom } from "../../shell/state/run-state.ts";
+import { sessionFamily } from "../../shell/state/session-cells.ts";
+import { sessionHistoryAtomFamily } from "../history.ts";
+import { readyWork } from "../work.ts";
+import { isSubmitting, removeFromQueue, submitMessage } from "./queue.ts";
+import { isQueueRestingAtomFamily, letQueueRest } from "./queue-rest.ts";
+
+/** A waiting message may be sent at once: nothing is missing, and the run doesn't wait for the person. */
+export const canSendNowAtomFamily = sessionFamily((sessionId) =>
+  atom((get) => {
+    const { isLoaded, isLoading } = get(sessionHistoryAtomFamily(sessionId));
+    const { running } = get(sessionRunningAtomFamily(sessionId));
+    return (
+      readyWork(get, sessionId) !== undefined &&
+      isLoaded &&
+      (running || !isLoading) &&
+      !get(pendingAskUserRequestsAtom).has(sessionId) &&
+      !get(pendingPermissionRequestsAtom).has(sessionId) &&
+      !get(pendingPlanApprovalsAtom).has(sessionId)
+    );
+  }),
+);
+
+const canGoOnAtomFamily = sessionFamily((sessionId) =>
+  atom((get) => {
+    const { running } = get(sessionRunningAtomFamily(sessionId));
+    return (
+      get(canSendNowAtomFamily(sessionId)) &&
+      !running &&
+      !get(stoppedByUserAtom).has(sessionId) &&
+      !readyWork(get, sessionId)?.isInterrupted &&
+      !get(isQueueRestingAtomFamily(sessionId))
+    );
+  }),
+);
+
+/** The core goes on by itself. This helps where it could not, for instance because no window was there. */
+export function useQueueGoesOn(sessionId: string): void {
+  const store = useStore();
+  const next = useAtomValue(queuedMessagesAtomFamily(sessionId))[0];
+  const canGoOn = useAtomValue(canGoOnAtomFamily(sessionId));
+  useEffect(() => {
+    if (next && canGoOn) void sendNext(store, sessionId, next);
+  }, [store, sessionId, next, canGoOn]);
+}
+
+async function sendNext(store: Store, sessionId: string, message: QueuedMessage): Promise<void> {
+  const work = readyWork(store.get, sessionId);
+  if (!work || isSubmitting(message.id)) return;
+  try {
+    // Behind whatever the core has started meanwhile, never into it: that may be this very message.
+    const disposition = await submitMessage(work, message, { dispatch: "after_current" });
+    if (disposition === "queued") letQueueRest(store, sessionId);
+    else removeFromQueue(store, sessionId, message.id);
+  } catch (error) {
+    console.error("[AgentView] 自动发送队列消息失败:", error);
+    letQueueRest(store, sessionId);
+    toast.error("自动发送队列消息失败", { description: getIpcErrorMessage(error, "请稍后再试") });
+  }
+}
+
+/** A message that is back after its run had begun could not be run, so the queue rests. */
+export async function syncQueue(store: Store, sessionId: string): Promise<void> {
+  const queue = queuedMessagesAtomFamily(sessionId);
+  const shownBefore = new Set(store.get(queue).map(({ id }) => id));
+  let waiting: QueuedAgentMessage[];
+  try {
+    waiting = await pageBridge.getQueuedAgentMessages(sessionId);
+  } catch (error) {
+    console.error("[AgentView] 读取队列失败:", error);
+    return;
+  }
+  batch(store, (get, set) => {
+    const shown = get(queue);
+    const known = new Map(shown.map((message) => [message.id, message]));
+    const held = waiting.flatMap((entry) => {
+      const { queueMessageId: id } = entry.input;
+      const message = known.get(id);
+      // One that has left the list meanwhile was sent or taken back.
+      return message ? [message] : shownBefore.has(id) ? [] : [restore(entry)];
+    });
+    const heldIds = new Set(held.map(({ id }) => id));
+    const onTheWay = shown.filter(({ id }) => !heldIds.has(id) && (isSubmitting(id) || !shownBefore.has(id)));
+    const next = [...held, ...onTheWay];
+    if (sameList(next, shown)) return;
+    set(queue, next);
+    if (held.some(({ id }) => !known.has(id))) letQueueRest({ get, set }, sessionId);
+  });
+}
+
+function restore({ input, queuedAt }: QueuedAgentMessage): QueuedMessage {
+  const { rawUserMessage, userMessage, queueMessageId, additionalDirectories } = input;
+  return createQueuedMessage(rawUserMessage ?? userMessage, queueMessageId, queuedAt, undefined, {
+    additionalDirectories,
+  });
+}

@@ -1,0 +1,173 @@
+// Messages that wait behind a run. The core keeps the queue; this page shows a mirror of it, and each step below changes both.
+import type { AgentSubmitResult } from "@velmora/shared/types/agent-session.ts";
+import type { Getter, Setter } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { toast } from "sonner";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { appendOnce } from "../../shell/rules/live-messages.ts";
+import type { QueuedMessage } from "../../shell/rules/queued-message.ts";
+import { batch } from "../../shell/state/batch.ts";
+import { removeMapKey, setMapKey, setMember } from "../../shell/state/collections.ts";
+import { queuedMessagesAtomFamily } from "../../shell/state/composer.ts";
+import { agentMessagesAtom } from "../../shell/state/messages.ts";
+import {
+  agentStreamErrorsAtom,
+  sessionRunningAtomFamily,
+  sessionRuntimeAtomFamily,
+  stoppedByUserAtom,
+} from "../../shell/state/run-state.ts";
+import { reorderQueuedMessages, withoutQueuedMessage } from "../composer/queued-messages.ts";
+import { type ReadyWork, readyWork } from "../work.ts";
+import { returnToComposer, toComposerContent } from "./composer-content.ts";
+import { composeMessage } from "./outgoing-message.ts";
+import { letQueueGoOn } from "./queue-rest.ts";
+import { createLocalUserMessage, runInput } from "./start-run.ts";
+
+type Cells = { get: Getter; set: Setter };
+
+const submitting = new Set<string>();
+
+/** The message is on its way to the core, which may not know it yet. */
+export function isSubmitting(messageId: string): boolean {
+  return submitting.has(messageId);
+}
+
+/** Hands a message to the core: to follow the present run, or to join it at once. */
+export async function submitMessage(
+  work: ReadyWork,
+  message: QueuedMessage,
+  how: { dispatch: "after_current" } | { dispatch: "now"; interrupt: boolean },
+): Promise<AgentSubmitResult["disposition"]> {
+  const { startedAt: _chosenByTheCore, ...input } = runInput(work, 0);
+  const { additionalDirectories, id: queueMessageId } = message;
+  submitting.add(queueMessageId);
+  try {
+    const { disposition } = await pageBridge.submitOrEnqueueAgentMessage({
+      ...input,
+      ...composeMessage(message),
+      ...(additionalDirectories && { additionalDirectories }),
+      queueMessageId,
+      ...how,
+    });
+    return disposition;
+  } finally {
+    submitting.delete(queueMessageId);
+  }
+}
+
+export function removeFromQueue(store: Store, sessionId: string, messageId: string): void {
+  store.set(queuedMessagesAtomFamily(sessionId), (queue) => withoutQueuedMessage(queue, messageId));
+}
+
+/** Sends a message into the present run, or starts one with it. It rejects with the core's refusal. */
+export async function dispatchQueuedMessage(
+  store: Store,
+  work: ReadyWork,
+  message: QueuedMessage,
+): Promise<AgentSubmitResult["disposition"]> {
+  const { sessionId } = work;
+  batch(store, (_get, set) => {
+    set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, false));
+    set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
+  });
+  const { running: interrupt } = store.get(sessionRunningAtomFamily(sessionId));
+  const disposition = await submitMessage(work, message, { dispatch: "now", interrupt });
+  batch(store, (get, set) => {
+    const queue = queuedMessagesAtomFamily(sessionId);
+    if (disposition === "queued") {
+      set(queue, (waiting) => (waiting.some(({ id }) => id === message.id) ? waiting : [...waiting, message]));
+      return;
+    }
+    set(queue, (waiting) => withoutQueuedMessage(waiting, message.id));
+    if (disposition === "injected") showInjectedMessage({ get, set }, sessionId, message);
+  });
+  return disposition;
+}
+
+/** It stands among the live messages, where the run goes on below it. */
+function showInjectedMessage({ get, set }: Cells, sessionId: string, message: QueuedMessage): void {
+  const { rawUserMessage = "" } = composeMessage(message);
+  const shown = createLocalUserMessage(rawUserMessage, message.id);
+  shown._velmoraLiveRunStartedAt = get(sessionRuntimeAtomFamily(sessionId))?.startedAt;
+  set(agentMessagesAtom, (all) => setMapKey(all, sessionId, appendOnce(all.get(sessionId) ?? [], shown)));
+}
+
+// What the person does with a waiting message. Each is first taken out of the core's queue; if it isn't there any more, it is
+// already on its way.
+
+const dispatching = new Set<string>();
+
+export async function sendQueuedMessageNow(store: Store, sessionId: string, messageId: string): Promise<void> {
+  const work = readyWork(store.get, sessionId);
+  if (!work || dispatching.has(sessionId)) return;
+  dispatching.add(sessionId);
+  try {
+    const message = await takeFromQueue(store, sessionId, messageId, {
+      tooLate: "消息已开始发送，无法再立即发送",
+      failed: "队列消息操作失败",
+    });
+    if (!message) return;
+    try {
+      await dispatchQueuedMessage(store, work, message);
+    } catch (error) {
+      console.error("[AgentView] 队列消息发送失败:", error);
+      // The core no longer holds it, so the queue is no place for it.
+      batch(store, (get, set) => returnToComposer({ get, set }, sessionId, toComposerContent(message)));
+      toast.error("队列消息发送失败", { description: getIpcErrorMessage(error, "请稍后再试") });
+    }
+  } finally {
+    dispatching.delete(sessionId);
+  }
+}
+
+export async function recallQueuedMessage(store: Store, sessionId: string, messageId: string): Promise<void> {
+  const message = await takeFromQueue(store, sessionId, messageId, {
+    tooLate: "消息已开始发送，无法撤回",
+    failed: "撤回队列消息失败",
+  });
+  if (message) batch(store, (get, set) => returnToComposer({ get, set }, sessionId, toComposerContent(message)));
+}
+
+export async function removeQueuedMessage(store: Store, sessionId: string, messageId: string): Promise<void> {
+  await takeFromQueue(store, sessionId, messageId, {
+    tooLate: "消息已开始发送，无法删除",
+    failed: "删除队列消息失败",
+  });
+}
+
+export function moveQueuedMessage(
+  store: Store,
+  sessionId: string,
+  sourceId: string,
+  targetId: string,
+  placement: "before" | "after",
+): void {
+  letQueueGoOn(store, sessionId);
+  store.set(queuedMessagesAtomFamily(sessionId), (queue) =>
+    reorderQueuedMessages(queue, sourceId, targetId, placement),
+  );
+  pageBridge
+    .moveAgentQueuedMessage({ sessionId, sourceId, targetId, placement })
+    .catch((error) => console.error("[AgentView] 调整主进程队列顺序失败:", error));
+}
+
+async function takeFromQueue(
+  store: Store,
+  sessionId: string,
+  messageId: string,
+  texts: { tooLate: string; failed: string },
+): Promise<QueuedMessage | undefined> {
+  letQueueGoOn(store, sessionId);
+  const message = store.get(queuedMessagesAtomFamily(sessionId)).find(({ id }) => id === messageId);
+  try {
+    if (await pageBridge.cancelAgentQueuedMessage({ sessionId, messageId })) {
+      removeFromQueue(store, sessionId, messageId);
+      return message;
+    }
+    toast.info(texts.tooLate);
+  } catch (error) {
+    console.error("[AgentView] 取消主进程队列失败:", error);
+    toast.error(texts.failed, { description: getIpcErrorMessage(error, "请稍后再试") });
+  }
+  return undefined;
+}

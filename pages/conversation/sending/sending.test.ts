@@ -1,0 +1,188 @@
+import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
+import { createStore } from "jotai";
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { encodeAgentHistoryQuoteToken, type QuotedSelection } from "../../files/selection-quotes.ts";
+import { createFakeCore, type FakeCore, publishFakeCore } from "../../shell/fake-core.ts";
+import {
+  agentDraftHtmlAtom,
+  agentDraftsAtom,
+  pendingAttachmentData,
+  queuedMessagesAtomFamily,
+  quotedSelectionAtom,
+  sessionInitialMessageAtom,
+  sessionPendingAttachmentsAtomFamily,
+} from "../../shell/state/composer.ts";
+import { modelChannelsAtom } from "../../shell/state/models.ts";
+import { sessionRuntimeAtomFamily } from "../../shell/state/run-state.ts";
+import { agentSessionsAtom, workspacesAtom } from "../../shell/state/sessions.ts";
+import { loadSessionHistory, sessionHistoryAtomFamily } from "../history.ts";
+import { recallQueuedMessage, sendQueuedMessageNow } from "./queue.ts";
+import { syncQueue } from "./queue-upkeep.ts";
+import { sendComposerMessage } from "./send-message.ts";
+
+const ID = "work";
+let core: FakeCore;
+let store: ReturnType<typeof createStore>;
+
+beforeEach(async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  core = createFakeCore({
+    sessions: [{ id: ID, title: "工作", workspaceId: "default", channelId: "claude", createdAt: 1, updatedAt: 1 }],
+  });
+  publishFakeCore(core);
+  store = createStore();
+  store.set(agentSessionsAtom, core.data.sessions);
+  store.set(workspacesAtom, core.data.workspaces);
+  store.set(modelChannelsAtom, core.data.channels);
+  await loadSessionHistory(store, ID);
+});
+
+const draft = () => store.get(agentDraftsAtom).get(ID) ?? "";
+const write = (text: string) => store.set(agentDraftsAtom, new Map([[ID, text]]));
+const quote: QuotedSelection = { text: "一段", filePath: "a.md", sourceType: "file", capturedAt: 1 };
+const attach = (id: string) => {
+  pendingAttachmentData.set(id, "aGk=");
+  const file = { id, filename: `${id}.txt`, mediaType: "text/plain", size: 2 };
+  store.set(sessionPendingAttachmentsAtomFamily(ID), (files) => [...files, file]);
+};
+const sent = (member = "sendAgentMessage") =>
+  core.requests.filter((request) => request.member === member).map(({ args }) => args[0] as AgentSendMessageInput);
+const shownTexts = () => store.get(sessionHistoryAtomFamily(ID)).messages.length;
+const settle = () => new Promise((resolve) => setTimeout(resolve, 5));
+const acceptRuns = () =>
+  core.answer({
+    sendAgentMessage: async ({ sessionId, startedAt = 0 }) => {
+      const event = { type: "run_started" as const, startedAt, runGeneration: 1 };
+      core.emit("onAgentStreamEvent", { sessionId, payload: { kind: "velmora_event", event } });
+      await new Promise(() => {});
+    },
+  });
+
+describe("a message", () => {
+  it("is fixed when the key is pressed", async () => {
+    acceptRuns();
+    const saving = Promise.withResolvers<void>();
+    core.answer({
+      saveFilesToAgentSession: async ({ files }) => {
+        await saving.promise;
+        return files.map(({ filename }) => ({ filename, targetPath: `/w/${filename}` }));
+      },
+    });
+    write("看附件");
+    attach("a");
+    const sending = sendComposerMessage(store, ID);
+    await sendComposerMessage(store, ID);
+    write("还有");
+    attach("b");
+    saving.resolve();
+    await sending;
+    await settle();
+    expect(sent()).toMatchObject([
+      { rawUserMessage: "<attached_files>\n- a.txt: /w/a.txt\n</attached_files>\n\n看附件" },
+    ]);
+    expect(draft()).toBe("还有");
+    expect(store.get(sessionPendingAttachmentsAtomFamily(ID)).map(({ id }) => id)).toEqual(["b"]);
+  });
+
+  it("keeps its place behind one whose files take long", async () => {
+    acceptRuns();
+    core.answer({ submitOrEnqueueAgentMessage: async () => ({ disposition: "queued" }) });
+    write("先");
+    attach("a");
+    const first = sendComposerMessage(store, ID);
+    write("后");
+    await Promise.all([first, sendComposerMessage(store, ID)]);
+    await settle();
+    expect(sent()[0]?.rawUserMessage).toMatch(/先$/);
+    expect(store.get(queuedMessagesAtomFamily(ID))).toMatchObject([{ text: "后" }]);
+  });
+
+  const refuse = { member: "submitOrEnqueueAgentMessage", state: { running: true, startedAt: 1 } } as const;
+  it.each([
+    { road: "starts a run", member: "sendAgentMessage", state: undefined },
+    { road: "waits behind a run", ...refuse },
+    { road: "joins a run's background tasks", ...refuse, state: { running: false, backgroundWaiting: true } },
+  ] as const)("that $road comes back whole when it is refused", async ({ member, state }) => {
+    store.set(sessionRuntimeAtomFamily(ID), state);
+    if (state?.running) core.data.runs = [{ sessionId: ID, startedAt: 1, runGeneration: 1 }];
+    core.refuseNext(member, "额度不足");
+    write("看 /skill:pdf");
+    store.set(agentDraftHtmlAtom, new Map([[ID, "<p>看 <chip></chip></p>"]]));
+    store.set(quotedSelectionAtom, new Map([[ID, quote]]));
+    attach("a");
+    const sending = sendComposerMessage(store, ID);
+    write("新的");
+    await sending;
+    await settle();
+    expect(draft()).toBe("新的\n\n看 /skill:pdf");
+    expect(store.get(agentDraftHtmlAtom).get(ID)).toBe("<p>新的</p><p>看 <chip></chip></p>");
+    expect(store.get(quotedSelectionAtom).get(ID)).toEqual(quote);
+    expect(store.get(sessionPendingAttachmentsAtomFamily(ID))).toMatchObject([{ id: "a" }]);
+    expect(store.get(queuedMessagesAtomFamily(ID))).toEqual([]);
+    expect(shownTexts()).toBe(0);
+    expect(store.get(sessionRuntimeAtomFamily(ID))?.running ?? false).toBe(state?.running ?? false);
+  });
+
+  it("comes back when the run ends before it began, and a suggestion as a suggestion", async () => {
+    core.answer({ sendAgentMessage: async () => {} });
+    store.set(sessionInitialMessageAtom, new Map([[ID, "继续整理"]]));
+    await sendComposerMessage(store, ID);
+    expect(shownTexts()).toBe(1);
+    await settle();
+    expect([draft(), store.get(sessionInitialMessageAtom).get(ID), shownTexts()]).toEqual(["", "继续整理", 0]);
+  });
+
+  it("stays in the composer when a file is missing from the answer", async () => {
+    core.answer({ saveFilesToAgentSession: async () => [] });
+    write("看附件");
+    attach("a");
+    await sendComposerMessage(store, ID);
+    expect(draft()).toBe("看附件");
+    expect(sent()).toEqual([]);
+  });
+});
+
+describe("a waiting message", () => {
+  const queue = () => store.get(queuedMessagesAtomFamily(ID));
+  const wait = async (text: string) => {
+    store.set(sessionRuntimeAtomFamily(ID), { running: true, startedAt: 1 });
+    core.answer({ submitOrEnqueueAgentMessage: async () => ({ disposition: "queued" }) });
+    write(text);
+    await sendComposerMessage(store, ID);
+    await settle();
+  };
+
+  it("is a short label in the list, and written out for the model", async () => {
+    const history = { ...quote, sourceType: "agent-history" as const, messageId: "m", selectionStart: 0 };
+    const token = encodeAgentHistoryQuoteToken({ ...history, selectionEnd: 2, turn: 1 })!;
+    await wait(`看 ${token}`);
+    expect(queue()).toMatchObject([{ text: `看 ${token}` }]);
+    expect(sent("submitOrEnqueueAgentMessage")[0]!.userMessage).toContain("一段\n</quoted_context>");
+  });
+
+  it("is sent once by two quick clicks, and comes to the composer when it is refused", async () => {
+    await wait("等一等");
+    const [message] = queue();
+    core.answer({ cancelAgentQueuedMessage: async () => true });
+    core.refuseNext("submitOrEnqueueAgentMessage", "忙");
+    const send = () => sendQueuedMessageNow(store, ID, message!.id);
+    await Promise.all([send(), send()]);
+    expect(sent("submitOrEnqueueAgentMessage")).toHaveLength(2);
+    expect([queue(), draft()]).toEqual([[], "等一等"]);
+  });
+
+  it("stays where it is when it can't be taken back", async () => {
+    await wait("等一等");
+    core.refuseNext("cancelAgentQueuedMessage", "忙");
+    await recallQueuedMessage(store, ID, queue()[0]!.id);
+    expect([queue().length, draft()]).toEqual([1, ""]);
+  });
+
+  it("is in the list as long as the core holds it", async () => {
+    await wait("已经开始");
+    const input = { sessionId: ID, channelId: "claude", userMessage: "没能开始", queueMessageId: "back" };
+    core.data.queues.set(ID, [{ input, queuedAt: 1 }]);
+    await syncQueue(store, ID);
+    expect(queue()).toMatchObject([{ id: "back", text: "没能开始" }]);
+  });
+});
