@@ -21,7 +21,8 @@ export interface TestPages {
   close(): Promise<void>;
 }
 
-export async function startTestPages(): Promise<TestPages> {
+/** `browserArgs` go to the browser beside what it always gets. */
+export async function startTestPages(browserArgs: string[] = []): Promise<TestPages> {
   const outDir = mkdtempSync(join(tmpdir(), "velmora-pages-"));
   const configFile = join(ROOT, "vite.config.ts");
   const input = join(ROOT, "pages/preview.html");
@@ -34,7 +35,7 @@ export async function startTestPages(): Promise<TestPages> {
   });
   const browser = await chromium.launch({
     executablePath: findBrowser() ?? undefined,
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
+    args: [...browserArgs, ...(process.getuid?.() === 0 ? ["--no-sandbox"] : [])],
   });
   return {
     browser,

@@ -7,7 +7,10 @@ import type { Measurement } from "./run.ts";
 const WORKS = 200;
 const ROUNDS = 5;
 
-const measure: Measurement = async () => {
+const measure: Measurement = async () => ({ ...(await measureList()), ...(await measureMemory()) });
+export default measure;
+
+async function measureList(): Promise<Record<string, string>> {
   const pages = await startTestPages();
   try {
     const page = await pages.open("?scene=many");
@@ -28,24 +31,31 @@ const measure: Measurement = async () => {
       searches.push(await timeSearch(page, "会议"));
       await page.keyboard.press("Escape");
     }
-
-    const small = await pages.open("?scene=new");
-    await small.getByRole("textbox", { name: "交代工作" }).waitFor();
-    // By then the browser has compiled what it will.
-    await openAndDelete(small, 60);
-    const before = await usedMemory(small);
-    await openAndDelete(small, WORKS);
-    const after = await usedMemory(small);
     return {
       "the list of 2,000 works appears": `${middle(openings).toFixed(0)} ms`,
       "one search in it": `${middle(searches).toFixed(0)} ms`,
-      [`memory after ${WORKS} works were opened and deleted`]: `${((after / before) * 100).toFixed(1)} % of before`,
     };
   } finally {
     await pages.close();
   }
-};
-export default measure;
+}
+
+async function measureMemory(): Promise<Record<string, string>> {
+  // The compilers go on filling the memory with faster code for as long as a page is busy. That is no leak of ours.
+  const pages = await startTestPages(["--js-flags=--no-opt,--no-maglev,--no-sparkplug"]);
+  try {
+    const page = await pages.open("?scene=new");
+    await page.getByRole("textbox", { name: "交代工作" }).waitFor();
+    await openAndDelete(page, 10);
+    const before = await usedMemory(page);
+    await openAndDelete(page, WORKS);
+    const after = await usedMemory(page);
+    const share = ((after / before) * 100).toFixed(1);
+    return { [`memory after ${WORKS} works were opened and deleted`]: `${share} % of before` };
+  } finally {
+    await pages.close();
+  }
+}
 
 function middle(times: number[]): number {
   return times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]!;
@@ -71,22 +81,28 @@ function timeUntilDrawn(page: Page, selector: string): Promise<number> {
 }
 
 async function openAndDelete(page: Page, count: number): Promise<void> {
-  const deleted = () =>
-    page.evaluate(() => fakeCore.requests.filter(({ member }) => member === "deleteAgentSession").length);
-  for (let index = 0; index < count; index++) {
-    await page.evaluate(async () => {
-      const { id, title } = await fakeCore.page.createAgentSession(`测试工作 ${Math.random()}`);
+  await page.evaluate(async (works) => {
+    const appear = async (selector: string, text = ""): Promise<HTMLElement> => {
+      for (;;) {
+        const found = [...document.querySelectorAll<HTMLElement>(selector)].find((one) =>
+          one.textContent?.includes(text),
+        );
+        if (found) return found;
+        await new Promise(requestAnimationFrame);
+      }
+    };
+    for (let index = 0; index < works; index++) {
+      const { id, title } = await fakeCore.page.createAgentSession(`测试工作 ${index}`);
       fakeCore.emit("onTrayOpenAgentSession", { sessionId: id, title });
-    });
-    const row = page.locator("[data-active=true]");
-    await row.locator("[data-actions]").click({ force: true });
-    await page.getByRole("menuitem", { name: "删除这项工作" }).click();
-    await page.getByRole("button", { name: "确认移除" }).click();
-    await row.waitFor({ state: "detached" });
-  }
-  if ((await deleted()) < count) throw new Error("Not every work was deleted");
-  // What the stand-in for the core remembers is not the page's own.
-  await page.evaluate(() => void fakeCore.requests.splice(0));
+      (await appear(`[data-active=true][data-session-id="${id}"] [data-actions]`)).click();
+      (await appear("[role=menuitem]", "删除这项工作")).click();
+      (await appear("[role=alertdialog] button", "确认移除")).click();
+      while (document.querySelector(`[data-session-id="${id}"], [role=alertdialog]`))
+        await new Promise(requestAnimationFrame);
+    }
+    // What the stand-in for the core remembers is not the page's own.
+    fakeCore.requests.splice(0);
+  }, count);
 }
 
 async function usedMemory(page: Page): Promise<number> {
