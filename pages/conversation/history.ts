@@ -1,6 +1,6 @@
 // The stored messages of a work, as far as this page has read them. They live in cells, not in the view: a work that is
 // shown again is there at once, and a change made for a work that is no longer on the screen still reaches it.
-import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import { atom, type Getter, type Setter } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { reduceFinishedRun, type SessionRuntimeState } from "../shell/rules/session-runtime.ts";
@@ -55,7 +55,8 @@ export async function loadSessionHistory(store: Store, sessionId: string): Promi
       setState(set, { hasFailed: false });
       // What was changed here meanwhile is newer than the answer.
       if (get(sessionMessageCacheAtom).get(sessionId) !== before) return;
-      writeHistory(set, sessionId, keepKnownMessages(loaded, before ?? NO_MESSAGES));
+      const known = before ?? NO_MESSAGES;
+      writeHistory(set, sessionId, [...keepKnownMessages(loaded, known), ...notStoredYet(known, loaded)]);
       tidyFinishedRun(get, set, sessionId);
     });
   } catch (error) {
@@ -73,6 +74,29 @@ export function changeHistory(
   const messages = get(sessionMessageCacheAtom).get(sessionId) ?? NO_MESSAGES;
   const changed = change(messages);
   if (changed !== messages) writeHistory(set, sessionId, changed);
+}
+
+/** Messages that the person has just sent: the core may answer before it has stored them. */
+const sentAhead = new Set<string>();
+
+export function showAhead(cells: { get: Getter; set: Setter }, sessionId: string, message: SDKUserMessage): void {
+  if (message.uuid) sentAhead.add(message.uuid);
+  changeHistory(cells, sessionId, (messages) => [...messages, message]);
+}
+
+/** The core has not taken the message. */
+export function takeBack(cells: { get: Getter; set: Setter }, sessionId: string, uuid: string): void {
+  sentAhead.delete(uuid);
+  changeHistory(cells, sessionId, (messages) => {
+    const left = messages.filter((message) => message.uuid !== uuid);
+    return left.length < messages.length ? left : messages;
+  });
+}
+
+function notStoredYet(shown: SDKMessage[], stored: SDKMessage[]): SDKMessage[] {
+  if (sentAhead.size === 0) return NO_MESSAGES;
+  for (const { uuid } of stored) if (uuid) sentAhead.delete(uuid);
+  return shown.filter(({ uuid }) => uuid && sentAhead.has(uuid));
 }
 
 function writeHistory(set: Setter, sessionId: string, messages: SDKMessage[]): void {

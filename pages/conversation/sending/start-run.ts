@@ -10,7 +10,7 @@ import { batch } from "../../shell/state/batch.ts";
 import { removeMapKey, setMember } from "../../shell/state/collections.ts";
 import { agentStreamErrorsAtom, sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../shell/state/run-state.ts";
 import { draftSessionIdsAtom } from "../../shell/state/sessions.ts";
-import { changeHistory } from "../history.ts";
+import { showAhead, takeBack } from "../history.ts";
 import type { ReadyWork, Work } from "../work.ts";
 import { syncWithCore } from "./sync-with-core.ts";
 
@@ -38,8 +38,7 @@ export async function startRun(store: Store, work: ReadyWork, order: RunOrder): 
     set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, false));
     set(draftSessionIdsAtom, (ids) => setMember(ids, sessionId, false));
     set(runtime, beginRun(work, before, startedAt));
-    const shown = createLocalUserMessage(order.rawUserMessage ?? order.userMessage, uuid);
-    changeHistory({ get, set }, sessionId, (messages) => [...messages, shown]);
+    showAhead({ get, set }, sessionId, createLocalUserMessage(order.rawUserMessage ?? order.userMessage, uuid));
   });
   const outcome = await requestRun({ ...runInput(work, startedAt), ...order, userMessageUuid: uuid });
   if (!outcome.isTaken) {
@@ -47,10 +46,7 @@ export async function startRun(store: Store, work: ReadyWork, order: RunOrder): 
       set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
       set(draftSessionIdsAtom, (ids) => (wasDraft ? setMember(ids, sessionId, true) : ids));
       set(runtime, (state) => (state?.startedAt === startedAt ? before : state));
-      changeHistory({ get, set }, sessionId, (messages) => {
-        const left = messages.filter((message) => message.uuid !== uuid);
-        return left.length < messages.length ? left : messages;
-      });
+      takeBack({ get, set }, sessionId, uuid);
     });
     await syncWithCore(store, sessionId);
   }

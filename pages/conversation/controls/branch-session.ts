@@ -1,0 +1,61 @@
+// Going back: a new work that begins at an earlier answer, or this one cut off behind it.
+import type { FileRewindResult } from "@velmora/shared/types/agent-session.ts";
+import type { Store } from "jotai/vanilla";
+import { toast } from "sonner";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { prependSession } from "../../shell/rules/session-list.ts";
+import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { batch } from "../../shell/state/batch.ts";
+import { bumpMapKey } from "../../shell/state/collections.ts";
+import { sessionPreviewVersionAtom } from "../../shell/state/files.ts";
+import { sessionSendCounterAtom } from "../../shell/state/run-state.ts";
+import { agentSessionsAtom } from "../../shell/state/sessions.ts";
+import { openTabAtom } from "../../shell/tabs/navigation.ts";
+import { workAtomFamily } from "../work.ts";
+
+const NO_START = "该消息无法作为分叉起点（可能属于子代理执行过程或已被清理）。请选择主对话中的其他消息再试。";
+
+export async function forkAtMessage(store: Store, sessionId: string, messageUuid: string): Promise<void> {
+  const { record, channelId, modelId } = store.get(workAtomFamily(sessionId));
+  if (modelId && record?.channelId && record.channelId !== channelId) {
+    toast.error(uiCopy.c007, { description: uiCopy.c008 });
+    return;
+  }
+  try {
+    const session = await pageBridge.forkAgentSession({
+      sessionId,
+      upToMessageUuid: messageUuid,
+      modelId: channelId === record?.channelId ? modelId : undefined,
+    });
+    store.set(agentSessionsAtom, (sessions) => prependSession(sessions, session));
+    store.set(openTabAtom, { type: "agent", sessionId: session.id, title: session.title });
+    toast.success(uiCopy.c009, { description: session.title });
+  } catch (error) {
+    console.error("[AgentView] 分叉会话失败:", error);
+    const reason = getIpcErrorMessage(error, "未知错误");
+    toast.error(uiCopy.c010, { description: /not found in session/i.test(reason) ? NO_START : reason });
+  }
+}
+
+/** Drops everything behind the answer, and puts files back as they were then. */
+export async function rewindToMessage(store: Store, sessionId: string, assistantMessageUuid: string): Promise<void> {
+  try {
+    const { fileRewind } = await pageBridge.rewindSession({ sessionId, assistantMessageUuid });
+    batch(store, (_get, set) => {
+      set(sessionSendCounterAtom, (counters) => bumpMapKey(counters, sessionId));
+      set(sessionPreviewVersionAtom, (versions) => bumpMapKey(versions, sessionId));
+    });
+    reportRewind(fileRewind);
+  } catch (error) {
+    console.error("[AgentView] 回退失败:", error);
+    toast.error("回退失败", { description: getIpcErrorMessage(error, "未知错误") });
+  }
+}
+
+function reportRewind({ canRewind, filesChanged = [], error }: FileRewindResult): void {
+  if (canRewind) {
+    const description = filesChanged.length > 0 ? `${filesChanged.length} 个文件已恢复` : "文件无变化";
+    toast.success("已回退到此处", { description });
+  } else if (error) toast.warning("已回退对话", { description: `文件恢复不可用：${error}` });
+  else toast.success("已回退到此处");
+}

@@ -1,0 +1,56 @@
+import { atom } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { toast } from "sonner";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { batch } from "../../shell/state/batch.ts";
+import { removeMapKey, setMapKey, setMember } from "../../shell/state/collections.ts";
+import {
+  agentStreamErrorsAtom,
+  delegationGroupRunningAtomFamily,
+  sessionRunningAtomFamily,
+  stoppedByUserAtom,
+} from "../../shell/state/run-state.ts";
+import { sessionFamily, sessionMapAtom } from "../../shell/state/session-cells.ts";
+import { syncWithCore } from "../sending/sync-with-core.ts";
+
+const requestsAtom = sessionMapAtom<"pause" | "resume">();
+
+/** A pause or a continuation is on its way. The request to continue lasts as long as the run, so it counts until that begins. */
+export const isRunControlPendingAtomFamily = sessionFamily((sessionId) =>
+  atom((get) => {
+    const request = get(requestsAtom).get(sessionId);
+    const isAtWork =
+      get(sessionRunningAtomFamily(sessionId)).running || get(delegationGroupRunningAtomFamily(sessionId));
+    return request === "pause" || (request === "resume" && !isAtWork);
+  }),
+);
+
+export async function pauseSessionRun(store: Store, sessionId: string): Promise<void> {
+  await control(store, sessionId, "pause", () => pageBridge.pauseAgent(sessionId));
+}
+
+export async function resumeSessionRun(store: Store, sessionId: string): Promise<void> {
+  batch(store, (_get, set) => {
+    set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, false));
+    set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
+  });
+  await control(store, sessionId, "resume", () => pageBridge.resumeAgent(sessionId));
+}
+
+async function control(
+  store: Store,
+  sessionId: string,
+  kind: "pause" | "resume",
+  request: () => Promise<void>,
+): Promise<void> {
+  store.set(requestsAtom, (all) => setMapKey(all, sessionId, kind));
+  try {
+    await request();
+  } catch (error) {
+    toast.error(getIpcErrorMessage(error, kind === "pause" ? "任务未能暂停，请再试一次" : "任务未能继续，请再试一次"));
+    await syncWithCore(store, sessionId);
+  } finally {
+    // A pause that follows a long continuation has taken its place.
+    store.set(requestsAtom, (all) => (all.get(sessionId) === kind ? removeMapKey(all, sessionId) : all));
+  }
+}

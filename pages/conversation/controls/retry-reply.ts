@@ -1,0 +1,80 @@
+// Ways on after a failed reply: once more, here or in a new work.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { Store } from "jotai/vanilla";
+import { toast } from "sonner";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { prependSession } from "../../shell/rules/session-list.ts";
+import { batch } from "../../shell/state/batch.ts";
+import { removeMapKey, setMember } from "../../shell/state/collections.ts";
+import { agentStreamErrorsAtom, sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../shell/state/run-state.ts";
+import { agentSessionsAtom } from "../../shell/state/sessions.ts";
+import { openTabAtom } from "../../shell/tabs/navigation.ts";
+import { extractMentionTokens } from "../composer/mention-tokens.ts";
+import { changeHistory, loadSessionHistory, sessionHistoryAtomFamily } from "../history.ts";
+import { beginRun, runInput, startRun } from "../sending/start-run.ts";
+import { syncWithCore } from "../sending/sync-with-core.ts";
+import { getMessageText, isRealUserMessage } from "../turns/message-text.ts";
+import { readyWork } from "../work.ts";
+import { isRunControlPendingAtomFamily, resumeSessionRun } from "./pause-run.ts";
+
+/** Sends the last instruction again in place of the failed reply. */
+export async function retryLastMessage(store: Store, sessionId: string, errorUuid?: string): Promise<void> {
+  const work = readyWork(store.get, sessionId);
+  const runtime = sessionRuntimeAtomFamily(sessionId);
+  const before = store.get(runtime);
+  if (!work || before?.running || store.get(isRunControlPendingAtomFamily(sessionId))) return;
+  if (work.isInterrupted) return resumeSessionRun(store, sessionId);
+  const { messages } = store.get(sessionHistoryAtomFamily(sessionId));
+  const text = messages.filter(isRealUserMessage).map(getMessageText).at(-1);
+  if (!text) return;
+  const order = { userMessage: extractMentionTokens(text).cleanedText, rawUserMessage: text };
+  if (!errorUuid) {
+    const outcome = await startRun(store, work, order);
+    if (!outcome.isTaken) toast.error("未能重试", { description: outcome.reason });
+    return;
+  }
+
+  const startedAt = Date.now();
+  batch(store, (get, set) => {
+    changeHistory({ get, set }, sessionId, (all) => dropErroredAssistantMessage(all, errorUuid));
+    set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
+    set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, false));
+    set(runtime, beginRun(work, before, startedAt));
+  });
+  try {
+    // A retry is not announced; the request settles when it is over.
+    await pageBridge.sendAgentMessage({ ...runInput(work, startedAt), ...order, retryOfErrorUuid: errorUuid });
+  } catch (error) {
+    console.error("[AgentView] 重试失败:", error);
+    toast.error("未能重试", { description: getIpcErrorMessage(error, "请稍后再试") });
+    store.set(runtime, (state) => (state?.startedAt === startedAt ? before : state));
+    await Promise.all([syncWithCore(store, sessionId), loadSessionHistory(store, sessionId)]);
+  }
+}
+
+function dropErroredAssistantMessage(messages: SDKMessage[], uuid: string): SDKMessage[] {
+  const left = messages.filter((message) => !(message.type === "assistant" && message.error && message.uuid === uuid));
+  return left.length < messages.length ? left : messages;
+}
+
+/** Goes on in a new work, which reads this one first. */
+export async function retryInNewSession(store: Store, sessionId: string): Promise<void> {
+  const work = readyWork(store.get, sessionId);
+  if (!work) return;
+  const { channelId, workspaceId, modelId } = work;
+  try {
+    const session = await pageBridge.createAgentSession(undefined, channelId, workspaceId, modelId);
+    store.set(agentSessionsAtom, (sessions) => prependSession(sessions, session));
+    store.set(openTabAtom, { type: "agent", sessionId: session.id, title: session.title });
+    const text = `请读取 &session:${sessionId} 的历史，然后从上个会话停止的位置继续。`;
+    const outcome = await startRun(
+      store,
+      { ...work, sessionId: session.id, record: session, isInterrupted: false },
+      { userMessage: text, rawUserMessage: text, mentionedSessionIds: [sessionId] },
+    );
+    if (!outcome.isTaken) throw new Error(outcome.reason);
+  } catch (error) {
+    console.error("[AgentView] 在新会话中重试失败:", error);
+    toast.error("未能在新工作中继续", { description: getIpcErrorMessage(error, "请稍后再试") });
+  }
+}

@@ -1,0 +1,35 @@
+// Which conversation gets the commands that the whole window hears, such as the shortcut that stops a reply: the one that the
+// person last used.
+import type { TabEntry } from "../shell/rules/tabs.ts";
+
+export interface ConversationTarget {
+  kind: "agent" | "chat";
+  sessionId: string;
+}
+
+let active: ConversationTarget | undefined;
+
+export function setActiveConversationTarget(target: ConversationTarget): void {
+  active = target;
+}
+
+export function getActiveConversationTarget(): ConversationTarget | undefined {
+  return active;
+}
+
+/** Leaves alone what another conversation has set meanwhile. */
+export function clearActiveConversationTarget({ kind, sessionId }: ConversationTarget): void {
+  if (active?.kind === kind && active.sessionId === sessionId) active = undefined;
+}
+
+export function conversationTargetFromTab(tab: TabEntry | null | undefined): ConversationTarget | undefined {
+  return tab?.type === "agent" || tab?.type === "chat" ? { kind: tab.type, sessionId: tab.sessionId } : undefined;
+}
+
+export function parseConversationTargetEvent(event: Event): ConversationTarget | undefined {
+  const detail: unknown = (event as CustomEvent).detail;
+  if (typeof detail !== "object" || detail === null) return undefined;
+  const { kind, sessionId } = detail as Partial<ConversationTarget>;
+  const isTarget = (kind === "agent" || kind === "chat") && typeof sessionId === "string" && sessionId !== "";
+  return isTarget ? { kind, sessionId } : undefined;
+}

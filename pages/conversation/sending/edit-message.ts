@@ -1,0 +1,57 @@
+import type { Store } from "jotai/vanilla";
+import { batch } from "../../shell/state/batch.ts";
+import { removeMapKey, setMember } from "../../shell/state/collections.ts";
+import { agentStreamErrorsAtom, sessionRunningAtomFamily, stoppedByUserAtom } from "../../shell/state/run-state.ts";
+import { extractMentionTokens } from "../composer/mention-tokens.ts";
+import { isRunControlPendingAtomFamily } from "../controls/pause-run.ts";
+import { changeHistory, loadSessionHistory, sessionHistoryAtomFamily, showAhead } from "../history.ts";
+import { workAtomFamily } from "../work.ts";
+import { returnToComposer } from "./composer-content.ts";
+import { mentionLists } from "./outgoing-message.ts";
+import { createLocalUserMessage, requestRun, runInput } from "./start-run.ts";
+import { syncWithCore } from "./sync-with-core.ts";
+
+/**
+ * Replaces an earlier message and goes on from there. The conversation is cut only when the new run has begun. A refusal is
+ * thrown, for the editor to show.
+ */
+export async function resendEditedMessage(store: Store, sessionId: string, uuid: string, text: string): Promise<void> {
+  const work = store.get(workAtomFamily(sessionId));
+  const { channelId, isInterrupted, isReadOnly } = work;
+  const isBusy =
+    store.get(sessionRunningAtomFamily(sessionId)).running || store.get(isRunControlPendingAtomFamily(sessionId));
+  if (isBusy || isInterrupted || isReadOnly) throw new Error("请先结束当前任务再编辑消息");
+  if (!channelId) throw new Error("请先选择模型渠道");
+  const isKnown = () =>
+    store.get(sessionHistoryAtomFamily(sessionId)).messages.some((message) => message.uuid === uuid);
+  if (!isKnown()) throw new Error("原消息不存在，请刷新会话后重试");
+
+  const mentions = extractMentionTokens(text);
+  const newUuid = crypto.randomUUID();
+  const outcome = await requestRun({
+    ...runInput({ ...work, channelId }, Date.now()),
+    editOfMessageUuid: uuid,
+    userMessage: mentions.cleanedText,
+    rawUserMessage: text,
+    userMessageUuid: newUuid,
+    ...mentionLists(mentions),
+  });
+  if (outcome.isTaken) {
+    batch(store, (get, set) => {
+      set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, false));
+      set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
+      changeHistory({ get, set }, sessionId, (messages) =>
+        messages.slice(
+          0,
+          messages.findIndex((message) => message.uuid === uuid),
+        ),
+      );
+      showAhead({ get, set }, sessionId, createLocalUserMessage(text, newUuid));
+    });
+    return;
+  }
+  await Promise.all([syncWithCore(store, sessionId), loadSessionHistory(store, sessionId)]);
+  // The core may have cut the conversation before it gave up. Then the editor is gone, too.
+  if (!isKnown()) batch(store, (get, set) => returnToComposer({ get, set }, sessionId, { text, attachments: [] }));
+  throw new Error(outcome.reason || "重新发送失败");
+}
