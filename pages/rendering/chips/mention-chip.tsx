@@ -13,11 +13,37 @@ import { isImagePath } from "../markdown/file-paths.ts";
 import { decodePercent, type MentionKind } from "../markdown/message-urls.ts";
 import { FileLinkChip } from "./file-link-chip.tsx";
 
-interface Face {
-  icon: LucideIcon;
+interface ChipLook {
+  icon?: LucideIcon;
   tint: string;
+}
+
+/** One sign and one tint for each kind, wherever a mention is shown. */
+export const MENTION_LOOKS: Record<MentionKind, ChipLook> = {
+  file: { icon: File, tint: "bg-running/12 text-running" },
+  skill: { icon: Sparkles, tint: "bg-accent/12 text-accent" },
+  mcp: { icon: Server, tint: "bg-ink-soft/12 text-ink-soft" },
+  session: { icon: MessagesSquare, tint: "bg-waiting/12 text-waiting" },
+  todo: { icon: ListTodo, tint: "bg-done/12 text-done" },
+  calendar_event: { icon: CalendarDays, tint: "bg-danger/12 text-danger" },
+  agent: { icon: UserRound, tint: "bg-ink/10 text-ink" },
+};
+
+interface ChipFaceProps extends ChipLook {
   text: string;
   title?: string;
+}
+
+export function ChipFace({ icon: Icon, tint, text, title }: ChipFaceProps) {
+  return (
+    <span
+      title={title}
+      className={`mx-0.5 inline-flex max-w-60 items-center gap-1 rounded-[5px] px-1.5 align-[-0.2em] text-[0.87em] leading-[1.6] ${tint}`}
+    >
+      {Icon && <Icon aria-hidden className="size-3 shrink-0" />}
+      <span className="truncate">{text}</span>
+    </span>
+  );
 }
 
 interface MentionChipProps {
@@ -30,38 +56,21 @@ export function MentionChip({ kind, value }: MentionChipProps) {
   const decoded = decodePercent(value);
   // The only mention that opens something: a picture is there to be looked at.
   if (kind === "file" && isImagePath(decoded)) return <FileLinkChip filePath={decoded} />;
-  const { icon: Icon, tint, text, title } = FACES[kind](decoded);
-  return (
-    <span
-      title={title}
-      className={`mx-0.5 inline-flex max-w-60 items-center gap-1 rounded-[5px] px-1.5 align-[-0.2em] text-[0.87em] leading-[1.6] ${tint}`}
-    >
-      <Icon aria-hidden className="size-3 shrink-0" />
-      <span className="truncate">{text}</span>
-    </span>
-  );
+  return <ChipFace {...MENTION_LOOKS[kind]} {...LABELS[kind](decoded)} />;
 }
 
-const FACES: Record<MentionKind, (value: string) => Face> = {
-  file: (path) => ({
-    icon: File,
-    tint: "bg-running/12 text-running",
-    text: path.slice(path.lastIndexOf("/") + 1) || path,
-    title: path,
-  }),
-  skill: (name) => ({ icon: Sparkles, tint: "bg-accent/12 text-accent", text: name }),
-  mcp: (name) => ({ icon: Server, tint: "bg-ink-soft/12 text-ink-soft", text: name }),
-  session: (value) => labelled(value, "工作记录", MessagesSquare, "bg-waiting/12 text-waiting"),
-  todo: (value) => labelled(value, "Todo", ListTodo, "bg-done/12 text-done"),
-  calendar_event: (value) => labelled(value, "日程", CalendarDays, "bg-danger/12 text-danger"),
-  agent: (value) => {
-    const label = value.split(/~|::/).slice(1).join("");
-    return { icon: UserRound, tint: "bg-ink/10 text-ink", text: `@${label || "专员"}` };
-  },
+const LABELS: Record<MentionKind, (value: string) => { text: string; title?: string }> = {
+  file: (path) => ({ text: path.slice(path.lastIndexOf("/") + 1) || path, title: path }),
+  skill: (text) => ({ text }),
+  mcp: (text) => ({ text }),
+  session: (value) => labelled(value, "工作记录"),
+  todo: (value) => labelled(value, "Todo"),
+  calendar_event: (value) => labelled(value, "日程"),
+  agent: (value) => ({ text: `@${value.split(/~|::/).slice(1).join("") || "专员"}` }),
 };
 
 /** An id, with a label behind the first "::". */
-function labelled(value: string, generic: string, icon: LucideIcon, tint: string): Face {
+function labelled(value: string, generic: string) {
   const [, id = value, label = ""] = /^([\s\S]*?)::([\s\S]*)$/.exec(value) ?? [];
-  return { icon, tint, text: label || `${generic} ${id.slice(0, 8)}`, title: label || id };
+  return { text: label || `${generic} ${id.slice(0, 8)}`, title: label || id };
 }
