@@ -1,9 +1,13 @@
 // Which environment variables the local personal service and the program get.
 import { existsSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 
 /** Name and key of a model provider are for the service alone: the program's environment reaches the agents' commands. */
 const SERVICE_ONLY = /^VELMORA_MODEL_(BASE_URL|API_KEY|IDS|PROTOCOL)$/;
+
+/** What npm adds for its scripts: the project's programs on the path, and its settings. Agents work in other projects. */
+const NPM_VARIABLE = /^(npm_(?!config_registry$).*|INIT_CWD|NODE)$/;
+const NPM_FOLDER = /[\\/](node_modules[\\/]\.bin|node-gyp-bin)$/;
 
 /** True unless the person or the shipped configuration names a personal service elsewhere. */
 export function needsLocalService(root: string, env: NodeJS.ProcessEnv): boolean {
@@ -13,7 +17,13 @@ export function needsLocalService(root: string, env: NodeJS.ProcessEnv): boolean
 }
 
 export function programEnvironment(env: NodeJS.ProcessEnv, serviceOrigin?: string): NodeJS.ProcessEnv {
-  const program = Object.fromEntries(Object.entries(env).filter(([name]) => !SERVICE_ONLY.test(name)));
+  const kept = Object.entries(env).filter(([name]) => !SERVICE_ONLY.test(name) && !NPM_VARIABLE.test(name));
+  const program: NodeJS.ProcessEnv = Object.fromEntries(kept);
+  const path = Object.keys(program).find((name) => name.toUpperCase() === "PATH");
+  if (path) {
+    const folders = program[path]!.split(delimiter).filter((folder) => !NPM_FOLDER.test(folder));
+    program[path] = folders.join(delimiter);
+  }
   if (!serviceOrigin) return program;
   program.VELMORA_PERSONAL_API_URL = serviceOrigin;
   // Both spellings are in use, and a proxy elsewhere cannot reach this machine's loopback.

@@ -1,0 +1,24 @@
+import { delimiter } from "node:path";
+import { expect, test } from "vitest";
+import { programEnvironment } from "./environment.ts";
+
+test("the program gets the service's address, but neither the provider's key nor what npm adds for its scripts", () => {
+  const path = ["/program/node_modules/.bin", "/node_modules/.bin", "/npm/node-gyp-bin", "/usr/bin"].join(delimiter);
+  const env = {
+    PATH: path,
+    HOME: "/home/me",
+    NO_PROXY: "intra.example",
+    INIT_CWD: "/x",
+    npm_config_audit: "",
+    npm_config_registry: "https://packages.example",
+    VELMORA_MODEL_API_KEY: "key",
+  };
+  expect(programEnvironment(env, "http://127.0.0.1:20001")).toEqual({
+    PATH: "/usr/bin",
+    HOME: "/home/me",
+    NO_PROXY: "intra.example,127.0.0.1",
+    no_proxy: "intra.example,127.0.0.1",
+    npm_config_registry: "https://packages.example",
+    VELMORA_PERSONAL_API_URL: "http://127.0.0.1:20001",
+  });
+});
