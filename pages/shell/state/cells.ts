@@ -38,17 +38,34 @@ export function lazyAtom<Value>(
   );
 }
 
+/** "window": until the window closes, reloads included. "profile": for good. */
+type Kept = "window" | "profile";
+
 /** A cell whose value is also kept in page storage, as JSON. A new store reads the storage again. */
-export function storedAtom<Value>(key: string, initial: Value, isValid: (value: unknown) => value is Value) {
+export function storedAtom<Value>(
+  key: string,
+  initial: Value,
+  isValid: (value: unknown) => value is Value,
+  kept: Kept = "profile",
+) {
   return lazyAtom(
-    () => readStored(key, initial, isValid),
-    (value) => writeStored(key, value),
+    () => readStored(key, initial, isValid, kept),
+    (value) => writeStored(key, value, kept),
   );
 }
 
-function readStored<Value>(key: string, initial: Value, isValid: (value: unknown) => value is Value): Value {
+function storageFor(kept: Kept): Storage | undefined {
+  return kept === "window" ? globalThis.sessionStorage : globalThis.localStorage;
+}
+
+function readStored<Value>(
+  key: string,
+  initial: Value,
+  isValid: (value: unknown) => value is Value,
+  kept: Kept,
+): Value {
   try {
-    const text = globalThis.localStorage?.getItem(key);
+    const text = storageFor(kept)?.getItem(key);
     const value: unknown = text ? JSON.parse(text) : initial;
     return isValid(value) ? value : initial;
   } catch {
@@ -57,9 +74,9 @@ function readStored<Value>(key: string, initial: Value, isValid: (value: unknown
   }
 }
 
-function writeStored(key: string, value: unknown): void {
+function writeStored(key: string, value: unknown, kept: Kept): void {
   try {
-    globalThis.localStorage?.setItem(key, JSON.stringify(value));
+    storageFor(kept)?.setItem(key, JSON.stringify(value));
   } catch (error) {
     console.warn(`[页面存储] 无法保存 ${key}:`, error);
   }
@@ -77,4 +94,8 @@ export function isOneOf<Value>(...values: Value[]) {
 
 export function isPlainRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+export function isTextList(value: unknown): value is string[] {
+  return Array.isArray(value) && value.every((item) => typeof item === "string");
 }

@@ -3,7 +3,9 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { DEFAULT_USER_AVATAR, DEFAULT_USER_NAME, type UserProfile } from "@velmora/shared/types/user-profile.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { atom } from "jotai";
-import { sessionFamily, sessionMapAtom, sessionSetAtom } from "./session-cells.ts";
+import { applyUpdate, isTextList, storedAtom, type Update } from "./cells.ts";
+import { setMember } from "./collections.ts";
+import { onSessionForgotten, sessionFamily, sessionMapAtom } from "./session-cells.ts";
 
 /** Newest first. Every reload goes through `reloadSessions`, which merges. */
 export const agentSessionsAtom = atom<AgentSessionMeta[]>([]);
@@ -29,8 +31,17 @@ export const currentAgentSessionAtom = atom((get) => {
 });
 export const sessionExistsAtomFamily = sessionFamily((id) => atom((get) => get(sessionsByIdAtom).has(id)));
 
+const storedDraftIdsAtom = storedAtom("velmora-draft-sessions", [], isTextList, "window");
 /** Works that were made but never used: kept out of every list until the first message or file. */
-export const draftSessionIdsAtom = sessionSetAtom("view");
+export const draftSessionIdsAtom = atom(
+  (get) => new Set(get(storedDraftIdsAtom)),
+  (get, set, update: Update<Set<string>>) => {
+    const before = get(draftSessionIdsAtom);
+    const after = applyUpdate(before, update);
+    if (after !== before) set(storedDraftIdsAtom, [...after]);
+  },
+);
+onSessionForgotten((set, id) => set(draftSessionIdsAtom, (drafts) => setMember(drafts, id, false)));
 /** Works that this window has deleted. What still arrives about them is dropped. */
 export const deletedSessionIdsAtom = atom(new Set<string>());
 /** The work whose view shows its empty start. */
