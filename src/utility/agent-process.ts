@@ -1,32 +1,10 @@
-// The entry of an agent process. The core starts one for every query and hands it a message port.
-import { isAbsolute } from "node:path";
-import { AGENT_RUNTIME_PORT_MESSAGE, AGENT_RUNTIME_PROTOCOL_VERSION } from "@velmora/shared/types/agent-runtime.ts";
-import { connectToParent } from "../host/utility/parent.ts";
-import { loadAgentLoop } from "../main/lib/adapters/agent-loop.ts";
-import { PiAgentAdapter } from "../main/lib/adapters/pi-agent-adapter.ts";
-import { configureVelmoraDataPaths, getSdkConfigDir } from "../main/lib/storage/config-paths.ts";
-import { dataPathsBelow } from "../main/lib/storage/data-paths.ts";
-import { AgentRuntime, type RuntimePort } from "./agent-runtime.ts";
+// The entry of an agent process. The core starts one for every message, and the person waits for it: what was compiled for
+// an earlier one is used again, which saves a third of the start. So everything else is imported only after this.
+import { enableCompileCache, flushCompileCache } from "node:module";
 
-const root = process.env.VELMORA_PERSONAL_RUNTIME_ROOT;
-if (!root || !isAbsolute(root)) throw new Error("Personal runtime needs an isolated account root");
-configureVelmoraDataPaths(dataPathsBelow(root));
-// The person waits for this import, so it begins before the query arrives.
-loadAgentLoop(getSdkConfigDir()).catch((error) => exitWith("Personal runtime initialization failed", error));
+const FLUSH_AFTER_MS = 3000;
 
-const runtime = new AgentRuntime(new PiAgentAdapter(), (code) => process.exit(code));
-const parent = connectToParent((value, ports) => {
-  const message = value as { type?: string; protocolVersion?: number } | null;
-  if (message?.type !== AGENT_RUNTIME_PORT_MESSAGE) return;
-  const port = ports[0] as RuntimePort | undefined;
-  if (message.protocolVersion !== AGENT_RUNTIME_PROTOCOL_VERSION || !port) {
-    return exitWith("[AgentRuntime] invalid port bootstrap message", value);
-  }
-  runtime.attachPort(port);
-});
-if (!parent) exitWith("[AgentRuntime] parent port is unavailable");
-
-function exitWith(reason: string, details: unknown = ""): void {
-  console.error(reason, details);
-  process.exit(1);
-}
+enableCompileCache();
+// The core ends the process as soon as it is no longer needed, so the cache can't wait for an ordinary end.
+setTimeout(flushCompileCache, FLUSH_AFTER_MS).unref();
+await import("./agent-process-start.ts");

@@ -25,21 +25,13 @@ import {
   toError,
   toPayload,
 } from "@velmora/shared/utils/agent-runtime.ts";
+import type { Port } from "../host/host.ts";
 import type { AgentAdapter, AgentQueryFunctions, AgentQueryInput } from "../main/lib/run/agent-adapter.ts";
 import { WaitingRequests } from "../main/lib/run/waiting-requests.ts";
 import { getParentRequestTimeoutMs } from "./request-timeout.ts";
 
 const RUNTIME_VERSION = "per-session-utility/1";
 const ABORT_WAIT_MS = 5_000;
-
-/** The process's end of the port that the core hands it. */
-export interface RuntimePort {
-  post(value: unknown): void;
-  start(): void;
-  close(): void;
-  on(event: "message", listener: (value: unknown) => void): unknown;
-  on(event: "close", listener: () => void): unknown;
-}
 
 interface ActiveQuery {
   queryId: string;
@@ -57,7 +49,7 @@ export class AgentRuntime {
   readonly #bootId = randomUUID();
   readonly #requests = new WaitingRequests();
   #status: AgentRuntimeState["status"] = "starting";
-  #port: RuntimePort | undefined;
+  #port: Port | undefined;
   #active: ActiveQuery | undefined;
 
   constructor(adapter: AgentAdapter, exit: (code: number) => void) {
@@ -66,7 +58,7 @@ export class AgentRuntime {
   }
 
   /** A later port replaces the one before. */
-  attachPort(port: RuntimePort): void {
+  attachPort(port: Port): void {
     const earlier = this.#port;
     this.#port = port;
     earlier?.close();

@@ -188,7 +188,7 @@ export class AgentRun {
     const manager = await openSessionManager(loop, query, record, recovery);
     this.#throwIfAborted();
     const durable = new PiDurableSession(record, manager);
-    const route = createRequestRoute(query);
+    const route = await createRequestRoute(query);
     this.#route = route;
     const { session, loader } = await createLoopSession({ loop, state: this.#state, manager, durable, route });
     this.#session = session;

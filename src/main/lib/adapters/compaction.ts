@@ -4,11 +4,11 @@
 import { AGENT_RUNTIME_LABEL } from "@velmora/shared/config/agent-runtime.ts";
 import type { SDKResultMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import { isPromptTooLongError } from "@velmora/shared/utils/error-patterns.ts";
-import { Type } from "typebox";
 import type { CanUseTool } from "../run/agent-adapter.ts";
 import type { AgentSession, AssistantMessage, LoopTool } from "./agent-loop.ts";
 import { wrapCustomToolDefinitions } from "./tool-permission.ts";
 import { createTerminatingJsonToolResult } from "./tool-results.ts";
+import { object } from "./tool-schemas.ts";
 
 export const MAX_AUTOMATIC_COMPACTION_CONTINUATIONS = 20;
 
@@ -30,7 +30,7 @@ export function buildCurrentSessionCompactionTool(request: () => void, canUseToo
         description: `Compact only the current ${AGENT_RUNTIME_LABEL} session after this turn finishes. Before calling, persist a durable handoff or checkpoint to the session workbench or project files as appropriate. Velmora will compact the current session, then automatically continue the original task from the compacted context.`,
         promptSnippet:
           "CompactContext: after persisting a durable handoff/checkpoint, compact the current session context. Velmora will automatically continue the original task after compaction.",
-        parameters: Type.Object({}),
+        parameters: object({}),
         execute: async () => {
           request();
           return createTerminatingJsonToolResult({

@@ -1,11 +1,5 @@
 // The way that the model requests of one run take: through the run's own proxy, or directly.
 
-import {
-  closePiRequestProxyDispatcher,
-  createPiRequestProxyDispatcher,
-  installPiRequestProxyFetch,
-  runWithPiRequestProxy,
-} from "../models/request-proxy.ts";
 import type { AgentQueryInput } from "../run/agent-adapter.ts";
 import type { StreamFn } from "./agent-loop.ts";
 
@@ -16,19 +10,21 @@ export interface RequestRoute {
   close(): Promise<void>;
 }
 
-export function createRequestRoute(query: RouteQuery): RequestRoute {
-  installPiRequestProxyFetch();
-  const dispatcher = createPiRequestProxyDispatcher({
-    proxyUrl: resolvePiHttpProxy(query),
+/** Undefined when the run has no proxy: its requests then go out as they are, and nothing has to be loaded for them. */
+export async function createRequestRoute(query: RouteQuery): Promise<RequestRoute | undefined> {
+  const proxyUrl = resolvePiHttpProxy(query);
+  if (!proxyUrl) return undefined;
+  const proxy = await import("../models/request-proxy.ts");
+  proxy.installPiRequestProxyFetch();
+  const dispatcher = proxy.createPiRequestProxyDispatcher({
+    proxyUrl,
     noProxy: getCaseInsensitiveRuntimeEnvValue(query.runtimeEnv?.env, "NO_PROXY"),
     httpIdleTimeoutMs: query.httpIdleTimeoutMs,
   });
   return {
-    layer: (inner) => {
-      if (!dispatcher) return inner;
-      return (model, context, options) => runWithPiRequestProxy(dispatcher, () => inner(model, context, options));
-    },
-    close: () => closePiRequestProxyDispatcher(dispatcher),
+    layer: (inner) => (model, context, options) =>
+      proxy.runWithPiRequestProxy(dispatcher, () => inner(model, context, options)),
+    close: () => proxy.closePiRequestProxyDispatcher(dispatcher),
   };
 }
 

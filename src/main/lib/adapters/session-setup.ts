@@ -83,7 +83,7 @@ export interface SessionSetup {
   state: RunState;
   manager: SessionManager;
   durable: PiDurableSession;
-  route: RequestRoute;
+  route: RequestRoute | undefined;
 }
 
 export async function createLoopSession({
@@ -237,10 +237,10 @@ function installStreamLayers(
   loop: AgentLoop,
   { agent }: AgentSession,
   { inputs }: RunState,
-  route: RequestRoute,
+  route: RequestRoute | undefined,
 ): void {
   const { createAssistantMessageEventStream } = loop;
-  const provider = wrapStreamWithEmptyResponseRetry(route.layer(agent.streamFunction), {
+  const provider = wrapStreamWithEmptyResponseRetry(route?.layer(agent.streamFunction) ?? agent.streamFunction, {
     createEventStream: createAssistantMessageEventStream,
   });
   agent.streamFunction = inputs.streamLayers.reduce((inner, layer) => layer(inner), provider);
