@@ -195,8 +195,11 @@ export interface LocalFiles {
   /** "velmora-file://TOKEN/path" as an address that a page can load, with an origin of its own. */
   toPage(url: string): string;
   fromPage(url: string): string;
-  /** Answers requests for these addresses. The host adds byte ranges, types and safety headers. */
-  serve(answer: (url: URL) => Promise<FileAnswer>): void;
+  /**
+   * Answers requests for these addresses, each as it was sent: parsing it would hide where a path with ".." leads. The host
+   * adds byte ranges, types and safety headers.
+   */
+  serve(answer: (address: string) => Promise<FileAnswer>): void;
 }
 
 export type FileAnswer =

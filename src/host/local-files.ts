@@ -13,7 +13,7 @@ export interface LocalFilesServer extends LocalFiles {
 
 /** `portSuffix` is what page addresses carry behind their host name, such as ":8080". */
 export function createLocalFiles(portSuffix: () => string): LocalFilesServer {
-  let findFile = async (_url: URL): Promise<FileAnswer> => ({ status: 404 });
+  let findFile = async (_address: string): Promise<FileAnswer> => ({ status: 404 });
 
   return {
     toPage(url) {
@@ -42,7 +42,7 @@ export function createLocalFiles(portSuffix: () => string): LocalFilesServer {
         sendStatus(response, 405);
         return;
       }
-      const answer = await findFile(new URL(`${SCHEME}${token}${request.url}`));
+      const answer = await findFile(`${SCHEME}${token}${request.url}`);
       if (answer.status === 200) sendFile(request, response, answer.file, { contentType: answer.contentType });
       else sendStatus(response, answer.status, answer.message);
     },

@@ -196,7 +196,10 @@ describe("local files", () => {
         socket.onopen = socket.onerror = ({ type }) => parent.postMessage([part, typeof pageBridge, above, type], "*");
       </script>`,
     );
-    parts.files.serve(async (url) => ({ status: 200, file: join(folder, decodeURIComponent(url.pathname)) }));
+    parts.files.serve(async (address) => {
+      const { pathname } = new URL(address);
+      return { status: 200, file: join(folder, decodeURIComponent(pathname)) };
+    });
     const address = parts.files.toPage("velmora-file://0f8b-token/my%20page.html");
     expect(parts.files.fromPage(address)).toBe("velmora-file://0f8b-token/my%20page.html");
     const result = await window.page.run(`(async () => {

@@ -6,7 +6,7 @@ export interface FakeFiles extends LocalFiles {
 }
 
 export function createFakeFiles(): FakeFiles {
-  let answer: ((url: URL) => Promise<FileAnswer>) | null = null;
+  let answer: ((address: string) => Promise<FileAnswer>) | null = null;
   const files: FakeFiles = {
     toPage: (url) => url.replace(/^velmora-file:\/\/([^/]+)/, "http://$1.velmora-file.localhost"),
     fromPage: (url) => url.replace(/^http:\/\/([^/]+)\.velmora-file\.localhost/, "velmora-file://$1"),
@@ -14,7 +14,7 @@ export function createFakeFiles(): FakeFiles {
       answer = next;
     },
     async request(url) {
-      return answer ? answer(new URL(files.fromPage(url))) : { status: 404 };
+      return answer ? answer(files.fromPage(url)) : { status: 404 };
     },
   };
   return files;

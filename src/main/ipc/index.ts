@@ -7,6 +7,7 @@ import { agentSessionHandlers } from "./agent-sessions.ts";
 import { agentWorkspaceHandlers } from "./agent-workspaces.ts";
 import { channelHandlers } from "./channel.ts";
 import { chatHandlers } from "./chat.ts";
+import { fileHandlers } from "./file.ts";
 import { type Exchanges, type Handlers, type IpcContext, registerHandlers } from "./handlers.ts";
 import { scratchPadHandlers } from "./scratch-pad.ts";
 import { settingsHandlers } from "./settings.ts";
@@ -27,6 +28,7 @@ const FAMILIES: readonly Family[] = [
   agentWorkspaceHandlers,
   agentCapabilityHandlers,
   agentFileHandlers,
+  fileHandlers,
   agentRunHandlers,
   windowHandlers,
 ];

@@ -131,8 +131,8 @@ export function isUnder(realPlace: string, root: string): boolean {
   return isBelow(realPlace, realPath(root) ?? resolve(root));
 }
 
-/** Also true for the folder itself. */
-function isBelow(place: string, folder: string): boolean {
+/** Also true for the folder itself. Both are real places. */
+export function isBelow(place: string, folder: string): boolean {
   const way = relative(folder, place);
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }

@@ -1,0 +1,77 @@
+// Requests about the files that messages and previews refer to. Whatever is only read may lie anywhere; what is changed, and what
+// is said to be missing, must lie where the session may work.
+import { readFile, stat, writeFile } from "node:fs/promises";
+import { isAbsolute } from "node:path";
+import type { FileRequests } from "@velmora/shared/channels/file.ts";
+import type { SystemRequests } from "@velmora/shared/channels/system.ts";
+import type { ResolvedFile } from "@velmora/shared/types/files.ts";
+import { findExactPath, readTextFile, resolveFilePath, resolveTargetPath } from "../lib/files/find-file.ts";
+import { handleVelmoraFileRequest, registerVelmoraFilePath } from "../lib/files/local-file-scheme.ts";
+import { findMissingFilePaths } from "../lib/files/missing-files.ts";
+import { readFileAccess } from "../lib/files/path-guard.ts";
+import type { Handlers, IpcContext } from "./handlers.ts";
+
+type FileRequest =
+  | Extract<
+      keyof FileRequests,
+      `file:${"resolve-and-read" | "missing-batch" | "write-text" | "resolve-path" | "read-binary-base64"}`
+    >
+  | Extract<keyof SystemRequests, "shell:show-item-in-folder">;
+
+export function fileHandlers({ host, services: { guard } }: IpcContext): Handlers<FileRequest> {
+  host.files.serve(handleVelmoraFileRequest);
+
+  const find = (path: string, access: unknown) => resolveFilePath(path, readFileAccess(access).candidateBasePaths);
+
+  return {
+    async "file:resolve-and-read"(_from, filePath, access) {
+      const path = await find(filePath, access);
+      return path ? readTextFile(path) : null;
+    },
+    async "file:resolve-path"(_from, filePath, access) {
+      const path = await find(filePath, access);
+      return path ? addressFile(path) : null;
+    },
+    async "file:read-binary-base64"(_from, filePath, access, maxSize) {
+      const path = await find(filePath, access);
+      if (!path || (maxSize && (await stat(path)).size > maxSize)) return null;
+      return (await readFile(path)).toString("base64");
+    },
+    "file:missing-batch"(_from, paths, access) {
+      const options = readFileAccess(access);
+      const bases = [guard.sessionFolder(options), ...guard.allowedBases(options)];
+      const folders = bases.filter((path): path is string => path !== undefined && isAbsolute(path));
+      return findMissingFilePaths(paths, guard.roots(options), folders);
+    },
+    async "file:write-text"(_from, filePath, content, access) {
+      if (typeof content !== "string") return false;
+      const options = readFileAccess(access);
+      const path = await findExactPath(filePath, guard.allowedBases(options));
+      if (!path || !guard.isAllowed(path, options)) {
+        console.warn("[IPC] file:write-text 拒绝越界路径:", path ?? filePath);
+        return false;
+      }
+      await writeFile(path, content, "utf8");
+      return true;
+    },
+    async "shell:show-item-in-folder"(_from, filePath, basePaths) {
+      const { candidateBasePaths } = readFileAccess({ candidateBasePaths: basePaths });
+      const path = await resolveTargetPath(filePath, candidateBasePaths);
+      if (!(await stat(path).catch(() => null))) {
+        console.warn("[IPC] shell:show-item-in-folder 路径不存在:", path);
+        return false;
+      }
+      await host.shell.showInFolder(path);
+      return true;
+    },
+  };
+
+  function addressFile(resolvedPath: string): ResolvedFile | null {
+    try {
+      return { url: host.files.toPage(registerVelmoraFilePath(resolvedPath)), resolvedPath };
+    } catch (error) {
+      console.warn("[IPC] file:resolve-path 无法注册为文件，跳过:", resolvedPath, (error as Error).message);
+      return null;
+    }
+  }
+}

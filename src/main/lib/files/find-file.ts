@@ -1,0 +1,106 @@
+// Finds the file that a message, a tool's result or a list means. They name files in many forms: by a whole path, from a project's
+// folder on, from a place where a project used to lie, or by the bare name. Exact places always come before any search.
+import type { Dirent } from "node:fs";
+import { readdir, readFile, stat } from "node:fs/promises";
+import { homedir } from "node:os";
+import { basename, dirname, join, normalize, resolve } from "node:path";
+import type { ResolvedTextFile } from "@velmora/shared/types/files.ts";
+
+const MAX_TEXT_BYTES = 50 * 1024 * 1024;
+const MAX_DEPTH = 8;
+const MAX_FOLDERS = 500;
+const SKIPPED_FOLDERS = ["node_modules", "dist", "__pycache__", "build", "target"];
+
+type BasePaths = readonly string[];
+
+/** Where the file lies, or null. A search may have found another one of the same name. */
+export async function resolveFilePath(filePath: string, basePaths: BasePaths = []): Promise<string | null> {
+  return (await findExactPath(filePath, basePaths)) ?? (await searchByName(filePath, basePaths));
+}
+
+/** The same, or where the file would lie. */
+export async function resolveTargetPath(filePath: string, basePaths: BasePaths = []): Promise<string> {
+  const found = await resolveFilePath(filePath, basePaths);
+  if (found) return found;
+  return isAbsolutePath(filePath) ? normalize(filePath) : resolve(basePaths.find(Boolean) ?? "", filePath);
+}
+
+/** Only the places that the path itself names, without a search. Whatever is to be changed is found this way. */
+export async function findExactPath(filePath: string, basePaths: BasePaths = []): Promise<string | null> {
+  for (const place of exactPlaces(filePath, basePaths.filter(Boolean))) {
+    if (await pathExists(place)) return place;
+  }
+  return null;
+}
+
+function exactPlaces(filePath: string, bases: string[]): string[] {
+  if (isAbsolutePath(filePath)) return [normalize(filePath)];
+  const [firstSegment] = filePath.split("/");
+  // "project/src/a.md" beside the folder of that very project.
+  const named = firstSegment ? bases.filter((base) => basename(base) === firstSegment) : [];
+  return [
+    ...named.map((base) => resolve(dirname(base), filePath)),
+    ...bases.map((base) => resolve(base, filePath)),
+    resolve(homedir(), filePath),
+    resolve("/", filePath),
+    ...(bases.length === 0 ? [resolve(filePath)] : []),
+  ];
+}
+
+const WORKSPACES = "agent-workspaces";
+
+async function searchByName(filePath: string, basePaths: BasePaths): Promise<string | null> {
+  const name = filePath.split(/[/\\]/).at(-1)!;
+  const roots = basePaths.filter(Boolean);
+  const cut = filePath.indexOf(WORKSPACES);
+  // A project that has moved still lies among the others.
+  if (isAbsolutePath(filePath) && cut >= 0) roots.push(filePath.slice(0, cut + WORKSPACES.length));
+  for (const root of name ? roots : []) {
+    const found = await searchFileInDir(root, name);
+    if (found) return found;
+  }
+  return null;
+}
+
+/** The first real file of exactly this name. A folder's own files come before those further down. */
+export async function searchFileInDir(
+  folder: string,
+  targetName: string,
+  maxDepth: number = MAX_DEPTH,
+): Promise<string | null> {
+  let entered = 0;
+  const search = async (place: string, depth: number): Promise<string | null> => {
+    if (depth > maxDepth || entered > MAX_FOLDERS) return null;
+    const entries: Dirent[] = await readdir(place, { withFileTypes: true }).catch(() => []);
+    if (entries.some((entry) => entry.isFile() && entry.name === targetName)) return join(place, targetName);
+    for (const entry of entries) {
+      if (!entry.isDirectory() || entry.name.startsWith(".") || SKIPPED_FOLDERS.includes(entry.name)) continue;
+      entered++;
+      const found = await search(join(place, entry.name), depth + 1);
+      if (found) return found;
+    }
+    return null;
+  };
+  return search(folder, 0);
+}
+
+/** Null also for a folder, an unreadable file, and one that is too large to be shown. */
+export async function readTextFile(path: string): Promise<ResolvedTextFile | null> {
+  try {
+    if ((await stat(path)).size > MAX_TEXT_BYTES) return null;
+    return { resolvedPath: path, content: await readFile(path, "utf8") };
+  } catch {
+    return null;
+  }
+}
+
+function isAbsolutePath(path: string): boolean {
+  return /^(?:\/|[A-Za-z]:[/\\])/.test(path);
+}
+
+async function pathExists(path: string): Promise<boolean> {
+  return stat(path).then(
+    () => true,
+    () => false,
+  );
+}

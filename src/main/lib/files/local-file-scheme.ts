@@ -1,0 +1,71 @@
+// Gives pages and managed browsers local files for a while. An address names a file, or a folder with all that lies in it, by a
+// random token instead of its path; without the token nobody gets anything.
+import { randomUUID } from "node:crypto";
+import { realpathSync, statSync } from "node:fs";
+import { realpath, stat } from "node:fs/promises";
+import { join, sep } from "node:path";
+import type { FileAnswer } from "../../../host/host.ts";
+
+const SCHEME = "velmora-file://";
+const ENTRY_TTL_MS = 3_600_000;
+const MAX_ENTRIES = 500;
+
+interface Registration {
+  /** With every link resolved. */
+  root: string;
+  isDirectory: boolean;
+  createdAt: number;
+}
+
+/** By token, oldest first. */
+const registeredEntries = new Map<string, Registration>();
+
+export function registerVelmoraFilePath(path: string): string {
+  return registerEntry(path, false);
+}
+
+export function registerVelmoraDirectoryPath(path: string): string {
+  return registerEntry(path, true);
+}
+
+function registerEntry(path: string, isDirectory: boolean): string {
+  pruneEntries();
+  let root: string;
+  try {
+    root = realpathSync(path);
+  } catch (cause) {
+    throw new Error(`文件不存在: ${path}`, { cause });
+  }
+  const info = statSync(root);
+  if (isDirectory && !info.isDirectory()) throw new Error(`不是目录: ${path}`);
+  if (!isDirectory && !info.isFile()) throw new Error(`不是文件: ${path}`);
+  const token = randomUUID();
+  registeredEntries.set(token, { root, isDirectory, createdAt: Date.now() });
+  return SCHEME + token;
+}
+
+function pruneEntries(): void {
+  for (const [token, { createdAt }] of registeredEntries) {
+    const isOld = Date.now() - createdAt > ENTRY_TTL_MS;
+    if (isOld || registeredEntries.size > MAX_ENTRIES) registeredEntries.delete(token);
+  }
+}
+
+const NOT_FOUND: FileAnswer = { status: 404, message: "Not Found" };
+const FORBIDDEN: FileAnswer = { status: 403, message: "Forbidden" };
+
+/** The address as it was sent: its path is checked where it really leads. */
+export async function handleVelmoraFileRequest(address: string): Promise<FileAnswer> {
+  const [, token, path = ""] = /^velmora-file:\/\/([^/?#]+)(\/[^?#]*)?/i.exec(address) ?? [];
+  if (!token) return { status: 400, message: "Bad Request" };
+  const entry = registeredEntries.get(token.toLowerCase());
+  if (!entry) return NOT_FOUND;
+  if (!entry.isDirectory) return path === "" || path === "/" ? { status: 200, file: entry.root } : NOT_FOUND;
+  try {
+    const file = await realpath(join(entry.root, decodeURIComponent(path)));
+    if (file !== entry.root && !file.startsWith(entry.root.replace(/[/\\]$/, "") + sep)) return FORBIDDEN;
+    return (await stat(file)).isFile() ? { status: 200, file } : NOT_FOUND;
+  } catch {
+    return NOT_FOUND;
+  }
+}
