@@ -1,0 +1,176 @@
+// A slim rail of markers at the left of a conversation: one for each stretch of it. They show which part is on the screen, lead to
+// any other, and open a panel with the question behind a marker, or with a search through all of them.
+import { useEffect, useEffectEvent, useMemo, useState } from "react";
+import { useShortcut } from "../../shell/commands/shortcut-registry.ts";
+import { classNames } from "../../ui/class-names.ts";
+import { useMessageList } from "./message-list-scroller.tsx";
+import { usePanelPhases } from "./panel-phases.ts";
+import { RailSearch, TurnPreview } from "./rail-panel.tsx";
+import {
+  buildRailSegments,
+  computeScrollTarget,
+  groupRailItemsIntoTurns,
+  type NavigationRailItem,
+  type RailSegment,
+} from "./rail-rules.ts";
+import { findActiveMessage, findMessage, useIsScrollable, useVisibleMessages } from "./visible-messages.ts";
+
+const MAX_SEGMENTS = 20;
+
+export function MessageNavigationRail({ items }: { items: readonly NavigationRailItem[] }) {
+  const list = useMessageList();
+  const isScrollable = useIsScrollable(list.scrollRef);
+  return isScrollable && items.some(({ role }) => role === "user") ? <Rail items={items} /> : null;
+}
+
+function Rail({ items }: { items: readonly NavigationRailItem[] }) {
+  const list = useMessageList();
+  const turns = useMemo(() => groupRailItemsIntoTurns(items), [items]);
+  const segments = useMemo(() => buildRailSegments(turns, MAX_SEGMENTS), [turns]);
+  const visible = useVisibleMessages(list.scrollRef);
+  const panel = usePanelPhases();
+  const [previewedId, setPreviewedId] = useState<string | null>(null);
+  /** How often a search was asked for since the panel opened. */
+  const [searches, setSearches] = useState(0);
+  const isSearching = searches > 0;
+  const isOpen = panel.phase !== "closed";
+
+  const forget = useEffectEvent(() => {
+    setSearches(0);
+    setPreviewedId(null);
+  });
+  useEffect(() => {
+    if (!isOpen) forget();
+  }, [isOpen]);
+
+  // What the preview shows may have gone.
+  const targets = segments.map(({ target }) => target.id).join();
+  const closePreview = useEffectEvent(() => {
+    if (!isSearching) panel.closeNow();
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: for other targets
+  useEffect(() => closePreview(), [targets]);
+
+  useEscape(isOpen, panel.closeNow);
+  const search = () => {
+    setSearches(searches + 1);
+    panel.openNow();
+  };
+  useShortcut("file-find", search);
+
+  const jumpTo = (id: string) => {
+    const root = list.scrollRef.current;
+    const message = root && findMessage(root, id);
+    if (!message) return;
+    list.stopScroll();
+    Object.assign(list.state, { animation: undefined, velocity: 0, accumulated: 0 });
+    const top = computeScrollTarget({
+      scrollTop: root.scrollTop,
+      scrollHeight: root.scrollHeight,
+      viewportHeight: root.clientHeight,
+      containerTop: root.getBoundingClientRect().top,
+      targetTop: message.getBoundingClientRect().top,
+    });
+    const isStill = matchMedia("(prefers-reduced-motion: reduce)").matches;
+    root.scrollTo({ top, behavior: isStill ? "instant" : "smooth" });
+    panel.closeNow();
+  };
+
+  const previewed = turns.find(({ id }) => id === previewedId);
+  return (
+    <nav
+      aria-label="当前会话消息导航"
+      className="pointer-events-none absolute inset-x-1 inset-y-0 z-10 flex items-center gap-1"
+    >
+      <div className="pointer-events-auto w-6 shrink-0" onPointerLeave={panel.leave}>
+        {segments.map((segment) => (
+          <Marker
+            key={segment.target.id}
+            segment={segment}
+            turnNumber={turns.indexOf(segment.target) + 1}
+            isVisible={segment.turns.some(({ messageIds }) => messageIds.some((id) => visible.has(id)))}
+            onJump={() => jumpTo(segment.target.id)}
+            onPointerEnter={() => {
+              if (!isSearching) setPreviewedId(segment.target.id);
+              panel.hover();
+            }}
+            onFocus={() => {
+              if (!isSearching) setPreviewedId(segment.target.id);
+              panel.openNow();
+            }}
+          />
+        ))}
+      </div>
+      {isOpen && (isSearching || previewed) && (
+        <section
+          aria-label="消息导航预览"
+          onPointerEnter={panel.hover}
+          onPointerLeave={panel.leave}
+          className={classNames(
+            "pointer-events-auto flex max-h-[min(420px,calc(100%-24px))] max-w-[calc(100%-28px)] flex-col rounded-lg border border-line bg-raised shadow-menu",
+            panel.phase === "closing" ? "animate-vanish" : "animate-appear",
+            isSearching ? "w-70" : "w-85",
+          )}
+        >
+          {isSearching ? (
+            <RailSearch
+              turns={turns}
+              request={searches}
+              visible={visible}
+              findActive={() => list.scrollRef.current && findActiveMessage(list.scrollRef.current, visible)}
+              onJump={jumpTo}
+              onFocus={panel.hover}
+            />
+          ) : (
+            <TurnPreview turn={previewed!} turnCount={turns.length} onJump={jumpTo} onSearch={search} />
+          )}
+        </section>
+      )}
+    </nav>
+  );
+}
+
+interface MarkerProps {
+  segment: RailSegment;
+  turnNumber: number;
+  isVisible: boolean;
+  onJump(): void;
+  onPointerEnter(): void;
+  onFocus(): void;
+}
+
+function Marker({ segment: { target }, turnNumber, isVisible, onJump, ...events }: MarkerProps) {
+  return (
+    <button
+      type="button"
+      data-minimap-target={target.id}
+      aria-label={`跳转到第 ${turnNumber} 轮对话：${target.preview.slice(0, 60) || "用户问题（含附件）"}`}
+      onClick={onJump}
+      className="flex h-2 w-full items-center rounded-full"
+      {...events}
+    >
+      <i
+        className={classNames(
+          "h-0.5 rounded-full transition-[width]",
+          isVisible ? "w-5 bg-ink-soft" : "w-4 bg-ink-soft/35",
+        )}
+      />
+    </button>
+  );
+}
+
+/** The panel takes the key before anything else does. */
+function useEscape(isOpen: boolean, close: () => void): void {
+  const run = useEffectEvent(close);
+  useEffect(() => {
+    if (!isOpen) return;
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== "Escape" || event.isComposing) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      run();
+    };
+    window.addEventListener("keydown", onKeyDown, { capture: true });
+    return () => window.removeEventListener("keydown", onKeyDown, { capture: true });
+  }, [isOpen]);
+}

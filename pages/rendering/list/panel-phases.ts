@@ -1,0 +1,50 @@
+// When the panel of the rail opens and closes: not at every touch of the pointer, and not while it moves from the rail into the
+// panel.
+import { useEffect, useState } from "react";
+
+const DELAYS = { open: 180, close: 40, vanish: 80 };
+
+export type PanelPhase = "closed" | "open" | "closing";
+
+export interface PanelControl {
+  phase: PanelPhase;
+  /** The pointer came: it opens soon, and a close that was under way is taken back. */
+  hover(): void;
+  /** The pointer left. */
+  leave(): void;
+  openNow(): void;
+  closeNow(): void;
+}
+
+export function usePanelPhases(): PanelControl {
+  const [phase, setPhase] = useState<PanelPhase>("closed");
+  const [actions, stop] = useState(() => createPhases(setPhase))[0];
+  useEffect(() => stop, [stop]);
+  return { phase, ...actions };
+}
+
+function createPhases(publish: (phase: PanelPhase) => void): [actions: Omit<PanelControl, "phase">, stop: () => void] {
+  let phase: PanelPhase = "closed";
+  let timer = 0;
+  const stop = () => clearTimeout(timer);
+  const enter = (next: PanelPhase) => {
+    stop();
+    phase = next;
+    publish(next);
+  };
+  const later = (delay: number, run: () => void) => {
+    stop();
+    timer = window.setTimeout(run, delay);
+  };
+  const vanish = () => {
+    enter("closing");
+    later(DELAYS.vanish, () => enter("closed"));
+  };
+  const actions = {
+    hover: () => (phase === "closed" ? later(DELAYS.open, () => enter("open")) : enter("open")),
+    leave: () => (phase === "closed" ? stop() : later(DELAYS.close, vanish)),
+    openNow: () => enter("open"),
+    closeNow: () => enter("closed"),
+  };
+  return [actions, stop];
+}

@@ -1,0 +1,149 @@
+// What the panel of the rail holds: one question with the start of its answer, or a search through all of them.
+import { Search } from "lucide-react";
+import { memo, useEffect, useEffectEvent, useRef, useState } from "react";
+import Markdown, { type Components } from "react-markdown";
+import remarkGfm from "remark-gfm";
+import { UserAvatar } from "../../settings/account/user-avatar.tsx";
+import { classNames } from "../../ui/class-names.ts";
+import { TextField } from "../../ui/text-field.tsx";
+import { type RailTurn, shouldShowReplyPreview, splitAtMatches } from "./rail-rules.ts";
+
+const NO_TEXT = "用户问题（含附件）";
+
+interface TurnPreviewProps {
+  turn: RailTurn;
+  turnCount: number;
+  onJump(id: string): void;
+  onSearch(): void;
+}
+
+export function TurnPreview({ turn, turnCount, onJump, onSearch }: TurnPreviewProps) {
+  const question = turn.preview || NO_TEXT;
+  const hasReply = turn.replyPreview !== "" && shouldShowReplyPreview(turn.preview, turnCount);
+  return (
+    <>
+      <button
+        type="button"
+        data-turn-preview={turn.id}
+        aria-label={`跳转消息：${question}`}
+        onClick={() => onJump(turn.id)}
+        className="m-1 rounded-md px-2.5 py-2 text-left text-sm hover:bg-hover"
+      >
+        <span className="line-clamp-6 whitespace-pre-line">{question}</span>
+      </button>
+      {hasReply && (
+        <p data-navigation-reply className="mx-3.5 mb-2.5 line-clamp-3 text-ink-soft text-xs">
+          {turn.replyPreview}
+        </p>
+      )}
+      <button
+        type="button"
+        aria-label="搜索当前会话问题"
+        onClick={onSearch}
+        className="flex items-center gap-1.5 border-line border-t px-3.5 py-2 text-ink-soft text-xs hover:text-ink"
+      >
+        <Search aria-hidden className="size-3.5" />
+        查找问题
+      </button>
+    </>
+  );
+}
+
+interface RailSearchProps {
+  /** Another number asks for the focus again. */
+  request: number;
+  turns: readonly RailTurn[];
+  visible: ReadonlySet<string>;
+  /** The message in the middle of the screen. */
+  findActive(): string | null;
+  onJump(id: string): void;
+  onFocus(): void;
+}
+
+export function RailSearch({ request, turns, visible, findActive, onJump, onFocus }: RailSearchProps) {
+  const [query, setQuery] = useState("");
+  const field = useRef<HTMLInputElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: for each request
+  useEffect(() => field.current?.focus(), [request]);
+
+  const isVisible = (turn: RailTurn) => turn.messageIds.some((id) => visible.has(id));
+  const found = query.trim()
+    ? turns.filter(({ preview }) => preview.toLowerCase().includes(query.toLowerCase()))
+    : turns;
+  const active = findActive();
+  const highlighted = found.find(({ messageIds }) => active && messageIds.includes(active)) ?? found.find(isVisible);
+  const rows = useRef<HTMLDivElement>(null);
+  const showHighlighted = useEffectEvent(() => {
+    const row = rows.current?.querySelector<HTMLElement>("[data-minimap-visible]");
+    if (row) rows.current!.scrollTop = row.offsetTop - (rows.current!.clientHeight - row.offsetHeight) / 2;
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another row is meant
+  useEffect(() => showHighlighted(), [highlighted?.id]);
+
+  return (
+    <>
+      <header className="flex items-baseline justify-between px-3.5 pt-3 text-xs">
+        <h3 className="font-medium">对话导航</h3>
+        <span className="text-ink-soft tabular-nums">{turns.length} 轮对话</span>
+      </header>
+      <div className="p-2">
+        <TextField
+          ref={field}
+          type="search"
+          aria-label="搜索当前会话消息"
+          placeholder="搜索消息..."
+          value={query}
+          onChange={(event) => setQuery(event.target.value)}
+          onFocus={onFocus}
+        />
+      </div>
+      <div ref={rows} className="relative min-h-0 overflow-y-auto px-1 pb-1">
+        {found.length === 0 && <p className="px-2.5 py-4 text-center text-ink-soft text-xs">未找到匹配消息</p>}
+        {found.map((turn) => (
+          <button
+            key={turn.id}
+            type="button"
+            aria-label={`跳转消息：${turn.preview || "空消息"}`}
+            data-minimap-visible={turn === highlighted || undefined}
+            onClick={() => onJump(turn.id)}
+            className={classNames(
+              "flex w-full gap-2 rounded-md px-2.5 py-1.5 text-left text-xs hover:bg-hover",
+              isVisible(turn) && "bg-accent/10",
+            )}
+          >
+            {turn.avatar && <UserAvatar avatar={turn.avatar} size={16} />}
+            <RowText text={turn.preview} query={query} />
+          </button>
+        ))}
+      </div>
+    </>
+  );
+}
+
+const COMPACT: Components = {
+  img: () => null,
+  a: ({ children }) => children,
+  pre: ({ children }) => <span className="block truncate opacity-60">{children}</span>,
+  h1: ({ children }) => <strong className="block">{children}</strong>,
+  h2: ({ children }) => <strong className="block">{children}</strong>,
+  h3: ({ children }) => <strong className="block">{children}</strong>,
+  p: ({ children }) => <span className="block">{children}</span>,
+};
+
+const RowText = memo(({ text, query }: { text: string; query: string }) => {
+  if (!text) return <span className="opacity-50">(空消息)</span>;
+  return (
+    <span className="line-clamp-3 min-w-0 break-words">
+      {query.trim() ? (
+        splitAtMatches(text, query).map((piece, index) =>
+          // biome-ignore lint/suspicious/noArrayIndexKey: a piece is known by its place
+          piece.isMatch ? <mark key={index}>{piece.text}</mark> : piece.text,
+        )
+      ) : (
+        <Markdown remarkPlugins={[remarkGfm]} components={COMPACT}>
+          {text}
+        </Markdown>
+      )}
+    </span>
+  );
+});

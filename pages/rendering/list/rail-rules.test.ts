@@ -1,0 +1,46 @@
+import { expect, it } from "vitest";
+import {
+  buildRailSegments,
+  computeScrollTarget,
+  groupRailItemsIntoTurns,
+  shouldShowReplyPreview,
+  splitAtMatches,
+} from "./rail-rules.ts";
+
+const turns = (count: number) =>
+  groupRailItemsIntoTurns(Array.from({ length: count }, (_, index) => ({ id: `${index}`, role: "user", preview: "" })));
+
+it("joins a question with all that follows it", () => {
+  const long = "答".repeat(300);
+  const [first, ...others] = groupRailItemsIntoTurns([
+    { id: "notice", role: "status", preview: "已压缩" },
+    { id: "q1", role: "user", preview: "问" },
+    { id: "a1", role: "assistant", preview: long },
+    { id: "s1", role: "status", preview: "已停止" },
+    { id: "a2", role: "assistant", preview: long },
+  ]);
+  expect(others).toEqual([]);
+  expect(first).toMatchObject({ messageIds: ["q1", "a1", "s1", "a2"] });
+  expect(first!.replyPreview).toBe(`${long}\n${"答".repeat(99)}`);
+});
+
+it("spreads a long conversation over the markers, down to its end", () => {
+  const targets = buildRailSegments(turns(45), 20).map(({ target }) => Number(target.id));
+  expect(targets).toEqual([0, 2, 4, 6, 9, 11, 13, 15, 18, 20, 22, 24, 27, 29, 31, 33, 36, 38, 40, 44]);
+  expect(buildRailSegments(turns(3), 20).map(({ turns }) => turns.length)).toEqual([1, 1, 1]);
+});
+
+it("never scrolls beyond the content", () => {
+  const list = { scrollTop: 100, scrollHeight: 1000, viewportHeight: 400, containerTop: 50 };
+  expect([60, 300, 900].map((targetTop) => computeScrollTarget({ ...list, targetTop }))).toEqual([78, 318, 600]);
+});
+
+it("shows the answer beside short questions only", () => {
+  expect(shouldShowReplyPreview("a\nb\nc", 20)).toBe(true);
+  expect([shouldShowReplyPreview("a\nb\nc\nd", 20), shouldShowReplyPreview("a", 21)]).toEqual([false, false]);
+});
+
+it("marks what was searched for, whatever characters it has", () => {
+  const marked = splitAtMatches("A.b a.B axb", "a.b").filter(({ isMatch }) => isMatch);
+  expect(marked.map(({ text }) => text)).toEqual(["A.b", "a.B"]);
+});

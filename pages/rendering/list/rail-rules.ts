@@ -1,0 +1,83 @@
+// Which turns the rail beside a conversation shows, and where a jump to one of them leads.
+import type { SessionOutlineItem } from "../../shell/rules/session-outline.ts";
+
+/** An entry of the list, in its order. The element of the message carries the id as "data-message-id". */
+export type NavigationRailItem = SessionOutlineItem;
+
+/** A question with everything that followed it. */
+export interface RailTurn extends NavigationRailItem {
+  messageIds: string[];
+  /** The start of the answer. */
+  replyPreview: string;
+}
+
+const REPLY_LENGTH = 400;
+
+/** What stands before the first question belongs to no turn. */
+export function groupRailItemsIntoTurns(items: readonly NavigationRailItem[]): RailTurn[] {
+  const turns: RailTurn[] = [];
+  for (const item of items) {
+    const turn = turns.at(-1);
+    if (item.role === "user") {
+      turns.push({ ...item, messageIds: [item.id], replyPreview: "" });
+    } else if (turn) {
+      turn.messageIds.push(item.id);
+      if (item.role === "assistant" && item.preview.trim()) {
+        turn.replyPreview = [turn.replyPreview, item.preview].filter(Boolean).join("\n").slice(0, REPLY_LENGTH);
+      }
+    }
+  }
+  return turns;
+}
+
+export interface RailSegment {
+  turns: readonly RailTurn[];
+  /** Where a click leads. */
+  target: RailTurn;
+}
+
+/** As many segments as there are turns, or the maximum. The last one leads to the end of the conversation. */
+export function buildRailSegments(turns: readonly RailTurn[], maximum: number): RailSegment[] {
+  const count = Math.min(turns.length, maximum);
+  const cut = (index: number) => Math.floor((index * turns.length) / count);
+  return Array.from({ length: count }, (_, index) => {
+    const covered = turns.slice(cut(index), cut(index + 1));
+    return { turns: covered, target: index === count - 1 ? turns.at(-1)! : covered[0]! };
+  });
+}
+
+const LONGEST_CONVERSATION = 20;
+
+/** Only beside short questions of short conversations is there room for the answer. */
+export function shouldShowReplyPreview(question: string, turnCount: number): boolean {
+  const isShort = question.trim().length <= 120 && question.split("\n").length <= 3;
+  return turnCount <= LONGEST_CONVERSATION && isShort;
+}
+
+interface ScrollGeometry {
+  scrollTop: number;
+  scrollHeight: number;
+  viewportHeight: number;
+  /** On the screen. */
+  containerTop: number;
+  targetTop: number;
+}
+
+const SPACE_ABOVE = 32;
+
+/** The scroll position that puts the target a little below the top, as far as the content reaches. */
+export function computeScrollTarget(geometry: ScrollGeometry): number {
+  const { scrollTop, scrollHeight, viewportHeight, containerTop, targetTop } = geometry;
+  const wanted = targetTop - containerTop + scrollTop - SPACE_ABOVE;
+  return Math.max(0, Math.min(wanted, scrollHeight - viewportHeight));
+}
+
+/** The text in pieces, those that the query found marked. */
+export function splitAtMatches(text: string, query: string): { text: string; isMatch: boolean }[] {
+  if (!query.trim()) return [{ text, isMatch: false }];
+  const literal = query.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
+  return text
+    .split(new RegExp(`(${literal})`, "gi"))
+    .map((piece, index) => ({ text: piece, isMatch: index % 2 === 1 }))
+    .filter((piece) => piece.text);
+}
