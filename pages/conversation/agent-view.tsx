@@ -1,39 +1,174 @@
-import { useAtomValue, useStore } from "jotai";
-import { useEffect } from "react";
-import { sessionAgentMessagesAtomFamily } from "../shell/state/messages.ts";
-import { sessionRunningAtomFamily, sessionSendCounterAtom } from "../shell/state/run-state.ts";
+// A work as a conversation: what was said and done, what the agent asks, and where the person goes on.
+import { useAtomValue, useSetAtom, useStore } from "jotai";
+import { useEffect, useMemo, useState } from "react";
+import { uiCopy } from "../shell/rules/ui-copy.ts";
+import {
+  pendingAskUserRequestsAtom,
+  pendingPermissionRequestsAtom,
+  pendingPlanApprovalsAtom,
+} from "../shell/state/requests.ts";
+import {
+  agentStreamErrorsAtom,
+  delegationGroupRunningAtomFamily,
+  sessionRunningAtomFamily,
+  sessionSendCounterAtom,
+  stoppedByUserAtom,
+} from "../shell/state/run-state.ts";
+import { newWorkSessionIdAtom } from "../shell/state/sessions.ts";
+import { AgentHeader } from "./agent-header.tsx";
 import { ComposerRegion } from "./composer-region.tsx";
+import { forkAtMessage } from "./controls/branch-session.ts";
+import { compactSession } from "./controls/compact-context.ts";
+import { retryInNewSession, retryLastMessage } from "./controls/retry-reply.ts";
+import { RewindDialog } from "./controls/rewind-dialog.tsx";
+import { stopSessionRun } from "./controls/stop-run.ts";
+import {
+  clearActiveConversationTarget,
+  parseConversationTargetEvent,
+  setActiveConversationTarget,
+} from "./conversation-target.ts";
+import { useWorkFolders } from "./folders.ts";
 import { loadSessionHistory, sessionHistoryAtomFamily } from "./history.ts";
+import { isNewWorkAtomFamily } from "./new-work.ts";
+import { resendEditedMessage } from "./sending/edit-message.ts";
+import { syncQueue, useQueueGoesOn } from "./sending/queue-upkeep.ts";
 import { useHandedOverMessage } from "./sending/use-handed-over-message.ts";
 import { AgentMessageList } from "./turns/agent-message-list.tsx";
+import { type ConversationActions, ConversationActionsProvider } from "./turns/conversation-actions.ts";
+import { WaitingCards } from "./waiting-cards.tsx";
 import { workAtomFamily } from "./work.ts";
 
-/** A work as a conversation: what was said and done, and where the person goes on. */
 export function AgentView({ sessionId }: { sessionId: string }) {
-  const history = useAtomValue(sessionHistoryAtomFamily(sessionId));
-  const live = useAtomValue(sessionAgentMessagesAtomFamily(sessionId));
+  const isNewWork = useAtomValue(isNewWorkAtomFamily(sessionId));
+  const { isReadOnly } = useAtomValue(workAtomFamily(sessionId));
   const { running } = useAtomValue(sessionRunningAtomFamily(sessionId));
-  const { modelId } = useAtomValue(workAtomFamily(sessionId));
+  const hasError = useAtomValue(agentStreamErrorsAtom).has(sessionId);
+  const isStopped = useAtomValue(stoppedByUserAtom).has(sessionId);
+  const waiting = useWaitingFor(sessionId);
+  const [rewindTarget, setRewindTarget] = useState<string | null>(null);
+  const actions = useConversationActionsOf(sessionId, setRewindTarget);
   useSessionHistory(sessionId);
+  useWorkFolders(sessionId);
   useHandedOverMessage(sessionId);
+  useQueueGoesOn(sessionId);
+  useNewWorkMark(sessionId, isNewWork);
+  useStopCommand(sessionId);
+
+  const takeCommands = () => setActiveConversationTarget({ kind: "agent", sessionId });
   return (
-    <div className="mx-auto flex h-full max-w-[880px] flex-col">
-      <AgentMessageList
-        storedMessages={history.messages}
-        liveMessages={live}
-        isLoaded={history.isLoaded}
-        isRunning={running}
-        sessionModelId={modelId}
-      />
+    <div
+      className="mx-auto flex h-full w-full max-w-[880px] flex-col"
+      data-companion-session={sessionId}
+      data-companion-running={running}
+      data-companion-error={hasError || undefined}
+      data-companion-cancelled={isStopped}
+      data-personal-new-work={isNewWork || undefined}
+      onFocusCapture={takeCommands}
+      onPointerDownCapture={takeCommands}
+    >
+      {!isNewWork && <AgentHeader sessionId={sessionId} />}
+      {waiting && (
+        <p role="status" data-testid="personal-agent-status" className="px-6 pb-1 text-waiting text-xs leading-5">
+          {waiting}
+        </p>
+      )}
+      <ConversationActionsProvider value={actions}>
+        <AgentMessageList sessionId={sessionId} />
+      </ConversationActionsProvider>
+      <HistoryNotice sessionId={sessionId} />
+      <WaitingCards sessionId={sessionId} />
+      {isReadOnly && (
+        <p data-testid="team-agent-read-only-banner" className="px-6 pb-4 text-ink-soft text-sm">
+          {uiCopy.c019}
+        </p>
+      )}
       <ComposerRegion sessionId={sessionId} />
+      <RewindDialog sessionId={sessionId} target={rewindTarget} onClose={() => setRewindTarget(null)} />
     </div>
   );
 }
 
-/** Reads the history when the work is shown, and after each run. */
+/** What the agent waits for, in words. */
+function useWaitingFor(sessionId: string): string | undefined {
+  const question = useAtomValue(pendingAskUserRequestsAtom).has(sessionId);
+  const permission = useAtomValue(pendingPermissionRequestsAtom).has(sessionId);
+  const plan = useAtomValue(pendingPlanApprovalsAtom).has(sessionId);
+  if (question) return "等待你回答";
+  if (permission) return "等待你确认操作";
+  return plan ? "等待你确认计划" : undefined;
+}
+
+function useConversationActionsOf(sessionId: string, requestRewind: (uuid: string) => void): ConversationActions {
+  const store = useStore();
+  const { isReadOnly, record } = useAtomValue(workAtomFamily(sessionId));
+  const isLegacy = record?.legacyTranscript !== undefined;
+  return useMemo(() => {
+    if (isReadOnly) return { sessionId };
+    return {
+      sessionId,
+      retry: (errorUuid) => void retryLastMessage(store, sessionId, errorUuid),
+      retryInNewSession: () => void retryInNewSession(store, sessionId),
+      compact: () => void compactSession(store, sessionId),
+      fork: (uuid) => void forkAtMessage(store, sessionId, uuid),
+      rewind: requestRewind,
+      ...(!isLegacy && { resend: (uuid, text) => resendEditedMessage(store, sessionId, uuid, text) }),
+    };
+  }, [store, sessionId, isReadOnly, isLegacy, requestRewind]);
+}
+
+/** Reads the history and the queue when the work is shown, and after each run. */
 function useSessionHistory(sessionId: string): void {
   const store = useStore();
   const version = useAtomValue(sessionSendCounterAtom).get(sessionId);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new version means new messages
-  useEffect(() => void loadSessionHistory(store, sessionId), [store, sessionId, version]);
+  useEffect(() => {
+    void loadSessionHistory(store, sessionId);
+    void syncQueue(store, sessionId);
+  }, [store, sessionId, version]);
+}
+
+function HistoryNotice({ sessionId }: { sessionId: string }) {
+  const store = useStore();
+  const { hasFailed } = useAtomValue(sessionHistoryAtomFamily(sessionId));
+  if (!hasFailed) return null;
+  return (
+    <p role="alert" className="px-6 pb-3 text-danger text-sm">
+      这项工作的历史消息没能读取，内容仍然保存在本机。
+      <button
+        type="button"
+        onClick={() => void loadSessionHistory(store, sessionId)}
+        className="ml-1 rounded underline underline-offset-4"
+      >
+        重新读取
+      </button>
+    </p>
+  );
+}
+
+/** The frame around the view treats an unused work differently. */
+function useNewWorkMark(sessionId: string, isNewWork: boolean): void {
+  const setNewWork = useSetAtom(newWorkSessionIdAtom);
+  useEffect(() => {
+    if (!isNewWork) return;
+    setNewWork(sessionId);
+    return () => setNewWork((marked) => (marked === sessionId ? null : marked));
+  }, [sessionId, isNewWork, setNewWork]);
+}
+
+function useStopCommand(sessionId: string): void {
+  const store = useStore();
+  useEffect(() => {
+    const onStop = (event: Event) => {
+      const target = parseConversationTargetEvent(event);
+      const isAtWork =
+        store.get(sessionRunningAtomFamily(sessionId)).running ||
+        store.get(delegationGroupRunningAtomFamily(sessionId));
+      if (target?.kind === "agent" && target.sessionId === sessionId && isAtWork) void stopSessionRun(store, sessionId);
+    };
+    window.addEventListener("velmora:stop-generation", onStop);
+    return () => {
+      window.removeEventListener("velmora:stop-generation", onStop);
+      clearActiveConversationTarget({ kind: "agent", sessionId });
+    };
+  }, [store, sessionId]);
 }

@@ -1,19 +1,32 @@
+// The stored messages and those of the present run as one list. A live message takes the place of the stored one with the same
+// id. Each message gets its key here, which is why messages must never be frozen.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { useMemo } from "react";
 import { type KeyedMessage, stableMessageKey } from "./row-keys.ts";
 
-/**
- * The stored messages and those of the present run as one list. A live message takes the place of the stored one with the
- * same id. Each message gets its key here, which is why messages must never be frozen.
- */
-export function mergeMessages(stored: SDKMessage[], live: SDKMessage[]): SDKMessage[] {
-  const merged: SDKMessage[] = [];
+interface PlacedMessages {
+  messages: SDKMessage[];
+  /** Where the messages with an id stand. */
+  places: Map<string, number>;
+}
+
+const NOTHING: PlacedMessages = { messages: [], places: new Map() };
+
+/** While a run streams, only its own messages are gone through. */
+export function useMergedMessages(stored: SDKMessage[], live: SDKMessage[]): SDKMessage[] {
+  const placed = useMemo(() => placeMessages(NOTHING, stored), [stored]);
+  return useMemo(() => (live.length > 0 ? placeMessages(placed, live).messages : placed.messages), [placed, live]);
+}
+
+export function placeMessages(before: PlacedMessages, added: SDKMessage[]): PlacedMessages {
+  const messages = [...before.messages];
   const places = new Map<string, number>();
-  for (const message of [...stored, ...live] as KeyedMessage[]) {
+  for (const message of added as KeyedMessage[]) {
     const key = stableMessageKey(message);
     if (message._velmoraStableKey !== key) message._velmoraStableKey = key;
-    const place = message.uuid ? places.get(key) : undefined;
-    if (place !== undefined) merged[place] = message;
-    else places.set(key, merged.push(message) - 1);
+    const place = message.uuid ? (places.get(key) ?? before.places.get(key)) : undefined;
+    if (place !== undefined) messages[place] = message;
+    else places.set(key, messages.push(message) - 1);
   }
-  return merged;
+  return { messages, places };
 }

@@ -49,7 +49,7 @@ export function groupTurnsIncrementally(
 export function reuseEqualTurns(previous: AgentTurn[], next: AgentTurn[]): AgentTurn[] {
   const groups = next.map((item, index) => {
     const known = previous[index];
-    return known && turnItemsEqual(known, item) ? known : item;
+    return known && (known === item || turnItemsEqual(known, item)) ? known : item;
   });
   return sameList(previous, groups) ? previous : groups;
 }

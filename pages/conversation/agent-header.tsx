@@ -1,0 +1,100 @@
+// The line above a conversation: what the work is called, and who does it.
+import { useAtomValue, useStore } from "jotai";
+import { Check, Pencil, X } from "lucide-react";
+import { type KeyboardEvent, useState } from "react";
+import { upsertSession } from "../shell/rules/session-list.ts";
+import { renameSessionTabs } from "../shell/rules/tabs.ts";
+import { agentSessionsAtom, sessionsByIdAtom } from "../shell/state/sessions.ts";
+import { tabsAtom } from "../shell/state/tabs.ts";
+import { Button } from "../ui/button.tsx";
+import { TextField } from "../ui/text-field.tsx";
+import { Tooltip } from "../ui/tooltip.tsx";
+
+const TITLE_LENGTH = 100;
+
+export function AgentHeader({ sessionId }: { sessionId: string }) {
+  const store = useStore();
+  const record = useAtomValue(sessionsByIdAtom).get(sessionId);
+  const [draft, setDraft] = useState<string | null>(null);
+  if (!record) return null;
+  const { title, specialistSnapshot: specialist } = record;
+
+  const save = async () => {
+    const wanted = draft?.trim();
+    setDraft(null);
+    if (!wanted || wanted === title) return;
+    try {
+      const renamed = await pageBridge.updateAgentSessionTitle(sessionId, wanted);
+      store.set(tabsAtom, (tabs) => renameSessionTabs(tabs, sessionId, renamed.title));
+      store.set(agentSessionsAtom, (sessions) => upsertSession(sessions, renamed));
+    } catch (error) {
+      console.error("[AgentHeader] 更新标题失败:", error);
+    }
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    // The Enter that takes a candidate of the input method ends nothing.
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === "Enter") {
+      event.preventDefault();
+      void save();
+    } else if (event.key === "Escape") setDraft(null);
+  };
+  return (
+    <header className="group/header drag-region flex h-12 shrink-0 items-center gap-2 px-6">
+      {specialist && (
+        <Tooltip content="这段对话使用该专员的工作说明、技能和专属连接">
+          <span className="no-drag flex h-7 shrink-0 items-center gap-1.5 rounded-full border border-line bg-raised px-2.5 text-xs">
+            <span aria-hidden>{specialist.avatar}</span>
+            {specialist.name}
+          </span>
+        </Tooltip>
+      )}
+      {draft === null ? (
+        <>
+          <h1 className="min-w-0 truncate text-ink-soft text-sm">{title}</h1>
+          <Button
+            variant="ghost"
+            size="icon-sm"
+            aria-label="编辑标题"
+            onClick={() => setDraft(title)}
+            className="opacity-0 focus-visible:opacity-100 group-hover/header:opacity-100"
+          >
+            <Pencil />
+          </Button>
+        </>
+      ) : (
+        <>
+          <TextField
+            aria-label="工作标题"
+            autoFocus
+            maxLength={TITLE_LENGTH}
+            value={draft}
+            onChange={(event) => setDraft(event.target.value)}
+            onKeyDown={onKeyDown}
+            onBlur={() => void save()}
+            className="h-8 max-w-96"
+          />
+          {/* A press must not take the focus from the field, which would save. */}
+          <Button
+            variant="ghost"
+            size="icon-sm"
+            aria-label="保存标题"
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() => void save()}
+          >
+            <Check />
+          </Button>
+          <Button
+            variant="ghost"
+            size="icon-sm"
+            aria-label="取消编辑"
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() => setDraft(null)}
+          >
+            <X />
+          </Button>
+        </>
+      )}
+    </header>
+  );
+}

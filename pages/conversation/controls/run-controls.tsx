@@ -1,0 +1,86 @@
+// The buttons at the end of the composer: they send, and steer the run that is under way.
+import { useAtomValue, useStore } from "jotai";
+import { ArrowUp, Pause, Play, Square } from "lucide-react";
+import { formatShortcutKeys } from "../../shell/commands/key-combos.ts";
+import { getShortcutCombo } from "../../shell/commands/shortcut-registry.ts";
+import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { agentDraftAtomFamily } from "../../shell/state/composer.ts";
+import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
+import { Button } from "../../ui/button.tsx";
+import { Tooltip } from "../../ui/tooltip.tsx";
+import { canSendAtomFamily } from "../sending/can-send.ts";
+import { sendComposerMessage } from "../sending/send-message.ts";
+import { workAtomFamily } from "../work.ts";
+import { isRunControlPendingAtomFamily, pauseSessionRun, resumeSessionRun } from "./pause-run.ts";
+import { stopSessionRun } from "./stop-run.ts";
+
+export function RunControls({ sessionId }: { sessionId: string }) {
+  const store = useStore();
+  const { running } = useAtomValue(sessionRunningAtomFamily(sessionId));
+  const { isInterrupted } = useAtomValue(workAtomFamily(sessionId));
+  const isPending = useAtomValue(isRunControlPendingAtomFamily(sessionId));
+  const hasDraft = useAtomValue(agentDraftAtomFamily(sessionId)).trim() !== "";
+  if (running) {
+    return (
+      <>
+        {hasDraft && <SendButton sessionId={sessionId} />}
+        <Tooltip content="暂停任务">
+          <Button
+            variant="outline"
+            size="icon"
+            aria-label="暂停任务"
+            disabled={isPending}
+            onClick={() => void pauseSessionRun(store, sessionId)}
+          >
+            <Pause />
+          </Button>
+        </Tooltip>
+        <CancelButton sessionId={sessionId} />
+      </>
+    );
+  }
+  if (isInterrupted) {
+    return (
+      <>
+        <Button disabled={isPending} onClick={() => void resumeSessionRun(store, sessionId)}>
+          <Play />
+          继续任务
+        </Button>
+        <CancelButton sessionId={sessionId} />
+      </>
+    );
+  }
+  return <SendButton sessionId={sessionId} />;
+}
+
+function SendButton({ sessionId }: { sessionId: string }) {
+  const store = useStore();
+  const canSend = useAtomValue(canSendAtomFamily(sessionId));
+  const toSpecialist = useAtomValue(agentDraftAtomFamily(sessionId)).includes("&agent:");
+  const label = toSpecialist ? "交给专员" : uiCopy.c013;
+  return (
+    <Tooltip content={label}>
+      <Button
+        size="icon"
+        aria-label={label}
+        data-companion="send"
+        disabled={!canSend}
+        onClick={() => void sendComposerMessage(store, sessionId)}
+      >
+        <ArrowUp />
+      </Button>
+    </Tooltip>
+  );
+}
+
+function CancelButton({ sessionId }: { sessionId: string }) {
+  const store = useStore();
+  const keys = getShortcutCombo("stop-generation");
+  return (
+    <Tooltip content={`取消任务 (${keys ? formatShortcutKeys(keys) : ""})`}>
+      <Button variant="outline" size="icon" aria-label="取消任务" onClick={() => void stopSessionRun(store, sessionId)}>
+        <Square className="fill-current" />
+      </Button>
+    </Tooltip>
+  );
+}

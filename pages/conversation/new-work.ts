@@ -1,0 +1,20 @@
+import { atom } from "jotai";
+import { agentStreamErrorsAtom, sessionRunningAtomFamily } from "../shell/state/run-state.ts";
+import { sessionFamily } from "../shell/state/session-cells.ts";
+import { sessionHistoryAtomFamily } from "./history.ts";
+import { workAtomFamily } from "./work.ts";
+
+/** Nobody has said anything in this work yet. A history that could not be read says nothing about that. */
+export const isNewWorkAtomFamily = sessionFamily((sessionId) =>
+  atom((get) => {
+    const { messages, isLoaded, hasFailed } = get(sessionHistoryAtomFamily(sessionId));
+    return (
+      isLoaded &&
+      !hasFailed &&
+      !messages.some((message) => message.type === "user" || message.type === "assistant") &&
+      !get(sessionRunningAtomFamily(sessionId)).running &&
+      !get(workAtomFamily(sessionId)).isInterrupted &&
+      !get(agentStreamErrorsAtom).has(sessionId)
+    );
+  }),
+);

@@ -1,0 +1,27 @@
+import { atom } from "jotai";
+import {
+  agentDraftAtomFamily,
+  sessionInitialMessageAtom,
+  sessionPendingAttachmentsAtomFamily,
+} from "../../shell/state/composer.ts";
+import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
+import { sessionFamily } from "../../shell/state/session-cells.ts";
+import { sessionHistoryAtomFamily } from "../history.ts";
+import { readyWork } from "../work.ts";
+
+/** There is something to send, and nothing in its way. */
+export const canSendAtomFamily = sessionFamily((sessionId) =>
+  atom((get) => {
+    const work = readyWork(get, sessionId);
+    const { isLoaded, isLoading } = get(sessionHistoryAtomFamily(sessionId));
+    const { running } = get(sessionRunningAtomFamily(sessionId));
+    const hasDraft = get(agentDraftAtomFamily(sessionId)).trim() !== "";
+    if (!work || !isLoaded) return false;
+    if (running) return hasDraft;
+    const hasContent =
+      hasDraft ||
+      get(sessionPendingAttachmentsAtomFamily(sessionId)).length > 0 ||
+      get(sessionInitialMessageAtom).has(sessionId);
+    return hasContent && !isLoading && !work.isInterrupted;
+  }),
+);

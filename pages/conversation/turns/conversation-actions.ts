@@ -1,0 +1,20 @@
+// What the messages of a conversation can do beyond being read. The view provides it; elsewhere, for instance where another
+// work's messages are shown inside a card, nothing is offered.
+import { createContext, use } from "react";
+
+export interface ConversationActions {
+  /** The work whose messages these are. */
+  sessionId?: string;
+  retry?(errorUuid?: string): void;
+  retryInNewSession?(): void;
+  compact?(): void;
+  fork?(messageUuid: string): void;
+  rewind?(messageUuid: string): void;
+  /** Rejects with a sentence for the editor. */
+  resend?(messageUuid: string, text: string): Promise<void>;
+}
+
+const ConversationActionsContext = createContext<ConversationActions>({});
+
+export const ConversationActionsProvider = ConversationActionsContext.Provider;
+export const useConversationActions = () => use(ConversationActionsContext);

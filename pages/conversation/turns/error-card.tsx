@@ -1,0 +1,202 @@
+// How a failed reply is shown: what happened, in words that help, and the ways on.
+import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
+import type { TypedErrorActionKind } from "@velmora/shared/types/typed-error.ts";
+import { useSetAtom } from "jotai";
+import {
+  ChevronRight,
+  CircleAlert,
+  Cpu,
+  ExternalLink,
+  FoldVertical,
+  type LucideIcon,
+  RotateCcw,
+  SquarePen,
+} from "lucide-react";
+import { useState } from "react";
+import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
+import {
+  CopyButton,
+  MessageActions,
+  MessageContent,
+  MessageHeader,
+  MessageItem,
+} from "../../rendering/parts/message-frame.tsx";
+import { formatMessageTime } from "../../rendering/parts/message-time.ts";
+import { modelPickerOpenAtom } from "../../shell/state/models.ts";
+import { Button } from "../../ui/button.tsx";
+import { classNames } from "../../ui/class-names.ts";
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogHeader,
+  DialogTitle,
+  DialogTrigger,
+} from "../../ui/dialog.tsx";
+import { Tooltip } from "../../ui/tooltip.tsx";
+import { useConversationActions } from "./conversation-actions.ts";
+import { adviseOnFailure, CONTENT_REVIEW_CODE, describeFailure, type Failure, type RecoveryAction } from "./failure.ts";
+
+interface ErrorMessageProps {
+  message: SDKAssistantMessage;
+  /** The failure is all that the turn holds. */
+  standalone?: boolean;
+}
+
+export function ErrorMessage({ message, standalone = false }: ErrorMessageProps) {
+  const effects = useRecoveries(message.uuid);
+  const failure = describeFailure(message, new Set(effects.keys()));
+  if (failure.code === CONTENT_REVIEW_CODE) {
+    return <p className="text-ink-soft text-sm">渠道限制暂停了此处的后续请求，已完成的步骤已保留。</p>;
+  }
+  const { title, text, isTransient, details, actions } = failure;
+  const tone = isTransient ? "text-ink" : "text-danger";
+  return (
+    <section
+      data-agent-error=""
+      className={classNames(
+        "flex flex-col gap-2 text-sm leading-6",
+        !standalone && "mt-2 border-t pt-3",
+        !standalone && (isTransient ? "border-line" : "border-danger/30"),
+      )}
+    >
+      {title && (
+        <p className={classNames("flex items-center gap-2 font-medium", tone)}>
+          {!standalone && <CircleAlert aria-hidden className="size-4 shrink-0" />}
+          {title}
+        </p>
+      )}
+      {standalone ? (
+        <MessageMarkdown text={text} className={isTransient ? "text-ink-soft" : "text-danger"} />
+      ) : (
+        text && (
+          <p
+            className={classNames("select-text whitespace-pre-wrap break-words", isTransient ? "text-ink-soft" : tone)}
+          >
+            {text}
+          </p>
+        )
+      )}
+      <div className="flex items-center gap-3 text-xs">
+        <RecoveryHelpLink failure={failure} />
+        {details.length > 0 && <Details lines={details} />}
+      </div>
+      {actions.length > 0 && (
+        <div className="mt-1 flex flex-wrap gap-2">
+          {actions.map((action, index) => (
+            <ActionButton
+              key={action.action + action.label}
+              action={action}
+              isFirst={index === 0}
+              run={() => effects.get(action.action)?.(action.payload)}
+            />
+          ))}
+        </div>
+      )}
+    </section>
+  );
+}
+
+type Effect = (payload?: string) => void;
+
+/** What each action does here. An action that is missing leads to nothing that exists, and is not offered. */
+function useRecoveries(messageUuid: string | undefined): Map<TypedErrorActionKind, Effect> {
+  const { retry, retryInNewSession, compact } = useConversationActions();
+  const setModelPickerOpen = useSetAtom(modelPickerOpenAtom);
+  const effects: [TypedErrorActionKind, Effect | undefined][] = [
+    ["retry", retry && (() => retry(messageUuid))],
+    ["retry_in_new_session", retryInNewSession && (() => retryInNewSession())],
+    ["compact", compact && (() => compact())],
+    ["select_model", () => setModelPickerOpen(true)],
+    ["open_external", (address) => address && void pageBridge.openExternal(address)],
+  ];
+  return new Map(effects.filter((entry): entry is [TypedErrorActionKind, Effect] => entry[1] !== undefined));
+}
+
+const ICONS: Partial<Record<TypedErrorActionKind, LucideIcon>> = {
+  retry: RotateCcw,
+  select_model: Cpu,
+  compact: FoldVertical,
+  retry_in_new_session: SquarePen,
+  open_external: ExternalLink,
+};
+
+function ActionButton({ action, isFirst, run }: { action: RecoveryAction; isFirst: boolean; run: () => void }) {
+  const Icon = ICONS[action.action];
+  const button = (
+    <Button size="sm" variant={isFirst ? "default" : "outline"} onClick={run}>
+      {Icon && <Icon aria-hidden />}
+      {action.label}
+    </Button>
+  );
+  return action.tooltip ? <Tooltip content={action.tooltip}>{button}</Tooltip> : button;
+}
+
+function Details({ lines }: { lines: string[] }) {
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <div className="order-last min-w-0 basis-full">
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        onClick={() => setIsOpen(!isOpen)}
+        className="-ml-1 flex h-6 items-center gap-1 rounded-md px-1 text-ink-soft hover:text-ink"
+      >
+        <ChevronRight aria-hidden className={classNames("size-3.5 transition-[rotate]", isOpen && "rotate-90")} />
+        {isOpen ? "收起诊断详情" : "查看诊断详情"}
+      </button>
+      {isOpen && (
+        <ul className="mt-1 ml-5 list-disc select-text break-words text-ink-soft">
+          {lines.map((line) => (
+            <li key={line}>{line}</li>
+          ))}
+        </ul>
+      )}
+    </div>
+  );
+}
+
+function RecoveryHelpLink({ failure }: { failure: Failure }) {
+  const advice = adviseOnFailure(failure);
+  if (advice.length === 0) return null;
+  return (
+    <Dialog>
+      <DialogTrigger className="shrink-0 rounded text-ink-soft underline underline-offset-4 hover:text-ink">
+        怎么办？
+      </DialogTrigger>
+      <DialogContent>
+        <DialogHeader>
+          <DialogTitle>恢复工作</DialogTitle>
+          <DialogDescription>先修复对应配置，再回到当前对话重试。</DialogDescription>
+        </DialogHeader>
+        <div className="flex flex-col gap-3 text-sm leading-6">
+          {advice.map((paragraph) => (
+            <p key={paragraph}>{paragraph}</p>
+          ))}
+        </div>
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+/** A turn that holds nothing but its failure. */
+export function ErrorTurn({ message }: { message: SDKAssistantMessage }) {
+  return (
+    <MessageItem from="assistant">
+      <MessageHeader
+        logo={
+          <span className="grid size-full place-items-center rounded-lg border border-danger/25 bg-danger/8 text-danger">
+            <CircleAlert aria-hidden className="size-4.5" />
+          </span>
+        }
+        time={message._createdAt && formatMessageTime(message._createdAt)}
+      />
+      <MessageContent>
+        <ErrorMessage message={message} standalone />
+      </MessageContent>
+      <MessageActions className="pl-[39px]">
+        <CopyButton content={message.error?.message ?? "Unknown error"} />
+      </MessageActions>
+    </MessageItem>
+  );
+}

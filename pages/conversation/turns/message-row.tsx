@@ -1,0 +1,37 @@
+import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
+import { memo, type ReactNode } from "react";
+import type { AgentTurn } from "./agent-turn.ts";
+import { AssistantTurnCard, type AssistantTurnCardProps } from "./assistant-turn-card.tsx";
+import { getMessageKey } from "./row-keys.ts";
+import { CompactionNotice, PermissionDeniedNotice } from "./system-notices.tsx";
+import { UserMessageRow } from "./user-message-card.tsx";
+
+interface MessageRowProps extends Omit<AssistantTurnCardProps, "turn"> {
+  turn: AgentTurn;
+  /** Counted by the person's messages, from 1. */
+  turnNumber: number;
+}
+
+/** A row of the conversation. The marks on it are how others find a message: the rail, quotes and selections. */
+export const MessageRow = memo(({ turn, turnNumber, ...state }: MessageRowProps) => {
+  const row = (role: string, content: ReactNode) => (
+    <div
+      data-message-id={getMessageKey(turn)}
+      data-message-role={role}
+      data-message-turn={turnNumber}
+      data-agent-live={state.isLive || undefined}
+    >
+      {content}
+    </div>
+  );
+  switch (turn.type) {
+    case "user":
+      return row("user", <UserMessageRow message={turn.message} />);
+    case "assistant-turn":
+      return row("assistant", <AssistantTurnCard turn={turn} {...state} />);
+    case "system":
+      if (getSDKCompactStatus(turn.message)) return row("system", <CompactionNotice message={turn.message} />);
+      if (turn.message.subtype !== "permission_denied") return null;
+      return row("system", <PermissionDeniedNotice message={turn.message} />);
+  }
+});

@@ -1,0 +1,54 @@
+// Which groups of steps the reader has opened. A new run begins with all of them closed, unless the person wants them kept.
+import { atom, useAtom, useAtomValue, useStore } from "jotai";
+import { createContext, use, useEffect } from "react";
+import { setMapKey, setMember } from "../../shell/state/collections.ts";
+import { processGroupsKeepExpandedAtom } from "../../shell/state/layout.ts";
+import { sessionRuntimeAtomFamily } from "../../shell/state/run-state.ts";
+import { sessionFamily, sessionMapAtom } from "../../shell/state/session-cells.ts";
+
+interface OpenedGroups {
+  /** The run in which they were opened. */
+  startedAt?: number;
+  keys: Set<string>;
+}
+
+const openedGroupsAtom = sessionMapAtom<OpenedGroups>();
+const NOTHING: OpenedGroups = { keys: new Set() };
+
+const openedAtomFamily = sessionFamily((sessionId) =>
+  atom(
+    (get) => get(openedGroupsAtom).get(sessionId) ?? NOTHING,
+    (_get, set, opened: OpenedGroups) => set(openedGroupsAtom, (all) => setMapKey(all, sessionId, opened)),
+  ),
+);
+
+const SessionContext = createContext("");
+export const ProcessExpansionProvider = SessionContext.Provider;
+
+export function useProcessExpansion(key: string): [isExpanded: boolean, setExpanded: (isExpanded: boolean) => void] {
+  const [opened, setOpened] = useAtom(openedAtomFamily(use(SessionContext)));
+  return [
+    opened.keys.has(key),
+    (isExpanded) => setOpened({ ...opened, keys: setMember(opened.keys, key, isExpanded) }),
+  ];
+}
+
+/** For the list: closes what was opened in earlier runs. */
+export function useFreshExpansion(sessionId: string): void {
+  const store = useStore();
+  const keepsExpanded = useAtomValue(processGroupsKeepExpandedAtom);
+  const startedAt = useAtomValue(runningSinceAtomFamily(sessionId));
+  useEffect(() => {
+    if (startedAt === undefined || keepsExpanded) return;
+    const opened = store.get(openedAtomFamily(sessionId));
+    if (opened.startedAt !== startedAt) store.set(openedAtomFamily(sessionId), { startedAt, keys: new Set<string>() });
+  }, [store, sessionId, startedAt, keepsExpanded]);
+}
+
+/** Undefined while nothing runs. */
+const runningSinceAtomFamily = sessionFamily((sessionId) =>
+  atom((get) => {
+    const state = get(sessionRuntimeAtomFamily(sessionId));
+    return state?.running ? state.startedAt : undefined;
+  }),
+);

@@ -1,0 +1,142 @@
+// The steps of a turn behind one line. It says what is going on, and opens to the steps themselves.
+import type { ContentBlock } from "@velmora/shared/types/agent-message.ts";
+import { Brain, ChevronRight } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import { useMessageList } from "../../rendering/list/message-list-scroller.tsx";
+import { ShimmerText } from "../../rendering/parts/status-lines.tsx";
+import { formatToolLabel, getToolIcon } from "../../rendering/tools/tool-faces.ts";
+import { classNames } from "../../ui/class-names.ts";
+import { Tooltip } from "../../ui/tooltip.tsx";
+import { useProcessExpansion } from "./process-expansion.ts";
+import { describeProcessGroup, getProcessGroupTitle } from "./process-title.ts";
+import { useToolResults } from "./tool-results.ts";
+import type { IndexedBlock } from "./turn-blocks.ts";
+
+const SHOWN_TOOLS = 4;
+const CLOSING_MS = 500;
+
+interface ProcessGroupProps {
+  items: IndexedBlock[];
+  /** Remembers whether the reader has opened the group. */
+  expansionKey: string;
+  isStreaming: boolean;
+  /** Nothing of the turn comes after it. */
+  isLast: boolean;
+  renderBlock(item: IndexedBlock): ReactNode;
+}
+
+export function ProcessGroup({ items, expansionKey, isStreaming, isLast, renderBlock }: ProcessGroupProps) {
+  const [isExpanded, setExpanded] = useProcessExpansion(expansionKey);
+  const findResult = useToolResults();
+  const { stopScroll } = useMessageList();
+  const blocks = items.map(({ block }) => block);
+  const toggle = () => {
+    // What opens grows downwards, under the reader's eyes.
+    if (!isExpanded && !isStreaming) stopScroll();
+    setExpanded(!isExpanded);
+  };
+  return (
+    <div>
+      <Tooltip content={describeProcessGroup(blocks)}>
+        <button
+          type="button"
+          data-agent-process-trigger=""
+          aria-expanded={isExpanded}
+          onClick={toggle}
+          className="-ml-2 flex h-8 w-[calc(100%+--spacing(2))] min-w-0 items-center gap-2 rounded-md px-2 text-left text-ink-soft text-sm hover:bg-hover/60"
+        >
+          <ChevronRight
+            aria-hidden
+            className={classNames("size-3.5 shrink-0 transition-[rotate]", isExpanded && "rotate-90")}
+          />
+          {!blocks.some(({ type }) => type === "tool_use") && <Brain aria-hidden className="size-3.5 shrink-0" />}
+          <ShimmerText active={isStreaming && isLast} className="truncate">
+            {getProcessGroupTitle(blocks, findResult, isStreaming)}
+          </ShimmerText>
+          <ToolSigns blocks={blocks} />
+        </button>
+      </Tooltip>
+      <Collapsible isOpen={isExpanded}>
+        <GroupContent items={items} isStreaming={isStreaming} isLast={isLast} renderBlock={renderBlock} />
+      </Collapsible>
+    </div>
+  );
+}
+
+function ToolSigns({ blocks }: { blocks: ContentBlock[] }) {
+  const names = [...new Set(blocks.flatMap((block) => (block.type === "tool_use" ? [block.name] : [])))];
+  const hidden = names.length - SHOWN_TOOLS;
+  return (
+    <span className="ml-auto flex shrink-0 items-center gap-1.5 opacity-60">
+      {names.slice(0, SHOWN_TOOLS).map((name) => {
+        const Icon = getToolIcon(name);
+        return <Icon key={name} role="img" aria-label={formatToolLabel(name)} className="size-3.5" />;
+      })}
+      {hidden > 0 && <span className="text-xs tabular-nums">+{hidden}</span>}
+    </span>
+  );
+}
+
+/** Opens at its full height and closes slowly. What is closed for good is not there at all. */
+function Collapsible({ isOpen, children }: { isOpen: boolean; children: ReactNode }) {
+  const [isMounted, setMounted] = useState(isOpen);
+  useEffect(() => {
+    if (isOpen) {
+      setMounted(true);
+      return;
+    }
+    const timer = setTimeout(() => setMounted(false), CLOSING_MS);
+    return () => clearTimeout(timer);
+  }, [isOpen]);
+  if (!isOpen && !isMounted) return null;
+  return (
+    <div
+      data-agent-history-selection-excluded={isOpen ? undefined : "true"}
+      className={classNames(
+        "grid",
+        isOpen ? "grid-rows-[1fr] animate-appear" : "grid-rows-[0fr] opacity-0 transition-[grid-template-rows,opacity]",
+      )}
+      style={isOpen ? undefined : { transitionDuration: `${CLOSING_MS}ms` }}
+    >
+      <div className="min-h-0 overflow-hidden">{children}</div>
+    </div>
+  );
+}
+
+type GroupContentProps = Pick<ProcessGroupProps, "items" | "isStreaming" | "isLast" | "renderBlock">;
+
+/** Texts between two steps are thoughts: each run of them has a card of its own. */
+function GroupContent({ items, isStreaming, isLast, renderBlock }: GroupContentProps) {
+  const runs: IndexedBlock[][] = [];
+  for (const item of items) {
+    const run = runs.at(-1);
+    if (run && item.block.type === "text" && run[0]!.block.type === "text") run.push(item);
+    else runs.push([item]);
+  }
+  const current = isStreaming && isLast ? items.at(-1) : undefined;
+  const render = (item: IndexedBlock) => (
+    <div key={item.index} className={classNames(isStreaming && item !== current && "opacity-70")}>
+      {renderBlock(item)}
+    </div>
+  );
+  return (
+    <div className="ml-1.5 flex flex-col gap-0.5 border-line border-l py-1 pl-4">
+      {runs.map((run) =>
+        run[0]!.block.type === "text" ? (
+          <section key={`thoughts-${run[0]!.index}`} data-agent-process-thinking-card="" className="my-1">
+            <p
+              data-agent-process-thinking-label=""
+              className="flex items-center gap-1.5 px-2 pb-1 text-ink-soft text-xs"
+            >
+              <Brain aria-hidden className="size-3.5" />
+              思考过程
+            </p>
+            <div className="rounded-lg border border-line border-dashed px-3 py-2">{run.map(render)}</div>
+          </section>
+        ) : (
+          run.map(render)
+        ),
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,49 @@
+// Shows where in the conversation a quote was taken from: the list goes there and marks the words until the next press.
+import "./quote-navigation.css";
+import { type RefObject, useEffect } from "react";
+import type { QuotedSelection } from "../../files/selection-quotes.ts";
+import type { useMessageList } from "../../rendering/list/message-list-scroller.tsx";
+import { createTextRange } from "./text-offsets.ts";
+
+/** Each new request is a new object. */
+export interface HistoryQuoteNavigation {
+  sessionId: string;
+  quote: QuotedSelection;
+  requestId: number;
+}
+
+export type MessageList = ReturnType<typeof useMessageList>;
+
+const HIGHLIGHT = "velmora-agent-history-quote";
+
+export function useQuoteNavigation(
+  sessionId: string,
+  request: HistoryQuoteNavigation | undefined,
+  list: RefObject<MessageList | null>,
+): void {
+  useEffect(() => {
+    const clear = () => void CSS.highlights.delete(HIGHLIGHT);
+    document.addEventListener("pointerdown", clear, { capture: true });
+    return () => {
+      document.removeEventListener("pointerdown", clear, { capture: true });
+      clear();
+    };
+  }, []);
+
+  useEffect(() => {
+    CSS.highlights.delete(HIGHLIGHT);
+    const quote = request?.sessionId === sessionId ? request.quote : undefined;
+    if (quote?.sourceType !== "agent-history" || !quote.messageId) return;
+    const frame = requestAnimationFrame(() => {
+      const message = list.current?.scrollRef.current?.querySelector(
+        `[data-message-id="${CSS.escape(quote.messageId!)}"]`,
+      );
+      const range = message && createTextRange(message, quote.selectionStart ?? -1, quote.selectionEnd ?? -1);
+      if (!range) return;
+      list.current?.stopScroll();
+      message.scrollIntoView({ block: "center", behavior: "smooth" });
+      CSS.highlights.set(HIGHLIGHT, new Highlight(range));
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [request, sessionId, list]);
+}

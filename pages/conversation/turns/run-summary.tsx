@@ -1,0 +1,55 @@
+// The line above what a turn holds: how long it has been at work, or how long it took.
+import { useEffect, useState } from "react";
+import { ShimmerText } from "../../rendering/parts/status-lines.tsx";
+import { Tooltip } from "../../ui/tooltip.tsx";
+import type { TurnUsage } from "./turn-blocks.ts";
+
+const wholeSeconds = (milliseconds: number) => Math.max(1, Math.floor(milliseconds / 1000));
+
+/** It redraws itself alone. Without a start it counts from when it is first shown. */
+export function RunningTimer({ startedAt }: { startedAt?: number }) {
+  const [elapsed, setElapsed] = useState(0);
+  useEffect(() => {
+    const start = startedAt ?? Date.now();
+    const update = () => setElapsed(Date.now() - start);
+    update();
+    const timer = setInterval(update, 1000);
+    return () => clearInterval(timer);
+  }, [startedAt]);
+  return (
+    <p data-agent-running="" className="text-ink-soft text-xs leading-5 tabular-nums">
+      <ShimmerText active>正在执行，用时 {wholeSeconds(elapsed)} 秒</ShimmerText>
+    </p>
+  );
+}
+
+interface RunSummaryLineProps {
+  durationMs: number;
+  usage?: TurnUsage;
+  completed?: boolean;
+}
+
+export function RunSummaryLine({ durationMs, usage, completed = true }: RunSummaryLineProps) {
+  return (
+    <Tooltip content={formatRunSummaryTooltip(durationMs, usage)} side="top" className="whitespace-pre-line">
+      <p className="w-fit cursor-default text-ink-soft text-xs leading-5 tabular-nums">
+        {completed && "已完成，"}用时 {wholeSeconds(durationMs)} 秒
+      </p>
+    </Tooltip>
+  );
+}
+
+export function formatRunSummaryTooltip(durationMs: number, usage?: TurnUsage): string {
+  const lines = [`耗时: ${wholeSeconds(durationMs)} 秒`];
+  if (usage) {
+    const { inputTokens, outputTokens, cacheReadTokens = 0, cacheCreationTokens = 0 } = usage;
+    const counts: [label: string, tokens: number][] = [
+      ["输入", inputTokens - cacheReadTokens - cacheCreationTokens],
+      ["输出", outputTokens],
+      ["缓存写入", cacheCreationTokens],
+      ["缓存读取", cacheReadTokens],
+    ];
+    for (const [label, tokens] of counts) if (tokens > 0) lines.push(`${label}: ${tokens.toLocaleString()}`);
+  }
+  return lines.join("\n");
+}

@@ -1,0 +1,56 @@
+// What the system says between the turns.
+import type { SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
+import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
+import { CircleAlert, ShieldX } from "lucide-react";
+
+export function CompactionNotice({ message }: { message: SDKSystemMessage }) {
+  switch (getSDKCompactStatus(message)) {
+    case "success":
+      return <Divider label="上下文已压缩" />;
+    case "compacting":
+      return <Divider label="开始压缩上下文" />;
+    case "noop":
+      return <Divider label={message.message || "当前上下文无需压缩"} />;
+    case "failed":
+      return (
+        <div role="alert" className="rounded-lg border border-danger/25 bg-danger/6 px-4 py-3 text-danger text-sm">
+          <p className="flex items-center gap-2 font-medium">
+            <CircleAlert aria-hidden className="size-4" />
+            上下文压缩失败
+          </p>
+          {message.compact_error && <p className="mt-1 select-text break-words">{message.compact_error}</p>}
+        </div>
+      );
+    default:
+      return null;
+  }
+}
+
+function Divider({ label }: { label: string }) {
+  return (
+    <p className="flex items-center gap-3 text-ink-soft text-xs before:h-px before:flex-1 before:bg-line after:h-px after:flex-1 after:bg-line">
+      {label}
+    </p>
+  );
+}
+
+/** A tool call that the permission check has refused. */
+export function PermissionDeniedNotice({ message }: { message: SDKSystemMessage }) {
+  const { tool_name: tool, message: text, decision_reason: reason } = message;
+  return (
+    <div className="rounded-lg border border-waiting/25 bg-waiting/6 px-4 py-3 text-sm">
+      <p className="flex items-center gap-2 font-medium text-waiting">
+        <ShieldX aria-hidden className="size-4 shrink-0" />
+        权限检查已拒绝操作
+        {tool && <span className="min-w-0 truncate font-normal text-ink-soft">{nameTool(tool)}</span>}
+      </p>
+      {text && <p className="mt-1 select-text break-words text-ink-soft">{text}</p>}
+      {reason && reason !== text && <p className="mt-1 select-text break-words text-ink-soft">{reason}</p>}
+    </div>
+  );
+}
+
+function nameTool(name: string): string {
+  const [prefix, server, ...tool] = name.split("__");
+  return prefix === "mcp" && tool.length > 0 ? `${server} / ${tool.join("__")}` : name;
+}

@@ -1,0 +1,28 @@
+// Finds the place of a quote in a message again. Places are counted in characters over all text that the message shows.
+
+export interface TextPosition {
+  node: Text;
+  offset: number;
+}
+
+/** A place on the border of two nodes is the end of the first one. */
+export function positionAtTextOffset(element: Element, offset: number): TextPosition | null {
+  if (!Number.isInteger(offset) || offset < 0) return null;
+  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  let passed = 0;
+  for (let node = texts.nextNode() as Text | null; node; node = texts.nextNode() as Text | null) {
+    if (passed + node.length >= offset) return { node, offset: offset - passed };
+    passed += node.length;
+  }
+  return null;
+}
+
+export function createTextRange(element: Element, start: number, end: number): Range | null {
+  const from = positionAtTextOffset(element, start);
+  const to = end > start ? positionAtTextOffset(element, end) : null;
+  if (!from || !to) return null;
+  const range = document.createRange();
+  range.setStart(from.node, from.offset);
+  range.setEnd(to.node, to.offset);
+  return range;
+}

@@ -1,0 +1,81 @@
+// One block of a turn: a text, a thought, or a tool call with all that happened inside it.
+import type { ContentBlock } from "@velmora/shared/types/agent-message.ts";
+import { memo } from "react";
+import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
+import { useSmoothStreamingText } from "../../rendering/markdown/smooth-streaming.ts";
+import { SubagentCall } from "./subagent-call.tsx";
+import { ToolCall } from "./tool-call.tsx";
+
+export interface TurnBlockProps {
+  block: ContentBlock;
+  /** The place in the turn: the first rows of a live turn come in one after the other. */
+  index: number;
+  /** The turn belongs to the present run. */
+  isLive: boolean;
+  /** The turn has an answer, and this is not part of it. */
+  isDimmed?: boolean;
+  /** What happened inside this call. */
+  childBlocks?: ContentBlock[];
+}
+
+/** Blocks of a live turn are often new objects with the old content. */
+export const TurnBlock = memo(DrawnBlock, (a, b) => {
+  const { block: oldBlock, ...oldProps } = a;
+  const { block: newBlock, ...newProps } = b;
+  return (
+    saysTheSame(oldBlock, newBlock) &&
+    (Object.keys(newProps) as (keyof typeof newProps)[]).every((key) => Object.is(oldProps[key], newProps[key]))
+  );
+});
+
+function saysTheSame(a: ContentBlock, b: ContentBlock): boolean {
+  if (a === b) return true;
+  if (a.type === "text" && b.type === "text") return a.text === b.text;
+  return a.type === "thinking" && b.type === "thinking" && a.thinking === b.thinking;
+}
+
+function DrawnBlock({ block, index, isLive, isDimmed, childBlocks = [] }: TurnBlockProps) {
+  switch (block.type) {
+    case "text":
+      return block.text ? <TurnText text={block.text} isLive={isLive} /> : null;
+    case "thinking":
+      return block.thinking ? <Thinking text={block.thinking} isLive={isLive} /> : null;
+    case "tool_use": {
+      const steps = childBlocks.map((child, position) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: blocks only follow one another
+        <TurnBlock key={position} block={child} index={position} isLive={isLive} isDimmed />
+      ));
+      if (block.name !== "Agent" && block.name !== "Task") {
+        return (
+          <ToolCall call={block} index={index} isLive={isLive} isDimmed={isDimmed}>
+            {steps}
+          </ToolCall>
+        );
+      }
+      const calls = childBlocks.filter(({ type }) => type === "tool_use").length;
+      return (
+        <SubagentCall call={block} isLive={isLive} stepCount={calls}>
+          {steps}
+        </SubagentCall>
+      );
+    }
+    default:
+      return null;
+  }
+}
+
+function TurnText({ text, isLive }: { text: string; isLive: boolean }) {
+  const { displayedContent } = useSmoothStreamingText({ content: text, isStreaming: isLive });
+  return <MessageMarkdown text={displayedContent} />;
+}
+
+function Thinking({ text, isLive }: { text: string; isLive: boolean }) {
+  const { displayedContent } = useSmoothStreamingText({ content: text, isStreaming: isLive });
+  return (
+    <div data-agent-thinking-block="" className="px-2 py-1">
+      <div data-agent-thinking-content="" className="text-ink-soft [&_*]:font-normal">
+        <MessageMarkdown text={displayedContent} className="text-[0.87em]" />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,100 @@
+// From the messages of a work to what its list draws: the turns, which of them the present run is writing, and what the rail and
+// the banner say about them.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
+import { useMemo, useRef } from "react";
+import type { SessionOutlineItem } from "../../shell/rules/session-outline.ts";
+import { type AgentTurn, getTurnPreview } from "./agent-turn.ts";
+import { getContentBlocks, getMessageText, stripWorkflowResultMarker } from "./message-text.ts";
+import { getMessageKey } from "./row-keys.ts";
+import type { StickyMessage } from "./sticky-user-banner.tsx";
+import { collectLiveTurns, EMPTY_GROUPING_CACHE, groupTurnsIncrementally } from "./turn-cache.ts";
+import { parseUserMessageText } from "./user-message-text.ts";
+
+export interface ListedTurns {
+  /** Finished turns, which nothing changes any more. The list stays the same object while another turn grows. */
+  settled: AgentTurn[];
+  live: AgentTurn[];
+}
+
+interface ListedTurnsInput {
+  messages: SDKMessage[];
+  liveMessages: SDKMessage[];
+  modelId?: string;
+  isRunning: boolean;
+  startedAt?: number;
+}
+
+export function useListedTurns(input: ListedTurnsInput): ListedTurns {
+  const { messages, liveMessages, modelId, isRunning, startedAt } = input;
+  const cache = useRef(EMPTY_GROUPING_CACHE);
+  const previous = useRef<AgentTurn[]>([]);
+  return useMemo(() => {
+    const grouped = groupTurnsIncrementally(messages, modelId, isRunning, cache.current);
+    cache.current = grouped.cache;
+    const liveTurns = collectLiveTurns(grouped.groups, liveMessages, isRunning, startedAt);
+    const visible = grouped.groups.filter((turn) => !isHidden(turn, liveTurns.has(turn)));
+    const firstLive = visible.findIndex((turn) => liveTurns.has(turn));
+    const settled = firstLive < 0 ? visible : visible.slice(0, firstLive);
+    const isSame =
+      settled.length === previous.current.length && settled.every((turn, i) => turn === previous.current[i]);
+    if (!isSame) previous.current = settled;
+    return { settled: previous.current, live: firstLive < 0 ? [] : visible.slice(firstLive) };
+  }, [messages, liveMessages, modelId, isRunning, startedAt]);
+}
+
+/** A compaction shows as progress beside the list, and an answer without a word not at all. */
+function isHidden(turn: AgentTurn, isLive: boolean): boolean {
+  switch (turn.type) {
+    case "system":
+      return getSDKCompactStatus(turn.message) !== undefined;
+    case "user":
+      return getMessageText(turn.message)?.trim() === "/compact";
+    case "assistant-turn":
+      return isLive && !turn.assistantMessages.some(hasVisibleContent);
+  }
+}
+
+export function hasVisibleContent(message: SDKMessage): boolean {
+  if (message.type !== "assistant") return false;
+  if (message.error) return true;
+  return getContentBlocks(message).some((block) => {
+    if (block.type === "text") return block.text !== "";
+    return block.type !== "thinking" || block.thinking !== "";
+  });
+}
+
+export interface TurnOutline {
+  railItems: SessionOutlineItem[];
+  stickyMessages: StickyMessage[];
+}
+
+/** It is made again only when turns come or go, and when a run ends: not while a turn grows. */
+export function useTurnOutline({ settled, live }: ListedTurns, isRunning: boolean, avatar: string): TurnOutline {
+  const turns = [...settled, ...live];
+  const keys = turns.map(getMessageKey).join("\n");
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the keys say whether there are other turns
+  return useMemo(
+    () => ({
+      railItems: turns.map((turn) => toRailItem(turn, avatar)),
+      stickyMessages: turns.flatMap((turn) => {
+        if (turn.type !== "user") return [];
+        const { text, files } = parseUserMessageText(stripWorkflowResultMarker(getMessageText(turn.message) ?? ""));
+        return [{ id: getMessageKey(turn), text, attachmentCount: files.length }];
+      }),
+    }),
+    [keys, isRunning, avatar],
+  );
+}
+
+function toRailItem(turn: AgentTurn, avatar: string): SessionOutlineItem {
+  const item = { id: getMessageKey(turn), preview: getTurnPreview(turn) };
+  switch (turn.type) {
+    case "user":
+      return { ...item, role: "user", avatar };
+    case "system":
+      return { ...item, role: "status" };
+    case "assistant-turn":
+      return { ...item, role: "assistant", model: turn.model };
+  }
+}

@@ -1,0 +1,33 @@
+// What a stored user message consists of: the text, the files that were attached, and what was quoted.
+import { extractQuotedBlocks, type QuotedBlockChip } from "../../files/selection-quotes.ts";
+
+export interface AttachedFile {
+  filename: string;
+  path: string;
+}
+
+export interface UserMessageParts {
+  files: AttachedFile[];
+  quotes: QuotedBlockChip[];
+  text: string;
+}
+
+const MEDIA_BLOCK = /\n?<media_references>[\s\S]*?<\/media_references>\n*/g;
+const FILES_BLOCK = /<attached_files>([\s\S]*?)<\/attached_files>/;
+const FILE_LINE = /^-\s+(.*?):\s+(.+)$/;
+
+export function parseUserMessageText(message: string): UserMessageParts {
+  const { quotes, text } = extractQuotedBlocks(message.replace(MEDIA_BLOCK, ""));
+  const files = (FILES_BLOCK.exec(text)?.[1] ?? "").split("\n").flatMap((line) => {
+    const [, filename, path] = FILE_LINE.exec(line.trim()) ?? [];
+    return filename && path ? [{ filename: filename.trim(), path: path.trim() }] : [];
+  });
+  return { files, quotes, text: text.replace(FILES_BLOCK, "").trim() };
+}
+
+/** Changes what the person wrote, and leaves everything around it as it is. */
+export function spliceEditedText(message: string, oldText: string, newText: string): string {
+  const start = oldText ? message.lastIndexOf(oldText) : -1;
+  if (start < 0) throw new Error("无法保留原消息附件与引用，已取消编辑");
+  return message.slice(0, start) + newText.trim() + message.slice(start + oldText.length);
+}

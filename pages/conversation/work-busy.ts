@@ -1,0 +1,15 @@
+import { atom } from "jotai";
+import { sessionRunningAtomFamily } from "../shell/state/run-state.ts";
+import { sessionFamily } from "../shell/state/session-cells.ts";
+import { isRunControlPendingAtomFamily } from "./controls/pause-run.ts";
+import { workAtomFamily } from "./work.ts";
+
+/** A run is under way, waits to be continued, or is just being paused or continued: earlier messages stay as they are. */
+export const isWorkBusyAtomFamily = sessionFamily((sessionId) =>
+  atom(
+    (get) =>
+      get(sessionRunningAtomFamily(sessionId)).running ||
+      get(isRunControlPendingAtomFamily(sessionId)) ||
+      get(workAtomFamily(sessionId)).isInterrupted,
+  ),
+);
