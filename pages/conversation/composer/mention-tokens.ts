@@ -1,6 +1,6 @@
 // The tokens that the composer writes into a text for its chips. The model gets the text without most of them, and what they
 // name in lists; whoever shows the text makes them chips again.
-import { FULL_WIDTH_MARKS } from "../../rendering/markdown/mention-tokens.ts";
+import { FULL_WIDTH_MARKS } from "../../rendering/markdown/bare-links.ts";
 import { decodePercent, hasPercentEscape, type MentionKind } from "../../rendering/markdown/message-urls.ts";
 
 const NAME = `[^\\s\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}${FULL_WIDTH_MARKS}]+`;

@@ -1,39 +1,30 @@
-// Chinese sentences have no blanks, so a bare web address seems to go on after its end. It ends at the first full-width mark.
-import type { Link, PhrasingContent, Root } from "mdast";
-import { FULL_WIDTH_MARKS } from "./mention-tokens.ts";
-import { linkNode, textNode } from "./text-nodes.ts";
+// Chinese sentences have no blanks, so a bare web address seems to go on after its end, and takes the rest of the sentence with it.
+// It ends at the first full-width mark.
 
-const MARK = new RegExp(`[${FULL_WIDTH_MARKS}]`);
-const ADDRESS = new RegExp(`(?:https?://|www\\.)[^\\s${FULL_WIDTH_MARKS}]+`, "gi");
+/** Punctuation that ends an address or a label in Chinese text. */
+export const FULL_WIDTH_MARKS = "，。！？；：、（）【】《》“”‘’";
 
-export function remarkBareLinks() {
-  return (tree: Root) => cutLinks(tree);
-}
+const ADDRESS = `(?:(?<![A-Za-z])https?://|(?<![^\\s*_~(])www\\.)[^\\s<${FULL_WIDTH_MARKS}]+(?=[${FULL_WIDTH_MARKS}])`;
+/** Code, and addresses that are marked as such already. */
+const SETTLED =
+  "(?<ticks>`+)[^`](?:[\\s\\S]*?[^`])?\\k<ticks>(?!`)|\\]\\([^)\\n]*\\)|<[^>\\n]*>|^[ \\t>]*\\[[^\\]\\n]+\\]:.*$";
+const PIECE = new RegExp(`${SETTLED}|(?<address>${ADDRESS})`, "gim");
 
-function cutLinks(parent: { children: unknown[] }): void {
-  parent.children = (parent.children as PhrasingContent[]).flatMap((node) => {
-    if (node.type === "link" && isBare(node)) return cutLink(node);
-    if ("children" in node) cutLinks(node);
-    return [node];
+export function closeBareLinks(text: string): string {
+  if (!/https?:\/\/|www\./i.test(text)) return text;
+  return text.replace(PIECE, (piece, ...rest) => {
+    const { address } = rest.at(-1) as { address?: string };
+    if (!address) return piece;
+    const link = trimAddress(address);
+    const marked = /^www/i.test(link) ? `[${link}](<http://${link}>)` : `<${link}>`;
+    return marked + address.slice(link.length);
   });
 }
 
-/** Written as nothing but the address itself. */
-function isBare({ children, position }: Link): boolean {
-  const [text] = children;
-  if (children.length !== 1 || text?.type !== "text" || !position || !MARK.test(text.value)) return false;
-  return position.end.offset! - position.start.offset! === text.value.length;
-}
-
-function cutLink(link: Link): PhrasingContent[] {
-  const text = (link.children[0] as { value: string }).value;
-  const pieces: PhrasingContent[] = [];
-  let end = 0;
-  for (const { 0: found, index } of text.matchAll(ADDRESS)) {
-    const address = found.replace(/[?!.,:*_~'"]+$/, "");
-    if (index > end) pieces.push(textNode(text.slice(end, index)));
-    pieces.push(linkNode(address.startsWith("www") ? `http://${address}` : address, address));
-    end = index + address.length;
-  }
-  return end < text.length ? [...pieces, textNode(text.slice(end))] : pieces;
+/** Without the punctuation of the sentence around it. */
+function trimAddress(address: string): string {
+  const trimmed = address.replace(/[?!.,:*_~'"]+$/, "");
+  const count = (bracket: string) => trimmed.split(bracket).length;
+  if (trimmed.endsWith(")") && count(")") > count("(")) return trimAddress(trimmed.slice(0, -1));
+  return trimmed;
 }

@@ -4,7 +4,6 @@ import { memo, useState } from "react";
 import Markdown, { type Components } from "react-markdown";
 import rehypeKatex from "rehype-katex";
 import type { PluggableList } from "unified";
-import { remarkBareLinks } from "./bare-links.ts";
 import { BlockBoundary } from "./block-boundary.tsx";
 import { createBlockCutter, MARKDOWN_GRAMMAR } from "./markdown-blocks.ts";
 import { transformMessageUrl } from "./message-urls.ts";
@@ -35,11 +34,10 @@ export function DrawnBlocks({ text, elements, plugins }: DrawnBlocksProps) {
 
 /** Half a formula, as a growing reply has it, shows its source like any other text. */
 const FORMULAS: PluggableList = [[rehypeKatex, { errorColor: "currentcolor", strict: false, maxSize: 50 }]];
-const OWN_PLUGINS: PluggableList = [...MARKDOWN_GRAMMAR, remarkBareLinks];
 
 const DrawnBlock = memo(({ text, elements, plugins = [] }: DrawnBlocksProps) => (
   <Markdown
-    remarkPlugins={[...OWN_PLUGINS, ...plugins]}
+    remarkPlugins={[...MARKDOWN_GRAMMAR, ...plugins]}
     rehypePlugins={FORMULAS}
     components={elements}
     urlTransform={transformMessageUrl}

@@ -1,10 +1,9 @@
 // Finds the tokens that stand for chips in what a person wrote: "@file:…", "/skill:…", "&session:…" and the others.
 import type { PhrasingContent, Root } from "mdast";
+import { FULL_WIDTH_MARKS } from "./bare-links.ts";
 import { hasPercentEscape, type MentionKind, makeMentionUrl } from "./message-urls.ts";
 import { linkNode, replaceTexts, textNode } from "./text-nodes.ts";
 
-/** Punctuation that ends a label or an address in Chinese text. */
-export const FULL_WIDTH_MARKS = "，。！？；：、（）【】《》“”‘’";
 const NO_LABEL = `\\s\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}${FULL_WIDTH_MARKS}`;
 const LABEL_START = new RegExp(`^[^${NO_LABEL}]*`, "u");
 const LABELLED_ID = `[A-Za-z0-9-]+(?:(?:~|::)[^${NO_LABEL}]+)?`;

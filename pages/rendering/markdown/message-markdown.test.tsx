@@ -36,13 +36,15 @@ it.each([
 
 describe("links", () => {
   it.each([
-    ["见https://a.cn/docs。谢谢", ["https://a.cn/docs"]],
+    ["**见https://a.cn/docs。谢谢**，或[此处](https://b.cn)。", ["https://a.cn/docs", "https://b.cn"]],
+    ["（https://a.cn/x_(y)），(https://b.cn/z)。`https://c.cn。`", ["https://a.cn/x_(y)", "https://b.cn/z"]],
     ["或 www.a.cn，https://b.cn/x.、完", ["http://www.a.cn", "https://b.cn/x"]],
     ["[文](https://a.cn/百科。x)", ["https://a.cn/%E7%99%BE%E7%A7%91%E3%80%82x"]],
     ["[x](javascript:alert(1)) [y](docs)", ["", "docs"]],
   ])("%s", (text, targets) => {
     expect(links(draw(text))).toEqual(targets);
-    expect(wordsOf(draw(text)).replace(/\[(.)\]\([^)]*\)+/g, "$1")).toBe(text.replace(/\[(.)\]\([^)]*\)+/g, "$1"));
+    const plain = text.replace(/\*\*|`/g, "").replace(/\[(.*?)\]\([^)]*\)+/g, "$1");
+    expect(wordsOf(draw(text))).toBe(plain);
   });
 });
 

@@ -1,13 +1,14 @@
-// What happens to a message's text before it is read as Markdown: hidden marks go, and formulas get the form that the parser
-// knows. Nothing in code changes.
+// What happens to a message's text before it is read as Markdown: hidden marks go, and formulas and web addresses get the form
+// that the parser knows. Nothing in code changes.
+import { closeBareLinks } from "./bare-links.ts";
 import { isolateDisplayFormulas } from "./display-formulas.ts";
 
 const HIDDEN_AUTOMATION = /<!--[A-Z]+_AUTOMATION:[\s\S]*?-->/g;
 
 export function prepareMarkdown(text: string): string {
   const shown = text.replace(HIDDEN_AUTOMATION, "").trim();
-  if (!/\\[([]|\$\$/.test(shown)) return shown;
-  return mapProse(shown, (prose) => isolateDisplayFormulas(normalizeLatexDelimiters(prose)));
+  if (!/\\[([]|\$\$|https?:|www\./i.test(shown)) return shown;
+  return mapProse(shown, (prose) => closeBareLinks(isolateDisplayFormulas(normalizeLatexDelimiters(prose))));
 }
 
 /** Formulas between `\(` and `\)` or `\[` and `\]` get dollar signs instead. */

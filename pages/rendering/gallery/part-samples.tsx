@@ -1,0 +1,66 @@
+import { useState } from "react";
+import { ModelLogo } from "../../ui/model-logo.tsx";
+import { MessageMarkdown } from "../markdown/message-markdown.tsx";
+import { AttachmentChip } from "../parts/attachment-chip.tsx";
+import { ElapsedSpinner } from "../parts/elapsed-spinner.tsx";
+import { MessageAttachments } from "../parts/message-attachments.tsx";
+import { MessageContent, MessageHeader, MessageItem } from "../parts/message-frame.tsx";
+import { formatMessageTime } from "../parts/message-time.ts";
+import { Reasoning, ReasoningContent, ReasoningTrigger } from "../parts/reasoning.tsx";
+import { ShimmerText, StoppedNotice, StreamingCursor, ThinkingIndicator } from "../parts/status-lines.tsx";
+import { WelcomeEmptyState } from "../parts/welcome-empty-state.tsx";
+import { sampleFiles } from "./sample-files.ts";
+
+const THOUGHTS = `先看两处时间是否一致。\\[t_1 < t_2\\] 演示从 14:45 开始，问答是 15:25，中间有 **40 分钟**。
+
+1. 签到要留够时间
+2. 备用方案还没有定`;
+
+const file = (id: string, filename: string, mediaType: string) => ({ id, filename, mediaType, localPath: id, size: 1 });
+const PICTURES = [file("a1", "东厅.svg", "image/svg+xml"), file("a2", "大厅.svg", "image/svg+xml")];
+const PREVIEW = `data:image/svg+xml,${encodeURIComponent(sampleFiles.get("images/东厅.svg")!)}`;
+
+/** The parts of messages in the states that no stored transcript shows. */
+export function PartSamples() {
+  const [startedAt] = useState(() => Date.now() - 58_000);
+  return (
+    <>
+      <MessageItem from="assistant">
+        <MessageHeader
+          model="GPT-6.2 Sol"
+          time={formatMessageTime(startedAt)}
+          logo={<ModelLogo modelId="gpt-6.2-sol" className="size-6" />}
+        />
+        <MessageContent>
+          <Reasoning isStreaming defaultOpen>
+            <ReasoningTrigger />
+            <ReasoningContent text={THOUGHTS} />
+          </Reasoning>
+          <ThinkingIndicator startedAt={startedAt} />
+        </MessageContent>
+      </MessageItem>
+      <MessageItem from="assistant">
+        <Reasoning duration={12}>
+          <ReasoningTrigger />
+          <ReasoningContent text={THOUGHTS} />
+        </Reasoning>
+        <div>
+          <MessageMarkdown text="正在写的回答，后面跟着一个光标：" className="inline [&>p]:inline" />
+          <StreamingCursor />
+        </div>
+        <StoppedNotice />
+        <ShimmerText active>正在整理资料</ShimmerText>
+        <ElapsedSpinner label="没有动画" animated={false} />
+      </MessageItem>
+      <MessageAttachments attachments={PICTURES.slice(0, 1)} />
+      <MessageAttachments
+        attachments={[...PICTURES, file("a3", "四月十二日发布会预算与报价明细.xlsx", "application/vnd.ms-excel")]}
+      />
+      <div className="flex gap-3">
+        <AttachmentChip filename="东厅.svg" mediaType="image/svg+xml" previewUrl={PREVIEW} onRemove={() => {}} />
+        <AttachmentChip filename="四月十二日发布会预算与报价明细.xlsx" mediaType="" onRemove={() => {}} />
+      </div>
+      <WelcomeEmptyState />
+    </>
+  );
+}
