@@ -1,0 +1,61 @@
+// The composer's text field, bound to the draft of a work.
+import { useAtomValue, useSetAtom, useStore } from "jotai";
+import { type Ref, useMemo } from "react";
+import { removeMapKey, setMapKey } from "../../shell/state/collections.ts";
+import {
+  agentDraftAtomFamily,
+  agentDraftHtmlAtom,
+  agentDraftHtmlAtomFamily,
+  agentDraftRevisionAtomFamily,
+  agentDraftsAtom,
+} from "../../shell/state/composer.ts";
+import { workFoldersAtomFamily } from "../folders.ts";
+import { isNewWorkAtomFamily } from "../new-work.ts";
+import { sendComposerMessage } from "../sending/send-message.ts";
+import { workAtomFamily } from "../work.ts";
+import type { RichTextInputHandle } from "./input/input-handle.ts";
+import { RichTextInput } from "./input/rich-text-input.tsx";
+
+const PLACEHOLDERS = {
+  newWork: "想做什么，直接说。",
+  composer: "继续交代，或拖入一份资料再说…",
+  chooseModel: "先选一个Velmora模型，再开始工作。",
+};
+
+export function ComposerText({ ref, sessionId }: { ref: Ref<RichTextInputHandle>; sessionId: string }) {
+  const store = useStore();
+  const { channelId, hasUsableModel, isReadOnly, workspace } = useAtomValue(workAtomFamily(sessionId));
+  const isNewWork = useAtomValue(isNewWorkAtomFamily(sessionId));
+  const canWrite = channelId !== undefined && hasUsableModel;
+  const setDrafts = useSetAtom(agentDraftsAtom);
+  const setDraftHtml = useSetAtom(agentDraftHtmlAtom);
+  const { workingFolder, projectFolders, projectFiles, sessionFolders, sessionFiles } = useAtomValue(
+    workFoldersAtomFamily(sessionId),
+  );
+  return (
+    <RichTextInput
+      ref={ref}
+      value={useAtomValue(agentDraftAtomFamily(sessionId))}
+      onChange={(text) =>
+        setDrafts((drafts) => (text.trim() ? setMapKey(drafts, sessionId, text) : removeMapKey(drafts, sessionId)))
+      }
+      htmlValue={useAtomValue(agentDraftHtmlAtomFamily(sessionId))}
+      onHtmlChange={(html) =>
+        setDraftHtml((drafts) => (html ? setMapKey(drafts, sessionId, html) : removeMapKey(drafts, sessionId)))
+      }
+      draftScopeKey={sessionId}
+      draftSyncVersion={useAtomValue(agentDraftRevisionAtomFamily(sessionId))}
+      onSubmit={() => void sendComposerMessage(store, sessionId)}
+      placeholder={canWrite ? PLACEHOLDERS[isNewWork ? "newWork" : "composer"] : PLACEHOLDERS.chooseModel}
+      disabled={!canWrite || isReadOnly}
+      autoFocusTrigger={sessionId}
+      collapsible
+      enableMentions
+      sessionId={sessionId}
+      workspacePath={workingFolder}
+      workspaceSlug={workspace?.slug}
+      attachedDirs={useMemo(() => [...projectFolders, ...projectFiles], [projectFolders, projectFiles])}
+      sessionAttachedDirs={useMemo(() => [...sessionFolders, ...sessionFiles], [sessionFolders, sessionFiles])}
+    />
+  );
+}

@@ -1,0 +1,24 @@
+import { useEffect, useEffectEvent, useId } from "react";
+import { getVoiceInsertTarget, setVoiceInsertTarget } from "../../files/voice-insert-target.ts";
+
+const DICTATED_TEXT_EVENT = "velmora:insert-voice-dictation-text";
+
+/**
+ * Lets a text field take dictated text: the one that had the focus last gets it. Returns what the field calls when it gets the
+ * focus. Cancelling the event tells the sender that the text has found its place.
+ */
+export function useDictatedText(isEnabled: boolean, insert: (text: string) => void): () => void {
+  const id = useId();
+  const onText = useEffectEvent((event: Event) => {
+    const text = String((event as CustomEvent<{ text?: unknown }>).detail?.text ?? "").trim();
+    if (!text || getVoiceInsertTarget() !== id) return;
+    event.preventDefault();
+    insert(text);
+  });
+  useEffect(() => {
+    if (!isEnabled) return;
+    window.addEventListener(DICTATED_TEXT_EVENT, onText);
+    return () => window.removeEventListener(DICTATED_TEXT_EVENT, onText);
+  }, [isEnabled]);
+  return () => setVoiceInsertTarget(id);
+}

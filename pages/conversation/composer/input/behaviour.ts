@@ -1,0 +1,62 @@
+// How the composer's editor answers keys, the clipboard, drops and clicks. It comes before everything else in the editor, the
+// command menu included.
+import { Extension } from "@tiptap/core";
+import { Plugin } from "@tiptap/pm/state";
+import { decodeAgentHistoryQuotePayload, type QuotedSelection } from "../../../files/selection-quotes.ts";
+import { readFileDragData } from "../../../shell/rules/file-drag.ts";
+import { handleCopy, handlePaste, type PasteRules } from "./clipboard.ts";
+import { handleComposerKey } from "./keys.ts";
+import { MENTION } from "./mention-node.tsx";
+
+export interface InputRules extends Omit<PasteRules, "isFormatted"> {
+  onSubmit(): void;
+  /** Cmd or Ctrl+Enter sends, and Enter alone makes a new paragraph. */
+  sendWithCmdEnter?: boolean;
+  onAgentHistoryQuoteClick?: (quote: QuotedSelection) => void;
+  onImageClick?: (path: string) => void;
+}
+
+/** The rules are asked for at each event, so that they may change. */
+export function createBehaviour(isFormatted: boolean, getRules: () => InputRules): Extension {
+  return Extension.create({
+    name: "composerBehaviour",
+    priority: 2000,
+    addProseMirrorPlugins() {
+      const { editor } = this;
+      return [
+        new Plugin({
+          props: {
+            handleKeyDown: (_view, event) => {
+              const { onSubmit, sendWithCmdEnter = false } = getRules();
+              return handleComposerKey(editor, event, { isFormatted, onSubmit, sendWithCmdEnter });
+            },
+            handlePaste: (_view, event) => handlePaste(editor, event.clipboardData, { ...getRules(), isFormatted }),
+            // Files go to whoever stands around the editor. Their names are no text.
+            handleDrop: (_view, { dataTransfer }) =>
+              dataTransfer !== null && (dataTransfer.files.length > 0 || readFileDragData(dataTransfer) !== null),
+            handleDOMEvents: {
+              copy: (_view, event) => handleCopy(event, isFormatted),
+              click: (_view, event) => handleChipClick(event, getRules()),
+            },
+          },
+        }),
+      ];
+    },
+  });
+}
+
+function handleChipClick(event: MouseEvent, { onAgentHistoryQuoteClick, onImageClick }: InputRules): boolean {
+  const chip = (event.target as Element).closest<HTMLElement>(`[data-type="${MENTION}"]`);
+  const { mentionQuote, mentionPreviewable, id } = chip?.dataset ?? {};
+  const quote = mentionQuote ? decodeAgentHistoryQuotePayload(mentionQuote) : null;
+  if (quote && onAgentHistoryQuoteClick) {
+    event.stopPropagation();
+    onAgentHistoryQuoteClick(quote);
+  } else if (mentionPreviewable && id && onImageClick) {
+    onImageClick(id);
+  } else {
+    return false;
+  }
+  event.preventDefault();
+  return true;
+}

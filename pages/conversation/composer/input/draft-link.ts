@@ -1,0 +1,70 @@
+// Keeps an editor and the draft that its host holds the same. The host hands back every text that the editor has reported; such
+// an echo must not touch the editor, or the caret would jump.
+import type { Editor } from "@tiptap/core";
+import { htmlToMarkdown } from "../../../rendering/html-to-markdown.ts";
+import { plainTextToParagraphHtml } from "../queued-messages.ts";
+
+export interface Draft {
+  value: string;
+  onChange(text: string): void;
+  /** The same with its chips. */
+  htmlValue?: string;
+  onHtmlChange?: (html: string) => void;
+  /** Whose draft it is. */
+  draftScopeKey?: string;
+  /** Grows whenever someone else has changed the draft. */
+  draftSyncVersion?: number;
+}
+
+const EMPTY = "<p></p>";
+
+export interface DraftLink {
+  /** Hands the editor's content to the host. */
+  report(host: Pick<Draft, "onChange" | "onHtmlChange">): void;
+  /** The same when the editor goes, for what it has not reported yet. */
+  reportRest(host: Pick<Draft, "onChange" | "onHtmlChange">): void;
+  /** Shows what the host holds, if it is not the editor's own. */
+  show(draft: Draft): void;
+}
+
+export function linkDraft(editor: Editor, isFormatted: boolean): DraftLink {
+  let echoes: string[] = [];
+  let lastText = "";
+  let lastHtml = EMPTY;
+  let source: unknown[] | undefined;
+
+  const link: DraftLink = {
+    report({ onChange, onHtmlChange }) {
+      lastHtml = editor.getHTML();
+      lastText = htmlToMarkdown(lastHtml, { skipMarkdownEscape: !isFormatted });
+      echoes.push(lastText);
+      onChange(lastText);
+      onHtmlChange?.(lastHtml === EMPTY ? "" : lastHtml);
+    },
+    reportRest(host) {
+      if (!editor.isDestroyed && editor.getHTML() !== lastHtml) link.report(host);
+    },
+    show({ value, htmlValue, draftScopeKey, draftSyncVersion = 0 }) {
+      const isSameSource = source?.[0] === draftScopeKey && source?.[1] === draftSyncVersion;
+      if (isSameSource) {
+        const echo = echoes.indexOf(value);
+        echoes.splice(0, echo + 1);
+        if (echo >= 0 || echoes.length > 0 || value === lastText) return;
+      }
+      source = [draftScopeKey, draftSyncVersion];
+      echoes = [];
+      lastText = value;
+      // Undoing must not bring back a message that was sent, nor empty a draft that was there before.
+      editor
+        .chain()
+        .setMeta("addToHistory", false)
+        .setContent(value && (htmlValue || plainTextToParagraphHtml(value)), {
+          emitUpdate: false,
+          parseOptions: { preserveWhitespace: true },
+        })
+        .run();
+      lastHtml = editor.getHTML();
+    },
+  };
+  return link;
+}

@@ -1,0 +1,117 @@
+// What others do with the composer's text: put chips into it, select something in it, open its command menu.
+import type { Editor } from "@tiptap/core";
+import type { Node } from "@tiptap/pm/model";
+import {
+  encodeAgentHistoryQuoteToken,
+  formatAgentHistoryQuoteLabel,
+  type QuotedSelection,
+} from "../../../files/selection-quotes.ts";
+import { MENTION, type MentionAttributes } from "./mention-node.tsx";
+
+export interface FileToMention {
+  path: string;
+  name: string;
+  isDirectory?: boolean;
+}
+
+export interface RichTextInputHandle {
+  focus(): void;
+  /** Selects the text where it occurs for the nth time, counted from 0. */
+  selectText(text: string, occurrence?: number): void;
+  insertFileMentions(files: FileToMention[]): void;
+  /** False when the quote doesn't say where it stood. */
+  insertAgentHistoryQuoteMention(quote: QuotedSelection): boolean;
+  /** Names the specialist in place of any other one. */
+  insertSpecialistMention(agentId: string, name: string): void;
+  openCommandMenu(): void;
+}
+
+const QUOTE_TOKEN_START = "&quote:";
+
+export function createInputHandle(editor: Editor): RichTextInputHandle {
+  return {
+    focus: () => void editor.commands.focus(),
+    selectText(text, occurrence = 0) {
+      const range = findText(editor.state.doc, text, occurrence);
+      if (range) editor.chain().focus().setTextSelection(range).scrollIntoView().run();
+    },
+    insertFileMentions(files) {
+      if (files.length === 0) return;
+      const chips = files.map(({ path, name, isDirectory = false }) => ({
+        id: path,
+        label: name,
+        mentionSuggestionChar: "@",
+        isDirectory,
+      }));
+      editor.chain().focus().insertContent(chips.flatMap(chipAndBlank)).run();
+    },
+    insertAgentHistoryQuoteMention(quote) {
+      const token = encodeAgentHistoryQuoteToken(quote);
+      if (!token) return false;
+      const { messageId, selectionStart = "", selectionEnd = "" } = quote;
+      const chip = {
+        id: `${messageId}:${selectionStart}:${selectionEnd}`,
+        label: formatAgentHistoryQuoteLabel(quote),
+        mentionSuggestionChar: "&",
+        agentHistoryQuote: token.slice(QUOTE_TOKEN_START.length),
+      };
+      return editor.chain().focus().insertContent(chipAndBlank(chip)).run();
+    },
+    insertSpecialistMention(agentId, name) {
+      if (!editor.isEditable) return;
+      const chip = {
+        id: `${agentId}~${encodeURIComponent(name)}`,
+        label: name,
+        mentionSuggestionChar: "&",
+        referenceType: "agent" as const,
+        commandMenuMention: true,
+      };
+      editor
+        .chain()
+        .command(({ tr }) => {
+          const others: number[] = [];
+          tr.doc.descendants((node, position) => {
+            if (node.type.name === MENTION && node.attrs.referenceType === "agent") others.push(position);
+          });
+          for (const position of others.reverse()) tr.delete(position, position + 1);
+          return true;
+        })
+        .focus()
+        .insertContent(chipAndBlank(chip))
+        .run();
+    },
+    openCommandMenu() {
+      if (!editor.isEditable) return;
+      const { $from } = editor.state.selection;
+      const before = $from.parent.textBetween(Math.max(0, $from.parentOffset - 1), $from.parentOffset, "", "\uFFFC");
+      editor
+        .chain()
+        .focus()
+        .insertContent(/\S/.test(before) ? " /" : "/")
+        .run();
+    },
+  };
+}
+
+export function chipAndBlank(chip: MentionAttributes) {
+  return [
+    { type: MENTION, attrs: chip },
+    { type: "text", text: " " },
+  ];
+}
+
+/** Looks through the text as one piece, across chips and paragraphs. */
+function findText(doc: Node, text: string, occurrence: number): { from: number; to: number } | undefined {
+  let all = "";
+  const positions: number[] = [];
+  doc.descendants((node, position) => {
+    for (let index = 0; index < (node.text?.length ?? 0); index++) positions.push(position + index);
+    all += node.text ?? "";
+  });
+  let start = -1;
+  for (let count = 0; text && count <= occurrence; count++) {
+    start = all.indexOf(text, start + 1);
+    if (start < 0) return undefined;
+  }
+  return text ? { from: positions[start]!, to: positions[start + text.length - 1]! + 1 } : undefined;
+}

@@ -1,0 +1,52 @@
+// Enter and its relatives in the composer.
+import type { Editor } from "@tiptap/core";
+import { isMacPlatform } from "../../../shell/rules/platform.ts";
+import { isCommandMenuOpen } from "../menu/command-suggestion.ts";
+
+const LIST_ITEM = "listItem";
+
+interface KeyRules {
+  sendWithCmdEnter: boolean;
+  isFormatted: boolean;
+  onSubmit(): void;
+}
+
+/** True when the key has been used. All others go on to the command menu and to the editor. */
+export function handleComposerKey(editor: Editor, event: KeyboardEvent, rules: KeyRules): boolean {
+  const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
+  if (rules.isFormatted && isMacPlatform() && ctrlKey && !metaKey && !altKey && !shiftKey) {
+    if (key.toLowerCase() === "b") return editor.commands.toggleBold();
+    if (key.toLowerCase() === "s") return editor.commands.toggleStrike();
+  }
+  if (key === "Backspace") return isInEmptyListItem(editor) && editor.commands.liftListItem(LIST_ITEM);
+  if (key !== "Enter" || belongsElsewhere(editor, event)) return false;
+
+  const isSendKey = rules.sendWithCmdEnter ? ctrlKey || metaKey : !shiftKey && !ctrlKey && !metaKey;
+  if (isSendKey) rules.onSubmit();
+  else if (isInEmptyListItem(editor)) editor.commands.liftListItem(LIST_ITEM);
+  else if (editor.isActive(LIST_ITEM)) editor.commands.splitListItem(LIST_ITEM);
+  else if (shiftKey) editor.commands.setHardBreak();
+  else editor.commands.splitBlock();
+  return true;
+}
+
+/** To an input method that offers candidates, to a block of code, or to the command menu. */
+function belongsElsewhere(editor: Editor, event: KeyboardEvent): boolean {
+  const { view, state } = editor;
+  return (
+    event.isComposing ||
+    view.composing ||
+    Boolean(state.selection.$from.parent.type.spec.code) ||
+    isCommandMenuOpen(editor)
+  );
+}
+
+function isInEmptyListItem(editor: Editor): boolean {
+  const { $from, empty } = editor.state.selection;
+  return (
+    empty &&
+    $from.parent.content.size === 0 &&
+    $from.node(-1)?.type.name === LIST_ITEM &&
+    $from.node(-1).childCount === 1
+  );
+}

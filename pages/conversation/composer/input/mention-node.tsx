@@ -1,0 +1,110 @@
+// Chips in the composer's text: files, skills, other works and the like. Each is one character wide for the caret. Its HTML
+// form is what drafts keep and what the message text is made of.
+import Mention from "@tiptap/extension-mention";
+import { NodeViewWrapper, ReactNodeViewRenderer } from "@tiptap/react";
+import type { SuggestionOptions } from "@tiptap/suggestion";
+import { Folder } from "lucide-react";
+import { ChipFace, MENTION_LOOKS } from "../../../rendering/chips/mention-chip.tsx";
+import { isImagePath } from "../../../rendering/markdown/file-paths.ts";
+import type { MentionKind } from "../../../rendering/markdown/message-urls.ts";
+
+const REFERENCE_TYPES = ["todo", "calendar_event", "agent"] as const;
+type ReferenceType = (typeof REFERENCE_TYPES)[number];
+
+export interface MentionAttributes {
+  /** A path, a skill's slug, the name of an MCP server, or the id of a work or a specialist. */
+  id: string;
+  label?: string | null;
+  /** "@" a file or folder, "/" a skill, "#" an MCP server, "&" everything else. */
+  mentionSuggestionChar?: string;
+  referenceType?: ReferenceType | null;
+  isDirectory?: boolean;
+  /** It was chosen in the command menu. */
+  commandMenuMention?: boolean;
+  /** A quote from the conversation: what follows "&quote:" in the text. */
+  agentHistoryQuote?: string | null;
+}
+
+const KIND_OF_TRIGGER: Record<string, MentionKind> = { "/": "skill", "#": "mcp", "&": "session" };
+
+function kindOf({ agentHistoryQuote, referenceType, mentionSuggestionChar = "@" }: MentionAttributes) {
+  return agentHistoryQuote ? "quote" : (referenceType ?? KIND_OF_TRIGGER[mentionSuggestionChar] ?? "file");
+}
+
+function shownText(chip: MentionAttributes): string {
+  const name = chip.label || chip.id;
+  const isNamedByAt = (chip.mentionSuggestionChar || "@") === "@" || chip.referenceType === "agent";
+  return isNamedByAt && kindOf(chip) !== "quote" ? `@${name}` : name;
+}
+
+function lookOf(chip: MentionAttributes) {
+  const kind = kindOf(chip);
+  if (kind === "quote") return { tint: "bg-hover text-ink" };
+  return { ...MENTION_LOOKS[kind], ...(kind === "file" && chip.isDirectory && { icon: Folder }) };
+}
+
+function MentionView({ node }: { node: { attrs: object } }) {
+  const chip = node.attrs as MentionAttributes;
+  return (
+    <NodeViewWrapper as="span">
+      <ChipFace {...lookOf(chip)} text={shownText(chip)} title={kindOf(chip) === "file" ? chip.id : undefined} />
+    </NodeViewWrapper>
+  );
+}
+
+type Attributes = Record<string, string>;
+
+/** One attribute of the chip and its place in the HTML. An empty value is not written. */
+function inHtml(
+  name: keyof MentionAttributes,
+  attribute: string,
+  fallback: unknown = null,
+  read = (text: string | null): unknown => text,
+) {
+  return {
+    default: fallback,
+    parseHTML: (element: HTMLElement) => read(element.getAttribute(attribute)) ?? fallback,
+    renderHTML: (chip: Record<string, unknown>): Attributes => (chip[name] ? { [attribute]: String(chip[name]) } : {}),
+  };
+}
+
+const isTrue = (text: string | null) => text === "true";
+const readReferenceType = (text: string | null) => REFERENCE_TYPES.find((type) => type === text);
+
+export const MENTION = "mention";
+
+export function createMentionNode(suggestion: Omit<SuggestionOptions, "editor">) {
+  return Mention.extend({
+    name: MENTION,
+    addAttributes: () => ({
+      id: inHtml("id", "data-id"),
+      label: inHtml("label", "data-label"),
+      mentionSuggestionChar: inHtml("mentionSuggestionChar", "data-mention-suggestion-char", "@"),
+      agentHistoryQuote: inHtml("agentHistoryQuote", "data-mention-quote"),
+      referenceType: inHtml("referenceType", "data-mention-reference-type", null, readReferenceType),
+      commandMenuMention: inHtml("commandMenuMention", "data-command-menu-mention", false, isTrue),
+      isDirectory: inHtml("isDirectory", "data-mention-is-directory", false, isTrue),
+    }),
+    addNodeView: () =>
+      ReactNodeViewRenderer(MentionView, {
+        as: "span",
+        attrs: ({ node, HTMLAttributes }) => ({
+          ...HTMLAttributes,
+          ...outerAttributes(node.attrs as MentionAttributes),
+        }),
+      }),
+  }).configure({
+    suggestion,
+    deleteTriggerWithBackspace: true,
+    renderHTML: ({ options, node }) => {
+      const chip = node.attrs as MentionAttributes;
+      return ["span", { ...options.HTMLAttributes, ...outerAttributes(chip) }, shownText(chip)];
+    },
+    renderText: ({ node }) => `${node.attrs.mentionSuggestionChar || "@"}${node.attrs.label || node.attrs.id}`,
+  });
+}
+
+function outerAttributes(chip: MentionAttributes): Attributes {
+  const isPreviewable = kindOf(chip) === "file" && !chip.isDirectory && isImagePath(chip.id);
+  return { "data-type": MENTION, ...(isPreviewable && { "data-mention-previewable": "true" }) };
+}

@@ -1,0 +1,144 @@
+// The text field of the composers. What is typed becomes the message text after every change; files, skills and the like stand in
+// it as chips, and as tokens in the text.
+import "./rich-text-input.css";
+import { type Editor, EditorContent, useEditorState } from "@tiptap/react";
+import { useAtomValue } from "jotai";
+import { Maximize2, Minimize2 } from "lucide-react";
+import { type Ref, type RefObject, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from "react";
+import { useOpenFilePreview } from "../../../files/open-file-preview.ts";
+import { uniqueNonEmptyStrings } from "../../../shell/rules/paths.ts";
+import { richTextRenderingAtom } from "../../../shell/state/preferences.ts";
+import { Button } from "../../../ui/button.tsx";
+import { classNames } from "../../../ui/class-names.ts";
+import { Tooltip } from "../../../ui/tooltip.tsx";
+import { useDictatedText } from "../dictated-text.ts";
+import type { CommandMenuPlaces } from "../menu/command-items.ts";
+import { type CommandActions, CommandMenu } from "../menu/command-menu.tsx";
+import type { InputRules } from "./behaviour.ts";
+import type { Draft } from "./draft-link.ts";
+import { createInputHandle, type RichTextInputHandle } from "./input-handle.ts";
+import { estimateInputLines } from "./input-lines.ts";
+import { announceQuickSwitchKey } from "./quick-switch-keys.ts";
+import { type ComposerEditor, useComposerEditor } from "./use-composer-editor.ts";
+
+export interface RichTextInputProps extends Draft, Omit<InputRules, "onImageClick">, CommandMenuPlaces {
+  ref?: Ref<RichTextInputHandle>;
+  placeholder?: string;
+  /** The placeholder is a suggestion. */
+  suggestionActive?: boolean;
+  className?: string;
+  disabled?: boolean;
+  /** Each new value brings the focus here. */
+  autoFocusTrigger?: unknown;
+  /** A long text can be folded. */
+  collapsible?: boolean;
+  /** Chips and the command menu. Without a word on it, they are there when a project or folder is. */
+  enableMentions?: boolean;
+  commandActions?: CommandActions;
+}
+
+export function RichTextInput(props: RichTextInputProps) {
+  const { placeholder = "有什么可以帮助到你的呢？", workspacePath, workspaceSlug } = props;
+  const { enableMentions: hasMentions = Boolean(workspacePath || workspaceSlug) } = props;
+  const isFormatted = useAtomValue(richTextRenderingAtom);
+  const latest = useLatest({ ...props, placeholder, onImageClick: useImagePreview(props) });
+  const made = useComposerEditor(latest, { isFormatted, hasMentions });
+  return made && <EditorField {...props} {...made} placeholder={placeholder} />;
+}
+
+const TALL_LINES = 5;
+
+function EditorField({ editor, draft, typedCommand, menuKeys, ...props }: RichTextInputProps & ComposerEditor) {
+  const { ref, disabled = false, placeholder, collapsible, className, suggestionActive } = props;
+  const { value, draftScopeKey, draftSyncVersion } = props;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the HTML belongs to the text, and comes with it
+  useLayoutEffect(() => draft.show(props), [draft, value, draftScopeKey, draftSyncVersion]);
+  useLayoutEffect(() => editor.setEditable(!disabled, false), [editor, disabled]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an empty change draws the new placeholder
+  useEffect(() => editor.view.dispatch(editor.state.tr), [editor, placeholder, disabled]);
+  useAutoFocus(editor, !disabled, props.autoFocusTrigger);
+  useImperativeHandle(ref, () => createInputHandle(editor), [editor]);
+  const takeDictation = useDictatedText(!disabled, (text) => void editor.chain().focus().insertContent(text).run());
+
+  const isTall = useEditorState({ editor, selector: () => estimateInputLines(editor.state.doc) > TALL_LINES });
+  const [isCollapsed, setIsCollapsed] = useState(false);
+  if (isCollapsed && !isTall) setIsCollapsed(false);
+  const height = isCollapsed ? "max-h-[101px]" : isTall ? "max-h-[500px]" : "max-h-[200px]";
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only listens to what happens in the text
+    <div
+      className={classNames(
+        "rich-text-input relative",
+        disabled && "cursor-not-allowed opacity-60",
+        suggestionActive && "[--placeholder-style:italic]",
+        className,
+      )}
+      onKeyDownCapture={({ nativeEvent }) => announceQuickSwitchKey(nativeEvent)}
+      onKeyUpCapture={({ nativeEvent }) => announceQuickSwitchKey(nativeEvent)}
+      onFocus={takeDictation}
+    >
+      <EditorContent editor={editor} className={classNames("overflow-y-auto", height)} />
+      {collapsible && isTall && (
+        <FoldButton isCollapsed={isCollapsed} onClick={() => setIsCollapsed((collapsed) => !collapsed)} />
+      )}
+      {typedCommand && (
+        <CommandMenu
+          ref={menuKeys}
+          editor={editor}
+          typed={typedCommand}
+          places={props}
+          actions={props.commandActions}
+        />
+      )}
+    </div>
+  );
+}
+
+/** For handlers that live longer than one drawing of the component. */
+function useLatest<Value>(value: Value): RefObject<Value> {
+  const latest = useRef(value);
+  useLayoutEffect(() => {
+    latest.current = value;
+  });
+  return latest;
+}
+
+/** Undefined where no work is there, since files open in the name of one. */
+function useImagePreview({ sessionId, workspacePath, attachedDirs = [], sessionAttachedDirs = [] }: CommandMenuPlaces) {
+  const openFilePreview = useOpenFilePreview();
+  if (!sessionId) return undefined;
+  const basePaths = uniqueNonEmptyStrings([workspacePath, ...attachedDirs, ...sessionAttachedDirs]);
+  return (filePath: string) =>
+    openFilePreview(sessionId, {
+      filePath,
+      previewOnly: true,
+      readOnly: true,
+      ...(basePaths.length > 0 && { basePaths }),
+    });
+}
+
+const FOCUS_DELAY_MS = 100;
+const HAS_THE_FOCUS = "[role=dialog], [role=alertdialog], [role=menu], [data-radix-popper-content-wrapper]";
+
+/** Not while the person is at an open dialog or menu. */
+function useAutoFocus(editor: Editor, isEnabled: boolean, trigger: unknown): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new trigger asks for the focus
+  useEffect(() => {
+    if (!isEnabled) return;
+    const timer = setTimeout(() => {
+      if (!document.activeElement?.closest(HAS_THE_FOCUS)) editor.commands.focus();
+    }, FOCUS_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [editor, isEnabled, trigger]);
+}
+
+function FoldButton({ isCollapsed, onClick }: { isCollapsed: boolean; onClick: () => void }) {
+  const label = isCollapsed ? "展开输入框" : "折叠输入框";
+  return (
+    <Tooltip content={label}>
+      <Button variant="ghost" size="icon-sm" aria-label={label} className="absolute right-2 bottom-1" onClick={onClick}>
+        {isCollapsed ? <Maximize2 /> : <Minimize2 />}
+      </Button>
+    </Tooltip>
+  );
+}

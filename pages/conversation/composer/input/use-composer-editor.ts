@@ -1,0 +1,58 @@
+import { Editor } from "@tiptap/core";
+import { type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { type CommandQuery, createCommandSuggestion } from "../menu/command-suggestion.ts";
+import type { MenuKeys } from "../menu/menu-keys.ts";
+import { createBehaviour, type InputRules } from "./behaviour.ts";
+import { type Draft, type DraftLink, linkDraft } from "./draft-link.ts";
+import { createExtensions } from "./extensions.ts";
+import { createMentionNode } from "./mention-node.tsx";
+
+export interface ComposerEditor {
+  editor: Editor;
+  draft: DraftLink;
+  /** The typed "/" for which the command menu is open. */
+  typedCommand: CommandQuery | null;
+  /** The open menu takes its keys from here. */
+  menuKeys: RefObject<MenuKeys | null>;
+}
+
+interface EditorRules extends InputRules, Draft {
+  placeholder: string;
+}
+
+/**
+ * Makes the editor when its field appears, and ends it with the field. What it can hold is settled then; everything else is
+ * read from the latest properties.
+ */
+export function useComposerEditor(
+  latest: RefObject<EditorRules>,
+  { isFormatted, hasMentions }: { isFormatted: boolean; hasMentions: boolean },
+): ComposerEditor | null {
+  const [made, setMade] = useState<Pick<ComposerEditor, "editor" | "draft"> | null>(null);
+  const [typedCommand, setTypedCommand] = useState<CommandQuery | null>(null);
+  const menuKeys = useRef<MenuKeys>(null);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: chips stay as they were when the field appeared
+  useLayoutEffect(() => {
+    const suggestion = createCommandSuggestion({
+      onChange: setTypedCommand,
+      onKeyDown: (event) => menuKeys.current?.(event) ?? false,
+    });
+    const editor = new Editor({
+      extensions: [
+        createBehaviour(isFormatted, () => latest.current),
+        ...createExtensions(isFormatted, () => latest.current.placeholder),
+        ...(hasMentions ? [createMentionNode(suggestion)] : []),
+      ],
+      editorProps: { attributes: { role: "textbox", "aria-multiline": "true", "aria-label": "消息内容" } },
+    });
+    const draft = linkDraft(editor, isFormatted);
+    editor.on("update", () => draft.report(latest.current));
+    setMade({ editor, draft });
+    return () => {
+      draft.reportRest(latest.current);
+      editor.destroy();
+    };
+  }, [isFormatted, latest]);
+  return made && { ...made, typedCommand, menuKeys };
+}

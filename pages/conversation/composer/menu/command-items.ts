@@ -1,0 +1,104 @@
+// What the command menu offers: its first page, and the entries of the pages behind it.
+import type { SessionReferenceResult } from "@velmora/shared/types/agent-session.ts";
+import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
+import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
+import { FilePlus, FolderPlus, Folders, type LucideIcon, MessagesSquare, Server, Sparkles } from "lucide-react";
+import { uiCopy } from "../../../shell/rules/ui-copy.ts";
+
+export type CommandPage = "root" | "skills" | "sessions" | "files" | "tools";
+export type CommandAction = "attach-file" | "attach-folder";
+
+export interface CommandItem {
+  id: string;
+  label: string;
+  description?: string;
+}
+
+interface RootItem extends CommandItem {
+  id: Exclude<CommandPage, "root"> | CommandAction;
+  icon: LucideIcon;
+  opensPage: boolean;
+}
+
+export const ROOT_ITEMS: readonly RootItem[] = [
+  { id: "skills", label: "调用 Skill", description: "选择本轮可用的技能", icon: Sparkles, opensPage: true },
+  { id: "sessions", label: uiCopy.c202, description: uiCopy.c203, icon: MessagesSquare, opensPage: true },
+  { id: "files", label: "引用文件", description: uiCopy.c204, icon: Folders, opensPage: true },
+  { id: "attach-file", label: "添加附件", description: "从本机选择文件附加到消息", icon: FilePlus, opensPage: false },
+  { id: "attach-folder", label: "附加文件夹", description: uiCopy.c205, icon: FolderPlus, opensPage: false },
+  { id: "tools", label: "MCP 工具", description: uiCopy.c206, icon: Server, opensPage: true },
+];
+
+interface PageFace {
+  title: string;
+  empty: string;
+  /** Of each entry. The entries of the first page have icons of their own. */
+  icon?: LucideIcon;
+  /** Marks the kind of chip that an entry becomes. */
+  trigger: string;
+}
+
+export const PAGES: Record<CommandPage, PageFace> = {
+  root: { title: "命令", empty: "没有匹配的命令", trigger: "" },
+  skills: { title: "Skills", empty: "没有已启用的 Skill", icon: Sparkles, trigger: "/" },
+  sessions: { title: uiCopy.c224, empty: "没有可引用的会话", icon: MessagesSquare, trigger: "&" },
+  files: { title: "引用文件", empty: "没有可引用的文件", trigger: "@" },
+  tools: { title: "MCP 工具", empty: "没有可用的 MCP 工具", icon: Server, trigger: "#" },
+};
+
+export function filterCommandItems<Item extends CommandItem>(items: readonly Item[], query: string): readonly Item[] {
+  const wanted = query.trim().toLocaleLowerCase();
+  return wanted
+    ? items.filter((item) =>
+        [item.id, item.label, item.description].some((text) => text?.toLocaleLowerCase().includes(wanted)),
+      )
+    : items;
+}
+
+export function listSkillItems({ skills, librarySkills = [] }: WorkspaceCapabilities): CommandItem[] {
+  return [...skills, ...librarySkills]
+    .filter((skill) => skill.enabled)
+    .map(({ slug, name, description }) => ({ id: slug, label: name, description }));
+}
+
+export function listToolItems({ builtinMcpServers, mcpServers }: WorkspaceCapabilities): CommandItem[] {
+  return [
+    ...builtinMcpServers
+      .filter((server) => server.enabled && server.available)
+      .map(({ name, displayName, description }) => ({ id: name, label: displayName, description })),
+    ...mcpServers
+      .filter((server) => server.enabled)
+      .map(({ name, type }) => ({ id: name, label: name, description: type })),
+  ];
+}
+
+export function toSessionItem(found: SessionReferenceResult): CommandItem {
+  const { sessionId, title, workspaceName: name, workspaceSlug: slug, snippet } = found;
+  const project = name && slug && slug !== name ? `${name} (${slug})` : name || slug;
+  return {
+    id: sessionId,
+    label: title,
+    description: [project && `项目：${project}`, snippet].filter(Boolean).join(" · ") || undefined,
+  };
+}
+
+/** Where the entries come from. */
+export interface CommandMenuPlaces {
+  /** The folder in which the work's agent works. */
+  workspacePath?: string;
+  workspaceSlug?: string;
+  sessionId?: string;
+  /** Further folders and files of the project, and of the work. */
+  attachedDirs?: string[];
+  sessionAttachedDirs?: string[];
+}
+
+/** A file of the work itself is found relative to the work's folder. */
+export function resolveMentionFilePath(
+  { path, source }: Pick<FileSearchEntry, "path" | "source">,
+  base?: string,
+): string {
+  if (source !== "session" || !base || /^(?:[A-Za-z]:)?[/\\]/.test(path)) return path;
+  const separator = base.includes("\\") && !base.includes("/") ? "\\" : "/";
+  return base.replace(/[/\\]+$/, "") + separator + path.replace(/[/\\]+/g, separator);
+}

@@ -1,0 +1,102 @@
+// The "/" menu of the composer, at the caret. Its first page lists commands; those behind it hold what can be mentioned. The
+// focus stays in the text, so that one can go on typing to search.
+import type { Editor } from "@tiptap/core";
+import { type Ref, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { createPortal } from "react-dom";
+import { uiCopy } from "../../../shell/rules/ui-copy.ts";
+import { classNames } from "../../../ui/class-names.ts";
+import { FLOATING } from "../../../ui/menu-styles.ts";
+import { chipAndBlank } from "../input/input-handle.ts";
+import {
+  type CommandAction,
+  type CommandMenuPlaces,
+  type CommandPage,
+  PAGES,
+  ROOT_ITEMS,
+  resolveMentionFilePath,
+} from "./command-items.ts";
+import { CommandMenuPage } from "./command-menu-page.tsx";
+import { type CommandQuery, closeCommandMenu } from "./command-suggestion.ts";
+import type { MenuKeys } from "./menu-keys.ts";
+import { placeAtCaret } from "./place-at-caret.ts";
+
+export interface CommandActions {
+  onAttachFile(): void;
+  onAttachFolder(): void;
+}
+
+interface CommandMenuProps {
+  /** Gets the keys that are pressed in the text. */
+  ref: Ref<MenuKeys>;
+  editor: Editor;
+  typed: CommandQuery;
+  places: CommandMenuPlaces;
+  actions?: CommandActions;
+}
+
+export function CommandMenu({ ref, editor, typed, places, actions }: CommandMenuProps) {
+  const { query, range } = typed;
+  // What had been typed when a page was opened is no search on that page.
+  const [{ page, base }, setPlace] = useState<{ page: CommandPage; base: string }>({ page: "root", base: "" });
+  const box = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (box.current) placeAtCaret(box.current, typed.getCaretRect());
+  });
+  useCloseOnBlur(editor);
+
+  const mention = (id: string, label: string) => {
+    const chip = { id, label, mentionSuggestionChar: PAGES[page].trigger, commandMenuMention: true };
+    editor.chain().focus().insertContentAt(range, chipAndBlank(chip)).run();
+  };
+  const choose = (id: string, label: string) => {
+    const command = page === "root" && ROOT_ITEMS.find((item) => item.id === id);
+    if (!command) {
+      mention(id, label);
+    } else if (command.opensPage) {
+      setPlace({ page: id as CommandPage, base: query });
+    } else {
+      editor.chain().focus().deleteRange(range).run();
+      requestAnimationFrame(() =>
+        (id as CommandAction) === "attach-file" ? actions?.onAttachFile() : actions?.onAttachFolder(),
+      );
+    }
+  };
+  return createPortal(
+    <div
+      ref={box}
+      role="dialog"
+      aria-label={uiCopy.c207}
+      onMouseDown={(event) => event.preventDefault()}
+      className={classNames(FLOATING, "fixed z-60 w-84 max-w-[calc(100vw-2rem)] animate-appear overflow-hidden")}
+    >
+      <CommandMenuPage
+        key={page}
+        ref={ref}
+        page={page}
+        query={query.startsWith(base) ? query.slice(base.length) : query}
+        places={places}
+        onChoose={choose}
+        onChooseFile={(file) => mention(resolveMentionFilePath(file, places.workspacePath), file.name)}
+        onBack={() => setPlace({ page: "root", base: "" })}
+      />
+    </div>,
+    document.body,
+  );
+}
+
+const BLUR_MS = 100;
+
+/** A short moment without the focus, as when a window comes to the front again, doesn't count. */
+function useCloseOnBlur(editor: Editor): void {
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout>;
+    const onBlur = () => {
+      timer = setTimeout(() => !editor.isDestroyed && !editor.isFocused && closeCommandMenu(editor), BLUR_MS);
+    };
+    editor.on("blur", onBlur);
+    return () => {
+      clearTimeout(timer);
+      editor.off("blur", onBlur);
+    };
+  }, [editor]);
+}

@@ -1,0 +1,72 @@
+// Watches the composer for a "/" that opens the command menu: at the start of a word, or right after Chinese text, but not
+// inside an English word, a path or an address.
+import type { Editor, Range } from "@tiptap/core";
+import { PluginKey } from "@tiptap/pm/state";
+import { exitSuggestion, type SuggestionOptions } from "@tiptap/suggestion";
+
+/** The typed "/" and what follows it, while the menu is open. */
+export interface CommandQuery {
+  query: string;
+  range: Range;
+  getCaretRect(): DOMRect | null;
+}
+
+export interface CommandMenuListener {
+  onChange(query: CommandQuery | null): void;
+  /** True when the menu has used the key. */
+  onKeyDown(event: KeyboardEvent): boolean;
+}
+
+const PLUGIN = new PluginKey("command-menu");
+const QUERY_CLASS = "command-query";
+
+/** How much of the text before the "/" counts. */
+const CONTEXT_LENGTH = 512;
+const WORD_END = /[\s,.;!?，。！？；、]/;
+
+export function isCommandTrigger(textBefore: string, typed: string): boolean {
+  const word = (textBefore + typed).split(WORD_END).at(-1)!;
+  const beforeSlash = word.slice(0, Math.max(0, word.lastIndexOf("/")));
+  return /^\/[^/\s]*$/.test(typed) && word.includes("/") && !/[\x00-\x7f]/.test(beforeSlash);
+}
+
+export function createCommandSuggestion({
+  onChange,
+  onKeyDown,
+}: CommandMenuListener): Omit<SuggestionOptions, "editor"> {
+  const show = ({
+    query,
+    range,
+    clientRect,
+  }: {
+    query: string;
+    range: Range;
+    clientRect?: (() => DOMRect | null) | null;
+  }) => onChange({ query, range, getCaretRect: () => clientRect?.() ?? null });
+  return {
+    char: "/",
+    allowedPrefixes: null,
+    pluginKey: PLUGIN,
+    decorationClass: QUERY_CLASS,
+    allow: ({ state: { doc, schema }, range: { from, to } }) => {
+      const before = doc.textBetween(Math.max(0, from - CONTEXT_LENGTH), from, "\n", "\n");
+      const canHoldChips = doc.resolve(from).parent.type.contentMatch.matchType(schema.nodes.mention!);
+      return canHoldChips !== null && isCommandTrigger(before, doc.textBetween(from, to));
+    },
+    render: () => ({
+      onStart: show,
+      onUpdate: show,
+      onExit: () => onChange(null),
+      onKeyDown: ({ event }) => onKeyDown(event),
+    }),
+  };
+}
+
+export function isCommandMenuOpen({ state }: Editor): boolean {
+  return PLUGIN.getState(state)?.active === true;
+}
+
+/** It stays closed until the next "/". */
+export function closeCommandMenu({ view }: Editor): void {
+  exitSuggestion(view, PLUGIN);
+}

@@ -1,0 +1,137 @@
+// The files of a work and its project, to mention one of them. The keys come from the composer, which keeps the focus.
+import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
+import { ChevronRight } from "lucide-react";
+import { type Ref, useEffect, useImperativeHandle, useMemo, useRef, useState } from "react";
+import { FileIcon } from "../../../rendering/chips/file-icon.tsx";
+import { uiCopy } from "../../../shell/rules/ui-copy.ts";
+import { setMember } from "../../../shell/state/collections.ts";
+import { classNames } from "../../../ui/class-names.ts";
+import { buildFileMentionTree, type FileNode, listVisibleRows } from "./file-mention-tree.ts";
+import type { MenuKeys } from "./menu-keys.ts";
+
+interface FileMentionListProps {
+  ref: Ref<MenuKeys>;
+  sessionEntries: FileSearchEntry[];
+  workspaceEntries: FileSearchEntry[];
+  onSelect(entry: FileSearchEntry): void;
+  onBack(): void;
+}
+
+/** A folder unfolds only when no second click follows, since a double click picks it. */
+const DOUBLE_CLICK_MS = 180;
+
+export function FileMentionList({ ref, sessionEntries, workspaceEntries, onSelect, onBack }: FileMentionListProps) {
+  const tree = useMemo(
+    () => buildFileMentionTree([...workspaceEntries, ...sessionEntries]),
+    [workspaceEntries, sessionEntries],
+  );
+  const [expanded, setExpanded] = useState(new Set<string>());
+  const [wantedIndex, setIndex] = useState(0);
+  const rows = listVisibleRows(tree, expanded);
+  const index = Math.max(0, Math.min(wantedIndex, rows.length - 1));
+  const selected = rows[index]?.node;
+
+  const pendingToggle = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(pendingToggle.current), []);
+  const toggle = ({ key }: FileNode) => setExpanded((keys) => setMember(keys, key, !keys.has(key)));
+  const press = (node: FileNode, row: number) => {
+    setIndex(row);
+    clearTimeout(pendingToggle.current);
+    if (node.type === "file") onSelect(node);
+    else pendingToggle.current = setTimeout(() => toggle(node), DOUBLE_CLICK_MS);
+  };
+  const pick = (node: FileNode) => {
+    clearTimeout(pendingToggle.current);
+    onSelect(node);
+  };
+
+  useImperativeHandle(ref, () => (event) => {
+    const isFolder = selected !== undefined && selected.children.length > 0;
+    const isOpen = selected !== undefined && expanded.has(selected.key);
+    const steps: Record<string, () => void> = {
+      ArrowUp: () => setIndex(index > 0 ? index - 1 : rows.length - 1),
+      ArrowDown: () => setIndex(index < rows.length - 1 ? index + 1 : 0),
+      Tab: () => isFolder && toggle(selected),
+      ArrowRight: () => isFolder && !isOpen && toggle(selected),
+      ArrowLeft: () => (isOpen ? toggle(selected) : onBack()),
+      Enter: () => selected && pick(selected),
+    };
+    const step = steps[event.key];
+    step?.();
+    return step !== undefined;
+  });
+
+  return (
+    <>
+      <div className="flex justify-between px-2 pt-1 pb-1.5 text-ink-soft text-xs">
+        <span>{uiCopy.c072}</span>
+        <span>Esc 关闭 · Enter 选中</span>
+      </div>
+      {rows.map(({ node, depth }, row) => (
+        <FileRowButton
+          key={node.key}
+          node={node}
+          depth={depth}
+          isSelected={row === index}
+          isExpanded={expanded.has(node.key)}
+          onPress={() => press(node, row)}
+          onDoubleClick={() => node.type === "dir" && pick(node)}
+        />
+      ))}
+    </>
+  );
+}
+
+interface FileRowButtonProps {
+  node: FileNode;
+  depth: number;
+  isSelected: boolean;
+  isExpanded: boolean;
+  onPress(): void;
+  onDoubleClick(): void;
+}
+
+function FileRowButton({ node, depth, isSelected, isExpanded, onPress, onDoubleClick }: FileRowButtonProps) {
+  const { name, path, source, type, children } = node;
+  const button = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (isSelected) button.current?.scrollIntoView({ block: "nearest" });
+  }, [isSelected]);
+  return (
+    <button
+      ref={button}
+      type="button"
+      tabIndex={-1}
+      data-mention-item
+      title={path}
+      onMouseDown={(event) => {
+        event.preventDefault();
+        if (event.detail < 2) onPress();
+      }}
+      onDoubleClick={onDoubleClick}
+      style={{ paddingLeft: 8 + 16 * depth }}
+      className={classNames(
+        "flex h-8 w-full items-center gap-1.5 rounded-md pr-2 text-left text-sm",
+        isSelected && "bg-hover",
+      )}
+    >
+      {children.length > 0 ? (
+        <ChevronRight
+          aria-hidden
+          className={classNames("size-3.5 shrink-0 text-ink-soft transition-transform", isExpanded && "rotate-90")}
+        />
+      ) : (
+        <span className="w-3.5 shrink-0" />
+      )}
+      <FileIcon name={name} isDirectory={type === "dir"} size={14} />
+      <span className="max-w-3/5 shrink-0 truncate">{name}</span>
+      {source === "session" && (
+        <span className="shrink-0 rounded bg-page px-1 text-ink-soft text-xs">{uiCopy.c073}</span>
+      )}
+      {path !== name && <span className="min-w-0 truncate text-ink-soft text-xs">{path}</span>}
+      {isSelected && children.length > 0 && (
+        <span className="ml-auto shrink-0 text-ink-soft text-xs">{isExpanded ? "Tab 折叠" : "Tab 展开"}</span>
+      )}
+    </button>
+  );
+}

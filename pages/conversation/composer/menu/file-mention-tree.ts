@@ -1,0 +1,49 @@
+// The result of a file search as a tree that can be unfolded.
+import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
+
+export interface FileNode extends FileSearchEntry {
+  key: string;
+  children: FileNode[];
+}
+
+/** A file whose folder was not found stands at the top, with its path. */
+export function buildFileMentionTree(entries: readonly FileSearchEntry[]): FileNode[] {
+  const nodes = new Map(
+    entries.map((entry) => {
+      const key = keyOf(entry.source, entry.path);
+      return [key, { ...entry, key, children: [] as FileNode[] }];
+    }),
+  );
+  const top: FileNode[] = [];
+  for (const node of nodes.values()) {
+    const slashed = node.path.replaceAll("\\", "/");
+    const parent = nodes.get(keyOf(node.source, slashed.slice(0, Math.max(0, slashed.lastIndexOf("/")))));
+    (parent && parent !== node ? parent.children : top).push(node);
+  }
+  for (const { children } of nodes.values()) children.sort(inOrder);
+  return top.sort(inOrder);
+}
+
+const keyOf = (source: string, path: string) => `${source}\0${path.replaceAll("\\", "/")}`;
+
+function inOrder(a: FileNode, b: FileNode): number {
+  return (
+    Number(b.type === "dir") - Number(a.type === "dir") ||
+    a.name.localeCompare(b.name) ||
+    Number(b.source === "workspace") - Number(a.source === "workspace") ||
+    a.path.localeCompare(b.path)
+  );
+}
+
+export interface FileRow {
+  node: FileNode;
+  depth: number;
+}
+
+/** From top to bottom, as they are shown: a folder's content only while it is unfolded. */
+export function listVisibleRows(nodes: readonly FileNode[], expanded: ReadonlySet<string>, depth = 0): FileRow[] {
+  return nodes.flatMap((node) => [
+    { node, depth },
+    ...(expanded.has(node.key) ? listVisibleRows(node.children, expanded, depth + 1) : []),
+  ]);
+}
