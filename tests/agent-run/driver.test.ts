@@ -121,6 +121,25 @@ test("model requests take the run's own proxy, else the one of its tools", async
   expect(proxy.seen).toHaveLength(2);
 });
 
+test("a pause at any moment keeps the run", async () => {
+  await open(Array.from({ length: 60 }, () => ({ text: "answer" })));
+  for (let turns = 0; turns < 20; turns++) {
+    const sessionId = `session-${turns}`;
+    let pausing: Promise<void> | undefined;
+    const pause = async () => {
+      for (let turn = 0; turn < turns * 5; turn++) await new Promise(setImmediate);
+      await bench.adapter.pause(sessionId);
+    };
+    const onDurablePending = () => {
+      pausing ??= pause();
+    };
+    await readRun(bench.adapter.query(bench.query("go", { sessionId, onDurablePending })));
+    await pausing;
+    const resumed = outline(await readRun(bench.adapter.query(bench.query("", { sessionId, durableResume: true }))));
+    expect(resumed).toEqual(["init", "answer", expect.stringContaining("result success")]);
+  }
+});
+
 test("a stop during the set-up ends the run before it begins", async () => {
   await open([]);
   const reading = run("go");

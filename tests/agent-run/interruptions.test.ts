@@ -1,7 +1,7 @@
 // What becomes of a run that is stopped, paused or cut off: nothing is done twice, and nothing that was accepted is lost.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -101,10 +101,14 @@ test("without its core, an agent ends within seconds, and its run can be resumed
 
 test("messages that wait during a pause are answered after it, and nothing is shown again", async () => {
   await open([bash("echo $$ > shell; sleep 60"), { text: "one" }, { text: "two" }]);
-  const running = run("go");
+  const skills = join(folder, "skills");
+  mkdirSync(join(skills, "alpha"), { recursive: true });
+  writeFileSync(join(skills, "alpha/SKILL.md"), "---\nname: alpha\ndescription: d\n---\nText of alpha.");
+  const additionalSkillPaths = [skills];
+  const running = run("go", { additionalSkillPaths });
   const shell = await pidFrom("shell");
   await bench.adapter.sendQueuedMessage("session-1", { ...user("at once", "u1"), priority: "now" });
-  await bench.adapter.sendQueuedMessage("session-1", user("later", "u2"));
+  await bench.adapter.sendQueuedMessage("session-1", user("later /skill:alpha", "u2"));
   await bench.adapter.pause("session-1");
   const paused = await running;
   expect(outline(paused).slice(-2)).toEqual(["durable_paused", "result paused paused"]);
@@ -126,6 +130,7 @@ test("messages that wait during a pause are answered after it, and nothing is sh
   expect(pending.at(-1)).toBe(false);
   const request = requestText(bench.model.requests.at(-1));
   expect(request.indexOf("at once")).toBeLessThan(request.indexOf("later"));
+  expect(request.split("Text of alpha.")).toHaveLength(2);
 
   // The core may have missed the end of a run: asked once more, it is told again.
   const restored = await resume({ persistedMessageUuids });

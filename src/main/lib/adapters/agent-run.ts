@@ -47,6 +47,8 @@ export class AgentRun {
   #session: AgentSession | undefined;
   #route: RequestRoute | undefined;
   #unsubscribe: (() => void) | undefined;
+  #readyRun: ReadyRun | undefined;
+  #isPauseWanted = false;
   #isOver = false;
   #cleaning: Promise<void> | undefined;
 
@@ -80,24 +82,32 @@ export class AgentRun {
     this.#state.abortRequested = true;
     this.#state.inbox.rejectInterrupts();
     this.#ready.reject(createAbortError());
-    const recordAborted = this.#record?.abort();
     this.#session?.abortCompaction();
-    await this.#session?.abort().catch((error) => console.error("[Pi SDK] 停止会话失败:", error));
-    await recordAborted;
+    // Together: the record waits for the work that the session stops.
+    const stopping = this.#session?.abort().catch((error) => console.error("[Pi SDK] 停止会话失败:", error));
+    await Promise.all([this.#record?.abort(), stopping]);
     await this.#work;
   }
 
   /** Ends the run so that it can be resumed. What is under way is cut off by the clean-up. */
   async pause(): Promise<void> {
-    this.#state.pauseRequested = true;
-    const ready = await this.#ready.promise.catch(() => undefined);
-    if (!ready || this.#isOver || this.#state.abortRequested) return;
-    this.#state.inbox.isOpen = false;
-    this.#state.inbox.rejectInterrupts();
-    ready.durable.checkpoint();
-    ready.record.close();
-    if (this.#state.query.compactRequest) ready.session.abortCompaction();
+    this.#isPauseWanted = true;
+    if (this.#readyRun) this.#suspend(this.#readyRun);
     await this.#work;
+  }
+
+  /** In one step, so that the run can't take itself for finished in between. */
+  #suspend({ durable, record, session }: ReadyRun): void {
+    if (this.#isOver || isEnding(this.#state)) return;
+    try {
+      durable.checkpoint();
+    } finally {
+      this.#state.pauseRequested = true;
+      this.#state.inbox.isOpen = false;
+      this.#state.inbox.rejectInterrupts();
+      record.close();
+    }
+    if (this.#state.query.compactRequest) session.abortCompaction();
   }
 
   async sendQueuedMessage(message: QueuedUserMessage, options: QueuedMessageSendOptions = {}): Promise<void> {
@@ -150,6 +160,8 @@ export class AgentRun {
       this.#end(error);
       return;
     }
+    this.#readyRun = ready;
+    if (this.#isPauseWanted) this.#suspend(ready);
     if (this.#state.query.compactRequest) await this.#compact(ready);
     else if (ready.completed) this.#replay(ready, ready.completed);
     else await this.#execute(ready);
@@ -246,6 +258,7 @@ export class AgentRun {
 
   async #compact({ session, unfinished }: ReadyRun): Promise<void> {
     try {
+      if (this.#state.pauseRequested) return this.#endPaused(session, unfinished !== undefined);
       await compactCurrentSessionAfterTurn(session, (message) => this.#queue.push(message));
       this.#queue.push(createCompactionResult(session.sessionId));
       this.#end();
