@@ -35,6 +35,7 @@ export function ComposerText({ ref, sessionId }: { ref: Ref<RichTextInputHandle>
   return (
     <RichTextInput
       ref={ref}
+      label="交代工作"
       value={useAtomValue(agentDraftAtomFamily(sessionId))}
       onChange={(text) =>
         setDrafts((drafts) => (text.trim() ? setMapKey(drafts, sessionId, text) : removeMapKey(drafts, sessionId)))

@@ -38,9 +38,9 @@ it("registers with the code that the page shows, comes back by itself, and leave
   await page.getByText("注册成功").waitFor();
   expect(await field("用户名").isDisabled()).toBe(true);
 
-  await page.getByLabel("交代工作").first().waitFor();
+  await page.locator('[aria-label="交代工作"]:focus').waitFor();
   await page.keyboard.type("你好");
-  expect(await page.getByRole("textbox", { name: "交代工作" }).inputValue()).toBe("你好");
+  expect(await page.getByRole("textbox", { name: "交代工作" }).innerText()).toBe("你好");
 });
 
 it("lets the form be used again after a wrong password", async () => {

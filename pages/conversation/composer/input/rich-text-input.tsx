@@ -23,6 +23,8 @@ import { type ComposerEditor, useComposerEditor } from "./use-composer-editor.ts
 
 export interface RichTextInputProps extends Draft, Omit<InputRules, "onImageClick">, CommandMenuPlaces {
   ref?: Ref<RichTextInputHandle>;
+  /** Its name for those who can't see it. */
+  label: string;
   placeholder?: string;
   /** The placeholder is a suggestion. */
   suggestionActive?: boolean;

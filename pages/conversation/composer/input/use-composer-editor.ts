@@ -17,6 +17,7 @@ export interface ComposerEditor {
 }
 
 interface EditorRules extends InputRules, Draft {
+  label: string;
   placeholder: string;
 }
 
@@ -44,7 +45,7 @@ export function useComposerEditor(
         ...createExtensions(isFormatted, () => latest.current.placeholder),
         ...(hasMentions ? [createMentionNode(suggestion)] : []),
       ],
-      editorProps: { attributes: { role: "textbox", "aria-multiline": "true", "aria-label": "消息内容" } },
+      editorProps: { attributes: { role: "textbox", "aria-multiline": "true", "aria-label": latest.current.label } },
     });
     const draft = linkDraft(editor, isFormatted);
     editor.on("update", () => draft.report(latest.current));
