@@ -119,10 +119,10 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
   return (
     <div className="m-auto w-full max-w-[360px]">
       <p className="text-accent text-sm">你的读写空间</p>
-      <h2 className="mt-3 font-semibold text-2xl">{copy.heading}</h2>
+      <h2 className="mt-2 font-semibold text-2xl">{copy.heading}</h2>
       <p className="mt-1.5 text-ink-soft">{copy.subtitle}</p>
 
-      <form key={mode} onSubmit={submit} className="mt-7 flex flex-col gap-4">
+      <form key={mode} onSubmit={submit} className="mt-6 flex flex-col gap-3.5">
         {mode !== "reset" && (
           <Field
             label="用户名"
@@ -259,7 +259,7 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
           {otherWay.button}
         </Button>
       </p>
-      <p className="mt-10 flex items-center justify-center gap-2 text-ink-soft text-xs">
+      <p className="mt-7 flex items-center justify-center gap-2 text-ink-soft text-xs">
         <i className="size-1.5 rounded-full bg-done" />
         个人账号 · 独立工作空间
       </p>

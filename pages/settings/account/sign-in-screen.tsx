@@ -47,7 +47,7 @@ export function SignInScreen(props: SignInScreenProps) {
         </div>
         <p className="text-ink-soft text-xs">为每一个认真工作的人。</p>
       </section>
-      <section className="flex flex-1 overflow-y-auto px-6 py-12">
+      <section className="flex flex-1 overflow-y-auto px-6 py-10">
         <SignInPanel {...props} />
       </section>
     </main>
