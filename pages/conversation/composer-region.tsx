@@ -1,6 +1,12 @@
+import { useAtomValue } from "jotai";
+import { pendingAskUserRequestsAtom, pendingPlanApprovalsAtom } from "../shell/state/requests.ts";
 import { Composer } from "./composer/composer.tsx";
 import { RunControls } from "./controls/run-controls.tsx";
 
+/** While the agent waits for an answer, its card is the one place to write in. */
 export function ComposerRegion({ sessionId }: { sessionId: string }) {
+  const isQuestionOpen = useAtomValue(pendingAskUserRequestsAtom).has(sessionId);
+  const isPlanOpen = useAtomValue(pendingPlanApprovalsAtom).has(sessionId);
+  if (isQuestionOpen || isPlanOpen) return null;
   return <Composer sessionId={sessionId} runControls={<RunControls sessionId={sessionId} />} />;
 }

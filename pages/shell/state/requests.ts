@@ -8,11 +8,22 @@ export const pendingPermissionRequestsAtom = sessionMapAtom<PermissionRequest[]>
 export const pendingAskUserRequestsAtom = sessionMapAtom<AskUserRequest[]>("work");
 export const pendingPlanApprovalsAtom = sessionMapAtom<ExitPlanRequest[]>("work");
 
+export interface AskUserAnswer {
+  /** The labels of the chosen options, in the order in which they were chosen. */
+  selected: string[];
+  customText: string;
+  /** The field for a free answer is open. */
+  showCustom: boolean;
+}
+
 /** A half-given answer, so that it survives a look at another work. */
 export interface AskUserDraft {
+  /** The question shown. */
   activeTab: number;
+  /** The highlighted option; -1 for none. The free answer follows the options. */
   focusedOptIdx: number;
-  answers: Record<string, unknown>;
+  /** By the question's index. */
+  answers: Record<number, AskUserAnswer>;
 }
 
 /** By request id. */

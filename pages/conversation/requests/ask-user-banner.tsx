@@ -1,0 +1,122 @@
+// The agent's questions, one at a time. Half-given answers outlive the card.
+import { useAtom, useAtomValue } from "jotai";
+import { Check, MessageCircleQuestion } from "lucide-react";
+import { useEffect, useRef } from "react";
+import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { setMapKey } from "../../shell/state/collections.ts";
+import { type AskUserDraft, askUserDraftsAtom, pendingAskUserRequestsAtom } from "../../shell/state/requests.ts";
+import { Button } from "../../ui/button.tsx";
+import { classNames } from "../../ui/class-names.ts";
+import { answerAt, answerText, buildAnswers, createAskUserDraft, showQuestion } from "./ask-user-draft.ts";
+import { AskUserQuestionCard } from "./ask-user-question.tsx";
+import { RequestCard } from "./request-card.tsx";
+import { useResponse } from "./use-response.ts";
+
+interface AskUserBannerProps {
+  sessionId: string;
+  agentName?: string;
+  /** Inside a card of the conversation: it takes no keys. */
+  embedded?: boolean;
+}
+
+/** After a click, long enough to see what was chosen. */
+const ADVANCE_MS = 150;
+
+export function AskUserBanner({ sessionId, agentName = "Velmora Agent", embedded = false }: AskUserBannerProps) {
+  const [request, ...others] = useAtomValue(pendingAskUserRequestsAtom).get(sessionId) ?? [];
+  const { requestId = "", questions = [] } = request ?? {};
+  const [draft, setDraft] = useDraft(requestId, () => createAskUserDraft(questions));
+  const { isSubmitting, respond, stop } = useResponse({
+    sessionId,
+    cell: pendingAskUserRequestsAtom,
+    logLabel: "[AskUserBanner] 响应失败:",
+  });
+  const advance = useAdvance(requestId);
+
+  const index = Math.max(0, Math.min(draft.activeTab, questions.length - 1));
+  const question = questions[index];
+  if (!request || !question) return null;
+  const isLast = index === questions.length - 1;
+  const canSubmit = questions.some((_, at) => answerText(answerAt(draft, at)) !== "");
+  const goTo = (wanted: number) => {
+    advance.cancel();
+    setDraft((present) => showQuestion(present, questions, wanted));
+  };
+  const submit = () => {
+    if (canSubmit) {
+      void respond(requestId, () => pageBridge.respondAskUser({ requestId, answers: buildAnswers(request, draft) }));
+    }
+  };
+  return (
+    <RequestCard
+      icon={<MessageCircleQuestion className="text-accent" />}
+      title={`${agentName} 需要你的输入`}
+      waiting={others.length}
+      closeLabel={uiCopy.c090}
+      onClose={() => void stop()}
+      hint={embedded ? "选择答案后点击回复并继续" : `↑↓ 选择 · Enter ${isLast ? "确认" : "下一个"}`}
+      actions={
+        isLast && (
+          <Button size="sm" disabled={!canSubmit} aria-disabled={isSubmitting} onClick={submit}>
+            {embedded ? "回复并继续" : "确认"}
+          </Button>
+        )
+      }
+    >
+      {questions.length > 1 && (
+        <div className="mb-3 flex flex-wrap gap-1">
+          {questions.map(({ header, multiSelect }, at) => {
+            const isAnswered = answerText(answerAt(draft, at)) !== "";
+            return (
+              <button
+                // biome-ignore lint/suspicious/noArrayIndexKey: the questions of a request never change
+                key={at}
+                type="button"
+                aria-pressed={at === index}
+                onClick={() => goTo(at)}
+                className={classNames(
+                  "flex h-7 items-center gap-1 rounded-md px-2 text-ink-soft text-xs hover:bg-hover",
+                  at === index && "bg-hover text-ink",
+                )}
+              >
+                {isAnswered && <Check aria-label="已回答" className="size-3 text-done" />}
+                {`${at + 1}-${multiSelect ? "多选" : "单选"}：${header || `问题 ${at + 1}`}`}
+              </button>
+            );
+          })}
+        </div>
+      )}
+      <AskUserQuestionCard
+        key={`${requestId} ${index}`}
+        sessionId={sessionId}
+        request={request}
+        draft={draft}
+        onChange={setDraft}
+        isEmbedded={embedded}
+        onClickChoice={() => !isLast && !question.multiSelect && advance.start(() => goTo(index + 1))}
+        onEnter={isLast ? submit : () => goTo(index + 1)}
+      />
+    </RequestCard>
+  );
+}
+
+function useDraft(requestId: string, create: () => AskUserDraft) {
+  const [drafts, setDrafts] = useAtom(askUserDraftsAtom);
+  const draft = drafts.get(requestId) ?? create();
+  const setDraft = (change: (present: AskUserDraft) => AskUserDraft) =>
+    setDrafts((all) => setMapKey(all, requestId, change(all.get(requestId) ?? draft)));
+  return [draft, setDraft] as const;
+}
+
+/** Goes on to the next question a moment after a click, if nothing else happens first. */
+function useAdvance(requestId: string) {
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const cancel = () => clearTimeout(timer.current);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with the request its plans are gone
+  useEffect(() => cancel, [requestId]);
+  const start = (step: () => void) => {
+    cancel();
+    timer.current = setTimeout(step, ADVANCE_MS);
+  };
+  return { start, cancel };
+}

@@ -1,0 +1,192 @@
+// One question with its options and a free answer. Arrow keys go through them, Space chooses, and Enter goes on.
+import type { AskUserRequest } from "@velmora/shared/types/agent-session.ts";
+import { Check } from "lucide-react";
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useRef } from "react";
+import { PlainMarkdown } from "../../rendering/markdown/plain-markdown.tsx";
+import type { AskUserDraft } from "../../shell/state/requests.ts";
+import { classNames } from "../../ui/class-names.ts";
+import { TextArea } from "../../ui/text-field.tsx";
+import { useDictatedText } from "../composer/dictated-text.ts";
+import { answerAt, changeAnswer, chooseOption, toggleCustomAnswer } from "./ask-user-draft.ts";
+import { LEAVES_ENTER, useCardKeys } from "./card-keys.ts";
+
+interface AskUserQuestionCardProps {
+  sessionId: string;
+  request: AskUserRequest;
+  draft: AskUserDraft;
+  onChange(change: (draft: AskUserDraft) => AskUserDraft): void;
+  isEmbedded: boolean;
+  /** An option was chosen with the mouse. */
+  onClickChoice(): void;
+  /** Goes to the next question, or sends the answers. */
+  onEnter(): void;
+}
+
+/** With this heading the question is a whole plan. */
+const PLAN_HEADER = "任务计划";
+
+export function AskUserQuestionCard(props: AskUserQuestionCardProps) {
+  const { sessionId, request, draft, onChange, isEmbedded, onClickChoice, onEnter } = props;
+  const { requestId, questions } = request;
+  const question = questions[draft.activeTab]!;
+  const { question: text, header, multiSelect, options = [] } = question;
+  const { selected, customText, showCustom } = answerAt(draft, draft.activeTab);
+  const list = useRef<HTMLDivElement>(null);
+
+  const choose = (label: string) => onChange((present) => chooseOption(present, question, label));
+  const highlight = (index: number) => onChange((present) => ({ ...present, focusedOptIdx: index }));
+  const move = (steps: number) => {
+    const count = options.length + 1;
+    const from = draft.focusedOptIdx < 0 && steps < 0 ? 0 : draft.focusedOptIdx;
+    const index = (from + steps + count) % count;
+    list.current?.querySelectorAll("button")[index]?.focus();
+    highlight(index);
+    // Among several answers, passing one by must not change it.
+    if (multiSelect) return;
+    if (index < options.length) choose(options[index]!.label);
+    else if (!showCustom) onChange(toggleCustomAnswer);
+  };
+  useCardKeys(sessionId, "question", { requestId, isEmbedded }, (key) => {
+    const steps: Record<string, () => void> = { ArrowDown: () => move(1), ArrowUp: () => move(-1), Enter: onEnter };
+    steps[key]?.();
+    return key in steps;
+  });
+
+  const previewed =
+    options[draft.focusedOptIdx] ?? options.find((option) => selected.includes(option.label)) ?? undefined;
+  const kind = multiSelect ? "多选" : "单选";
+  return (
+    <>
+      {questions.length === 1 && (
+        <p className="mb-1 text-ink-soft text-xs">{`1-${kind}${header ? `：${header}` : ""}`}</p>
+      )}
+      {header === PLAN_HEADER ? (
+        <div className="reading-text mb-3 max-h-60 overflow-y-auto whitespace-pre-wrap rounded-lg border border-line bg-page px-3 py-2">
+          {text}
+        </div>
+      ) : (
+        <p className="mb-3 select-text whitespace-pre-wrap text-base leading-6">{text}</p>
+      )}
+      <div ref={list} className="flex flex-col gap-1">
+        {options.map(({ label, description }, index) => (
+          <Choice
+            key={label}
+            number={index + 1}
+            isChosen={selected.includes(label)}
+            isHighlighted={draft.focusedOptIdx === index}
+            onFocus={() => highlight(index)}
+            onClick={({ detail }) => {
+              choose(label);
+              if (detail > 0) onClickChoice();
+            }}
+          >
+            <span>{label}</span>
+            {description && <span className="block text-ink-soft text-xs">{description}</span>}
+          </Choice>
+        ))}
+        <Choice
+          number={options.length + 1}
+          isChosen={showCustom}
+          isHighlighted={draft.focusedOptIdx === options.length}
+          onFocus={() => highlight(options.length)}
+          onClick={() => onChange(toggleCustomAnswer)}
+        >
+          其他...
+        </Choice>
+      </div>
+      {showCustom && (
+        <CustomAnswer
+          value={customText}
+          onChange={(value) => onChange((present) => changeAnswer(present, { customText: value }))}
+          onEnter={onEnter}
+          onLeave={move}
+        />
+      )}
+      {previewed?.preview && (
+        <div className="mt-3 rounded-lg border border-line bg-page px-3 py-2">
+          <PlainMarkdown text={previewed.preview} />
+        </div>
+      )}
+    </>
+  );
+}
+
+interface ChoiceProps {
+  number: number;
+  isChosen: boolean;
+  isHighlighted: boolean;
+  onFocus(): void;
+  onClick(event: MouseEvent): void;
+  children: ReactNode;
+}
+
+function Choice({ number, isChosen, isHighlighted, onFocus, onClick, children }: ChoiceProps) {
+  return (
+    <button
+      type="button"
+      {...LEAVES_ENTER}
+      aria-pressed={isChosen}
+      onFocus={onFocus}
+      onClick={onClick}
+      className={classNames(
+        "flex items-center gap-2.5 rounded-lg border border-line px-3 py-2 text-left text-sm hover:bg-hover",
+        isChosen && "border-accent bg-accent/8",
+        isHighlighted && "outline-2 outline-accent outline-offset-1",
+      )}
+    >
+      <span
+        aria-hidden
+        className={classNames(
+          "grid size-5 shrink-0 place-items-center rounded-full bg-hover text-ink-soft text-xs tabular-nums",
+          isChosen && "bg-accent text-on-accent",
+        )}
+      >
+        {isChosen ? <Check className="size-3" strokeWidth={3} /> : number}
+      </span>
+      <span className="min-w-0">{children}</span>
+    </button>
+  );
+}
+
+interface CustomAnswerProps {
+  value: string;
+  onChange(value: string): void;
+  onEnter(): void;
+  /** Out of an empty field, the arrow keys lead on. */
+  onLeave(steps: number): void;
+}
+
+function CustomAnswer({ value, onChange, onEnter, onLeave }: CustomAnswerProps) {
+  const field = useRef<HTMLTextAreaElement>(null);
+  const takeDictation = useDictatedText(true, (text) => {
+    const { selectionStart = value.length, selectionEnd = value.length } = field.current ?? {};
+    onChange(value.slice(0, selectionStart) + text + value.slice(selectionEnd));
+    const caret = selectionStart + text.length;
+    requestAnimationFrame(() => {
+      field.current?.focus();
+      field.current?.setSelectionRange(caret, caret);
+    });
+  });
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    const steps = value === "" ? { ArrowDown: 1, ArrowUp: -1 }[event.key] : undefined;
+    if (steps) onLeave(steps);
+    else if (event.key === "Enter" && !event.shiftKey) onEnter();
+    else return;
+    event.preventDefault();
+  };
+  return (
+    <TextArea
+      ref={field}
+      autoFocus
+      rows={1}
+      aria-label="自定义答案"
+      placeholder="输入自定义答案..."
+      value={value}
+      onChange={({ target }) => onChange(target.value)}
+      onKeyDown={onKeyDown}
+      onFocus={takeDictation}
+      className="field-sizing-content mt-2 max-h-40 min-h-9 resize-none"
+    />
+  );
+}

@@ -1,0 +1,68 @@
+// The cards that wait for the person can be answered by keys alone, without the focus. So they must tell which keys are theirs:
+// a "1" that is typed into a note, or an Enter that presses some button, must never approve a plan.
+import { atom, useAtomValue, useStore } from "jotai";
+import { useEffect, useEffectEvent } from "react";
+import { agentDraftAtomFamily } from "../../shell/state/composer.ts";
+import {
+  pendingAskUserRequestsAtom,
+  pendingPermissionRequestsAtom,
+  pendingPlanApprovalsAtom,
+} from "../../shell/state/requests.ts";
+import { sessionFamily } from "../../shell/state/session-cells.ts";
+
+export type CardKind = "question" | "permission" | "plan";
+
+/** Of several cards, one gets the keys. */
+export const cardWithKeysAtomFamily = sessionFamily((sessionId) =>
+  atom((get): CardKind | null => {
+    if (get(pendingAskUserRequestsAtom).has(sessionId)) return "question";
+    if (get(pendingPermissionRequestsAtom).has(sessionId)) return "permission";
+    return get(pendingPlanApprovalsAtom).has(sessionId) ? "plan" : null;
+  }),
+);
+
+const TEXT_FIELD = "input, textarea, select, [contenteditable=true]";
+const OVERLAY = "[role=menu], [role=listbox], [role=dialog], [role=alertdialog]";
+const CONTROL = "button, a[href], summary, [role=button], [role=switch], [role=tab], [role=slider]";
+
+/** A control that leaves Enter to its card; Space presses it. */
+export const LEAVES_ENTER = { "data-leaves-enter": true };
+
+export function isKeyForCard(event: KeyboardEvent): boolean {
+  const { key, target } = event;
+  if (event.defaultPrevented || event.isComposing) return false;
+  if (event.repeat && !key.startsWith("Arrow")) return false;
+  if (/^\d$/.test(key) && (event.ctrlKey || event.metaKey || event.altKey)) return false;
+  if (!(target instanceof Element)) return true;
+  if (target.closest(`${TEXT_FIELD}, ${OVERLAY}`)) return false;
+  const pressed = key === "Enter" || key === " " ? target.closest(CONTROL) : null;
+  return !pressed || (key === "Enter" && pressed.matches("[data-leaves-enter]"));
+}
+
+/** Someone who was writing when the card took the composer's place goes on typing for a moment. */
+const TYPING_PAUSE_MS = 500;
+
+/** `onKey` returns true for a key that it has used. */
+export function useCardKeys(
+  sessionId: string,
+  kind: CardKind,
+  { requestId, isEmbedded }: { requestId: string; isEmbedded: boolean },
+  onKey: (key: string) => boolean,
+): void {
+  const store = useStore();
+  const hasKeys = useAtomValue(cardWithKeysAtomFamily(sessionId)) === kind && !isEmbedded;
+  const answer = useEffectEvent(onKey);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the next request begins anew
+  useEffect(() => {
+    if (!hasKeys) return;
+    let isWriting = kind !== "permission" && store.get(agentDraftAtomFamily(sessionId)) !== "";
+    let lastKeyAt = performance.now();
+    const onKeyDown = (event: KeyboardEvent) => {
+      isWriting &&= event.timeStamp - lastKeyAt < TYPING_PAUSE_MS;
+      lastKeyAt = event.timeStamp;
+      if (!isWriting && isKeyForCard(event) && answer(event.key)) event.preventDefault();
+    };
+    document.addEventListener("keydown", onKeyDown);
+    return () => document.removeEventListener("keydown", onKeyDown);
+  }, [store, sessionId, kind, hasKeys, requestId]);
+}

@@ -1,0 +1,222 @@
+// A plan that waits for the person's approval: to read it, and to say how to go on.
+import type { ExitPlanRequest, ExitPlanResponse } from "@velmora/shared/types/agent-session.ts";
+import { useAtom, useAtomValue } from "jotai";
+import { FileText, ListChecks, type LucideIcon, MessageSquarePlus, Send, X, Zap } from "lucide-react";
+import { type KeyboardEvent, useRef, useState } from "react";
+import { useOpenFilePreview } from "../../files/open-file-preview.ts";
+import { pathsEqual } from "../../shell/rules/paths.ts";
+import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { removeMapKey } from "../../shell/state/collections.ts";
+import { previewTargetAtom } from "../../shell/state/files.ts";
+import { pendingPlanApprovalsAtom } from "../../shell/state/requests.ts";
+import { Button } from "../../ui/button.tsx";
+import { classNames } from "../../ui/class-names.ts";
+import { TextArea } from "../../ui/text-field.tsx";
+import { Tooltip } from "../../ui/tooltip.tsx";
+import { useCardKeys } from "./card-keys.ts";
+import { RequestCard } from "./request-card.tsx";
+import { useResponse } from "./use-response.ts";
+
+interface PlanApprovalCardProps {
+  sessionId: string;
+  /** Inside a card of the conversation: it takes no keys. */
+  embedded?: boolean;
+  /** The work whose preview shows the plan. */
+  previewSessionId?: string;
+}
+
+export function PlanApprovalCard({ sessionId, embedded = false, previewSessionId }: PlanApprovalCardProps) {
+  const [request, ...others] = useAtomValue(pendingPlanApprovalsAtom).get(sessionId) ?? [];
+  if (!request) return null;
+  const place = { sessionId, embedded, previewSessionId: previewSessionId ?? sessionId };
+  return <PlanCard key={request.requestId} {...place} request={request} waiting={others.length} />;
+}
+
+interface PlanChoice {
+  action: ExitPlanResponse["action"];
+  label: string;
+  description: string;
+  icon: LucideIcon;
+}
+
+const PLAN_APPROVAL_CHOICES: readonly PlanChoice[] = [
+  { action: "approve_bypass", label: "批准并完全自动执行", description: "后续工具调用全部自动允许", icon: Zap },
+  { action: "deny", label: "拒绝计划", description: uiCopy.c064, icon: X },
+  { action: "feedback", label: "提供修改意见", description: uiCopy.c065, icon: MessageSquarePlus },
+];
+
+interface PlanCardProps {
+  sessionId: string;
+  embedded: boolean;
+  previewSessionId: string;
+  request: ExitPlanRequest;
+  waiting: number;
+}
+
+function PlanCard({ sessionId, embedded, previewSessionId, request, waiting }: PlanCardProps) {
+  const { requestId, allowedPrompts, planDocument } = request;
+  const document = usePlanDocument(previewSessionId, planDocument);
+  const { isSubmitting, respond, stop } = useResponse({
+    sessionId,
+    cell: pendingPlanApprovalsAtom,
+    logLabel: "[计划审批] 响应失败:",
+  });
+  const [highlighted, setHighlighted] = useState<number | null>(0);
+  const [feedback, setFeedback] = useState<string | null>(null);
+  const choices = useRef<HTMLDivElement>(null);
+
+  const answer = (action: PlanChoice["action"], remark?: string) =>
+    void respond(requestId, () =>
+      pageBridge.respondExitPlanMode({ requestId, action, ...(remark && { feedback: remark }) }),
+    );
+  const choose = (index: number) => {
+    setHighlighted(index);
+    const { action } = PLAN_APPROVAL_CHOICES[index]!;
+    if (action === "feedback") setFeedback((text) => text ?? "");
+    else answer(action);
+  };
+  const move = (steps: number) => {
+    const from = highlighted ?? (steps > 0 ? -1 : 0);
+    const index = (from + steps + PLAN_APPROVAL_CHOICES.length) % PLAN_APPROVAL_CHOICES.length;
+    choices.current?.querySelectorAll("button")[index]?.focus();
+    setHighlighted(index);
+  };
+  useCardKeys(sessionId, "plan", { requestId, isEmbedded: embedded }, (key) => {
+    if (key === "ArrowDown" || key === "ArrowUp") move(key === "ArrowDown" ? 1 : -1);
+    else if (key === "Enter") highlighted !== null && choose(highlighted);
+    else if (/^[1-3]$/.test(key)) choose(Number(key) - 1);
+    else return false;
+    return true;
+  });
+
+  return (
+    <RequestCard
+      icon={<ListChecks className="text-accent" />}
+      title={uiCopy.c066}
+      waiting={waiting}
+      aside={
+        document && (
+          <Tooltip content={document.tooltip}>
+            <Button variant="ghost" size="sm" className="h-7" aria-pressed={document.isShown} onClick={document.toggle}>
+              <FileText />
+              {document.isShown ? "收起计划" : "查看计划"}
+            </Button>
+          </Tooltip>
+        )
+      }
+      closeLabel={uiCopy.c067}
+      onClose={() => void stop()}
+      hint={embedded ? "只影响这位专员；其余步骤保持原权限" : "点击选择 · ↑↓ Enter 确认 · 1-3 快速选择"}
+    >
+      <p className="mb-3 text-ink-soft text-sm">
+        {document?.isShown ? "计划全文已在右侧打开，确认后在此选择如何继续" : uiCopy.c068}
+      </p>
+      {allowedPrompts.length > 0 && (
+        <p className="mb-3 flex flex-wrap items-center gap-1.5 text-xs">
+          <span className="text-ink-soft">计划需要的权限：</span>
+          {allowedPrompts.map(({ tool, prompt }) => (
+            <span key={`${tool} ${prompt}`} className="rounded bg-hover px-1.5 py-0.5">
+              {prompt}
+            </span>
+          ))}
+        </p>
+      )}
+      <div ref={choices} className="flex flex-col gap-1">
+        {PLAN_APPROVAL_CHOICES.map(({ action, label, description, icon: Icon }, index) => (
+          <button
+            key={action}
+            type="button"
+            aria-disabled={isSubmitting}
+            aria-expanded={action === "feedback" ? feedback !== null : undefined}
+            onFocus={() => setHighlighted(index)}
+            onClick={() => choose(index)}
+            className={classNames(
+              "group flex items-center gap-2.5 rounded-lg border border-line px-3 py-2 text-left text-sm",
+              "hover:bg-hover aria-disabled:opacity-50",
+              action === "deny" && "hover:bg-danger/8 hover:text-danger",
+              highlighted === index && "outline-2 outline-accent outline-offset-1",
+            )}
+          >
+            <span
+              aria-hidden
+              className="grid size-5 shrink-0 place-items-center rounded-full bg-hover text-ink-soft text-xs"
+            >
+              {index + 1}
+            </span>
+            <Icon aria-hidden className="size-4 shrink-0 text-ink-soft" />
+            <span className="min-w-0">
+              {label}
+              <span className="block text-ink-soft text-xs">{description}</span>
+            </span>
+          </button>
+        ))}
+      </div>
+      {feedback !== null && (
+        <FeedbackField
+          value={feedback}
+          onChange={setFeedback}
+          isDisabled={isSubmitting}
+          onSend={() => feedback.trim() && answer("feedback", feedback.trim())}
+          onClose={() => {
+            setFeedback(null);
+            setHighlighted(null);
+          }}
+        />
+      )}
+    </RequestCard>
+  );
+}
+
+interface FeedbackFieldProps {
+  value: string;
+  onChange(value: string): void;
+  isDisabled: boolean;
+  onSend(): void;
+  onClose(): void;
+}
+
+function FeedbackField({ value, onChange, isDisabled, onSend, onClose }: FeedbackFieldProps) {
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === "Escape") onClose();
+    else if (event.key === "Enter" && !event.shiftKey) onSend();
+    else return;
+    event.preventDefault();
+  };
+  return (
+    <div className="mt-2 flex items-end gap-2">
+      <TextArea
+        autoFocus
+        rows={1}
+        aria-label="修改意见"
+        placeholder="输入修改意见..."
+        value={value}
+        readOnly={isDisabled}
+        onChange={({ target }) => onChange(target.value)}
+        onKeyDown={onKeyDown}
+        className="field-sizing-content max-h-40 min-h-9 resize-none"
+      />
+      <Button disabled={isDisabled || value.trim() === ""} onClick={onSend}>
+        <Send />
+        发送
+      </Button>
+    </div>
+  );
+}
+
+/** Opens and closes the plan in the work's preview. */
+function usePlanDocument(sessionId: string, planDocument: ExitPlanRequest["planDocument"]) {
+  const [targets, setTargets] = useAtom(previewTargetAtom);
+  const openFilePreview = useOpenFilePreview();
+  if (!planDocument) return null;
+  const { filePath, displayName } = planDocument;
+  const isShown = pathsEqual(targets.get(sessionId)?.filePath ?? "", filePath, true);
+  return {
+    isShown,
+    tooltip: isShown ? "收起计划预览" : `在右侧查看 ${displayName}`,
+    toggle: () => {
+      if (isShown) setTargets((all) => removeMapKey(all, sessionId));
+      else openFilePreview(sessionId, { filePath, previewOnly: true, readOnly: true });
+    },
+  };
+}

@@ -1,0 +1,56 @@
+// The frame that all cards share in which the agent waits for the person: what it is about, how to go on, and a way out.
+import { X } from "lucide-react";
+import type { ReactNode } from "react";
+import { Button } from "../../ui/button.tsx";
+import { classNames } from "../../ui/class-names.ts";
+import { Tooltip } from "../../ui/tooltip.tsx";
+
+interface RequestCardProps {
+  icon: ReactNode;
+  title: string;
+  /** How many further requests wait behind this one. */
+  waiting: number;
+  /** At the right end of the title line. */
+  aside?: ReactNode;
+  closeLabel: string;
+  onClose(): void;
+  children: ReactNode;
+  hint: string;
+  /** The buttons beside the hint. */
+  actions?: ReactNode;
+  className?: string;
+}
+
+export function RequestCard(props: RequestCardProps) {
+  const { icon, title, waiting, aside, closeLabel, onClose, children, hint, actions, className } = props;
+  return (
+    <section
+      aria-label={title}
+      className={classNames(
+        "flex max-h-[min(34rem,62vh)] animate-rise flex-col rounded-xl border border-line bg-raised shadow-xs",
+        className,
+      )}
+    >
+      <header className="flex min-h-11 items-center gap-2 py-1.5 pr-2 pl-4 [&>svg]:size-4 [&>svg]:shrink-0">
+        {icon}
+        <h2 className="shrink-0 font-medium text-sm">
+          {title}
+          {waiting > 0 && <span className="ml-1.5 font-normal text-ink-soft">(+{waiting})</span>}
+        </h2>
+        <div className="flex min-w-0 grow items-center justify-end gap-1">
+          {aside}
+          <Tooltip content={closeLabel}>
+            <Button variant="ghost" size="icon-sm" aria-label={closeLabel} onClick={onClose}>
+              <X />
+            </Button>
+          </Tooltip>
+        </div>
+      </header>
+      <div className="min-h-0 overflow-y-auto px-4 pb-1">{children}</div>
+      <footer className="flex min-h-12 items-center justify-between gap-3 px-4 py-2 text-ink-soft text-xs">
+        {hint}
+        <div className="flex shrink-0 gap-2">{actions}</div>
+      </footer>
+    </section>
+  );
+}

@@ -1,0 +1,52 @@
+import type { PrimitiveAtom } from "jotai";
+import { useStore } from "jotai";
+import { useRef, useState } from "react";
+import { toast } from "sonner";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { removeRequest } from "../../shell/state/requests.ts";
+import { stopSessionRun } from "../controls/stop-run.ts";
+import { syncWithCore } from "../sending/sync-with-core.ts";
+
+interface ResponseOptions<Request> {
+  sessionId: string;
+  /** The cell that holds the request as long as it waits. */
+  cell: PrimitiveAtom<Map<string, Request[]>>;
+  /** Stands before the error in the log. */
+  logLabel: string;
+}
+
+/** Answers a request once. It leaves the page when the core has settled it; until then, and after a refusal, it stays. */
+export function useResponse<Request extends { requestId: string }>(options: ResponseOptions<Request>) {
+  const { sessionId, cell, logLabel } = options;
+  const store = useStore();
+  const [isSubmitting, setIsSubmitting] = useState(false);
+  // A click and a key may come before the page has been drawn again.
+  const isBusy = useRef(false);
+
+  const during = async (step: () => Promise<void>) => {
+    if (isBusy.current) return;
+    isBusy.current = true;
+    setIsSubmitting(true);
+    await step();
+    isBusy.current = false;
+    setIsSubmitting(false);
+  };
+  const respond = (requestId: string, send: () => Promise<unknown>) =>
+    during(async () => {
+      try {
+        await send();
+        removeRequest(store.set, cell, requestId);
+      } catch (error) {
+        console.error(logLabel, error);
+        toast.error("回应没有送达，请再试一次", { description: getIpcErrorMessage(error, "") });
+        await syncWithCore(store, sessionId);
+      }
+    });
+  /** Ends the run instead of answering it. */
+  const stop = () =>
+    during(async () => {
+      await stopSessionRun(store, sessionId);
+      await syncWithCore(store, sessionId);
+    });
+  return { isSubmitting, respond, stop };
+}
