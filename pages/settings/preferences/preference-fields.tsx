@@ -1,7 +1,8 @@
-// What the pages of the preferences are built from: a group, a field, a switch and a choice.
+// What the pages of the preferences are built from: a group, a field and a choice.
 import { useAtom } from "jotai";
 import type { ReactNode } from "react";
 import { classNames } from "../../ui/class-names.ts";
+import { Switch } from "../../ui/switch.tsx";
 import type { PreferenceToggle } from "./preference-toggles.ts";
 
 interface PreferenceGroupProps {
@@ -39,32 +40,6 @@ export function PreferenceField({ label, description, children }: PreferenceFiel
   );
 }
 
-interface PreferenceSwitchProps {
-  label: string;
-  on: boolean;
-  onChange: (on: boolean) => void;
-  disabled?: boolean;
-}
-
-export function PreferenceSwitch({ label, on, onChange, disabled }: PreferenceSwitchProps) {
-  return (
-    <button
-      type="button"
-      role="switch"
-      aria-label={label}
-      aria-checked={on}
-      disabled={disabled}
-      onClick={() => onChange(!on)}
-      className={classNames(
-        "personal-pref-switch h-5 w-9 shrink-0 rounded-full p-0.5 transition-colors disabled:opacity-50",
-        on ? "bg-accent" : "bg-ink-soft/40",
-      )}
-    >
-      <i className={classNames("block size-4 rounded-full bg-raised transition-transform", on && "translate-x-4")} />
-    </button>
-  );
-}
-
 export function PreferenceToggleField({ toggle, compact = false }: { toggle: PreferenceToggle; compact?: boolean }) {
   const [on, setOn] = useAtom(toggle.cell);
   const change = (next: boolean) => {
@@ -73,7 +48,7 @@ export function PreferenceToggleField({ toggle, compact = false }: { toggle: Pre
   };
   return (
     <PreferenceField label={toggle.label} description={compact ? undefined : toggle.description}>
-      <PreferenceSwitch label={toggle.label} on={on} onChange={change} />
+      <Switch label={toggle.label} on={on} onChange={change} className="personal-pref-switch" />
     </PreferenceField>
   );
 }
