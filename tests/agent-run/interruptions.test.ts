@@ -105,7 +105,7 @@ test("messages that wait during a pause are answered after it, and nothing is sh
   mkdirSync(join(skills, "alpha"), { recursive: true });
   writeFileSync(join(skills, "alpha/SKILL.md"), "---\nname: alpha\ndescription: d\n---\nText of alpha.");
   const additionalSkillPaths = [skills];
-  const running = run("go", { additionalSkillPaths });
+  const running = run("go", { additionalSkillPaths, initialUserMessageUuid: "u0" });
   const shell = await pidFrom("shell");
   await bench.adapter.sendQueuedMessage("session-1", { ...user("at once", "u1"), priority: "now" });
   await bench.adapter.sendQueuedMessage("session-1", user("later /skill:alpha", "u2"));
@@ -116,9 +116,14 @@ test("messages that wait during a pause are answered after it, and nothing is sh
 
   const persistedMessageUuids = paused.messages.map((message) => message.uuid).filter((uuid) => uuid !== undefined);
   const pending: boolean[] = [];
+  let bindings = {};
   const resumed = await resume({
     persistedMessageUuids,
+    additionalSkillPaths,
     onDurablePending: (isPending) => void pending.push(isPending),
+    onPiEntryBindings: (all) => {
+      bindings = all;
+    },
   });
   expect(outline(resumed)).toEqual([
     "init",
@@ -128,6 +133,7 @@ test("messages that wait during a pause are answered after it, and nothing is sh
     "result success completed",
   ]);
   expect(pending.at(-1)).toBe(false);
+  expect(Object.keys(bindings)).toEqual(expect.arrayContaining(["u0", "u1", "u2"]));
   const request = requestText(bench.model.requests.at(-1));
   expect(request.indexOf("at once")).toBeLessThan(request.indexOf("later"));
   expect(request.split("Text of alpha.")).toHaveLength(2);

@@ -5,7 +5,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type Checkpoint, cancelPendingRun, durableFolder, PiDurableRun } from "./durable-run.ts";
+import { isRecordInUse } from "./durable-file.ts";
+import { type Checkpoint, durableFolder, PiDurableRun } from "./durable-run.ts";
 
 const INPUT = { runId: "r1", userMessageUuid: "u1", prompt: "p" };
 const BUSY_MESSAGE = "该会话有未完成任务，请先恢复或取消。";
@@ -52,7 +53,8 @@ test("after a crash, finished calls are not repeated and cut-off ones only when 
   record.close();
   const owner = fork(join(import.meta.dirname, "test-durable-owner.ts"), [folder]);
   await once(owner, "message");
-  await expect(PiDurableRun.open(folder, { waitMs: 100 })).rejects.toThrow(/locked/);
+  const refused = await PiDurableRun.open(folder, { waitMs: 100 }).catch((error) => error);
+  expect(isRecordInUse(refused)).toBe(true);
   owner.kill("SIGKILL");
   await once(owner, "exit");
 
@@ -89,11 +91,12 @@ test("checkpoints add lines, show what was placed, and survive", async () => {
   record.admit(INPUT);
   for (const id of ["q1", "q2", "q1"]) record.enqueue({ id, content: "same text", priority: "next" });
   record.checkpoint({ ...state, promptPlaced: true });
-  record.checkpoint({ ...state, lines: ["b"], from: 2, leafId: "b", consumedInputId: "q1" });
+  record.checkpoint({ ...state, lines: ["b"], from: 2, leafId: "b", prompt: { entryId: "b", uuid: "q1" } });
   await reopen();
   expect(record.pending()).toMatchObject({ promptPlaced: true, sessionId: "s", sessionFile: "s.jsonl", leafId: "b" });
   expect(record.sessionContent()).toBe("h\na\nb\n");
   expect(record.queuedInputs().map((input) => input.id)).toEqual(["q2"]);
+  expect(record.placedPrompts()).toEqual([{ entryId: "b", uuid: "q1" }]);
 
   const lines = ["h", "a", "b", "c"];
   expect(record.storedLines("s", (n) => lines[n])).toBe(3);
@@ -118,19 +121,6 @@ test("a damaged record is set aside, a newer one is refused", async () => {
   const before = await readdir(folder);
   await expect(PiDurableRun.open(folder)).rejects.toThrow("更新的版本");
   expect(await readdir(folder)).toEqual(before);
-});
-
-test("the core ends a pending run, unless a newer one is at work", async () => {
-  const own = durableFolder(folder, "s1");
-  let other = await PiDurableRun.open(own);
-  other.admit(INPUT);
-  other.close();
-  await cancelPendingRun(folder, "s1");
-  other = await PiDurableRun.open(own);
-  expect(other.pending()).toBeUndefined();
-  other.close();
-  await cancelPendingRun(folder, "never-run");
-  expect(await readdir(join(folder, "durable"))).toEqual(["s1"]);
 });
 
 test.each(["", ".", "..", "../s1", "a/b", "a\\b"])("the session id %j cannot lead out of its folder", (id) => {

@@ -3,11 +3,10 @@
 // one row for every tool call. One process at a time owns the record; the lock ends with the process.
 //
 // The core opens records too, to cancel a run, so nothing here may load the agent loop.
-import { mkdir, rename, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
-import { setTimeout as sleep } from "node:timers/promises";
+import type { DatabaseSync, SQLInputValue, StatementSync } from "node:sqlite";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { type OpenRecordOptions, openRecordFile } from "./durable-file.ts";
 import { normalizePiToolResultDetails } from "./plain-data.ts";
 
 export interface DurableRunInput {
@@ -40,6 +39,12 @@ export interface UiReceipt {
   message: SDKMessage;
 }
 
+/** The entry of a user message. */
+export interface PlacedPrompt {
+  entryId: string;
+  uuid: string;
+}
+
 export interface Checkpoint {
   sessionId: string;
   sessionFile: string;
@@ -48,8 +53,8 @@ export interface Checkpoint {
   lines: string[];
   from: number;
   promptPlaced?: boolean;
-  /** The queued input that the conversation now holds. */
-  consumedInputId?: string;
+  /** The user message that the conversation now holds; it no longer waits. */
+  prompt?: PlacedPrompt;
   receipts?: UiReceipt[];
 }
 
@@ -59,41 +64,12 @@ type RunStatus = "pending" | "completed" | "aborted" | "failed";
 type CallStatus = "started" | "completed" | "failed" | "aborted";
 type ToolReceipt = { ok: true; result: unknown } | { ok: false; error: string };
 
-const FORMAT_VERSION = 1;
-const OPEN_WAIT_MS = 10_000;
-const OPEN_RETRY_MS = 25;
-
-const SCHEMA = `
-CREATE TABLE run (one INTEGER PRIMARY KEY CHECK (one = 1), input TEXT, status TEXT, error TEXT,
-  prompt_placed INTEGER NOT NULL DEFAULT 0, session_id TEXT, session_file TEXT, leaf_id TEXT);
-CREATE TABLE session_line (n INTEGER PRIMARY KEY, line TEXT NOT NULL);
-CREATE TABLE queued_input (n INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, value TEXT NOT NULL);
-CREATE TABLE receipt (n INTEGER PRIMARY KEY, entry_id TEXT NOT NULL, message TEXT NOT NULL);
-CREATE TABLE tool_call (ledger_id TEXT PRIMARY KEY, parent TEXT, name TEXT NOT NULL, args TEXT, status TEXT NOT NULL,
-  receipt TEXT);
-INSERT INTO run (one) VALUES (1);
-PRAGMA user_version = ${FORMAT_VERSION};`;
-
 const CLOSED_MESSAGE = "The run record is closed";
 
 export class PiDurableRun {
-  /**
-   * Opens the record in `folder` and waits while an earlier run still holds it. A damaged record is set aside, since the
-   * conversation itself lies in its session file; one that is in use or of a newer version is refused.
-   */
-  static async open(folder: string, { waitMs = OPEN_WAIT_MS } = {}): Promise<PiDurableRun> {
-    await mkdir(folder, { recursive: true });
-    const file = join(folder, "run.sqlite");
-    const deadline = Date.now() + waitMs;
-    for (;;) {
-      try {
-        return new PiDurableRun(openDatabase(file));
-      } catch (error) {
-        if (isDamage(error)) await setAside(file);
-        else if (!isBusy(error) || Date.now() >= deadline) throw error;
-        else await sleep(OPEN_RETRY_MS);
-      }
-    }
+  /** Waits while an earlier run still holds the record in `folder`. */
+  static async open(folder: string, options?: OpenRecordOptions): Promise<PiDurableRun> {
+    return new PiDurableRun(await openRecordFile(folder, options));
   }
 
   readonly #database: DatabaseSync;
@@ -135,7 +111,7 @@ export class PiDurableRun {
   admit(input: DurableRunInput): void {
     const change = () => {
       if (this.#status() === "pending") throw new Error("该会话有未完成任务，请先恢复或取消。");
-      for (const table of ["queued_input", "receipt", "tool_call"]) this.#run(`DELETE FROM ${table}`);
+      for (const table of ["queued_input", "placed_prompt", "receipt", "tool_call"]) this.#run(`DELETE FROM ${table}`);
       this.#run("UPDATE run SET input = ?, status = 'pending', error = NULL, prompt_placed = 0", JSON.stringify(input));
     };
     this.#onDisk(() => this.#transaction(change));
@@ -151,7 +127,11 @@ export class PiDurableRun {
         const text = JSON.stringify(normalizePiToolResultDetails(message));
         this.#run("INSERT INTO receipt (entry_id, message) VALUES (?, ?)", entryId, text);
       }
-      if (state.consumedInputId) this.cancelQueuedInput(state.consumedInputId);
+      if (state.prompt) {
+        const { entryId, uuid } = state.prompt;
+        this.cancelQueuedInput(uuid);
+        this.#run("INSERT INTO placed_prompt (entry_id, uuid) VALUES (?, ?)", entryId, uuid);
+      }
       this.#run(
         `UPDATE run SET session_id = ?, session_file = ?, leaf_id = coalesce(?, leaf_id),
           prompt_placed = coalesce(?, prompt_placed)`,
@@ -181,6 +161,13 @@ export class PiDurableRun {
     return this.#all("SELECT entry_id, message FROM receipt ORDER BY n").map((row) => ({
       entryId: String(row.entry_id),
       message: JSON.parse(String(row.message)),
+    }));
+  }
+
+  placedPrompts(): PlacedPrompt[] {
+    return this.#all("SELECT entry_id, uuid FROM placed_prompt").map((row) => ({
+      entryId: String(row.entry_id),
+      uuid: String(row.uuid),
     }));
   }
 
@@ -377,79 +364,12 @@ export class PiDurableRun {
   }
 }
 
-/** Ends a session's pending run from outside. A record that is still in use belongs to a newer run: nothing to end. */
-export async function cancelPendingRun(piSessionDir: string, sessionId: string): Promise<void> {
-  const folder = durableFolder(piSessionDir, sessionId);
-  if (!(await stat(folder).catch(() => undefined))) return;
-  let record: PiDurableRun;
-  try {
-    record = await PiDurableRun.open(folder);
-  } catch (error) {
-    if (isBusy(error)) return;
-    throw error;
-  }
-  try {
-    await record.abort();
-  } finally {
-    record.close();
-  }
-}
-
 /** Where a session's record lies. An id may come from an imported file, so it must not lead anywhere else. */
 export function durableFolder(piSessionDir: string, sessionId: string): string {
   if (!sessionId || sessionId === "." || sessionId === ".." || /[/\\]/.test(sessionId)) {
     throw new Error(`Invalid session id: ${JSON.stringify(sessionId)}`);
   }
   return join(piSessionDir, "durable", sessionId);
-}
-
-function openDatabase(file: string): DatabaseSync {
-  const database = new DatabaseSync(file, { timeout: 0 });
-  try {
-    database.exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;");
-    // Takes the file's lock, which is kept until the record is closed or the process ends.
-    database.exec("BEGIN IMMEDIATE");
-    const version = Number(database.prepare("PRAGMA user_version").get()?.user_version);
-    if (version > FORMAT_VERSION) throw new Error("该会话的任务记录来自更新的版本，请先升级应用。");
-    if (version === 0) database.exec(SCHEMA);
-    database.exec("COMMIT");
-    const check = database.prepare("PRAGMA quick_check(1)").get();
-    if (check?.quick_check !== "ok") throw Object.assign(new Error(String(check?.quick_check)), { errcode: CORRUPT });
-    return database;
-  } catch (error) {
-    database.close();
-    throw error;
-  }
-}
-
-/** The damaged files stay for whoever wants to look into them. */
-async function setAside(file: string): Promise<void> {
-  const aside = `${file}.corrupt-${Date.now()}`;
-  console.warn(`[Pi SDK] 任务记录已损坏，另存为 ${aside}`);
-  await rename(file, aside);
-  await rename(`${file}-wal`, `${aside}-wal`).catch(ignoreMissing);
-}
-
-function ignoreMissing(error: NodeJS.ErrnoException): void {
-  if (error.code !== "ENOENT") throw error;
-}
-
-// Result codes of SQLite; the higher bits only refine them.
-const BUSY = 5;
-const LOCKED = 6;
-const CORRUPT = 11;
-const NOT_A_DATABASE = 26;
-
-function resultCode(error: unknown): number {
-  return Number((error as { errcode?: number }).errcode) & 0xff;
-}
-
-function isBusy(error: unknown): boolean {
-  return [BUSY, LOCKED].includes(resultCode(error));
-}
-
-function isDamage(error: unknown): boolean {
-  return [CORRUPT, NOT_A_DATABASE].includes(resultCode(error));
 }
 
 /** Members without a value are left out: the agent loop tells an absent one from null. */

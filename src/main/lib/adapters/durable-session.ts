@@ -19,8 +19,10 @@ type AssistantEntry = MessageEntry & { message: AssistantMessage };
 const REPLAY_SAFE_TOOLS = new Set(["read", "grep", "find", "ls", "tool_search"]);
 
 export interface SessionCheckpoint {
+  /** A user message has entered the conversation. */
   promptPlaced?: boolean;
-  consumedInputId?: string;
+  /** Its uuid, when it has one. */
+  promptUuid?: string;
   /** A message that was shown; it is shown again when the run resumes elsewhere. */
   message?: SDKMessage;
 }
@@ -45,7 +47,7 @@ export class PiDurableSession {
   }
 
   /** Writes what is new since the last checkpoint; nothing when nothing is. */
-  checkpoint({ promptPlaced, consumedInputId, message }: SessionCheckpoint = {}): void {
+  checkpoint({ promptPlaced, promptUuid, message }: SessionCheckpoint = {}): void {
     const sessionFile = this.#manager.getSessionFile();
     const header = this.#manager.getHeader();
     if (!sessionFile || !header) throw new Error("Pi session storage is unavailable");
@@ -55,7 +57,7 @@ export class PiDurableSession {
 
     const shown = message ? [...this.#nestedSteps, message] : this.#nestedSteps;
     const isNew = count !== this.#stored || leafId !== this.#leafId || shown.length > 0;
-    if (!isNew && promptPlaced === undefined && !consumedInputId) return;
+    if (!isNew && promptPlaced === undefined) return;
 
     let entries: SessionEntry[] | undefined;
     const lineAt = (n: number) => {
@@ -73,7 +75,7 @@ export class PiDurableSession {
       from,
       leafId: leafId ?? undefined,
       promptPlaced,
-      consumedInputId,
+      prompt: entryId && promptUuid ? { entryId, uuid: promptUuid } : undefined,
       receipts: entryId ? shown.map((receipt) => ({ entryId, message: receipt })) : [],
     });
     this.#nestedSteps = [];

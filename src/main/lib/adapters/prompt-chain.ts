@@ -14,7 +14,7 @@ import type { PiDurableRun, QueuedInput, StoredRun } from "./durable-run.ts";
 import type { PiDurableSession } from "./durable-session.ts";
 import type { InterruptPrompt } from "./message-inbox.ts";
 import type { RunEvents } from "./run-events.ts";
-import { convertResultMessage, hasToolResult, isAssistantPiMessage } from "./run-messages.ts";
+import { convertResultMessage, isAssistantPiMessage } from "./run-messages.ts";
 import { isEnding, type RunState } from "./run-state.ts";
 import { preparePromptWithVelmoraSkills } from "./skills.ts";
 
@@ -91,20 +91,25 @@ export class PromptChain {
   replaySavedMessages(): unknown[] {
     const { state, session, record, events, push } = this.#options;
     const persisted = new Set(state.query.persistedMessageUuids);
+    const messageAt = (entryId: string) => {
+      const entry = session.sessionManager.getEntry(entryId);
+      return entry?.type === "message" ? entry.message : undefined;
+    };
+    for (const { entryId, uuid } of record.placedPrompts()) {
+      const prompt = messageAt(entryId);
+      if (prompt) events.bind(prompt, uuid);
+    }
     const replies: unknown[] = [];
     for (const { entryId, message } of record.savedMessages()) {
-      const isPrompt = message.type === "user" && !hasToolResult(message);
       const isReply = message.type === "assistant" && message.parent_tool_use_id === null;
-      const entry = session.sessionManager.getEntry(entryId);
-      if (entry?.type === "message" && message.uuid && (isPrompt || isReply)) {
-        events.bind(entry.message, message.uuid);
-        if (isAssistantPiMessage(entry.message)) {
-          replies.push(entry.message);
-          // Limits count on over a resume.
-          state.inputs.guard.recordMessage(entry.message);
-        }
+      const reply = isReply ? messageAt(entryId) : undefined;
+      if (reply && message.uuid) {
+        events.bind(reply, message.uuid);
+        replies.push(reply);
+        // Limits count on over a resume.
+        state.inputs.guard.recordMessage(reply);
       }
-      if (!isPrompt && !(message.uuid && persisted.has(message.uuid))) push(message);
+      if (!message.uuid || !persisted.has(message.uuid)) push(message);
     }
     this.#reportBindings();
     return replies;

@@ -215,14 +215,9 @@ export class RunEvents {
     const { state, session, durable } = this.#options;
     if (state.pauseRequested) return;
     const isPrompt = message.role === "user";
-    const id = isPrompt ? state.inbox.place(message) : undefined;
-    if (id) this.#uuids.set(message, id);
-    durable.checkpoint({
-      promptPlaced: isPrompt || undefined,
-      consumedInputId: id,
-      // Of a prompt, the record keeps under which uuid it is known.
-      message: id ? this.#convert(message, id) : this.#receipts.get(message),
-    });
+    const promptUuid = isPrompt ? state.inbox.place(message) : undefined;
+    if (promptUuid) this.#uuids.set(message, promptUuid);
+    durable.checkpoint({ promptPlaced: isPrompt || undefined, promptUuid, message: this.#receipts.get(message) });
     this.#receipts.delete(message);
     // At a limit, queued messages would still bring one more request each.
     if (state.inputs.guard.shouldStopBeforeNextTurn()) session.agent.clearAllQueues();
