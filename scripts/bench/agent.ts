@@ -21,7 +21,7 @@ interface Times {
 
 const measure: Measurement = async () => {
   const hundred = await compare(100, 7);
-  const thousand = await compare(1000, 1);
+  const thousand = await compare(1000, 3);
   return {
     "100 calls, whole / bare from the first request": ratio(hundred, "fromRequest", 1.5),
     "100 calls, whole / bare from the start": ratio(hundred, "fromStart", 1.4),
@@ -71,7 +71,7 @@ async function measureRecord(calls: number): Promise<number> {
   StatementSync.prototype.run = function (...args) {
     const start = performance.now();
     try {
-      return run.apply(this, args);
+      return Reflect.apply(run, this, args);
     } finally {
       spent += performance.now() - start;
     }

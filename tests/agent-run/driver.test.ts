@@ -53,6 +53,18 @@ test("a provider that stays out of reach is given up after its last retry", asyn
   expect(bench.model.requests).toHaveLength(15);
 });
 
+test("a failure is told before the answer to a message that waited behind it", async () => {
+  await open([{ delayMs: 300, status: 401, body: { error: { message: "wrong key" } } }, { text: "fine" }]);
+  const reading = run("go");
+  await bench.adapter.sendQueuedMessage("session-1", user("more", "u1"));
+  expect(outline(await reading)).toEqual([
+    "init",
+    expect.stringContaining("wrong key"),
+    "fine",
+    "result success completed",
+  ]);
+});
+
 test("at its limit a run makes no further request, whoever still waits", async () => {
   let replies = 0;
   const limit: ResultOverride = { subtype: "error_max_turns", terminalReason: "max_turns", errors: ["enough"] };

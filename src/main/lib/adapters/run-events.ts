@@ -110,6 +110,11 @@ export class RunEvents {
     // What still happens while a run is paused happens again when it resumes.
     if (state.pauseRequested) return;
     switch (event.type) {
+      case "agent_start":
+        // A turn follows the one that failed, for a message that waited: the failure belongs before it.
+        if (this.#failure) push(this.#failure);
+        this.#failure = undefined;
+        break;
       case "message_start":
         if (isAssistantPiMessage(event.message)) this.#pushDelta({ type: "start", partial: event.message });
         break;
