@@ -1,7 +1,7 @@
 // The line above a conversation: what the work is called, and who does it.
 import { useAtomValue, useStore } from "jotai";
 import { Check, Pencil, X } from "lucide-react";
-import { type KeyboardEvent, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useState } from "react";
 import { upsertSession } from "../shell/rules/session-list.ts";
 import { renameSessionTabs } from "../shell/rules/tabs.ts";
 import { agentSessionsAtom, sessionsByIdAtom } from "../shell/state/sessions.ts";
@@ -12,7 +12,13 @@ import { Tooltip } from "../ui/tooltip.tsx";
 
 const TITLE_LENGTH = 100;
 
-export function AgentHeader({ sessionId }: { sessionId: string }) {
+interface AgentHeaderProps {
+  sessionId: string;
+  /** At the right end. */
+  children: ReactNode;
+}
+
+export function AgentHeader({ sessionId, children }: AgentHeaderProps) {
   const store = useStore();
   const record = useAtomValue(sessionsByIdAtom).get(sessionId);
   const [draft, setDraft] = useState<string | null>(null);
@@ -40,7 +46,7 @@ export function AgentHeader({ sessionId }: { sessionId: string }) {
     } else if (event.key === "Escape") setDraft(null);
   };
   return (
-    <header className="group/header drag-region flex h-12 shrink-0 items-center gap-2 px-6">
+    <header className="group/header drag-region flex h-12 shrink-0 items-center gap-2 px-8">
       {specialist && (
         <Tooltip content="这段对话使用该专员的工作说明、技能和专属连接">
           <span className="no-drag flex h-7 shrink-0 items-center gap-1.5 rounded-full border border-line bg-raised px-2.5 text-xs">
@@ -95,6 +101,7 @@ export function AgentHeader({ sessionId }: { sessionId: string }) {
           </Button>
         </>
       )}
+      <span className="ml-auto shrink-0">{children}</span>
     </header>
   );
 }

@@ -38,6 +38,13 @@ import { type ConversationActions, ConversationActionsProvider } from "./turns/c
 import { WaitingCards } from "./waiting-cards.tsx";
 import { workAtomFamily } from "./work.ts";
 
+/** The list is as wide as the window, so that it scrolls everywhere. All else stands in the column of its text. */
+const COLUMN = [
+  "flex h-full flex-col [--agent-content-width:880px]",
+  "[&>:not([data-agent-presentation])]:mx-auto [&>:not([data-agent-presentation])]:w-full",
+  "[&>:not([data-agent-presentation])]:max-w-(--agent-content-width)",
+].join(" ");
+
 export function AgentView({ sessionId }: { sessionId: string }) {
   const isNewWork = useAtomValue(isNewWorkAtomFamily(sessionId));
   const { isReadOnly } = useAtomValue(workAtomFamily(sessionId));
@@ -57,7 +64,7 @@ export function AgentView({ sessionId }: { sessionId: string }) {
   const takeCommands = () => setActiveConversationTarget({ kind: "agent", sessionId });
   return (
     <div
-      className="mx-auto flex h-full w-full max-w-[880px] flex-col"
+      className={COLUMN}
       data-companion-session={sessionId}
       data-companion-running={running}
       data-companion-error={hasError || undefined}
@@ -66,11 +73,14 @@ export function AgentView({ sessionId }: { sessionId: string }) {
       onFocusCapture={takeCommands}
       onPointerDownCapture={takeCommands}
     >
-      {!isNewWork && <AgentHeader sessionId={sessionId} />}
-      {waiting && (
-        <p role="status" data-testid="personal-agent-status" className="px-6 pb-1 text-waiting text-xs leading-5">
-          {waiting}
-        </p>
+      {!isNewWork && (
+        <AgentHeader sessionId={sessionId}>
+          {waiting && (
+            <span role="status" data-testid="personal-agent-status" className="text-waiting text-xs">
+              {waiting}
+            </span>
+          )}
+        </AgentHeader>
       )}
       <ConversationActionsProvider value={actions}>
         <AgentMessageList sessionId={sessionId} />

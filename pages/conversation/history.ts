@@ -5,7 +5,7 @@ import { atom, type Getter, type Setter } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { reduceFinishedRun, type SessionRuntimeState } from "../shell/rules/session-runtime.ts";
 import { batch } from "../shell/state/batch.ts";
-import { removeMapKey, setBoundedMapEntry, setMapKey } from "../shell/state/collections.ts";
+import { bumpMapKey, removeMapKey, setBoundedMapEntry, setMapKey } from "../shell/state/collections.ts";
 import { agentMessagesAtom, sessionMessageCacheAtom } from "../shell/state/messages.ts";
 import { sessionRuntimeAtomFamily } from "../shell/state/run-state.ts";
 import { sessionFamily, sessionMapAtom } from "../shell/state/session-cells.ts";
@@ -79,8 +79,12 @@ export function changeHistory(
 /** Messages that the person has just sent: the core may answer before it has stored them. */
 const sentAhead = new Set<string>();
 
+/** How often the person has said something here. The list then goes to its end, wherever it was. */
+export const spokenCountsAtom = sessionMapAtom<number>();
+
 export function showAhead(cells: { get: Getter; set: Setter }, sessionId: string, message: SDKUserMessage): void {
   if (message.uuid) sentAhead.add(message.uuid);
+  cells.set(spokenCountsAtom, (counts) => bumpMapKey(counts, sessionId));
   changeHistory(cells, sessionId, (messages) => [...messages, message]);
 }
 

@@ -1,65 +1,30 @@
 // The transcript of a work: every turn is drawn, the newest text stays in sight, and whoever reads further up stays there.
-import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { useAtomValue, useStore } from "jotai";
-import { memo, useEffect, useMemo, useRef } from "react";
+import { type ComponentProps, memo, type RefObject, useEffect, useMemo, useRef } from "react";
 import { BasePathsProvider } from "../../rendering/chips/base-paths.tsx";
-import {
-  MessageListContent,
-  MessageListScroller,
-  ScrollToBottomButton,
-} from "../../rendering/list/message-list-scroller.tsx";
+import { MessageListContent, MessageListScroller } from "../../rendering/list/message-list-scroller.tsx";
 import { MessageNavigationRail } from "../../rendering/list/message-navigation-rail.tsx";
 import { ScrollPositionKeeper } from "../../rendering/list/scroll-position-keeper.ts";
-import { MessageContent, MessageItem } from "../../rendering/parts/message-frame.tsx";
 import { WelcomeEmptyState } from "../../rendering/parts/welcome-empty-state.tsx";
-import { steadyAtom } from "../../shell/state/cells.ts";
+import type { SessionOutlineItem } from "../../shell/rules/session-outline.ts";
 import { setMapKey } from "../../shell/state/collections.ts";
 import { sessionAgentMessagesAtomFamily, sessionMiniMapCacheAtom } from "../../shell/state/messages.ts";
-import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../shell/state/run-state.ts";
-import { sessionFamily } from "../../shell/state/session-cells.ts";
 import { userProfileAtom } from "../../shell/state/sessions.ts";
 import { listBasePaths, workFoldersAtomFamily } from "../folders.ts";
-import { sessionHistoryAtomFamily } from "../history.ts";
+import { sessionHistoryAtomFamily, spokenCountsAtom } from "../history.ts";
+import { useMissingFiles } from "../results/turn-artifacts.ts";
 import { workAtomFamily } from "../work.ts";
 import type { AgentTurn } from "./agent-turn.ts";
-import { TurnHeader } from "./assistant-turn-card.tsx";
 import { useMergedMessages } from "./merge-messages.ts";
 import { MessageRow } from "./message-row.tsx";
 import { ProcessExpansionProvider, useFreshExpansion } from "./process-expansion.ts";
 import { type HistoryQuoteNavigation, type MessageList, useQuoteNavigation } from "./quote-navigation.ts";
-import { RetryRecoveryNotice } from "./retry-notice.tsx";
 import { getMessageKey } from "./row-keys.ts";
-import { RunningTimer } from "./run-summary.tsx";
+import { RunPlaceholder, RunProgress } from "./run-presence.tsx";
+import { type ShownRun, shownRunAtomFamily } from "./shown-run.ts";
 import { StickyUserBanner } from "./sticky-user-banner.tsx";
 import { ToolReportsProvider, useToolReports } from "./tool-results.ts";
-import { hasVisibleContent, useListedTurns, useTurnOutline } from "./turn-list-view.ts";
-
-/** What the list shows of the run. Token counts change with every answer and are none of its business. */
-const shownRunAtomFamily = sessionFamily((sessionId) =>
-  steadyAtom(
-    (get) => {
-      const {
-        running = false,
-        startedAt,
-        model,
-        retrying,
-        isCompacting,
-        compactInFlight,
-        contextCompaction,
-      } = get(sessionRuntimeAtomFamily(sessionId)) ?? {};
-      return {
-        isRunning: running,
-        startedAt,
-        model,
-        retrying,
-        /** A compaction has a clock of its own. */
-        isQuiet: isCompacting === true || (compactInFlight === true && contextCompaction !== undefined),
-        isStopped: get(stoppedByUserAtom).has(sessionId),
-      };
-    },
-    (a, b) => (Object.keys(a) as (keyof typeof a)[]).every((key) => Object.is(a[key], b[key])),
-  ),
-);
+import { type ListedTurns, useListedTurns, useTurnOutline } from "./turn-list-view.ts";
 
 interface AgentMessageListProps {
   sessionId: string;
@@ -67,65 +32,39 @@ interface AgentMessageListProps {
 }
 
 export const AgentMessageList = memo(({ sessionId, quoteNavigation }: AgentMessageListProps) => {
-  const history = useAtomValue(sessionHistoryAtomFamily(sessionId));
+  const { messages: stored, isLoaded } = useAtomValue(sessionHistoryAtomFamily(sessionId));
   const live = useAtomValue(sessionAgentMessagesAtomFamily(sessionId));
   const run = useAtomValue(shownRunAtomFamily(sessionId));
+  const { isRunning, startedAt } = run;
   const { modelId } = useAtomValue(workAtomFamily(sessionId));
   const folders = useAtomValue(workFoldersAtomFamily(sessionId));
   const basePaths = useMemo(() => listBasePaths(folders), [folders]);
-  const messages = useMergedMessages(history.messages, live);
-  const reports = useToolReports(history.messages, live);
-  const turns = useListedTurns({
-    messages,
-    liveMessages: live,
-    modelId,
-    isRunning: run.isRunning,
-    startedAt: run.startedAt,
-  });
-  const { railItems, stickyMessages } = useTurnOutline(turns, run.isRunning, useAtomValue(userProfileAtom).avatar);
-  useOutlineCache(sessionId, railItems, run.isRunning);
-  useFreshExpansion(sessionId);
+  const messages = useMergedMessages(stored, live);
+  const reports = useToolReports(stored, live);
+  const turns = useListedTurns({ messages, liveMessages: live, modelId, isRunning, startedAt });
+  const { railItems, stickyMessages } = useTurnOutline(turns, isRunning, useAtomValue(userProfileAtom).avatar);
   const list = useRef<MessageList>(null);
   useQuoteNavigation(sessionId, quoteNavigation, list);
+  useGoToOwnMessage(sessionId, list);
+  useOutlineCache(sessionId, railItems, isRunning);
+  useFreshExpansion(sessionId);
+  useMissingFiles(sessionId);
 
-  const isEmpty = messages.length === 0 && !run.isRunning;
   return (
     <div data-agent-presentation="default" className="flex min-h-0 flex-1 flex-col">
       <BasePathsProvider basePaths={basePaths}>
         <ToolReportsProvider value={reports}>
           <ProcessExpansionProvider value={sessionId}>
-            <MessageListScroller
-              contextRef={list}
-              resize="instant"
-              className={history.isLoaded ? undefined : "opacity-0"}
-            >
-              <ScrollPositionKeeper id={sessionId} ready={history.isLoaded} />
-              <MessageListContent className="min-h-full gap-8 px-6 pt-12 pb-8">
-                {isEmpty ? (
-                  <WelcomeEmptyState />
-                ) : (
-                  <>
-                    <TurnRows
-                      turns={turns.settled}
-                      firstNumber={0}
-                      isStopped={run.isStopped && turns.live.length === 0}
-                    />
-                    {turns.live.length > 0 && (
-                      <TurnRows
-                        turns={turns.live}
-                        firstNumber={countUserItems(turns.settled)}
-                        isLive
-                        startedAt={run.startedAt}
-                        isQuiet={run.isQuiet}
-                      />
-                    )}
-                    {!run.isQuiet && <RunState run={run} modelId={modelId} liveMessages={live} />}
-                  </>
-                )}
+            <MessageListScroller contextRef={list} resize="instant" className={isLoaded ? undefined : "opacity-0"}>
+              <ScrollPositionKeeper id={sessionId} ready={isLoaded} />
+              <MessageListContent className="min-h-full gap-8 px-8 pt-6 pb-8">
+                {messages.length === 0 && !isRunning && <WelcomeEmptyState />}
+                <TurnRows turns={turns} run={run} />
+                <RunPlaceholder sessionId={sessionId} />
               </MessageListContent>
               <MessageNavigationRail key={sessionId} items={railItems} />
               {stickyMessages.length > 0 && <StickyUserBanner messages={stickyMessages} />}
-              <ScrollToBottomButton />
+              <RunProgress key={`${sessionId}:progress`} sessionId={sessionId} />
             </MessageListScroller>
           </ProcessExpansionProvider>
         </ToolReportsProvider>
@@ -134,74 +73,70 @@ export const AgentMessageList = memo(({ sessionId, quoteNavigation }: AgentMessa
   );
 });
 
+/** Whoever says something wants to see what comes of it. */
+function useGoToOwnMessage(sessionId: string, list: RefObject<MessageList | null>): void {
+  const count = useAtomValue(spokenCountsAtom).get(sessionId) ?? 0;
+  const seen = useRef(count);
+  useEffect(() => {
+    if (count === seen.current) return;
+    seen.current = count;
+    void list.current?.scrollToBottom("instant");
+  }, [count, list]);
+}
+
 /** For the hover preview in the work list. */
-function useOutlineCache(sessionId: string, items: ReturnType<typeof useTurnOutline>["railItems"], isRunning: boolean) {
+function useOutlineCache(sessionId: string, items: SessionOutlineItem[], isRunning: boolean): void {
   const store = useStore();
   useEffect(() => {
     if (!isRunning && items.length > 0) store.set(sessionMiniMapCacheAtom, (all) => setMapKey(all, sessionId, items));
   }, [store, sessionId, items, isRunning]);
 }
 
+interface TurnRowsProps {
+  turns: ListedTurns;
+  run: ShownRun;
+}
+
+/**
+ * All rows are children of one parent: a turn that ends moves from the live ones to the settled ones, and must stay the same row
+ * there. The settled ones are made only once.
+ */
+function TurnRows({ turns: { settled, live }, run }: TurnRowsProps) {
+  const { isRunning, isQuiet, isStopped, startedAt } = run;
+  const stoppedTurn = isStopped && !isRunning ? lastAnswer(settled) : undefined;
+  const settledRows = useMemo(
+    () => numberTurns(settled, 0).map(([turn, number]) => makeRow(turn, number, { isStopped: turn === stoppedTurn })),
+    [settled, stoppedTurn],
+  );
+  const timer = useMemo(() => (isQuiet ? undefined : { startedAt }), [isQuiet, startedAt]);
+  const growing = lastAnswer(live);
+  const liveRows = numberTurns(live, countUserItems(settled)).map(([turn, number]) =>
+    makeRow(turn, number, { isLive: true, timer: turn === growing ? timer : undefined }),
+  );
+  return [...settledRows, ...liveRows];
+}
+
+function makeRow(turn: AgentTurn, turnNumber: number, state: Partial<ComponentProps<typeof MessageRow>>) {
+  return (
+    <MessageRow
+      key={getMessageKey(turn)}
+      turn={turn}
+      turnNumber={turnNumber}
+      isLive={false}
+      isStopped={false}
+      {...state}
+    />
+  );
+}
+
+const lastAnswer = (turns: AgentTurn[]) => turns.findLast((turn) => turn.type === "assistant-turn");
 const countUserItems = (turns: AgentTurn[]) => turns.filter((turn) => turn.type === "user").length;
 
-interface TurnRowsProps {
-  turns: AgentTurn[];
-  /** How many messages of the person stand before these turns. */
-  firstNumber: number;
-  isLive?: boolean;
-  startedAt?: number;
-  isQuiet?: boolean;
-  isStopped?: boolean;
-}
-
-/** Two of them make the list, so that finished turns are left alone while a run writes. */
-const TurnRows = memo((props: TurnRowsProps) => {
-  const { turns, firstNumber, isLive = false, startedAt, isQuiet = false, isStopped = false } = props;
-  const timer = useMemo(() => ({ startedAt }), [startedAt]);
-  const lastAnswer = turns.findLast((turn) => turn.type === "assistant-turn");
-  let number = firstNumber;
+/** Each message of the person begins the next turn; what stands before the first one belongs to it. */
+function numberTurns(turns: AgentTurn[], before: number): [turn: AgentTurn, number: number][] {
+  let number = before;
   return turns.map((turn) => {
     if (turn.type === "user") number++;
-    return (
-      <MessageRow
-        key={getMessageKey(turn)}
-        turn={turn}
-        turnNumber={Math.max(1, number)}
-        isLive={isLive}
-        timer={isLive && !isQuiet && turn === lastAnswer ? timer : undefined}
-        isStopped={isStopped && turn === lastAnswer}
-      />
-    );
+    return [turn, Math.max(1, number)];
   });
-});
-
-interface RunStateProps {
-  run: {
-    isRunning: boolean;
-    startedAt?: number;
-    model?: string;
-    retrying?: Parameters<typeof RetryRecoveryNotice>[0]["retrying"];
-  };
-  modelId?: string;
-  liveMessages: SDKMessage[];
-}
-
-/** Stands for the agent until its first word is there. Later it only says when a step takes long. */
-function RunState({ run, modelId, liveMessages }: RunStateProps) {
-  const { isRunning, startedAt, retrying } = run;
-  const ofRun = liveMessages.filter(
-    (message) => !isRunning || startedAt === undefined || message._velmoraLiveRunStartedAt === startedAt,
-  );
-  const notice = retrying && <RetryRecoveryNotice retrying={retrying} />;
-  if (ofRun.some(hasVisibleContent)) return notice && <MessageContent>{notice}</MessageContent>;
-  if (!isRunning && !retrying) return null;
-  return (
-    <MessageItem from="assistant">
-      <TurnHeader turn={{ model: run.model ?? modelId, createdAt: startedAt }} />
-      <MessageContent>
-        {notice}
-        {isRunning && <RunningTimer startedAt={startedAt} />}
-      </MessageContent>
-    </MessageItem>
-  );
 }

@@ -1,19 +1,17 @@
 // One turn of the agent: its steps behind a line, its answer, what went wrong, and what can be done from here.
-import { useAtomValue } from "jotai";
 import { GitBranch, Undo2 } from "lucide-react";
 import { memo, useMemo } from "react";
+import { FileNameMapProvider } from "../../rendering/chips/base-paths.tsx";
 import {
   CopyButton,
   MessageAction,
   MessageActions,
   MessageContent,
-  MessageHeader,
   MessageItem,
 } from "../../rendering/parts/message-frame.tsx";
-import { formatMessageTime } from "../../rendering/parts/message-time.ts";
-import { getModelDisplayName } from "../../shell/rules/channels.ts";
-import { modelChannelsAtom } from "../../shell/state/models.ts";
-import { AgentAvatar } from "./agent-avatar.tsx";
+import { TurnArtifacts } from "../results/artifact-list.tsx";
+import { SkillUsageLine } from "../results/skill-usage-line.tsx";
+import { buildFileNameMap } from "../results/written-files.ts";
 import type { AssistantTurn } from "./agent-turn.ts";
 import { useConversationActions } from "./conversation-actions.ts";
 import { ErrorMessage, ErrorTurn } from "./error-card.tsx";
@@ -29,6 +27,7 @@ import {
   readTurnUsage,
   segmentTurnBlocks,
 } from "./turn-blocks.ts";
+import { TurnHeader } from "./turn-header.tsx";
 
 export interface AssistantTurnCardProps {
   turn: AssistantTurn;
@@ -42,7 +41,9 @@ export interface AssistantTurnCardProps {
 
 /** Finished turns keep their object, so they are not drawn again while another one grows. */
 export const AssistantTurnCard = memo(({ turn, isLive, timer, isStopped }: AssistantTurnCardProps) => {
+  const { sessionId } = useConversationActions();
   const { blocks, children, failure } = useMemo(() => collectTurnBlocks(turn), [turn]);
+  const fileNames = useMemo(() => buildFileNameMap(turn.turnMessages), [turn]);
   if (blocks.length === 0) return failure ? <ErrorTurn message={failure} /> : null;
 
   const segments = segmentTurnBlocks(blocks);
@@ -60,7 +61,7 @@ export const AssistantTurnCard = memo(({ turn, isLive, timer, isStopped }: Assis
     );
   return (
     <MessageItem from="assistant">
-      <TurnHeader turn={turn} />
+      <TurnHeader model={turn.model} createdAt={turn.createdAt} />
       <MessageContent>
         {timer && <RunningTimer startedAt={timer.startedAt} />}
         {!isLive && durationMs !== undefined && (
@@ -70,23 +71,36 @@ export const AssistantTurnCard = memo(({ turn, isLive, timer, isStopped }: Assis
             completed={hasSucceeded(turn.turnMessages) && !failure && !isStopped}
           />
         )}
-        {segments.map((segment, position) =>
-          segment.type === "block" ? (
-            <div key={segment.item.index}>{renderBlock(segment.item)}</div>
-          ) : (
-            <ProcessGroup
-              key={`process-${segment.items[0]!.index}`}
-              items={segment.items}
-              expansionKey={`${getMessageKey(turn)}:process-${segment.items[0]!.index}`}
-              isStreaming={isLive}
-              isLast={position === segments.length - 1}
-              renderBlock={renderBlock}
-            />
-          ),
-        )}
+        <FileNameMapProvider map={fileNames}>
+          {segments.map((segment, position) =>
+            segment.type === "block" ? (
+              <div key={segment.item.index}>{renderBlock(segment.item)}</div>
+            ) : (
+              <ProcessGroup
+                key={`process-${segment.items[0]!.index}`}
+                items={segment.items}
+                expansionKey={`${getMessageKey(turn)}:process-${segment.items[0]!.index}`}
+                isStreaming={isLive}
+                isLast={position === segments.length - 1}
+                renderBlock={renderBlock}
+              />
+            ),
+          )}
+        </FileNameMapProvider>
         {failure && <ErrorMessage message={failure} />}
+        {!isLive && sessionId && (
+          <>
+            <SkillUsageLine sessionId={sessionId} turnMessages={turn.turnMessages} />
+            <TurnArtifacts sessionId={sessionId} turnMessages={turn.turnMessages} />
+          </>
+        )}
       </MessageContent>
-      {!isLive && <TurnActions turn={turn} text={joinTexts(blocks)} isStopped={isStopped} />}
+      {isLive ? (
+        // Keeps the place of the buttons, so that nothing moves when they come.
+        <div className="h-7" />
+      ) : (
+        <TurnActions turn={turn} text={joinTexts(blocks)} isStopped={isStopped} />
+      )}
     </MessageItem>
   );
 });
@@ -94,17 +108,6 @@ export const AssistantTurnCard = memo(({ turn, isLive, timer, isStopped }: Assis
 /** Tasks of the agent's own list stand beside the conversation. */
 function isShownElsewhere(block: IndexedBlock["block"]): boolean {
   return block.type === "tool_use" && (block.name === "TaskCreate" || block.name === "TaskUpdate");
-}
-
-export function TurnHeader({ turn: { model, createdAt } }: { turn: Pick<AssistantTurn, "model" | "createdAt"> }) {
-  const channels = useAtomValue(modelChannelsAtom);
-  return (
-    <MessageHeader
-      model={model && getModelDisplayName(model, channels)}
-      time={createdAt !== undefined && formatMessageTime(createdAt)}
-      logo={<AgentAvatar />}
-    />
-  );
 }
 
 function TurnActions({ turn, text, isStopped }: { turn: AssistantTurn; text: string; isStopped: boolean }) {

@@ -40,11 +40,11 @@ function Banner({ messages }: StickyUserBannerProps) {
     list.scrollTo({ top: Math.max(0, top), behavior: "smooth" });
   };
   return (
-    <div data-sticky-message-id={stickyId} className="absolute inset-x-0 top-0 z-5 px-6">
+    <div data-sticky-message-id={stickyId} className="pointer-events-none absolute inset-x-0 top-0 z-5 px-6">
       <div
         inert={!message}
         className={classNames(
-          "mx-auto flex h-9 items-center gap-3 rounded-b-lg border border-line border-t-0 bg-raised px-3 text-xs shadow-menu",
+          "pointer-events-auto mx-auto flex h-9 max-w-[calc(var(--agent-content-width)-3rem)] items-center gap-3 rounded-b-lg border border-line border-t-0 bg-raised px-3 text-xs shadow-menu",
           "transition-opacity",
           !message && "opacity-0",
         )}

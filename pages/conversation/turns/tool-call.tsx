@@ -5,7 +5,7 @@ import { type ReactNode, useState } from "react";
 import { useBasePaths } from "../../rendering/chips/base-paths.tsx";
 import { getTaskStatusLabel, parseTaskDetailsResult, parseTaskListResult } from "../../rendering/tools/task-output.ts";
 import { getToolResultSummary } from "../../rendering/tools/tool-badges.ts";
-import { formatToolLabel, getToolIcon } from "../../rendering/tools/tool-faces.ts";
+import { getToolIcon } from "../../rendering/tools/tool-faces.ts";
 import { ToolFilePreviewLink } from "../../rendering/tools/tool-file-preview-link.tsx";
 import { getToolInputPath, shownToolName } from "../../rendering/tools/tool-input.ts";
 import { ToolResultContent } from "../../rendering/tools/tool-result-content.tsx";
@@ -17,6 +17,8 @@ import { type ToolResult, useToolResults } from "./tool-results.ts";
 const FILE_TOOLS = ["Read", "Edit", "Write"];
 const DELAYED_ROWS = 10;
 const DELAY_MS = 30;
+/** What took less would read as nothing. */
+const SHOWN_DURATION_MS = 50;
 
 interface ToolCallProps {
   call: ToolUseBlock;
@@ -49,6 +51,7 @@ export function ToolCall({ call, index, isLive, isDimmed, children }: ToolCallPr
         <ToolStatus name={call.name} isRunning={isRunning} isError={result?.isError} />
         <ToolTitle call={call} isRunning={isRunning} />
         <ToolBadges call={call} result={result} isRunning={isRunning} />
+        {hasFile && <ToolFilePreviewLink filePath={getToolInputPath(call.input)} />}
         <ChevronRight
           aria-hidden
           className={classNames(
@@ -56,7 +59,6 @@ export function ToolCall({ call, index, isLive, isDimmed, children }: ToolCallPr
             isOpen ? "rotate-90" : "opacity-0 group-hover/row:opacity-100 group-focus-visible/row:opacity-100",
           )}
         />
-        {hasFile && <ToolFilePreviewLink filePath={getToolInputPath(call.input)} />}
       </button>
       {isOpen && result?.text && (
         <div className="mt-1 mb-2 ml-3.5 border-line border-l pl-4">
@@ -97,10 +99,9 @@ export function ToolStatus({ name, isRunning, isError }: { name: string; isRunni
 export function ToolTitle({ call: { name, input }, isRunning }: { call: ToolUseBlock; isRunning: boolean }) {
   const { label, loadingLabel } = getToolCallTitle(name, input);
   const title = isRunning ? loadingLabel : label;
-  const toolLabel = formatToolLabel(name);
   return (
     <span className="truncate">
-      {shouldShowToolIntent(name, input, toolLabel, title) && `${toolLabel} · `}
+      {shouldShowToolIntent(name, input, name, title) && <span className="opacity-70">{name} · </span>}
       {title}
     </span>
   );
@@ -118,7 +119,9 @@ function ToolBadges({ call: { name, input }, result, isRunning }: ToolBadgesProp
   return (
     <span className="flex shrink-0 items-center gap-2 text-ink-soft/80 text-xs tabular-nums">
       {result && getToolResultSummary(name, result.text, result.isError)}
-      {result?.durationMs !== undefined && <span>{(result.durationMs / 1000).toFixed(1)} 秒</span>}
+      {result?.durationMs !== undefined && result.durationMs >= SHOWN_DURATION_MS && (
+        <span>{(result.durationMs / 1000).toFixed(1)} 秒</span>
+      )}
       {additions + deletions > 0 && (
         <span>
           {additions > 0 && <span className="text-done">+{additions}</span>}

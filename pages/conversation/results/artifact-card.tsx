@@ -1,0 +1,88 @@
+// One result file: what it is, how far it has come, and the two things one does with it.
+import { useAtomValue } from "jotai";
+import { type DragEvent, useEffect, useState } from "react";
+import { FileIcon } from "../../rendering/chips/file-icon.tsx";
+import { artifactKindLabels, formatArtifactTime } from "../../shell/rules/artifacts.ts";
+import { setFileDragData } from "../../shell/rules/file-drag.ts";
+import { currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
+import { useAttachFileAndFocusComposer } from "../../shell/tabs/composer-focus.ts";
+import { Button } from "../../ui/button.tsx";
+import type { Artifact } from "./turn-artifacts.ts";
+
+export function ArtifactCard({ artifact, onOpen }: { artifact: Artifact; onOpen: () => void }) {
+  const { path, name, kind, versions, changes, updatedAt } = artifact;
+  const sessionId = useAtomValue(currentAgentSessionIdAtom);
+  const attachFile = useAttachFileAndFocusComposer();
+  const caption = [
+    versions === undefined ? "当前版本" : `第 ${versions} 版`,
+    changes === undefined ? artifactKindLabels[kind] : `改动 ${changes} 处`,
+    formatArtifactTime(updatedAt),
+  ].join(" · ");
+  const onDragStart = ({ dataTransfer }: DragEvent) =>
+    setFileDragData(dataTransfer, [{ path, name, isDirectory: false, scope: "session" }]);
+  return (
+    <article className="flex min-w-0 items-center gap-1 rounded-lg border border-line bg-raised pr-2 transition-[border-color] hover:border-ink-soft/40">
+      <button
+        type="button"
+        draggable
+        onDragStart={onDragStart}
+        aria-label={`阅读成果：${name}`}
+        onClick={onOpen}
+        className="flex min-w-0 flex-1 items-center gap-3 rounded-lg p-2.5 text-left"
+      >
+        <Thumbnail artifact={artifact} />
+        <span className="flex min-w-0 flex-col">
+          <span title={name} className="truncate font-medium text-sm">
+            {name}
+          </span>
+          <span className="truncate text-ink-soft text-xs tabular-nums">{caption}</span>
+        </span>
+        <span className="ml-auto shrink-0 text-accent text-xs">打开阅读 →</span>
+      </button>
+      <Button
+        variant="ghost"
+        size="sm"
+        aria-label={`继续修改成果：${name}`}
+        onClick={() => sessionId && attachFile({ sessionId, path, name })}
+        className="px-2"
+      >
+        继续修改
+      </Button>
+    </article>
+  );
+}
+
+function Thumbnail({ artifact }: { artifact: Artifact }) {
+  const picture = usePicture(artifact);
+  return (
+    <span
+      aria-hidden
+      data-kind={artifact.kind}
+      className="grid size-11 shrink-0 place-items-center overflow-hidden rounded-md border border-line bg-page"
+    >
+      {picture ? (
+        <img src={picture} alt="" draggable={false} className="size-full object-cover" />
+      ) : (
+        <FileIcon name={artifact.name} size={22} />
+      )}
+    </span>
+  );
+}
+
+function usePicture({ path, kind }: Artifact): string | undefined {
+  const sessionId = useAtomValue(currentAgentSessionIdAtom) ?? undefined;
+  const [address, setAddress] = useState<string>();
+  useEffect(() => {
+    setAddress(undefined);
+    if (kind !== "image") return;
+    let isWanted = true;
+    pageBridge
+      .resolveFilePath(path, { sessionId })
+      .then((file) => isWanted && setAddress(file?.url))
+      .catch((error) => console.warn("[工作成果] 无法读取图片:", error));
+    return () => {
+      isWanted = false;
+    };
+  }, [path, kind, sessionId]);
+  return address;
+}

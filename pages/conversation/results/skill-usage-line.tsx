@@ -1,0 +1,55 @@
+// The skills that a turn has used. Each opens the file that describes it.
+import type { SDKMessage, SkillActivation } from "@velmora/shared/types/agent-message.ts";
+import { collectSkillActivations } from "@velmora/shared/utils/skill-activations.ts";
+import { Sparkles } from "lucide-react";
+import { memo, useMemo } from "react";
+import { useOpenFilePreview } from "../../files/open-file-preview.ts";
+import { Tooltip } from "../../ui/tooltip.tsx";
+
+interface SkillUsageLineProps {
+  sessionId: string | undefined;
+  turnMessages: SDKMessage[];
+}
+
+export const SkillUsageLine = memo(({ sessionId, turnMessages }: SkillUsageLineProps) => {
+  const activations = useMemo(() => collectSkillActivations(turnMessages), [turnMessages]);
+  if (activations.length === 0) return null;
+  return (
+    <div className="mt-1 flex flex-wrap gap-1.5 border-line border-t border-dashed pt-2.5">
+      {activations.map((activation) => (
+        <SkillUsageChip key={activation.slug} activation={activation} sessionId={sessionId} />
+      ))}
+    </div>
+  );
+});
+
+const CHIP = "inline-flex h-6 max-w-56 items-center gap-1 rounded-md bg-accent/10 px-2 text-accent text-xs";
+
+function SkillUsageChip({ activation, sessionId }: { activation: SkillActivation; sessionId: string | undefined }) {
+  const openFilePreview = useOpenFilePreview();
+  const { name, filePath } = activation;
+  const content = (
+    <>
+      <Sparkles aria-hidden className="size-3 shrink-0" />
+      <span className="truncate">{name}</span>
+    </>
+  );
+  return (
+    <Tooltip content="本轮已使用的 skill，点击以预览和修改">
+      {sessionId && filePath ? (
+        <button
+          type="button"
+          aria-label={`在预览中打开 Skill ${name}`}
+          onClick={() => openFilePreview(sessionId, { filePath, previewOnly: true })}
+          className={`${CHIP} hover:bg-accent/15`}
+        >
+          {content}
+        </button>
+      ) : (
+        <span role="img" aria-label={`已加载 Skill ${name}`} className={CHIP}>
+          {content}
+        </span>
+      )}
+    </Tooltip>
+  );
+}

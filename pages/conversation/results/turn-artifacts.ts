@@ -1,0 +1,120 @@
+// The files that came out of a turn, as its card lists them.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { type Atom, atom, useAtomValue, useStore } from "jotai";
+import { useEffect } from "react";
+import {
+  collectEditedFileStats,
+  collectRunArtifacts,
+  type FileActivity,
+  type FileKind,
+} from "../../shell/rules/artifacts.ts";
+import { getPathExtension, isRootedPath, resolveAgainstBasePath } from "../../shell/rules/paths.ts";
+import { steadyAtom } from "../../shell/state/cells.ts";
+import { sameSet, setMapKey } from "../../shell/state/collections.ts";
+import {
+  sessionFileChangesAtom,
+  sessionLiveFileChangesAtom,
+  workspaceFilesVersionAtom,
+} from "../../shell/state/files.ts";
+import { sessionFamily, sessionMapAtom } from "../../shell/state/session-cells.ts";
+import { workFoldersAtomFamily } from "../folders.ts";
+import { sessionHistoryAtomFamily } from "../history.ts";
+
+export interface Artifact extends FileActivity {
+  path: string;
+  name: string;
+  kind: FileKind;
+}
+
+const KINDS: Record<Exclude<FileKind, "other">, string[]> = {
+  document: ["md", "txt", "doc", "docx", "pdf", "rtf", "odt"],
+  spreadsheet: ["xls", "xlsx", "csv", "ods", "tsv"],
+  presentation: ["ppt", "pptx", "odp"],
+  image: ["png", "jpg", "jpeg", "webp", "gif", "svg", "bmp"],
+};
+
+export function classifyFileKind(path: string): FileKind {
+  const extension = getPathExtension(path);
+  const kinds = Object.keys(KINDS) as (keyof typeof KINDS)[];
+  return kinds.find((kind) => KINDS[kind].includes(extension)) ?? "other";
+}
+
+const NO_ARTIFACTS: Artifact[] = [];
+
+/** A card watches a cell of its own, so that a file of the present run redraws no finished turn. */
+export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMessage[]): Atom<Artifact[]> {
+  return steadyAtom(
+    (get) => {
+      const base = get(workFoldersAtomFamily(sessionId)).workingFolder;
+      const changes = [sessionFileChangesAtom, sessionLiveFileChangesAtom].flatMap(
+        (cell) => get(cell).get(sessionId) ?? [],
+      );
+      const files = collectRunArtifacts(turnMessages, changes, base);
+      if (files.size === 0) return NO_ARTIFACTS;
+      const versions = get(versionsAtomFamily(sessionId));
+      const missing = get(missingFilesAtom).get(sessionId);
+      return [...files]
+        .filter(([path]) => !missing?.has(path))
+        .map(([path, activity]) => ({
+          ...activity,
+          versions: versions.get(path)?.versions ?? activity.versions,
+          path: isRootedPath(path) || !base ? path : `${base}/${path}`,
+          name: path.split(/[/\\]/).at(-1)!,
+          kind: classifyFileKind(path),
+        }));
+    },
+    (a, b) => a.length === b.length && a.every((artifact, index) => sameArtifact(artifact, b[index]!)),
+  );
+}
+
+function sameArtifact(a: Artifact, b: Artifact): boolean {
+  return (Object.keys(a) as (keyof Artifact)[]).every((key) => a[key] === b[key]);
+}
+
+/** How often each file was written in the whole work. */
+const versionsAtomFamily = sessionFamily((sessionId) =>
+  atom((get) => {
+    const { messages } = get(sessionHistoryAtomFamily(sessionId));
+    return collectEditedFileStats(messages, get(workFoldersAtomFamily(sessionId)).workingFolder);
+  }),
+);
+
+// Files that are gone
+
+const missingFilesAtom = sessionMapAtom<Set<string>>();
+const CHECK_DELAY_MS = 300;
+
+/** For the list: asks about all files of the work at once, again whenever something in its folders changes. */
+export function useMissingFiles(sessionId: string): void {
+  const store = useStore();
+  const written = useAtomValue(versionsAtomFamily(sessionId));
+  const changed = useAtomValue(sessionLiveFileChangesAtom).get(sessionId);
+  const version = useAtomValue(workspaceFilesVersionAtom);
+  const { workingFolder: base } = useAtomValue(workFoldersAtomFamily(sessionId));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new version means other files
+  useEffect(() => {
+    const paths = new Set([
+      ...written.keys(),
+      ...(changed ?? []).map(({ path }) => resolveAgainstBasePath(path, base)),
+    ]);
+    if (paths.size === 0) return;
+    let isWanted = true;
+    const timer = setTimeout(async () => {
+      try {
+        const access = { sessionId, ...(base && { candidateBasePaths: [base] }) };
+        const missing = new Set(await pageBridge.filterMissingFilePaths([...paths], access));
+        if (!isWanted) return;
+        store.set(missingFilesAtom, (all) => {
+          const known = all.get(sessionId);
+          return known && sameSet(known, missing) ? all : setMapKey(all, sessionId, missing);
+        });
+      } catch (error) {
+        console.warn("[工作成果] 无法确认文件是否还在:", error);
+      }
+    }, CHECK_DELAY_MS);
+    return () => {
+      isWanted = false;
+      clearTimeout(timer);
+    };
+  }, [store, sessionId, written, changed, version, base]);
+}

@@ -1,0 +1,36 @@
+// Which files the tools of a turn have touched.
+import type { SDKMessage, ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
+import { getContentBlocks } from "../turns/message-text.ts";
+
+const WRITING_TOOLS = ["Edit", "Write", "MultiEdit", "NotebookEdit"];
+
+/** Each path once, in order. A call without a result counts as well: it may still be under way. */
+export function collectWrittenFilePaths(messages: SDKMessage[], tools: readonly string[] = WRITING_TOOLS): string[] {
+  const blocks = (type: SDKMessage["type"]) =>
+    messages.filter((message) => message.type === type).flatMap(getContentBlocks);
+  const failed = new Set(
+    blocks("user").flatMap((block) => (block.type === "tool_result" && block.is_error ? [block.tool_use_id] : [])),
+  );
+  const paths = blocks("assistant").flatMap((block) =>
+    block.type === "tool_use" && tools.includes(block.name) && !failed.has(block.id) ? [pathOf(block)] : [],
+  );
+  return [...new Set(paths.filter((path) => path !== undefined))];
+}
+
+function pathOf({ name, input }: ToolUseBlock): string | undefined {
+  const path = name === "NotebookEdit" ? input.notebook_path : (input.file_path ?? input.filePath ?? input.path);
+  return typeof path === "string" ? path : undefined;
+}
+
+/** From a bare name in the answer to the file it means. A name that two files share means neither. */
+export function buildFileNameMap(messages: SDKMessage[]): Map<string, string> {
+  const paths = new Map<string, string>();
+  const ambiguous = new Set<string>();
+  for (const path of collectWrittenFilePaths(messages, [...WRITING_TOOLS, "Read"])) {
+    const name = path.split(/[/\\]/).at(-1)!;
+    if (paths.has(name)) ambiguous.add(name);
+    paths.set(name, path);
+  }
+  for (const name of ambiguous) paths.delete(name);
+  return paths;
+}

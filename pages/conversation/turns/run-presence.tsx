@@ -1,0 +1,56 @@
+// What the list shows of a run beside its messages.
+import { useAtomValue } from "jotai";
+import { useMemo } from "react";
+import { MessageContent, MessageItem } from "../../rendering/parts/message-frame.tsx";
+import { sessionAgentMessagesAtomFamily } from "../../shell/state/messages.ts";
+import { deriveCompactionProgress, deriveImageProgress } from "../results/compaction-progress.ts";
+import { ProgressPill } from "../results/progress-pill.tsx";
+import { collectTurnTaskActivities } from "../results/task-list.ts";
+import { workAtomFamily } from "../work.ts";
+import { groupMessagesIntoTurns } from "./agent-turn.ts";
+import { RetryRecoveryNotice } from "./retry-notice.tsx";
+import { RunningTimer } from "./run-summary.tsx";
+import { shownRunAtomFamily } from "./shown-run.ts";
+import { TurnHeader } from "./turn-header.tsx";
+import { hasVisibleContent } from "./turn-list-view.ts";
+
+/** Stands for the agent until its first word is there. Later it only says when a step takes long. */
+export function RunPlaceholder({ sessionId }: { sessionId: string }) {
+  const { isRunning, isQuiet, startedAt, model, retrying } = useAtomValue(shownRunAtomFamily(sessionId));
+  const { modelId } = useAtomValue(workAtomFamily(sessionId));
+  const hasSpoken = useAtomValue(sessionAgentMessagesAtomFamily(sessionId)).some(
+    (message) => hasVisibleContent(message) && (!isRunning || isOfRun(message, startedAt)),
+  );
+  if (isQuiet || (!isRunning && !retrying)) return null;
+  const notice = retrying && <RetryRecoveryNotice retrying={retrying} />;
+  if (hasSpoken) return notice && <MessageContent>{notice}</MessageContent>;
+  return (
+    <MessageItem from="assistant">
+      <TurnHeader model={model ?? modelId} createdAt={startedAt} />
+      <MessageContent>
+        {notice}
+        {isRunning && <RunningTimer startedAt={startedAt} />}
+      </MessageContent>
+    </MessageItem>
+  );
+}
+
+/** The agent's own tasks, and what happens beside the answer. */
+export function RunProgress({ sessionId }: { sessionId: string }) {
+  const live = useAtomValue(sessionAgentMessagesAtomFamily(sessionId));
+  const { isRunning, startedAt, isCompacting, contextCompaction } = useAtomValue(shownRunAtomFamily(sessionId));
+  const activities = useMemo(
+    () =>
+      groupMessagesIntoTurns(live.filter((message) => isOfRun(message, startedAt))).flatMap((turn) =>
+        turn.type === "assistant-turn" ? collectTurnTaskActivities(turn) : [],
+      ),
+    [live, startedAt],
+  );
+  const progress =
+    deriveCompactionProgress(live, { isCompacting, contextCompaction }) ?? deriveImageProgress(live, startedAt);
+  return <ProgressPill activities={activities} isStreaming={isRunning} progress={progress} />;
+}
+
+function isOfRun({ _velmoraLiveRunStartedAt: run }: { _velmoraLiveRunStartedAt?: number }, startedAt?: number) {
+  return startedAt === undefined || run === undefined || run === startedAt;
+}

@@ -1,0 +1,28 @@
+import type { Atom } from "jotai";
+import { steadyAtom } from "../../shell/state/cells.ts";
+import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../shell/state/run-state.ts";
+import { sessionFamily } from "../../shell/state/session-cells.ts";
+
+/** What the list shows of the run. Token counts change with every answer and are none of its business. */
+export const shownRunAtomFamily = sessionFamily((sessionId) =>
+  steadyAtom(
+    (get) => {
+      const { running, startedAt, model, retrying, isCompacting, compactInFlight, contextCompaction } =
+        get(sessionRuntimeAtomFamily(sessionId)) ?? {};
+      return {
+        isRunning: running === true,
+        isStopped: get(stoppedByUserAtom).has(sessionId),
+        startedAt,
+        model,
+        retrying,
+        isCompacting,
+        contextCompaction,
+        /** A compaction says by itself how it stands. */
+        isQuiet: isCompacting === true || (compactInFlight === true && contextCompaction !== undefined),
+      };
+    },
+    (a, b) => (Object.keys(a) as (keyof typeof a)[]).every((key) => Object.is(a[key], b[key])),
+  ),
+);
+
+export type ShownRun = ReturnType<typeof shownRunAtomFamily> extends Atom<infer Run> ? Run : never;

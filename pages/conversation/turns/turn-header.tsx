@@ -1,0 +1,18 @@
+import { useAtomValue } from "jotai";
+import { MessageHeader } from "../../rendering/parts/message-frame.tsx";
+import { formatMessageTime } from "../../rendering/parts/message-time.ts";
+import { getModelDisplayName } from "../../shell/rules/channels.ts";
+import { modelChannelsAtom } from "../../shell/state/models.ts";
+import { AgentAvatar } from "./agent-avatar.tsx";
+
+/** Says which model speaks, and since when. */
+export function TurnHeader({ model, createdAt }: { model?: string; createdAt?: number }) {
+  const channels = useAtomValue(modelChannelsAtom);
+  return (
+    <MessageHeader
+      model={model && getModelDisplayName(model, channels)}
+      time={createdAt !== undefined && formatMessageTime(createdAt)}
+      logo={<AgentAvatar />}
+    />
+  );
+}
