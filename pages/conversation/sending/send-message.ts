@@ -8,7 +8,7 @@ import { createQueuedMessage, type QueuedMessage } from "../../shell/rules/queue
 import { batch } from "../../shell/state/batch.ts";
 import { queuedMessagesAtomFamily } from "../../shell/state/composer.ts";
 import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
-import { saveAttachments } from "../composer/save-attachments.ts";
+import { saveAttachments } from "../composer/attachments/save-attachments.ts";
 import { listExtraFolders, workFoldersAtomFamily } from "../folders.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { type ReadyWork, readyWork } from "../work.ts";

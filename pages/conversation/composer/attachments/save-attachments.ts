@@ -2,10 +2,10 @@
 // folder, all others are named by their path.
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { toast } from "sonner";
-import { parentDirectory, uniqueNonEmptyStrings } from "../../shell/rules/paths.ts";
-import type { SentAttachment } from "../../shell/rules/queued-message.ts";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
-import { type PendingAttachment, pendingAttachmentData } from "../../shell/state/composer.ts";
+import { parentDirectory, uniqueNonEmptyStrings } from "../../../shell/rules/paths.ts";
+import type { SentAttachment } from "../../../shell/rules/queued-message.ts";
+import { uiCopy } from "../../../shell/rules/ui-copy.ts";
+import { type PendingAttachment, pendingAttachmentData } from "../../../shell/state/composer.ts";
 
 export interface SavedAttachments {
   /** Names each file and its path, for the model. */
