@@ -31,7 +31,10 @@ function open(options: { platform?: NodeJS.Platform; hasTray?: boolean } = {}) {
 }
 
 const only = (host: FakeHost): FakeWindow => host.windows.all()[0]!;
-const crash = ({ page }: FakeWindow) => page.emit("gone", { reason: "crashed", exitCode: 139 });
+const crash = async ({ page }: FakeWindow) => {
+  page.emit("gone", { reason: "crashed", exitCode: 139 });
+  await vi.advanceTimersByTimeAsync(1000);
+};
 
 test("the first window is maximized; a later one lies where the last one was", async () => {
   const { host, main, onFirstShow } = open();
@@ -68,17 +71,15 @@ test("a page that ends comes back twice, then says why, with a link that tries a
   const { page } = only(host);
   const shown = () => decodeURIComponent(page.url());
   for (let time = 0; time < 2; time++) {
-    crash(only(host));
-    await vi.advanceTimersByTimeAsync(1000);
+    await crash(only(host));
     expect(page.url()).toBe("/index.html");
   }
-  crash(only(host));
+  await crash(only(host));
   expect(shown()).toContain("Renderer 进程异常退出：crashed\n退出码：139");
   expect(shown()).toContain('href="http://velmora-app.localhost/index.html"');
 
   await page.load("/index.html");
-  crash(only(host));
-  await vi.advanceTimersByTimeAsync(0);
+  await crash(only(host));
   expect(page.url()).toBe("/index.html");
   page.emit("failed", "net::ERR_<FAILED>");
   expect(shown()).toContain("net::ERR_&lt;FAILED&gt;");

@@ -69,6 +69,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     let failureShown = false;
     let recovering = false;
     let recoveries: number[] = [];
+    let ends = 0;
 
     function showFailure(reason: string): void {
       if (!window.alive()) return;
@@ -80,10 +81,13 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     }
 
     async function recover(text: string): Promise<void> {
+      const endsBefore = ends;
       recovering = true;
       try {
         await page.load(PAGE);
       } catch (error) {
+        // Having ended once more has its own answer.
+        if (ends !== endsBefore) return;
         console.error("[启动] 主 Renderer 自动恢复失败:", error);
         showFailure(text);
       } finally {
@@ -102,7 +106,12 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       failureShown = false;
       recoveries = [];
     });
-    page.on("gone", ({ reason, exitCode }) => {
+    page.on("gone", (end) => {
+      ends++;
+      // Not before everything that was under way has failed.
+      setImmediate(onGone, end);
+    });
+    function onGone({ reason, exitCode }: { reason: string; exitCode: number }): void {
       if (options.isQuitting() || reason === "clean-exit") return;
       console.error("[启动] 主 Renderer 进程异常退出:", { reason, exitCode, url: page.url() });
       const text = `Renderer 进程异常退出：${reason}`;
@@ -115,7 +124,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       } else if (!failureShown) {
         showFailure(`${text}\n退出码：${exitCode}`);
       }
-    });
+    }
     page.on("leave", (url) => {
       if (/^https?:\/\//i.test(url)) void host.shell.openExternal(url);
     });
