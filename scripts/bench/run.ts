@@ -9,7 +9,7 @@ const chosen = process.argv.slice(2);
 const files = (await readdir(import.meta.dirname)).filter((file) => file !== basename(import.meta.filename)).sort();
 
 for (const file of files) {
-  const name = basename(file, ".ts");
+  const name = basename(file, ".ts").replace(/\.page$/, "");
   if (chosen.length > 0 && !chosen.includes(name)) continue;
   const { default: measure }: { default: Measurement } = await import(join(import.meta.dirname, file));
   console.log(`\n${name}`);
