@@ -163,11 +163,12 @@ export class DrivenPage implements Page {
         offs.push(this.#events.on(end, () => reject(new BrowserGoneError())));
       }
     });
-    // Nobody waits any more when the load has failed before.
-    loaded.catch(() => {});
-    return loaded.finally(() => {
+    const over = loaded.finally(() => {
       for (const off of offs) off();
     });
+    // Nobody waits any more when the load has failed before.
+    over.catch(() => {});
+    return over;
   }
 
   #onNavigated({ parentId, url, urlFragment = "", unreachableUrl }: Frame): void {

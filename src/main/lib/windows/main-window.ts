@@ -69,7 +69,8 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     let failureShown = false;
     let recovering = false;
     let recoveries: number[] = [];
-    let ends = 0;
+    /** Its page's process or browser has ended a moment ago: whatever was loading fails now, which needs no answer. */
+    let hasEnded = false;
 
     function showFailure(reason: string): void {
       if (!window.alive()) return;
@@ -81,13 +82,11 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     }
 
     async function recover(text: string): Promise<void> {
-      const endsBefore = ends;
       recovering = true;
       try {
         await page.load(PAGE);
       } catch (error) {
-        // Having ended once more has its own answer.
-        if (ends !== endsBefore) return;
+        if (hasEnded) return;
         console.error("[启动] 主 Renderer 自动恢复失败:", error);
         showFailure(text);
       } finally {
@@ -96,7 +95,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     }
 
     page.on("failed", (reason) => {
-      if (failureShown || recovering) return;
+      if (failureShown || recovering || hasEnded) return;
       console.error(`[启动] 主 Renderer 加载失败: ${reason} (${page.url()})`);
       showFailure(reason);
     });
@@ -107,13 +106,13 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       recoveries = [];
     });
     page.on("gone", (end) => {
-      ends++;
-      // Not before everything that was under way has failed.
+      hasEnded = true;
       setImmediate(onGone, end);
     });
     function onGone({ reason, exitCode }: { reason: string; exitCode: number }): void {
+      hasEnded = false;
       if (options.isQuitting() || reason === "clean-exit") return;
-      console.error("[启动] 主 Renderer 进程异常退出:", { reason, exitCode, url: page.url() });
+      console.error("[启动] 主 Renderer 进程异常退出:", { reason, exitCode, url: page.url().slice(0, 100) });
       const text = `Renderer 进程异常退出：${reason}`;
       const now = Date.now();
       recoveries = recoveries.filter((time) => now - time < RECOVERY_PERIOD_MS);
