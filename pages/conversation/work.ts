@@ -14,7 +14,7 @@ import {
   sessionChannelIdAtom,
   sessionModelIdAtom,
 } from "../shell/state/models.ts";
-import { sessionFamily } from "../shell/state/session-cells.ts";
+import { sessionFamily, sessionSetAtom } from "../shell/state/session-cells.ts";
 import { currentWorkspaceIdAtom, sessionsByIdAtom, workspacesAtom } from "../shell/state/sessions.ts";
 
 export interface Work {
@@ -65,11 +65,15 @@ export const workAtomFamily = sessionFamily((sessionId) =>
   ),
 );
 
+/** Works that are just being moved to another project: nothing is sent until that is done. */
+export const movingSessionIdsAtom = sessionSetAtom("view");
+
 /** A work in which a run can be started. */
 export type ReadyWork = Work & { channelId: string };
 
 export function readyWork(get: Getter, sessionId: string): ReadyWork | undefined {
   const work = get(workAtomFamily(sessionId));
   const { channelId, hasUsableModel, isReadOnly } = work;
-  return channelId && hasUsableModel && !isReadOnly ? { ...work, channelId } : undefined;
+  const isMoving = get(movingSessionIdsAtom).has(sessionId);
+  return channelId && hasUsableModel && !isReadOnly && !isMoving ? { ...work, channelId } : undefined;
 }

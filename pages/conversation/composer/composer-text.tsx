@@ -1,6 +1,7 @@
 // The composer's text field, bound to the draft of a work.
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { type Ref, useMemo } from "react";
+import { sendWithCmdEnterAtom } from "../../shell/commands/shortcut-registry.ts";
 import { removeMapKey, setMapKey } from "../../shell/state/collections.ts";
 import {
   agentDraftAtomFamily,
@@ -9,10 +10,17 @@ import {
   agentDraftRevisionAtomFamily,
   agentDraftsAtom,
 } from "../../shell/state/composer.ts";
+import { longPasteAsAttachmentAtom } from "../../shell/state/preferences.ts";
 import { workFoldersAtomFamily } from "../folders.ts";
 import { isNewWorkAtomFamily } from "../new-work.ts";
 import { sendComposerMessage } from "../sending/send-message.ts";
 import { workAtomFamily } from "../work.ts";
+import {
+  addAttachmentFiles,
+  attachLongPaste,
+  pickAttachmentFiles,
+  pickAttachmentFolder,
+} from "./attachments/pending-attachments.ts";
 import type { RichTextInputHandle } from "./input/input-handle.ts";
 import { RichTextInput } from "./input/rich-text-input.tsx";
 
@@ -21,6 +29,9 @@ const PLACEHOLDERS = {
   composer: "继续交代，或拖入一份资料再说…",
   chooseModel: "先选一个Velmora模型，再开始工作。",
 };
+
+/** In characters. With the person's consent, a longer text is pasted as a file. */
+const LONG_TEXT = 2000;
 
 export function ComposerText({ ref, sessionId }: { ref: Ref<RichTextInputHandle>; sessionId: string }) {
   const store = useStore();
@@ -55,6 +66,14 @@ export function ComposerText({ ref, sessionId }: { ref: Ref<RichTextInputHandle>
       sessionId={sessionId}
       workspacePath={workingFolder}
       workspaceSlug={workspace?.slug}
+      commandActions={{
+        onAttachFile: () => void pickAttachmentFiles(store, sessionId),
+        onAttachFolder: () => void pickAttachmentFolder(store, sessionId),
+      }}
+      onPasteFiles={(files) => void addAttachmentFiles(store, sessionId, files)}
+      onPasteLongText={(text) => attachLongPaste(store, sessionId, text)}
+      longTextPasteThreshold={useAtomValue(longPasteAsAttachmentAtom) ? LONG_TEXT : undefined}
+      sendWithCmdEnter={useAtomValue(sendWithCmdEnterAtom)}
       attachedDirs={useMemo(() => [...projectFolders, ...projectFiles], [projectFolders, projectFiles])}
       sessionAttachedDirs={useMemo(() => [...sessionFolders, ...sessionFiles], [sessionFolders, sessionFiles])}
     />

@@ -1,29 +1,107 @@
 // Where the person writes to the agent: the text, what goes along with it, and how the agent shall work on it.
-import { type ReactNode, useEffect, useEffectEvent, useRef } from "react";
+import { useAtomValue, useStore } from "jotai";
+import {
+  type DragEvent,
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useRef,
+  useState,
+} from "react";
 import { type FileDragEntry, INSERT_FILE_MENTION_EVENT } from "../../shell/rules/file-drag.ts";
+import { queuedMessagesAtomFamily } from "../../shell/state/composer.ts";
+import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
 import { FOCUS_INPUT_EVENT } from "../../shell/tabs/composer-focus.ts";
+import { classNames } from "../../ui/class-names.ts";
+import { isNewWorkAtomFamily } from "../new-work.ts";
+import { moveQueuedMessage, recallQueuedMessage, removeQueuedMessage, sendQueuedMessageNow } from "../sending/queue.ts";
+import { canSendNowAtomFamily } from "../sending/queue-upkeep.ts";
+import { workAtomFamily } from "../work.ts";
+import { AttachmentsPopover } from "./attachments/attachments-popover.tsx";
+import { takeDrop } from "./attachments/drop.ts";
+import { ProjectPicker } from "./attachments/project-picker.tsx";
+import { ComposerFooter } from "./composer-footer.tsx";
+import { ChooseModelNotice, SuggestedMessage } from "./composer-notices.tsx";
 import { ComposerText } from "./composer-text.tsx";
+import { ComposerTray, useHasTray } from "./composer-tray.tsx";
 import type { RichTextInputHandle } from "./input/input-handle.ts";
+import { PlanModeOutline } from "./models/plan-mode-outline.tsx";
+import { QueuedMessageList } from "./queue/queued-message-list.tsx";
+import { ContextUsageMeter } from "./usage/context-usage-meter.tsx";
 
 interface ComposerProps {
   sessionId: string;
+  /** The text field, for those who put something into it. */
+  ref?: Ref<RichTextInputHandle>;
   /** The buttons at its end, which send or steer the run. */
   runControls: ReactNode;
+  /** Stands above the text, when something has to be said about it. */
+  notice?: ReactNode;
+  /** Stands above the whole composer. */
+  children?: ReactNode;
 }
 
-export function Composer({ sessionId, runControls }: ComposerProps) {
+export function Composer({ sessionId, ref, runControls, notice, children }: ComposerProps) {
+  const store = useStore();
   const text = useRef<RichTextInputHandle>(null);
+  useImperativeHandle(ref, () => text.current!);
+  const { isPlanning } = useAtomValue(workAtomFamily(sessionId));
+  const isNewWork = useAtomValue(isNewWorkAtomFamily(sessionId));
+  const hasTray = useHasTray(sessionId);
+  const [isListOpen, setIsListOpen] = useState(false);
+  const drop = useDrop((data) => takeDrop(store, sessionId, data, (files) => text.current?.insertFileMentions(files)));
   useWindowEvent(FOCUS_INPUT_EVENT, () => text.current?.focus());
   useWindowEvent(INSERT_FILE_MENTION_EVENT, (event) =>
     text.current?.insertFileMentions((event as CustomEvent<FileDragEntry[]>).detail ?? []),
   );
+  const attachments = <AttachmentsPopover sessionId={sessionId} isOpen={isListOpen} onOpenChange={setIsListOpen} />;
   return (
-    <div data-input-mode="agent" className="px-6 pb-6">
-      <div className="relative rounded-xl border border-line bg-raised shadow-xs transition-[border-color] focus-within:border-ink-soft/50">
+    <div data-input-mode="agent" className="px-6 pb-2">
+      {isNewWork && <ProjectPicker sessionId={sessionId} />}
+      {children}
+      <div
+        {...drop.events}
+        className={classNames(
+          "@container relative rounded-xl border border-line bg-raised shadow-xs transition-colors",
+          "focus-within:border-ink-soft/50",
+          drop.isOver && "border-accent bg-accent/6",
+        )}
+      >
+        {isPlanning && !drop.isOver && <PlanModeOutline />}
+        <ChooseModelNotice sessionId={sessionId} />
+        <Queue sessionId={sessionId} />
+        <SuggestedMessage sessionId={sessionId} />
+        {notice}
+        {hasTray && <ComposerTray sessionId={sessionId} trigger={attachments} onOpenList={() => setIsListOpen(true)} />}
         <ComposerText ref={text} sessionId={sessionId} />
-        <div className="flex items-center justify-end gap-2 px-3 pb-3">{runControls}</div>
+        <ComposerFooter
+          sessionId={sessionId}
+          attachments={!hasTray && attachments}
+          runControls={runControls}
+          onOpenCommands={() => text.current?.openCommandMenu()}
+        />
       </div>
+      <section aria-label="工作费用与上下文" className="flex h-8 items-center justify-end gap-2 text-ink-soft text-xs">
+        {!isNewWork && <ContextUsageMeter sessionId={sessionId} />}
+      </section>
     </div>
+  );
+}
+
+function Queue({ sessionId }: { sessionId: string }) {
+  const store = useStore();
+  return (
+    <QueuedMessageList
+      items={useAtomValue(queuedMessagesAtomFamily(sessionId))}
+      canSendNow={useAtomValue(canSendNowAtomFamily(sessionId))}
+      interruptsCurrentTurn={useAtomValue(sessionRunningAtomFamily(sessionId)).running}
+      onSendNow={(id) => void sendQueuedMessageNow(store, sessionId, id)}
+      onRecall={(id) => void recallQueuedMessage(store, sessionId, id)}
+      onRemove={(id) => void removeQueuedMessage(store, sessionId, id)}
+      onMove={(source, target, placement) => moveQueuedMessage(store, sessionId, source, target, placement)}
+    />
   );
 }
 
@@ -33,4 +111,30 @@ function useWindowEvent(name: string, onEvent: (event: Event) => void): void {
     window.addEventListener(name, listener);
     return () => window.removeEventListener(name, listener);
   }, [name]);
+}
+
+function useDrop(onDrop: (data: DataTransfer) => Promise<void>) {
+  const [isOver, setIsOver] = useState(false);
+  const stop = (event: DragEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  return {
+    isOver,
+    events: {
+      onDragOver: (event: DragEvent) => {
+        stop(event);
+        setIsOver(true);
+      },
+      onDragLeave: (event: DragEvent) => {
+        stop(event);
+        if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setIsOver(false);
+      },
+      onDrop: (event: DragEvent) => {
+        stop(event);
+        setIsOver(false);
+        void onDrop(event.dataTransfer);
+      },
+    },
+  };
 }

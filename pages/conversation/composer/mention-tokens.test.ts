@@ -1,7 +1,8 @@
 import { expect, it } from "vitest";
 import { createQueuedMessage } from "../../shell/rules/queued-message.ts";
 import { extractMentionTokens, splitMentionSegments } from "./mention-tokens.ts";
-import { buildQueuedMessageTexts, plainTextToParagraphHtml } from "./queued-messages.ts";
+import { plainTextToParagraphHtml } from "./message-html.ts";
+import { buildQueuedMessageTexts } from "./queued-messages.ts";
 
 it("takes what is mentioned out of the text, and leaves files in it", () => {
   const text =

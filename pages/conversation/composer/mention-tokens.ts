@@ -37,6 +37,8 @@ interface Token {
   kind: MentionKind;
   value: string;
   label: string;
+  /** All that follows the prefix, as it stands in the text. */
+  raw: string;
   start: number;
   end: number;
 }
@@ -53,6 +55,7 @@ function findTokens(text: string): Token[] {
       kind,
       value,
       label: label ? decodePercent(label) : name(value),
+      raw: token.slice(prefix.length),
       start: index,
       end: index + token.length,
     });
@@ -96,15 +99,23 @@ export function extractMentionTokens(text: string): MentionTokens {
 }
 
 export type MentionSegment =
-  { type: "text"; value: string } | { type: "reference"; referenceType: MentionKind; id: string; label: string };
+  | { type: "text"; value: string }
+  | {
+      type: "reference";
+      referenceType: MentionKind;
+      id: string;
+      label: string;
+      /** The id with whatever the token says beside it. */
+      raw: string;
+    };
 
 /** The text as it is shown: plain runs, and a chip for each token. */
 export function splitMentionSegments(text: string): MentionSegment[] {
   const segments: MentionSegment[] = [];
   let end = 0;
-  for (const { kind, value, label, start, end: next } of findTokens(text)) {
+  for (const { kind, value, label, raw, start, end: next } of findTokens(text)) {
     if (start > end) segments.push({ type: "text", value: text.slice(end, start) });
-    segments.push({ type: "reference", referenceType: kind, id: value, label });
+    segments.push({ type: "reference", referenceType: kind, id: value, label, raw });
     end = next;
   }
   if (end < text.length || segments.length === 0) segments.push({ type: "text", value: text.slice(end) });

@@ -40,14 +40,3 @@ export function withoutQueuedMessage(messages: QueuedMessage[], id: string): Que
 export function restoreQueuedMessage(messages: QueuedMessage[], message: QueuedMessage): QueuedMessage[] {
   return messages.some(({ id }) => id === message.id) ? messages : [message, ...messages];
 }
-
-/** A plain text as the composer's own HTML. */
-export function plainTextToParagraphHtml(text: string): string {
-  const trimmed = text.trim();
-  if (!trimmed) return "";
-  const escaped = trimmed.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
-  return escaped
-    .split(/\n{2,}/)
-    .map((paragraph) => `<p>${paragraph.replaceAll("\n", "<br>")}</p>`)
-    .join("");
-}

@@ -14,7 +14,7 @@ import {
   sessionInitialMessageAtom,
   sessionPendingAttachmentsAtomFamily,
 } from "../../shell/state/composer.ts";
-import { plainTextToParagraphHtml } from "../composer/queued-messages.ts";
+import { plainTextToParagraphHtml } from "../composer/message-html.ts";
 
 type Cells = { get: Getter; set: Setter };
 

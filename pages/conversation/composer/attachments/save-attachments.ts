@@ -6,6 +6,7 @@ import { parentDirectory, uniqueNonEmptyStrings } from "../../../shell/rules/pat
 import type { SentAttachment } from "../../../shell/rules/queued-message.ts";
 import { uiCopy } from "../../../shell/rules/ui-copy.ts";
 import { type PendingAttachment, pendingAttachmentData } from "../../../shell/state/composer.ts";
+import { encodeBase64Text } from "./base64-text.ts";
 
 export interface SavedAttachments {
   /** Names each file and its path, for the model. */
@@ -75,17 +76,11 @@ async function readContents(files: PendingAttachment[]): Promise<FileContent[] |
 async function readDraft(path: string): Promise<string | undefined> {
   try {
     const file = await pageBridge.resolveAndReadFile(path, { candidateBasePaths: [parentDirectory(path)] });
-    return file?.content ? toBase64(file.content) : undefined;
+    return file?.content ? encodeBase64Text(file.content) : undefined;
   } catch (error) {
     console.error("[AgentView] 读取剪贴板草稿失败:", error);
     return undefined;
   }
-}
-
-function toBase64(text: string): string {
-  let binary = "";
-  for (const byte of new TextEncoder().encode(text)) binary += String.fromCharCode(byte);
-  return btoa(binary);
 }
 
 async function saveFiles(sessionId: string, workspaceSlug: string, contents: FileContent[]): Promise<SentAttachment[]> {

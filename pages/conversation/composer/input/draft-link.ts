@@ -2,7 +2,7 @@
 // an echo must not touch the editor, or the caret would jump.
 import type { Editor } from "@tiptap/core";
 import { htmlToMarkdown } from "../../../rendering/html-to-markdown.ts";
-import { plainTextToParagraphHtml } from "../queued-messages.ts";
+import { plainTextToParagraphHtml } from "../message-html.ts";
 
 export interface Draft {
   value: string;

@@ -1,0 +1,12 @@
+import { toast } from "sonner";
+import { getIpcErrorMessage } from "../../../shell/rules/errors.ts";
+
+/** Every change of the attachments says when it has failed. */
+export async function runAttachmentStep(step: () => Promise<void>): Promise<void> {
+  try {
+    await step();
+  } catch (error) {
+    console.error("[WorkAttachments] 附件更新失败:", error);
+    toast.error(`附件没能更新：${getIpcErrorMessage(error, "请稍后再试")}`);
+  }
+}

@@ -1,0 +1,44 @@
+// A long text from the clipboard becomes a file beside the message.
+
+export interface ClipboardFile {
+  filename: string;
+  mediaType: string;
+  /** In bytes. */
+  size: number;
+}
+
+/** The name itself, or with the first free number before its extension. */
+export function uniqueAttachmentName(name: string, taken: readonly string[]): string {
+  const dot = name.lastIndexOf(".");
+  const [base, extension] = dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ""];
+  let unique = name;
+  for (let number = 1; taken.includes(unique); number++) unique = `${base}-${number}${extension}`;
+  return unique;
+}
+
+export function createClipboardFile(text: string, taken: readonly string[], now = new Date()): ClipboardFile {
+  const isMarkdown = MARKDOWN_SIGNS.some((sign) => sign.test(text));
+  return {
+    filename: uniqueAttachmentName(`clipboard-${formatStamp(now)}.${isMarkdown ? "md" : "txt"}`, taken),
+    mediaType: isMarkdown ? "text/markdown" : "text/plain",
+    size: new TextEncoder().encode(text).length,
+  };
+}
+
+const MARKDOWN_SIGNS = [
+  /^#{1,6}\s+\S/m,
+  /```[\s\S]*?```/,
+  /^\|.*\|[ \t]*\n[ \t]*\|[-| :]+\|/m,
+  /^---\n[\s\S]*?\n---/,
+  /^\s*> .+/m,
+  /^\s*[-*+]\s+\S/m,
+  /^\s*\d+\.\s+\S/m,
+  /\[[^\]]+\]\([^)]+\)/,
+];
+
+/** Such as "20260412-153007", in local time. */
+function formatStamp(time: Date): string {
+  const two = (value: number) => String(value).padStart(2, "0");
+  const day = `${time.getFullYear()}${two(time.getMonth() + 1)}${two(time.getDate())}`;
+  return `${day}-${two(time.getHours())}${two(time.getMinutes())}${two(time.getSeconds())}`;
+}

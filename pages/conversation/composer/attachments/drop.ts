@@ -1,0 +1,126 @@
+// What is dropped on the composer: files become chips in the text, and folders are opened to the work.
+import type { Store } from "jotai/vanilla";
+import { toast } from "sonner";
+import { MAX_ATTACHMENT_BYTES, readFileAsBase64 } from "../../../rendering/parts/attachment-files.ts";
+import { getIpcErrorMessage } from "../../../shell/rules/errors.ts";
+import { readFileDragData } from "../../../shell/rules/file-drag.ts";
+import { fileBaseName } from "../../../shell/rules/tabs.ts";
+import { workAtomFamily } from "../../work.ts";
+import type { FileToMention } from "../input/input-handle.ts";
+import { addAttachmentFiles } from "./pending-attachments.ts";
+import { attachPath } from "./session-attachments.ts";
+
+export async function takeDrop(
+  store: Store,
+  sessionId: string,
+  data: DataTransfer,
+  mention: (files: FileToMention[]) => void,
+): Promise<void> {
+  // The browser empties the drop as soon as this function waits for anything.
+  const entries = readFileDragData(data);
+  const files = Array.from(data.files);
+  if (entries) {
+    const folders = await attachFolders(
+      store,
+      sessionId,
+      entries.filter((entry) => entry.isDirectory),
+    );
+    mention([...entries.filter((entry) => !entry.isDirectory), ...folders]);
+    return;
+  }
+  const paths = await findPaths(files);
+  const { directories } = await sortPaths([...paths.values()]);
+  const isFolder = (file: File) => directories.includes(paths.get(file) ?? "");
+  const folders = files
+    .filter(isFolder)
+    .map((file) => ({ path: paths.get(file)!, name: file.name, isDirectory: true }));
+  const attached = await attachFolders(store, sessionId, folders);
+  if (attached.length > 0) toast.success(`已附加目录: ${attached.map((folder) => folder.name).join("、")}`);
+
+  const { copied, left } = await copyIntoWork(
+    store,
+    sessionId,
+    files.filter((file) => !isFolder(file)),
+    paths,
+  );
+  mention([...attached, ...copied]);
+  if (copied.length > 0) toast.success(`已引用 ${copied.length} 个文件`);
+  await addAttachmentFiles(store, sessionId, left, paths);
+}
+
+/** Only of files that lie on this computer. */
+async function findPaths(files: readonly File[]): Promise<Map<File, string>> {
+  const paths = new Map<File, string>();
+  for (const file of files) {
+    try {
+      const path = await pageBridge.getPathForFile(file);
+      if (path) paths.set(file, path);
+    } catch (error) {
+      console.warn("[AgentView] 无法取得文件路径:", error);
+    }
+  }
+  return paths;
+}
+
+async function sortPaths(paths: string[]): Promise<{ directories: string[] }> {
+  if (paths.length === 0) return { directories: [] };
+  try {
+    return await pageBridge.checkPathsType(paths);
+  } catch (error) {
+    console.error("[AgentView] 路径检测失败，回退处理:", error);
+    return { directories: [] };
+  }
+}
+
+async function attachFolders<Folder extends FileToMention>(
+  store: Store,
+  sessionId: string,
+  folders: readonly Folder[],
+): Promise<Folder[]> {
+  const attached: Folder[] = [];
+  for (const folder of folders) {
+    try {
+      await attachPath(store, sessionId, folder.path, "folder");
+      attached.push(folder);
+    } catch (error) {
+      console.error("[AgentView] 拖拽附加文件夹失败:", error);
+      toast.error(`没能附加文件夹：${folder.name || fileBaseName(folder.path)}`, {
+        description: getIpcErrorMessage(error, ""),
+      });
+    }
+  }
+  return attached;
+}
+
+/** A copy in the work's folder is there for the agent whatever happens to the file. */
+async function copyIntoWork(
+  store: Store,
+  sessionId: string,
+  files: readonly File[],
+  paths: ReadonlyMap<File, string>,
+): Promise<{ copied: FileToMention[]; left: File[] }> {
+  const workspaceSlug = store.get(workAtomFamily(sessionId)).workspace?.slug;
+  const copied: FileToMention[] = [];
+  const left: File[] = [];
+  for (const file of files) {
+    const saved = workspaceSlug && paths.has(file) && file.size <= MAX_ATTACHMENT_BYTES && (await copy(file));
+    if (saved) copied.push(saved);
+    else left.push(file);
+  }
+  return { copied, left };
+
+  async function copy(file: File): Promise<FileToMention | undefined> {
+    try {
+      const upload = { filename: file.name, data: await readFileAsBase64(file) };
+      const [saved] = await pageBridge.saveFilesToAgentSession({
+        workspaceSlug: workspaceSlug!,
+        sessionId,
+        files: [upload],
+      });
+      return saved && { path: saved.targetPath, name: saved.filename };
+    } catch (error) {
+      console.error("[AgentView] 外部文件复制到会话目录失败:", error);
+      return undefined;
+    }
+  }
+}

@@ -1,0 +1,162 @@
+// The files that wait above the composer for the next message. Those without a path exist only here: their bytes are kept beside
+// the list, and pictures have an address that must be given back.
+import type { FilePickResult, LargeFileRef } from "@velmora/shared/types/files.ts";
+import type { Store } from "jotai/vanilla";
+import { toast } from "sonner";
+import {
+  formatFileList,
+  isImageMediaType,
+  MAX_ATTACHMENT_BYTES,
+  readFileAsBase64,
+} from "../../../rendering/parts/attachment-files.ts";
+import { getIpcErrorMessage } from "../../../shell/rules/errors.ts";
+import {
+  type PendingAttachment,
+  pendingAttachmentData,
+  sessionPendingAttachmentsAtomFamily,
+} from "../../../shell/state/composer.ts";
+import { releaseAttachments } from "../../sending/composer-content.ts";
+import { decodeBase64Text, encodeBase64Text } from "./base64-text.ts";
+import { createClipboardFile, uniqueAttachmentName } from "./clipboard-file.ts";
+import { attachPath } from "./session-attachments.ts";
+
+type NewAttachment = Omit<PendingAttachment, "id"> & { /** In base64. */ data?: string };
+
+function add(store: Store, sessionId: string, { data, ...attachment }: NewAttachment): void {
+  const id = crypto.randomUUID();
+  if (data !== undefined) pendingAttachmentData.set(id, data);
+  store.set(sessionPendingAttachmentsAtomFamily(sessionId), (present) => {
+    const filename = uniqueAttachmentName(
+      attachment.filename,
+      present.map((other) => other.filename),
+    );
+    return [...present, { ...attachment, id, filename }];
+  });
+}
+
+const NO_PATH = "以下文件超过 100MB 且无法取得本地路径，已跳过：";
+const BY_PATH = "已将大文件作为附加文件引用：";
+
+const tell = (show: (text: string) => unknown, text: string, names: readonly string[]) =>
+  names.length > 0 && show(text + formatFileList(names));
+
+/** Pasted or dropped files. Large ones are taken by their path, where it is known. */
+export async function addAttachmentFiles(
+  store: Store,
+  sessionId: string,
+  files: readonly File[],
+  paths: ReadonlyMap<File, string> = new Map(),
+): Promise<void> {
+  const [byPath, skipped, failed]: [string[], string[], string[]] = [[], [], []];
+  for (const file of files) {
+    const { name: filename, size } = file;
+    const mediaType = file.type || "application/octet-stream";
+    const sourcePath = paths.get(file);
+    const isLarge = size > MAX_ATTACHMENT_BYTES;
+    if (isLarge && !sourcePath) {
+      skipped.push(filename);
+      continue;
+    }
+    try {
+      const content = isLarge ? { sourcePath } : { data: await readFileAsBase64(file) };
+      if (isLarge) await attachPath(store, sessionId, sourcePath!, "file");
+      const previewUrl = isImageMediaType(mediaType) ? URL.createObjectURL(file) : undefined;
+      add(store, sessionId, { filename, size, mediaType, previewUrl, ...content });
+      if (isLarge) byPath.push(filename);
+    } catch (error) {
+      console.error("[AgentView] 添加附件失败:", error);
+      failed.push(filename);
+    }
+  }
+  tell(toast.success, BY_PATH, byPath);
+  tell(toast.error, NO_PATH, skipped);
+  tell(toast.error, "以下文件无法读取，已跳过：", failed);
+}
+
+/** Lets the person choose in the system's dialog. */
+export async function pickAttachmentFiles(store: Store, sessionId: string): Promise<void> {
+  let picked: FilePickResult;
+  try {
+    picked = await pageBridge.openFileDialog();
+  } catch (error) {
+    console.error("[AgentView] 文件选择对话框失败:", error);
+    toast.error("没能打开文件选择", { description: getIpcErrorMessage(error, "请稍后再试") });
+    return;
+  }
+  const { files, largeFiles = [], skippedFiles = [] } = picked;
+  for (const { filename, mediaType, size, data } of files) {
+    const previewUrl = isImageMediaType(mediaType) ? `data:${mediaType};base64,${data}` : undefined;
+    add(store, sessionId, { filename, mediaType, size, data, previewUrl });
+  }
+  await attachLargeFiles(store, sessionId, largeFiles);
+  tell(
+    toast.warning,
+    "以下文件无法读取，已跳过：",
+    skippedFiles.map((file) => file.filename),
+  );
+}
+
+async function attachLargeFiles(store: Store, sessionId: string, files: readonly LargeFileRef[]): Promise<void> {
+  const [attached, failed]: [string[], string[]] = [[], []];
+  for (const { filename, mediaType, size, path } of files) {
+    try {
+      await attachPath(store, sessionId, path, "file");
+      add(store, sessionId, { filename, mediaType, size, sourcePath: path });
+      attached.push(filename);
+    } catch (error) {
+      console.error("[AgentView] 附加大文件失败:", error);
+      failed.push(filename);
+    }
+  }
+  tell(toast.success, BY_PATH, attached);
+  tell(toast.error, "以下文件附加失败，已跳过：", failed);
+}
+
+/** A long text stands beside the message, and not in it. */
+export function attachLongPaste(store: Store, sessionId: string, text: string): void {
+  const taken = store.get(sessionPendingAttachmentsAtomFamily(sessionId)).map((file) => file.filename);
+  const file = createClipboardFile(text, taken);
+  add(store, sessionId, { ...file, data: encodeBase64Text(text) });
+  toast.success("已将超长文本转为附件", { description: `${file.filename}，点击附件可预览编辑。` });
+}
+
+/** A text from the clipboard, which may still be changed: from now on it lies in a file, and is read again when it is sent. */
+export async function writeClipboardDraft(
+  store: Store,
+  sessionId: string,
+  { id, filename, sourcePath }: PendingAttachment,
+): Promise<string | undefined> {
+  const data = pendingAttachmentData.get(id);
+  if (sourcePath || data === undefined) return sourcePath;
+  try {
+    const path = await pageBridge.writeClipboardPreview(filename, decodeBase64Text(data));
+    store.set(sessionPendingAttachmentsAtomFamily(sessionId), (present) =>
+      present.map((other) => (other.id === id ? { ...other, sourcePath: path, isClipboardDraft: true } : other)),
+    );
+    pendingAttachmentData.delete(id);
+    return path;
+  } catch (error) {
+    console.error("[AgentView] clipboard 预览写入失败:", error);
+    toast.error("没能打开这段文本", { description: getIpcErrorMessage(error, "它仍会随消息发送。") });
+    return undefined;
+  }
+}
+
+export async function pickAttachmentFolder(store: Store, sessionId: string): Promise<void> {
+  try {
+    const folder = await pageBridge.openFolderDialog();
+    if (!folder) return;
+    await attachPath(store, sessionId, folder.path, "folder");
+    toast.success(`已附加目录: ${folder.name}`);
+  } catch (error) {
+    console.error("[AgentView] 附加文件夹失败:", error);
+    toast.error("附加文件夹失败", { description: getIpcErrorMessage(error, "请稍后再试") });
+  }
+}
+
+export function removePendingAttachment(store: Store, sessionId: string, attachment: PendingAttachment): void {
+  releaseAttachments([attachment]);
+  store.set(sessionPendingAttachmentsAtomFamily(sessionId), (present) =>
+    present.filter((other) => other.id !== attachment.id),
+  );
+}

@@ -1,0 +1,89 @@
+// The files and folders that stay where they are on the disk, and that a work may use.
+import type { FilePickResult, FileUpload } from "@velmora/shared/types/files.ts";
+import { atom } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { MAX_ATTACHMENT_BYTES } from "../../../rendering/parts/attachment-files.ts";
+import { fileBaseName } from "../../../shell/rules/tabs.ts";
+import { batch } from "../../../shell/state/batch.ts";
+import { setMapKey, setMember } from "../../../shell/state/collections.ts";
+import { sessionAttachedDirsAtom, sessionAttachedFilesAtom } from "../../../shell/state/composer.ts";
+import { workspaceFilesVersionAtom } from "../../../shell/state/files.ts";
+import { sessionFamily } from "../../../shell/state/session-cells.ts";
+import { draftSessionIdsAtom } from "../../../shell/state/sessions.ts";
+import { workFoldersAtomFamily } from "../../folders.ts";
+
+export type PathKind = "file" | "folder";
+
+export interface AttachedPath {
+  path: string;
+  kind: PathKind;
+}
+
+/** Each path once, the folders first. */
+export const attachedPathsAtomFamily = sessionFamily((sessionId) =>
+  atom((get): AttachedPath[] => {
+    const { sessionFolders, sessionFiles } = get(workFoldersAtomFamily(sessionId));
+    return [
+      ...sessionFolders.map((path) => ({ path, kind: "folder" as const })),
+      ...sessionFiles.filter((path) => !sessionFolders.includes(path)).map((path) => ({ path, kind: "file" as const })),
+    ];
+  }),
+);
+
+/** Rejects with the core's refusal. */
+export async function attachPath(store: Store, sessionId: string, path: string, kind: PathKind): Promise<void> {
+  const paths =
+    kind === "folder"
+      ? await pageBridge.attachDirectory({ sessionId, directoryPath: path })
+      : await pageBridge.attachFile({ sessionId, filePath: path });
+  showPaths(store, sessionId, kind, paths);
+  // A work that was given something counts as used.
+  if (paths.length > 0) store.set(draftSessionIdsAtom, (ids) => setMember(ids, sessionId, false));
+}
+
+/** The file or folder itself stays as it is. */
+export async function detachPath(store: Store, sessionId: string, path: string, kind: PathKind): Promise<void> {
+  const paths =
+    kind === "folder"
+      ? await pageBridge.detachDirectory({ sessionId, directoryPath: path })
+      : await pageBridge.detachFile({ sessionId, filePath: path });
+  showPaths(store, sessionId, kind, paths);
+}
+
+function showPaths(store: Store, sessionId: string, kind: PathKind, paths: string[]): void {
+  const cell = kind === "folder" ? sessionAttachedDirsAtom : sessionAttachedFilesAtom;
+  batch(store, (_get, set) => {
+    set(cell, (all) => setMapKey(all, sessionId, paths));
+    set(workspaceFilesVersionAtom, (version) => version + 1);
+  });
+}
+
+/** Copies of the chosen files go into the work's folder. What is too large for that stays where it is. */
+export async function uploadToWork(
+  store: Store,
+  sessionId: string,
+  workspaceSlug: string,
+  { files, largeFiles = [] }: FilePickResult,
+): Promise<void> {
+  const uploads: FileUpload[] = files.map(({ filename, data }) => ({ filename, data }));
+  const saved =
+    uploads.length > 0 ? await pageBridge.saveFilesToAgentSession({ workspaceSlug, sessionId, files: uploads }) : [];
+  const paths = [...saved.map((file) => file.targetPath), ...largeFiles.map((file) => file.path)];
+  for (const path of paths) await attachPath(store, sessionId, path, "file");
+  if (saved.length < uploads.length) throw new Error("有文件没能保存");
+}
+
+/** The attached file itself stays where it is, and attached. */
+export async function copyToProject(
+  store: Store,
+  sessionId: string,
+  workspaceSlug: string,
+  path: string,
+): Promise<void> {
+  const data = await pageBridge.readBinaryBase64(path, { sessionId }, MAX_ATTACHMENT_BYTES);
+  if (data === null) throw new Error("文件无法读取，未保存到项目");
+  const files = [{ filename: fileBaseName(path), data }];
+  const saved = await pageBridge.saveFilesToWorkspaceFiles({ workspaceSlug, files });
+  if (saved.length === 0) throw new Error("文件未保存到项目");
+  store.set(workspaceFilesVersionAtom, (version) => version + 1);
+}

@@ -1,0 +1,93 @@
+// What goes along with the next message: the files that wait for it, a quote, and the paths that the whole work may use.
+import { useAtomValue, useSetAtom, useStore } from "jotai";
+import type { ReactNode } from "react";
+import { useOpenFilePreview } from "../../files/open-file-preview.ts";
+import { AttachmentChip } from "../../rendering/parts/attachment-chip.tsx";
+import { isImageMediaType } from "../../rendering/parts/attachment-files.ts";
+import { parentDirectory } from "../../shell/rules/paths.ts";
+import { removeMapKey } from "../../shell/state/collections.ts";
+import {
+  type PendingAttachment,
+  quotedSelectionAtom,
+  sessionPendingAttachmentsAtomFamily,
+} from "../../shell/state/composer.ts";
+import { AttachedPathChip } from "./attachments/attached-path.tsx";
+import { removePendingAttachment, writeClipboardDraft } from "./attachments/pending-attachments.ts";
+import { attachedPathsAtomFamily } from "./attachments/session-attachments.ts";
+import { QuoteChip } from "./quotes/quote-chip.tsx";
+
+/** From here on, a person has to look for a file among the others. */
+const MANY = 4;
+
+export function useHasTray(sessionId: string): boolean {
+  const hasQuote = useAtomValue(quotedSelectionAtom).has(sessionId);
+  const hasPending = useAtomValue(sessionPendingAttachmentsAtomFamily(sessionId)).length > 0;
+  return useAtomValue(attachedPathsAtomFamily(sessionId)).length > 0 || hasPending || hasQuote;
+}
+
+interface ComposerTrayProps {
+  sessionId: string;
+  /** Opens the list of the attached paths. */
+  trigger: ReactNode;
+  onOpenList(): void;
+}
+
+export function ComposerTray({ sessionId, trigger, onOpenList }: ComposerTrayProps) {
+  const paths = useAtomValue(attachedPathsAtomFamily(sessionId));
+  const pending = useAtomValue(sessionPendingAttachmentsAtomFamily(sessionId));
+  const quote = useAtomValue(quotedSelectionAtom).get(sessionId);
+  const setQuotes = useSetAtom(quotedSelectionAtom);
+  return (
+    <div className="flex max-h-56 flex-wrap items-center gap-2 overflow-y-auto px-3 pt-3">
+      {trigger}
+      {paths.map((attached) => (
+        <AttachedPathChip key={attached.path} sessionId={sessionId} attached={attached} onOpenList={onOpenList} />
+      ))}
+      {pending.length > 0 && <PendingFiles sessionId={sessionId} files={pending} />}
+      {quote && (
+        <QuoteChip
+          text={quote.text}
+          filePath={quote.filePath}
+          sourceLabel={quote.sourceLabel}
+          onRemove={() => setQuotes((quotes) => removeMapKey(quotes, sessionId))}
+        />
+      )}
+    </div>
+  );
+}
+
+function PendingFiles({ sessionId, files }: { sessionId: string; files: PendingAttachment[] }) {
+  const store = useStore();
+  const openFilePreview = useOpenFilePreview();
+  const pictures = files.flatMap(({ id, filename, mediaType, previewUrl }) =>
+    previewUrl && isImageMediaType(mediaType) ? [{ id, filename, previewUrl }] : [],
+  );
+  const openDraft = async (file: PendingAttachment) => {
+    const filePath = await writeClipboardDraft(store, sessionId, file);
+    if (!filePath) return;
+    openFilePreview(sessionId, {
+      filePath,
+      previewOnly: true,
+      readOnly: false,
+      basePaths: [parentDirectory(filePath)],
+    });
+  };
+  const hasMany = files.length > MANY;
+  return (
+    <section aria-label="待发送附件" tabIndex={hasMany ? 0 : undefined} className="flex flex-wrap items-center gap-2">
+      {hasMany && <p className="w-full text-ink-soft text-xs">已选 {files.length} 个附件</p>}
+      {files.map((file) => (
+        <AttachmentChip
+          key={file.id}
+          filename={file.filename}
+          mediaType={file.mediaType}
+          previewUrl={file.previewUrl}
+          onRemove={() => removePendingAttachment(store, sessionId, file)}
+          onClick={file.filename.startsWith("clipboard-") ? () => void openDraft(file) : undefined}
+          imageSiblings={pictures}
+          siblingIndex={pictures.findIndex(({ id }) => id === file.id)}
+        />
+      ))}
+    </section>
+  );
+}

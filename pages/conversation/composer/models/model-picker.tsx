@@ -1,0 +1,204 @@
+// The composer's button for the model: it opens the models to choose from, and behind them the other settings of the run.
+import { VELMORA_PERMISSION_MODE_CONFIG } from "@velmora/shared/config/permission-modes.ts";
+import { getModelRecommendation } from "@velmora/shared/utils/model-recommendations.ts";
+import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
+import { ArrowLeft, ChevronDown, ChevronRight } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import { processGroupsKeepExpandedAtom } from "../../../shell/state/layout.ts";
+import { modelChannelsAtom, modelPickerOpenAtom } from "../../../shell/state/models.ts";
+import { Button } from "../../../ui/button.tsx";
+import { classNames } from "../../../ui/class-names.ts";
+import { ModelLogo } from "../../../ui/model-logo.tsx";
+import { Popover, PopoverContent, PopoverTrigger } from "../../../ui/popover.tsx";
+import { Switch } from "../../../ui/switch.tsx";
+import { TextField } from "../../../ui/text-field.tsx";
+import { workAtomFamily } from "../../work.ts";
+import { listEnabledModelEntries } from "./model-entries.ts";
+import { Badge, handleModelSearchKey, ModelList } from "./model-list.tsx";
+import { describeReasoning, reasoningAtomFamily } from "./reasoning.ts";
+import { cyclePermissionMode, cycleReasoningLevel, selectSessionModel, setThinkingEnabled } from "./run-settings.ts";
+
+export function ModelPicker({ sessionId }: { sessionId: string }) {
+  const [isOpen, setIsOpen] = useAtom(modelPickerOpenAtom);
+  const { modelId, channel } = useAtomValue(workAtomFamily(sessionId));
+  const modelName = useModelName(sessionId);
+  const reasoning = useAtomValue(reasoningAtomFamily(sessionId));
+  const { trigger, expensive } = getModelRecommendation(modelId) ?? {};
+  useChannelReload(isOpen, channel?.id);
+  return (
+    <Popover open={isOpen} onOpenChange={setIsOpen}>
+      <PopoverTrigger asChild>
+        <Button
+          variant="ghost"
+          size="sm"
+          aria-label="模型与运行设置"
+          className="min-w-0 shrink gap-1.5 px-2 font-normal"
+        >
+          {modelName && <ModelLogo modelId={modelId} provider={channel?.provider} />}
+          <span className="truncate text-ink">{modelName ?? "选择模型"}</span>
+          {trigger && channel?.officialCloud && <Badge isWarning={expensive}>{trigger}</Badge>}
+          <span className="@max-xl:hidden">{describeReasoning(reasoning)}</span>
+          <ChevronDown className="size-3.5" />
+        </Button>
+      </PopoverTrigger>
+      <PopoverContent side="top" align="end" className="w-88 p-2" onOpenAutoFocus={(event) => event.preventDefault()}>
+        <PickerPanels sessionId={sessionId} />
+      </PopoverContent>
+    </Popover>
+  );
+}
+
+/** While the list is being read again, the model keeps its name. */
+function useModelName(sessionId: string): string | undefined {
+  const { channelId, modelId, channel } = useAtomValue(workAtomFamily(sessionId));
+  const [last, setLast] = useState<{ key: string; name: string }>();
+  const key = `${channelId} ${modelId}`;
+  const model = channel?.models.find((candidate) => candidate.id === modelId);
+  const name = model && (model.name || model.id);
+  if (name && (last?.key !== key || last.name !== name)) setLast({ key, name });
+  return name ?? (last?.key === key ? last.name : undefined);
+}
+
+function useChannelReload(isOpen: boolean, channelId: string | undefined): void {
+  const setChannels = useSetAtom(modelChannelsAtom);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever opens the list, or changes the connection, sees it as it is now
+  useEffect(() => {
+    pageBridge.listChannels().then(setChannels, (error) => console.error("[ModelPicker] 读取模型列表失败:", error));
+  }, [isOpen, channelId, setChannels]);
+}
+
+/** It begins with the models each time. */
+function PickerPanels({ sessionId }: { sessionId: string }) {
+  const [showsSettings, setShowsSettings] = useState(false);
+  return showsSettings ? (
+    <SettingsPanel sessionId={sessionId} onShowModels={() => setShowsSettings(false)} />
+  ) : (
+    <ModelPanel sessionId={sessionId} onBack={() => setShowsSettings(true)} />
+  );
+}
+
+function ModelPanel({ sessionId, onBack }: { sessionId: string; onBack: () => void }) {
+  const store = useStore();
+  const entries = listEnabledModelEntries(useAtomValue(modelChannelsAtom));
+  const { modelId } = useAtomValue(workAtomFamily(sessionId));
+  const [search, setSearch] = useState("");
+  const close = useSetAtom(modelPickerOpenAtom);
+  return (
+    <>
+      <div className="flex items-center gap-1 pb-2 font-medium text-sm">
+        <Button variant="ghost" size="icon-sm" aria-label="返回运行设置" onClick={onBack}>
+          <ArrowLeft />
+        </Button>
+        选择模型
+      </div>
+      <TextField
+        autoFocus
+        aria-label="搜索模型"
+        placeholder="搜索模型"
+        value={search}
+        onChange={({ target }) => setSearch(target.value)}
+        onKeyDown={handleModelSearchKey}
+        className="mb-2"
+      />
+      <ModelList
+        models={entries}
+        search={search}
+        selectedId={modelId}
+        onSelect={(chosenId) => {
+          close(false);
+          selectSessionModel(store, sessionId, entries.find((entry) => entry.modelId === chosenId)!);
+        }}
+      />
+    </>
+  );
+}
+
+function SettingsPanel({ sessionId, onShowModels }: { sessionId: string; onShowModels: () => void }) {
+  const store = useStore();
+  const { isPlanning } = useAtomValue(workAtomFamily(sessionId));
+  const modelName = useModelName(sessionId);
+  const reasoning = useAtomValue(reasoningAtomFamily(sessionId));
+  const [keepsExpanded, setKeepsExpanded] = useAtom(processGroupsKeepExpandedAtom);
+  const [isAdvanced, setIsAdvanced] = useState(false);
+  return (
+    <>
+      <SettingRow label="模型" value={modelName ?? "选择模型"} onClick={onShowModels} />
+      <SettingRow
+        label="思考设置"
+        value={describeReasoning(reasoning)}
+        isDisabled={!reasoning.isAvailable}
+        onClick={() => cycleReasoningLevel(store, sessionId)}
+      />
+      <SettingRow
+        label="执行模式"
+        value={VELMORA_PERMISSION_MODE_CONFIG[isPlanning ? "plan" : "bypassPermissions"].label}
+        onClick={() => void cyclePermissionMode(store, sessionId)}
+      />
+      <hr className="my-1 border-line" />
+      <button
+        type="button"
+        aria-expanded={isAdvanced}
+        onClick={() => setIsAdvanced(!isAdvanced)}
+        className={classNames(ROW, "text-ink-soft")}
+      >
+        高级
+        <ChevronDown className={classNames("ml-auto size-4 transition-transform", isAdvanced && "rotate-180")} />
+      </button>
+      {isAdvanced && (
+        <>
+          {reasoning.levels.includes("off") && (
+            <AdvancedSwitch label="思考模式" description="按当前模型能力开启或关闭思考">
+              <Switch
+                label="思考模式"
+                on={reasoning.level !== "off"}
+                disabled={!reasoning.isAvailable}
+                onChange={(on) => setThinkingEnabled(store, sessionId, on)}
+              />
+            </AdvancedSwitch>
+          )}
+          <AdvancedSwitch label="完成后保持展开" description="保留本轮思考与工具过程">
+            <Switch label="完成后保持展开" on={keepsExpanded} onChange={setKeepsExpanded} />
+          </AdvancedSwitch>
+        </>
+      )}
+    </>
+  );
+}
+
+const ROW =
+  "flex min-h-9 w-full items-center gap-2 rounded-md px-2 text-left text-sm hover:bg-hover disabled:opacity-50";
+
+interface SettingRowProps {
+  label: string;
+  value: string;
+  isDisabled?: boolean;
+  onClick(): void;
+}
+
+function SettingRow({ label, value, isDisabled, onClick }: SettingRowProps) {
+  return (
+    <button type="button" disabled={isDisabled} onClick={onClick} className={ROW}>
+      {label}
+      <span className="ml-auto truncate text-ink-soft">{value}</span>
+      <ChevronRight aria-hidden className="size-4 shrink-0 text-ink-soft" />
+    </button>
+  );
+}
+
+interface AdvancedSwitchProps {
+  label: string;
+  description: string;
+  children: ReactNode;
+}
+
+function AdvancedSwitch({ label, description, children }: AdvancedSwitchProps) {
+  return (
+    <div className="flex items-center gap-2 px-2 py-1.5 text-sm">
+      <span className="min-w-0 grow">
+        {label}
+        <span className="block text-ink-soft text-xs">{description}</span>
+      </span>
+      {children}
+    </div>
+  );
+}

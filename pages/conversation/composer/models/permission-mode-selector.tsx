@@ -1,0 +1,34 @@
+// Switches between planning first and working at once.
+import { VELMORA_PERMISSION_MODE_CONFIG } from "@velmora/shared/config/permission-modes.ts";
+import { useAtomValue, useStore } from "jotai";
+import { ListChecks, Zap } from "lucide-react";
+import { FOCUS_INPUT_EVENT } from "../../../shell/tabs/composer-focus.ts";
+import { Button } from "../../../ui/button.tsx";
+import { Tooltip } from "../../../ui/tooltip.tsx";
+import { workAtomFamily } from "../../work.ts";
+import { cyclePermissionMode } from "./run-settings.ts";
+
+export function PermissionModeSelector({ sessionId }: { sessionId: string }) {
+  const store = useStore();
+  const { isPlanning } = useAtomValue(workAtomFamily(sessionId));
+  const { label, description } = VELMORA_PERMISSION_MODE_CONFIG[isPlanning ? "plan" : "bypassPermissions"];
+  const onClick = () => {
+    void cyclePermissionMode(store, sessionId);
+    requestAnimationFrame(() => window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT)));
+  };
+  const hint = (
+    <>
+      <b className="font-medium">{label}</b>
+      <span className="block">{description}</span>
+      <span className="block opacity-70">点击切换模式</span>
+    </>
+  );
+  return (
+    <Tooltip side="bottom" content={hint}>
+      <Button variant="ghost" size="sm" aria-label={label} className="gap-1.5 px-2 font-normal" onClick={onClick}>
+        {isPlanning ? <ListChecks className="text-accent" /> : <Zap />}
+        <span className="@max-2xl:hidden">{label}</span>
+      </Button>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,109 @@
+// How hard the model of a work thinks: the levels that it offers, and the one in force.
+import { isCodexFastModeSupportedModel } from "@velmora/shared/config/codex-fast-mode.ts";
+import type { ReasoningCapability, ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
+import {
+  normalizeReasoningCapabilityLevel,
+  resolveReasoningCapability,
+} from "@velmora/shared/utils/reasoning-capability.ts";
+import {
+  inferReasoningTransport,
+  normalizeReasoningLevel,
+  resolveReasoningProfile,
+} from "@velmora/shared/utils/reasoning-profiles.ts";
+import { atom, useAtomValue, useSetAtom } from "jotai";
+import { useEffect } from "react";
+import { uiCopy } from "../../../shell/rules/ui-copy.ts";
+import { setMapKey } from "../../../shell/state/collections.ts";
+import { agentEffortAtom, agentThinkingAtom } from "../../../shell/state/models.ts";
+import { sessionFamily } from "../../../shell/state/session-cells.ts";
+import { type Work, workAtomFamily } from "../../work.ts";
+
+export const REASONING_LEVEL_LABELS: Record<ReasoningLevel, string> = {
+  off: "关闭",
+  minimal: "最小",
+  low: "低",
+  medium: "中",
+  high: "高",
+  xhigh: "极高",
+  max: "最大",
+};
+
+/** For a model that doesn't say what it offers. */
+const DEFAULT_REASONING_LEVELS: ReasoningLevel[] = ["off", "low", "medium", "high", "xhigh"];
+
+/** What the core has said about each model. An answer holds until its connection changes. */
+const capabilitiesAtom = atom(new Map<string, ReasoningCapability | null>());
+
+function capabilityKey({ record, channelId, channel, modelId }: Work): string | undefined {
+  return record && channelId && modelId ? [channelId, modelId, channel?.updatedAt].join(":") : undefined;
+}
+
+export interface Reasoning {
+  /** The model can think. */
+  isAvailable: boolean;
+  levels: ReasoningLevel[];
+  level: ReasoningLevel;
+  /** What is chosen when thinking is switched on. */
+  defaultLevel: ReasoningLevel;
+  mode?: ReasoningCapability["mode"];
+}
+
+export const reasoningAtomFamily = sessionFamily((sessionId) =>
+  atom((get): Reasoning => {
+    const work = get(workAtomFamily(sessionId));
+    const { record, channel, modelId } = work;
+    const profile = record && resolveReasoningProfile(modelId, inferReasoningTransport(channel?.provider ?? ""));
+    const capability =
+      get(capabilitiesAtom).get(capabilityKey(work) ?? "") ?? resolveReasoningCapability(profile, undefined);
+
+    const effort = get(agentEffortAtom) as ReasoningLevel | undefined;
+    const fromSettings = get(agentThinkingAtom).type === "adaptive" ? "high" : "off";
+    const chosen = record?.reasoningLevel ?? record?.openAIThinkingLevel;
+    const wanted = chosen ?? (effort === "max" ? "xhigh" : (effort ?? fromSettings));
+    const offered =
+      profile && capability?.source !== "official-cloud"
+        ? normalizeReasoningLevel(profile, wanted)
+        : normalizeReasoningCapabilityLevel(capability, wanted);
+    const { levels = DEFAULT_REASONING_LEVELS, defaultLevel = "high", mode } = capability ?? {};
+    return {
+      isAvailable: capability?.levels.some((level) => level !== "off") ?? false,
+      levels,
+      level: offered ?? wanted,
+      defaultLevel,
+      mode,
+    };
+  }),
+);
+
+/** The setting in a word. A model that can only think or not has no levels to name. */
+export function describeReasoning({ isAvailable, level, mode }: Reasoning): string {
+  if (!isAvailable) return "不支持思考";
+  if (mode === "toggle") return level === "off" ? uiCopy.c017 : "开启";
+  return REASONING_LEVEL_LABELS[level];
+}
+
+/** Asks the core what the work's model offers, whenever that is not known yet. */
+export function useReasoningCapability(sessionId: string): void {
+  const work = useAtomValue(workAtomFamily(sessionId));
+  const { channelId, modelId } = work;
+  const key = capabilityKey(work);
+  const isKnown = useAtomValue(capabilitiesAtom).has(key ?? "");
+  const setCapabilities = useSetAtom(capabilitiesAtom);
+  useEffect(() => {
+    if (!key || isKnown) return;
+    pageBridge
+      .getPiReasoningCapability(channelId, modelId)
+      .catch((error) => {
+        console.error("[AgentView] 读取 Pi reasoning capability 失败:", error);
+        return null;
+      })
+      .then((capability) => setCapabilities((known) => setMapKey(known, key, capability ?? null)));
+  }, [key, isKnown, channelId, modelId, setCapabilities]);
+}
+
+export const isFastModeOfferedAtomFamily = sessionFamily((sessionId) =>
+  atom((get) => {
+    const { record, channel, modelId } = get(workAtomFamily(sessionId));
+    return record !== undefined && channel?.provider === "openai-codex" && isCodexFastModeSupportedModel(modelId);
+  }),
+);

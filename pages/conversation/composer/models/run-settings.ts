@@ -1,0 +1,147 @@
+// What the person changes about how a work is done: its model, how hard it thinks, and whether it plans first. Each change is
+// shown at once. When the core refuses it, just this change is taken back, and only if nothing newer has taken its place.
+import { VELMORA_PERMISSION_MODES, type VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
+import type { AppSettings } from "@velmora/shared/types/settings.ts";
+import type { Store } from "jotai/vanilla";
+import { toast } from "sonner";
+import type { ModelChoice } from "../../../shell/rules/channels.ts";
+import { getIpcErrorMessage } from "../../../shell/rules/errors.ts";
+import { batch } from "../../../shell/state/batch.ts";
+import { removeMapKey, setMapKey, setMember } from "../../../shell/state/collections.ts";
+import { planModeSessionsAtom, sessionPermissionModeAtom } from "../../../shell/state/composer.ts";
+import {
+  defaultAgentChannelIdAtom,
+  defaultAgentModelIdAtom,
+  sessionChannelIdAtom,
+  sessionModelIdAtom,
+} from "../../../shell/state/models.ts";
+import { sessionRunningAtomFamily, sessionRuntimeAtomFamily } from "../../../shell/state/run-state.ts";
+import { agentSessionsAtom, sessionsByIdAtom } from "../../../shell/state/sessions.ts";
+import { workAtomFamily } from "../../work.ts";
+import { isFastModeOfferedAtomFamily, reasoningAtomFamily } from "./reasoning.ts";
+
+/** The present turn goes on as it is; the change holds from the next one. */
+export function isDeferred(store: Store, sessionId: string): boolean {
+  const { running, backgroundWaiting } = store.get(sessionRunningAtomFamily(sessionId));
+  return running || backgroundWaiting === true;
+}
+
+export function selectSessionModel(store: Store, sessionId: string, { channelId, modelId }: ModelChoice): void {
+  batch(store, (_get, set) => {
+    set(sessionChannelIdAtom, (all) => setMapKey(all, sessionId, channelId));
+    set(sessionModelIdAtom, (all) => setMapKey(all, sessionId, modelId));
+    set(defaultAgentChannelIdAtom, channelId);
+    set(defaultAgentModelIdAtom, modelId);
+  });
+  changeRecord(store, sessionId, { channelId, modelId });
+  if (isDeferred(store, sessionId)) {
+    toast.info("模型已切换，本轮结束后生效");
+  } else {
+    store.set(sessionRuntimeAtomFamily(sessionId), (state) => state && { ...state, contextWindow: undefined });
+  }
+  // The choice goes along with every message, so it holds here even when it can't be written down.
+  const report = (error: unknown) => {
+    console.error("[AgentView] 保存模型选择失败:", error);
+    toast.error("模型选择没能保存", {
+      id: "agent-model-save",
+      description: getIpcErrorMessage(error, "本次仍会使用它"),
+    });
+  };
+  pageBridge.updateAgentSessionModel(sessionId, channelId, modelId).catch(report);
+  saveSettings({ agentChannelId: channelId, agentModelId: modelId }).catch(report);
+}
+
+export async function toggleCodexFastMode(store: Store, sessionId: string): Promise<void> {
+  const { record } = store.get(workAtomFamily(sessionId));
+  if (!record || !store.get(isFastModeOfferedAtomFamily(sessionId)) || isDeferred(store, sessionId)) return;
+  const codexFastMode = record.codexFastMode !== true;
+  const undo = changeRecord(store, sessionId, { codexFastMode });
+  try {
+    await pageBridge.updateSessionCodexFastMode(sessionId, codexFastMode);
+  } catch (error) {
+    console.error("[AgentView] 切换 Codex Fast Mode 失败:", error);
+    undo();
+    toast.error("快速模式切换失败", { description: getIpcErrorMessage(error, "请稍后再试") });
+  }
+}
+
+export async function setSessionReasoningLevel(store: Store, sessionId: string, level: ReasoningLevel): Promise<void> {
+  if (!store.get(reasoningAtomFamily(sessionId)).isAvailable) return;
+  const undo = changeRecord(store, sessionId, { reasoningLevel: level });
+  try {
+    await pageBridge.updateSessionReasoningLevel(sessionId, level);
+  } catch (error) {
+    console.error("[AgentView] 更新 OpenAI 思考深度失败:", error);
+    undo();
+    toast.error("思考深度切换失败", { description: getIpcErrorMessage(error, "请稍后再试") });
+    return;
+  }
+  if (isDeferred(store, sessionId)) {
+    toast.info("思考强度已切换，本轮结束后生效", { id: `agent-reasoning-level-deferred-${sessionId}` });
+  }
+  saveSettings({ defaultOpenAIThinkingLevel: level }).catch((error) => {
+    console.error("[AgentView] 保存 OpenAI 默认思考深度失败:", error);
+    toast.error("默认思考深度保存失败", { description: getIpcErrorMessage(error, "请稍后再试") });
+  });
+}
+
+export function cycleReasoningLevel(store: Store, sessionId: string): void {
+  const { levels, level } = store.get(reasoningAtomFamily(sessionId));
+  void setSessionReasoningLevel(store, sessionId, levels[(levels.indexOf(level) + 1) % levels.length]!);
+}
+
+export function setThinkingEnabled(store: Store, sessionId: string, isOn: boolean): void {
+  const { defaultLevel } = store.get(reasoningAtomFamily(sessionId));
+  void setSessionReasoningLevel(store, sessionId, isOn ? defaultLevel : "off");
+}
+
+export async function cyclePermissionMode(store: Store, sessionId: string): Promise<void> {
+  const shown: VelmoraPermissionMode = store.get(workAtomFamily(sessionId)).isPlanning ? "plan" : "bypassPermissions";
+  const next =
+    VELMORA_PERMISSION_MODES[(VELMORA_PERMISSION_MODES.indexOf(shown) + 1) % VELMORA_PERMISSION_MODES.length]!;
+  const previous = store.get(sessionPermissionModeAtom).get(sessionId);
+  const wasPlanning = store.get(planModeSessionsAtom).has(sessionId);
+  const isPlanning = next === "plan";
+  batch(store, (_get, set) => {
+    set(sessionPermissionModeAtom, (modes) => setMapKey(modes, sessionId, next));
+    set(planModeSessionsAtom, (ids) => setMember(ids, sessionId, isPlanning));
+  });
+  try {
+    await pageBridge.updateSessionPermissionMode(sessionId, next);
+  } catch (error) {
+    console.error("[PermissionModeSelector] 运行中切换权限模式失败，回滚 UI:", error);
+    batch(store, (_get, set) => {
+      set(sessionPermissionModeAtom, (modes) => {
+        if (modes.get(sessionId) !== next) return modes;
+        return previous ? setMapKey(modes, sessionId, previous) : removeMapKey(modes, sessionId);
+      });
+      set(planModeSessionsAtom, (ids) =>
+        ids.has(sessionId) === isPlanning ? setMember(ids, sessionId, wasPlanning) : ids,
+      );
+    });
+    toast.error("运行模式切换失败", { description: getIpcErrorMessage(error, "请稍后再试") });
+  }
+}
+
+/** Changes the work's record on this page. Returns what takes the change back. */
+function changeRecord(store: Store, sessionId: string, changes: Partial<AgentSessionMeta>): () => void {
+  const before = store.get(sessionsByIdAtom).get(sessionId);
+  const update = (change: (record: AgentSessionMeta) => AgentSessionMeta) =>
+    store.set(agentSessionsAtom, (sessions) =>
+      sessions.map((record) => (record.id === sessionId ? change(record) : record)),
+    );
+  update((record) => ({ ...record, ...changes }));
+  return () =>
+    update((record) => {
+      const names = (Object.keys(changes) as (keyof AgentSessionMeta)[]).filter(
+        (name) => record[name] === changes[name],
+      );
+      return { ...record, ...Object.fromEntries(names.map((name) => [name, before?.[name]])) };
+    });
+}
+
+function saveSettings(settings: Partial<AppSettings>): Promise<unknown> {
+  return pageBridge.updateSettings(settings);
+}

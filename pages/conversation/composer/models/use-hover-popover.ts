@@ -1,0 +1,35 @@
+import { useEffect, useRef, useState } from "react";
+
+const CLOSE_DELAY_MS = 150;
+
+/**
+ * A popover that opens under the pointer and stays while the pointer is on it or its button. `onDismiss` is called when it is
+ * closed on purpose: by a click on the button or outside, or by Escape.
+ */
+export function useHoverPopover(onDismiss?: () => void) {
+  const [isOpen, setIsOpen] = useState(false);
+  const closing = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(closing.current), []);
+  const stay = () => clearTimeout(closing.current);
+  const change = (open: boolean) => {
+    stay();
+    setIsOpen(open);
+    if (!open) onDismiss?.();
+  };
+  const leave = () => {
+    stay();
+    closing.current = setTimeout(() => setIsOpen(false), CLOSE_DELAY_MS);
+  };
+  return {
+    isOpen,
+    onOpenChange: change,
+    buttonEvents: {
+      onPointerEnter: () => {
+        stay();
+        setIsOpen(true);
+      },
+      onPointerLeave: leave,
+    },
+    contentEvents: { onPointerEnter: stay, onPointerLeave: leave },
+  };
+}

@@ -1,0 +1,9 @@
+import { formatAgentHistoryQuoteLabel, parseAgentHistoryQuoteToken } from "../../../files/selection-quotes.ts";
+
+/** A quote in a waiting message is a long token. People see where it comes from and how it begins. */
+export function labelQuoteTokens(text: string): string {
+  return text.replace(/&quote:[^\s]+/g, (token) => {
+    const quote = parseAgentHistoryQuoteToken(token);
+    return quote ? `「${formatAgentHistoryQuoteLabel(quote)}」` : token;
+  });
+}

@@ -1,0 +1,55 @@
+// How full the model's context is, from what the last run has reported.
+import { calculatePiAutoCompactionThreshold } from "@velmora/shared/utils/context-window.ts";
+import type { SessionRuntimeState } from "../../../shell/rules/session-runtime.ts";
+
+export type TokenCounts = Pick<
+  SessionRuntimeState,
+  | "inputTokens"
+  | "outputTokens"
+  | "cacheReadTokens"
+  | "cacheCreationTokens"
+  | "contextWindow"
+  | "contextUsageIsEstimated"
+>;
+
+export interface ContextUsage {
+  input: number;
+  output: number;
+  cacheWritten: number;
+  /** Absent when nothing was said about it. */
+  cacheRead?: number;
+  /** How much of the input the provider had in its cache, in percent. */
+  cacheShare?: number;
+  window?: number;
+  /** Of the window, in percent. */
+  percent?: number;
+  /** The context will soon be compacted. */
+  isWarning: boolean;
+  /** Right after a compaction, before the next real count. */
+  isEstimated: boolean;
+}
+
+const WARNING_RATIO = 0.8;
+
+/** Null as long as nothing was counted. */
+export function readContextUsage(counts: TokenCounts): ContextUsage | null {
+  const { inputTokens: input = 0, contextWindow: window, cacheReadTokens: cacheRead } = counts;
+  if (input <= 0) return null;
+  const isEstimated = counts.contextUsageIsEstimated === true;
+  return {
+    input,
+    output: counts.outputTokens ?? 0,
+    cacheWritten: counts.cacheCreationTokens ?? 0,
+    cacheRead,
+    cacheShare: isEstimated || cacheRead === undefined ? undefined : Math.round(Math.min(1, cacheRead / input) * 100),
+    window,
+    percent: window ? Math.round((input / window) * 100) : undefined,
+    isWarning: window ? input / calculatePiAutoCompactionThreshold(window) >= WARNING_RATIO : false,
+    isEstimated,
+  };
+}
+
+export function formatTokenCount(count: number): string {
+  if (count >= 1_000_000) return `${(count / 1_000_000).toFixed(1)}M`;
+  return count >= 1000 ? `${(count / 1000).toFixed(1)}k` : String(count);
+}

@@ -1,0 +1,90 @@
+// What is left of a subscription, for the model connections that have one.
+import { PROVIDER_DEFAULT_URLS } from "@velmora/shared/config/model-providers.ts";
+import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import { useEffect, useState } from "react";
+import { getIpcErrorMessage } from "../../../shell/rules/errors.ts";
+
+export interface PlanQuotaWindow {
+  type: string;
+  label: string;
+  remainingPercent: number;
+  /** In place of the percentage. */
+  remainingLabel?: string;
+  /** Epoch milliseconds. */
+  resetAt?: number;
+  /** False: without a bar. */
+  showProgress?: boolean;
+}
+
+export interface PlanQuota {
+  supported: boolean;
+  windows: PlanQuotaWindow[];
+  /** Epoch milliseconds. */
+  updatedAt: number;
+  message?: string;
+  planName?: string;
+}
+
+const PROVIDERS_WITH_PLANS = [
+  "deepseek",
+  "kimi-coding",
+  "minimax",
+  "zhipu",
+  "zhipu-coding",
+  "zhipu-coding-team",
+  "openai-codex",
+];
+
+export function isPlanQuotaChannel(channel: ModelChannel | undefined): channel is ModelChannel {
+  if (!channel) return false;
+  return (
+    PROVIDERS_WITH_PLANS.includes(channel.provider) || channel.baseUrl.includes(PROVIDER_DEFAULT_URLS["kimi-coding"])
+  );
+}
+
+const LIFETIME_MS = { supported: 60_000, unsupported: 15_000 };
+
+/** By connection, and by the time of its last change. */
+const reads = new Map<string, { quota: Promise<PlanQuota>; settled?: PlanQuota }>();
+
+/** Never rejects: a failure is an answer that says so. Answers are used again for a short time. */
+export function readChannelPlanQuota(channelId: string, channelUpdatedAt: number): Promise<PlanQuota> {
+  const key = `${channelId}:${channelUpdatedAt}`;
+  const known = reads.get(key);
+  if (known && !isOutdated(known.settled)) return known.quota;
+  const read: { quota: Promise<PlanQuota>; settled?: PlanQuota } = {
+    quota: pageBridge.getChannelPlanQuota(channelId).catch((error) => ({
+      supported: false,
+      windows: [],
+      updatedAt: Date.now(),
+      message: getIpcErrorMessage(error, "订阅额度查询失败"),
+    })),
+  };
+  reads.set(key, read);
+  return read.quota.then((quota) => {
+    read.settled = quota;
+    return quota;
+  });
+}
+
+function isOutdated(quota: PlanQuota | undefined): boolean {
+  return (
+    quota !== undefined &&
+    Date.now() - quota.updatedAt >= (quota.supported ? LIFETIME_MS.supported : LIFETIME_MS.unsupported)
+  );
+}
+
+/** Read whenever the person looks. What was read before stays until the new answer is there. */
+export function usePlanQuota(channel: ModelChannel | undefined, isLooking: boolean): PlanQuota | undefined {
+  const [read, setRead] = useState<{ channelId: string; quota: PlanQuota }>();
+  const { id: channelId, updatedAt } = isPlanQuotaChannel(channel) ? channel : {};
+  useEffect(() => {
+    if (!isLooking || channelId === undefined || updatedAt === undefined) return;
+    let isWanted = true;
+    readChannelPlanQuota(channelId, updatedAt).then((quota) => isWanted && setRead({ channelId, quota }));
+    return () => {
+      isWanted = false;
+    };
+  }, [isLooking, channelId, updatedAt]);
+  return read && read.channelId === channelId ? read.quota : undefined;
+}
