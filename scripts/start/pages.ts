@@ -59,7 +59,9 @@ function reloadAfterBuild(): Plugin {
   const script = `
     let loaded;
     setInterval(async () => {
-      const built = await fetch("/build-time.txt", { cache: "no-store" }).then((reply) => reply.text(), () => loaded);
+      const reply = await fetch("/build-time.txt", { cache: "no-store" }).catch(() => null);
+      if (!reply?.ok) return;
+      const built = await reply.text();
       if (loaded !== undefined && built !== loaded) location.reload();
       loaded = built;
     }, 500);`;
@@ -67,9 +69,10 @@ function reloadAfterBuild(): Plugin {
     name: "reload-after-build",
     generateBundle() {
       this.emitFile({ type: "asset", fileName: "reload.js", source: script });
-      this.emitFile({ type: "asset", fileName: "build-time.txt", source: String(Date.now()) });
     },
     transformIndexHtml: () => [{ tag: "script", attrs: { src: "/reload.js", async: true } }],
+    // Only now all files are there.
+    writeBundle: ({ dir }) => writeFile(join(dir!, "build-time.txt"), String(Date.now())),
   };
 }
 
