@@ -21,11 +21,11 @@ export interface TestPages {
   close(): Promise<void>;
 }
 
-/** `browserArgs` go to the browser beside what it always gets. */
-export async function startTestPages(browserArgs: string[] = []): Promise<TestPages> {
+/** `browserArgs` go to the browser beside what it always gets. `entry` is the page, below `pages`. */
+export async function startTestPages(browserArgs: string[] = [], entry = "preview.html"): Promise<TestPages> {
   const outDir = mkdtempSync(join(tmpdir(), "velmora-pages-"));
   const configFile = join(ROOT, "vite.config.ts");
-  const input = join(ROOT, "pages/preview.html");
+  const input = join(ROOT, "pages", entry);
   await build({ configFile, logLevel: "error", build: { outDir, rolldownOptions: { input } } });
   const server = await preview({
     configFile: false,
@@ -42,7 +42,7 @@ export async function startTestPages(browserArgs: string[] = []): Promise<TestPa
     async open(query = "", { width = 1280, height = 800 } = {}) {
       const context = await browser.newContext({ viewport: { width, height }, permissions: ["notifications"] });
       const page = await context.newPage();
-      await page.goto(`${server.resolvedUrls!.local[0]}preview.html${query}`);
+      await page.goto(`${server.resolvedUrls!.local[0]}${entry}${query}`);
       return page;
     },
     async close() {

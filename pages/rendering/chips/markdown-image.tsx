@@ -3,6 +3,7 @@
 import { useAtomValue, useStore } from "jotai";
 import { type ComponentProps, useEffect, useState } from "react";
 import { ImagePreviewDialog } from "../../files/image-preview-dialog.tsx";
+import { giveWidth } from "../../files/picture-width.ts";
 import { workspaceFilesVersionAtom } from "../../shell/state/files.ts";
 import { currentAgentSessionAtom, workspacesAtom } from "../../shell/state/sessions.ts";
 import { isAbsoluteFilePath, isRelativeFileLink } from "../markdown/file-paths.ts";
@@ -21,7 +22,7 @@ export function MarkdownImage({ src = "", alt = "" }: Pick<ComponentProps<"img">
 }
 
 function LocalImage({ source, alt }: { source: string; alt: string }) {
-  const picture = useLocalPicture(source);
+  const [picture, onBroken] = useLocalPicture(source);
   const [isOpen, setIsOpen] = useState(false);
   if (!picture) return <FileLinkChip filePath={source} />;
   const name = alt || "图片";
@@ -38,6 +39,8 @@ function LocalImage({ source, alt }: { source: string; alt: string }) {
           src={picture}
           alt={alt}
           className="max-h-105 max-w-full rounded-lg border border-line"
+          onLoad={giveWidth}
+          onError={onBroken}
         />
       </button>
       <ImagePreviewDialog src={picture} alt={name} open={isOpen} onOpenChange={setIsOpen} />
@@ -53,14 +56,16 @@ const MEDIA_TYPES: Record<string, string> = {
   svg: "image/svg+xml",
 };
 
-/** The picture as a data address; undefined until it is there. */
-function useLocalPicture(source: string) {
+/** The picture as a data address, undefined until it is there; and what to call when it can't be drawn. */
+function useLocalPicture(source: string): [picture: string | undefined, onBroken: () => void] {
   const store = useStore();
   const basePaths = useBasePaths();
   const session = useAtomValue(currentAgentSessionAtom);
   const [sessionId, workspaceId] = [session?.id, session?.workspaceId];
   const [loaded, setLoaded] = useState<{ source: string; address: string }>();
-  const picture = loaded?.source === source ? loaded.address : undefined;
+  const [broken, setBroken] = useState<string>();
+  const address = loaded?.source === source ? loaded.address : undefined;
+  const picture = address === broken ? undefined : address;
 
   useEffect(() => {
     if (picture) return;
@@ -83,5 +88,5 @@ function useLocalPicture(source: string) {
       unsubscribe();
     };
   }, [picture, source, basePaths, sessionId, workspaceId, store]);
-  return picture;
+  return [picture, () => setBroken(address)];
 }

@@ -26,10 +26,11 @@ export async function cleanDiagramSvg(markup: string): Promise<string> {
   return holder.innerHTML;
 }
 
-/** As the browser itself has read them. Such a sheet takes no imports. */
+/** As the browser itself has read them. */
 function cleanStyles(css: string): string {
   const sheet = new CSSStyleSheet();
-  sheet.replaceSync(css);
+  // Such a sheet takes no imports anyway, but the browser would warn of them.
+  sheet.replaceSync(css.replace(/@import[^;]*;/gi, ""));
   return Array.from(sheet.cssRules, ({ cssText }) => cssText)
     .filter((rule) => !leadsOut(rule))
     .join("\n");

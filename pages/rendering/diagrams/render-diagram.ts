@@ -22,6 +22,9 @@ const FULL_COLOURS = {
   },
 };
 
+/** The page's own, which is there on every computer. */
+const FONT = "Noto Sans SC Variable";
+
 export function isDarkPage(): boolean {
   return document.documentElement.classList.contains("dark");
 }
@@ -31,8 +34,13 @@ export async function renderDiagramSvg(code: string): Promise<string> {
   const isDark = isDarkPage();
   try {
     const { renderMermaidSVG, THEMES } = await import("beautiful-mermaid");
-    const markup = renderMermaidSVG(code, { ...THEMES[isDark ? "github-dark" : "github-light"] });
-    if (isValidDiagramSvg(markup)) return await cleanDiagramSvg(markup);
+    const markup = renderMermaidSVG(code, {
+      ...THEMES[isDark ? "github-dark" : "github-light"],
+      font: FONT,
+      transparent: true,
+    });
+    // What it can't read, it may also leave out in silence.
+    if (isValidDiagramSvg(markup) && /<text[\s>]/.test(markup)) return await cleanDiagramSvg(markup);
   } catch {
     // It knows only the common kinds of diagrams.
   }
@@ -48,7 +56,7 @@ async function renderWithFullRenderer(code: string, isDark: boolean): Promise<st
     securityLevel: "strict",
     suppressErrorRendering: true,
     theme: isDark ? "dark" : "default",
-    themeVariables: { ...FULL_COLOURS[isDark ? "dark" : "light"], fontFamily: "inherit" },
+    themeVariables: { ...FULL_COLOURS[isDark ? "dark" : "light"], fontFamily: FONT },
   });
   const { svg } = await mermaid.render(`velmora-mermaid-${Date.now()}-${drawings++}`, code);
   if (!isValidDiagramSvg(svg)) throw new Error("图表无法绘制");

@@ -14,8 +14,10 @@ import { agentSessionsAtom, currentAgentSessionIdAtom } from "../../shell/state/
 import { chooseReadingThemeAtom } from "../../shell/theme/theme.ts";
 import { READING_THEMES, type ReadingTheme } from "../../shell/theme/theme-rules.ts";
 import { Button } from "../../ui/button.tsx";
+import { TextArea } from "../../ui/text-field.tsx";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { BasePathsProvider } from "../chips/base-paths.tsx";
+import { MessageMarkdown } from "../markdown/message-markdown.tsx";
 import { PartSamples } from "./part-samples.tsx";
 import { PlayedReply } from "./played-reply.tsx";
 import { SAMPLE_FILE_ANSWERS, sampleFiles } from "./sample-files.ts";
@@ -51,6 +53,7 @@ const SECTIONS: Record<string, { title: string; draw(): ReactNode }> = {
   run: { title: "一次真实的工作", draw: () => <SampleTranscript messages={readTranscript(run)} /> },
   rows: { title: "每一种工具", draw: () => <ToolRows /> },
   results: { title: "工具的结果", draw: () => <ToolResults /> },
+  try: { title: "试一段文字", draw: () => <TryText /> },
 };
 
 function Gallery() {
@@ -98,6 +101,21 @@ function Gallery() {
         {!only && <PlayedReply />}
       </main>
     </div>
+  );
+}
+
+function TryText() {
+  const [text, setText] = useState("");
+  return (
+    <>
+      <TextArea
+        aria-label="试一段文字"
+        className="font-mono"
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+      />
+      <MessageMarkdown text={text} />
+    </>
   );
 }
 

@@ -16,7 +16,9 @@ const REPLIES = readTranscript(replies).flatMap((message) => {
   const [block] = message.type === "assistant" ? message.message.content : [];
   return block?.type === "text" ? [block.text] : [];
 });
-const REPLY = [3, 1, 2, 4, 5].map((index) => REPLIES[index]).join("\n\n");
+const REPLY = [3, 1, 2, 4, 5].map((index) => `${REPLIES[index]}\n\n`).join("");
+/** Characters that arrive at once. */
+const PIECE = 6;
 
 declare global {
   /** Milliseconds between two pieces. */
@@ -29,16 +31,16 @@ export function PlayedReply({ turns = 0 }: { turns?: number }) {
   const [text, setText] = useState("");
   const [isStreaming, setIsStreaming] = useState(false);
   const timer = useRef(0);
-  const play = useCallback(async (pace: number, pieces = 300) => {
+  const play = useCallback(async (pace: number, pieces = REPLY.length / PIECE) => {
     clearInterval(timer.current);
     setIsStreaming(true);
-    const step = Math.ceil(REPLY.length / pieces);
+    const whole = REPLY.repeat(Math.ceil((pieces * PIECE) / REPLY.length)).slice(0, pieces * PIECE);
     await new Promise<void>((done) => {
       let length = 0;
       timer.current = window.setInterval(() => {
-        length += step;
-        setText(REPLY.slice(0, length));
-        if (length < REPLY.length) return;
+        length += PIECE;
+        setText(whole.slice(0, length));
+        if (length < whole.length) return;
         clearInterval(timer.current);
         done();
       }, pace);

@@ -83,7 +83,7 @@ export const TOOL_RESULTS: readonly ResultSample[] = [
     "长，有错误行",
     "Bash",
     { command: "npm test" },
-    `Warning: 2 tests are skipped\n${lines(80, (index) => `ok ${index} 环节 ${index} 的时间没有重叠，负责人也都写明了`)}`,
+    `Warning: 2 tests are skipped\n${lines(120, (index) => `ok ${index} 环节 ${index} 的时间没有重叠，负责人也都写明了`)}`,
   ),
   result(
     "失败",
@@ -98,7 +98,7 @@ export const TOOL_RESULTS: readonly ResultSample[] = [
   result(
     "长",
     "Read",
-    { file_path: "日志.txt" },
+    { file_path: "日志.txt", offset: 9990 },
     lines(400, (index) => `14:${index % 60} 第 ${index} 行`),
   ),
   result("没有的文件", "Read", { file_path: "gone.txt" }, "ENOENT: no such file or directory", true),

@@ -6,6 +6,7 @@ import remarkGfm from "remark-gfm";
 import { UserAvatar } from "../../settings/account/user-avatar.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { TextField } from "../../ui/text-field.tsx";
+import { MarkedText } from "../marked-text.tsx";
 import { type RailTurn, shouldShowReplyPreview, splitAtMatches } from "./rail-rules.ts";
 
 const NO_TEXT = "用户问题（含附件）";
@@ -135,10 +136,7 @@ const RowText = memo(({ text, query }: { text: string; query: string }) => {
   return (
     <span className="line-clamp-3 min-w-0 break-words">
       {query.trim() ? (
-        splitAtMatches(text, query).map((piece, index) =>
-          // biome-ignore lint/suspicious/noArrayIndexKey: a piece is known by its place
-          piece.isMatch ? <mark key={index}>{piece.text}</mark> : piece.text,
-        )
+        <MarkedText pieces={splitAtMatches(text, query)} />
       ) : (
         <Markdown remarkPlugins={[remarkGfm]} components={COMPACT}>
           {text}

@@ -1,5 +1,6 @@
 // Which turns the rail beside a conversation shows, and where a jump to one of them leads.
 import type { SessionOutlineItem } from "../../shell/rules/session-outline.ts";
+import type { TextPiece } from "../marked-text.tsx";
 
 /** An entry of the list, in its order. The element of the message carries the id as "data-message-id". */
 export type NavigationRailItem = SessionOutlineItem;
@@ -73,7 +74,7 @@ export function computeScrollTarget(geometry: ScrollGeometry): number {
 }
 
 /** The text in pieces, those that the query found marked. */
-export function splitAtMatches(text: string, query: string): { text: string; isMatch: boolean }[] {
+export function splitAtMatches(text: string, query: string): TextPiece[] {
   if (!query.trim()) return [{ text, isMatch: false }];
   const literal = query.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
   return text

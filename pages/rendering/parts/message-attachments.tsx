@@ -3,6 +3,7 @@ import type { AttachmentRecord } from "@velmora/shared/types/chat.ts";
 import { Download, File } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { ImagePreviewDialog } from "../../files/image-preview-dialog.tsx";
+import { giveWidth } from "../../files/picture-width.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { isImageMediaType, truncateFileName } from "./attachment-files.ts";
 
@@ -99,7 +100,7 @@ export function MessageAttachmentImage(props: MessageAttachmentImageProps) {
     );
   }
   return (
-    <span className="group/image relative inline-flex">
+    <span className={classNames("group/image relative", isSingle ? "w-fit max-w-125" : "inline-flex")}>
       <button
         type="button"
         aria-label={`放大图片：${filename}`}
@@ -109,9 +110,10 @@ export function MessageAttachmentImage(props: MessageAttachmentImageProps) {
         <img
           src={address}
           alt={filename}
+          onLoad={giveWidth}
           className={classNames(
             "rounded-lg border border-line",
-            isSingle ? "max-h-[min(500px,50vh)] max-w-[min(500px,100%)]" : "size-70 object-cover",
+            isSingle ? "max-h-[min(500px,50vh)] max-w-full" : "size-70 object-cover",
           )}
         />
       </button>

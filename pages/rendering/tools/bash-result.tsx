@@ -16,7 +16,7 @@ export function BashResultView({ input, result, isError }: ToolResultProps) {
     <CollapsibleOutput
       content={result}
       render={(shown) => (
-        <div className="terminal select-text whitespace-pre-wrap break-all rounded-lg px-3.5 py-2.5 font-mono text-[12px] leading-[1.65]">
+        <div className="terminal select-text border border-transparent dark:border-line whitespace-pre-wrap break-all rounded-lg px-3.5 py-2.5 font-mono text-[12px] leading-[1.65]">
           {command && (
             <div className="select-none text-(--terminal-soft)">
               <span className="text-(--terminal-prompt)">$</span> {command}

@@ -1,6 +1,7 @@
 // What searches in files gave: matches grouped by file, or a list of files.
 import { uiCopy } from "../../shell/rules/ui-copy.ts";
 import { FileIcon } from "../chips/file-icon.tsx";
+import { MarkedText } from "../marked-text.tsx";
 import { CollapsibleOutput } from "./collapsible-output.tsx";
 import { type GrepGroup, highlightPattern, parseGrepOutput } from "./grep-output.ts";
 import { ErrorBlock, PlainOutput, RESULT_TEXT, type ToolResultProps } from "./result-blocks.tsx";
@@ -46,10 +47,7 @@ function MatchGroup({ group: { file, matches }, pattern }: { group: GrepGroup; p
         <div key={index} className={`${RESULT_TEXT} flex gap-3`}>
           <span className="w-10 shrink-0 select-none text-right text-ink-soft tabular-nums">{line}</span>
           <span className="min-w-0">
-            {highlightPattern(content, pattern).map(({ text, isMatch }, piece) =>
-              // biome-ignore lint/suspicious/noArrayIndexKey: a piece is known by its place
-              isMatch ? <mark key={piece}>{text}</mark> : text,
-            )}
+            <MarkedText pieces={highlightPattern(content, pattern)} />
           </span>
         </div>
       ))}

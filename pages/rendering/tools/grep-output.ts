@@ -1,4 +1,5 @@
 // The matches of a search in files, and the marks on what was found.
+import type { TextPiece } from "../marked-text.tsx";
 
 export interface GrepMatch {
   file: string;
@@ -21,11 +22,6 @@ export function parseGrepOutput(text: string): GrepGroup[] | null {
     groups.set(file, [...(groups.get(file) ?? []), match]);
   }
   return groups.size > 0 ? Array.from(groups, ([file, matches]) => ({ file, matches })) : null;
-}
-
-export interface TextPiece {
-  text: string;
-  isMatch: boolean;
 }
 
 const LONGEST_LINE = 1000;

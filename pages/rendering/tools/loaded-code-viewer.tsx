@@ -19,16 +19,32 @@ const WORKERS = {
 
 function ViewerFrame({ children }: { children: ReactNode }) {
   return (
-    <WorkerPoolContextProvider poolOptions={WORKERS} highlighterOptions={{ theme: THEME }}>
+    <WorkerPoolContextProvider poolOptions={WORKERS} highlighterOptions={{ theme: THEME, lineDiffType: "none" }}>
       <Virtualizer className="code-viewer">{children}</Virtualizer>
     </WorkerPoolContextProvider>
   );
 }
 
-/** The viewer itself always counts from 1. */
+/** The viewer itself always counts from 1. Where only a part is drawn, its first row says which one it is. */
 const countFrom = (line: number, digits: number) => `
-  [data-column-number] { min-width: ${digits + 2}ch; }
   [data-gutter] { counter-reset: line ${line - 1}; }
+  [data-column-number] { counter-increment: line; }
+  @supports (width: calc(1px * attr(data-x type(<integer>)))) {
+    [data-column-number] {
+      counter-increment: none;
+      counter-set: line calc(attr(data-column-number type(<integer>)) + ${line - 1});
+    }
+  }
+  [data-line-number-content] { display: none; }
+  [data-column-number]::after { content: counter(line); display: inline-block; min-width: ${digits}ch; }
+`;
+
+/** The colours of changed lines are those of all diffs in the program. */
+const CHANGES = `
+  [data-line-type="change-addition"] { background-color: var(--added); }
+  [data-line-type="change-deletion"] { background-color: var(--removed); }
+  [data-column-number][data-line-type="change-addition"] { color: var(--added-number); }
+  [data-column-number][data-line-type="change-deletion"] { color: var(--removed-number); }
 `;
 
 export function LoadedExcerpt({ path, contents, lineNumberStart, maxLineNumber }: CodeExcerptProps) {
@@ -67,6 +83,7 @@ export function LoadedDiff({ path, oldText, newText, startLine = 1 }: TextDiffPr
           lineDiffType: "none",
           disableFileHeader: true,
           overflow: "scroll",
+          unsafeCSS: CHANGES,
         }}
       />
     </ViewerFrame>
@@ -76,7 +93,8 @@ export function LoadedDiff({ path, oldText, newText, startLine = 1 }: TextDiffPr
 function makeDiff(path: string, oldText: string, newText: string): FileDiffMetadata {
   const side = (version: string, contents: string) => ({
     name: path,
-    contents,
+    // Pieces of a file end anywhere. Nobody needs to be told that it isn't a newline.
+    contents: contents && !contents.endsWith("\n") ? `${contents}\n` : contents,
     cacheKey: `${version}:${path}:${hashText(contents)}`,
   });
   return parseDiffFromFile(side("old", oldText), side("new", newText));

@@ -27,9 +27,15 @@ export function getToolCallTitle(toolName: string, input: ToolInput): ToolCallTi
   const name = shownToolName(toolName);
   const intent = getToolIntent(toolName, input);
   const describe = TITLES.get(name) ?? ((call: ToolInput) => describeOther(toolName, call));
-  const label = intent ?? describe(toolName === "LS" ? { pattern: readText(input, "path", "file_path") } : input);
+  const label = intent ?? describe(toolName === "LS" ? listedFolder(input) : input);
   const diffStats = readDiffStats(name, input);
   return { label, loadingLabel: `正在${label}...`, ...(diffStats && { diffStats }) };
+}
+
+/** As a search for the folder; the work's own folder needs no name. */
+function listedFolder(input: ToolInput): ToolInput {
+  const folder = readText(input, "path", "file_path");
+  return folder === "." ? {} : { pattern: folder };
 }
 
 const INTENT_LENGTH = 96;
