@@ -1,6 +1,6 @@
 // The composer's text field, bound to the draft of a work.
 import { useAtomValue, useSetAtom, useStore } from "jotai";
-import { type Ref, useMemo } from "react";
+import { useMemo } from "react";
 import { sendWithCmdEnterAtom } from "../../shell/commands/shortcut-registry.ts";
 import { removeMapKey, setMapKey } from "../../shell/state/collections.ts";
 import {
@@ -14,6 +14,7 @@ import { longPasteAsAttachmentAtom } from "../../shell/state/preferences.ts";
 import { workFoldersAtomFamily } from "../folders.ts";
 import { isNewWorkAtomFamily } from "../new-work.ts";
 import { sendComposerMessage } from "../sending/send-message.ts";
+import { quoteNavigationAtom } from "../turns/quote-navigation.ts";
 import { workAtomFamily } from "../work.ts";
 import {
   addAttachmentFiles,
@@ -21,7 +22,7 @@ import {
   pickAttachmentFiles,
   pickAttachmentFolder,
 } from "./attachments/pending-attachments.ts";
-import type { RichTextInputHandle } from "./input/input-handle.ts";
+import { publishComposerInput } from "./composer-input.ts";
 import { RichTextInput } from "./input/rich-text-input.tsx";
 
 const PLACEHOLDERS = {
@@ -33,19 +34,20 @@ const PLACEHOLDERS = {
 /** In characters. With the person's consent, a longer text is pasted as a file. */
 const LONG_TEXT = 2000;
 
-export function ComposerText({ ref, sessionId }: { ref: Ref<RichTextInputHandle>; sessionId: string }) {
+export function ComposerText({ sessionId }: { sessionId: string }) {
   const store = useStore();
   const { channelId, hasUsableModel, isReadOnly, workspace } = useAtomValue(workAtomFamily(sessionId));
   const isNewWork = useAtomValue(isNewWorkAtomFamily(sessionId));
   const canWrite = channelId !== undefined && hasUsableModel;
   const setDrafts = useSetAtom(agentDraftsAtom);
+  const showQuote = useSetAtom(quoteNavigationAtom);
   const setDraftHtml = useSetAtom(agentDraftHtmlAtom);
   const { workingFolder, projectFolders, projectFiles, sessionFolders, sessionFiles } = useAtomValue(
     workFoldersAtomFamily(sessionId),
   );
   return (
     <RichTextInput
-      ref={ref}
+      ref={useMemo(() => publishComposerInput(sessionId), [sessionId])}
       label="交代工作"
       value={useAtomValue(agentDraftAtomFamily(sessionId))}
       onChange={(text) =>
@@ -66,6 +68,7 @@ export function ComposerText({ ref, sessionId }: { ref: Ref<RichTextInputHandle>
       sessionId={sessionId}
       workspacePath={workingFolder}
       workspaceSlug={workspace?.slug}
+      onAgentHistoryQuoteClick={(quote) => showQuote({ sessionId, quote })}
       commandActions={{
         onAttachFile: () => void pickAttachmentFiles(store, sessionId),
         onAttachFolder: () => void pickAttachmentFolder(store, sessionId),

@@ -1,15 +1,6 @@
 // Where the person writes to the agent: the text, what goes along with it, and how the agent shall work on it.
 import { useAtomValue, useStore } from "jotai";
-import {
-  type DragEvent,
-  type ReactNode,
-  type Ref,
-  useEffect,
-  useEffectEvent,
-  useImperativeHandle,
-  useRef,
-  useState,
-} from "react";
+import { type DragEvent, type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { type FileDragEntry, INSERT_FILE_MENTION_EVENT } from "../../shell/rules/file-drag.ts";
 import { queuedMessagesAtomFamily } from "../../shell/state/composer.ts";
 import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
@@ -23,18 +14,16 @@ import { AttachmentsPopover } from "./attachments/attachments-popover.tsx";
 import { takeDrop } from "./attachments/drop.ts";
 import { ProjectPicker } from "./attachments/project-picker.tsx";
 import { ComposerFooter } from "./composer-footer.tsx";
+import { getComposerInput } from "./composer-input.ts";
 import { ChooseModelNotice, SuggestedMessage } from "./composer-notices.tsx";
 import { ComposerText } from "./composer-text.tsx";
 import { ComposerTray, useHasTray } from "./composer-tray.tsx";
-import type { RichTextInputHandle } from "./input/input-handle.ts";
 import { PlanModeOutline } from "./models/plan-mode-outline.tsx";
 import { QueuedMessageList } from "./queue/queued-message-list.tsx";
 import { ContextUsageMeter } from "./usage/context-usage-meter.tsx";
 
 interface ComposerProps {
   sessionId: string;
-  /** The text field, for those who put something into it. */
-  ref?: Ref<RichTextInputHandle>;
   /** The buttons at its end, which send or steer the run. */
   runControls: ReactNode;
   /** Stands above the text, when something has to be said about it. */
@@ -43,18 +32,18 @@ interface ComposerProps {
   children?: ReactNode;
 }
 
-export function Composer({ sessionId, ref, runControls, notice, children }: ComposerProps) {
+export function Composer({ sessionId, runControls, notice, children }: ComposerProps) {
   const store = useStore();
-  const text = useRef<RichTextInputHandle>(null);
-  useImperativeHandle(ref, () => text.current!);
   const { isPlanning } = useAtomValue(workAtomFamily(sessionId));
   const isNewWork = useAtomValue(isNewWorkAtomFamily(sessionId));
   const hasTray = useHasTray(sessionId);
   const [isListOpen, setIsListOpen] = useState(false);
-  const drop = useDrop((data) => takeDrop(store, sessionId, data, (files) => text.current?.insertFileMentions(files)));
-  useWindowEvent(FOCUS_INPUT_EVENT, () => text.current?.focus());
+  const drop = useDrop((data) =>
+    takeDrop(store, sessionId, data, (files) => getComposerInput(sessionId)?.insertFileMentions(files)),
+  );
+  useWindowEvent(FOCUS_INPUT_EVENT, () => getComposerInput(sessionId)?.focus());
   useWindowEvent(INSERT_FILE_MENTION_EVENT, (event) =>
-    text.current?.insertFileMentions((event as CustomEvent<FileDragEntry[]>).detail ?? []),
+    getComposerInput(sessionId)?.insertFileMentions((event as CustomEvent<FileDragEntry[]>).detail ?? []),
   );
   const attachments = <AttachmentsPopover sessionId={sessionId} isOpen={isListOpen} onOpenChange={setIsListOpen} />;
   return (
@@ -75,12 +64,12 @@ export function Composer({ sessionId, ref, runControls, notice, children }: Comp
         <SuggestedMessage sessionId={sessionId} />
         {notice}
         {hasTray && <ComposerTray sessionId={sessionId} trigger={attachments} onOpenList={() => setIsListOpen(true)} />}
-        <ComposerText ref={text} sessionId={sessionId} />
+        <ComposerText sessionId={sessionId} />
         <ComposerFooter
           sessionId={sessionId}
           attachments={!hasTray && attachments}
           runControls={runControls}
-          onOpenCommands={() => text.current?.openCommandMenu()}
+          onOpenCommands={() => getComposerInput(sessionId)?.openCommandMenu()}
         />
       </div>
       <section aria-label="工作费用与上下文" className="flex h-8 items-center justify-end gap-2 text-ink-soft text-xs">

@@ -10,6 +10,7 @@ import type { SessionOutlineItem } from "../../shell/rules/session-outline.ts";
 import { setMapKey } from "../../shell/state/collections.ts";
 import { sessionAgentMessagesAtomFamily, sessionMiniMapCacheAtom } from "../../shell/state/messages.ts";
 import { userProfileAtom } from "../../shell/state/sessions.ts";
+import { HistorySelectionActions } from "../composer/quotes/history-selection-actions.tsx";
 import { listBasePaths, workFoldersAtomFamily } from "../folders.ts";
 import { sessionHistoryAtomFamily, spokenCountsAtom } from "../history.ts";
 import { useMissingFiles } from "../results/turn-artifacts.ts";
@@ -18,7 +19,7 @@ import type { AgentTurn } from "./agent-turn.ts";
 import { useMergedMessages } from "./merge-messages.ts";
 import { MessageRow } from "./message-row.tsx";
 import { ProcessExpansionProvider, useFreshExpansion } from "./process-expansion.ts";
-import { type HistoryQuoteNavigation, type MessageList, useQuoteNavigation } from "./quote-navigation.ts";
+import { type MessageList, useQuoteNavigation } from "./quote-navigation.ts";
 import { getMessageKey } from "./row-keys.ts";
 import { RunPlaceholder, RunProgress } from "./run-presence.tsx";
 import { type ShownRun, shownRunAtomFamily } from "./shown-run.ts";
@@ -26,12 +27,7 @@ import { StickyUserBanner } from "./sticky-user-banner.tsx";
 import { ToolReportsProvider, useToolReports } from "./tool-results.ts";
 import { type ListedTurns, useListedTurns, useTurnOutline } from "./turn-list-view.ts";
 
-interface AgentMessageListProps {
-  sessionId: string;
-  quoteNavigation?: HistoryQuoteNavigation;
-}
-
-export const AgentMessageList = memo(({ sessionId, quoteNavigation }: AgentMessageListProps) => {
+export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
   const { messages: stored, isLoaded } = useAtomValue(sessionHistoryAtomFamily(sessionId));
   const live = useAtomValue(sessionAgentMessagesAtomFamily(sessionId));
   const run = useAtomValue(shownRunAtomFamily(sessionId));
@@ -44,7 +40,7 @@ export const AgentMessageList = memo(({ sessionId, quoteNavigation }: AgentMessa
   const turns = useListedTurns({ messages, liveMessages: live, modelId, isRunning, startedAt });
   const { railItems, stickyMessages } = useTurnOutline(turns, isRunning, useAtomValue(userProfileAtom).avatar);
   const list = useRef<MessageList>(null);
-  useQuoteNavigation(sessionId, quoteNavigation, list);
+  useQuoteNavigation(sessionId, list);
   useGoToOwnMessage(sessionId, list);
   useOutlineCache(sessionId, railItems, isRunning);
   useFreshExpansion(sessionId);
@@ -65,6 +61,7 @@ export const AgentMessageList = memo(({ sessionId, quoteNavigation }: AgentMessa
               <MessageNavigationRail key={sessionId} items={railItems} />
               {stickyMessages.length > 0 && <StickyUserBanner messages={stickyMessages} />}
               <RunProgress key={`${sessionId}:progress`} sessionId={sessionId} />
+              <HistorySelectionActions key={`${sessionId}:selection`} sessionId={sessionId} />
             </MessageListScroller>
           </ProcessExpansionProvider>
         </ToolReportsProvider>

@@ -1,26 +1,20 @@
 // Shows where in the conversation a quote was taken from: the list goes there and marks the words until the next press.
 import "./quote-navigation.css";
+import { atom, useAtomValue } from "jotai";
 import { type RefObject, useEffect } from "react";
 import type { QuotedSelection } from "../../files/selection-quotes.ts";
 import type { useMessageList } from "../../rendering/list/message-list-scroller.tsx";
 import { createTextRange } from "./text-offsets.ts";
 
-/** Each new request is a new object. */
-export interface HistoryQuoteNavigation {
-  sessionId: string;
-  quote: QuotedSelection;
-  requestId: number;
-}
+/** The quote to show. The same one may be asked for again: each request is a new object. */
+export const quoteNavigationAtom = atom<{ sessionId: string; quote: QuotedSelection } | null>(null);
 
 export type MessageList = ReturnType<typeof useMessageList>;
 
 const HIGHLIGHT = "velmora-agent-history-quote";
 
-export function useQuoteNavigation(
-  sessionId: string,
-  request: HistoryQuoteNavigation | undefined,
-  list: RefObject<MessageList | null>,
-): void {
+export function useQuoteNavigation(sessionId: string, list: RefObject<MessageList | null>): void {
+  const request = useAtomValue(quoteNavigationAtom);
   useEffect(() => {
     const clear = () => void CSS.highlights.delete(HIGHLIGHT);
     document.addEventListener("pointerdown", clear, { capture: true });

@@ -17,6 +17,14 @@ export function positionAtTextOffset(element: Element, offset: number): TextPosi
   return null;
 }
 
+/** The characters before a place in the element. */
+export function textOffsetWithin(element: Element, node: Node, offset: number): number {
+  const before = document.createRange();
+  before.setStart(element, 0);
+  before.setEnd(node, offset);
+  return before.toString().length;
+}
+
 export function createTextRange(element: Element, start: number, end: number): Range | null {
   const from = positionAtTextOffset(element, start);
   const to = end > start ? positionAtTextOffset(element, end) : null;

@@ -1,0 +1,20 @@
+// The text field of the composer that is on the screen, for the rest of the conversation: a quote goes into it, and a place in it
+// can be shown.
+import type { Ref } from "react";
+import type { RichTextInputHandle } from "./input/input-handle.ts";
+
+const inputs = new Map<string, RichTextInputHandle>();
+
+/** Undefined while the work's composer isn't there. */
+export function getComposerInput(sessionId: string): RichTextInputHandle | undefined {
+  return inputs.get(sessionId);
+}
+
+/** For the text field itself. */
+export function publishComposerInput(sessionId: string): Ref<RichTextInputHandle> {
+  return (input) => {
+    if (!input) return;
+    inputs.set(sessionId, input);
+    return () => void inputs.delete(sessionId);
+  };
+}

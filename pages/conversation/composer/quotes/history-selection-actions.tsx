@@ -1,0 +1,109 @@
+// Offers to quote what the person selects in the conversation.
+import { useSetAtom } from "jotai";
+import { useEffect, useRef, useState } from "react";
+import { toast } from "sonner";
+import { SELECTION_POPOVER, SelectionActionPopover } from "../../../files/selection-action-popover.tsx";
+import { uiCopy } from "../../../shell/rules/ui-copy.ts";
+import { setMapKey } from "../../../shell/state/collections.ts";
+import { quotedSelectionAtom } from "../../../shell/state/composer.ts";
+import { useFocusAgentSession } from "../../../shell/tabs/composer-focus.ts";
+import { getComposerInput } from "../composer-input.ts";
+import { type HistorySelection, MAX_QUOTED_CHARACTERS, readHistorySelection } from "./history-selection.ts";
+
+/** Stands somewhere inside the list whose messages can be quoted. */
+export function HistorySelectionActions({ sessionId }: { sessionId: string }) {
+  const marker = useRef<HTMLSpanElement>(null);
+  const [selected, setSelected] = useState<HistorySelection | null>(null);
+  const setQuotes = useSetAtom(quotedSelectionAtom);
+  const focusSession = useFocusAgentSession();
+  useEffect(() => {
+    const root = marker.current?.closest<HTMLElement>("[data-agent-presentation]");
+    return root ? watchSelection(root, setSelected) : undefined;
+  }, []);
+
+  const isCut = selected?.isCut ?? false;
+  useEffect(() => {
+    if (!isCut) return;
+    const limit = MAX_QUOTED_CHARACTERS;
+    toast.warning(`已选中超过 ${limit} 字符，仅引用前 ${limit} 字符`, {
+      id: `agent-history-selection-cap:${sessionId}`,
+      duration: 3000,
+    });
+  }, [isCut, sessionId]);
+
+  const quote = ({ quote: record }: HistorySelection) => {
+    // Where the quote can't stand in the text, it waits beside it.
+    if (!getComposerInput(sessionId)?.insertAgentHistoryQuoteMention(record)) {
+      setQuotes((quotes) => setMapKey(quotes, sessionId, record));
+    }
+    document.getSelection()?.removeAllRanges();
+    setSelected(null);
+    focusSession(sessionId);
+    toast.success(uiCopy.c063);
+  };
+  return (
+    <>
+      <span ref={marker} hidden />
+      {selected && <SelectionActionPopover x={selected.x} y={selected.y} onAddToAgent={() => quote(selected)} />}
+    </>
+  );
+}
+
+const CAPTURE_DELAY_MS = 80;
+const SELECTION_KEYS = [
+  "Shift",
+  "ArrowLeft",
+  "ArrowRight",
+  "ArrowUp",
+  "ArrowDown",
+  "Home",
+  "End",
+  "PageUp",
+  "PageDown",
+];
+/** Whoever is there has the selection for something else. */
+const ELSEWHERE = `[contenteditable=true], [data-input-mode], ${SELECTION_POPOVER}`;
+
+/** Reports the selection once it stands still. Returns what ends the watch. */
+function watchSelection(root: HTMLElement, onSelect: (selected: HistorySelection | null) => void): () => void {
+  let timer: ReturnType<typeof setTimeout>;
+  let isSelecting = false;
+  const watch = new AbortController();
+  const options = { signal: watch.signal };
+  const capture = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      if (!document.activeElement?.closest(ELSEWHERE)) onSelect(readHistorySelection(root));
+    }, CAPTURE_DELAY_MS);
+  };
+  const isIn = (element: Element | null, { target }: Event) => element?.contains(target as Node) ?? false;
+
+  document.addEventListener(
+    "pointerdown",
+    (event) => {
+      if ((event.target as Element).closest(SELECTION_POPOVER)) return;
+      onSelect(null);
+      isSelecting = isIn(root, event);
+    },
+    { ...options, capture: true },
+  );
+  // The pointer may have left the list by then.
+  document.addEventListener(
+    "pointerup",
+    () => {
+      if (isSelecting) capture();
+      isSelecting = false;
+    },
+    options,
+  );
+  document.addEventListener("pointercancel", () => (isSelecting = false), options);
+  document.addEventListener(
+    "keyup",
+    (event) => (event.shiftKey || SELECTION_KEYS.includes(event.key)) && capture(),
+    options,
+  );
+  return () => {
+    watch.abort();
+    clearTimeout(timer);
+  };
+}

@@ -1,0 +1,97 @@
+// Reads the text that the person has selected in the conversation, and where it stands, so that it can be shown there again.
+import type { QuotedSelection, QuoteRole } from "../../../files/selection-quotes.ts";
+import { textOffsetWithin } from "../../turns/text-offsets.ts";
+
+export const MAX_QUOTED_CHARACTERS = 2000;
+
+const MESSAGE = "[data-message-id][data-message-role]";
+const EXCLUDED = '[hidden], [aria-hidden="true"], [data-agent-history-selection-excluded="true"]';
+
+const SOURCE_LABELS: Record<string, string> = {
+  user: "Agent 历史 · 用户消息",
+  assistant: "Agent 历史 · Agent 回复",
+  system: "Agent 历史 · 系统消息",
+};
+const SEVERAL_MESSAGES = "Agent 历史 · 多条消息";
+
+export interface HistorySelection {
+  quote: QuotedSelection;
+  isCut: boolean;
+  /** The point above the middle of the selection, in the window. */
+  x: number;
+  y: number;
+}
+
+/** Null for what can't be quoted: nothing, a reply that still grows, or something outside the messages. */
+export function readHistorySelection(root: Element): HistorySelection | null {
+  const selection = document.getSelection();
+  if (!selection || selection.isCollapsed || selection.rangeCount === 0) return null;
+  const range = selection.getRangeAt(0);
+  const [start, end] = [range.startContainer, range.endContainer].map(elementOf);
+  const [first, last] = [start?.closest(MESSAGE), end?.closest(MESSAGE)];
+  if (!first || !last || !root.contains(first) || !root.contains(last)) return null;
+  const role = first.getAttribute("data-message-role")!;
+  if (!(role in SOURCE_LABELS) || [first, last].some((message) => message.hasAttribute("data-agent-live"))) return null;
+  const place = findRectangle(range);
+  if (!place || !touches(place, root.getBoundingClientRect())) return null;
+
+  const extracted = extractSelectionText(range, root, MAX_QUOTED_CHARACTERS);
+  const text = extracted?.text.replace(/[^\S\n]*\n[^\S\n]*/g, "\n").trim();
+  if (!extracted || !text) return null;
+  const isOneMessage = first === last;
+  const sourceLabel = isOneMessage ? SOURCE_LABELS[role]! : SEVERAL_MESSAGES;
+  return {
+    quote: {
+      ...{ text, filePath: sourceLabel, sourceType: "agent-history", sourceLabel, capturedAt: Date.now() },
+      ...(isOneMessage && placeWithin(first, role as QuoteRole, range, extracted)),
+    },
+    isCut: extracted.isCut,
+    x: place.left + place.width / 2,
+    y: Math.max(12, place.top - 12),
+  };
+}
+
+const elementOf = (node: Node) => (node instanceof Element ? node : node.parentElement);
+
+function findRectangle(range: Range): DOMRect | undefined {
+  const whole = range.getBoundingClientRect();
+  return whole.width > 0 || whole.height > 0 ? whole : range.getClientRects()[0];
+}
+
+const touches = (a: DOMRect, b: DOMRect) =>
+  a.bottom > b.top && a.top < b.bottom && a.right > b.left && a.left < b.right;
+
+function placeWithin(message: Element, messageRole: QuoteRole, range: Range, { text, isCut }: ExtractedText) {
+  const selectionStart = textOffsetWithin(message, range.startContainer, range.startOffset);
+  return {
+    messageId: message.getAttribute("data-message-id")!,
+    messageRole,
+    selectionStart,
+    selectionEnd: isCut ? selectionStart + text.length : textOffsetWithin(message, range.endContainer, range.endOffset),
+    turn: Number(message.getAttribute("data-message-turn")) || undefined,
+  };
+}
+
+interface ExtractedText {
+  text: string;
+  isCut: boolean;
+}
+
+/** Null when the selection touches something that is no part of what was said. */
+function extractSelectionText(range: Range, root: Element, limit: number): ExtractedText | null {
+  const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+  let text = "";
+  for (let node = texts.nextNode() as Text | null; node; node = texts.nextNode() as Text | null) {
+    if (!range.intersectsNode(node)) {
+      if (text) break;
+      continue;
+    }
+    const from = node === range.startContainer ? range.startOffset : 0;
+    const to = node === range.endContainer ? range.endOffset : node.length;
+    if (to <= from) continue;
+    if (node.parentElement?.closest(EXCLUDED)) return null;
+    text += node.data.slice(from, to);
+    if (text.length > limit) return { text: text.slice(0, limit), isCut: true };
+  }
+  return { text, isCut: false };
+}
