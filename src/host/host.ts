@@ -84,6 +84,8 @@ export interface WindowOptions {
   maximized?: boolean;
   /** Stands until the page has a title of its own. */
   title?: string;
+  /** Colour of the window until its page has loaded. */
+  background?: string;
   /** File of a classic script, run before the page's own. It receives `PageTransport` as its one argument. */
   bridgeScript?: string;
 }

@@ -29,7 +29,7 @@ export class DrivenWindow implements HostWindow {
   readonly id: number;
   readonly page: DrivenPage;
   readonly #browser: WindowBrowser;
-  readonly #title: string;
+  readonly #look: Pick<WindowOptions, "title" | "background">;
   readonly #events = new Emitter<WindowEvents>();
   readonly #frame: WindowFrame;
   readonly #looking: NodeJS.Timeout | undefined;
@@ -43,7 +43,7 @@ export class DrivenWindow implements HostWindow {
   constructor({ window, browser, link, page, visible }: DrivenWindowOptions) {
     this.id = page.id;
     this.#browser = browser;
-    this.#title = window.title ?? "";
+    this.#look = window;
     this.#hidden = Boolean(window.hidden);
     this.#frame = new WindowFrame({
       place: { x: window.x, y: window.y, width: window.width, height: window.height },
@@ -153,11 +153,14 @@ export class DrivenWindow implements HostWindow {
       // A test that has joined the browser may have answered already.
       session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
     });
-    const title = `document.title = ${JSON.stringify(this.#title)}`;
+    // The window can be seen before its page has loaded.
+    const { title = "", background = "" } = this.#look;
+    const look = `document.title = ${JSON.stringify(title)};
+      document.documentElement.style.background = ${JSON.stringify(background)}`;
     await Promise.all([
       this.#frame.attach(session),
       this.page.attach(session),
-      session.send("Runtime.evaluate", { expression: title }),
+      session.send("Runtime.evaluate", { expression: look }),
     ]);
     if (!this.alive()) this.#closePage(session);
   }

@@ -6,7 +6,7 @@ import type { Host, HostWindow } from "../../../host/host.ts";
 import { APP_HOST } from "../../../host/server/origins.ts";
 import { getSettings, updateSettings } from "../settings/settings-service.ts";
 import { dataAddress, failurePage } from "./plain-page.ts";
-import { closingOnlyHides, placeOnScreen, quitWithLastWindow } from "./window-rules.ts";
+import { closingOnlyHides, placeOnScreen, quitWithLastWindow, startsDark } from "./window-rules.ts";
 
 const PAGE = "/index.html";
 const PAGE_ADDRESS = `http://${APP_HOST}${PAGE}`;
@@ -38,7 +38,8 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
   let opening: Promise<HostWindow> | null = null;
 
   async function open(): Promise<HostWindow> {
-    const { isMaximized = true, ...place } = getSettings().mainWindowState ?? { width: 1400, height: 900 };
+    const settings = getSettings();
+    const { isMaximized = true, ...place } = settings.mainWindowState ?? { width: 1400, height: 900 };
     const window = await host.windows.create({
       url: PAGE,
       ...place,
@@ -46,6 +47,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       minHeight: 600,
       maximized: isMaximized,
       title: "Velmora个人版",
+      background: startsDark(settings, host.shell.prefersDark()) ? "#1c1c1e" : "#faf7f0",
       bridgeScript: options.bridgeScript,
     });
     current = window;

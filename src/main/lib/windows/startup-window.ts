@@ -14,7 +14,7 @@ export interface StartupWindow {
   dismiss(): void;
 }
 
-export function createStartupWindow(host: Pick<Host, "app" | "windows">): StartupWindow {
+export function createStartupWindow(host: Pick<Host, "app" | "windows" | "shell">): StartupWindow {
   let opening: Promise<void> | undefined;
   let window: HostWindow | null = null;
   let text = "正在确认登录状态…";
@@ -26,6 +26,7 @@ export function createStartupWindow(host: Pick<Host, "app" | "windows">): Startu
       width: 460,
       height: 320,
       title: "Velmora个人版",
+      background: host.shell.prefersDark() ? "#24241f" : "#f8f5ec",
     });
     window = opened;
     opened.on("closed", () => {

@@ -1,5 +1,12 @@
 // What a window does on which system, and where it may lie.
+import type { AppSettings } from "@velmora/shared/types/settings.ts";
 import type { Displays, Host, HostWindow, Rect } from "../../../host/host.ts";
+
+/** Whether the pages will be dark, by the person's choice. */
+export function startsDark({ themeMode, themeStyle }: AppSettings, systemPrefersDark: boolean): boolean {
+  if (themeMode === "special") return themeStyle?.endsWith("-dark") ?? false;
+  return themeMode === "dark" || (themeMode === "system" && systemPrefersDark);
+}
 
 /** Where people expect a closed program to stay at hand. */
 export function closingOnlyHides(platform: NodeJS.Platform, hasTray: boolean): boolean {
