@@ -194,6 +194,8 @@ function answersAboutTheProgram(data: FakeCoreData): FakeAnswers {
     resolveAndReadFile: async () => null,
     getGitRepoStatus: async () => null,
     checkPathsType: async (files) => ({ directories: [], files }),
+    filterMissingFilePaths: async () => [],
+    resolveFilePath: async () => null,
     windowMinimize: async () => {},
     windowMaximize: async () => {},
     windowClose: async () => {},

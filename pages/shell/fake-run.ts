@@ -1,6 +1,7 @@
 // Plays runs on the fake core as the real one would send them: the start, an answer that grows piece by piece, tools,
 // questions, and the end. A message that holds "权限", "提问" or "计划" makes the run ask for just that.
 import type {
+  AssistantDelta,
   ContentBlock,
   SDKAssistantMessage,
   SDKMessage,
@@ -8,13 +9,14 @@ import type {
 } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
+import type { FakeAnswers } from "./fake-bridge.ts";
 import type { FakeCore } from "./fake-core.ts";
 
 export interface FakeRunOptions {
   /** Milliseconds between two pieces of the answer. */
   pace?: number;
-  /** What the agent answers. */
-  answer?: string;
+  /** What the agent answers: a text, or the recorded messages of a run with its tools. */
+  answer?: string | SDKMessage[];
 }
 
 const ANSWER = `好的，我先看一下项目里的资料，再动手。
@@ -40,7 +42,44 @@ export function serveFakeRuns(core: FakeCore, options: FakeRunOptions = {}): voi
     stopAgent: async (sessionId) => {
       core.data.runs = core.data.runs.filter((run) => run.sessionId !== sessionId);
     },
+    ...answersAboutQueue(core),
   });
+}
+
+/** Waiting messages run one after the other, each as soon as the one before it has ended. */
+function answersAboutQueue(core: FakeCore): FakeAnswers {
+  const { queues } = core.data;
+  const isBusy = (sessionId: string) => core.data.runs.some((run) => run.sessionId === sessionId);
+  const startNext = (sessionId: string) => {
+    const [next, ...rest] = queues.get(sessionId) ?? [];
+    if (!next || isBusy(sessionId)) return;
+    queues.set(sessionId, rest);
+    const { queueMessageId: messageId, userMessage, rawUserMessage } = next.input;
+    const startedAt = Date.now();
+    const started = { sessionId, messageId, userMessage, rawUserMessage, startedAt, runGeneration: startedAt };
+    core.emit("onAgentQueuedMessageStatus", { ...started, status: "started" });
+    void core.page.sendAgentMessage({ ...next.input, userMessageUuid: messageId, startedAt });
+  };
+  core.page.onAgentStreamComplete(({ sessionId, stoppedByUser }) => {
+    if (!stoppedByUser) setTimeout(startNext, 0, sessionId);
+  });
+  return {
+    submitOrEnqueueAgentMessage: async (input) => {
+      const { sessionId, dispatch } = input;
+      if (dispatch === "now" && isBusy(sessionId)) return { disposition: "injected" };
+      queues.set(sessionId, [...(queues.get(sessionId) ?? []), { input, queuedAt: Date.now() }]);
+      if (isBusy(sessionId)) return { disposition: "queued" };
+      startNext(sessionId);
+      return { disposition: "started" };
+    },
+    cancelAgentQueuedMessage: async ({ sessionId, messageId }) => {
+      const waiting = queues.get(sessionId) ?? [];
+      const left = waiting.filter(({ input }) => input.queueMessageId !== messageId);
+      queues.set(sessionId, left);
+      return left.length < waiting.length;
+    },
+    moveAgentQueuedMessage: async () => true,
+  };
 }
 
 export async function playFakeRun(
@@ -70,21 +109,20 @@ export async function playFakeRun(
   send({ kind: "sdk_message", message: store(userMessage(text, input.userMessageUuid)) });
   await askPerson(core, sessionId, text, send, waitForPerson);
 
-  const uuid = crypto.randomUUID();
-  const delta = { uuid, session_id: sessionId, runStartedAt: startedAt, runGeneration };
-  send({ kind: "sdk_delta", delta: { ...delta, deltas: [{ type: "text_start", contentIndex: 0 }] } });
-  for (const piece of answer.match(/[\s\S]{1,6}/g) ?? []) {
+  const reply =
+    typeof answer === "string" ? [assistantMessage("answer", [{ type: "text", text: answer }], input.modelId)] : answer;
+  for (const message of withOwnIds(reply)) {
+    const delta = { uuid: message.uuid!, session_id: sessionId, runStartedAt: startedAt, runGeneration };
+    for (const piece of message.type === "assistant" ? cutIntoPieces(message) : []) {
+      if (!isGoing()) break;
+      send({ kind: "sdk_delta", delta: { ...delta, deltas: [piece] } });
+      await pause();
+    }
     if (!isGoing()) break;
-    send({ kind: "sdk_delta", delta: { ...delta, deltas: [{ type: "text_delta", contentIndex: 0, delta: piece }] } });
+    send({ kind: "sdk_message", message: store(message) });
     await pause();
   }
   const stoppedByUser = !isGoing();
-  if (!stoppedByUser) {
-    send({
-      kind: "sdk_message",
-      message: store(assistantMessage(uuid, [{ type: "text", text: answer }], input.modelId)),
-    });
-  }
   data.runs = data.runs.filter((other) => other !== run);
   core.emit("onAgentStreamComplete", {
     sessionId,
@@ -94,6 +132,27 @@ export async function playFakeRun(
     stoppedByUser,
     resultSubtype: "success",
     session: session && { ...session, updatedAt: Date.now() },
+  });
+}
+
+/** The same run can be played again and again. */
+function withOwnIds(messages: SDKMessage[]): SDKMessage[] {
+  const mark = crypto.randomUUID().slice(0, 8);
+  const recorded = JSON.stringify(messages).replace(/"(uuid|id|tool_use_id|parent_tool_use_id)":"/g, `$&${mark}-`);
+  return JSON.parse(recorded);
+}
+
+/** A message as it comes in while the model writes it. */
+function cutIntoPieces({ message: { content } }: SDKAssistantMessage): AssistantDelta[] {
+  return content.flatMap((block, contentIndex): AssistantDelta[] => {
+    const cut = (text: string) => text.match(/[\s\S]{1,6}/g) ?? [];
+    if (block.type === "text") return cut(block.text).map((delta) => ({ type: "text_delta", contentIndex, delta }));
+    if (block.type === "thinking") {
+      return cut(block.thinking).map((delta) => ({ type: "thinking_delta", contentIndex, delta }));
+    }
+    if (block.type !== "tool_use") return [];
+    const { id, name, input } = block;
+    return [{ type: "toolcall_end", contentIndex, toolCall: { id, name, arguments: input } }];
   });
 }
 

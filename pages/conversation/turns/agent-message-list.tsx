@@ -101,14 +101,19 @@ interface TurnRowsProps {
 function TurnRows({ turns: { settled, live }, run }: TurnRowsProps) {
   const { isRunning, isQuiet, isStopped, startedAt } = run;
   const stoppedTurn = isStopped && !isRunning ? lastAnswer(settled) : undefined;
+  const latest = live.at(-1) ?? settled.at(-1);
+  const latestSettled = live.length === 0 ? latest : undefined;
   const settledRows = useMemo(
-    () => numberTurns(settled, 0).map(([turn, number]) => makeRow(turn, number, { isStopped: turn === stoppedTurn })),
-    [settled, stoppedTurn],
+    () =>
+      numberTurns(settled, 0).map(([turn, number]) =>
+        makeRow(turn, number, { isStopped: turn === stoppedTurn, isLatest: turn === latestSettled }),
+      ),
+    [settled, stoppedTurn, latestSettled],
   );
   const timer = useMemo(() => (isQuiet ? undefined : { startedAt }), [isQuiet, startedAt]);
   const growing = lastAnswer(live);
   const liveRows = numberTurns(live, countUserItems(settled)).map(([turn, number]) =>
-    makeRow(turn, number, { isLive: true, timer: turn === growing ? timer : undefined }),
+    makeRow(turn, number, { isLive: true, isLatest: turn === latest, timer: turn === growing ? timer : undefined }),
   );
   return [...settledRows, ...liveRows];
 }
@@ -121,6 +126,7 @@ function makeRow(turn: AgentTurn, turnNumber: number, state: Partial<ComponentPr
       turnNumber={turnNumber}
       isLive={false}
       isStopped={false}
+      isLatest={false}
       {...state}
     />
   );

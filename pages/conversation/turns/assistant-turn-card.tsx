@@ -37,14 +37,17 @@ export interface AssistantTurnCardProps {
   timer?: { startedAt?: number };
   /** The person has stopped it. */
   isStopped: boolean;
+  /** Nothing stands below it. */
+  isLatest: boolean;
 }
 
 /** Finished turns keep their object, so they are not drawn again while another one grows. */
-export const AssistantTurnCard = memo(({ turn, isLive, timer, isStopped }: AssistantTurnCardProps) => {
+export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
+  const { turn, isLive, timer, isStopped, isLatest } = props;
   const { sessionId } = useConversationActions();
   const { blocks, children, failure } = useMemo(() => collectTurnBlocks(turn), [turn]);
   const fileNames = useMemo(() => buildFileNameMap(turn.turnMessages), [turn]);
-  if (blocks.length === 0) return failure ? <ErrorTurn message={failure} /> : null;
+  if (blocks.length === 0) return failure ? <ErrorTurn message={failure} isLatest={isLatest} /> : null;
 
   const segments = segmentTurnBlocks(blocks);
   const hasText = blocks.some((block) => block.type === "text" && block.text);
@@ -87,7 +90,7 @@ export const AssistantTurnCard = memo(({ turn, isLive, timer, isStopped }: Assis
             ),
           )}
         </FileNameMapProvider>
-        {failure && <ErrorMessage message={failure} />}
+        {failure && <ErrorMessage message={failure} isLatest={isLatest} />}
         {!isLive && sessionId && (
           <>
             <SkillUsageLine sessionId={sessionId} turnMessages={turn.turnMessages} />

@@ -39,12 +39,14 @@ import { adviseOnFailure, CONTENT_REVIEW_CODE, describeFailure, type Failure, ty
 
 interface ErrorMessageProps {
   message: SDKAssistantMessage;
+  /** Nothing has been said since. Of an older failure only the words are left. */
+  isLatest: boolean;
   /** The failure is all that the turn holds. */
   standalone?: boolean;
 }
 
-export function ErrorMessage({ message, standalone = false }: ErrorMessageProps) {
-  const effects = useRecoveries(message.uuid);
+export function ErrorMessage({ message, isLatest, standalone = false }: ErrorMessageProps) {
+  const effects = useRecoveries(message.uuid, isLatest);
   const failure = describeFailure(message, new Set(effects.keys()));
   if (failure.code === CONTENT_REVIEW_CODE) {
     return <p className="text-ink-soft text-sm">渠道限制暂停了此处的后续请求，已完成的步骤已保留。</p>;
@@ -100,7 +102,7 @@ export function ErrorMessage({ message, standalone = false }: ErrorMessageProps)
 type Effect = (payload?: string) => void;
 
 /** What each action does here. An action that is missing leads to nothing that exists, and is not offered. */
-function useRecoveries(messageUuid: string | undefined): Map<TypedErrorActionKind, Effect> {
+function useRecoveries(messageUuid: string | undefined, isLatest: boolean): Map<TypedErrorActionKind, Effect> {
   const { retry, retryInNewSession, compact } = useConversationActions();
   const setModelPickerOpen = useSetAtom(modelPickerOpenAtom);
   const effects: [TypedErrorActionKind, Effect | undefined][] = [
@@ -110,6 +112,7 @@ function useRecoveries(messageUuid: string | undefined): Map<TypedErrorActionKin
     ["select_model", () => setModelPickerOpen(true)],
     ["open_external", (address) => address && void pageBridge.openExternal(address)],
   ];
+  if (!isLatest) return new Map();
   return new Map(effects.filter((entry): entry is [TypedErrorActionKind, Effect] => entry[1] !== undefined));
 }
 
@@ -180,7 +183,7 @@ function RecoveryHelpLink({ failure }: { failure: Failure }) {
 }
 
 /** A turn that holds nothing but its failure. */
-export function ErrorTurn({ message }: { message: SDKAssistantMessage }) {
+export function ErrorTurn({ message, isLatest }: Pick<ErrorMessageProps, "message" | "isLatest">) {
   return (
     <MessageItem from="assistant">
       <MessageHeader
@@ -192,7 +195,7 @@ export function ErrorTurn({ message }: { message: SDKAssistantMessage }) {
         time={message._createdAt && formatMessageTime(message._createdAt)}
       />
       <MessageContent>
-        <ErrorMessage message={message} standalone />
+        <ErrorMessage message={message} isLatest={isLatest} standalone />
       </MessageContent>
       <MessageActions className="pl-[39px]">
         <CopyButton content={message.error?.message ?? "Unknown error"} />

@@ -131,7 +131,9 @@ function GroupContent({ items, isStreaming, isLast, renderBlock }: GroupContentP
               <Brain aria-hidden className="size-3.5" />
               思考过程
             </p>
-            <div className="rounded-lg border border-line border-dashed px-3 py-2">{run.map(render)}</div>
+            <div className="rounded-lg border border-line border-dashed px-3 py-1.5 text-ink-soft [&_.markdown]:text-sm">
+              {run.map(render)}
+            </div>
           </section>
         ) : (
           run.map(render)

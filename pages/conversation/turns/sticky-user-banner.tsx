@@ -4,7 +4,6 @@ import { ArrowUp } from "lucide-react";
 import { type RefObject, useEffect, useState } from "react";
 import { useMessageList } from "../../rendering/list/message-list-scroller.tsx";
 import { stickyUserMessageAtom } from "../../shell/state/preferences.ts";
-import { classNames } from "../../ui/class-names.ts";
 
 /** One for each message of the person, in the order of the list. */
 export interface StickyMessage {
@@ -39,21 +38,14 @@ function Banner({ messages }: StickyUserBannerProps) {
     const top = list.scrollTop + row.getBoundingClientRect().top - list.getBoundingClientRect().top - GAP_PX;
     list.scrollTo({ top: Math.max(0, top), behavior: "smooth" });
   };
+  if (!message) return null;
+  const { attachmentCount } = message;
   return (
     <div data-sticky-message-id={stickyId} className="pointer-events-none absolute inset-x-0 top-0 z-5 px-6">
-      <div
-        inert={!message}
-        className={classNames(
-          "pointer-events-auto mx-auto flex h-9 max-w-[calc(var(--agent-content-width)-3rem)] items-center gap-3 rounded-b-lg border border-line border-t-0 bg-raised px-3 text-xs shadow-menu",
-          "transition-opacity",
-          !message && "opacity-0",
-        )}
-      >
+      <div className="pointer-events-auto mx-auto flex h-9 max-w-[calc(var(--agent-content-width)-3rem)] animate-appear items-center gap-3 rounded-b-lg border border-line border-t-0 bg-raised px-3 text-xs shadow-menu">
         <span className="shrink-0 text-ink-soft">本轮交代</span>
-        <span className="min-w-0 flex-1 truncate">{text || `已附 ${message?.attachmentCount ?? 0} 份资料`}</span>
-        {text && message!.attachmentCount > 0 && (
-          <span className="shrink-0 text-ink-soft">附件 {message!.attachmentCount}</span>
-        )}
+        <span className="min-w-0 flex-1 truncate">{text || `已附 ${attachmentCount} 份资料`}</span>
+        {text && attachmentCount > 0 && <span className="shrink-0 text-ink-soft">附件 {attachmentCount}</span>}
         <button
           type="button"
           aria-label="回到原消息"

@@ -1,11 +1,19 @@
 // Shows the pages in an ordinary browser tab, without the core. The address chooses what is there:
-// `?scene=works` (the default), `new`, `signed-out`, `many`; `&theme=paper`, `light`, `night` or `system`.
-// Messages are answered by a played run, `&pace=` milliseconds a piece. In the console, `fakeCore` plays events:
+// `?scene=works` (the default), `conversation`, `new`, `signed-out`, `many`; `&theme=paper`, `light`, `night` or `system`.
+// Messages are answered by a played run, `&pace=` milliseconds a piece; `&reply=run` plays a recorded one with its tools. In the console, `fakeCore` plays events:
 // `fakeCore.emit("onMenuCloseTab")`.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import failures from "../../conversation/gallery/failures.jsonl?raw";
+import people from "../../rendering/gallery/transcripts/people.jsonl?raw";
+import replies from "../../rendering/gallery/transcripts/replies.jsonl?raw";
+import run from "../../rendering/gallery/transcripts/run.jsonl?raw";
+import { serveFakeComposer } from "../fake-composer.ts";
 import { createFakeCore, type FakeCoreData, publishFakeCore } from "../fake-core.ts";
 import { serveFakeRuns } from "../fake-run.ts";
 import { manySessions, SAMPLE_USER, SAMPLE_WORKSPACES, sampleSessions, sampleTranscript } from "../fake-samples.ts";
 import { READING_THEMES } from "../theme/theme-rules.ts";
+
+const recordedRun = readTranscript(run);
 
 const SCENES: Record<string, () => Partial<FakeCoreData>> = {
   works: () => ({
@@ -13,10 +21,26 @@ const SCENES: Record<string, () => Partial<FakeCoreData>> = {
     sessions: sampleSessions(),
     transcripts: new Map([["launch-plan", sampleTranscript()]]),
   }),
+  conversation: () => ({
+    workspaces: SAMPLE_WORKSPACES,
+    sessions: sampleSessions(),
+    transcripts: new Map([
+      ["launch-plan", [...readTranscript(people), ...readTranscript(replies)]],
+      ["survey", recordedRun],
+      ["chapter-notes", readTranscript(failures)],
+    ]),
+  }),
   new: () => ({}),
   "signed-out": () => ({ user: null }),
   many: () => manySessions(2000, 50),
 };
+
+function readTranscript(lines: string): SDKMessage[] {
+  return lines
+    .split("\n")
+    .filter(Boolean)
+    .map((line) => JSON.parse(line));
+}
 
 const SIGNED_IN = "fake-core-signed-in";
 
@@ -38,7 +62,11 @@ if (theme) {
   localStorage.setItem("velmora-theme-mode", theme.mode);
 }
 
-serveFakeRuns(core, { pace: Number(query.get("pace") ?? 40) });
+serveFakeRuns(core, {
+  pace: Number(query.get("pace") ?? 40),
+  ...(query.get("reply") === "run" && { answer: recordedRun.slice(1) }),
+});
+serveFakeComposer(core);
 publishFakeCore(core);
 Object.assign(globalThis, { fakeCore: core });
 await import("./main.tsx");
