@@ -98,16 +98,16 @@ export function extractMentionTokens(text: string): MentionTokens {
   };
 }
 
-export type MentionSegment =
-  | { type: "text"; value: string }
-  | {
-      type: "reference";
-      referenceType: MentionKind;
-      id: string;
-      label: string;
-      /** The id with whatever the token says beside it. */
-      raw: string;
-    };
+export interface MentionReference {
+  type: "reference";
+  referenceType: MentionKind;
+  id: string;
+  label: string;
+  /** The id with whatever the token says beside it. */
+  raw: string;
+}
+
+export type MentionSegment = { type: "text"; value: string } | MentionReference;
 
 /** The text as it is shown: plain runs, and a chip for each token. */
 export function splitMentionSegments(text: string): MentionSegment[] {

@@ -5,7 +5,7 @@ import {
   type QuotedSelection,
 } from "../../files/selection-quotes.ts";
 import { decodePercent, type MentionKind } from "../../rendering/markdown/message-urls.ts";
-import { type MentionSegment, splitMentionSegments } from "./mention-tokens.ts";
+import { type MentionReference, splitMentionSegments } from "./mention-tokens.ts";
 
 export function plainTextToParagraphHtml(text: string): string {
   const trimmed = text.trim();
@@ -42,7 +42,7 @@ function writeQuote(quote: QuotedSelection, token: string): string {
 
 const TRIGGERS: Partial<Record<MentionKind, string>> = { file: "@", skill: "/", mcp: "#" };
 
-function writeChip({ referenceType: kind, raw, label }: Extract<MentionSegment, { type: "reference" }>): string {
+function writeChip({ referenceType: kind, raw, label }: MentionReference): string {
   const isTyped = kind === "todo" || kind === "calendar_event" || kind === "agent";
   return writeSpan(
     kind === "file" ? decodePercent(raw) : raw,

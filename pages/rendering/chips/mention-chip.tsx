@@ -1,4 +1,5 @@
 // A mention in a message: a file, a skill, an earlier work and the like, each with its own sign and tint.
+import { useAtomValue } from "jotai";
 import {
   CalendarDays,
   File,
@@ -9,6 +10,7 @@ import {
   Sparkles,
   UserRound,
 } from "lucide-react";
+import { sessionsByIdAtom } from "../../shell/state/sessions.ts";
 import { isImagePath } from "../markdown/file-paths.ts";
 import { decodePercent, type MentionKind } from "../markdown/message-urls.ts";
 import { FileLinkChip } from "./file-link-chip.tsx";
@@ -38,10 +40,11 @@ export function ChipFace({ icon: Icon, tint, text, title }: ChipFaceProps) {
   return (
     <span
       title={title}
-      className={`mx-0.5 inline-flex max-w-60 items-center gap-1 rounded-[5px] px-1.5 align-[-0.2em] text-[0.87em] leading-[1.6] ${tint}`}
+      // The text comes first, so that its line is the chip's line.
+      className={`mx-0.5 inline-flex max-w-60 flex-row-reverse items-center gap-1 rounded-[5px] px-1.5 align-baseline text-[0.87em] leading-[1.6] ${tint}`}
     >
-      {Icon && <Icon aria-hidden className="size-3 shrink-0" />}
       <span className="truncate">{text}</span>
+      {Icon && <Icon aria-hidden className="size-3 shrink-0" />}
     </span>
   );
 }
@@ -56,7 +59,14 @@ export function MentionChip({ kind, value }: MentionChipProps) {
   const decoded = decodePercent(value);
   // The only mention that opens something: a picture is there to be looked at.
   if (kind === "file" && isImagePath(decoded)) return <FileLinkChip filePath={decoded} />;
-  return <ChipFace {...MENTION_LOOKS[kind]} {...LABELS[kind](decoded)} />;
+  const face = { ...MENTION_LOOKS[kind], ...LABELS[kind](decoded) };
+  return kind === "session" ? <SessionChip id={decoded} face={face} /> : <ChipFace {...face} />;
+}
+
+/** A work is called by its present title, as long as it is there. */
+function SessionChip({ id, face }: { id: string; face: ChipFaceProps }) {
+  const title = useAtomValue(sessionsByIdAtom).get(id)?.title;
+  return <ChipFace {...face} {...(title && { text: title, title })} />;
 }
 
 const LABELS: Record<MentionKind, (value: string) => { text: string; title?: string }> = {

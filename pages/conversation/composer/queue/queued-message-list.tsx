@@ -1,13 +1,15 @@
 // The messages that wait behind the run, above the text. They can be dragged into another order.
+import { useAtomValue } from "jotai";
 import { FileText, GripVertical, Quote, SendHorizontal, Trash2, Undo2 } from "lucide-react";
 import { type DragEvent, Fragment, type ReactNode, useState } from "react";
 import { ChipFace, MENTION_LOOKS } from "../../../rendering/chips/mention-chip.tsx";
 import type { QueuedMessage } from "../../../shell/rules/queued-message.ts";
 import { uiCopy } from "../../../shell/rules/ui-copy.ts";
+import { sessionsByIdAtom } from "../../../shell/state/sessions.ts";
 import { Button } from "../../../ui/button.tsx";
 import { classNames } from "../../../ui/class-names.ts";
 import { Tooltip } from "../../../ui/tooltip.tsx";
-import { splitMentionSegments } from "../mention-tokens.ts";
+import { type MentionReference, splitMentionSegments } from "../mention-tokens.ts";
 import { labelQuoteTokens } from "./quote-labels.ts";
 
 type Placement = "before" | "after";
@@ -91,7 +93,9 @@ const DROP_LINE = {
 
 function MessageText({ message }: { message: QueuedMessage }) {
   const { text, quotedSelection: quote, attachments = [] } = message;
+  const sessions = useAtomValue(sessionsByIdAtom);
   const parts = splitMentionSegments(labelQuoteTokens(text));
+  const nameOf = ({ id, label }: MentionReference) => sessions.get(id)?.title ?? label;
   return (
     <div className="min-w-0 grow py-0.5">
       {quote && <Detail icon={<Quote />}>{`引用：${quote.sourceLabel ?? quote.filePath}`}</Detail>}
@@ -108,7 +112,7 @@ function MessageText({ message }: { message: QueuedMessage }) {
             {part.type === "text" ? (
               part.value
             ) : (
-              <ChipFace {...MENTION_LOOKS[part.referenceType]} text={part.label} title={part.label} />
+              <ChipFace {...MENTION_LOOKS[part.referenceType]} text={nameOf(part)} title={nameOf(part)} />
             )}
           </Fragment>
         ))}
