@@ -9,7 +9,6 @@ import type {
 } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
-import type { FakeAnswers } from "./fake-bridge.ts";
 import type { FakeCore } from "./fake-core.ts";
 
 export interface FakeRunOptions {
@@ -42,44 +41,7 @@ export function serveFakeRuns(core: FakeCore, options: FakeRunOptions = {}): voi
     stopAgent: async (sessionId) => {
       core.data.runs = core.data.runs.filter((run) => run.sessionId !== sessionId);
     },
-    ...answersAboutQueue(core),
   });
-}
-
-/** Waiting messages run one after the other, each as soon as the one before it has ended. */
-function answersAboutQueue(core: FakeCore): FakeAnswers {
-  const { queues } = core.data;
-  const isBusy = (sessionId: string) => core.data.runs.some((run) => run.sessionId === sessionId);
-  const startNext = (sessionId: string) => {
-    const [next, ...rest] = queues.get(sessionId) ?? [];
-    if (!next || isBusy(sessionId)) return;
-    queues.set(sessionId, rest);
-    const { queueMessageId: messageId, userMessage, rawUserMessage } = next.input;
-    const startedAt = Date.now();
-    const started = { sessionId, messageId, userMessage, rawUserMessage, startedAt, runGeneration: startedAt };
-    core.emit("onAgentQueuedMessageStatus", { ...started, status: "started" });
-    void core.page.sendAgentMessage({ ...next.input, userMessageUuid: messageId, startedAt });
-  };
-  core.page.onAgentStreamComplete(({ sessionId, stoppedByUser }) => {
-    if (!stoppedByUser) setTimeout(startNext, 0, sessionId);
-  });
-  return {
-    submitOrEnqueueAgentMessage: async (input) => {
-      const { sessionId, dispatch } = input;
-      if (dispatch === "now" && isBusy(sessionId)) return { disposition: "injected" };
-      queues.set(sessionId, [...(queues.get(sessionId) ?? []), { input, queuedAt: Date.now() }]);
-      if (isBusy(sessionId)) return { disposition: "queued" };
-      startNext(sessionId);
-      return { disposition: "started" };
-    },
-    cancelAgentQueuedMessage: async ({ sessionId, messageId }) => {
-      const waiting = queues.get(sessionId) ?? [];
-      const left = waiting.filter(({ input }) => input.queueMessageId !== messageId);
-      queues.set(sessionId, left);
-      return left.length < waiting.length;
-    },
-    moveAgentQueuedMessage: async () => true,
-  };
 }
 
 export async function playFakeRun(
