@@ -17,6 +17,7 @@ import {
 import { newWorkSessionIdAtom } from "../shell/state/sessions.ts";
 import { AgentHeader } from "./agent-header.tsx";
 import { ComposerRegion } from "./composer-region.tsx";
+import { useRefusedMessageReturns } from "./content-review/content-review.ts";
 import { forkAtMessage } from "./controls/branch-session.ts";
 import { compactSession } from "./controls/compact-context.ts";
 import { retryInNewSession, retryLastMessage } from "./controls/retry-reply.ts";
@@ -58,6 +59,7 @@ export function AgentView({ sessionId }: { sessionId: string }) {
   useWorkFolders(sessionId);
   useHandedOverMessage(sessionId);
   useQueueGoesOn(sessionId);
+  useRefusedMessageReturns(sessionId);
   useNewWorkMark(sessionId, isNewWork);
   useStopCommand(sessionId);
 

@@ -1,12 +1,22 @@
 import { useAtomValue } from "jotai";
 import { pendingAskUserRequestsAtom, pendingPlanApprovalsAtom } from "../shell/state/requests.ts";
 import { Composer } from "./composer/composer.tsx";
+import { ContentPolicyNotice } from "./content-review/content-policy-notice.tsx";
 import { RunControls } from "./controls/run-controls.tsx";
+import { SessionMediaHistory } from "./session-media-history.tsx";
 
 /** While the agent waits for an answer, its card is the one place to write in. */
 export function ComposerRegion({ sessionId }: { sessionId: string }) {
   const isQuestionOpen = useAtomValue(pendingAskUserRequestsAtom).has(sessionId);
   const isPlanOpen = useAtomValue(pendingPlanApprovalsAtom).has(sessionId);
   if (isQuestionOpen || isPlanOpen) return null;
-  return <Composer sessionId={sessionId} runControls={<RunControls sessionId={sessionId} />} />;
+  return (
+    <Composer
+      sessionId={sessionId}
+      runControls={<RunControls sessionId={sessionId} />}
+      notice={<ContentPolicyNotice sessionId={sessionId} />}
+    >
+      <SessionMediaHistory sessionId={sessionId} />
+    </Composer>
+  );
 }

@@ -118,6 +118,7 @@ function answersAboutSessions(data: FakeCoreData): FakeAnswers {
     moveAgentSessionToWorkspace: ({ sessionId, targetWorkspaceId }) =>
       change(sessionId, { workspaceId: targetWorkspaceId }),
     getAgentSessionSDKMessages: async (id) => data.transcripts.get(id) ?? [],
+    listSessionMedia: async () => [],
     getAgentSessionPath: async (_workspaceId, id) => `/home/velmora/works/${id}`,
     listActiveAgentSessionSnapshots: async () => data.runs,
     getQueuedAgentMessages: async (id) => data.queues.get(id) ?? [],

@@ -6,13 +6,16 @@ import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
 import { uniqueNonEmptyStrings } from "../../shell/rules/paths.ts";
 import { createQueuedMessage, type QueuedMessage } from "../../shell/rules/queued-message.ts";
 import { batch } from "../../shell/state/batch.ts";
-import { queuedMessagesAtomFamily } from "../../shell/state/composer.ts";
+import { removeMapKey } from "../../shell/state/collections.ts";
+import { queuedMessagesAtomFamily, sessionInitialMessageAtom } from "../../shell/state/composer.ts";
 import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
 import { saveAttachments } from "../composer/attachments/save-attachments.ts";
+import { isHeldBack, rememberSent } from "../content-review/content-review.ts";
 import { listExtraFolders, workFoldersAtomFamily } from "../folders.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { type ReadyWork, readyWork } from "../work.ts";
 import {
+  addToDraft,
   type ComposerContent,
   readComposer,
   releaseAttachments,
@@ -30,8 +33,19 @@ export async function sendComposerMessage(store: Store, sessionId: string, sugge
   const content = readComposer(store, sessionId, suggestion);
   if (!work || (!content.text && content.attachments.length === 0) || !isTimeToSend(store, work)) return;
 
+  if (isHeldBack(store, sessionId, content.text)) {
+    if (content.isSuggestion) {
+      batch(store, (get, set) => {
+        set(sessionInitialMessageAtom, (all) => removeMapKey(all, sessionId));
+        addToDraft({ get, set }, sessionId, content.text);
+      });
+    }
+    return;
+  }
+
   // From here on the message is fixed: a second press of the key finds an empty composer.
-  batch(store, (_get, set) => {
+  batch(store, (get, set) => {
+    rememberSent({ get, set }, sessionId, content);
     takeFromComposer({ set }, sessionId, content);
     letQueueGoOn({ set }, sessionId);
   });

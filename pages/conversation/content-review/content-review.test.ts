@@ -1,0 +1,66 @@
+import { createHash } from "node:crypto";
+import { createStore } from "jotai";
+import { beforeEach, expect, it } from "vitest";
+import { createFakeCore, type FakeCore, publishFakeCore } from "../../shell/fake-core.ts";
+import { agentDraftsAtom, sessionInitialMessageAtom } from "../../shell/state/composer.ts";
+import { modelChannelsAtom } from "../../shell/state/models.ts";
+import { agentSessionsAtom } from "../../shell/state/sessions.ts";
+import { loadSessionHistory } from "../history.ts";
+import { sendComposerMessage } from "../sending/send-message.ts";
+import { answered, called, returned, said } from "../turns/test-messages.ts";
+import { contentReviewAtomFamily } from "./content-review.ts";
+import { findHistoryLocations } from "./review-locations.ts";
+
+const ID = "work";
+let core: FakeCore;
+let store: ReturnType<typeof createStore>;
+
+beforeEach(async () => {
+  core = createFakeCore({ sessions: [{ id: ID, title: "工作", channelId: "claude", createdAt: 1, updatedAt: 1 }] });
+  publishFakeCore(core);
+  const policy = { version: 1, terms: ["禁词"] };
+  store = createStore();
+  store.set(agentSessionsAtom, core.data.sessions);
+  store.set(
+    modelChannelsAtom,
+    core.data.channels.map((channel) => ({
+      ...channel,
+      officialCloud: channel.officialCloud && { ...channel.officialCloud, contentPolicy: policy },
+    })),
+  );
+  await loadSessionHistory(store, ID);
+});
+
+const draft = () => store.get(agentDraftsAtom).get(ID);
+const review = () => store.get(contentReviewAtomFamily(ID));
+
+it("keeps a draft with a word that the channel doesn't accept, until the word is gone", async () => {
+  store.set(agentDraftsAtom, new Map([[ID, "这里有禁词，还有禁词"]]));
+  await sendComposerMessage(store, ID);
+  expect(core.requests.some(({ member }) => member === "sendAgentMessage")).toBe(false);
+  expect(draft()).toBe("这里有禁词，还有禁词");
+  expect(review()).toMatchObject({ isOfDraft: true, review: { total: 2 } });
+  store.set(agentDraftsAtom, new Map([[ID, "这里没有"]]));
+  expect(review()).toBeUndefined();
+});
+
+it("puts a suggestion with such a word into the draft, to be changed", async () => {
+  store.set(sessionInitialMessageAtom, new Map([[ID, "禁词"]]));
+  await sendComposerMessage(store, ID);
+  expect([draft(), store.get(sessionInitialMessageAtom).size]).toEqual(["禁词", 0]);
+});
+
+it("finds the texts of a refused request by their hash, and the files behind them", async () => {
+  const valueHash = createHash("sha256").update("有禁词").digest("hex");
+  const hit = { path: [], start: 1, end: 3, key: false, term_id: 0, valueHash };
+  const messages = [
+    said("有禁词", { uuid: "a" }),
+    answered([called("t", "Read", { path: "docs/名单.txt" })]),
+    returned("t", "有禁词", { uuid: "b" }),
+    answered("有禁词", { error: { message: "", errorType: "" } }),
+  ];
+  expect(await findHistoryLocations([hit], messages)).toEqual([
+    { label: "历史消息 / 工具结果", text: "有禁词", start: 1, end: 3, messageId: "a" },
+    { label: "历史工具结果 · 名单.txt", text: "有禁词", start: 1, end: 3, messageId: "b", filePath: "docs/名单.txt" },
+  ]);
+});

@@ -1,0 +1,94 @@
+// Some model channels accept no texts with certain words. A draft with such a word stays in the composer, and a request that the
+// core has refused for one brings its message back. In both cases a notice says where the words are.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { type ContentPolicy, type ContentReview, scanContent } from "@velmora/shared/utils/content-scan.ts";
+import { atom, type Getter, type Setter, useAtomValue, useStore } from "jotai";
+import { useEffect } from "react";
+import { batch } from "../../shell/state/batch.ts";
+import { removeMapKey, setMapKey, setMember } from "../../shell/state/collections.ts";
+import { agentDraftAtomFamily } from "../../shell/state/composer.ts";
+import { sessionFamily, sessionMapAtom, sessionSetAtom } from "../../shell/state/session-cells.ts";
+import { sessionHistoryAtomFamily } from "../history.ts";
+import { type ComposerContent, returnToComposer } from "../sending/composer-content.ts";
+import { getContentBlocks } from "../turns/message-text.ts";
+import { workAtomFamily } from "../work.ts";
+
+export interface ShownReview {
+  policy: ContentPolicy;
+  review: ContentReview & { requestId?: string };
+  /** The words are in the draft. Otherwise a request was refused. */
+  isOfDraft: boolean;
+}
+
+/** The works whose draft was held back. The notice goes as soon as the draft is clean. */
+const heldDraftsAtom = sessionSetAtom("view");
+
+export const contentReviewAtomFamily = sessionFamily((sessionId) =>
+  atom((get): ShownReview | undefined => {
+    const policy = policyOf(get, sessionId);
+    if (!policy) return undefined;
+    if (get(heldDraftsAtom).has(sessionId)) {
+      const review = scanContent(get(agentDraftAtomFamily(sessionId)), policy);
+      if (review.total > 0) return { policy, review, isOfDraft: true };
+    }
+    const refused = findRefusal(get(sessionHistoryAtomFamily(sessionId)).messages);
+    return refused && { policy, review: refused, isOfDraft: false };
+  }),
+);
+
+function policyOf(get: Getter, sessionId: string): ContentPolicy | undefined {
+  return get(workAtomFamily(sessionId)).channel?.officialCloud?.contentPolicy;
+}
+
+/** The last thing that happened was a refused request. */
+function findRefusal(messages: SDKMessage[]): ShownReview["review"] | undefined {
+  const last = messages.findLast((message) => message.type === "user" || message.type === "assistant");
+  return last?.type === "assistant" && last._errorCode === "content_review_required" ? last._contentReview : undefined;
+}
+
+/** True when the text holds a word that the channel doesn't accept. The notice then says so. */
+export function isHeldBack(cells: { get: Getter; set: Setter }, sessionId: string, text: string): boolean {
+  const policy = policyOf(cells.get, sessionId);
+  const isHeld = policy !== undefined && scanContent(text, policy).total > 0;
+  cells.set(heldDraftsAtom, (ids) => setMember(ids, sessionId, isHeld));
+  return isHeld;
+}
+
+interface SentMessage {
+  content: ComposerContent;
+  /** How long the conversation was before it. */
+  messageCount: number;
+}
+
+/** What was sent last from each composer. */
+const lastSentAtom = sessionMapAtom<SentMessage>();
+
+export function rememberSent({ get, set }: { get: Getter; set: Setter }, sessionId: string, content: ComposerContent) {
+  const { text, html } = content;
+  const messageCount = get(sessionHistoryAtomFamily(sessionId)).messages.length;
+  set(lastSentAtom, (all) => setMapKey(all, sessionId, { content: { text, html, attachments: [] }, messageCount }));
+}
+
+/** A message whose very first request was refused stands in the composer again, to be put differently. */
+export function useRefusedMessageReturns(sessionId: string): void {
+  const store = useStore();
+  const { messages } = useAtomValue(sessionHistoryAtomFamily(sessionId));
+  useEffect(() => {
+    const sent = store.get(lastSentAtom).get(sessionId);
+    if (!sent || !findRefusal(messages)) return;
+    const hasAnswered = messages.slice(sent.messageCount).some(hasWork);
+    batch(store, (get, set) => {
+      set(lastSentAtom, (all) => removeMapKey(all, sessionId));
+      if (!hasAnswered && !get(agentDraftAtomFamily(sessionId)).trim()) {
+        returnToComposer({ get, set }, sessionId, sent.content);
+      }
+    });
+  }, [store, sessionId, messages]);
+}
+
+function hasWork(message: SDKMessage): boolean {
+  if (message.type !== "assistant" || message.error) return false;
+  return getContentBlocks(message).some(
+    (block) => block.type === "tool_use" || (block.type === "text" && block.text.trim() !== ""),
+  );
+}
