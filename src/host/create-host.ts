@@ -12,6 +12,7 @@ import { createNotify } from "./notify.ts";
 import { runProgram } from "./run-program.ts";
 import { createSecrets, keyFiles, userKeyFolder, userKeyring } from "./secrets.ts";
 import { createShell } from "./shell.ts";
+import { createTray } from "./tray/tray.ts";
 import { utility } from "./utility/utility.ts";
 import { createWindowParts } from "./window-host.ts";
 
@@ -37,5 +38,6 @@ export async function createHost(options: HostOptions): Promise<Host> {
     displays: createDisplays(browser),
     shell: createShell({ browser, run: runProgram, scheme: await watchColorScheme(browser, runProgram) }),
     menu: applicationMenu,
+    tray: createTray(process.platform, onScreen),
   };
 }

@@ -15,6 +15,7 @@ export interface Host {
   displays: Displays;
   shell: Shell;
   menu: ApplicationMenu;
+  tray: Tray;
 }
 
 /** Ends a subscription. Calling it twice does no harm. */
@@ -285,6 +286,29 @@ export interface MenuItem {
   label?: string;
   /** Such as "CmdOrCtrl+W". */
   accelerator?: string;
+}
+
+export interface Tray {
+  /** Null where the desktop has no place for an icon. */
+  open(options: TrayOptions): Promise<{ close(): void } | null>;
+}
+
+export interface TrayOptions {
+  id: string;
+  title: string;
+  /** A PNG file. */
+  icon: string;
+  /** Asked each time somebody opens the menu. */
+  menu(): TrayEntry[];
+  onClick(): void;
+}
+
+/** Without a label it is a line between others. */
+export interface TrayEntry {
+  label?: string;
+  disabled?: boolean;
+  onClick?(): void;
+  entries?: TrayEntry[];
 }
 
 export interface Displays {

@@ -88,5 +88,11 @@ export function createFakeHost(options: FakeHostOptions = {}): FakeHost {
     displays: { list, all: async () => list },
     shell: createFakeShell(record),
     menu: { available: () => true, set: (menus) => record("menu.set", menus) },
+    tray: {
+      async open(options) {
+        record("tray.open", options);
+        return { close: () => record("tray.close") };
+      },
+    },
   };
 }

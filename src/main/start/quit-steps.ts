@@ -11,5 +11,6 @@ export const QUIT_STEPS: QuitSteps = {
   cleanUp: [
     { name: "stopWorkspaceWatcher", run: ({ services }) => services.watcher.stop() },
     { name: "disposePiMcpConnections", run: disposePiMcpConnections },
+    { name: "destroyTray", run: ({ tray }) => tray.close() },
   ],
 };

@@ -4,6 +4,7 @@ import type { Host } from "../../host/host.ts";
 import type { CoreServices, IpcContext } from "../ipc/handlers.ts";
 import { createMainWindow, type MainWindow } from "../lib/windows/main-window.ts";
 import { createStartupWindow, type StartupWindow } from "../lib/windows/startup-window.ts";
+import { type AppTray, createAppTray } from "../lib/windows/tray.ts";
 import { createQuitting, type Quitting } from "./quit.ts";
 
 export interface StartContext extends IpcContext {
@@ -12,6 +13,7 @@ export interface StartContext extends IpcContext {
   dataRoot: string;
   startupWindow: StartupWindow;
   mainWindow: MainWindow;
+  tray: AppTray;
   quitting: Quitting;
   /** From now on `services` has them. */
   provide(services: CoreServices): void;
@@ -36,11 +38,12 @@ export interface QuitStep {
 export function createStartContext(host: Host, dataRoot: string, pagesFolder: string): StartContext {
   const startupWindow = createStartupWindow(host);
   const quitting = createQuitting(host.app);
+  const tray = createAppTray(host);
   const mainWindow = createMainWindow({
     host,
     bridgeScript: join(pagesFolder, "bridge.js"),
     isQuitting: quitting.isQuitting,
-    hasTray: () => false,
+    hasTray: tray.isOpen,
     onFirstShow: startupWindow.dismiss,
   });
   let services: CoreServices | undefined;
@@ -49,6 +52,7 @@ export function createStartContext(host: Host, dataRoot: string, pagesFolder: st
     dataRoot,
     startupWindow,
     mainWindow,
+    tray,
     quitting,
     getMainWindow: mainWindow.get,
     provide(made) {

@@ -64,6 +64,7 @@ export const START_STEPS: readonly StartStep[] = [
   { name: "sayReady", run: say("准备就绪，正在打开工作台…") },
   { name: "createWindow", run: ({ mainWindow }) => mainWindow.showAndFocus() },
   { name: "openInvitation", isolated: true, run: (context) => openInvitation(context.host.app.argv, context) },
+  { name: "createTray", run: ({ tray, services, mainWindow }) => tray.open(services.agents, mainWindow) },
   {
     name: "startWorkspaceWatcher",
     isolated: true,

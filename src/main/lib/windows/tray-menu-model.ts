@@ -1,0 +1,42 @@
+// Which works the tray's menu offers.
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+
+const FIRST = 3;
+const MOST = 10;
+
+export interface TrayMenuItem {
+  id: string;
+  title: string;
+  /** The project. */
+  subtitle: string;
+}
+
+export interface TrayMenuModel {
+  runningSessions: TrayMenuItem[];
+  recentSessions: TrayMenuItem[];
+  moreSessions: TrayMenuItem[];
+}
+
+/** A running work is offered although it is archived. */
+export function createTrayMenuModel(
+  sessions: readonly AgentSessionMeta[],
+  workspaces: readonly AgentWorkspace[],
+  runningSessionIds: ReadonlySet<string>,
+): TrayMenuModel {
+  const toItem = ({ id, title, workspaceId }: AgentSessionMeta): TrayMenuItem => ({
+    id,
+    title: title.trim() || "未命名会话",
+    subtitle: workspaceId
+      ? (workspaces.find((workspace) => workspace.id === workspaceId)?.name ?? "未知项目")
+      : "未选择项目",
+  });
+  const newestFirst = sessions.toSorted((a, b) => b.updatedAt - a.updatedAt);
+  const running = newestFirst.filter(({ id }) => runningSessionIds.has(id));
+  const resting = newestFirst.filter(({ id, archived }) => !archived && !runningSessionIds.has(id)).slice(0, MOST);
+  return {
+    runningSessions: running.map(toItem),
+    recentSessions: resting.slice(0, FIRST).map(toItem),
+    moreSessions: resting.slice(FIRST).map(toItem),
+  };
+}

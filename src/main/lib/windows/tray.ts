@@ -1,0 +1,73 @@
+// The program's icon in the tray, with a menu of the works that run or were used last.
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { Host, TrayEntry } from "../../../host/host.ts";
+import type { AgentServices } from "../orchestrator/agent-services.ts";
+import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
+import type { MainWindow } from "./main-window.ts";
+import { createTrayMenuModel, type TrayMenuItem } from "./tray-menu-model.ts";
+
+export interface AppTray {
+  open(agents: Pick<AgentServices, "sessions" | "agent">, mainWindow: MainWindow): Promise<void>;
+  isOpen(): boolean;
+  close(): void;
+}
+
+export function createAppTray({ app, tray }: Pick<Host, "app" | "tray">): AppTray {
+  let icon: { close(): void } | null = null;
+
+  function buildMenu({ sessions, agent }: Parameters<AppTray["open"]>[0], mainWindow: MainWindow): TrayEntry[] {
+    const all = sessions.listAgentSessions();
+    const running = new Set(all.map(({ id }) => id).filter((id) => agent.isAgentSessionActive(id)));
+    const model = createTrayMenuModel(all, listAgentWorkspaces(), running);
+    const toEntry = ({ id, title, subtitle }: TrayMenuItem): TrayEntry => ({
+      label: `${title}　${subtitle}`,
+      onClick: () => void mainWindow.send("tray:open-agent-session", { sessionId: id, title }),
+    });
+    const { runningSessions, recentSessions, moreSessions } = model;
+    return [
+      ...(runningSessions.length > 0 ? [heading("运行中"), ...runningSessions.map(toEntry), line()] : []),
+      heading("最近"),
+      ...(recentSessions.length > 0 ? recentSessions.map(toEntry) : [heading("暂无最近会话")]),
+      ...(moreSessions.length > 0 ? [{ label: "更多", entries: moreSessions.map(toEntry) }] : []),
+      line(),
+      { label: "新建工作", onClick: () => void mainWindow.send("tray:create-session", { mode: "agent" }) },
+      line(),
+      { label: "打开Velmora", onClick: () => void mainWindow.showAndFocus() },
+      line(),
+      { label: "退出Velmora", onClick: app.quit },
+    ];
+  }
+
+  return {
+    async open(agents, mainWindow) {
+      // Only macOS draws the mark in the colour of its bar.
+      const file = app.platform === "darwin" ? "personal-logos/iconTemplate@3x.png" : "personal-icon.png";
+      const image = join(app.resourcesFolder, file);
+      if (!existsSync(image)) {
+        console.warn("Tray icon not found at:", image);
+        return;
+      }
+      try {
+        icon = await tray.open({
+          id: "velmora",
+          title: "Velmora个人版",
+          icon: image,
+          menu: () => buildMenu(agents, mainWindow),
+          onClick: () => void mainWindow.showAndFocus(),
+        });
+        console.log(icon ? "System tray created" : "[托盘] 当前桌面没有系统托盘");
+      } catch (error) {
+        console.error("Failed to create system tray:", error);
+      }
+    },
+    isOpen: () => icon !== null,
+    close() {
+      icon?.close();
+      icon = null;
+    },
+  };
+}
+
+const line = (): TrayEntry => ({});
+const heading = (label: string): TrayEntry => ({ label, disabled: true });
