@@ -82,11 +82,12 @@ function timeUntilDrawn(page: Page, selector: string): Promise<number> {
 
 async function openAndDelete(page: Page, count: number): Promise<void> {
   await page.evaluate(async (works) => {
-    const appear = async (selector: string, text = ""): Promise<HTMLElement> => {
+    // The browser remembers every selector it was ever asked for, so no selector names a work.
+    const find = (selector: string, fits: (one: HTMLElement) => boolean) =>
+      [...document.querySelectorAll<HTMLElement>(selector)].find(fits);
+    const appear = async (selector: string, fits: (one: HTMLElement) => boolean): Promise<HTMLElement> => {
       for (;;) {
-        const found = [...document.querySelectorAll<HTMLElement>(selector)].find((one) =>
-          one.textContent?.includes(text),
-        );
+        const found = find(selector, fits);
         if (found) return found;
         await new Promise(requestAnimationFrame);
       }
@@ -94,10 +95,12 @@ async function openAndDelete(page: Page, count: number): Promise<void> {
     for (let index = 0; index < works; index++) {
       const { id, title } = await fakeCore.page.createAgentSession(`测试工作 ${index}`);
       fakeCore.emit("onTrayOpenAgentSession", { sessionId: id, title });
-      (await appear(`[data-active=true][data-session-id="${id}"] [data-actions]`)).click();
-      (await appear("[role=menuitem]", "删除这项工作")).click();
-      (await appear("[role=alertdialog] button", "确认移除")).click();
-      while (document.querySelector(`[data-session-id="${id}"], [role=alertdialog]`))
+      const isOfWork = (one: HTMLElement) => one.closest<HTMLElement>("[data-session-id]")?.dataset.sessionId === id;
+      const says = (text: string) => (one: HTMLElement) => Boolean(one.textContent?.includes(text));
+      (await appear("[data-active=true][data-session-id] [data-actions]", isOfWork)).click();
+      (await appear("[role=menuitem]", says("删除这项工作"))).click();
+      (await appear("[role=alertdialog] button", says("确认移除"))).click();
+      while (find("[data-session-id]", isOfWork) || document.querySelector("[role=alertdialog]"))
         await new Promise(requestAnimationFrame);
     }
     // What the stand-in for the core remembers is not the page's own.

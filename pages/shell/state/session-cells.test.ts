@@ -1,4 +1,4 @@
-import { type Atom, createStore } from "jotai";
+import { type Atom, atom, createStore } from "jotai";
 import { expect, it } from "vitest";
 import { closeWorksAtom } from "../tabs/close-works.ts";
 import { openTabAtom } from "../tabs/navigation.ts";
@@ -10,6 +10,7 @@ import * as messages from "./messages.ts";
 import * as models from "./models.ts";
 import * as requests from "./requests.ts";
 import * as runState from "./run-state.ts";
+import { forgetSessionsAtom, sessionFamily, sessionMapAtom } from "./session-cells.ts";
 import * as sessions from "./sessions.ts";
 import * as tabs from "./tabs.ts";
 
@@ -74,4 +75,18 @@ it("forgets a deleted work in every cell, and a put-away one as far as the core 
     "deletedSessionIdsAtom",
   ];
   expect(tracesOf(id, store).filter((name) => !others.includes(name))).toEqual([]);
+});
+
+it("keeps no cells that a deleted work's page made anew before it went", () => {
+  const store = createStore();
+  const names = sessionMapAtom<string>();
+  const nameFamily = sessionFamily((id) => atom((get) => get(names).get(id)));
+  for (const id of ["a", "b", "c"]) {
+    store.set(names, new Map([[id, "name"]]));
+    const shownOnPage = atom((get) => get(nameFamily(id)));
+    const leavePage = store.sub(shownOnPage, () => {});
+    store.set(forgetSessionsAtom, [id], true);
+    leavePage();
+  }
+  expect([...nameFamily.getParams()]).toEqual(["c"]);
 });

@@ -14,6 +14,10 @@ type Forget = (set: Setter, sessionId: string) => void;
 
 const forgetters: Record<Lifetime, Forget[]> = { view: [], work: [] };
 
+const families: AtomFamily<string, Atom<unknown>>[] = [];
+/** A work's own page still shows while the work is forgotten, and makes cells anew. They go with the next deletion. */
+let lastDeleted: string[] = [];
+
 export function sessionMapAtom<Value>(lifetime: Lifetime = "view"): PrimitiveAtom<Map<string, Value>> {
   const cell = atom(new Map<string, Value>());
   forgetters[lifetime].push((set, id) => set(cell, (map) => removeMapKey(map, id)));
@@ -29,7 +33,7 @@ export function sessionSetAtom(lifetime: Lifetime): PrimitiveAtom<Set<string>> {
 /** One cell for each work, made on first use. */
 export function sessionFamily<Cell extends Atom<unknown>>(make: (sessionId: string) => Cell): AtomFamily<string, Cell> {
   const family = atomFamily(make);
-  forgetters.view.push((_set, id) => family.remove(id));
+  families.push(family);
   return family;
 }
 
@@ -40,8 +44,11 @@ export function onSessionForgotten(forget: Forget, lifetime: Lifetime = "view"):
 
 /** Empties every cell of the works that left the list; for deleted works also what only the core had kept alive. */
 export const forgetSessionsAtom = atom(null, (_get, set, ids: Iterable<string>, deleted: boolean) => {
-  for (const id of ids) {
+  const gone = [...ids];
+  for (const id of gone) {
     for (const forget of forgetters.view) forget(set, id);
     if (deleted) for (const forget of forgetters.work) forget(set, id);
   }
+  for (const family of families) for (const id of [...lastDeleted, ...gone]) family.remove(id);
+  if (deleted) lastDeleted = gone;
 });
