@@ -7,7 +7,7 @@ import { announce } from "./start/announce.ts";
 import { ensureBrowser } from "./start/browser.ts";
 import { runCore } from "./start/core.ts";
 import { needsLocalService, programEnvironment } from "./start/environment.ts";
-import { preparePages, watchPages } from "./start/pages.ts";
+import { preparePages } from "./start/pages.ts";
 import { startPersonalService } from "./start/personal-service.ts";
 
 const root = join(import.meta.dirname, "..");
@@ -28,7 +28,11 @@ async function start(programArgs: string[]): Promise<number> {
   mkdirSync(dataRoot, { recursive: true, mode: 0o700 });
 
   ensureBrowser();
-  await announce("Building the pages", () => (dev ? watchPages(root) : preparePages(root)));
+  await announce("Building the pages", async () => {
+    if (!dev) return preparePages(root);
+    const { watchPages } = await import("./start/build-pages.ts");
+    await watchPages(root);
+  });
   const service = needsLocalService(root, process.env)
     ? await announce("Starting the local personal service", () => startPersonalService({ root, dataRoot, test }))
     : null;

@@ -11,6 +11,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { chromium, type Page } from "playwright-core";
+import { NODE_FLAGS } from "../src/host/node-flags.ts";
 
 const START = join(import.meta.dirname, "../scripts/start.ts");
 const START_LIMIT_MS = 60_000;
@@ -35,7 +36,7 @@ export interface ProgramOptions {
 }
 
 export function startProgram({ home = createHome(), args = [], env }: ProgramOptions = {}): Program {
-  const started = spawn(process.execPath, [START, ...args], {
+  const started = spawn(process.execPath, [...NODE_FLAGS, START, ...args], {
     env: { ...process.env, VELMORA_PERSONAL_TEST_HOME: home, ...env },
     stdio: ["ignore", "pipe", "pipe"],
   });

@@ -1,79 +1,24 @@
-// Builds the pages and the bridge script, when a source is newer than the last build.
-import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
-import { build, type Plugin } from "vite";
+// Sees to it that the pages are built from their present sources.
+import { readdir, readFile, stat } from "node:fs/promises";
+import { join } from "node:path";
 
 const SOURCES = ["pages", "packages", "src/main/page-bridge", "vite.config.ts", "package-lock.json"];
-const BUILT = "dist/pages";
+
+export const BUILT_PAGES = "dist/pages";
 /** Holds the time at which the build began. */
-const MARKER = ".built-from";
+export const BUILD_MARKER = ".built-from";
 
 export async function preparePages(root: string): Promise<void> {
-  if (!(await pagesAreBuilt(root))) await buildPages(root);
+  if (await pagesAreBuilt(root)) return;
+  // Loading the builder takes longer than everything else that a start does here.
+  const { buildPages } = await import("./build-pages.ts");
+  await buildPages(root);
 }
 
 async function pagesAreBuilt(root: string): Promise<boolean> {
-  const begun = Number(await readFile(join(root, BUILT, MARKER), "utf8").catch(() => 0));
+  const begun = Number(await readFile(join(root, BUILT_PAGES, BUILD_MARKER), "utf8").catch(() => 0));
   const newest = await Promise.all(SOURCES.map((path) => newestChange(join(root, path))));
   return begun > Math.max(...newest);
-}
-
-/** Builds aside and swaps, so that a program that is running always finds whole pages. */
-export async function buildPages(root: string): Promise<void> {
-  const begun = Date.now();
-  const target = join(root, BUILT);
-  const aside = `${target}.${process.pid}`;
-  try {
-    await build({ ...base(root), build: { outDir: aside } });
-    await writeFile(join(aside, MARKER), String(begun));
-    await mkdir(dirname(target), { recursive: true });
-    await rm(target, { recursive: true, force: true });
-    await rename(aside, target);
-  } finally {
-    await rm(aside, { recursive: true, force: true });
-  }
-}
-
-/** Builds again after each change; open pages notice it and load themselves anew. Returns after the first build. */
-export async function watchPages(root: string): Promise<void> {
-  const watcher = await build({
-    ...base(root),
-    mode: "development",
-    plugins: [reloadAfterBuild()],
-    build: { watch: {}, minify: false, sourcemap: true },
-  });
-  if (!("on" in watcher)) throw new Error("The page builder does not watch");
-  await new Promise<void>((resolve) => {
-    watcher.on("event", (event) => {
-      if (event.code === "ERROR") console.error(event.error.message);
-      if (event.code === "END" || event.code === "ERROR") resolve();
-    });
-  });
-}
-
-function base(root: string) {
-  return { configFile: join(root, "vite.config.ts"), logLevel: "warn" } as const;
-}
-
-function reloadAfterBuild(): Plugin {
-  const script = `
-    let loaded;
-    setInterval(async () => {
-      const reply = await fetch("/build-time.txt", { cache: "no-store" }).catch(() => null);
-      if (!reply?.ok) return;
-      const built = await reply.text();
-      if (loaded !== undefined && built !== loaded) location.reload();
-      loaded = built;
-    }, 500);`;
-  return {
-    name: "reload-after-build",
-    generateBundle() {
-      this.emitFile({ type: "asset", fileName: "reload.js", source: script });
-    },
-    transformIndexHtml: () => [{ tag: "script", attrs: { src: "/reload.js", async: true } }],
-    // Only now all files are there.
-    writeBundle: ({ dir }) => writeFile(join(dir!, "build-time.txt"), String(Date.now())),
-  };
 }
 
 /** Folders count too: their time tells of files that were added or removed. */
