@@ -107,6 +107,42 @@ test("a model that refuses leaves one card, and a retry answers", async () => {
   expect(world.sessions.getAgentSessionMeta(id)?.durablePending).toBe(false);
 });
 
+test("a run that had ended when the program crashed doesn't hold up its session", async () => {
+  await open([{ text: "Slow answer", pieceMs: 1000 }, { text: "Fine" }]);
+  const id = world.newSession();
+  const run = world.send(id, "go");
+  await until(() => world.sessions.getAgentSessionMeta(id)?.durablePending === true);
+  const { durablePending, durableInput } = world.sessions.getAgentSessionMeta(id)!;
+  await until(() => model.requests.length > 0);
+  await world.agent.stopAgent(id);
+  await run;
+  // As if the stop had never been written down.
+  world.sessions.updateAgentSessionMeta(id, { durablePending, durableInput, stoppedByUser: false });
+  world = openWorld(false, world.root);
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  await world.agent.resumeAgent(id, world.page);
+  expect(world.agent.isAgentSessionBusy(id)).toBe(false);
+  await world.send(id, "and now?");
+  expect(world.transcript(id).at(-2)).toBe("assistant: Fine");
+});
+
+test("a run that had just begun when the program crashed comes before the next message", async () => {
+  await open([{ text: "Slow answer", pieceMs: 1000 }, { text: "First" }, { text: "Second" }]);
+  const id = world.newSession();
+  const run = world.send(id, "one");
+  await until(() => model.requests.length > 0);
+  await world.agent.pauseAgent(id);
+  await run;
+  // As if the core had never been told that it began.
+  world.sessions.updateAgentSessionMeta(id, { durablePending: false, durableInput: undefined });
+  world = openWorld(false, world.root);
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  await world.send(id, "two");
+  expect(world.transcript(id).at(-1)).toMatch(/^error: .*请先恢复或取消/);
+  await world.agent.resumeAgent(id, world.page);
+  expect(world.transcript(id).at(-2)).toBe("assistant: First");
+});
+
 test("a planning run that is paused and resumed after a restart still changes no file outside its plans", async () => {
   const write = (path: string) => ({ tools: [{ name: "write", args: { path, content: "x" } }] });
   const slow: ScriptedStep = { tools: [{ name: "bash", args: { command: "sleep 30" } }] };

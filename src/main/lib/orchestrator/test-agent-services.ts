@@ -173,8 +173,8 @@ export function describeMessage(message: SDKMessage): string {
 }
 
 /** Waits until something holds, without a fixed time. */
-export async function until(holds: () => boolean, what = "the condition", limitMs = 10_000): Promise<void> {
-  const deadline = Date.now() + limitMs;
+export async function until(holds: () => boolean, what = "the condition"): Promise<void> {
+  const deadline = Date.now() + 10_000;
   while (!holds()) {
     if (Date.now() > deadline) throw new Error(`Waited in vain for ${what}`);
     await new Promise((resolve) => setTimeout(resolve, 2));
