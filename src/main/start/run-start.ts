@@ -5,13 +5,17 @@ import type { StartContext, StartStep } from "./start-context.ts";
 
 export async function runStart(steps: readonly StartStep[], context: StartContext): Promise<void> {
   const done = new Set<StartStep>();
+  const times: Record<string, number> = {};
   try {
     for (const step of steps) {
       if (context.quitting.isQuitting()) return;
       if (step.when && !step.when(context)) continue;
+      const begun = performance.now();
       await (step.isolated ? runIsolated(step, context) : step.run(context));
+      times[step.name] = Math.round(performance.now() - begun);
       done.add(step);
     }
+    console.log("[启动] 各步用时（毫秒）:", JSON.stringify(times));
   } catch (error) {
     console.error("[启动] bootstrap 致命错误，进入降级模式:", error);
     await context.host.dialogs.errorBox("Velmora启动遇到错误", describeFailure(error, context)).catch(() => {});
