@@ -43,3 +43,8 @@ export function registerHandlers(channel: Channel, handlers: Partial<Handlers<ke
     for (const off of offs) off();
   };
 }
+
+/** Some requests are for the main window's own page only. Frames inside it have no bridge at all. */
+export function isFromMainWindow(from: Caller, getMainWindow: IpcContext["getMainWindow"]): boolean {
+  return from.window.id === getMainWindow()?.id;
+}

@@ -1,5 +1,4 @@
 // Everything that pages may ask of the core, family by family. A request that no family serves is refused at once.
-import type { Caller } from "../../host/host.ts";
 import { agentCapabilityHandlers } from "./agent-capabilities.ts";
 import { agentFileHandlers } from "./agent-files.ts";
 import { agentRunHandlers } from "./agent-runs.ts";
@@ -55,9 +54,4 @@ export function registerIpcHandlers(context: IpcContext): void {
     }
   }
   if (failures.length > 0) throw failures[0];
-}
-
-/** True for the main window's own page. Frames inside it have no bridge at all. */
-export function isMainWindow({ getMainWindow }: IpcContext, from: Caller): boolean {
-  return from.window.id === getMainWindow()?.id;
 }

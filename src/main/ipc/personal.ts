@@ -2,7 +2,7 @@
 import type { App, Channel, HostWindow, Off } from "../../host/host.ts";
 import { PERSONAL_CHANNEL } from "../../personal/contracts.ts";
 import { createPersonalRequests } from "../../personal/personal-requests.ts";
-import { registerHandlers } from "./handlers.ts";
+import { isFromMainWindow, registerHandlers } from "./handlers.ts";
 
 export interface PersonalIpcOptions {
   channel: Channel;
@@ -36,7 +36,7 @@ export function registerPersonalDesktopIpc({
   });
   return registerHandlers(channel, {
     [PERSONAL_CHANNEL]: async (from, request) => {
-      if (from.window.id !== getMainWindow()?.id) return { ok: false, error: "请求来源无效" };
+      if (!isFromMainWindow(from, getMainWindow)) return { ok: false, error: "请求来源无效" };
       return answer(request);
     },
   });
