@@ -11,6 +11,7 @@ import {
   agentDraftsAtom,
 } from "../../shell/state/composer.ts";
 import { longPasteAsAttachmentAtom } from "../../shell/state/preferences.ts";
+import { sessionPathAtom } from "../../shell/state/sessions.ts";
 import { workFoldersAtomFamily } from "../folders.ts";
 import { isNewWorkAtomFamily } from "../new-work.ts";
 import { sendComposerMessage } from "../sending/send-message.ts";
@@ -42,9 +43,7 @@ export function ComposerText({ sessionId }: { sessionId: string }) {
   const setDrafts = useSetAtom(agentDraftsAtom);
   const showQuote = useSetAtom(quoteNavigationAtom);
   const setDraftHtml = useSetAtom(agentDraftHtmlAtom);
-  const { workingFolder, projectFolders, projectFiles, sessionFolders, sessionFiles } = useAtomValue(
-    workFoldersAtomFamily(sessionId),
-  );
+  const { projectFolders, projectFiles, sessionFolders, sessionFiles } = useAtomValue(workFoldersAtomFamily(sessionId));
   return (
     <RichTextInput
       ref={useMemo(() => publishComposerInput(sessionId), [sessionId])}
@@ -66,7 +65,7 @@ export function ComposerText({ sessionId }: { sessionId: string }) {
       collapsible
       enableMentions
       sessionId={sessionId}
-      workspacePath={workingFolder}
+      workspacePath={useAtomValue(sessionPathAtom).get(sessionId)}
       workspaceSlug={workspace?.slug}
       onAgentHistoryQuoteClick={(quote) => showQuote({ sessionId, quote })}
       commandActions={{

@@ -1,5 +1,6 @@
 // Shows the pages in an ordinary browser tab, without the core. The address chooses what is there:
-// `?scene=works` (the default), `conversation`, `new`, `signed-out`, `many`; `&theme=paper`, `light`, `night` or `system`.
+// `?scene=works` (the default), `conversation`, `new`, `signed-out`, `many`; `&theme=paper`, `light`, `night` or `system`;
+// `&settings=` takes settings as JSON.
 // Messages are answered by a played run, `&pace=` milliseconds a piece; `&reply=run` plays a recorded one with its tools. In the console, `fakeCore` plays events:
 // `fakeCore.emit("onMenuCloseTab")`.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
@@ -56,6 +57,7 @@ const core = createFakeCore({
 const signedIn = sessionStorage.getItem(SIGNED_IN);
 if (signedIn) core.data.user = signedIn === "true" ? SAMPLE_USER : null;
 
+Object.assign(core.data.settings, JSON.parse(query.get("settings") ?? "{}"));
 const theme = READING_THEMES.find(({ value }) => value === query.get("theme"));
 if (theme) {
   Object.assign(core.data.settings, { themeMode: theme.mode, themeStyle: "default" });

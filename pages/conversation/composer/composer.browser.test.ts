@@ -1,0 +1,188 @@
+import type { CDPSession, Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
+import { startTestPages, type TestPages } from "../../shell/test-pages.ts";
+
+let pages: TestPages;
+let page: Page;
+let devTools: CDPSession;
+beforeAll(async () => {
+  pages = await startTestPages();
+});
+afterAll(() => pages.close());
+afterEach(() => page.context().close());
+
+const field = () => page.getByRole("textbox", { name: "交代工作" });
+const open = async (settings: object = {}, work = "survey") => {
+  page = await pages.open(`?pace=5&settings=${encodeURIComponent(JSON.stringify(settings))}`);
+  devTools = await page.context().newCDPSession(page);
+  await show(work);
+};
+const show = async (work: string) => {
+  await page.locator(`[data-active][data-session-id="${work}"]`).click();
+  await field().and(page.locator(":focus")).waitFor();
+};
+const type = (text: string) => page.keyboard.type(text);
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+const sent = () =>
+  page.evaluate(() =>
+    fakeCore.requests
+      .filter(({ member }) => member === "sendAgentMessage" || member === "submitOrEnqueueAgentMessage")
+      .map(({ args }) => (args[0] as { rawUserMessage: string }).rawUserMessage),
+  );
+const paste = (data: { text?: string; html?: string; files?: [name: string, type: string, content: string][] }) =>
+  page.evaluate(({ text = "", html = "", files = [] }) => {
+    const clipboardData = new DataTransfer();
+    if (text) clipboardData.setData("text/plain", text);
+    if (html) clipboardData.setData("text/html", html);
+    for (const [name, type, content] of files) clipboardData.items.add(new File([content], name, { type }));
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.querySelector(".ProseMirror")!.dispatchEvent(event);
+  }, data);
+const menu = () => page.getByRole("dialog", { name: "Velmora 命令菜单" });
+
+// What is typed after "好", and the message that comes of it.
+it.each<[string, object, [keys: string, message: string][]]>([
+  [
+    "plain text",
+    {},
+    [
+      ["Enter", "好"],
+      ["Shift+Enter x Enter", "好\nx"],
+      ["Control+Enter x Enter Enter", "好\n\nx"],
+    ],
+  ],
+  ["plain text that only Ctrl+Enter sends", { sendWithCmdEnter: true }, [["Enter x Control+Enter", "好\n\nx"]]],
+  [
+    "formatted text",
+    { richTextRenderingEnabled: true },
+    [
+      ["Control+Enter - Space a Shift+Enter b Shift+Enter Shift+Enter c Enter", "好\n\n- a\n- b\n\nc"],
+      ["Control+Enter ` ` ` Space a Enter b ArrowDown Enter", "好\n\n```\na\nb\n```"],
+      ["_ * Enter", "好\\_\\*"],
+    ],
+  ],
+])("answers Enter in %s", async (_name, settings, rows) => {
+  await open(settings);
+  for (const [keys, message] of rows) {
+    await type("好");
+    await press(...keys.split(" "));
+    expect((await sent()).at(-1), keys).toBe(message);
+  }
+  expect(await sent()).toHaveLength(rows.length);
+});
+
+it("leaves Enter to the input method as long as it offers words", async () => {
+  await open();
+  await devTools.send("Input.imeSetComposition", { text: "ni hao", selectionStart: 6, selectionEnd: 6 });
+  await press("Enter");
+  await devTools.send("Input.insertText", { text: "你好" });
+  expect(await sent()).toEqual([]);
+  await press("Enter");
+  expect(await sent()).toEqual(["你好"]);
+});
+
+it("sends chips as their tokens, and shows them again when the draft comes back", async () => {
+  await open();
+  await type("看 /");
+  await press("ArrowDown", "Enter");
+  await type("流程");
+  await menu().getByRole("option", { name: "整理发布会流程和分工" }).waitFor();
+  await press("Enter");
+  await type("和/file");
+  await press("Enter");
+  await menu().getByRole("button", { name: "资料" }).first().waitFor();
+  await press("ArrowRight", "ArrowDown", "Enter", "Backspace");
+  await type("x");
+
+  // In another work there is another draft, and this one returns with its chips and its caret at the end.
+  await show("press-release");
+  expect((await field().innerText()).trim()).toBe("");
+  await show("survey");
+  await type("y");
+  await press("Enter");
+  const path = encodeURIComponent("/home/velmora/works/survey/资料/场地报价.xlsx");
+  expect(await sent()).toEqual([`看 &session:launch-plan 和@file:${path} xy`]);
+});
+
+it("keeps the caret where the person writes", async () => {
+  await open();
+  await type("前后");
+  await press("ArrowLeft");
+  await type("中间");
+  await paste({ text: "一\n\n\n二" });
+  await press("Enter");
+  expect(await sent()).toEqual(["前中间一\n\n\n二后"]);
+  // What was sent doesn't come back by undoing.
+  await press("Control+z");
+  expect((await field().innerText()).trim()).toBe("");
+});
+
+it("takes files and long texts out of the clipboard as attachments", async () => {
+  await open({ longTextPasteAsAttachmentEnabled: true });
+  await paste({ text: "x".repeat(1999) });
+  await press("Control+a", "Backspace");
+  await paste({ text: `# 标题\n${"y".repeat(2000)}` });
+  await paste({
+    files: [
+      ["a.png", "image/png", "1"],
+      ["a.png", "image/png", "2"],
+    ],
+  });
+  const waiting = page.getByRole("region", { name: "待发送附件" });
+  await waiting.getByRole("button", { name: "放大图片：a-1.png" }).waitFor();
+  await waiting.getByRole("button", { name: /^clipboard-/ }).waitFor();
+  await press("Enter");
+  await expect.poll(sent).toHaveLength(1);
+  const [message] = await sent();
+  expect(message).toMatch(
+    /^<attached_files>\n- clipboard-\d{8}-\d{6}\.md: .+\n- a\.png: .+\n- a-1\.png: .+\n<\/attached_files>$/,
+  );
+  expect(await waiting.count()).toBe(0);
+});
+
+it("gives the copied text with the tokens of its chips", async () => {
+  await open();
+  await type("用/file");
+  await press("Enter");
+  await menu().getByRole("button", { name: "发布会流程.md" }).click();
+  await press("Control+a");
+  const copied = await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    const event = new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true });
+    document.querySelector(".ProseMirror")!.dispatchEvent(event);
+    return clipboardData.getData("text/plain");
+  });
+  expect(copied).toBe(`用@file:${encodeURIComponent("/home/velmora/works/survey/发布会流程.md")}`);
+});
+
+it("copies dropped files into the work and opens dropped folders to it", async () => {
+  await open();
+  await page.evaluate(() => {
+    fakeCore.answer({ checkPathsType: async () => ({ directories: ["/home/lin/资料夹"], files: [] }) });
+    Object.assign(pageBridge, { getPathForFile: (file: File) => `/home/lin/${file.name}` });
+    const dataTransfer = new DataTransfer();
+    for (const name of ["资料夹", "表.csv"]) dataTransfer.items.add(new File(["1"], name));
+    const event = new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true });
+    document.querySelector(".ProseMirror")!.dispatchEvent(event);
+  });
+  await field().getByText("@表.csv").waitFor();
+  await page.getByRole("button", { name: "移除附件引用：资料夹" }).waitFor();
+  await press("Enter");
+  const [folder, file] = ["/home/lin/资料夹", "/home/velmora/works/survey/表.csv"].map(encodeURIComponent);
+  expect(await sent()).toEqual([`@file:${folder} @file:${file}`]);
+});
+
+it("puts dictated text where the focus was last", async () => {
+  await open();
+  await type("先");
+  await page.getByLabel("管理附件").focus();
+  const isTaken = await page.evaluate(() => {
+    const detail = { text: " 说的话 " };
+    const event = new CustomEvent("velmora:insert-voice-dictation-text", { detail, cancelable: true });
+    return !window.dispatchEvent(event);
+  });
+  expect(isTaken).toBe(true);
+  expect(await field().innerText()).toBe("先说的话");
+});
