@@ -25,13 +25,14 @@ const SYSTEM_SETTING: Partial<Record<NodeJS.Platform, string[]>> = {
 const DARK = /dark|REG_DWORD\s+0x0\b/i;
 const RETRY_MS = 1000;
 
+/** Without a desktop there is nothing to run, and pages alone know. */
 export async function watchColorScheme(
   browser: Pick<BrowserAccess, "page">,
-  run: RunProgram,
+  run: RunProgram | null,
   platform: NodeJS.Platform = process.platform,
 ): Promise<ColorScheme> {
   const events = new Emitter<{ change: (dark: boolean) => void }>();
-  let dark = await readSystemSetting(run, platform);
+  let dark = run !== null && (await readSystemSetting(run, platform));
   void follow();
 
   async function follow(): Promise<never> {

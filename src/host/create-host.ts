@@ -36,7 +36,11 @@ export async function createHost(options: HostOptions): Promise<Host> {
     clipboard: onScreen ? systemClipboard : createPageClipboard(browser),
     notify: createNotify(browser),
     displays: createDisplays(browser),
-    shell: createShell({ browser, run: runProgram, scheme: await watchColorScheme(browser, runProgram) }),
+    shell: createShell({
+      browser,
+      run: runProgram,
+      scheme: await watchColorScheme(browser, onScreen ? runProgram : null),
+    }),
     menu: applicationMenu,
     tray: createTray(process.platform, onScreen),
   };
