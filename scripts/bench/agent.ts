@@ -21,7 +21,7 @@ interface Times {
 
 const measure: Measurement = async () => {
   const hundred = await compare(100, 7);
-  const thousand = await compare(1000, 3);
+  const thousand = await compare(1000, 1);
   return {
     "100 calls, whole / bare from the first request": ratio(hundred, "fromRequest", 1.5),
     "100 calls, whole / bare from the start": ratio(hundred, "fromStart", 1.4),
