@@ -56,7 +56,11 @@ export const WorkRow = memo(function WorkRow(props: WorkRowProps) {
         aria-current={isCurrent || undefined}
         title={hasPreview ? undefined : title}
         onClick={() => onSelect(session)}
-        className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md text-left"
+        className={classNames(
+          "flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md text-left",
+          // The title ends before the menu button while that shows.
+          "group-hover/row:pr-6 group-has-[[data-actions]:is(:focus-visible,[aria-expanded=true])]/row:pr-6",
+        )}
       >
         <WorkStatusMark sessionId={id} />
         <span className={classNames("min-w-0 flex-1 truncate", isCurrent && "font-medium")}>{title}</span>
