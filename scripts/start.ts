@@ -2,6 +2,7 @@
 // until it has ended for good. `--dev` builds the pages again after each change; all other arguments go to the program.
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
+import { hasScreen } from "../src/host/screen.ts";
 import { findDataRoot } from "../src/main/lib/storage/data-root.mjs";
 import { announce } from "./start/announce.ts";
 import { ensureBrowser } from "./start/browser.ts";
@@ -27,7 +28,8 @@ async function start(programArgs: string[]): Promise<number> {
   const { root: dataRoot, test } = findDataRoot();
   mkdirSync(dataRoot, { recursive: true, mode: 0o700 });
 
-  ensureBrowser();
+  // Without a screen, the person's own browser elsewhere shows the program.
+  ensureBrowser(test || hasScreen());
   await announce("Building the pages", async () => {
     if (!dev) return preparePages(root);
     const { watchPages } = await import("./start/build-pages.ts");

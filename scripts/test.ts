@@ -31,7 +31,7 @@ process.on("SIGINT", () => {
 });
 
 try {
-  ensureBrowser();
+  ensureBrowser(true);
   await preparePages(root);
   const env = { ...process.env, TMPDIR: folder, TEMP: folder, TMP: folder, VELMORA_TEST_RUN: folder };
   for (const { name, args } of STEPS) {

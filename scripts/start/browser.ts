@@ -8,21 +8,28 @@ const APT_STEPS = [
   ["install", "-y", "-q", "--no-install-recommends", "chromium"],
 ];
 
-export function ensureBrowser(): void {
+/** Where it is not required, one line of advice has to do. */
+export function ensureBrowser(required: boolean): void {
   if (findBrowser()) return;
-  if (isDebianRoot()) {
-    console.log("No browser found: installing chromium from the system's packages …");
-    for (const args of APT_STEPS) {
-      const { status, stdout } = spawnSync("apt-get", args, {
-        env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
-        encoding: "utf8",
-        stdio: ["ignore", "pipe", "inherit"],
-      });
-      if (status !== 0) console.error(stdout.trimEnd());
-    }
-    if (findBrowser()) return;
+  const { VELMORA_BROWSER: chosen } = process.env;
+  if (chosen) throw new Error(`VELMORA_BROWSER names no program: ${chosen}`);
+  if (isDebianRoot()) installChromium();
+  if (findBrowser()) return;
+  const advice = "Please install Chromium, Google Chrome or Microsoft Edge";
+  if (required) throw new Error(`${advice}: it shows the program's windows.`);
+  console.log(`${advice} if agents are to use a browser on this computer.`);
+}
+
+function installChromium(): void {
+  console.log("No browser found: installing chromium from the system's packages …");
+  for (const args of APT_STEPS) {
+    const { status, stdout } = spawnSync("apt-get", args, {
+      env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
+      encoding: "utf8",
+      stdio: ["ignore", "pipe", "inherit"],
+    });
+    if (status !== 0) console.error(stdout.trimEnd());
   }
-  throw new Error("Please install Chromium, Google Chrome or Microsoft Edge: it shows the program's windows.");
 }
 
 function isDebianRoot(): boolean {

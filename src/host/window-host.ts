@@ -6,6 +6,7 @@ import { WindowBrowser } from "./browser/window-browser.ts";
 import { type ChannelRegistry, createChannel } from "./channel.ts";
 import type { Channel, HostOptions, LocalFiles, Windows } from "./host.ts";
 import { createLocalFiles } from "./local-files.ts";
+import { hasScreen } from "./screen.ts";
 import { createAppPages, START_PATH } from "./server/app-pages.ts";
 import { createHandDoor } from "./server/hand-door.ts";
 import { APP_HOST, FILE_HOST_ENDING, splitHost } from "./server/origins.ts";
@@ -29,10 +30,9 @@ export interface WindowParts {
 
 export async function createWindowParts(options: HostOptions): Promise<WindowParts> {
   const channel = createChannel();
-  const hasScreen = process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+  const onScreen = hasScreen() && !options.test;
   const { host, files, port } =
-    options.test || hasScreen ? await startDriven(options, channel) : await startHandOpened(options, channel);
-  const onScreen = hasScreen && !options.test;
+    options.test || onScreen ? await startDriven(options, channel) : await startHandOpened(options, channel);
   return { windows: host.windows, channel, files, browser: host.browser, port, onScreen };
 }
 
