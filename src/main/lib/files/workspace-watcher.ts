@@ -83,7 +83,7 @@ export function createWorkspaceWatcher(options: WorkspaceWatcherOptions): Worksp
         projectRule,
         (name) => tell(files, join(path, name)),
         (reason) => {
-          console.warn(`[附加目录监听] 监听中断，等待目录恢复: ${path}`, reason);
+          console.warn(`[附加目录监听] 监听中断，等待目录恢复: ${path} (${(reason as Error).message})`);
           trees.delete(path);
           tell(files);
           watchFolder(path);

@@ -1,0 +1,179 @@
+// The requests about sessions, runs and projects, with the real services and a scripted run engine.
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { createPathGuard } from "../lib/files/path-guard.ts";
+import { createWorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
+import { openTestWorld, type TestWorld, until, WORKSPACE } from "../lib/orchestrator/test-agent-services.ts";
+import { reply, type Script, workUntilStopped } from "../lib/orchestrator/test-scripted-adapter.ts";
+import { getAgentSessionsIndexPath } from "../lib/storage/config-paths.ts";
+import { agentRunHandlers } from "./agent-runs.ts";
+import { agentSessionHandlers } from "./agent-sessions.ts";
+import { agentWorkspaceHandlers } from "./agent-workspaces.ts";
+import { registerHandlers } from "./handlers.ts";
+
+beforeEach(() => {
+  for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
+});
+afterEach(() => void vi.restoreAllMocks());
+
+/** Asks as the first window's page does. A refusal is given as its text. */
+function serve(world: TestWorld) {
+  const { host } = world;
+  const watcher = createWorkspaceWatcher({ getMainWindow: () => null, isNamed: () => false });
+  onTestFinished(() => watcher.stop());
+  const services = { agents: world, watcher, guard: createPathGuard(world.sessions) };
+  const context = { host, services, getMainWindow: () => null };
+  for (const family of [agentSessionHandlers, agentRunHandlers, agentWorkspaceHandlers]) {
+    registerHandlers(host.channel, family(context));
+  }
+  return (request: string, ...args: unknown[]) =>
+    host.call(request, ...args).catch((error: Error) => error.message.split("Error: ").at(-1)) as Promise<unknown>;
+}
+
+const world = (...scripts: Script[]) => openTestWorld({ scripts });
+
+test("a session's record is changed field by field", async () => {
+  using here = world();
+  const ask = serve(here);
+  const { id } = (await ask("agent:create-session", "报告", "c1", WORKSPACE.id, "m1")) as AgentSessionMeta;
+  expect(await ask("agent:toggle-archive", id)).toMatchObject({ archived: true });
+  expect(await ask("agent:toggle-pin", id)).toMatchObject({
+    archived: false,
+    pinned: true,
+    pinnedAt: expect.any(Number),
+  });
+  expect(await ask("agent:toggle-archive", id)).toMatchObject({ archived: true, pinned: false });
+  expect(await ask("agent:toggle-star", "gone")).toBe("Agent session not found: gone");
+  expect(await ask("agent:update-session-codex-fast-mode", id, "yes")).toBe("无效的 Codex Fast Mode 状态: yes");
+  expect(await ask("agent:update-session-reasoning-level", id, "much")).toBe("无效的 Codex 思考深度: much");
+});
+
+test("a session's runtime stays what it is", async () => {
+  using here = world();
+  const ask = serve(here);
+  const id = here.newSession();
+  here.sessions.updateAgentSessionMeta(id, { sdkSessionId: "loop-1", piEntryBindings: { a: "b" } });
+  expect(await ask("agent:update-session-agent-runtime", id, "claude")).toBe("无效的 Agent runtime: claude");
+  const session = await ask("agent:update-session-agent-runtime", id, "pi");
+  expect(session).toMatchObject({ sdkSessionId: "loop-1" });
+  expect(session).not.toHaveProperty("piEntryBindings");
+});
+
+test("a permission mode that can't be stored is refused, and the run keeps its own", async () => {
+  using here = world(workUntilStopped());
+  const ask = serve(here);
+  const id = here.newSession();
+  const run = here.send(id, "arbeite");
+  await until(() => here.adapter.queries.length > 0);
+  const switched = vi.spyOn(here.agent, "updateAgentPermissionMode");
+  expect(await ask("agent:update-session-permission-mode", id, "yolo")).toBe("无效的权限模式: yolo");
+
+  const index = getAgentSessionsIndexPath();
+  rmSync(index);
+  mkdirSync(index);
+  expect(await ask("agent:update-session-permission-mode", id, "plan")).not.toBeUndefined();
+  expect(switched).not.toHaveBeenCalled();
+  rmSync(index, { recursive: true });
+  await here.agent.stopAgent(id);
+  await run;
+});
+
+test("a second message is refused while the first one runs; the request stays open until the run is over", async () => {
+  using here = world(workUntilStopped(), reply("Fertig"));
+  const ask = serve(here);
+  const id = here.newSession();
+  let isOver = false;
+  const first = ask("agent:send-message", here.message(id, "eins")).then(() => {
+    isOver = true;
+  });
+  expect(await ask("agent:send-message", here.message(id, "zwei"))).toBe(
+    "会话正在启动或运行中，请等待当前请求结束后再发送。",
+  );
+  await until(() => here.adapter.queries.length > 0);
+  expect(isOver).toBe(false);
+  await ask("agent:stop", id);
+  await first;
+  expect(await ask("agent:send-message", here.message(id, "drei"))).toBeUndefined();
+  expect(await ask("agent:set-visible-stream-session", "")).toBe("可见 Agent 会话 ID 非法");
+});
+
+test("a page that opens anew gets the questions of a run that it did not begin", async () => {
+  using here = world(workUntilStopped());
+  const ask = serve(here);
+  const id = here.newSession();
+  const run = here.send(id, "arbeite");
+  await until(() => here.adapter.queries.length > 0);
+  here.host.windows.first().destroy();
+  expect(await ask("agent:active-sessions-snapshot")).toHaveLength(1);
+  const { page } = here.host.windows.first();
+  here.events.emit(id, { kind: "velmora_event", event: { type: "ask_user_resolved", requestId: "q" } });
+  expect(page.sentOn("agent:stream:event")).toHaveLength(1);
+  await here.agent.stopAgent(id);
+  await run;
+});
+
+test("deleting a session stops its run, and a failure leaves it usable", async () => {
+  using here = world(workUntilStopped());
+  const ask = serve(here);
+  const id = here.newSession();
+  const run = here.send(id, "arbeite");
+  await until(() => here.adapter.queries.length > 0);
+  vi.spyOn(here.sessions, "deleteAgentSession").mockImplementationOnce(() => {
+    throw new Error("so nicht");
+  });
+  expect(await ask("agent:delete-session", id)).toBe("so nicht");
+  await run;
+  expect(here.sessions.isAgentSessionDeleting(id)).toBe(false);
+  expect(await ask("agent:delete-session", id)).toBeUndefined();
+  expect(here.sessions.getAgentSessionMeta(id)).toBeUndefined();
+});
+
+test("a project goes with its sessions, but not while one of them runs, and never the last one", async () => {
+  using here = world(workUntilStopped());
+  const ask = serve(here);
+  const root = realpathSync(join(here.root));
+  const folder = join(root, "laden");
+  mkdirSync(folder);
+  expect(await ask("agent:delete-workspace", WORKSPACE.id)).toBe("至少需要保留一个项目");
+  const created = (await ask("agent:create-project", { name: "Laden", projectRootPath: folder }, "c1", "m1")) as {
+    workspace: { id: string };
+    session: AgentSessionMeta;
+  };
+  const { workspace, session } = created;
+  vi.spyOn(here.agent, "isAgentSessionActive").mockReturnValueOnce(true);
+  expect(await ask("agent:delete-workspace", workspace.id)).toBe("请先停止项目内会话，再删除本机和云端记录");
+  expect(here.sessions.getAgentSessionMeta(session.id)).toBeDefined();
+  expect(await ask("agent:delete-workspace", workspace.id)).toBeUndefined();
+  expect(here.sessions.getAgentSessionMeta(session.id)).toBeUndefined();
+  expect(existsSync(folder)).toBe(true);
+  expect(await ask("agent:ensure-project-workspace", "p")).toBe("个人版请直接打开本地项目文件夹");
+});
+
+test("a session works in a linked worktree of its project's repository, and in no other folder", async () => {
+  using here = world();
+  const ask = serve(here);
+  const repository = join(realpathSync(here.root), "repo");
+  const git = (...args: string[]) =>
+    execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b", ...args], { cwd: repository, stdio: "ignore" });
+  mkdirSync(repository);
+  git("init", "-b", "main");
+  writeFileSync(join(repository, "a.txt"), "");
+  git("add", ".");
+  git("commit", "-m", "a");
+  git("worktree", "add", "../branch-tree", "-b", "feature");
+  const { session } = (await ask("agent:create-project", { name: "Repo", projectRootPath: repository })) as {
+    session: AgentSessionMeta;
+  };
+  const choose = (worktreePath: unknown) => ask("agent:set-active-worktree", { sessionId: session.id, worktreePath });
+  const worktree = join(repository, "../branch-tree");
+  expect(await choose(worktree)).toMatchObject({
+    activeWorktree: { path: worktree, mainRepoRoot: repository, branch: "feature" },
+  });
+  expect(await choose(repository)).toBe("指定目录不是可用的 linked worktree");
+  expect(await choose(here.root)).toBe("无权将该目录设为活动 worktree");
+  expect(await choose(7)).toBe("活动 worktree 参数无效");
+  expect(await choose(null)).toMatchObject({ activeWorktree: undefined });
+});
