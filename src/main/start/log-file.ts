@@ -14,8 +14,10 @@ export function copyOutputToFile(folder: string): void {
   for (const stream of [process.stdout, process.stderr]) {
     const print = stream.write.bind(stream) as (...args: unknown[]) => boolean;
     stream.write = (text: string | Uint8Array, ...rest: unknown[]) => {
+      // The key by which a browser may open the program is for the terminal only.
+      const kept = String(text).replace(/([?&]key=)\w+/g, "$1…");
       try {
-        writeSync(file, `${new Date().toISOString()} ${text}`);
+        writeSync(file, `${new Date().toISOString()} ${kept}`);
       } catch {
         // A full disk must not stop the program from printing.
       }

@@ -4,9 +4,7 @@ import { join } from "node:path";
 import packageInfo from "../../../package.json" with { type: "json" };
 import { createHost } from "../../host/create-host.ts";
 import type { DataRoot } from "../lib/storage/data-root.d.mts";
-import { openInvitation } from "./invitation-link.ts";
-import { runStart } from "./run-start.ts";
-import { createStartContext } from "./start-context.ts";
+import { createStartupWindow } from "../lib/windows/startup-window.ts";
 
 const ALREADY_RUNNING = `[启动] 已有Velmora进程持有单实例锁，本次启动将退出。
   如果窗口未出现，可能旧进程已卡死。请运行 \`killall Velmora\` 后重试。`;
@@ -27,16 +25,9 @@ export async function startProgram({ root, packaged, test }: DataRoot, resources
     host.app.exit(0);
     return;
   }
-  const context = createStartContext(host, root, pagesFolder);
   // The browser comes up while the services are loaded. The first step of the start waits for it and tells of a failure.
-  context.startupWindow.show().catch(() => {});
-
-  const [{ START_STEPS }, { QUIT_STEPS }] = await Promise.all([import("./start-steps.ts"), import("./quit-steps.ts")]);
-  context.quitting.use(QUIT_STEPS, context);
-  await runStart(START_STEPS, context);
-  // Those that came earlier are told of now.
-  host.app.onSecondStart(async ({ argv }) => {
-    await context.mainWindow.showAndFocus();
-    await openInvitation(argv, context);
-  });
+  const startupWindow = createStartupWindow(host);
+  startupWindow.show().catch(() => {});
+  const { runProgram } = await import("./run-program.ts");
+  await runProgram(host, root, startupWindow);
 }

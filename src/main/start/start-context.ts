@@ -1,9 +1,8 @@
 // What each step of the start-up and of quitting gets.
-import { join } from "node:path";
 import type { Host } from "../../host/host.ts";
 import type { CoreServices, IpcContext } from "../ipc/handlers.ts";
 import { createMainWindow, type MainWindow } from "../lib/windows/main-window.ts";
-import { createStartupWindow, type StartupWindow } from "../lib/windows/startup-window.ts";
+import type { StartupWindow } from "../lib/windows/startup-window.ts";
 import { type AppTray, createAppTray } from "../lib/windows/tray.ts";
 import { createQuitting, type Quitting } from "./quit.ts";
 
@@ -35,13 +34,11 @@ export interface QuitStep {
   run(context: StartContext): unknown;
 }
 
-export function createStartContext(host: Host, dataRoot: string, pagesFolder: string): StartContext {
-  const startupWindow = createStartupWindow(host);
+export function createStartContext(host: Host, dataRoot: string, startupWindow: StartupWindow): StartContext {
   const quitting = createQuitting(host.app);
   const tray = createAppTray(host);
   const mainWindow = createMainWindow({
     host,
-    bridgeScript: join(pagesFolder, "bridge.js"),
     isQuitting: quitting.isQuitting,
     hasTray: tray.isOpen,
     onFirstShow: startupWindow.dismiss,

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createFakeHost, type FakeHost } from "../../host/fake/fake-host.ts";
 import { setInstallationFacts } from "../lib/storage/installation-paths.ts";
 import { useTestDataRoot } from "../lib/storage/test-data-root.ts";
+import { createStartupWindow } from "../lib/windows/startup-window.ts";
 import { QUIT_STEPS } from "./quit-steps.ts";
 import { runStart } from "./run-start.ts";
 import { createStartContext, type StartContext, type StartStep } from "./start-context.ts";
@@ -32,7 +33,7 @@ beforeEach(() => {
     setImmediate(() => window.emit("ready"));
     return window;
   };
-  context = createStartContext(host, data.root, "pages");
+  context = createStartContext(host, data.root, createStartupWindow(host));
   context.quitting.use(QUIT_STEPS, context);
 });
 afterEach(async () => {

@@ -22,7 +22,6 @@ function open(options: { platform?: NodeJS.Platform; hasTray?: boolean } = {}) {
   const onFirstShow = vi.fn();
   const main = createMainWindow({
     host,
-    bridgeScript: "bridge.js",
     isQuitting: () => false,
     hasTray: () => options.hasTray ?? false,
     onFirstShow,

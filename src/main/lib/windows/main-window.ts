@@ -1,6 +1,7 @@
 // The one window that shows the workbench. It remembers its place on the screen, comes back by itself when its page's
 // process or the whole browser ends, and says why when it can't. Who sends events to its page asks for the window each
 // time: it may be closed and opened again while the program runs.
+import { join } from "node:path";
 import type { MainWindowState } from "@velmora/shared/types/settings.ts";
 import type { Host, HostWindow } from "../../../host/host.ts";
 import { APP_HOST } from "../../../host/server/origins.ts";
@@ -9,6 +10,7 @@ import { dataAddress, failurePage } from "./plain-page.ts";
 import { closingOnlyHides, placeOnScreen, quitWithLastWindow, startsDark } from "./window-rules.ts";
 
 const PAGE = "/index.html";
+const BRIDGE_SCRIPT = join(import.meta.dirname, "../../../../dist/pages/bridge.js");
 const PAGE_ADDRESS = `http://${APP_HOST}${PAGE}`;
 const SAVE_DELAY_MS = 500;
 const RECOVERY_PERIOD_MS = 30_000;
@@ -24,7 +26,6 @@ export interface MainWindow {
 
 export interface MainWindowOptions {
   host: Pick<Host, "app" | "windows" | "displays" | "shell">;
-  bridgeScript: string;
   isQuitting(): boolean;
   /** On some systems closing the window leaves the program in the tray. */
   hasTray(): boolean;
@@ -48,7 +49,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       maximized: isMaximized,
       title: "Velmora个人版",
       background: startsDark(settings, host.shell.prefersDark()) ? "#1c1c1e" : "#faf7f0",
-      bridgeScript: options.bridgeScript,
+      bridgeScript: BRIDGE_SCRIPT,
     });
     current = window;
     window.on("closed", () => {
