@@ -1,0 +1,183 @@
+import type { AskUserRequest, ExitPlanRequest, PermissionRequest } from "@velmora/shared/types/agent-session.ts";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { startTestPages, type TestPages } from "../../shell/test-pages.ts";
+
+let pages: TestPages;
+let page: Page;
+beforeAll(async () => {
+  pages = await startTestPages();
+  page = await pages.open();
+});
+afterAll(() => pages.close());
+
+const SESSION = "survey";
+const PERMISSION: PermissionRequest = {
+  requestId: "permission",
+  sessionId: SESSION,
+  toolName: "Bash",
+  toolInput: {},
+  description: "",
+  command: "rm -r old",
+  dangerLevel: "dangerous",
+  allowAlways: false,
+};
+const PLAN: ExitPlanRequest = { requestId: "plan", sessionId: SESSION, toolInput: {}, allowedPrompts: [] };
+const QUESTION: AskUserRequest = {
+  requestId: "question",
+  sessionId: SESSION,
+  questions: [
+    { question: "哪里？", options: [{ label: "室内" }, { label: "露天" }] },
+    { question: "谁来？", multiSelect: true, options: [{ label: "甲" }, { label: "乙" }, { label: "丙" }] },
+  ],
+};
+
+const ask = (...requests: (PermissionRequest | ExitPlanRequest | AskUserRequest)[]) =>
+  page.evaluate((asked) => {
+    const types = { permission: "permission_request", plan: "exit_plan_mode_request", question: "ask_user_request" };
+    for (const request of asked) {
+      const event = { type: types[request.requestId as keyof typeof types], request };
+      const payload = { kind: "velmora_event", event } as never;
+      fakeCore.emit("onAgentStreamEvent", { sessionId: request.sessionId, payload });
+    }
+  }, requests);
+const blur = () => page.evaluate(() => (document.activeElement as HTMLElement).blur());
+/** What the core was told, in a few words. */
+const answers = () =>
+  page.evaluate(() =>
+    fakeCore.requests
+      .filter(({ member }) => member.startsWith("respond"))
+      .map(({ args }) => {
+        const { behavior, action, answers, feedback } = args[0] as Record<string, unknown>;
+        return [behavior ?? action ?? JSON.stringify(answers), feedback].filter(Boolean).join(" ");
+      }),
+  );
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+const dispatch = (init: Pick<KeyboardEventInit, "key" | "repeat" | "isComposing">) =>
+  page.evaluate((keys) => {
+    document.body.dispatchEvent(new KeyboardEvent("keydown", { bubbles: true, cancelable: true, ...keys }));
+  }, init);
+const focus = (label: string) =>
+  page
+    .getByLabel(label, { exact: true })
+    .or(page.getByText(label, { exact: true }))
+    .first()
+    .focus();
+
+beforeEach(async () => {
+  await page.reload();
+  await page.locator(`[data-active][data-session-id="${SESSION}"]`).click();
+  await page.locator(".ProseMirror:focus").waitFor();
+});
+
+it("answers with the keys that are meant for it, and with no others", async () => {
+  const rows: [what: string, requests: Parameters<typeof ask>, keys: () => Promise<unknown>, answers: string[]][] = [
+    ["a digit chooses", [PLAN], () => press("2"), ["deny"]],
+    [
+      "Enter takes what is highlighted",
+      [PLAN],
+      () => press("ArrowDown", "ArrowDown", "ArrowDown", "Enter"),
+      ["approve_bypass"],
+    ],
+    ["a digit for something else", [PLAN], () => press("Control+1", "Alt+1"), []],
+    ["a key that is held down", [PLAN], () => dispatch({ key: "1", repeat: true }), []],
+    ["an input method's Enter", [PLAN], () => dispatch({ key: "Enter", isComposing: true }), []],
+    ["keys typed elsewhere", [PLAN], typeElsewhere, []],
+    ["keys in an open menu", [PLAN], () => openMenu().then(() => press("1", "Escape")), []],
+    ["Enter on another button", [PLAN], () => focus("工作范围").then(() => press("Enter", "Escape")), []],
+    [
+      "a remark",
+      [PLAN],
+      () =>
+        press("3")
+          .then(() => page.keyboard.type("1 再细"))
+          .then(() => press("Enter")),
+      ["feedback 1 再细"],
+    ],
+    ["Enter allows", [PERMISSION], () => blur().then(() => press("Enter")), ["allow"]],
+    ["Enter refuses where it stands on that", [PERMISSION], () => focus("拒绝").then(() => press("Enter")), ["deny"]],
+    ["Enter in the composer", [PERMISSION], () => press("Enter"), []],
+    [
+      "one Enter answers one card",
+      [PLAN, PERMISSION, QUESTION],
+      () => press("Enter", "Enter"),
+      ['{"哪里？":"室内","谁来？":"甲"}'],
+    ],
+  ];
+  for (const [what, requests, keys, expected] of rows) {
+    const before = (await answers()).length;
+    await ask(...requests);
+    await page
+      .getByRole("button", { name: /^关闭并终止/ })
+      .first()
+      .waitFor();
+    await keys();
+    expect((await answers()).slice(before), what).toEqual(expected);
+    await settle();
+  }
+
+  async function typeElsewhere() {
+    await page.evaluate(() => document.body.append(Object.assign(document.createElement("input"), { id: "note" })));
+    await page.locator("#note").focus();
+    await press("1", "Enter");
+    await page.locator("#note").evaluate((note) => note.remove());
+  }
+  async function openMenu() {
+    await page.getByLabel("工作范围").click();
+    await page.getByRole("menu").waitFor();
+  }
+  async function settle() {
+    await page.evaluate((sessionId) => {
+      for (const [type, requestId] of [
+        ["permission_resolved", "permission"],
+        ["exit_plan_mode_resolved", "plan"],
+        ["ask_user_resolved", "question"],
+      ]) {
+        const payload = { kind: "velmora_event", event: { type, requestId } } as never;
+        fakeCore.emit("onAgentStreamEvent", { sessionId, payload });
+      }
+    }, SESSION);
+    await page.locator(".ProseMirror:focus").waitFor();
+  }
+});
+
+it("lets several options be chosen by keys, and keeps a half-given answer while another work is shown", async () => {
+  await ask(QUESTION);
+  await page.getByRole("button", { name: "露天" }).waitFor();
+  await press("ArrowDown", "ArrowDown", "Enter", "ArrowDown", "ArrowDown", "ArrowDown", "Space");
+  await page.locator('[data-active][data-session-id="press-release"]').click();
+  await page.locator(".ProseMirror:focus").waitFor();
+  await page.locator(`[data-active][data-session-id="${SESSION}"]`).click();
+  await page.getByRole("button", { name: "丙", pressed: true }).waitFor();
+  await page.getByRole("button", { name: "确认", exact: true }).click();
+  await expect.poll(answers).toEqual(['{"哪里？":"露天","谁来？":"甲, 丙"}']);
+});
+
+it("ignores someone who was still writing when the card came", async () => {
+  await page.keyboard.type("第");
+  await ask(PLAN);
+  await page.getByText("Velmora 计划待审批").waitFor();
+  await press("1", "Enter");
+  expect(await answers()).toEqual([]);
+  await page.waitForTimeout(600);
+  await press("2");
+  expect(await answers()).toEqual(["deny"]);
+});
+
+it("keeps the card and says why when an answer or a stop is refused", async () => {
+  await ask(PERMISSION);
+  await page.evaluate((request) => {
+    fakeCore.data.pending.permissions.push(request);
+    fakeCore.refuseNext("respondPermission", "连接断开了");
+    fakeCore.refuseNext("stopAgent", "任务正在收尾");
+  }, PERMISSION);
+  await page.getByRole("button", { name: "允许", exact: true }).click();
+  await page.getByText("连接断开了").waitFor();
+  await page.getByRole("button", { name: "关闭并终止 Velmora" }).click();
+  await page.getByText("任务正在收尾").waitFor();
+  await page.getByRole("button", { name: "拒绝" }).click();
+  await page.getByText("危险操作需要确认").waitFor({ state: "detached" });
+  expect(await answers()).toEqual(["allow", "deny"]);
+});
