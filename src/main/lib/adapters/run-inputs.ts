@@ -4,6 +4,7 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentQueryInput } from "../run/agent-adapter.ts";
 import { type AgentRuntimeGuard, unlimitedGuard } from "../run/run-guard.ts";
 import type { ExtensionFactory, StreamFn } from "./agent-loop.ts";
+import { ProjectInstructionScopeController } from "./instruction-scope.ts";
 
 export interface RunInputs {
   guard: AgentRuntimeGuard;
@@ -27,10 +28,15 @@ export interface RunInputsContext {
 
 export type CreateRunInputs = (context: RunInputsContext) => RunInputs;
 
-export const createRunInputs: CreateRunInputs = () => ({
+export const createRunInputs: CreateRunInputs = ({ query }) => ({
   guard: unlimitedGuard,
-  extensionFactories: [],
+  extensionFactories: createExtensions(query),
   streamLayers: [],
   prepareMedia: async (prompt) => prompt,
   appendOutputFormat: (prompt) => prompt,
 });
+
+function createExtensions({ projectInstructionScope, cwd = process.cwd() }: AgentQueryInput): ExtensionFactory[] {
+  if (!projectInstructionScope) return [];
+  return [new ProjectInstructionScopeController({ ...projectInstructionScope, cwd }).createExtension()];
+}
