@@ -1,0 +1,52 @@
+import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
+import { expect, it } from "vitest";
+import { resolveMentionFilePath } from "./command-items.ts";
+import { isCommandTrigger } from "./command-suggestion.ts";
+import { buildFileMentionTree, listVisibleRows } from "./file-mention-tree.ts";
+
+it.each([
+  ["", "/", true],
+  ["帮我", "/sk", true],
+  ["先看，", "/", true],
+  ["abc ", "/", true],
+  ["abc", "/", false],
+  ["帮我abc", "/", false],
+  ["a/b", "/", false],
+  ["https:/", "/", false],
+  ["", "/a b", false],
+])("after %j, %j opens the menu: %j", (before, typed, opens) => {
+  expect(isCommandTrigger(before, typed)).toBe(opens);
+});
+
+it.each([
+  ["session", "src/a.md", "/home/u/s/", "/home/u/s/src/a.md"],
+  ["session", "src/a.md", "C:\\work\\s", "C:\\work\\s\\src\\a.md"],
+  ["session", "/else/a.md", "/home/u/s", "/else/a.md"],
+  ["workspace", "D:/x/a.md", "/home/u/s", "D:/x/a.md"],
+] as const)("finds a file of the %s at %j below %j", (source, path, base, expected) => {
+  expect(resolveMentionFilePath({ source, path }, base)).toBe(expected);
+});
+
+it("shows folders first, unfolds them, and keeps a file whose folder was not found", () => {
+  const entry = (
+    path: string,
+    type: FileSearchEntry["type"] = "file",
+    source: FileSearchEntry["source"] = "session",
+  ) => ({
+    path,
+    type,
+    source,
+    name: path.split(/[/\\]/).at(-1)!,
+  });
+  const tree = buildFileMentionTree([
+    entry("a.md"),
+    entry("/p/a.md", "file", "workspace"),
+    entry("lost/c.md"),
+    entry("src\\b.md"),
+    entry("src", "dir"),
+  ]);
+  const shown = (expanded: string[]) =>
+    listVisibleRows(tree, new Set(expanded)).map(({ node, depth }) => `${" ".repeat(depth)}${node.path}`);
+  expect(shown([])).toEqual(["src", "/p/a.md", "a.md", "lost/c.md"]);
+  expect(shown([tree[0]!.key])).toEqual(["src", " src\\b.md", "/p/a.md", "a.md", "lost/c.md"]);
+});

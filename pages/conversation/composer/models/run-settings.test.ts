@@ -1,0 +1,64 @@
+import { createStore } from "jotai";
+import { beforeEach, expect, it, vi } from "vitest";
+import { serveFakeComposer } from "../../../shell/fake-composer.ts";
+import { createFakeCore, type FakeCore, publishFakeCore } from "../../../shell/fake-core.ts";
+import { planModeSessionsAtom, sessionPermissionModeAtom } from "../../../shell/state/composer.ts";
+import { modelChannelsAtom } from "../../../shell/state/models.ts";
+import { agentSessionsAtom } from "../../../shell/state/sessions.ts";
+import { workAtomFamily } from "../../work.ts";
+import { reasoningAtomFamily } from "./reasoning.ts";
+import {
+  cyclePermissionMode,
+  cycleReasoningLevel,
+  selectSessionModel,
+  setSessionReasoningLevel,
+} from "./run-settings.ts";
+
+const ID = "work";
+let core: FakeCore;
+let store: ReturnType<typeof createStore>;
+beforeEach(() => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const record = { id: ID, title: "工作", channelId: "openai", modelId: "gpt-5.1-codex", createdAt: 1, updatedAt: 1 };
+  core = createFakeCore({ sessions: [record] });
+  serveFakeComposer(core);
+  publishFakeCore(core);
+  store = createStore();
+  store.set(agentSessionsAtom, structuredClone(core.data.sessions));
+  store.set(modelChannelsAtom, core.data.channels);
+});
+const record = () => store.get(workAtomFamily(ID)).record!;
+
+it("takes back a refused change, but nothing that was changed meanwhile", async () => {
+  core.refuseNext("updateSessionReasoningLevel", "没有这一级");
+  await Promise.all([setSessionReasoningLevel(store, ID, "low"), setSessionReasoningLevel(store, ID, "medium")]);
+  expect(record().reasoningLevel).toBe("medium");
+
+  core.refuseNext("updateSessionReasoningLevel", "没有这一级");
+  const refused = setSessionReasoningLevel(store, ID, "low");
+  selectSessionModel(store, ID, { channelId: "claude", modelId: "claude-opus-5-5" });
+  expect(record()).toMatchObject({ reasoningLevel: "low", modelId: "claude-opus-5-5" });
+  await refused;
+  expect(record()).toMatchObject({ reasoningLevel: "medium", modelId: "claude-opus-5-5" });
+});
+
+it("shows full auto when the run has left plan mode, although an earlier click was refused", async () => {
+  core.refuseNext("updateSessionPermissionMode", "正在收尾");
+  const refused = cyclePermissionMode(store, ID);
+  expect(store.get(workAtomFamily(ID)).isPlanning).toBe(true);
+  // The run reports its own change before the refusal arrives.
+  store.set(sessionPermissionModeAtom, new Map([[ID, "bypassPermissions"]]));
+  store.set(planModeSessionsAtom, new Set());
+  await refused;
+  expect(store.get(workAtomFamily(ID)).isPlanning).toBe(false);
+});
+
+it("goes round the levels that the model offers", () => {
+  expect(store.get(reasoningAtomFamily(ID))).toMatchObject({ isAvailable: true, level: "high" });
+  const seen = Array.from({ length: 4 }, () => {
+    cycleReasoningLevel(store, ID);
+    return store.get(reasoningAtomFamily(ID)).level;
+  });
+  expect(new Set(seen).size).toBeGreaterThan(2);
+  expect(seen).toContain(store.get(reasoningAtomFamily(ID)).levels[0]);
+});

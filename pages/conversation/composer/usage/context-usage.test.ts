@@ -1,0 +1,36 @@
+import { expect, it } from "vitest";
+import { formatTokenCount, readContextUsage } from "./context-usage.ts";
+
+const WINDOW = 200_000;
+
+it.each([
+  [{ inputTokens: 0, contextWindow: WINDOW }, null],
+  [
+    { inputTokens: 127_999, contextWindow: WINDOW },
+    { percent: 64, isWarning: false, cacheShare: undefined },
+  ],
+  [
+    { inputTokens: 128_000, contextWindow: WINDOW, cacheReadTokens: 0 },
+    { percent: 64, isWarning: true, cacheShare: 0 },
+  ],
+  [
+    { inputTokens: 1000, cacheReadTokens: 2000 },
+    { percent: undefined, isWarning: false, cacheShare: 100 },
+  ],
+  [
+    { inputTokens: 1000, cacheReadTokens: 10, contextUsageIsEstimated: true },
+    { cacheShare: undefined, isEstimated: true },
+  ],
+])("reads %j", (counts, expected) => {
+  const usage = readContextUsage(counts);
+  if (expected) expect(usage).toMatchObject(expected);
+  else expect(usage).toBeNull();
+});
+
+it.each([
+  [999, "999"],
+  [1500, "1.5k"],
+  [2_000_000, "2.0M"],
+])("writes %d as %s", (count, text) => {
+  expect(formatTokenCount(count)).toBe(text);
+});

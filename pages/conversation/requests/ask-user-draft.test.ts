@@ -1,0 +1,33 @@
+import type { AskUserRequest } from "@velmora/shared/types/agent-session.ts";
+import { expect, it } from "vitest";
+import {
+  buildAnswers,
+  changeAnswer,
+  chooseOption,
+  createAskUserDraft,
+  showQuestion,
+  toggleCustomAnswer,
+} from "./ask-user-draft.ts";
+
+const options = ["A", "B", "C"].map((label) => ({ label }));
+const request: AskUserRequest = {
+  requestId: "r",
+  sessionId: "s",
+  questions: [{ question: "", options }, { question: "哪些？", multiSelect: true, options }, { question: "还有？" }],
+};
+const [one, several] = request.questions;
+
+it("sends what was chosen or written, and leaves out what nobody looked at", () => {
+  let draft = createAskUserDraft(request.questions);
+  expect(buildAnswers(request, draft)).toEqual({ "0": "A" });
+  draft = chooseOption(chooseOption(draft, one!, "B"), one!, "C");
+
+  draft = showQuestion(draft, request.questions, 1);
+  draft = chooseOption(draft, several!, "C");
+  expect(buildAnswers(request, draft)).toEqual({ "0": "C", "哪些？": "A, C" });
+
+  draft = changeAnswer(toggleCustomAnswer(draft), { customText: " 都要 " });
+  expect(buildAnswers(request, draft)).toEqual({ "0": "C", "哪些？": "都要" });
+  draft = changeAnswer(draft, { customText: "  " });
+  expect(buildAnswers(request, showQuestion(draft, request.questions, 9))).toEqual({ "0": "C" });
+});
