@@ -16,8 +16,8 @@ import { getEffectiveProxyUrl } from "../lib/models/proxy-settings.ts";
 import { connectAgentServices } from "../lib/orchestrator/connect-agent-services.ts";
 import { createAgentAdapter } from "../lib/orchestrator/create-agent-adapter.ts";
 import type { InputServices, RunServices } from "../lib/orchestrator/run-services.ts";
+import { buildAgentRuntimeEnv } from "../lib/run/agent-runtime-env.ts";
 import { resolveProjectInstructions } from "../lib/run/project-instructions.ts";
-import { mergeRuntimeEnv } from "../lib/run/runtime-env.ts";
 import { requestTitle } from "../lib/sessions/title-request.ts";
 import { resolveAgentSkillPaths } from "../lib/skills/run-skills.ts";
 import { buildPiMcpTools } from "../lib/tools/mcp-tools.ts";
@@ -70,7 +70,7 @@ const runServices: RunServices = {
   },
   tools: { buildPiBuiltinTools, buildPiMcpTools },
   inputs: {
-    buildAgentRuntimeEnv: ({ processEnv }) => ({ env: mergeRuntimeEnv(processEnv) }),
+    buildAgentRuntimeEnv: (options) => buildAgentRuntimeEnv({ ...options, shells: getRuntimeStatus()?.shell }),
     resolveProjectInstructions: (projectRoot) => resolveProjectInstructions({ projectRoot }),
     getWindowsShells: () => getRuntimeStatus()?.shell,
   } satisfies InputServices,

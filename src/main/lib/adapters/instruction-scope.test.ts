@@ -13,6 +13,8 @@ const resultOf = (toolCallId: string): AgentMessage => ({
   isError: true,
   timestamp: 1,
 });
+const textsOf = (message: AgentMessage) =>
+  message.role === "toolResult" ? message.content.map((block) => (block.type === "text" ? block.text : "")) : [];
 
 test("rules are told once, and again when they have changed or a compaction has removed them", () => {
   const projectRoot = mkdtempSync(join(tmpdir(), "scope-"));
@@ -24,7 +26,7 @@ test("rules are told once, and again when they have changed or a compaction has 
   const isRefused = (toolCallId: string, toolName = "read", path = "a/x.txt") =>
     scope.beforeToolCall({ toolCallId, toolName, input: { path } }) !== undefined;
   const told = (...ids: string[]) =>
-    scope.attachInstructions(ids.map(resultOf)).map(({ content }) => (content as { text: string }[])[1]?.text ?? "");
+    scope.attachInstructions(ids.map(resultOf)).map((message) => textsOf(message)[1] ?? "");
 
   expect([isRefused("c1"), isRefused("c2"), isRefused("c3", "bash"), isRefused("c4", "ls", "..")]).toEqual([
     true,

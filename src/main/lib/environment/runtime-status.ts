@@ -1,5 +1,6 @@
 // Which tools the person's machine has for agents to work with. Looked for at start, and again when a page asks.
 import type { RuntimeStatus, ShellEnvironmentStatus } from "@velmora/shared/types/environment.ts";
+import { selectWindowsShell } from "../run/windows-shell-selection.ts";
 import { type Machine, thisMachine } from "./machine.ts";
 import { loadShellEnv } from "./shell-environment.ts";
 import { detectBunRuntime, detectGitRuntime, detectNodeRuntime } from "./tool-detection.ts";
@@ -37,7 +38,7 @@ export async function initializeRuntime(machine = thisMachine()): Promise<Runtim
 
 async function detectShells(machine: Machine): Promise<ShellEnvironmentStatus> {
   const [gitBash, wsl] = await Promise.all([detectGitBash(machine), detectWsl(machine)]);
-  const recommended = gitBash.available && gitBash.path ? "git-bash" : wsl.available ? "wsl" : null;
+  const recommended = selectWindowsShell({ gitBash, wsl }) ?? null;
   console.log("[运行时初始化] Shell 环境检测完成:", recommended);
   return { gitBash, wsl, recommended };
 }
