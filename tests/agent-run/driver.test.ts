@@ -2,10 +2,8 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { ResultOverride } from "@velmora/shared/types/agent-message.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ScriptedStep } from "../../services/local/model-server.ts";
-import { type CreateRunInputs, createRunInputs } from "../../src/main/lib/adapters/run-inputs.ts";
 import { startProxy } from "../../src/main/lib/models/test-proxy-server.ts";
 import type { AgentQueryInput } from "../../src/main/lib/run/agent-adapter.ts";
 import { outline, readRun } from "./reading.ts";
@@ -22,8 +20,8 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
-async function open(steps: readonly ScriptedStep[], inputs: CreateRunInputs = createRunInputs): Promise<Workbench> {
-  bench = await openWorkbench({ folder, steps, inProcess: inputs });
+async function open(steps: readonly ScriptedStep[]): Promise<Workbench> {
+  bench = await openWorkbench({ folder, steps, inProcess: true });
   return bench;
 }
 
@@ -65,27 +63,19 @@ test("a failure is told before the answer to a message that waited behind it", a
   ]);
 });
 
-test("at its limit a run makes no further request, whoever still waits", async () => {
-  let replies = 0;
-  const limit: ResultOverride = { subtype: "error_max_turns", terminalReason: "max_turns", errors: ["enough"] };
-  await open([{ tools: [{ name: "ls" }] }, { text: "one" }, { text: "two" }], (context) => ({
-    ...createRunInputs(context),
-    guard: {
-      recordMessage: (message) => {
-        if ((message as { role: string }).role === "assistant") replies++;
-      },
-      shouldStopBeforeNextTurn: () => replies >= 2,
-      applyToolResult: (result) => result,
-      getLimitResultOverride: () => limit,
-      getResultOverride: () => (replies >= 2 ? limit : undefined),
-    },
-  }));
+test.each([
+  ["max_turns", { maxTurns: 2 }],
+  // The price of a known model: 2.5 dollars for a million tokens in.
+  ["max_budget_usd", { maxBudgetUsd: 4, model: "gpt-4o" }],
+])("at its limit (%s) a run makes no further request, whoever still waits", async (reason, limits) => {
+  const usage = { input: 1_000_000, output: 0 };
+  await open([{ tools: [{ name: "ls" }], usage }, { text: "one", usage }, { text: "two" }]);
   let sent: Promise<void> | undefined;
-  const result = await readRun(bench.adapter.query(bench.query("go")), (message) => {
+  const result = await readRun(bench.adapter.query(bench.query("go", limits)), (message) => {
     if (message.type === "user") sent ??= bench.adapter.sendQueuedMessage("session-1", user("more", "u1"));
   });
   await sent;
-  expect(outline(result).slice(-2)).toEqual(["one", "result error_max_turns max_turns"]);
+  expect(outline(result).slice(-2)).toEqual(["one", `result error_${reason} ${reason}`]);
   expect(bench.model.requests).toHaveLength(2);
 });
 

@@ -6,7 +6,6 @@ import { type ModelServer, type ScriptedStep, startModelServer } from "../../ser
 import { utility } from "../../src/host/utility/utility.ts";
 import { PiAgentAdapter } from "../../src/main/lib/adapters/pi-agent-adapter.ts";
 import { PiUtilityAdapter } from "../../src/main/lib/adapters/pi-utility-adapter.ts";
-import type { CreateRunInputs } from "../../src/main/lib/adapters/run-inputs.ts";
 import type { AgentAdapter, AgentQueryInput } from "../../src/main/lib/run/agent-adapter.ts";
 import { configureVelmoraDataPaths } from "../../src/main/lib/storage/config-paths.ts";
 import { dataPathsBelow } from "../../src/main/lib/storage/data-paths.ts";
@@ -25,8 +24,8 @@ export interface Workbench {
 export interface WorkbenchOptions {
   folder: string;
   steps: readonly ScriptedStep[];
-  /** Without an agent process; with these inputs when they are given. */
-  inProcess?: boolean | CreateRunInputs;
+  /** Without an agent process. */
+  inProcess?: boolean;
 }
 
 export async function openWorkbench({ folder, steps, inProcess }: WorkbenchOptions): Promise<Workbench> {
@@ -37,8 +36,7 @@ export async function openWorkbench({ folder, steps, inProcess }: WorkbenchOptio
   process.env.VELMORA_PERSONAL_RUNTIME_ROOT = data;
 
   const model = await startModelServer(steps);
-  const createInputs = typeof inProcess === "function" ? inProcess : undefined;
-  const adapter = inProcess ? new PiAgentAdapter(createInputs) : new PiUtilityAdapter(utility);
+  const adapter = inProcess ? new PiAgentAdapter() : new PiUtilityAdapter(utility);
   const piAgentDir = join(data, "sdk-config");
   const piSessionDir = join(piAgentDir, "sessions");
   return {

@@ -15,7 +15,7 @@ import { MessageInbox } from "./message-inbox.ts";
 import { PromptChain } from "./prompt-chain.ts";
 import { createRequestRoute, type RequestRoute } from "./request-route.ts";
 import { RunEvents } from "./run-events.ts";
-import type { CreateRunInputs } from "./run-inputs.ts";
+import { createRunInputs } from "./run-inputs.ts";
 import { contentToText, convertResultMessage } from "./run-messages.ts";
 import { isEnding, type RunState } from "./run-state.ts";
 import { agentDirOf, createLoopSession, DEFAULT_CONTEXT_WINDOW, openSessionManager } from "./session-setup.ts";
@@ -52,7 +52,7 @@ export class AgentRun {
   #isOver = false;
   #cleaning: Promise<void> | undefined;
 
-  constructor(query: AgentQueryInput, queue: MessageQueue<SDKMessage>, createInputs: CreateRunInputs) {
+  constructor(query: AgentQueryInput, queue: MessageQueue<SDKMessage>) {
     this.#queue = queue;
     this.#ready.promise.catch(() => {});
     let { apiKey } = query;
@@ -63,7 +63,7 @@ export class AgentRun {
     };
     this.#state = {
       query: freshOfficialApiKey ? { ...query, freshOfficialApiKey: renewApiKey } : query,
-      inputs: createInputs({ query, report: (message) => queue.push(message), currentApiKey: () => apiKey }),
+      inputs: createRunInputs({ query, report: (message) => queue.push(message), currentApiKey: () => apiKey }),
       inbox: new MessageInbox(),
       startedAt: query.retryRunStartedAt ?? Date.now(),
       abortRequested: false,

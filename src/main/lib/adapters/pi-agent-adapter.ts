@@ -4,21 +4,15 @@ import type { QueuedUserMessage } from "@velmora/shared/types/agent-runtime.ts";
 import type { AgentAdapter, AgentQueryInput, QueuedMessageSendOptions } from "../run/agent-adapter.ts";
 import { createQueryStream } from "../run/query-stream.ts";
 import { AgentRun } from "./agent-run.ts";
-import { type CreateRunInputs, createRunInputs } from "./run-inputs.ts";
 
 export class PiAgentAdapter implements AgentAdapter {
-  readonly #createInputs: CreateRunInputs;
   readonly #runs = new Map<string, AgentRun>();
-
-  constructor(createInputs: CreateRunInputs = createRunInputs) {
-    this.#createInputs = createInputs;
-  }
 
   query(input: AgentQueryInput): AsyncIterableIterator<SDKMessage> {
     let run: AgentRun;
     return createQueryStream<SDKMessage>({
       start: (queue) => {
-        run = new AgentRun(input, queue, this.#createInputs);
+        run = new AgentRun(input, queue);
         // Before anything is awaited, so that a stop right after the start finds it.
         this.#runs.set(input.sessionId, run);
         run.start();

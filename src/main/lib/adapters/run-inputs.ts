@@ -2,7 +2,8 @@
 // around each model request, and a step before a prompt is placed.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentQueryInput } from "../run/agent-adapter.ts";
-import { type AgentRuntimeGuard, unlimitedGuard } from "../run/run-guard.ts";
+import { appendOutputFormatInstruction } from "../run/output-format.ts";
+import { type AgentRuntimeGuard, createAgentRuntimeGuard } from "../run/run-guard.ts";
 import type { ExtensionFactory, StreamFn } from "./agent-loop.ts";
 import { ProjectInstructionScopeController } from "./instruction-scope.ts";
 
@@ -26,15 +27,15 @@ export interface RunInputsContext {
   currentApiKey(): string | undefined;
 }
 
-export type CreateRunInputs = (context: RunInputsContext) => RunInputs;
-
-export const createRunInputs: CreateRunInputs = ({ query }) => ({
-  guard: unlimitedGuard,
-  extensionFactories: createExtensions(query),
-  streamLayers: [],
-  prepareMedia: async (prompt) => prompt,
-  appendOutputFormat: (prompt) => prompt,
-});
+export function createRunInputs({ query }: RunInputsContext): RunInputs {
+  return {
+    guard: createAgentRuntimeGuard(query),
+    extensionFactories: createExtensions(query),
+    streamLayers: [],
+    prepareMedia: async (prompt) => prompt,
+    appendOutputFormat: (prompt) => appendOutputFormatInstruction(prompt, query.outputFormat),
+  };
+}
 
 function createExtensions({ projectInstructionScope, cwd = process.cwd() }: AgentQueryInput): ExtensionFactory[] {
   if (!projectInstructionScope) return [];

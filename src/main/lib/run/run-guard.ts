@@ -1,5 +1,9 @@
-// The limits of a run, as the run driver asks for them. A guard belongs to one query; its counters only grow.
+// The limits of a run, in turns and in money, and the form that its final answer must have. A guard belongs to one query;
+// its counters only grow.
 import type { ResultOverride } from "@velmora/shared/types/agent-message.ts";
+import type { AgentQueryData } from "@velmora/shared/types/agent-runtime.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { validateFinalOutput } from "./output-format.ts";
 
 export interface AgentRuntimeGuard {
   /** Counts a finished message of the agent loop; only those of the assistant matter. */
@@ -14,11 +18,65 @@ export interface AgentRuntimeGuard {
   getResultOverride(messages: readonly unknown[]): ResultOverride | undefined;
 }
 
-/** A guard for runs without limits. */
-export const unlimitedGuard: AgentRuntimeGuard = {
-  recordMessage: () => {},
-  shouldStopBeforeNextTurn: () => false,
-  applyToolResult: (result) => result,
-  getLimitResultOverride: () => undefined,
-  getResultOverride: () => undefined,
-};
+type Limits = Pick<AgentQueryData, "maxTurns" | "maxBudgetUsd" | "outputFormat">;
+
+export function createAgentRuntimeGuard({ maxTurns, maxBudgetUsd, outputFormat }: Limits): AgentRuntimeGuard {
+  let turns = 0;
+  let costUsd = 0;
+  /** The first one that is found reached, for good. */
+  let reached: ResultOverride | undefined;
+
+  const findLimit = () => {
+    if (isPositive(maxBudgetUsd) && costUsd >= maxBudgetUsd) reached ??= budgetReached(maxBudgetUsd);
+    if (isPositive(maxTurns) && turns >= maxTurns) reached ??= turnsReached(maxTurns);
+    return reached;
+  };
+
+  return {
+    recordMessage(message) {
+      if (!isRecord(message) || message.role !== "assistant") return;
+      turns++;
+      costUsd += costOf(message);
+    },
+    shouldStopBeforeNextTurn: () => findLimit() !== undefined,
+    applyToolResult: (result) => (findLimit() ? { ...result, terminate: true } : result),
+    getLimitResultOverride: findLimit,
+    getResultOverride(messages) {
+      if (findLimit() || !outputFormat) return reached;
+      const failures = validateFinalOutput(messages, outputFormat);
+      if (failures.length === 0) return undefined;
+      return {
+        subtype: "error_during_execution",
+        terminalReason: "output_validation_failed",
+        errors: failures.map(({ path, message }) => `${path}: ${message}`),
+      };
+    },
+  };
+}
+
+function isPositive(value: unknown): value is number {
+  return typeof value === "number" && Number.isFinite(value) && value > 0;
+}
+
+/** Nothing when the model's price is not known. */
+function costOf({ usage }: Record<string, unknown>): number {
+  const total = isRecord(usage) && isRecord(usage.cost) ? usage.cost.total : undefined;
+  return isPositive(total) ? total : 0;
+}
+
+function budgetReached(limit: number): ResultOverride {
+  const budget = limit.toFixed(limit >= 1 ? 2 : 4);
+  return {
+    subtype: "error_max_budget_usd",
+    terminalReason: "max_budget_usd",
+    errors: [`已达到 Agent 预算上限（$${budget}），已停止后续 prompt、工具调用与排队消息。`],
+  };
+}
+
+function turnsReached(limit: number): ResultOverride {
+  return {
+    subtype: "error_max_turns",
+    terminalReason: "max_turns",
+    errors: [`已达到 Agent 最大轮次限制（${limit}），已停止后续 prompt、工具调用与排队消息。`],
+  };
+}
