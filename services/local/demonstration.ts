@@ -187,7 +187,7 @@ const AGREEMENT =
 /** In plan mode the run's instructions have a section that names a folder for plans. */
 function planFolder({ system }: Conversation): string | undefined {
   const section = /^## 计划模式[ \t]*$([\s\S]*?)(?=^## |$(?![\s\S]))/m.exec(system)?.[1] ?? "";
-  return /(?:[A-Za-z]:)?[\\/][^\n`]*?[\\/]plan[\\/]/.exec(/`[^`\n]*`/.exec(section)?.[0] ?? section)?.[0];
+  return /(?:[A-Za-z]:)?[\\/][^\n`]*?[\\/]plan[\\/]/.exec(section)?.[0];
 }
 
 function plan(talk: Conversation): Act {
