@@ -62,7 +62,8 @@ function briefAnswer({ turns }: Conversation): string {
   if (said.length > 0) return `用户说过的话：\n${said.map((line) => `- ${line}`).join("\n")}`;
   const message = asked.split("用户消息：").at(-1)!;
   const [firstLine = ""] = message.trim().split("\n");
-  return firstLine.slice(0, LONGEST_TITLE) || "演示";
+  // Half of a pair of quotes would remain.
+  return firstLine.replace(/["'“”‘’「」《》]/g, "").slice(0, LONGEST_TITLE) || "演示";
 }
 
 // --- Acting ------------------------------------------------------------------------------------------------------------
