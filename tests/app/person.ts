@@ -1,0 +1,77 @@
+// What a person does in the main window, by what is written there:
+//
+//   const lin = personAt(app);
+//   await lin.openProject("/home/lin/website");
+//   await lin.say("把标题改成红色");
+//   await lin.sees("工作当前未运行", "把标题改成红色");
+import type { Locator } from "playwright-core";
+import type { App } from "./index.ts";
+
+type WorkStatus = "工作进行中" | "工作等你确认" | "工作已完成" | "工作当前未运行";
+
+export interface Person {
+  /** The main window's buttons, by their whole name. */
+  button(name: string): Locator;
+  readonly composer: Locator;
+  readonly conversation: Locator;
+  /** One message or answer of the conversation. */
+  message(role: "user" | "assistant", text?: string): Locator;
+  /** Makes a project from a folder, with its first work. */
+  openProject(folder: string): Promise<void>;
+  chooseModel(id: string): Promise<void>;
+  newWork(): Promise<void>;
+  write(text: string): Promise<void>;
+  say(text: string): Promise<void>;
+  /** Waits until the list shows the work so. Its title is its first message, as the local service names works. */
+  sees(status: WorkStatus, title: string): Promise<void>;
+  /** What both have said, in its order; the steps of a finished answer are folded away. */
+  reads(): Promise<string[]>;
+}
+
+export function personAt(app: App): Person {
+  const person: Person = {
+    button: (name) => app.page.getByRole("button", { name, exact: true }),
+    get composer() {
+      return app.page.getByRole("textbox", { name: "交代工作" });
+    },
+    get conversation() {
+      return app.page.getByRole("log");
+    },
+    message: (role, hasText) => app.page.locator(`[data-message-role="${role}"]`).filter({ hasText }),
+    async openProject(folder) {
+      await person.button("管理项目").click();
+      await person.button("从本地文件夹创建项目").click();
+      const path = app.page.getByLabel("文件夹", { exact: true });
+      await path.fill(folder);
+      await path.press("Enter");
+      await person.button("选择").click();
+      await app.page
+        .getByRole("button", { name: "选择这项工作的项目" })
+        .getByText(folder.split(/[/\\]/).at(-1)!)
+        .waitFor();
+    },
+    async chooseModel(id) {
+      await person.button("模型与运行设置").click();
+      await person.button(`使用 ${id}`).click();
+      await app.page.keyboard.press("Escape");
+    },
+    async newWork() {
+      await person.button("新工作").click();
+      await app.page.getByRole("heading", { name: "你想让Velmora做什么？" }).waitFor();
+    },
+    async write(text) {
+      await person.composer.click();
+      await app.page.keyboard.insertText(text);
+    },
+    async say(text) {
+      await person.write(text);
+      await app.page.keyboard.press("Enter");
+    },
+    sees: (status, title) => person.button(`${status} ${title}`).waitFor(),
+    async reads() {
+      const texts = await person.conversation.locator("[data-message-role] .markdown").allInnerTexts();
+      return texts.map((text) => text.trim());
+    },
+  };
+  return person;
+}
