@@ -1,0 +1,181 @@
+// Conversations in the running program, with the local service playing the model.
+import type { Locator } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import type { TestStep } from "../../services/local/test-control.ts";
+import { type App, launchApp, signIn } from "./index.ts";
+
+let app: App;
+beforeAll(async () => {
+  app = await launchApp();
+  await signIn(app);
+});
+afterAll(() => app[Symbol.asyncDispose]());
+
+const field = () => app.page.locator('[data-input-mode="agent"] [contenteditable="true"]');
+const button = (name: string) => app.page.getByRole("button", { name, exact: true });
+const answers = () => app.page.locator('[data-message-role="assistant"]');
+const people = () => app.page.locator('[data-message-role="user"] [data-user-message-content]');
+const isRunning = (running: boolean) =>
+  app.page.locator(`[data-companion-running="${running}"]`).waitFor({ timeout: 30_000 });
+const texts = async (rows: Locator) => (await rows.allInnerTexts()).map((text) => text.trim());
+
+async function say(text: string): Promise<void> {
+  await field().click();
+  await app.page.keyboard.insertText(text);
+  await app.page.keyboard.press("Enter");
+}
+
+const slowly = (text: string): TestStep => ({ text: text.match(/.{1,4}/g)!, pieceMs: 60 });
+
+/** What the person has said, as the model got it with its last request. */
+async function toldToModel(): Promise<string[]> {
+  const requests = (await app.service.requests()).filter(({ body }) => (body as { tools?: unknown[] })?.tools?.length);
+  const { messages } = requests.at(-1)!.body as { messages: { role: string; content: string | { text?: string }[] }[] };
+  const said = messages.filter(({ role }) => role === "user").flatMap(({ content }) => content);
+  return said.flatMap((part) => (typeof part === "string" ? part : (part.text ?? [])));
+}
+
+/** Every test begins in a work of its own. */
+beforeEach(async () => {
+  await button("新工作").click();
+  await app.page.locator("[data-personal-new-work]").waitFor();
+});
+
+it("stops a reply, keeps what was said, and goes on", async () => {
+  await app.service.script(slowly("一二三四五六七八九十".repeat(20)), { text: "第二个回答" });
+  await say("数到很多");
+  await answers().getByText("一二三四五六").waitFor();
+  await button("取消任务").click();
+  await isRunning(false);
+  await app.page.getByText("已被用户中断").waitFor();
+  expect(await answers().innerText()).toContain("一二三四");
+  await say("接着来");
+  await answers().getByText("第二个回答").waitFor();
+  await isRunning(false);
+  expect(await texts(people())).toEqual(["数到很多", "接着来"]);
+});
+
+it("has each message in exactly one place: the transcript, the queue or the composer", async () => {
+  const queue = app.page.getByLabel("队列", { exact: true }).locator("li");
+  const inQueue = (text: string, action: string) =>
+    queue.filter({ hasText: text }).getByRole("button", { name: action });
+  await app.service.script(slowly("先做第一件。".repeat(40)), slowly("插进来的。".repeat(40)), { text: "乙好了" });
+  await say("甲");
+  await answers().getByText("先做第一件").waitFor();
+  for (const text of ["乙", "丙", "丁"]) await say(text);
+  await expect.poll(() => queue.count()).toBe(3);
+  await inQueue("丁", "撤回到输入框").click();
+  await inQueue("丙", "立即发送（打断当前执行）").click();
+  await answers().getByText("插进来的").waitFor();
+  await expect.poll(() => texts(people())).toEqual(["甲", "丙"]);
+  expect(await queue.count()).toBe(1);
+  // A stop ends what is under way. What waits behind it comes next.
+  await button("取消任务").click();
+  await answers().getByText("乙好了").waitFor();
+  await isRunning(false);
+  expect(await texts(people())).toEqual(["甲", "丙", "乙"]);
+  expect([await queue.count(), (await field().innerText()).trim()]).toEqual([0, "丁"]);
+});
+
+describe("an earlier message", () => {
+  beforeEach(async () => {
+    await app.service.script({ text: "甲答" }, { text: "乙答" }, { text: "丙答" });
+    for (const [said, answer] of [
+      ["甲问", "甲答"],
+      ["乙问", "乙答"],
+    ] as const) {
+      await say(said);
+      await answers().getByText(answer).waitFor();
+      await isRunning(false);
+    }
+  });
+  const row = (role: string, text: string) =>
+    app.page.locator(`[data-message-role="${role}"]`).filter({ hasText: text });
+
+  it("is replaced, with all that followed it", async () => {
+    await row("user", "甲问").getByRole("button", { name: "编辑并重新发送" }).click();
+    await app.page.getByLabel("编辑用户消息").fill("另一个问题");
+    await button("发送修改").click();
+    await answers().getByText("丙答").waitFor();
+    await isRunning(false);
+    expect(await texts(people())).toEqual(["另一个问题"]);
+    const told = (await toldToModel()).join("\n");
+    expect(told).toContain("另一个问题");
+    expect(told).not.toMatch(/甲问|乙问/);
+  });
+
+  it("is where the conversation goes back to", async () => {
+    await row("assistant", "甲答").getByRole("button", { name: "回退到此处" }).click();
+    await app.page.getByRole("alertdialog").getByRole("button", { name: "回退" }).click();
+    await row("user", "乙问").waitFor({ state: "detached" });
+    await say("丙问");
+    await answers().getByText("丙答").waitFor();
+    expect(await texts(people())).toEqual(["甲问", "丙问"]);
+    const told = (await toldToModel()).join("\n");
+    expect(told).toMatch(/甲问[\s\S]*丙问/);
+    expect(told).not.toContain("乙问");
+  });
+
+  it("is where a new work begins", async () => {
+    await row("assistant", "甲答").getByRole("button", { name: "按当前模型从此处分叉" }).click();
+    await app.page.getByText("已创建分叉工作").waitFor();
+    await row("user", "乙问").waitFor({ state: "detached" });
+    await say("丙问");
+    await answers().getByText("丙答").waitFor();
+    expect(await texts(people())).toEqual(["甲问", "丙问"]);
+    expect((await toldToModel()).join("\n")).not.toContain("乙问");
+  });
+});
+
+it("leaves one answer and no card after a failure and another try", async () => {
+  await app.service.script({ status: 400, body: { error: { message: "模型暂不可用" } } }, { text: "这次成了" });
+  await say("试一下");
+  const card = app.page.locator("[data-agent-error]");
+  await card.waitFor();
+  await card
+    .getByRole("button", { name: /再试一次|继续尝试|重试/ })
+    .first()
+    .click();
+  await answers().getByText("这次成了").waitFor();
+  await isRunning(false);
+  expect([await card.count(), await answers().count(), await texts(people())]).toEqual([0, 1, ["试一下"]]);
+});
+
+it("pauses and goes on", async () => {
+  await app.service.script(slowly("先想一想。".repeat(40)), { text: "想好了" });
+  await say("慢慢来");
+  await answers().getByText("先想一想").waitFor();
+  await button("暂停任务").click();
+  await button("继续任务").click();
+  await answers().getByText("想好了").waitFor();
+  await isRunning(false);
+  expect(await texts(people())).toEqual(["慢慢来"]);
+});
+
+it("shows a run and its queue again after the page was loaded anew", async () => {
+  await app.service.script(slowly("还在写。".repeat(60)), { text: "轮到我了" });
+  await say("写很久");
+  await isRunning(true);
+  await say("然后这个");
+  const queue = app.page.getByLabel("队列", { exact: true }).locator("li");
+  await queue.waitFor();
+  await app.page.reload();
+  await queue.waitFor();
+  await isRunning(true);
+  await answers().getByText("轮到我了").waitFor({ timeout: 30_000 });
+  expect(await texts(people())).toEqual(["写很久", "然后这个"]);
+});
+
+it("offers to go on after the core was killed", async () => {
+  await app.service.script(slowly("还在写。".repeat(60)));
+  await say("写很久");
+  await answers().getByText("还在写").waitFor();
+  await app.kill();
+  await app.restart();
+  await button("取消任务").waitFor();
+  await app.service.script({ text: "写完了" });
+  await button("继续任务").click();
+  await answers().getByText("写完了").waitFor();
+  await isRunning(false);
+  expect(await texts(people())).toEqual(["写很久"]);
+});
