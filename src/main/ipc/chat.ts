@@ -2,13 +2,14 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { extname, isAbsolute, resolve } from "node:path";
 import type { FileFilter } from "../../host/host.ts";
+import { extractTextFromAttachment } from "../lib/files/document-text.ts";
 import { isUnder, readFileAccess, realPath } from "../lib/files/path-guard.ts";
 import { readAttachmentAsBase64 } from "../lib/sessions/attachments.ts";
 import { openFileDialog } from "../lib/sessions/file-pickers.ts";
 import { getConfigDir } from "../lib/storage/config-paths.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
-type ChatRequest = "chat:open-file-dialog" | "chat:read-attachment" | "chat:save-image-as";
+type ChatRequest = `chat:${"open-file-dialog" | "read-attachment" | "extract-attachment-text" | "save-image-as"}`;
 
 const IMAGE_KINDS: Record<string, string> = {
   jpg: "JPEG",
@@ -34,6 +35,7 @@ export function chatHandlers({ host, services: { guard } }: IpcContext): Handler
   return {
     "chat:open-file-dialog": ({ window }) => openFileDialog(host.dialogs, window),
     "chat:read-attachment": (_from, localPath) => readAttachmentAsBase64(localPath),
+    "chat:extract-attachment-text": (_from, localPath) => extractTextFromAttachment(localPath),
     async "chat:save-image-as"({ window }, localPath, defaultPath, access) {
       const image = await readImage(localPath, access);
       const path = await host.dialogs.save({ defaultPath, filters: imageFilters(defaultPath) }, window);

@@ -7,6 +7,7 @@ import { rgPath } from "@vscode/ripgrep";
 import type { CanUseTool } from "../run/agent-adapter.ts";
 import { mergeRuntimeEnv } from "../run/runtime-env.ts";
 import type { AgentLoop, BashToolOptions, LoopTool } from "./agent-loop.ts";
+import { createDocumentAwareReadTool } from "./document-read.ts";
 import { wrapToolWithPermission } from "./tool-permission.ts";
 import { createWslBashOperations } from "./wsl-bash.ts";
 
@@ -17,7 +18,7 @@ export function buildBuiltinToolDefinitions(
   runtimeEnv?: AgentRuntimeEnv,
 ): LoopTool[] {
   const tools: LoopTool[] = [
-    loop.createReadToolDefinition(cwd),
+    createDocumentAwareReadTool(loop, cwd),
     loop.createBashToolDefinition(cwd, createVelmoraBashToolOptions(runtimeEnv)),
     loop.createEditToolDefinition(cwd),
     loop.createWriteToolDefinition(cwd),

@@ -24,15 +24,19 @@ export function saveAttachment(input: SaveAttachmentInput): { attachment: Attach
   return { attachment: { id, filename, mediaType, localPath, size: bytes.length } };
 }
 
-/** A relative path lies in the attachments folder, an absolute one anywhere in the data folder. */
 export function readAttachmentAsBase64(localPath: string): string {
+  return readFileSync(findAttachment(localPath), "base64");
+}
+
+/** A relative path lies in the attachments folder, an absolute one anywhere in the data folder. */
+export function findAttachment(localPath: string): string {
   const root = isAbsolute(localPath) ? getConfigDir() : getAttachmentsDir();
   const path = isAbsolute(localPath) ? localPath : join(root, localPath);
   if (!isPathWithinRoot(resolveGuardedRealPath(path), resolveGuardedRealPath(root))) {
     throw new Error(`附件路径不在安全目录内: ${localPath}`);
   }
   if (!existsSync(path)) throw new Error(`附件文件不存在: ${localPath}`);
-  return readFileSync(path, "base64");
+  return path;
 }
 
 /** Of the bytes in a base64 text. */

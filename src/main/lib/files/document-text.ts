@@ -1,0 +1,110 @@
+// The text of a document, as agents and conversations read it. The readers are large, so each is loaded at its first use.
+import { readFile } from "node:fs/promises";
+import { extname } from "node:path";
+import { findAttachment } from "../sessions/attachments.ts";
+import { extractPdf } from "./pdf-text.ts";
+import { decodeText, isBinary } from "./plain-text.ts";
+import { parseRtf } from "./rtf-text.ts";
+
+type Reader = (path: string, extension: string) => Promise<string>;
+
+const DOCUMENT_READERS: [extensions: string, read: Reader][] = [
+  [".pdf", extractPdf],
+  [".doc .dot .wps .wpt", extractLegacyWord],
+  [".docx .docm .dotx .dotm", extractWord],
+  [".xlsx .pptx .odt .odp .ods .xlsm .xltx .xltm .pptm .potx .potm .ppsx .ppsm", extractOffice],
+  [".et .ett .dps .dpt", extractWpsOffice],
+  [".rtf", extractRichText],
+];
+const TEXT_EXTENSIONS =
+  ".txt .md .csv .json .xml .html .js .ts .py .yaml .yml .toml .log .ini .cfg .conf .sh .bat .css .scss .less .sql .graphql .env .gitignore .dockerfile";
+
+const READERS = new Map<string, Reader>();
+for (const [extensions, read] of [...DOCUMENT_READERS, [TEXT_EXTENSIONS, readText] as const]) {
+  for (const extension of extensions.split(" ")) READERS.set(extension, read);
+}
+
+/** Whether a file's text is only reached by taking a document apart. */
+export function isDocument(path: string): boolean {
+  const reader = READERS.get(extname(path).toLowerCase());
+  return reader !== undefined && reader !== readText;
+}
+
+/** May be empty, for instance for scanned pages. */
+export async function extractTextFromFile(path: string): Promise<string> {
+  const extension = extname(path).toLowerCase();
+  const read = READERS.get(extension) ?? readUnknown;
+  return read(path, extension);
+}
+
+/** Takes the path under which a conversation knows its attachment. */
+export async function extractTextFromAttachment(localPath: string): Promise<string> {
+  return extractTextFromFile(findAttachment(localPath));
+}
+
+export function isDocumentAttachment(mediaType: string): boolean {
+  return !mediaType.startsWith("image/");
+}
+
+async function readText(path: string): Promise<string> {
+  return decodeText(await readFile(path));
+}
+
+async function readUnknown(path: string, extension: string): Promise<string> {
+  console.warn(`[文档解析] 未知格式 ${extension}，尝试作为文本读取: ${path}`);
+  const bytes = await readFile(path);
+  if (isBinary(bytes)) {
+    throw new Error(`暂不支持提取 ${extension} 的文字，请另存为 DOCX/XLSX/PPTX 或 PDF 后重试`);
+  }
+  return decodeText(bytes);
+}
+
+async function extractLegacyWord(path: string): Promise<string> {
+  const { default: WordExtractor } = await import("word-extractor");
+  const text = (await new WordExtractor().extract(path)).getBody();
+  console.log(`[文档解析] 旧版 Word/WPS 提取完成: ${text.length} 字符`);
+  return text;
+}
+
+async function extractWord(path: string): Promise<string> {
+  try {
+    const { default: mammoth } = await import("mammoth");
+    const { value: text } = await mammoth.extractRawText({ path });
+    if (text.trim() !== "") {
+      console.log(`[文档解析] DOCX 提取完成: ${text.length} 字符`);
+      return text;
+    }
+  } catch (error) {
+    console.warn(`[文档解析] DOCX 提取失败，改用通用解析: ${path}`, error);
+  }
+  return extractOffice(path);
+}
+
+async function extractOffice(path: string): Promise<string> {
+  const bytes = await readFile(path);
+  const { OfficeParser } = await import("officeparser");
+  // Documents may name pictures on the network.
+  const document = await OfficeParser.parseOffice(bytes, { allowRemoteAssets: false });
+  const { value: text } = await document.to("text");
+  console.log(`[文档解析] Office 提取完成: ${text.length} 字符`);
+  return text;
+}
+
+/** Newer ones are Office files under another name; those of WPS's own format have no reader. */
+async function extractWpsOffice(path: string, extension: string): Promise<string> {
+  try {
+    return await extractOffice(path);
+  } catch (error) {
+    console.error(`[文档解析] WPS 原生格式提取失败: ${path}`, error);
+    throw new Error(`暂不支持解析 ${extension} 原生格式，请在 WPS 中另存为 DOCX/XLSX/PPTX 或 PDF 后重试`, {
+      cause: error,
+    });
+  }
+}
+
+async function extractRichText(path: string): Promise<string> {
+  const text = parseRtf(await readFile(path, "latin1"));
+  if (text === "") throw new Error("RTF 文档解析后内容为空，请在编辑器中另存为 DOCX 或 PDF 后重试");
+  console.log(`[文档解析] RTF 提取完成: ${text.length} 字符`);
+  return text;
+}

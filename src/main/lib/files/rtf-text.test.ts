@@ -1,0 +1,29 @@
+import { expect, test } from "vitest";
+import { parseRtf } from "./rtf-text.ts";
+
+/** GBK for 中文. */
+const GBK = "\\'d6\\'d0\\'ce\\'c4";
+
+test.each([
+  ["paragraphs and cells", "{\\rtf1 one\\par two\\cell three\\row four}", "one\ntwo\tthree\nfour"],
+  ["spaces and line breaks", "a   b \\par\\par\\par\\par  c\r\nd", "a b\n\ncd"],
+  [
+    "groups without text",
+    "{\\fonttbl{\\f0 Arial;}}{\\*\\generator Word;}{\\field{\\*\\fldinst LINK}{\\fldrslt shown}} end",
+    "shown end",
+  ],
+  ["escapes", "\\{a\\}\\\\\\~\\-\\'e9", "{a}\\~-é"],
+  ["signs that have names", "\\ldblquote a\\rdblquote  1\\endash 2", "“a” 1–2"],
+  ["Unicode with a substitute", "\\u20320?\\u22909\\'3f!", "你好!"],
+  ["Unicode without a substitute", "\\uc0\\u20320 a\\u-10179 \\u-8704 ", "你a😀"],
+  [
+    "a character set of the font",
+    `{\\fonttbl{\\f0\\fcharset0 A;}{\\f1\\fcharset134 S;}}{\\f1 ${GBK}}\\f0\\'e9`,
+    "中文é",
+  ],
+  ["a character set of the document", `{\\rtf1\\ansi\\ansicpg936{\\fonttbl{\\f0\\fcharset1 A;}}\\f0 ${GBK}}`, "中文"],
+  ["characters whose second byte is a letter", "{\\ansicpg936 \\'81A\\'b5\\\\}", "丄礬"],
+  ["no character set at all", GBK, "ÖÐÎÄ"],
+])("%s", (_name, source, text) => {
+  expect(parseRtf(source)).toBe(text);
+});

@@ -1,0 +1,167 @@
+// Plain text out of the Rich Text Format. Its files are ASCII with escapes; what lies beyond is written as bytes in the
+// character set of the current font, or as Unicode with a substitute for older readers.
+
+/** Groups without text of the document. */
+const RTF_SKIP_DESTINATIONS = new Set(
+  "fonttbl colortbl stylesheet info pict object themedata colorschememapping latentstyles datastore generator listtable listoverridetable rsidtbl mmathPr wgrffmtfilter xmlnstbl fldinst".split(
+    " ",
+  ),
+);
+
+const WORD_TEXTS: Record<string, string> = {
+  par: "\n",
+  pard: "\n",
+  line: "\n",
+  sect: "\n",
+  page: "\n",
+  row: "\n",
+  trowd: "\n",
+  tab: "\t",
+  cell: "\t",
+  lquote: "‘",
+  rquote: "’",
+  ldblquote: "“",
+  rdblquote: "”",
+  endash: "–",
+  emdash: "—",
+  bullet: "•",
+};
+
+/** By a font's `\fcharset`. 0, 1 and 2 say nothing: there the document's code page holds. */
+const CHARSET_ENCODINGS: Record<number, string> = {
+  77: "macintosh",
+  128: "shift_jis",
+  129: "euc-kr",
+  134: "gb18030",
+  136: "big5",
+  161: "windows-1253",
+  162: "windows-1254",
+  163: "windows-1258",
+  177: "windows-1255",
+  178: "windows-1256",
+  186: "windows-1257",
+  204: "windows-1251",
+  222: "windows-874",
+  238: "windows-1250",
+};
+/** By `\ansicpg`, apart from 1250 to 1258. */
+const CODE_PAGE_ENCODINGS: Record<number, string> = {
+  866: "ibm866",
+  874: "windows-874",
+  932: "shift_jis",
+  936: "gb18030",
+  949: "euc-kr",
+  950: "big5",
+  10000: "macintosh",
+  54936: "gb18030",
+  65001: "utf-8",
+};
+
+const TOKEN =
+  /\\u(?<unicode>-?\d+) ?|\\'(?<hex>[\da-f]{2})|\\(?<word>[a-z]+)(?<number>-?\d+)? ?|\\(?<symbol>[{}\\*])|\\|(?<brace>[{}])|(?<text>[^\\{}]+)/giy;
+/** One character of the substitute after a Unicode escape. */
+const SUBSTITUTE = /\\'..|\\[{}\\]|[^{}]/sy;
+
+/** Takes each byte of the file as one character. */
+export function parseRtf(source: string): string {
+  return new RtfReader().read(source);
+}
+
+class RtfReader {
+  #output = "";
+  /** Neighbouring bytes are decoded together: a Chinese character has two, and the second can be a plain letter. */
+  #bytes = "";
+  #depth = 0;
+  /** The depth of the group that is left out. */
+  #skipDepth: number | undefined;
+  #substituteLength = 1;
+  #codePage: string | undefined;
+  #font = 0;
+  /** The fonts of the groups around this one. */
+  readonly #outerFonts: number[] = [];
+  readonly #fontEncodings = new Map<number, string>();
+
+  read(source: string): string {
+    TOKEN.lastIndex = 0;
+    for (let match = TOKEN.exec(source); match; match = TOKEN.exec(source)) {
+      const { unicode, hex, word, number, symbol, brace, text } = match.groups!;
+      if (brace) this.#enterOrLeave(brace);
+      else if (unicode) {
+        this.#write(String.fromCharCode(Number(unicode)));
+        TOKEN.lastIndex = this.#passSubstitute(source, TOKEN.lastIndex);
+      } else if (word) this.#obey(word, number === undefined ? undefined : Number(number));
+      else if (symbol === "*") this.#skip();
+      else if (hex) this.#writeBytes(String.fromCharCode(Number.parseInt(hex, 16)));
+      else this.#writeBytes(symbol ?? text?.replace(/[\r\n]/g, "") ?? "");
+    }
+    this.#decodeBytes();
+    return this.#output
+      .replace(/[ \t]*\n[ \t]*/g, "\n")
+      .replace(/\n{3,}/g, "\n\n")
+      .replace(/[ \t]{2,}/g, " ")
+      .trim();
+  }
+
+  #enterOrLeave(brace: string): void {
+    if (brace === "{") {
+      this.#depth++;
+      this.#outerFonts.push(this.#font);
+      return;
+    }
+    this.#depth--;
+    this.#switchFont(this.#outerFonts.pop() ?? this.#font);
+    if (this.#skipDepth !== undefined && this.#depth < this.#skipDepth) this.#skipDepth = undefined;
+  }
+
+  #obey(word: string, number: number | undefined): void {
+    if (word === "uc") this.#substituteLength = Math.max(number ?? 1, 0);
+    else if (word === "ansicpg") this.#codePage = encodingOfCodePage(number);
+    else if (word === "f" && number !== undefined) this.#switchFont(number);
+    // Only the table of fonts has these.
+    else if (word === "fcharset") this.#fontEncodings.set(this.#font, CHARSET_ENCODINGS[number ?? 0] ?? "");
+    else if (RTF_SKIP_DESTINATIONS.has(word)) this.#skip();
+    else if (Object.hasOwn(WORD_TEXTS, word)) this.#write(WORD_TEXTS[word]!);
+  }
+
+  #skip(): void {
+    this.#skipDepth ??= this.#depth;
+  }
+
+  #passSubstitute(source: string, from: number): number {
+    let position = from;
+    for (let passed = 0; passed < this.#substituteLength; passed++) {
+      SUBSTITUTE.lastIndex = position;
+      if (!SUBSTITUTE.test(source)) break;
+      position = SUBSTITUTE.lastIndex;
+    }
+    return position;
+  }
+
+  #switchFont(font: number): void {
+    if (font === this.#font) return;
+    this.#decodeBytes();
+    this.#font = font;
+  }
+
+  #write(text: string): void {
+    if (this.#skipDepth !== undefined) return;
+    this.#decodeBytes();
+    this.#output += text;
+  }
+
+  #writeBytes(bytes: string): void {
+    if (this.#skipDepth === undefined) this.#bytes += bytes;
+  }
+
+  #decodeBytes(): void {
+    if (this.#bytes === "") return;
+    const encoding = this.#fontEncodings.get(this.#font) || this.#codePage;
+    const bytes = Buffer.from(this.#bytes, "latin1");
+    this.#output += encoding ? new TextDecoder(encoding).decode(bytes) : this.#bytes;
+    this.#bytes = "";
+  }
+}
+
+function encodingOfCodePage(number = 0): string | undefined {
+  return number >= 1250 && number <= 1258 ? `windows-${number}` : CODE_PAGE_ENCODINGS[number];
+}

@@ -1,0 +1,107 @@
+// Small documents for tests, made from a few lines of text.
+import { utils, write } from "cfb";
+
+/** A ZIP file of XML parts, as all newer formats are. */
+export function zipOf(parts: Record<string, string>): Buffer {
+  const zip = utils.cfb_new();
+  for (const [name, content] of Object.entries(parts)) utils.cfb_add(zip, name, Buffer.from(content));
+  utils.cfb_del(zip, "/\u0001Sh33tJ5");
+  return write(zip, { fileType: "zip", type: "buffer" }) as Buffer;
+}
+
+const types = (part: string, kind: string) =>
+  `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Default Extension="xml" ContentType="application/xml"/><Override PartName="/${part}" ContentType="application/vnd.openxmlformats-officedocument.${kind}.main+xml"/></Types>`;
+const relations = (...targets: [kind: string, target: string][]) =>
+  `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${targets.map(([kind, target], index) => `<Relationship Id="r${index + 1}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${kind}" Target="${target}"/>`).join("")}</Relationships>`;
+const SHEET = 'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"';
+const REFERENCES = 'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
+const SLIDE = `xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main" ${REFERENCES}`;
+
+export const wordOf = (text: string) =>
+  zipOf({
+    "[Content_Types].xml": types("word/document.xml", "wordprocessingml.document"),
+    "_rels/.rels": relations(["officeDocument", "word/document.xml"]),
+    "word/document.xml": `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:body></w:document>`,
+  });
+
+export const spreadsheetOf = (text: string) =>
+  zipOf({
+    "[Content_Types].xml": types("xl/workbook.xml", "spreadsheetml.sheet"),
+    "_rels/.rels": relations(["officeDocument", "xl/workbook.xml"]),
+    "xl/workbook.xml": `<workbook ${SHEET} ${REFERENCES}><sheets><sheet name="S" sheetId="1" r:id="r1"/></sheets></workbook>`,
+    "xl/_rels/workbook.xml.rels": relations(["worksheet", "worksheets/sheet1.xml"]),
+    "xl/worksheets/sheet1.xml": `<worksheet ${SHEET}><sheetData><row r="1"><c r="A1" t="inlineStr"><is><t>${text}</t></is></c></row></sheetData></worksheet>`,
+  });
+
+export const slidesOf = (text: string) =>
+  zipOf({
+    "[Content_Types].xml": types("ppt/presentation.xml", "presentationml.presentation"),
+    "_rels/.rels": relations(["officeDocument", "ppt/presentation.xml"]),
+    "ppt/presentation.xml": `<p:presentation ${SLIDE}><p:sldIdLst><p:sldId id="256" r:id="r1"/></p:sldIdLst></p:presentation>`,
+    "ppt/_rels/presentation.xml.rels": relations(["slide", "slides/slide1.xml"]),
+    "ppt/slides/slide1.xml": `<p:sld ${SLIDE}><p:cSld><p:spTree><p:sp><p:txBody><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:txBody></p:sp></p:spTree></p:cSld></p:sld>`,
+  });
+
+const OPEN = "urn:oasis:names:tc:opendocument:xmlns";
+const OPEN_BODIES = {
+  text: (paragraph: string) => paragraph,
+  spreadsheet: (paragraph: string) =>
+    `<table:table table:name="S"><table:table-row><table:table-cell office:value-type="string">${paragraph}</table:table-cell></table:table-row></table:table>`,
+  presentation: (paragraph: string) =>
+    `<draw:page draw:name="p"><draw:frame><draw:text-box>${paragraph}</draw:text-box></draw:frame></draw:page>`,
+};
+
+export const openDocumentOf = (kind: keyof typeof OPEN_BODIES, text: string) =>
+  zipOf({
+    mimetype: `application/vnd.oasis.opendocument.${kind}`,
+    "META-INF/manifest.xml": `<manifest:manifest xmlns:manifest="${OPEN}:manifest:1.0"><manifest:file-entry manifest:full-path="/" manifest:media-type="application/vnd.oasis.opendocument.${kind}"/></manifest:manifest>`,
+    "content.xml": `<office:document-content xmlns:office="${OPEN}:office:1.0" xmlns:text="${OPEN}:text:1.0" xmlns:table="${OPEN}:table:1.0" xmlns:draw="${OPEN}:drawing:1.0"><office:body><office:${kind}>${OPEN_BODIES[kind](`<text:p>${text}</text:p>`)}</office:${kind}></office:body></office:document-content>`,
+  });
+
+/** Word 97, which old WPS texts are, too: the text, and a table with its only piece. */
+export function oldWordOf(text: string): Buffer {
+  const START = 0x400;
+  const body = Buffer.from(text, "utf16le");
+  const main = Buffer.alloc(START + body.length);
+  const pieces = Buffer.alloc(21);
+  pieces.writeUInt8(2, 0);
+  pieces.writeUInt32LE(16, 1);
+  pieces.writeUInt32LE(text.length, 9);
+  pieces.writeUInt32LE(START, 15);
+  main.writeUInt16LE(0xa5ec, 0);
+  main.writeUInt16LE(0x1200, 0x0a);
+  main.writeUInt32LE(text.length, 0x4c);
+  main.writeUInt32LE(0, 0x1a2);
+  main.writeUInt32LE(pieces.length, 0x1a6);
+  body.copy(main, START);
+  const file = utils.cfb_new();
+  utils.cfb_add(file, "WordDocument", main);
+  utils.cfb_add(file, "1Table", pieces);
+  return write(file, { type: "buffer" }) as Buffer;
+}
+
+/** Pages of lines, in a Chinese font that the file doesn't bring with it. */
+export function pdfOf(pages: readonly (readonly string[])[]): Buffer {
+  const objects = [
+    "<< /Type /Catalog /Pages 2 0 R >>",
+    "",
+    "<< /Type /Font /Subtype /Type0 /BaseFont /STSong-Light /Encoding /UniGB-UCS2-H /DescendantFonts [4 0 R] >>",
+    "<< /Type /Font /Subtype /CIDFontType0 /BaseFont /STSong-Light /CIDSystemInfo << /Registry (Adobe) /Ordering (GB1) /Supplement 4 >> /FontDescriptor 5 0 R >>",
+    "<< /Type /FontDescriptor /FontName /STSong-Light /Flags 6 /FontBBox [-25 -254 1000 880] /ItalicAngle 0 /Ascent 880 /Descent -120 /CapHeight 880 /StemV 93 >>",
+  ];
+  const places: number[] = [];
+  for (const lines of pages) {
+    const shown = lines.map((line) => `<${Buffer.from(line, "utf16le").swap16().toString("hex")}> Tj T*`).join("\n");
+    const content = `BT /F1 12 Tf 14 TL 50 780 Td ${shown} ET`;
+    objects.push(`<< /Length ${content.length} >>\nstream\n${content}\nendstream`);
+    places.push(
+      objects.push(
+        `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 595 842] /Resources << /Font << /F1 3 0 R >> >> /Contents ${objects.length} 0 R >>`,
+      ),
+    );
+  }
+  objects[1] = `<< /Type /Pages /Kids [${places.map((place) => `${place} 0 R`).join(" ")}] /Count ${places.length} >>`;
+  // Readers find the objects of a file without an index by themselves.
+  const numbered = objects.map((object, index) => `${index + 1} 0 obj\n${object}\nendobj\n`);
+  return Buffer.from(`%PDF-1.4\n${numbered.join("")}trailer << /Root 1 0 R >>\n%%EOF`, "latin1");
+}
