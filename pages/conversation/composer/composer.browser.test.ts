@@ -1,6 +1,7 @@
 import type { CDPSession, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
 import { startTestPages, type TestPages } from "../../shell/test-pages.ts";
+import { paste } from "./test-paste.ts";
 
 let pages: TestPages;
 let page: Page;
@@ -31,15 +32,6 @@ const sent = () =>
       .filter(({ member }) => member === "sendAgentMessage" || member === "submitOrEnqueueAgentMessage")
       .map(({ args }) => (args[0] as { rawUserMessage: string }).rawUserMessage),
   );
-const paste = (data: { text?: string; html?: string; files?: [name: string, type: string, content: string][] }) =>
-  page.evaluate(({ text = "", html = "", files = [] }) => {
-    const clipboardData = new DataTransfer();
-    if (text) clipboardData.setData("text/plain", text);
-    if (html) clipboardData.setData("text/html", html);
-    for (const [name, type, content] of files) clipboardData.items.add(new File([content], name, { type }));
-    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
-    document.querySelector(".ProseMirror")!.dispatchEvent(event);
-  }, data);
 const menu = () => page.getByRole("dialog", { name: "Velmora 命令菜单" });
 
 // What is typed after "好", and the message that comes of it.
@@ -65,12 +57,13 @@ it.each<[string, object, [keys: string, message: string][]]>([
   ],
 ])("answers Enter in %s", async (_name, settings, rows) => {
   await open(settings);
+  const expected: string[] = [];
   for (const [keys, message] of rows) {
+    expected.push(message);
     await type("好");
     await press(...keys.split(" "));
-    expect((await sent()).at(-1), keys).toBe(message);
+    await expect.poll(sent, { message: keys }).toEqual(expected);
   }
-  expect(await sent()).toHaveLength(rows.length);
 });
 
 it("leaves Enter to the input method as long as it offers words", async () => {
@@ -80,7 +73,7 @@ it("leaves Enter to the input method as long as it offers words", async () => {
   await devTools.send("Input.insertText", { text: "你好" });
   expect(await sent()).toEqual([]);
   await press("Enter");
-  expect(await sent()).toEqual(["你好"]);
+  await expect.poll(sent).toEqual(["你好"]);
 });
 
 it("sends chips as their tokens, and shows them again when the draft comes back", async () => {
@@ -103,7 +96,7 @@ it("sends chips as their tokens, and shows them again when the draft comes back"
   await type("y");
   await press("Enter");
   const path = encodeURIComponent("/home/velmora/works/survey/资料/场地报价.xlsx");
-  expect(await sent()).toEqual([`看 &session:launch-plan 和@file:${path} xy`]);
+  await expect.poll(sent).toEqual([`看 &session:launch-plan 和@file:${path} xy`]);
 });
 
 it("keeps the caret where the person writes", async () => {
@@ -111,9 +104,9 @@ it("keeps the caret where the person writes", async () => {
   await type("前后");
   await press("ArrowLeft");
   await type("中间");
-  await paste({ text: "一\n\n\n二" });
+  await paste(page, { text: "一\n\n\n二" });
   await press("Enter");
-  expect(await sent()).toEqual(["前中间一\n\n\n二后"]);
+  await expect.poll(sent).toEqual(["前中间一\n\n\n二后"]);
   // What was sent doesn't come back by undoing.
   await press("Control+z");
   expect((await field().innerText()).trim()).toBe("");
@@ -121,13 +114,13 @@ it("keeps the caret where the person writes", async () => {
 
 it("takes files and long texts out of the clipboard as attachments", async () => {
   await open({ longTextPasteAsAttachmentEnabled: true });
-  await paste({ text: "x".repeat(1999) });
+  await paste(page, { text: "x".repeat(1999) });
   await press("Control+a", "Backspace");
-  await paste({ text: `# 标题\n${"y".repeat(2000)}` });
-  await paste({
+  await paste(page, { text: `# 标题\n${"y".repeat(2000)}` });
+  await paste(page, {
     files: [
-      ["a.png", "image/png", "1"],
-      ["a.png", "image/png", "2"],
+      ["a.png", "image/png", "MQ=="],
+      ["a.png", "image/png", "Mg=="],
     ],
   });
   const waiting = page.getByRole("region", { name: "待发送附件" });
@@ -171,7 +164,7 @@ it("copies dropped files into the work and opens dropped folders to it", async (
   await page.getByRole("button", { name: "移除附件引用：资料夹" }).waitFor();
   await press("Enter");
   const [folder, file] = ["/home/lin/资料夹", "/home/velmora/works/survey/表.csv"].map(encodeURIComponent);
-  expect(await sent()).toEqual([`@file:${folder} @file:${file}`]);
+  await expect.poll(sent).toEqual([`@file:${folder} @file:${file}`]);
 });
 
 it("puts dictated text where the focus was last", async () => {

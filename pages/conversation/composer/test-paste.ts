@@ -1,0 +1,21 @@
+import type { Page } from "playwright-core";
+
+export interface PastedData {
+  text?: string;
+  /** With their content in base64. */
+  files?: [name: string, type: string, data: string][];
+}
+
+/** Pastes into whatever has the focus. */
+export function paste(page: Page, data: PastedData): Promise<void> {
+  return page.evaluate(({ text, files = [] }) => {
+    const clipboardData = new DataTransfer();
+    if (text) clipboardData.setData("text/plain", text);
+    for (const [name, type, content] of files) {
+      const bytes = Uint8Array.from(atob(content), (character) => character.charCodeAt(0));
+      clipboardData.items.add(new File([bytes], name, { type }));
+    }
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(event);
+  }, data);
+}
