@@ -20,7 +20,7 @@ function run(name: string, program: string, args: string[]): Promise<Result> {
 
 const TSC = "node_modules/typescript/bin/tsc";
 const results = await Promise.all([
-  ...["tsconfig.json", "tsconfig.shared.json", "tsconfig.pages.json"].map((file) =>
+  ...["tsconfig.json", "tsconfig.shared.json", "tsconfig.pages.json", "tsconfig.tests.json"].map((file) =>
     run(`types (${file})`, TSC, ["-p", file, "--pretty", "false"]),
   ),
   run("lint and format", "node_modules/@biomejs/biome/bin/biome", ["check", "--max-diagnostics=50", "."]),

@@ -32,7 +32,12 @@ process.on("SIGINT", () => {
 
 try {
   ensureBrowser(true);
-  await preparePages(root);
+  try {
+    await preparePages(root);
+  } catch (error) {
+    console.error((error as Error).message);
+    failed.push("building the pages");
+  }
   const env = { ...process.env, TMPDIR: folder, TEMP: folder, TMP: folder, VELMORA_TEST_RUN: folder };
   for (const { name, args } of STEPS) {
     if (interrupted) break;
