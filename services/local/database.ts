@@ -3,10 +3,8 @@
 import { closeSync, openSync } from "node:fs";
 import { DatabaseSync } from "node:sqlite";
 
-const FORMAT_VERSION = 1;
-
 /** Times are epoch milliseconds, amounts of money units of 10^-9 yuan, tokens their SHA-256. */
-const TABLES = `
+const FIRST_TABLES = `
   CREATE TABLE accounts (
     id INTEGER PRIMARY KEY,
     username TEXT NOT NULL UNIQUE COLLATE NOCASE,
@@ -79,6 +77,22 @@ const TABLES = `
   CREATE INDEX requests_of_work ON requests (work_id);
 `;
 
+/** Files of the media service; their ids are the names in its folder. */
+const MEDIA_TABLE = `
+  CREATE TABLE media (
+    id TEXT PRIMARY KEY,
+    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    sha256 TEXT NOT NULL,
+    media_type TEXT NOT NULL,
+    secret TEXT NOT NULL UNIQUE,
+    expires_at INTEGER NOT NULL,
+    UNIQUE (account_id, sha256)
+  ) STRICT;
+`;
+
+/** What each version of the format has added. */
+const FORMAT = [FIRST_TABLES, MEDIA_TABLE];
+
 export class Database {
   readonly #db: DatabaseSync;
 
@@ -97,10 +111,11 @@ export class Database {
   }
 
   #prepareTables(): void {
-    const version = this.row<{ user_version: number }>("PRAGMA user_version")?.user_version;
-    if (version === FORMAT_VERSION) return;
-    if (version !== 0) throw new Error(`格式版本 ${version} 来自更新的程序`);
-    this.change(() => this.#db.exec(`${TABLES} PRAGMA user_version = ${FORMAT_VERSION};`));
+    const version = this.row<{ user_version: number }>("PRAGMA user_version")!.user_version;
+    if (version > FORMAT.length) throw new Error(`格式版本 ${version} 来自更新的程序`);
+    if (version === FORMAT.length) return;
+    const missing = FORMAT.slice(version).join("");
+    this.change(() => this.#db.exec(`${missing} PRAGMA user_version = ${FORMAT.length};`));
   }
 
   row<Row>(sql: string, ...values: (string | number)[]): Row | undefined {

@@ -168,7 +168,13 @@ test("a provider can be named in the environment", async () => {
   service = await openService({ env });
   person = await registerPerson(service);
   expect((await get("/models")).models).toMatchObject([
-    { id: "deepseek-x", protocol: "openai", family: "deepseek", max_input_tokens: 128_000, input_modalities: ["text"] },
+    {
+      id: "deepseek-x",
+      protocol: "openai",
+      family: "deepseek",
+      max_input_tokens: 128_000,
+      input_modalities: ["text", "image"],
+    },
     { id: "gpt-y", family: "gpt" },
   ]);
 });

@@ -6,6 +6,7 @@ import type { Database } from "./database.ts";
 import { bearerToken, type Call, type Handler, type Routes, readText, ServiceError, sendJson } from "./http.ts";
 import type { Ledger, LedgerEntry } from "./ledger.ts";
 import { hashSecret } from "./logins.ts";
+import type { MediaStore } from "./media.ts";
 import type { ModelOffer, OfferedModel, Provider } from "./model-offer.ts";
 import { errorBody, type ModelProtocol, type ModelStep, usageOf } from "./model-protocols.ts";
 import { sendStep } from "./model-server.ts";
@@ -37,6 +38,7 @@ export interface BuiltInQuestion {
 export interface GatewayOptions {
   db: Database;
   ledger: Ledger;
+  media: Pick<MediaStore, "insertPictures">;
   offer(): ModelOffer;
   /** Answers for the models that no provider stands behind. */
   answerBuiltIn(question: BuiltInQuestion): ModelStep;
@@ -70,7 +72,7 @@ export function findPermit(db: Database, call: Call): Permit {
   throw new GatewayError(401, "authentication_error", "工作凭据缺失、已过期或已撤销");
 }
 
-export function createGateway({ db, ledger, offer, answerBuiltIn }: GatewayOptions): Routes {
+export function createGateway({ db, ledger, media, offer, answerBuiltIn }: GatewayOptions): Routes {
   const findModel = (permit: Permit, protocol: ModelProtocol, body: ModelBody): OfferedModel => {
     if (body.model !== permit.modelId) {
       throw new GatewayError(403, "permission_error", `凭证未授权该模型：${body.model}`);
@@ -93,14 +95,13 @@ export function createGateway({ db, ledger, offer, answerBuiltIn }: GatewayOptio
     inProtocol(protocol, async (call) => {
       const permit = findPermit(db, call);
       call.session = permit.session;
-      const text = await readText(call);
-      const body = parseBody(text);
+      const body = media.insertPictures(permit.accountId, parseBody(await readText(call))) as ModelBody;
       const model = findModel(permit, protocol, body);
       call.notes.model = permit.modelId;
       call.notes.work = permit.workId;
       const entry = countedIn(call, ledger.open(permit, model.price));
       if (model.provider) {
-        await forward({ call, provider: model.provider, path, text: withUsage(protocol, body, text), entry });
+        await forward({ call, provider: model.provider, path, text: JSON.stringify(withUsage(protocol, body)), entry });
         return;
       }
       call.response.on("close", () => entry.settle(null));
@@ -143,9 +144,9 @@ function parseBody(text: string): ModelBody {
 }
 
 /** A streamed chat completion gives its usage only when asked. */
-function withUsage(protocol: ModelProtocol, body: ModelBody, text: string): string {
-  if (protocol !== "openai" || !body.stream || body.stream_options?.include_usage) return text;
-  return JSON.stringify({ ...body, stream_options: { ...body.stream_options, include_usage: true } });
+function withUsage(protocol: ModelProtocol, body: ModelBody): ModelBody {
+  if (protocol !== "openai" || !body.stream) return body;
+  return { ...body, stream_options: { ...body.stream_options, include_usage: true } };
 }
 
 /** The tokens stand in the log as well. */

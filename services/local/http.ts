@@ -28,8 +28,8 @@ export interface Call {
   params: Record<string, string>;
   request: IncomingMessage;
   response: ServerResponse;
-  /** The body's text, once it was read. */
-  text?: string;
+  /** The body, once it was read. */
+  bytes?: Buffer;
   /** On requests to a model: the session that asks. */
   session?: string;
   /** More to say in the log: ids, model, tokens. Never a text, a token or a key. */
@@ -156,13 +156,17 @@ export function sendJson(
   response.end(JSON.stringify(body));
 }
 
-export async function readText(call: Call): Promise<string> {
-  if (call.text === undefined) {
+export async function readBytes(call: Call): Promise<Buffer> {
+  if (call.bytes === undefined) {
     const parts: Buffer[] = [];
     for await (const part of call.request) parts.push(part);
-    call.text = Buffer.concat(parts).toString("utf8");
+    call.bytes = Buffer.concat(parts);
   }
-  return call.text;
+  return call.bytes;
+}
+
+export async function readText(call: Call): Promise<string> {
+  return (await readBytes(call)).toString("utf8");
 }
 
 /** The checked JSON body. */

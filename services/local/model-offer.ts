@@ -39,8 +39,7 @@ const modelFields = {
   max_output_tokens: z.int().positive().default(16_000),
   reasoning: z.boolean().default(false),
   content_policy: z.strictObject({ version: z.string(), terms: z.array(z.string()) }).optional(),
-  // Pictures go through the service's media paths, which this service doesn't have.
-  input_modalities: z.array(z.enum(["text", "image"])).default(["text"]),
+  input_modalities: z.array(z.enum(["text", "image"])).default(["text", "image"]),
   supports_developer_role: z.boolean().optional(),
   reasoning_levels: z.array(z.enum(["off", "low", "medium", "high", "xhigh", "max"])).optional(),
   reasoning_mode: z.enum(["effort", "adaptive", "toggle"]).optional(),

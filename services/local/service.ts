@@ -13,6 +13,7 @@ import { type Instance, listenAsInstance, originOf, proofFor } from "./instance.
 import { Ledger } from "./ledger.ts";
 import { openLog } from "./log.ts";
 import { Logins } from "./logins.ts";
+import { createMediaRoutes, MediaStore } from "./media.ts";
 import { watchOffer } from "./model-offer.ts";
 import { createTestControl, SCRIPTED_MODELS } from "./test-control.ts";
 import { createWallet } from "./wallet.ts";
@@ -69,6 +70,7 @@ function createService({ dataDir, test, env = process.env }: LocalServiceOptions
   const log = openLog(join(dataDir, "service.log"));
   const logins = new Logins(db);
   const accounts = createAccounts(db, logins, log);
+  const media = new MediaStore(db, join(dataDir, "media"));
   const answerBuiltIn = createDemonstration(modelsFile);
   const offer = watchOffer({ file: modelsFile, env, builtIn: test ? SCRIPTED_MODELS : [DEMONSTRATION] });
   const control = test ? createTestControl({ db, accounts, offer, answerBuiltIn }) : undefined;
@@ -88,7 +90,8 @@ function createService({ dataDir, test, env = process.env }: LocalServiceOptions
         offer: models.offer,
         gatewayUrl: originOf(instance) + GATEWAY_PATH,
       }),
-      ...createGateway({ db, ledger: new Ledger(db), offer: models.offer, answerBuiltIn: models.answerBuiltIn }),
+      ...createGateway({ db, ledger: new Ledger(db), media, ...models }),
+      ...createMediaRoutes(db, media),
       ...createWebRoutes({ db, offer: models.offer, sources: test ? PREPARED_WEB : REAL_WEB }),
       ...control?.routes,
     },

@@ -4,7 +4,7 @@ import * as z from "zod";
 import type { Accounts } from "./accounts.ts";
 import type { Database } from "./database.ts";
 import type { BuiltInQuestion } from "./gateway.ts";
-import { type Call, type Routes, readBody, readText, ServiceError, sendJson } from "./http.ts";
+import { type Call, type Routes, readBody, readBytes, ServiceError, sendJson } from "./http.ts";
 import { builtInModelSchema, type ModelOffer, type OfferedModel, offeredModel } from "./model-offer.ts";
 import type { ModelStep } from "./model-protocols.ts";
 import { pauseWhileOpen } from "./model-server.ts";
@@ -121,7 +121,7 @@ export function createTestControl({ db, accounts, offer, answerBuiltIn }: TestCo
 
   const intercept = async (call: Call): Promise<boolean> => {
     if (call.path.startsWith("/test/")) return false;
-    await readText(call);
+    await readBytes(call);
     calls.push(call);
 
     const failure = failures.find(
@@ -163,13 +163,13 @@ const ENDINGS = {
   credentials: "DELETE FROM credentials",
 };
 
-function describeCall({ method, path, request, response, text = "", session }: Call): TestRequest {
+function describeCall({ method, path, request, response, bytes, session }: Call): TestRequest {
   const answered = response.writableFinished;
   return {
     method,
     path,
     headers: request.headers,
-    body: parse(text),
+    body: parse(bytes?.toString("utf8") ?? ""),
     session,
     status: answered ? response.statusCode : null,
     leftEarly: response.destroyed && !answered,
