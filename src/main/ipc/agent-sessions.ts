@@ -3,6 +3,7 @@ import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
 import { resolvePiReasoningCapability } from "../lib/adapters/pi-model-defaults.ts";
+import { listSessionMedia } from "../lib/media/media-registry.ts";
 import { getChannelById } from "../lib/models/channel-manager.ts";
 import { deleteSession } from "../lib/orchestrator/delete-session.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
@@ -13,6 +14,7 @@ type SessionRequest = Extract<
   | `agent:${"create" | "delete" | "fork" | "rewind"}-session`
   | `agent:toggle-${"pin" | "star" | "archive"}`
   | "agent:get-sdk-messages"
+  | "agent:list-session-media"
   | "agent:update-title"
   | "agent:update-session-model"
   | "agent:generate-title"
@@ -59,6 +61,10 @@ export function agentSessionHandlers({ services }: IpcContext): Handlers<Session
     },
 
     "agent:get-sdk-messages": (_from, id) => sessions.getAgentSessionSDKMessages(id),
+    "agent:list-session-media"(_from, id) {
+      if (!sessions.getAgentSessionMeta(id)) throw new Error("会话不存在");
+      return listSessionMedia(id);
+    },
     "agent:search-messages": (_from, query) => sessions.searchAgentSessionMessages(query),
     "agent:search-session-references": (_from, input) => sessions.searchAgentSessionReferences(input),
 

@@ -1,0 +1,103 @@
+// The pictures and videos that a session has worked with: where each lies on this machine, and the service's copy of it. The
+// core and the agent processes write the same files, one at a time.
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readFileSync, renameSync } from "node:fs";
+import { basename, join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { getAgentDataDir } from "../storage/config-paths.ts";
+import { fsErrorCode } from "../storage/fs-retry.ts";
+import { writeTextFileAtomic } from "../storage/safe-file.ts";
+import { digestOf, type RemoteMediaAsset } from "./media-service.ts";
+
+const LOCK_TIMEOUT_MS = 10_000;
+
+export interface RegistryPlace {
+  /** In chat mode the conversation's id. */
+  sessionId: string;
+  /** The agent data folder, where a process doesn't know it by itself. */
+  dataDir?: string;
+}
+
+/** From the oldest to the newest. */
+export function listSessionMedia(sessionId: string, dataDir?: string): SessionMediaEntry[] {
+  const file = registryPath(sessionId, dataDir);
+  const entries = readRegistry(file) ?? alone(file, () => readRegistry(file) ?? setAside(file));
+  return entries.map((entry) => ({ ...entry, localAvailable: existsSync(entry.localPath) }));
+}
+
+/** Records what became of a file: the service's copy, or why there is none. */
+export function remember(
+  { sessionId, dataDir }: RegistryPlace,
+  localPath: string,
+  mediaType: string,
+  bytes: Uint8Array,
+  outcome: RemoteMediaAsset | { error: string },
+): void {
+  const entry: SessionMediaEntry = {
+    sha256: digestOf(bytes),
+    localPath,
+    filename: basename(localPath),
+    mediaType,
+    size: bytes.length,
+    ...("error" in outcome ? { error: outcome.error } : { assetId: outcome.id, expiresAt: outcome.expires_at }),
+    localAvailable: true,
+  };
+  const file = registryPath(sessionId, dataDir);
+  alone(file, () => {
+    const entries = readRegistry(file) ?? setAside(file);
+    const known = entries.findIndex(({ sha256 }) => sha256 === entry.sha256);
+    entries.splice(known < 0 ? entries.length : known, 1, entry);
+    writeTextFileAtomic(file, JSON.stringify(entries));
+  });
+}
+
+export function registryPath(sessionId: string, dataDir = getAgentDataDir()): string {
+  return join(dataDir, "media-assets", `${createHash("sha256").update(sessionId).digest("hex")}.json`);
+}
+
+/** Undefined when the file is damaged. Throws when it can't be opened: nothing may be written over it then. */
+function readRegistry(file: string): SessionMediaEntry[] | undefined {
+  let text: string;
+  try {
+    text = readFileSync(file, "utf8");
+  } catch (error) {
+    if (fsErrorCode(error) === "ENOENT") return [];
+    throw error;
+  }
+  try {
+    const entries: unknown = JSON.parse(text);
+    return Array.isArray(entries) && entries.every(isEntry) ? entries : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function isEntry(value: unknown): value is SessionMediaEntry {
+  return (
+    isRecord(value) &&
+    ["sha256", "localPath", "filename", "mediaType"].every((field) => typeof value[field] === "string") &&
+    typeof value.size === "number"
+  );
+}
+
+function setAside(file: string): SessionMediaEntry[] {
+  const aside = `${file}.corrupt-${Date.now()}`;
+  renameSync(file, aside);
+  console.warn(`[会话素材] 损坏的素材记录已保留为: ${aside}`);
+  return [];
+}
+
+/** Holds a lock that the system takes back from a process that dies. */
+function alone<Result>(file: string, work: () => Result): Result {
+  const folder = join(file, "..");
+  mkdirSync(folder, { recursive: true });
+  const lock = new DatabaseSync(join(folder, "registry.lock"), { timeout: LOCK_TIMEOUT_MS });
+  try {
+    lock.exec("BEGIN IMMEDIATE");
+    return work();
+  } finally {
+    lock.close();
+  }
+}

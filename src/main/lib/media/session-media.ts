@@ -1,0 +1,77 @@
+// Gives the files of a session to the media service, and tells the model under which numbers it can refer to them.
+import { readFile, realpath } from "node:fs/promises";
+import { basename } from "node:path";
+import { isPathWithinRoot } from "../adapters/guarded-path.ts";
+import { type RegistryPlace, remember } from "./media-registry.ts";
+import { ensureRemoteMedia, type MediaAccess, type RemoteMediaAsset } from "./media-service.ts";
+import { mediaTypeOf } from "./media-types.ts";
+
+/** What every operation with the media of a session gets. */
+export interface MediaContext extends MediaAccess, RegistryPlace {}
+
+/** Uploads a file unless the service has it, and records it either way. */
+export async function syncLocalMedia(context: MediaContext, localPath: string): Promise<RemoteMediaAsset> {
+  const mediaType = mediaTypeOf(localPath);
+  if (!mediaType) throw new Error("不支持的图片或视频格式");
+  return syncMediaBytes(context, localPath, mediaType, await readFile(localPath));
+}
+
+/** The same for a file whose bytes are known. */
+export async function syncMediaBytes(
+  context: MediaContext,
+  localPath: string,
+  mediaType: string,
+  bytes: Buffer<ArrayBuffer>,
+): Promise<RemoteMediaAsset> {
+  let asset: RemoteMediaAsset;
+  try {
+    asset = await ensureRemoteMedia(context, bytes, mediaType, basename(localPath));
+  } catch (error) {
+    remember(context, localPath, mediaType, bytes, { error: error instanceof Error ? error.message : String(error) });
+    throw error;
+  }
+  remember(context, localPath, mediaType, bytes, asset);
+  return asset;
+}
+
+const ATTACHED_FILES = /<attached_files>([\s\S]*?)<\/attached_files>/;
+/** A file's name may hold a colon; its path is absolute. */
+const ATTACHED_FILE = /^- (.*?): ((?:[\\/]|[a-z]:[\\/]).*)$/i;
+
+/** The prompt with a reference for each picture and video that is attached to it. All must lie in one of the folders. */
+export async function syncAttachedMedia(
+  context: MediaContext,
+  prompt: string,
+  roots: readonly string[],
+): Promise<string> {
+  const references: string[] = [];
+  for (const { label, path } of listAttachedMedia(prompt)) {
+    const file = await realpath(path);
+    if (!(await isWithinAny(file, roots))) throw new Error("图片或视频不在当前授权目录内");
+    const { id, url } = await syncLocalMedia(context, file);
+    references.push(
+      mediaTypeOf(file)?.startsWith("image/")
+        ? `${label}：素材编号 media:${id}，请将此编号传给视频生成工具的 images 参数；图片仍可通过上述本地路径按需读取`
+        : `${label}：视频素材 media:${id}，文件链接 ${url}；不能作为 images 图片参考传入，是否可分析视频取决于所用工具。`,
+    );
+  }
+  if (references.length === 0) return prompt;
+  return `${prompt}\n<media_references>\n${references.join("\n")}\n</media_references>`;
+}
+
+export function listAttachedMedia(prompt: string): { label: string; path: string }[] {
+  const lines = ATTACHED_FILES.exec(prompt)?.[1]?.split("\n") ?? [];
+  return lines.flatMap((line) => {
+    const [, label = "", path = ""] = ATTACHED_FILE.exec(line.trimEnd()) ?? [];
+    return mediaTypeOf(path) ? [{ label, path }] : [];
+  });
+}
+
+async function isWithinAny(file: string, roots: readonly string[]): Promise<boolean> {
+  for (const root of roots) {
+    // A folder that was attached once may be gone.
+    const folder = await realpath(root).catch(() => undefined);
+    if (folder && isPathWithinRoot(file, folder)) return true;
+  }
+  return false;
+}
