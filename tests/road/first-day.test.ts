@@ -1,14 +1,10 @@
 // The first day: a person who has never seen the program gives the agent a task in a project of their own.
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
-import { launchApp, signIn } from "../app/index.ts";
-import { personAt } from "../app/person.ts";
+import { expect } from "vitest";
+import { story } from "./story.ts";
 
-test("a task in a folder of one's own, and the day after", async () => {
-  await using app = await launchApp();
-  await signIn(app);
-  const lin = personAt(app);
+story("a task in a folder of one's own, and the day after", async ({ app, lin }) => {
   const folder = join(app.dataRoot, "早市网站");
   mkdirSync(folder);
   writeFileSync(join(folder, "AGENTS.md"), "页面上的文字都用简体中文。");
