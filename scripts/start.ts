@@ -10,6 +10,7 @@ import { runCore } from "./start/core.ts";
 import { needsLocalService, programEnvironment } from "./start/environment.ts";
 import { preparePages } from "./start/pages.ts";
 import { startPersonalService } from "./start/personal-service.ts";
+import { prepareSkills } from "./start/skills.ts";
 
 const root = join(import.meta.dirname, "..");
 const args = process.argv.slice(2);
@@ -30,11 +31,9 @@ async function start(programArgs: string[]): Promise<number> {
 
   // Without a screen, the person's own browser elsewhere shows the program.
   ensureBrowser(test || hasScreen());
-  await announce("Building the pages", async () => {
-    if (!dev) return preparePages(root);
-    const { watchPages } = await import("./start/build-pages.ts");
-    await watchPages(root);
-  });
+  await announce("Building the pages", () =>
+    Promise.all([dev ? watchPages() : preparePages(root), prepareSkills(root)]),
+  );
   const service = needsLocalService(root, process.env)
     ? await announce("Starting the local personal service", () => startPersonalService({ root, dataRoot, test }))
     : null;
@@ -45,4 +44,9 @@ async function start(programArgs: string[]): Promise<number> {
   } finally {
     await service?.stop();
   }
+}
+
+async function watchPages(): Promise<void> {
+  const builder = await import("./start/build-pages.ts");
+  await builder.watchPages(root);
 }

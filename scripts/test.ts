@@ -9,6 +9,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { findMarkedProcesses } from "./processes.ts";
 import { ensureBrowser } from "./start/browser.ts";
 import { preparePages } from "./start/pages.ts";
+import { prepareSkills } from "./start/skills.ts";
 
 const VITEST = "node_modules/vitest/vitest.mjs";
 const STEPS = [
@@ -33,7 +34,7 @@ process.on("SIGINT", () => {
 try {
   ensureBrowser(true);
   try {
-    await preparePages(root);
+    await Promise.all([preparePages(root), prepareSkills(root)]);
   } catch (error) {
     console.error((error as Error).message);
     failed.push("building the pages");

@@ -1,0 +1,233 @@
+// Turns the parts of a draft into Word's paragraphs and tables.
+import {
+  ExternalHyperlink,
+  FootnoteReferenceRun,
+  HeadingLevel,
+  ImageRun,
+  type IParagraphOptions,
+  type IRunOptions,
+  Paragraph,
+  Tab,
+  Table,
+  TableCell,
+  TableRow,
+  TextRun,
+} from "docx";
+import type { Table as DraftTable, Image, List, PhrasingContent, Root, RootContent } from "mdast";
+import { FONTS } from "../shared/design.ts";
+import { commentText, lonePicture, plainText, textWidth } from "../shared/draft.ts";
+import { fitPicture, readPicture } from "../shared/pictures.ts";
+import { TABLE_STYLE } from "./styles.ts";
+
+type Block = Paragraph | Table;
+type Inline = TextRun | ExternalHyperlink | ImageRun | FootnoteReferenceRun;
+
+export interface Frame {
+  /** The file of the draft. Pictures are sought from there. */
+  file: string;
+  /** What a page holds, in twentieths of a point. */
+  width: number;
+  height: number;
+}
+
+const HEADINGS = Object.values(HeadingLevel).filter((level) => level.startsWith("Heading"));
+/** A picture's own size counts 96 pixels an inch. */
+const UNITS_PER_PIXEL = 15;
+const NUMERIC = /^[-+−]?[¥$€£]?[\d,，]*\.?\d+\s*[%‰万亿元]?$/;
+const NARROWEST_COLUMN = 6;
+const WIDEST_COLUMN = 44;
+
+export function createBlocks(content: Root, frame: Frame) {
+  const notes = new Map<string, number>();
+  const footnotes: Record<string, { children: Paragraph[] }> = {};
+  let pictures = 0;
+  let tables = 0;
+  let numberedLists = 0;
+
+  function blocksOf(nodes: readonly RootContent[], style: IParagraphOptions = {}): Block[] {
+    return nodes.flatMap((node, index) => blockOf(node, nodes[index + 1], style));
+  }
+
+  function blockOf(node: RootContent, next: RootContent | undefined, style: IParagraphOptions): Block[] {
+    const picture = lonePicture(node);
+    if (picture) return pictureBlocks(picture, style);
+    switch (node.type) {
+      case "heading":
+        return [new Paragraph({ heading: HEADINGS[node.depth - 1], children: inlines(node.children) })];
+      case "paragraph": {
+        const caption = next?.type === "table" && /^表[:：]\s*(.+)$/s.exec(plainText(node))?.[1];
+        if (caption) return [new Paragraph({ text: `表 ${++tables}　${caption}`, style: "TableCaption" })];
+        return [new Paragraph({ ...style, children: inlines(node.children) })];
+      }
+      case "list":
+        return listBlocks(node, 0, style);
+      case "table":
+        return [table(node), gap()];
+      case "blockquote":
+        return blocksOf(node.children, { style: "Quote" });
+      case "code":
+        return [...node.value.split("\n").map((line) => new Paragraph({ text: line, style: "Code" })), gap()];
+      case "html":
+        return commentText(node) === "分页" ? [pageBreak()] : [];
+      case "footnoteDefinition":
+        footnotes[noteNumber(node.identifier)] = { children: blocksOf(node.children) as Paragraph[] };
+        return [];
+      default:
+        return [];
+    }
+  }
+
+  function listBlocks(list: List, level: number, style: IParagraphOptions): Block[] {
+    const reference = list.ordered ? "numbers" : "bullets";
+    const instance = list.ordered ? ++numberedLists : 0;
+    return list.children.flatMap(({ children, checked }) =>
+      children.flatMap((child, index) => {
+        if (child.type === "list") return listBlocks(child, level + 1, style);
+        if (child.type !== "paragraph")
+          return blockOf(child, undefined, { ...style, indent: { left: 420 * (level + 1) } });
+        const isLast = child === children.at(-1);
+        const isTask = typeof checked === "boolean" && index === 0;
+        const mark = isTask ? [new TextRun({ text: checked ? "☑" : "☐" }), new TextRun({ children: [new Tab()] })] : [];
+        const place = { left: 420 * (level + 1), hanging: isTask ? 360 : 0 };
+        return [
+          new Paragraph({
+            ...style,
+            ...(index === 0 && !isTask ? { numbering: { reference, level, instance } } : { indent: place }),
+            spacing: { after: isLast ? 70 : 40 },
+            children: [...mark, ...inlines(child.children)],
+          }),
+        ];
+      }),
+    );
+  }
+
+  function pictureBlocks(image: Image, style: IParagraphOptions): Block[] {
+    const caption = image.alt?.trim();
+    return [
+      new Paragraph({
+        ...style,
+        alignment: "center",
+        keepNext: Boolean(caption),
+        spacing: { before: 120, after: 80 },
+        children: [imageRun(image)],
+      }),
+      ...(caption ? [new Paragraph({ text: `图 ${++pictures}　${caption}`, style: "Caption" })] : []),
+    ];
+  }
+
+  function imageRun({ url, alt }: Image): ImageRun {
+    const picture = readPicture(url, frame.file);
+    const { width, height } = fitPicture(picture, frame, UNITS_PER_PIXEL);
+    return new ImageRun({
+      type: picture.type,
+      data: picture.bytes,
+      transformation: {
+        width: width / UNITS_PER_PIXEL,
+        height: height / UNITS_PER_PIXEL,
+        rotation: picture.turn || undefined,
+      },
+      altText: { name: alt || "图片", description: alt ?? "" },
+    });
+  }
+
+  function inlines(nodes: readonly PhrasingContent[], look: IRunOptions = {}): Inline[] {
+    return nodes.flatMap((node): Inline[] => {
+      switch (node.type) {
+        case "text":
+          return [new TextRun({ ...look, text: node.value })];
+        case "strong":
+          return inlines(node.children, { ...look, bold: true });
+        case "emphasis":
+          return inlines(node.children, { ...look, italics: true });
+        case "delete":
+          return inlines(node.children, { ...look, strike: true });
+        case "inlineCode":
+          return [
+            new TextRun({
+              ...look,
+              text: node.value,
+              shading: { type: "clear", color: "auto", fill: "EEF1F5" },
+              font: { ascii: FONTS.code, hAnsi: FONTS.code, eastAsia: FONTS.chinese },
+            }),
+          ];
+        case "link":
+          return [
+            new ExternalHyperlink({
+              link: node.url,
+              children: inlines(node.children, { ...look, style: "Hyperlink" }) as TextRun[],
+            }),
+          ];
+        case "image":
+          return [imageRun(node)];
+        case "break":
+          return [new TextRun({ break: 1 })];
+        case "footnoteReference":
+          return [new FootnoteReferenceRun(noteNumber(node.identifier))];
+        default:
+          return [];
+      }
+    });
+  }
+
+  function noteNumber(identifier: string): number {
+    if (!notes.has(identifier)) notes.set(identifier, notes.size + 1);
+    return notes.get(identifier)!;
+  }
+
+  function table({ children: rows, align = [] }: DraftTable): Table {
+    const count = rows[0]!.children.length;
+    const texts = rows.map((row) => row.children.map(plainText));
+    const columnWidths = shareWidth(texts, count, frame.width);
+    const alignments = Array.from({ length: count }, (_, column) => {
+      const values = texts
+        .slice(1)
+        .map((row) => row[column]?.trim() ?? "")
+        .filter(Boolean);
+      return align?.[column] ?? (values.length > 0 && values.every((value) => NUMERIC.test(value)) ? "right" : "left");
+    });
+    return new Table({
+      style: TABLE_STYLE,
+      tableLook: { firstRow: true, noHBand: true, noVBand: true },
+      width: { size: frame.width, type: "dxa" },
+      columnWidths,
+      layout: "fixed",
+      rows: rows.map(
+        (row, index) =>
+          new TableRow({
+            tableHeader: index === 0,
+            cantSplit: true,
+            children: alignments.map(
+              (alignment, column) =>
+                new TableCell({
+                  verticalAlign: "center",
+                  width: { size: columnWidths[column]!, type: "dxa" },
+                  children: [new Paragraph({ alignment, children: inlines(row.children[column]?.children ?? []) })],
+                }),
+            ),
+          }),
+      ),
+    });
+  }
+
+  const blocks = blocksOf(content.children);
+  return { blocks, footnotes };
+}
+
+/** Columns share the width by their longest texts, so that short ones don't waste what long ones need. */
+function shareWidth(texts: string[][], count: number, width: number): number[] {
+  const wishes = Array.from({ length: count }, (_, column) => {
+    const longest = Math.max(...texts.map((row) => textWidth(row[column] ?? "")));
+    return Math.min(Math.max(longest + 2, NARROWEST_COLUMN), WIDEST_COLUMN);
+  });
+  const sum = wishes.reduce((total, wish) => total + wish, 0);
+  return wishes.map((wish) => Math.floor((wish / sum) * width));
+}
+
+/** What follows a table or a block of code needs a little air. */
+function gap(): Paragraph {
+  return new Paragraph({ spacing: { line: 200, lineRule: "exact", after: 0 } });
+}
+
+export function pageBreak(): Paragraph {
+  return new Paragraph({ pageBreakBefore: true, spacing: { line: 20, lineRule: "exact", after: 0 } });
+}

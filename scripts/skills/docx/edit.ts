@@ -1,0 +1,247 @@
+// Changes an existing Word document in its own XML, so that everything else about it stays as it is. What is new takes its
+// look from a neighbour.
+import * as z from "zod/mini";
+import { Problem } from "../shared/commands.ts";
+import { position } from "../shared/operations.ts";
+import { fitPicture, readPicture } from "../shared/pictures.ts";
+import { replaceText, setParagraphText } from "../shared/rich-text.ts";
+import {
+  attribute,
+  child,
+  childElements,
+  create,
+  descendants,
+  type Element,
+  insertAfter,
+  isElement,
+  remove,
+  setAttribute,
+} from "../shared/xml.ts";
+import { headingLevel, listBlocks, listPictures, rowCells, tableRows, type WordDocument } from "./document.ts";
+import { pictureXml } from "./picture-xml.ts";
+
+const text = z.string();
+const lines = z.union([text, z.array(text)]);
+/** What stands before everything else. */
+const place = z.int().check(z.minimum(0));
+
+export const wordOperation = z.discriminatedUnion("op", [
+  z.strictObject({ op: z.literal("replace"), find: text.check(z.minLength(1)), with: text }),
+  z.strictObject({ op: z.literal("text"), block: position, with: text }),
+  z.strictObject({ op: z.literal("insert"), after: place, text: lines, like: z.optional(position) }),
+  z.strictObject({ op: z.literal("delete"), block: position, to: z.optional(position) }),
+  z.strictObject({ op: z.literal("cell"), block: position, row: position, column: position, with: text }),
+  z.strictObject({ op: z.literal("addRow"), block: position, after: z.optional(position), cells: z.array(text) }),
+  z.strictObject({ op: z.literal("deleteRow"), block: position, row: position }),
+  z.strictObject({ op: z.literal("addPicture"), after: place, file: text, caption: z.optional(text) }),
+  z.strictObject({ op: z.literal("replacePicture"), picture: position, file: text }),
+]);
+
+export type WordOperation = z.output<typeof wordOperation>;
+
+/** Numbers are those of the document before the first change. Gives a line for each operation. */
+export function changeDocument(document: WordDocument, operations: readonly WordOperation[]): string[] {
+  const { blocks, file } = document;
+  const body = child(file.xml(file.main).documentElement, "w:body")!;
+  const pictures = listPictures(document);
+  /** After which elements something was put already: the next one comes behind it. */
+  const lastBehind = new Map<Element | undefined, Element>();
+
+  function block(number: number): Element {
+    const found = blocks[number - 1];
+    if (!found) throw new Problem(`没有第 ${number} 块，全文共 ${blocks.length} 块。先用 read 核对块号。`);
+    if (!found.parentNode) throw new Problem(`第 ${number} 块已被前面的操作删除。`);
+    return found;
+  }
+
+  function paragraph(number: number): Element {
+    const found = block(number);
+    if (isElement(found, "w:p")) return found;
+    throw new Problem(`第 ${number} 块是表格。改单元格用 cell，增删行用 addRow、deleteRow。`);
+  }
+
+  function table(number: number): Element[] {
+    const found = block(number);
+    if (isElement(found, "w:tbl")) return tableRows(found);
+    throw new Problem(`第 ${number} 块不是表格。先用 read 核对块号。`);
+  }
+
+  function row(number: number, wanted: number): Element {
+    const rows = table(number);
+    const found = rows[wanted - 1];
+    if (found) return found;
+    throw new Problem(`第 ${number} 块的表格只有 ${rows.length} 行，没有第 ${wanted} 行。`);
+  }
+
+  function put(nodes: readonly Element[], after: number): void {
+    const anchor = after === 0 ? undefined : block(after);
+    for (const node of nodes) {
+      const behind = lastBehind.get(anchor) ?? anchor;
+      if (behind) insertAfter(node, behind);
+      else body.insertBefore(node, body.firstChild);
+      lastBehind.set(anchor, node);
+    }
+  }
+
+  /** Where nothing else is asked for, new text looks like the text around it, not like a heading. */
+  function model(after: number, like: number | undefined): Element {
+    if (like !== undefined) return paragraph(like);
+    const isPlain = (element: Element | undefined) =>
+      isElement(element, "w:p") &&
+      headingLevel(document, element) === undefined &&
+      Boolean(element.textContent?.trim()) &&
+      descendants(element, "a:blip").length === 0;
+    const near = [blocks[after - 1], ...blocks.slice(after), ...blocks.slice(0, after).reverse()].find(isPlain);
+    return near ?? create(body, "w:p");
+  }
+
+  function apply(operation: WordOperation): string {
+    switch (operation.op) {
+      case "replace": {
+        const { find, with: text } = operation;
+        const parts = [file.main, ...file.list(/^word\/(header|footer|footnotes|endnotes)\d*\.xml$/)];
+        const paragraphs = parts.flatMap((part) => descendants(file.xml(part), "w:p"));
+        const count = paragraphs.reduce((sum, paragraph) => sum + replaceText(paragraph, "w", find, text), 0);
+        if (count === 0) throw new Problem(`没有找到“${find}”。用 read 核对原文；一次只能查找同一段里的文字。`);
+        return `替换“${find}”：${count} 处`;
+      }
+      case "text":
+        setParagraphText(paragraph(operation.block), "w", operation.with);
+        return `改写第 ${operation.block} 块`;
+      case "insert": {
+        const { after, like } = operation;
+        const texts = [operation.text].flat();
+        const source = model(after, like);
+        put(
+          texts.map((text) => copyParagraph(source, text)),
+          after,
+        );
+        return `在第 ${after} 块后插入 ${texts.length} 段`;
+      }
+      case "delete": {
+        const { block: from, to = from } = operation;
+        const doomed = Array.from({ length: Math.max(to - from + 1, 0) }, (_, index) => block(from + index));
+        for (const element of doomed) removeBlock(element);
+        return `删除第 ${from}${to > from ? `–${to}` : ""} 块`;
+      }
+      case "cell": {
+        const { block: number, row: rowNumber, column } = operation;
+        const cells = rowCells(row(number, rowNumber));
+        const cell = cells[column - 1];
+        if (!cell) throw new Problem(`第 ${number} 块第 ${rowNumber} 行只有 ${cells.length} 格，没有第 ${column} 格。`);
+        setCellText(cell, operation.with);
+        return `改写第 ${number} 块第 ${rowNumber} 行第 ${column} 格`;
+      }
+      case "addRow": {
+        const { block: number, after = table(number).length, cells } = operation;
+        const source = row(number, after);
+        const copy = source.cloneNode(true) as Element;
+        const places = rowCells(copy);
+        if (cells.length !== places.length) {
+          throw new Problem(`第 ${number} 块的这一行有 ${places.length} 格，却给了 ${cells.length} 项。`);
+        }
+        dropIdentity(copy);
+        // A header row's copy is no header.
+        for (const mark of descendants(copy, "w:tblHeader")) remove(mark);
+        for (const [index, cell] of places.entries()) setCellText(cell, cells[index]!);
+        const last = lastBehind.get(source) ?? source;
+        insertAfter(copy, last);
+        lastBehind.set(source, copy);
+        return `在第 ${number} 块第 ${after} 行后加一行`;
+      }
+      case "deleteRow": {
+        const { block: number, row: rowNumber } = operation;
+        if (table(number).length === 1) throw new Problem(`第 ${number} 块只剩一行。要删掉整个表格，用 delete。`);
+        remove(row(number, rowNumber));
+        return `删除第 ${number} 块第 ${rowNumber} 行`;
+      }
+      case "addPicture": {
+        const { after, file: address, caption = "" } = operation;
+        const picture = readPicture(address);
+        const id = file.relate(file.main, "image", file.addPicture("word", picture));
+        const size = fitPicture(picture, textArea(body), 9525);
+        const holder = create(body, "w:p", {}, create(body, "w:pPr", {}, create(body, "w:jc", { "w:val": "center" })));
+        holder.appendChild(
+          pictureXml(holder, { id, ...size, turn: picture.turn, description: caption, number: nextDrawing(body) }),
+        );
+        const captions = caption ? [copyParagraph(captionModel(document) ?? holder, caption)] : [];
+        put([holder, ...captions], after);
+        return `在第 ${after} 块后插入图片`;
+      }
+      case "replacePicture": {
+        const { picture: number, file: address } = operation;
+        const place = pictures[number - 1];
+        if (!place) throw new Problem(`没有图片 ${number}，全文共 ${pictures.length} 张。`);
+        const part = file.addPicture("word", readPicture(address));
+        setAttribute(place, "r:embed", file.relate(file.main, "image", part));
+        return `换掉图片 ${number}（位置和大小不变）`;
+      }
+    }
+  }
+
+  return operations.map((operation, index) => {
+    try {
+      return apply(operation);
+    } catch (error) {
+      if (!(error instanceof Problem)) throw error;
+      throw new Problem(`第 ${index + 1} 个操作（${operation.op}）：${error.message} 什么都没有改动。`);
+    }
+  });
+}
+
+/** The paragraph's look with another text. Pictures and notes are not copied. */
+function copyParagraph(source: Element, text: string): Element {
+  const copy = source.cloneNode(true) as Element;
+  for (const name of ["w:drawing", "w:pict", "w:object", "w:footnoteReference", "w:endnoteReference"] as const) {
+    for (const node of descendants(copy, name)) remove(node.parentNode!);
+  }
+  for (const node of childElements(copy)) if (!KEPT.some((name) => isElement(node, name))) remove(node);
+  // A section's end belongs to the paragraph that has it.
+  for (const mark of descendants(copy, "w:sectPr")) remove(mark);
+  dropIdentity(copy);
+  setParagraphText(copy, "w", text);
+  return copy;
+}
+
+const KEPT = ["w:pPr", "w:r"] as const;
+
+/** Word tells paragraphs apart by ids that must not come twice. */
+function dropIdentity(element: Element): void {
+  for (const node of [element, ...descendants(element, "w:p"), ...descendants(element, "w:tr")]) {
+    for (const { name } of Array.from(node.attributes)) if (/:(paraId|textId)$/.test(name)) node.removeAttribute(name);
+  }
+}
+
+function setCellText(cell: Element, text: string): void {
+  const [first, ...others] = listBlocks(cell).filter((block) => isElement(block, "w:p"));
+  for (const paragraph of others) remove(paragraph);
+  setParagraphText(first ?? (cell.appendChild(create(cell, "w:p")) as Element), "w", text);
+}
+
+/** A paragraph that ends a section stays, without its text: the section's page format hangs on it. */
+function removeBlock(block: Element): void {
+  if (!child(block, "w:pPr", "w:sectPr")) remove(block);
+  else for (const node of childElements(block)) if (!isElement(node, "w:pPr")) remove(node);
+}
+
+/** What a page has room for, in the units of drawings. */
+function textArea(body: Element): { width: number; height: number } {
+  const section = childElements(body, "w:sectPr").at(-1);
+  const measure = (name: "w:pgSz" | "w:pgMar", key: string, usual: number) =>
+    Number(attribute(child(section, name), `w:${key}`) ?? usual);
+  const width = measure("w:pgSz", "w", 11906) - measure("w:pgMar", "left", 1800) - measure("w:pgMar", "right", 1800);
+  const height = measure("w:pgSz", "h", 16838) - measure("w:pgMar", "top", 1440) - measure("w:pgMar", "bottom", 1440);
+  return { width: width * 635, height: height * 635 * 0.6 };
+}
+
+function nextDrawing(body: Element): number {
+  return 1 + Math.max(0, ...descendants(body, "wp:docPr").map((entry) => Number(attribute(entry, "id")) || 0));
+}
+
+/** A caption that is there already shows how this document writes them. */
+function captionModel(document: WordDocument): Element | undefined {
+  return document.blocks.find((block) => {
+    const style = document.findStyle(attribute(child(block, "w:pPr", "w:pStyle"), "w:val"));
+    return attribute(child(style, "w:name"), "w:val")?.toLowerCase() === "caption";
+  });
+}

@@ -1,0 +1,60 @@
+// "docx.mjs" of the skill "docx".
+import { join } from "node:path";
+import { Problem, requireNames, runCommands } from "../shared/commands.ts";
+import { assertFree, readBytes, readText, writeResult } from "../shared/files.ts";
+import { readOperations } from "../shared/operations.ts";
+import { readRange } from "../shared/ranges.ts";
+import { attribute } from "../shared/xml.ts";
+import { listPictures, openDocument } from "./document.ts";
+import { changeDocument, wordOperation } from "./edit.ts";
+import { makeDocument } from "./new.ts";
+import { readDocument } from "./read.ts";
+
+await runCommands({
+  read: {
+    usage: "<文件.docx> [--blocks 10-40]",
+    options: { blocks: { type: "string" } },
+    run(names, { blocks }) {
+      const [file] = requireNames(names, ["文件"]);
+      return readDocument(openDocument(readBytes(file)), file, blocks ? readRange(String(blocks)) : undefined);
+    },
+  },
+  pictures: {
+    usage: "<文件.docx> <输出文件夹>",
+    run(names, { overwrite }) {
+      const [input, folder] = requireNames(names, ["文件", "输出文件夹"]);
+      const document = openDocument(readBytes(input));
+      const { file } = document;
+      const lines = listPictures(document).map((picture, index) => {
+        const part = file.relation(file.main, attribute(picture, "r:embed"))?.target;
+        if (!part || !file.has(part)) return `图片 ${index + 1}：没有存在文件里`;
+        const output = join(folder, `图片${index + 1}${part.slice(part.lastIndexOf("."))}`);
+        writeResult(output, file.bytes(part), overwrite);
+        return `图片 ${index + 1} → ${output}`;
+      });
+      return lines.join("\n") || "文件里没有图片。";
+    },
+  },
+  new: {
+    usage: "<草稿.md 或 -> <输出.docx>",
+    async run(names, { overwrite }) {
+      const [draft, output] = requireNames(names, ["草稿", "输出文件"]);
+      assertFree(output, overwrite);
+      writeResult(output, await makeDocument(readText(draft), draft), overwrite);
+      return `已生成 ${output}`;
+    },
+  },
+  edit: {
+    usage: "<文件.docx> <操作.json 或 -> <输出.docx>",
+    run(names, { overwrite }) {
+      const [input, source, output] = requireNames(names, ["文件", "操作", "输出文件"]);
+      assertFree(output, overwrite);
+      const document = openDocument(readBytes(input));
+      const operations = readOperations(source, wordOperation);
+      if (operations.length === 0) throw new Problem("没有给出任何操作。");
+      const done = changeDocument(document, operations);
+      writeResult(output, document.file.save(), overwrite);
+      return [...done, `已写入 ${output}。块号可能变了，继续修改前重新 read。`].join("\n");
+    },
+  },
+});

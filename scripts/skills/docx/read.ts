@@ -1,0 +1,128 @@
+// Shows a Word document as text with block numbers, by which it can then be changed.
+import { basename } from "node:path";
+import {
+  attribute,
+  child,
+  childElements,
+  closest,
+  descendants,
+  type Element,
+  isElement,
+  type Node,
+} from "../shared/xml.ts";
+import {
+  headingLevel,
+  listBlocks,
+  listPictures,
+  paragraphStyle,
+  rowCells,
+  tableRows,
+  type WordDocument,
+} from "./document.ts";
+import { createNumberReader } from "./numbering.ts";
+
+/** A longer answer would be cut off by the agent's shell. */
+const LONGEST_ANSWER = 24_000;
+
+/** Texts that are no part of the body, by the kind of their part. */
+const SIDE_TEXTS: [kind: string, label: string][] = [
+  ["header", "页眉"],
+  ["footer", "页脚"],
+  ["footnotes", "脚注"],
+  ["endnotes", "尾注"],
+  ["comments", "批注"],
+];
+
+export interface BlockRange {
+  from: number;
+  to: number;
+}
+
+export function readDocument(document: WordDocument, name: string, range?: BlockRange): string {
+  const { blocks, file } = document;
+  const numberOf = createNumberReader(file, document.findStyle);
+  const pictures = new Map(listPictures(document).map((picture, index) => [picture, index + 1]));
+  const show = (node: Element) => showBlock(node);
+
+  function showBlock(block: Element): string {
+    return isElement(block, "w:tbl") ? showTable(block) : showParagraph(block);
+  }
+
+  function showParagraph(paragraph: Element): string {
+    const number = numberOf(paragraph, paragraphStyle(document, paragraph));
+    const level = headingLevel(document, paragraph);
+    const text = showText(paragraph).trim();
+    const mark = level === undefined || !text ? "" : `${"#".repeat(Math.max(level, 1))} `;
+    return mark + [number, text].filter(Boolean).join(" ");
+  }
+
+  function showTable(table: Element): string {
+    const rows = tableRows(table).map((row) => rowCells(row).map(showCell));
+    const lines = rows.map((cells, index) => `  ${index + 1} | ${cells.join(" | ")} |`);
+    return [`表格，${rows.length} 行 × ${Math.max(0, ...rows.map(({ length }) => length))} 列`, ...lines].join("\n");
+  }
+
+  function showCell(cell: Element): string {
+    const merge = child(cell, "w:tcPr", "w:vMerge");
+    if (merge && attribute(merge, "w:val") !== "restart") return "（同上）";
+    return listBlocks(cell).map(show).filter(Boolean).join(" / ").replaceAll("\n", " ");
+  }
+
+  function showText(node: Node): string {
+    return childElements(node)
+      .map((part) => {
+        if (isElement(part, "w:t")) return part.textContent ?? "";
+        if (isElement(part, "w:tab")) return closest(part, "w:pPr") ? "" : "\t";
+        if (isElement(part, "w:br") || isElement(part, "w:cr")) return attribute(part, "w:type") === "page" ? "" : "\n";
+        if (isElement(part, "w:noBreakHyphen")) return "-";
+        if (isElement(part, "w:footnoteReference")) return `[脚注${attribute(part, "w:id")}]`;
+        if (isElement(part, "w:commentReference")) return `[批注${attribute(part, "w:id")}]`;
+        // Deleted while changes were tracked, and copies for old programs.
+        if (isElement(part, "w:del") || isElement(part, "w:moveFrom") || isElement(part, "mc:Fallback")) return "";
+        if (isElement(part, "a:blip")) return `[图片${pictures.get(part)}]`;
+        if (isElement(part, "c:chart")) return "[图表]";
+        if (isElement(part, "w:txbxContent")) return `[文本框：${listBlocks(part).map(show).join(" / ")}]`;
+        return isElement(part, "w:pPr") || isElement(part, "w:rPr") ? "" : showText(part);
+      })
+      .join("");
+  }
+
+  const sideTexts = SIDE_TEXTS.flatMap(([kind, label]) =>
+    file
+      .relations(file.main)
+      .filter((relation) => relation.kind === kind && file.has(relation.target))
+      .flatMap(({ target }) => showSideText(target, kind, label)),
+  );
+
+  function showSideText(part: string, kind: string, label: string): string[] {
+    const root = file.xml(part).documentElement!;
+    if (kind === "header" || kind === "footer") {
+      const text = listBlocks(root).map(show).filter(Boolean).join(" / ");
+      return text ? [`${label}：${text}`] : [];
+    }
+    return childElements(root).flatMap((note) => {
+      const text = listBlocks(note).map(show).filter(Boolean).join(" / ");
+      const author = attribute(note, "w:author");
+      return text ? [`${label}${attribute(note, "w:id")}${author ? `（${author}）` : ""}：${text}`] : [];
+    });
+  }
+
+  const lines = blocks.map((block, index) => ({ number: index + 1, text: showBlock(block) }));
+  const wanted = lines.filter(({ number }) => number >= (range?.from ?? 1) && number <= (range?.to ?? blocks.length));
+  const shown: string[] = [];
+  let length = 0;
+  for (const { number, text } of wanted) {
+    length += text.length;
+    if (length > LONGEST_ANSWER && shown.length > 0) {
+      shown.push(
+        `……还有 ${wanted.at(-1)!.number - number + 1} 块，用 --blocks ${number}-${wanted.at(-1)!.number} 继续读。`,
+      );
+      break;
+    }
+    if (text) shown.push(`[${number}] ${text}`);
+  }
+  const summary = `${basename(name)}：${blocks.length} 块，${pictures.size} 张图片。方括号里是块号，表格每行开头是行号。`;
+  const changes = descendants(file.xml(file.main), "w:ins").length + descendants(file.xml(file.main), "w:del").length;
+  const notice = changes ? [`有 ${changes} 处未接受的修订；这里按接受后的样子显示。`] : [];
+  return [summary, ...notice, "", ...shown, ...(sideTexts.length && !range ? ["", ...sideTexts] : [])].join("\n");
+}

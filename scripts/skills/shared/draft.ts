@@ -1,0 +1,76 @@
+// A draft in Markdown, from which new documents are made: settings between two "---" lines, then the text.
+import type { Nodes, Root, RootContent } from "mdast";
+import remarkCjkFriendly from "remark-cjk-friendly";
+import remarkGfm from "remark-gfm";
+import remarkParse from "remark-parse";
+import { unified } from "unified";
+import { Problem } from "./commands.ts";
+
+export interface Draft {
+  settings: Partial<Record<string, string>>;
+  content: Root;
+}
+
+const SETTINGS = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
+
+/** `known` are the settings that the document has; any other is a mistake. */
+export function parseDraft(text: string, known: readonly string[]): Draft {
+  const source = text.replace(/^\uFEFF/, "");
+  const block = SETTINGS.exec(source);
+  const settings: Draft["settings"] = {};
+  for (const line of block?.[1]?.split(/\r?\n/) ?? []) {
+    if (!line.trim()) continue;
+    const [, name = "", value = ""] = /^([^:]+):(.*)$/.exec(line) ?? [];
+    if (!known.includes(name.trim())) {
+      throw new Problem(
+        `开头的设置中没有“${line.trim()}”。可用：${known.join("、")}；每行写“title: 年度报告”这样的一项。`,
+      );
+    }
+    settings[name.trim()] = value.trim().replace(/^(["'])(.*)\1$/, "$2");
+  }
+  const content = unified()
+    .use(remarkParse)
+    .use(remarkGfm)
+    .use(remarkCjkFriendly)
+    .parse(source.slice(block?.[0].length ?? 0));
+  if (content.children.length === 0) throw new Problem("草稿里没有正文。");
+  joinLines(content);
+  return { settings, content };
+}
+
+/** A line's end inside a paragraph is a space, except between Chinese characters, where it is nothing. */
+function joinLines(node: Nodes): void {
+  if (node.type === "text")
+    node.value = node.value
+      .replace(/(?<=[\p{Script=Han}\p{P}])\n(?=[\p{Script=Han}\p{P}])/gu, "")
+      .replaceAll("\n", " ");
+  else if ("children" in node) for (const child of node.children) joinLines(child);
+}
+
+/** The text of a comment that stands alone: "<!-- 分页 -->". */
+export function commentText(node: Nodes): string | undefined {
+  return node.type === "html" ? /^<!--([\s\S]*?)-->$/.exec(node.value.trim())?.[1]?.trim() : undefined;
+}
+
+/** A paragraph that holds nothing but one picture. */
+export function lonePicture(node: RootContent) {
+  const [only, ...others] = node.type === "paragraph" ? node.children : [];
+  return only?.type === "image" && others.length === 0 ? only : undefined;
+}
+
+export function plainText(node: Nodes): string {
+  if ("value" in node) return node.type === "html" ? "" : node.value;
+  if (node.type === "break") return "\n";
+  return "children" in node ? (node.children as Nodes[]).map(plainText).join("") : "";
+}
+
+/** About how wide a text runs, in Latin letters. A Chinese character takes two. */
+export function textWidth(text: string): number {
+  let width = 0;
+  for (const char of text)
+    width +=
+      /[\u1100-\u11ff\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe30-\ufe4f\uff00-\uff60]/u.test(char) || char > "\uffff"
+        ? 2
+        : 1;
+  return width;
+}

@@ -1,0 +1,50 @@
+// Reading what a command works on, and writing its result without harming the user's files.
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, resolve } from "node:path";
+import { Problem } from "./commands.ts";
+
+/** A path as it was given. On Windows the agent's shell writes drives its own way: "/c/…", or "/mnt/c/…" inside Linux. */
+export function toPath(given: string, platform = process.platform): string {
+  if (platform !== "win32") return given;
+  return given.replace(/^\/(?:mnt\/)?([a-z])(?=\/|$)\/?/i, (_, drive: string) => `${drive.toUpperCase()}:\\`);
+}
+
+export function readBytes(file: string): Uint8Array<ArrayBuffer> {
+  return new Uint8Array(readFileSync(toPath(file)));
+}
+
+/** A text file, or with "-" what the shell hands over. */
+export function readText(file: string): string {
+  const bytes = file === "-" ? readFileSync(0) : readFileSync(toPath(file));
+  return decodeText(bytes);
+}
+
+/** Tables from a Chinese Windows are often GBK. */
+export function decodeText(bytes: Uint8Array): string {
+  try {
+    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder("gb18030").decode(bytes);
+  }
+}
+
+/** Whole or not at all, and never over a file that is there, unless told to. */
+export function writeResult(file: string, content: Uint8Array | string, overwrite = false): void {
+  const target = resolve(toPath(file));
+  assertFree(file, overwrite);
+  mkdirSync(dirname(target), { recursive: true });
+  const unfinished = `${target}.${process.pid}.tmp`;
+  try {
+    writeFileSync(unfinished, content);
+    renameSync(unfinished, target);
+  } catch (error) {
+    rmSync(unfinished, { force: true });
+    throw Object.assign(error as Error, { path: file });
+  }
+}
+
+/** Asked before long work too, so that it isn't done in vain. */
+export function assertFree(file: string, overwrite = false): void {
+  if (overwrite || !existsSync(toPath(file))) return;
+  throw new Problem(`${file} 已存在，没有改动它。换一个输出文件名；确认要覆盖时加 --overwrite。`);
+}

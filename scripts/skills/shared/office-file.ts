@@ -1,0 +1,160 @@
+// An office file: a ZIP of XML parts that name each other. Parts that nobody changes stay as they are, byte for byte.
+import { posix } from "node:path";
+import { strFromU8, strToU8, unzipSync, type Zippable, zipSync } from "fflate";
+import { Problem } from "./commands.ts";
+import type { Picture } from "./pictures.ts";
+import { attribute, childElements, create, type Document, NAMESPACES, parseXml, printXml } from "./xml.ts";
+
+const TYPES_PART = "[Content_Types].xml";
+const DOCUMENT_RELATION = /\/relationships\/officeDocument$/;
+
+/** The files that Office wrote until 2003, and those with a password. */
+const OLD_FORMAT = [0xd0, 0xcf, 0x11, 0xe0];
+
+export interface Relation {
+  id: string;
+  /** The last word of its type: "image", "slide". */
+  kind: string;
+  /** A part, or an address outside. */
+  target: string;
+  external: boolean;
+}
+
+export class OfficeFile {
+  readonly #parts: Map<string, Uint8Array>;
+  readonly #documents = new Map<string, Document>();
+  /** The part that holds the text, the slides or the sheets. */
+  readonly main: string;
+
+  /** `extension` is what the file should be, such as "docx". */
+  constructor(bytes: Uint8Array, extension: string) {
+    if (OLD_FORMAT.every((byte, index) => bytes[index] === byte)) {
+      throw new Problem(`这是旧版格式或有打开密码的文件。请用户在 Office 里去掉密码，另存为 .${extension} 后重试。`);
+    }
+    try {
+      this.#parts = new Map(Object.entries(unzipSync(bytes)));
+    } catch {
+      throw new Problem(`文件不是完整的 .${extension}：可能没有下载完，或扩展名不对。`);
+    }
+    const main = this.relations("").find(({ type }) => DOCUMENT_RELATION.test(type))?.target;
+    const root = main && this.has(main) ? this.xml(main).documentElement?.localName : undefined;
+    if (!main || root !== ROOTS[extension]) throw new Problem(`文件内容不是 .${extension}。用 read 工具看看它是什么。`);
+    this.main = main;
+  }
+
+  has(part: string): boolean {
+    return this.#parts.has(part);
+  }
+
+  list(pattern: RegExp): string[] {
+    return [...this.#parts.keys()].filter((part) => pattern.test(part));
+  }
+
+  bytes(part: string): Uint8Array {
+    const bytes = this.#parts.get(part);
+    if (!bytes) throw new Problem(`文件缺少内部部件 ${part}，可能已损坏。请用户在 Office 里打开并另存一份，再重试。`);
+    return bytes;
+  }
+
+  text(part: string): string {
+    return strFromU8(this.bytes(part));
+  }
+
+  write(part: string, content: Uint8Array | string): void {
+    this.#documents.delete(part);
+    this.#parts.set(part, typeof content === "string" ? strToU8(content) : content);
+  }
+
+  /** The part's XML. What is changed in it is saved. */
+  xml(part: string): Document {
+    const known = this.#documents.get(part);
+    if (known) return known;
+    const document = parseXml(this.text(part), part);
+    this.#documents.set(part, document);
+    return document;
+  }
+
+  /** Of a part, or with "" of the whole file. */
+  relations(part: string): (Relation & { type: string })[] {
+    const file = relationsPart(part);
+    if (!this.has(file)) return [];
+    return childElements(this.xml(file).documentElement, "rel:Relationship").map((relation) => {
+      const type = attribute(relation, "Type") ?? "";
+      const target = attribute(relation, "Target") ?? "";
+      const external = attribute(relation, "TargetMode") === "External";
+      return {
+        id: attribute(relation, "Id") ?? "",
+        type,
+        kind: posix.basename(type),
+        target: external ? target : resolveTarget(part, target),
+        external,
+      };
+    });
+  }
+
+  relation(part: string, id: string | undefined): Relation | undefined {
+    return this.relations(part).find((relation) => relation.id === id);
+  }
+
+  /** Names another part in this one, and gives the id for it. */
+  relate(part: string, kind: string, target: string): string {
+    const file = relationsPart(part);
+    if (!this.has(file)) this.write(file, `<Relationships xmlns="${NAMESPACES.rel}"/>`);
+    const root = this.xml(file).documentElement!;
+    const taken = new Set(this.relations(part).map(({ id }) => id));
+    let number = taken.size + 1;
+    while (taken.has(`rId${number}`)) number++;
+    const id = `rId${number}`;
+    const Target = posix.relative(posix.dirname(part), target);
+    root.appendChild(create(root, "rel:Relationship", { Id: id, Type: `${NAMESPACES.r}/${kind}`, Target }));
+    return id;
+  }
+
+  /** Adds a part under the next free name: "ppt/slides/slide7.xml" for "ppt/slides/slide" and "xml". */
+  add(name: string, extension: string, content: Uint8Array | string, contentType?: string): string {
+    let number = 1;
+    while (this.has(`${name}${number}.${extension}`)) number++;
+    const part = `${name}${number}.${extension}`;
+    this.write(part, content);
+    if (contentType) this.#declare("ct:Override", { PartName: `/${part}`, ContentType: contentType });
+    return part;
+  }
+
+  addPicture(folder: string, { bytes, type }: Picture): string {
+    const extension = type === "jpg" ? "jpeg" : type;
+    const isKnown = childElements(this.xml(TYPES_PART).documentElement, "ct:Default").some(
+      (entry) => attribute(entry, "Extension")?.toLowerCase() === extension,
+    );
+    if (!isKnown) this.#declare("ct:Default", { Extension: extension, ContentType: `image/${extension}` });
+    return this.add(`${folder}/media/picture`, extension, bytes);
+  }
+
+  contentType(part: string): string | undefined {
+    const entry = childElements(this.xml(TYPES_PART).documentElement, "ct:Override").find(
+      (candidate) => attribute(candidate, "PartName") === `/${part}`,
+    );
+    return attribute(entry, "ContentType");
+  }
+
+  #declare(name: "ct:Override" | "ct:Default", attributes: Record<string, string>): void {
+    const root = this.xml(TYPES_PART).documentElement!;
+    root.appendChild(create(root, name, attributes));
+  }
+
+  save(): Uint8Array {
+    for (const [part, document] of this.#documents) this.#parts.set(part, strToU8(printXml(document)));
+    const files: Zippable = {};
+    for (const [part, bytes] of this.#parts) files[part] = [bytes, { level: /\.(png|jpe?g|gif)$/i.test(part) ? 0 : 6 }];
+    return zipSync(files);
+  }
+}
+
+const ROOTS: Partial<Record<string, string>> = { docx: "document", xlsx: "workbook", pptx: "presentation" };
+
+function relationsPart(part: string): string {
+  return posix.join(posix.dirname(part), "_rels", `${posix.basename(part)}.rels`);
+}
+
+function resolveTarget(part: string, target: string): string {
+  return target.startsWith("/") ? target.slice(1) : posix.join(posix.dirname(part), target);
+}

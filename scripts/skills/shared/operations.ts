@@ -1,0 +1,36 @@
+// The list of changes that an agent writes in JSON: each is checked before the first one is made.
+import * as z from "zod/mini";
+import { Problem } from "./commands.ts";
+import { readText } from "./files.ts";
+
+/** Counted from 1, as people count. */
+export const position = z.int().check(z.minimum(1));
+
+const RULES: Partial<Record<string, (issue: z.core.$ZodIssue) => string>> = {
+  unrecognized_keys: (issue) => `不认识 ${(issue as z.core.$ZodIssueUnrecognizedKeys).keys.join("、")}`,
+  invalid_union: () => "不认识这个 op",
+  invalid_type: (issue) => {
+    const { expected, input } = issue as z.core.$ZodIssueInvalidType;
+    return input === undefined ? "缺少这一项" : `应为 ${expected}`;
+  },
+  too_small: () => "从 1 开始",
+};
+
+/** `source` is a file, or "-" for what the shell hands over. */
+export function readOperations<Schema extends z.ZodMiniType>(source: string, operation: Schema): z.output<Schema>[] {
+  let given: unknown;
+  try {
+    given = JSON.parse(readText(source));
+  } catch (error) {
+    if (!(error instanceof SyntaxError)) throw error;
+    throw new Problem(`操作不是有效的 JSON：${error.message}。文字里的英文双引号要写成 \\"。`);
+  }
+  const result = z.array(operation).safeParse(Array.isArray(given) ? given : [given]);
+  if (result.success) return result.data;
+  const lines = result.error.issues.map((issue) => {
+    const [index, ...path] = issue.path;
+    const rule = RULES[issue.code]?.(issue) ?? issue.message;
+    return `第 ${Number(index) + 1} 个操作${path.length ? `的 ${path.join(".")}` : ""}：${rule}`;
+  });
+  throw new Problem(`${lines.join("；")}。什么都没有改动。`);
+}

@@ -1,0 +1,130 @@
+// Text in the paragraphs of Word and PowerPoint. A paragraph is cut into runs, each with its own look, and people see one
+// text: what is sought may begin in one run and end in another.
+import {
+  attribute,
+  childElements,
+  closest,
+  create,
+  descendants,
+  type Element,
+  insertAfter,
+  isElement,
+  type Name,
+  remove,
+  setAttribute,
+} from "./xml.ts";
+
+/** Word's elements begin with "w", those of drawings and slides with "a". */
+export type Kind = "w" | "a";
+
+/** The texts of a paragraph, without those of paragraphs that lie inside it, in a text box. */
+export function textNodes(paragraph: Element, kind: Kind): Element[] {
+  const name: Name = `${kind}:t`;
+  const own = `${kind}:p` as Name;
+  return descendants(paragraph, name).filter((text) => closest(text, own) === paragraph);
+}
+
+/** Puts one text in place of another, wherever it stands. What both have in common stays untouched, with its look. */
+export function replaceText(paragraph: Element, kind: Kind, find: string, text: string): number {
+  const nodes = textNodes(paragraph, kind);
+  const [head, tail] = commonEnds(find, text);
+  const isChange = find !== text;
+  let count = 0;
+  for (let from = 0; ; ) {
+    const texts = nodes.map((node) => node.textContent ?? "");
+    const start = texts.join("").indexOf(find, from);
+    if (start < 0) return count;
+    if (isChange) {
+      replaceRange(nodes, texts, start + head, start + find.length - tail, text.slice(head, text.length - tail));
+    }
+    count++;
+    from = start + text.length;
+  }
+}
+
+function replaceRange(nodes: Element[], texts: string[], start: number, end: number, text: string): void {
+  let offset = 0;
+  let isPlaced = false;
+  for (const [index, old] of texts.entries()) {
+    const from = Math.max(start - offset, 0);
+    const to = Math.min(end - offset, old.length);
+    if (from < to || (from === to && !isPlaced && start === end)) {
+      setText(nodes[index]!, old.slice(0, from) + (isPlaced ? "" : text) + old.slice(to));
+      isPlaced = true;
+    }
+    offset += old.length;
+  }
+}
+
+/** How many characters two texts share at their beginning and, behind that, at their end. */
+function commonEnds(one: string, other: string): [head: number, tail: number] {
+  const shorter = Math.min(one.length, other.length);
+  let head = 0;
+  while (head < shorter && one[head] === other[head]) head++;
+  let tail = 0;
+  while (tail < shorter - head && one.at(-1 - tail) === other.at(-1 - tail)) tail++;
+  return [head, tail];
+}
+
+/** Gives a paragraph a new text in the look of most of the old one. Pictures and notes in it stay. */
+export function setParagraphText(paragraph: Element, kind: Kind, text: string): void {
+  const nodes = textNodes(paragraph, kind);
+  const main = nodes.reduce<Element | undefined>(
+    (longest, node) => (length(node) > length(longest) ? node : (longest ?? node)),
+    undefined,
+  );
+  if (!main) {
+    const run = newRun(paragraph, kind, text);
+    const last = childElements(paragraph, "a:endParaRPr")[0];
+    paragraph.insertBefore(run, last ?? null);
+    return;
+  }
+  const run = closest(main, `${kind}:r`) ?? closest(main, "a:fld")!;
+  for (const other of nodes) {
+    const around = closest(other, `${kind}:r`) ?? closest(other, "a:fld")!;
+    if (around !== run) remove(around);
+  }
+  for (const name of ["w:br", "w:tab", "w:cr"] as const) for (const node of descendants(run, name)) remove(node);
+  for (const node of childElements(paragraph, "a:br")) remove(node);
+  for (const node of descendants(run, `${kind}:t`)) if (node !== main) remove(node);
+  setText(main, text);
+}
+
+function length(node: Element | undefined): number {
+  return node?.textContent?.length ?? -1;
+}
+
+function newRun(paragraph: Element, kind: Kind, text: string): Element {
+  const document = paragraph.ownerDocument!;
+  const make = (local: string) =>
+    document.createElementNS(paragraph.namespaceURI, `${paragraph.prefix ? `${paragraph.prefix}:` : ""}${local}`);
+  const run = make("r");
+  // An empty paragraph keeps the look that its text would have.
+  const look =
+    kind === "w"
+      ? childElements(childElements(paragraph, "w:pPr")[0], "w:rPr")[0]
+      : childElements(paragraph, "a:endParaRPr")[0];
+  if (look) {
+    const copy = make("rPr");
+    for (const { name, value } of Array.from(look.attributes)) copy.setAttribute(name, value);
+    for (const node of Array.from(look.childNodes)) copy.appendChild(node.cloneNode(true));
+    run.appendChild(copy);
+  }
+  const node = make("t");
+  run.appendChild(node);
+  setText(node, text);
+  return run;
+}
+
+function setText(node: Element, text: string): void {
+  const [first = "", ...others] = isElement(node, "w:t") ? text.split("\n") : [text];
+  node.textContent = first;
+  if (isElement(node, "w:t") && attribute(node, "xml:space") === undefined) setAttribute(node, "xml:space", "preserve");
+  let last = node;
+  for (const line of others) {
+    const next = create(node, "w:t", { "xml:space": "preserve" }, line);
+    insertAfter(next, last);
+    insertAfter(create(node, "w:br"), last);
+    last = next;
+  }
+}
