@@ -7,6 +7,7 @@ import type { BashOperations } from "./agent-loop.ts";
 /** Variables that a command gets by name: the subsystem does not take over the environment of Windows. */
 const WSL_EXPORT_ENV_KEYS = [
   "VELMORA_CLI",
+  "VELMORA_NODE",
   "VELMORA_CONFIG_DIR",
   "HTTP_PROXY",
   "HTTPS_PROXY",
@@ -68,11 +69,14 @@ function buildWslBashArgs(
   return [...distro, "--cd", windowsPathToWslPath(cwd), "--exec", "bash", "-lc", script];
 }
 
+/** Windows programs that a command may call. */
+const PROGRAM_KEYS: readonly string[] = ["VELMORA_CLI", "VELMORA_NODE"];
+
 /** The command behind the exports it needs. */
 export function buildWslCommand(command: string, environment: Record<string, string>): string {
   const exports = WSL_EXPORT_ENV_KEYS.filter((name) => environment[name]).map((name) => {
     const value = environment[name]!;
-    return `export ${name}=${shellQuote(name === "VELMORA_CLI" ? windowsPathToWslPath(value) : value)}`;
+    return `export ${name}=${shellQuote(PROGRAM_KEYS.includes(name) ? windowsPathToWslPath(value) : value)}`;
   });
   // Hands the variable on to Windows programs that the command starts.
   // biome-ignore lint/suspicious/noTemplateCurlyInString: the shell expands it

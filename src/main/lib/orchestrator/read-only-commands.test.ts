@@ -37,6 +37,8 @@ const WRITING = [
   "ls | tee files.txt",
   "cat a | /usr/bin/tee -a b",
   "dd if=a of=b",
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: the shell expands it
+  '"${VELMORA_NODE:-node}" "skills/docx/scripts/docx.mjs" edit a.docx b.json c.docx',
   "ln -s a b",
   "patch -p1 < a.diff",
   "find . -name '*.o' -delete",

@@ -31,6 +31,8 @@ const WRITING_PROGRAMS: readonly [RegExp, (args: Arguments) => boolean][] = [
   [/^(tee|dd|ln|patch|wget|eval|source|\.)$/, always],
   [/^(ba|z|da|k|c|tc|fi)?sh$|^(pwsh|powershell|cmd)$/, runsCode],
   [/^(node|nodejs|bun|deno|tsx|python[\d.]*|ruby|perl|php|lua|osascript)$/, runsCode],
+  // The program's own Node.js, as skills call it.
+  [/^\$\{?VELMORA_NODE\b/, runsCode],
   [/^find$/, findWrites],
   [/^git$/, gitWrites],
   [/^curl$/, curlSaves],

@@ -45,6 +45,8 @@ export function buildSdkRuntimeEnv(
     ...PROVIDER_SWITCHES[provider],
     CLAUDE_CONFIG_DIR: getSdkConfigDir(),
     VELMORA_HOME: getAgentDataDir(),
+    // Scripts of skills run on it: the "node" of a project may be another one, or missing.
+    VELMORA_NODE: process.execPath,
     ...agentSdkAuthEnv(provider, apiKey, models.getVelmoraUserAgent()),
     ...(baseUrl &&
       baseUrl !== ANTHROPIC_PUBLIC_ENDPOINT && {
