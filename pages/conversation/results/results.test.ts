@@ -1,0 +1,137 @@
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { createStore } from "jotai";
+import { describe, expect, it } from "vitest";
+import { createFakeCore, publishFakeCore } from "../../shell/fake-core.ts";
+import { sessionLiveFileChangesAtom } from "../../shell/state/files.ts";
+import { sessionMessageCacheAtom } from "../../shell/state/messages.ts";
+import { agentSessionsAtom, sessionPathAtom, workspacesAtom } from "../../shell/state/sessions.ts";
+import { type AssistantTurn, groupMessagesIntoTurns } from "../turns/agent-turn.ts";
+import { answered, called, ended, noted, returned, said } from "../turns/test-messages.ts";
+import { deriveCompactionProgress, deriveImageProgress } from "./compaction-progress.ts";
+import { buildTaskList, collectTurnTaskActivities } from "./task-list.ts";
+import { createTurnArtifactsAtom } from "./turn-artifacts.ts";
+import { buildFileNameMap, collectWrittenFilePaths } from "./written-files.ts";
+
+describe("the agent's own tasks", () => {
+  const listOf = (messages: SDKMessage[], hasEnded = false) =>
+    buildTaskList(collectTurnTaskActivities(groupMessagesIntoTurns(messages)[0] as AssistantTurn), hasEnded).map(
+      ({ id, subject, status, activeForm }) => [id, subject, status, ...(activeForm ? [activeForm] : [])].join(" "),
+    );
+
+  it("follow the calls that keep them", () => {
+    const messages = [
+      answered([
+        called("a", "TaskCreate", { subject: "写", activeForm: "正在写" }),
+        called("b", "TaskCreate", { description: "读" }),
+        called("t", "Task"),
+      ]),
+      answered([called("c", "TaskCreate", { subject: "别人的" })], { parent_tool_use_id: "t" }),
+      returned("a", '{"task":{"id":7,"subject":"写"}}'),
+      returned("b", "Created."),
+      answered([
+        called("d", "TaskUpdate", { taskId: 7, status: "in_progress" }),
+        called("e", "TaskUpdate", { task_id: "b", status: "done" }),
+        called("f", "TaskUpdate", { id: "9", status: "blocked" }),
+        called("g", "TaskUpdate", { subject: "没有编号" }),
+      ]),
+    ];
+    expect(listOf(messages)).toEqual(["7 写 in_progress 正在写", "b 读 pending", "9 任务 #9 blocked"]);
+    expect(listOf(messages, true)[0]).toBe("7 写 pending");
+    const removed = answered([called("h", "TaskUpdate", { taskId: 7, status: "deleted" })]);
+    expect(listOf([...messages, removed])).toHaveLength(2);
+  });
+});
+
+describe("a compaction", () => {
+  const success = noted("compact_boundary", { summary: "要点" });
+  const upstream = '压缩失败 {"error":{"code":"MODEL_UPSTREAM_AUTH_FAILED"}}';
+  it.each<[string, SDKMessage[], Parameters<typeof deriveCompactionProgress>[1], object | undefined]>([
+    ["runs", [], { contextCompaction: { status: "running" } }, { status: "running" }],
+    ["runs, as the messages say", [noted("compacting")], {}, { status: "running" }],
+    ["has ended", [success], {}, { status: "success", summary: "要点" }],
+    [
+      "is forgotten when the run goes on",
+      [success, answered("好")],
+      { contextCompaction: { status: "success" } },
+      undefined,
+    ],
+    [
+      "has failed, also later",
+      [answered("好")],
+      { contextCompaction: { status: "failed", message: "忙" } },
+      { detail: "忙" },
+    ],
+    [
+      "was refused by the channel",
+      [noted("status", { compact_error: upstream })],
+      {},
+      { status: "failed", detail: expect.stringMatching(/^当前模型渠道未完成压缩/) },
+    ],
+  ])("%s", (_what, messages, state, expected) => {
+    const progress = deriveCompactionProgress(messages, state);
+    if (expected) expect(progress).toMatchObject(expected);
+    else expect(progress).toBeUndefined();
+  });
+});
+
+it("shows how many pictures were looked at, until the answer begins", () => {
+  const looking = noted("image_analysis_progress", { status: "running", completed: 1, total: 3 });
+  expect(deriveImageProgress([looking])).toMatchObject({ label: "图片分析 · 1/3 张", status: "running" });
+  expect(deriveImageProgress([looking, answered("好")])).toBeUndefined();
+  expect(deriveImageProgress([looking], 5)).toBeUndefined();
+});
+
+it("names the files of a turn, and leaves out names that two files share", () => {
+  const messages = [
+    answered([
+      called("a", "Write", { file_path: "a/index.md" }),
+      called("b", "Edit", { path: "b/index.md" }),
+      called("c", "Write", { filePath: "gone.md" }),
+      called("d", "NotebookEdit", { notebook_path: "n.ipynb" }),
+      called("e", "Read", { path: "notes.md" }),
+    ]),
+    returned("a"),
+  ];
+  const failed = returned("c");
+  (failed.message.content as { is_error?: boolean }[])[0]!.is_error = true;
+  messages.push(failed);
+  expect(collectWrittenFilePaths(messages)).toEqual(["a/index.md", "b/index.md", "n.ipynb"]);
+  expect([...buildFileNameMap(messages)]).toEqual([
+    ["n.ipynb", "n.ipynb"],
+    ["notes.md", "notes.md"],
+  ]);
+});
+
+it("takes a file for one, however its path is written, and counts its versions over the whole work", () => {
+  const core = createFakeCore({
+    sessions: [{ id: "w", title: "", workspaceId: "default", createdAt: 1, updatedAt: 1 }],
+  });
+  publishFakeCore(core);
+  const store = createStore();
+  store.set(agentSessionsAtom, core.data.sessions);
+  store.set(workspacesAtom, core.data.workspaces);
+  store.set(sessionPathAtom, new Map([["w", "/work"]]));
+  const earlier = [said("一"), answered([called("1", "Write", { path: "notes.md" })]), returned("1")];
+  const turn = [
+    answered(
+      [
+        called("2", "Write", { path: "./notes.md" }),
+        called("3", "Edit", { path: "/work/notes.md", edits: [{}, {}] }),
+        called("4", "Write", { path: "run.log" }),
+      ],
+      { _createdAt: 100 },
+    ),
+    returned("2"),
+    returned("3"),
+    returned("4"),
+    ended({ _createdAt: 200 }),
+  ];
+  store.set(sessionMessageCacheAtom, new Map([["w", [...earlier, ...turn]]]));
+  const seen = { path: "/work/notes.md", kind: "edited" as const, runId: "150", updatedAt: 170 };
+  const ofOtherRun = { ...seen, path: "/work/other.md", runId: "900" };
+  store.set(sessionLiveFileChangesAtom, new Map([["w", [seen, ofOtherRun]]]));
+  expect(store.get(createTurnArtifactsAtom("w", turn))).toEqual([
+    { path: "/work/notes.md", name: "notes.md", kind: "document", versions: 3, changes: 3, updatedAt: 170 },
+    { path: "/work/run.log", name: "run.log", kind: "other", versions: 1, changes: 1, updatedAt: 100 },
+  ]);
+});
