@@ -19,6 +19,13 @@ export interface RunIdentity {
   stop: AbortSignal;
 }
 
+/** With `beforeMessage`, the uuid of a user's message, they go before it; else to the end. */
+export type PersistRunMessages = (
+  messages: readonly SDKMessage[],
+  durationMs: number,
+  beforeMessage: string | undefined,
+) => void;
+
 export class ActiveRun implements RunIdentity {
   readonly sessionId: string;
   readonly startedAt: number;
@@ -32,16 +39,18 @@ export class ActiveRun implements RunIdentity {
   queryStartedAt = Date.now();
   /** What the core last wrote of the run's durable record. */
   durablePending: boolean | undefined;
-  readonly #persist: (messages: readonly SDKMessage[], durationMs: number) => void;
+  readonly #persist: PersistRunMessages;
   #unsaved: SDKMessage[] = [];
   /** Everything since the last result, saved or not. */
   #turn: SDKMessage[] = [];
   #preview: SDKAssistantMessage | undefined;
+  /** The reply that was being written when a message joined the turn. It belongs before that message. */
+  #interrupted: { replyUuid: string | undefined; messageUuid: string } | undefined;
 
   constructor(
     { sessionId, startedAt, runGeneration, stop }: RunIdentity,
     permissionMode: VelmoraPermissionMode,
-    persist: (messages: readonly SDKMessage[], durationMs: number) => void,
+    persist: PersistRunMessages,
   ) {
     this.sessionId = sessionId;
     this.startedAt = startedAt;
@@ -71,14 +80,23 @@ export class ActiveRun implements RunIdentity {
     this.#preview = undefined;
   }
 
+  /** To be called once everything before the message is saved, and the message itself too. */
+  join(messageUuid: string): void {
+    const replyUuid = this.#preview?.uuid;
+    if (replyUuid && replyUuid !== this.#interrupted?.replyUuid) this.#interrupted = { replyUuid, messageUuid };
+  }
+
   keep(message: SDKMessage): void {
     this.#unsaved.push(message);
     this.#turn.push(message);
+    if (message.type !== "assistant" || message.uuid !== this.#interrupted?.replyUuid) return;
+    this.save(this.#interrupted?.messageUuid);
+    this.#interrupted = undefined;
   }
 
   /** Brings the transcript up to date. What can't be saved stays unsaved. */
-  save(): void {
-    this.#persist(this.#unsaved, Date.now() - this.queryStartedAt);
+  save(beforeMessage?: string): void {
+    this.#persist(this.#unsaved, Date.now() - this.queryStartedAt, beforeMessage);
     this.#unsaved = [];
   }
 
@@ -104,10 +122,11 @@ export function belongsInTranscript(message: SDKMessage): boolean {
 
 /** Saves what belongs there, in one write. `durationMs` is how long the run has taken so far. */
 export function persistSDKMessages(
-  transcripts: Pick<SessionTranscripts, "appendSDKMessages">,
+  transcripts: Pick<SessionTranscripts, "appendSDKMessages" | "insertSDKMessagesBefore">,
   sessionId: string,
   messages: readonly SDKMessage[],
   durationMs?: number,
+  beforeMessage?: string,
 ): void {
   const _createdAt = Date.now();
   const stamp = (message: SDKMessage): SDKMessage => {
@@ -115,7 +134,9 @@ export function persistSDKMessages(
     const _durationMs = message.type === "result" ? durationMs : undefined;
     return { ...message, _createdAt, ...(_durationMs !== undefined && { _durationMs }) };
   };
-  transcripts.appendSDKMessages(sessionId, messages.filter(belongsInTranscript).map(stamp));
+  const lines = messages.filter(belongsInTranscript).map(stamp);
+  if (beforeMessage) transcripts.insertSDKMessagesBefore(sessionId, beforeMessage, lines);
+  else transcripts.appendSDKMessages(sessionId, lines);
 }
 
 export function hasToolResult({ message }: SDKUserMessage): boolean {

@@ -302,6 +302,36 @@ test("a message joins the running turn, or is taken back when the engine refuses
   expect(world.transcript(id).slice(3)).toEqual(["user: too late", "assistant: Second", "result: success"]);
 });
 
+test("a reply that a message interrupts stands before it", async () => {
+  const half = answer("half a re");
+  using world = openTestWorld({
+    scripts: [
+      async ({ push }) => {
+        push({
+          type: "assistant_delta",
+          uuid: half.uuid!,
+          delta: { type: "text_delta", contentIndex: 0, delta: "half" },
+        });
+        await until(() => world.adapter.injected.length > 0);
+        for (const message of [half, answer("a whole reply"), result()]) push(message);
+      },
+    ],
+  });
+  const id = world.newSession();
+  const run = world.send(id, "one");
+  await until(() => world.agent.getLiveAgentSessionSDKMessages(id).length > 0);
+  const further = { ...world.message(id, "two"), queueMessageId: "q1", dispatch: "now" as const, interrupt: true };
+  await world.agent.submitOrEnqueueAgentMessage(further, world.page);
+  await run;
+  expect(world.transcript(id)).toEqual([
+    "user: one",
+    "assistant: half a re",
+    "user: two",
+    "assistant: a whole reply",
+    "result: success",
+  ]);
+});
+
 test("nothing of a session is written once it is being deleted", async () => {
   using world = openTestWorld({ scripts: [workUntilStopped()] });
   const id = world.newSession({ workspaceId: WORKSPACE.id });

@@ -8,10 +8,7 @@ import { getSdkConfigDir } from "../storage/config-paths.ts";
 import { persistSDKMessages } from "./active-run.ts";
 
 /** Fails when the record can't be opened, or when what it holds can't be saved. The run can then be given up later. */
-export async function abortInterruptedRun(
-  sessionId: string,
-  transcripts: Pick<SessionTranscripts, "appendSDKMessages" | "getAgentSessionSDKMessages">,
-): Promise<void> {
+export async function abortInterruptedRun(sessionId: string, transcripts: SessionTranscripts): Promise<void> {
   const folder = durableFolder(join(getSdkConfigDir(), "sessions"), sessionId);
   if (!existsSync(folder)) return;
   const record = await PiDurableRun.open(folder);

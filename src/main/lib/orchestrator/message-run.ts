@@ -99,9 +99,7 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
     }
     // A mode that was saved for the session holds for every run, whoever starts it.
     const mode = input.permissionModeOverride ?? session.permissionMode ?? VELMORA_DEFAULT_PERMISSION_MODE;
-    const run = new ActiveRun(identity, mode, (messages, durationMs) => {
-      persistSDKMessages(sessions, sessionId, messages, durationMs);
-    });
+    const run = new ActiveRun(identity, mode, (...record) => persistSDKMessages(sessions, sessionId, ...record));
     await executeRun({ ...request, ...checked, run, session, message, credential: credential! }, needs, runs);
   } finally {
     await credential?.close();

@@ -112,6 +112,7 @@ export class AgentOrchestrator {
     // What the agent has said before stands before the message.
     run.save();
     sessions.appendSDKMessages(sessionId, [createUserMessage(rawUserMessage || userMessage, uuid)]);
+    run.join(uuid);
     try {
       await adapter.sendQueuedMessage(
         sessionId,

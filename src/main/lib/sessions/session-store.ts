@@ -112,6 +112,8 @@ export interface SessionFolders {
 
 export interface SessionTranscripts {
   appendSDKMessages(id: string, messages: readonly SDKMessage[]): void;
+  /** At the end, when there is no user message of that uuid. */
+  insertSDKMessagesBefore(id: string, userMessageUuid: string, messages: readonly SDKMessage[]): void;
   /** For messages that come from elsewhere, such as a chat. It counts as a change of the session. */
   appendAgentMessage(id: string, message: LegacyAgentMessage): void;
   /** Lines that can't be read are left out. */

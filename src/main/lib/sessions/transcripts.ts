@@ -40,6 +40,16 @@ export function createSessionTranscripts(
       for (const message of messages) recordUsage("message.saved", message, id);
     },
 
+    insertSDKMessagesBefore(id, userMessageUuid, messages) {
+      if (messages.length === 0 || !accepts(id)) return;
+      const path = transcriptPath(id);
+      const lines = existsSync(path) ? splitTranscriptLines(readFileSync(path, "utf8")) : [];
+      const position = lines.findLastIndex((line) => isUserMessage(line, userMessageUuid));
+      const added = messages.map((message) => serializeSDKMessageForStorage(message));
+      writeLines(path, lines.toSpliced(position < 0 ? lines.length : position, 0, ...added));
+      for (const message of messages) recordUsage("message.saved", message, id);
+    },
+
     appendAgentMessage(id, message) {
       if (!accepts(id)) return;
       try {
@@ -133,9 +143,14 @@ export function readStrictly(path: string, context: string): SDKMessage[] {
 }
 
 export function writeTranscript(path: string, messages: readonly SDKMessage[]): void {
+  const lines = messages.map((message) => JSON.stringify(message));
+  writeLines(path, lines);
+}
+
+function writeLines(path: string, lines: readonly string[]): void {
   const temporary = `${path}.${process.pid}.${randomUUID()}.tmp`;
   try {
-    writeFileSync(temporary, messages.map((message) => `${JSON.stringify(message)}\n`).join(""));
+    writeFileSync(temporary, lines.map((line) => `${line}\n`).join(""));
     renameWithRetry(temporary, path);
   } finally {
     rmSync(temporary, { force: true });
