@@ -1,7 +1,7 @@
 // What the agent asks of the person, between the messages and the composer.
 import { useAtomValue } from "jotai";
 import { useEffect } from "react";
-import { FOCUS_INPUT_EVENT } from "../shell/tabs/composer-focus.ts";
+import { returnFocusToComposer } from "./composer/composer-input.ts";
 import { AskUserBanner } from "./requests/ask-user-banner.tsx";
 import { cardWithKeysAtomFamily } from "./requests/card-keys.ts";
 import { PermissionBanner } from "./requests/permission-banner.tsx";
@@ -11,10 +11,7 @@ export function WaitingCards({ sessionId }: { sessionId: string }) {
   const isWaiting = useAtomValue(cardWithKeysAtomFamily(sessionId)) !== null;
   useEffect(() => {
     if (!isWaiting) return;
-    return () => {
-      // With the card its focus has gone. The person goes on in the composer.
-      if (document.activeElement === document.body) window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT));
-    };
+    return () => returnFocusToComposer();
   }, [isWaiting]);
   if (!isWaiting) return null;
   return (

@@ -1,6 +1,7 @@
 // The text field of the composer that is on the screen, for the rest of the conversation: a quote goes into it, and a place in it
 // can be shown.
 import type { Ref } from "react";
+import { FOCUS_INPUT_EVENT } from "../../shell/tabs/composer-focus.ts";
 import type { RichTextInputHandle } from "./input/input-handle.ts";
 
 const inputs = new Map<string, RichTextInputHandle>();
@@ -17,4 +18,10 @@ export function publishComposerInput(sessionId: string): Ref<RichTextInputHandle
     inputs.set(sessionId, input);
     return () => void inputs.delete(sessionId);
   };
+}
+
+/** Something that had the focus has gone. The person goes on writing, unless they have already gone elsewhere. */
+export function returnFocusToComposer(event?: Event): void {
+  event?.preventDefault();
+  if (document.activeElement === document.body) window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT));
 }

@@ -74,6 +74,17 @@ it("leaves Enter to the input method as long as it offers words", async () => {
   expect(await sent()).toEqual([]);
   await press("Enter");
   await expect.poll(sent).toEqual(["你好"]);
+
+  // The same in the search for a model. Its own Enter chooses, and the person goes on writing.
+  const model = page.getByRole("button", { name: "模型与运行设置" });
+  await model.click();
+  await devTools.send("Input.imeSetComposition", { text: "claude", selectionStart: 6, selectionEnd: 6 });
+  await press("Enter");
+  await devTools.send("Input.insertText", { text: "claude" });
+  expect(await model.innerText()).toContain("GPT-6.2 Sol");
+  await press("Enter");
+  await model.getByText("Claude Opus 5.5").waitFor();
+  await field().and(page.locator(":focus")).waitFor();
 });
 
 it("sends chips as their tokens, and shows them again when the draft comes back", async () => {

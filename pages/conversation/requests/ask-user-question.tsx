@@ -58,7 +58,7 @@ export function AskUserQuestionCard(props: AskUserQuestionCardProps) {
   return (
     <>
       {questions.length === 1 && (
-        <p className="mb-1 text-ink-soft text-xs">{`1-${kind}${header ? `：${header}` : ""}`}</p>
+        <p className="mb-1.5 text-ink-soft text-xs">{`1-${kind}${header ? `：${header}` : ""}`}</p>
       )}
       {header === PLAN_HEADER ? (
         <div className="reading-text mb-3 max-h-60 overflow-y-auto whitespace-pre-wrap rounded-lg border border-line bg-page px-3 py-2">

@@ -134,7 +134,7 @@ function PlanCard({ sessionId, embedded, previewSessionId, request, waiting }: P
               "group flex items-center gap-2.5 rounded-lg border border-line px-3 py-2 text-left text-sm",
               "hover:bg-hover aria-disabled:opacity-50",
               action === "deny" && "hover:bg-danger/8 hover:text-danger",
-              highlighted === index && "outline-2 outline-accent outline-offset-1",
+              highlighted === index && (feedback === null ? "outline-2 outline-accent outline-offset-1" : "bg-hover"),
             )}
           >
             <span

@@ -9,7 +9,6 @@ import { getIpcErrorMessage } from "../../../shell/rules/errors.ts";
 import { batch } from "../../../shell/state/batch.ts";
 import { setMember } from "../../../shell/state/collections.ts";
 import { agentSessionsAtom, workspacesAtom } from "../../../shell/state/sessions.ts";
-import { FOCUS_INPUT_EVENT } from "../../../shell/tabs/composer-focus.ts";
 import { selectWorkspaceAtom } from "../../../shell/tabs/navigation.ts";
 import { Button } from "../../../ui/button.tsx";
 import {
@@ -23,6 +22,7 @@ import {
 import { Popover, PopoverContent, PopoverTrigger } from "../../../ui/popover.tsx";
 import { TextField } from "../../../ui/text-field.tsx";
 import { movingSessionIdsAtom, workAtomFamily } from "../../work.ts";
+import { returnFocusToComposer } from "../composer-input.ts";
 
 export function ProjectPicker({ sessionId }: { sessionId: string }) {
   const store = useStore();
@@ -57,10 +57,7 @@ export function ProjectPicker({ sessionId }: { sessionId: string }) {
           align="start"
           aria-label="选择项目"
           className="flex w-80 flex-col p-1"
-          onCloseAutoFocus={(event) => {
-            event.preventDefault();
-            if (!isCreating) window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT));
-          }}
+          onCloseAutoFocus={returnFocusToComposer}
         >
           <p className="px-2 pt-1.5 pb-1 font-medium text-sm">选择项目</p>
           {/* biome-ignore lint/a11y/useSemanticElements: a group of buttons, no fields */}
@@ -154,13 +151,7 @@ function NewProjectDialog({ sessionId, isOpen, onOpenChange }: NewProjectDialogP
   };
   return (
     <Dialog open={isOpen} onOpenChange={(open) => !isMoving && onOpenChange(open)}>
-      <DialogContent
-        hideClose
-        onCloseAutoFocus={(event) => {
-          event.preventDefault();
-          window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT));
-        }}
-      >
+      <DialogContent hideClose onCloseAutoFocus={returnFocusToComposer}>
         <form onSubmit={(event) => void submit(event)}>
           <DialogHeader>
             <DialogTitle>新建项目</DialogTitle>

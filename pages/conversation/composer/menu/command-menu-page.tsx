@@ -105,7 +105,7 @@ export function CommandMenuPage({ ref, page, query, places, onChoose, onChooseFi
         )}
         {items.length === 0 && !hasFiles && (
           <p role="status" className="px-2 py-8 text-center text-ink-soft text-sm">
-            {entries.isLoading ? "正在加载…" : empty}
+            {entries.isLoading ? "正在加载…" : entries.hasFailed ? "没能读取，请返回后再试" : empty}
           </p>
         )}
       </div>

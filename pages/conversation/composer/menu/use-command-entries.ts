@@ -23,6 +23,7 @@ const FILE_LIMIT = 200;
 export function useCommandEntries(page: CommandPage, query: string, places: CommandMenuPlaces) {
   const [entries, setEntries] = useState(NOTHING);
   const [isLoading, setIsLoading] = useState(page !== "root");
+  const [hasFailed, setHasFailed] = useState(false);
   const isSearch = page === "sessions" || page === "files";
   const searched = useSettled(isSearch ? query.trim() : "");
   const { workspacePath } = places;
@@ -36,18 +37,19 @@ export function useCommandEntries(page: CommandPage, query: string, places: Comm
     load(page, searched, places)
       .catch((error) => {
         console.error("[AgentCommandMenu] 加载菜单数据失败:", error);
-        return NOTHING;
+        return null;
       })
       .then((loaded) => {
         if (!isWanted) return;
-        setEntries(loaded);
+        setEntries(loaded ?? NOTHING);
+        setHasFailed(loaded === null);
         setIsLoading(false);
       });
     return () => {
       isWanted = false;
     };
   }, [page, searched, workspacePath]);
-  return { ...entries, isLoading };
+  return { ...entries, isLoading, hasFailed };
 }
 
 async function load(page: CommandPage, query: string, places: CommandMenuPlaces): Promise<CommandEntries> {

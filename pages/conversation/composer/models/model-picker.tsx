@@ -13,6 +13,7 @@ import { Popover, PopoverContent, PopoverTrigger } from "../../../ui/popover.tsx
 import { Switch } from "../../../ui/switch.tsx";
 import { TextField } from "../../../ui/text-field.tsx";
 import { workAtomFamily } from "../../work.ts";
+import { returnFocusToComposer } from "../composer-input.ts";
 import { listEnabledModelEntries } from "./model-entries.ts";
 import { Badge, handleModelSearchKey, ModelList } from "./model-list.tsx";
 import { describeReasoning, reasoningAtomFamily } from "./reasoning.ts";
@@ -41,7 +42,13 @@ export function ModelPicker({ sessionId }: { sessionId: string }) {
           <ChevronDown className="size-3.5" />
         </Button>
       </PopoverTrigger>
-      <PopoverContent side="top" align="end" className="w-88 p-2" onOpenAutoFocus={(event) => event.preventDefault()}>
+      <PopoverContent
+        side="top"
+        align="end"
+        className="w-88 p-2"
+        onOpenAutoFocus={(event) => event.preventDefault()}
+        onCloseAutoFocus={returnFocusToComposer}
+      >
         <PickerPanels sessionId={sessionId} />
       </PopoverContent>
     </Popover>
