@@ -61,9 +61,15 @@ export class AgentRun {
       apiKey = await freshOfficialApiKey!();
       return apiKey;
     };
+    const ownQuery = freshOfficialApiKey ? { ...query, freshOfficialApiKey: renewApiKey } : query;
     this.#state = {
-      query: freshOfficialApiKey ? { ...query, freshOfficialApiKey: renewApiKey } : query,
-      inputs: createRunInputs({ query, report: (message) => queue.push(message), currentApiKey: () => apiKey }),
+      query: ownQuery,
+      inputs: createRunInputs({
+        query: ownQuery,
+        report: (message) => queue.push({ ...message, session_id: this.#session?.sessionId }),
+        currentApiKey: () => apiKey,
+        fetch: (...request) => (this.#route?.fetch ?? fetch)(...request),
+      }),
       inbox: new MessageInbox(),
       startedAt: query.retryRunStartedAt ?? Date.now(),
       abortRequested: false,

@@ -5,20 +5,13 @@ import { AGENT_RUNTIME_LABEL } from "@velmora/shared/config/agent-runtime.ts";
 import type { SDKResultMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import { isPromptTooLongError } from "@velmora/shared/utils/error-patterns.ts";
 import type { CanUseTool } from "../run/agent-adapter.ts";
+import { COMPACTION_CONTINUATION_PROMPT } from "../run/continuation-prompts.ts";
 import type { AgentSession, AssistantMessage, LoopTool } from "./agent-loop.ts";
 import { wrapCustomToolDefinitions } from "./tool-permission.ts";
 import { createTerminatingJsonToolResult } from "./tool-results.ts";
 import { object } from "./tool-schemas.ts";
 
 export const MAX_AUTOMATIC_COMPACTION_CONTINUATIONS = 20;
-
-const PI_COMPACTION_CONTINUATION_PROMPT = `<velmora_compaction_continuation>
-当前会话上下文已经安全压缩。请依据压缩摘要、保留的最近上下文和已持久化的交接状态，继续完成原始用户任务。
-
-- 不要重复已经完成或已提交的操作；先核验当前状态。
-- 若仍有工作，立即执行下一项具体行动。
-- 只有原始需求全部完成时才给出最终答复；若确实受阻，明确说明阻塞原因。
-</velmora_compaction_continuation>`;
 
 /** The tool with which the agent asks for a compaction. `request` is called when it does. */
 export function buildCurrentSessionCompactionTool(request: () => void, canUseTool?: CanUseTool): LoopTool[] {
@@ -97,7 +90,7 @@ export function planPiCompactionContinuation(state: {
   if (state.continuationCount >= MAX_AUTOMATIC_COMPACTION_CONTINUATIONS) {
     return { shouldContinue: false, reason: "continuation_limit" };
   }
-  return { shouldContinue: true, prompt: PI_COMPACTION_CONTINUATION_PROMPT };
+  return { shouldContinue: true, prompt: COMPACTION_CONTINUATION_PROMPT };
 }
 
 export function createCompactionContinuationLimitResult(sessionId: string): SDKResultMessage {

@@ -10,6 +10,7 @@ import type {
   StreamFn,
   TranscriptContext,
 } from "./agent-loop.ts";
+import { failedMessage } from "./failed-message.ts";
 
 /** Part of the error text by which the failure is recognised further up. */
 export const PI_EMPTY_RESPONSE_ERROR_CODE = "EMPTY_MODEL_RESPONSE";
@@ -57,7 +58,9 @@ export function wrapStreamWithEmptyResponseRetry(
         onRetry?.({ attempt: attempts, maxRetries, responseId: message.responseId });
       }
     };
-    run().catch((error) => finish(output, failedMessage(model, error)));
+    run().catch((error) =>
+      finish(output, failedMessage(model, "error", error instanceof Error ? error.message : String(error))),
+    );
     return output;
   };
 }
@@ -177,25 +180,4 @@ function finish(output: AssistantMessageEventStream, message: AssistantMessage):
   if (message.stopReason === "error") output.push({ type: "error", reason: "error", error: message });
   else output.push({ type: "done", reason: "stop", message });
   output.end(message);
-}
-
-function failedMessage(model: Model<string>, error: unknown): AssistantMessage {
-  return {
-    role: "assistant",
-    content: [],
-    api: model.api,
-    provider: model.provider,
-    model: model.id,
-    usage: {
-      input: 0,
-      output: 0,
-      cacheRead: 0,
-      cacheWrite: 0,
-      totalTokens: 0,
-      cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 },
-    },
-    stopReason: "error",
-    errorMessage: error instanceof Error ? error.message : String(error),
-    timestamp: Date.now(),
-  };
 }

@@ -4,6 +4,7 @@ import { randomUUID } from "node:crypto";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { parseContentError } from "@velmora/shared/utils/content-scan.ts";
 import { createAbortError } from "../run/agent-adapter.ts";
+import { RESUME_PROMPT } from "../run/continuation-prompts.ts";
 import type { AgentLoop, AgentSession, ResourceLoader, SessionEntry } from "./agent-loop.ts";
 import {
   compactCurrentSessionAfterTurn,
@@ -17,9 +18,6 @@ import type { RunEvents } from "./run-events.ts";
 import { convertResultMessage, isAssistantPiMessage } from "./run-messages.ts";
 import { isEnding, type RunState } from "./run-state.ts";
 import { preparePromptWithVelmoraSkills } from "./skills.ts";
-
-const RESUME_PROMPT =
-  "恢复并继续当前已保存的未完成任务。已完成的工具结果仍在上下文中；标为中断且可能生效的操作先检查结果，不要直接重复执行。";
 
 export interface PromptChainOptions {
   state: RunState;

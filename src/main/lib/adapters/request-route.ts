@@ -7,6 +7,7 @@ type RouteQuery = Pick<AgentQueryInput, "proxyUrl" | "runtimeEnv" | "httpIdleTim
 
 export interface RequestRoute {
   layer(inner: StreamFn): StreamFn;
+  fetch: typeof fetch;
   close(): Promise<void>;
 }
 
@@ -24,6 +25,7 @@ export async function createRequestRoute(query: RouteQuery): Promise<RequestRout
   return {
     layer: (inner) => (model, context, options) =>
       proxy.runWithPiRequestProxy(dispatcher, () => inner(model, context, options)),
+    fetch: (...request) => proxy.runWithPiRequestProxy(dispatcher, () => fetch(...request)),
     close: () => proxy.closePiRequestProxyDispatcher(dispatcher),
   };
 }

@@ -1,18 +1,24 @@
 // The four places where limits, instructions and media take part in a run: its guard, extensions of the agent loop, layers
 // around each model request, and a step before a prompt is placed.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { scanContent } from "@velmora/shared/utils/content-scan.ts";
+import { pruneComputerUseScreenshots } from "../media/screenshot-pruning.ts";
+import { listAttachedMedia, syncAttachedMedia } from "../media/session-media.ts";
 import type { AgentQueryInput } from "../run/agent-adapter.ts";
 import { appendOutputFormatInstruction } from "../run/output-format.ts";
 import { type AgentRuntimeGuard, createAgentRuntimeGuard } from "../run/run-guard.ts";
-import type { ExtensionFactory, StreamFn } from "./agent-loop.ts";
+import type { AgentLoop, ExtensionFactory, StreamFn } from "./agent-loop.ts";
+import { withContentProtection } from "./content-protection.ts";
 import { ProjectInstructionScopeController } from "./instruction-scope.ts";
+import { type MediaStreamContext, withMediaLinks } from "./media-stream.ts";
+import { contentCompactionExtension } from "./write-compaction.ts";
 
 export interface RunInputs {
   guard: AgentRuntimeGuard;
   /** They may only register things: the loader calls them again whenever it looks for new skills. */
   extensionFactories: ExtensionFactory[];
-  /** From the provider outwards. */
-  streamLayers: ((inner: StreamFn) => StreamFn)[];
+  /** The layers around the provider's own stream function. */
+  wrapStream(inner: StreamFn, loop: Pick<AgentLoop, "createAssistantMessageEventStream">): StreamFn;
   /** The prompt with its media in place. */
   prepareMedia(prompt: string): Promise<string>;
   /** The prompt with the format that its final answer must have. */
@@ -25,19 +31,57 @@ export interface RunInputsContext {
   report(message: SDKMessage): void;
   /** The credential of the latest model request. */
   currentApiKey(): string | undefined;
+  /** The way that the run's own requests take. */
+  fetch: typeof fetch;
 }
 
-export function createRunInputs({ query }: RunInputsContext): RunInputs {
+export function createRunInputs(context: RunInputsContext): RunInputs {
+  const { query } = context;
+  const { officialModelLimits, cwd = process.cwd(), additionalDirectories = [], projectInstructionScope } = query;
+  const roots = [cwd, ...additionalDirectories];
+  const policy = officialModelLimits?.contentPolicy;
+  const media = createMediaContext(context);
+  const scope = projectInstructionScope && new ProjectInstructionScopeController({ ...projectInstructionScope, cwd });
   return {
     guard: createAgentRuntimeGuard(query),
-    extensionFactories: createExtensions(query),
-    streamLayers: [],
-    prepareMedia: async (prompt) => prompt,
+    extensionFactories: [
+      screenshotExtension,
+      ...(policy ? [contentCompactionExtension(roots)] : []),
+      ...(scope ? [scope.createExtension()] : []),
+    ],
+    wrapStream(inner, { createAssistantMessageEventStream }) {
+      const linked = media ? withMediaLinks(inner, media, createAssistantMessageEventStream) : inner;
+      // Outside: what is refused must not have been uploaded.
+      return policy ? withContentProtection(linked, policy) : linked;
+    },
+    async prepareMedia(prompt) {
+      if (!media || listAttachedMedia(prompt).length === 0) return prompt;
+      // Its request will be refused, and its pictures must not leave before.
+      if (policy && scanContent(prompt, policy).total > 0) return prompt;
+      // The one of the latest request may have expired by now.
+      await query.freshOfficialApiKey?.();
+      return syncAttachedMedia(media, prompt, roots);
+    },
     appendOutputFormat: (prompt) => appendOutputFormatInstruction(prompt, query.outputFormat),
   };
 }
 
-function createExtensions({ projectInstructionScope, cwd = process.cwd() }: AgentQueryInput): ExtensionFactory[] {
-  if (!projectInstructionScope) return [];
-  return [new ProjectInstructionScopeController({ ...projectInstructionScope, cwd }).createExtension()];
+const screenshotExtension: ExtensionFactory = (api) => {
+  api.on("context", ({ messages }) => ({ messages: pruneComputerUseScreenshots(messages) }));
+};
+
+/** Only official channels have a media service beside them. Other models get their pictures as bytes. */
+function createMediaContext(context: RunInputsContext): MediaStreamContext | undefined {
+  const { sessionId, baseUrl, mediaDataDir, officialModelLimits } = context.query;
+  if (!officialModelLimits || !baseUrl) return undefined;
+  return {
+    baseUrl,
+    get apiKey() {
+      return context.currentApiKey() ?? "";
+    },
+    sessionId,
+    dataDir: mediaDataDir,
+    fetchImpl: context.fetch,
+    onImageProgress: (progress) => context.report({ type: "system", subtype: "image_analysis_progress", ...progress }),
+  };
 }

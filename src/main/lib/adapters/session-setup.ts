@@ -243,7 +243,7 @@ function installStreamLayers(
   const provider = wrapStreamWithEmptyResponseRetry(route?.layer(agent.streamFunction) ?? agent.streamFunction, {
     createEventStream: createAssistantMessageEventStream,
   });
-  agent.streamFunction = inputs.streamLayers.reduce((inner, layer) => layer(inner), provider);
+  agent.streamFunction = inputs.wrapStream(provider, loop);
 }
 
 /** At a limit, the results of the tools under way end the turn. */

@@ -1,0 +1,93 @@
+// Replaces the pictures in a provider's request by links to the media service, whatever the protocol.
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { listSessionMedia } from "./media-registry.ts";
+import { digestOf } from "./media-service.ts";
+import { mediaTypeOf } from "./media-types.ts";
+import { keepPicture } from "./picture-files.ts";
+import { type MediaContext, syncMediaBytes } from "./session-media.ts";
+
+const DATA_ADDRESS = /^data:(image\/[^;,]+);base64,/;
+const MENTIONS_IMAGES = /"images"\s*:/;
+/** How the files begin that some tools take as bare base64. */
+const SIGNATURES: [mediaType: string, start: RegExp][] = [
+  ["image/png", /^\x89PNG\r\n\x1a\n/],
+  ["image/jpeg", /^\xff\xd8\xff/],
+  ["image/gif", /^GIF8[79]a/],
+  ["image/webp", /^RIFF[\s\S]{4}WEBP/],
+];
+
+/** Serves one request: each picture in it is uploaded once. */
+export function createMediaPayloadTransformer(context: MediaContext): (payload: unknown) => Promise<unknown> {
+  const links = new Map<string, string>();
+
+  async function linkTo(data: string, mediaType: string): Promise<string> {
+    const bytes = Buffer.from(data, "base64");
+    const sha256 = digestOf(bytes);
+    let link = links.get(sha256);
+    if (!link) {
+      const { sessionId, dataDir } = context;
+      const entry = listSessionMedia(sessionId, dataDir).find((known) => known.sha256 === sha256);
+      const file = keepPicture(bytes, sha256, mediaType, entry, dataDir);
+      link = (await syncMediaBytes(context, file, mediaTypeOf(file) ?? mediaType, bytes)).url;
+      links.set(sha256, link);
+    }
+    return link;
+  }
+
+  async function replaceAddress(address: string): Promise<string> {
+    const [start, mediaType] = DATA_ADDRESS.exec(address) ?? [];
+    return start && mediaType ? linkTo(address.slice(start.length), mediaType) : address;
+  }
+
+  async function replaceListed(image: unknown): Promise<unknown> {
+    if (typeof image !== "string" || image.startsWith("https://")) return transform(image);
+    if (DATA_ADDRESS.test(image)) return replaceAddress(image);
+    const start = Buffer.from(image.slice(0, 24), "base64").toString("latin1");
+    const mediaType = SIGNATURES.find(([, signature]) => signature.test(start))?.[0];
+    return mediaType ? linkTo(image, mediaType) : image;
+  }
+
+  /** Texts without pictures, and those that are no JSON, stay as they are. */
+  async function replaceArguments(text: string): Promise<string> {
+    let value: unknown;
+    try {
+      value = JSON.parse(text);
+    } catch {
+      return text;
+    }
+    const changed = JSON.stringify(await transform(value));
+    return changed === JSON.stringify(value) ? text : changed;
+  }
+
+  async function transformMember(name: string, value: unknown): Promise<unknown> {
+    if (name === "images" && Array.isArray(value)) return inOrder(value, replaceListed);
+    if (typeof value !== "string") return transform(value);
+    if (name === "url" || name === "image_url") return replaceAddress(value);
+    return name === "arguments" && MENTIONS_IMAGES.test(value) ? replaceArguments(value) : value;
+  }
+
+  async function transform(value: unknown): Promise<unknown> {
+    if (Array.isArray(value)) return inOrder(value, transform);
+    if (!isRecord(value)) return value;
+    const { type, source } = value;
+    if (type === "image" && isRecord(source) && source.type === "base64") {
+      const { data, media_type } = source;
+      if (typeof data === "string" && typeof media_type === "string") {
+        return { ...value, source: { type: "url", url: await linkTo(data, media_type) } };
+      }
+    }
+    const members = Object.entries(value);
+    return Object.fromEntries(
+      await inOrder(members, async ([name, member]) => [name, await transformMember(name, member)]),
+    );
+  }
+
+  return transform;
+}
+
+/** One after another: the pictures of a conversation aren't all uploaded at once. */
+async function inOrder<Item, Result>(items: Item[], change: (item: Item) => Promise<Result>): Promise<Result[]> {
+  const changed: Result[] = [];
+  for (const item of items) changed.push(await change(item));
+  return changed;
+}

@@ -1,0 +1,74 @@
+// Which pictures travel with a model request: those of the task at hand, and those that the person has chosen from earlier
+// ones. All others become notes that say where they lie.
+import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
+import type { ImageContent, Message, UserMessage } from "../adapters/agent-loop.ts";
+import { listSessionMedia, type RegistryPlace } from "./media-registry.ts";
+import { findPictureFile, readPicture } from "./picture-files.ts";
+import { mapPictures, note } from "./picture-messages.ts";
+
+const IMAGE_GENERATION_TOOL = "mcp__velmora_image__generate_image";
+const GENERATED_NOTE =
+  "[图片生成已完成，原图和保存位置见此工具回执，页面仍显示原图。本次不自动重新读图；任务确实需要验图时，请读取指定原图。]";
+const UNKNOWN_NOTE = "[历史图片本次未附带图像；如需核对细节，请让用户重新引用原图。]";
+
+export interface MediaMessagesOptions extends RegistryPlace {
+  /** Where the task at hand begins; absent when there is none. */
+  taskStart: number | undefined;
+  /** Whether the model takes pictures. */
+  attachSelected: boolean;
+}
+
+export function prepareMediaMessages(messages: Message[], options: MediaMessagesOptions): Message[] {
+  const { sessionId, dataDir, taskStart, attachSelected } = options;
+  if (taskStart === undefined) return messages;
+  const entries = listSessionMedia(sessionId, dataDir);
+  const present = new Set<string>();
+  const prepared = messages.map((message, index) =>
+    mapPictures(message, (picture, id) => {
+      if (index < taskStart) return note(describeEarlier(picture, findEntry(entries, id), dataDir));
+      if (message.role === "toolResult" && message.toolName === IMAGE_GENERATION_TOOL) return note(GENERATED_NOTE);
+      present.add(id);
+      return picture;
+    }),
+  );
+  const task = prepared[taskStart];
+  if (!attachSelected || task?.role !== "user") return prepared;
+  const selected = findSelected(textOf(task), entries).filter(({ sha256 }) => !present.has(sha256));
+  return selected.length > 0 ? prepared.with(taskStart, attach(task, selected, dataDir)) : prepared;
+}
+
+const findEntry = (entries: readonly SessionMediaEntry[], id: string) => entries.find(({ sha256 }) => sha256 === id);
+
+function describeEarlier(picture: ImageContent, entry: SessionMediaEntry | undefined, dataDir?: string): string {
+  if (!entry) return UNKNOWN_NOTE;
+  const file = findPictureFile(entry, () => Buffer.from(picture.data, "base64"), dataDir);
+  const number = entry.assetId ? `；素材编号 media:${entry.assetId}` : "";
+  return `[历史图片保存在本机：${file}${number}。本次未附带图像；如需核对细节，请读取此文件。]`;
+}
+
+const REFERENCES = /<media_references>([\s\S]*?)<\/media_references>/;
+const PICTURE_REFERENCE = /素材编号 media:([\da-f-]{36})/g;
+
+/** Each once, in the order in which the task names them. */
+function findSelected(text: string, entries: readonly SessionMediaEntry[]): SessionMediaEntry[] {
+  const references = REFERENCES.exec(text)?.[1] ?? "";
+  const named = [...references.matchAll(PICTURE_REFERENCE)].flatMap(
+    ([, id]) => entries.find(({ assetId, mediaType }) => assetId === id && mediaType.startsWith("image/")) ?? [],
+  );
+  return [...new Set(named)];
+}
+
+function attach(task: UserMessage, selected: readonly SessionMediaEntry[], dataDir?: string): UserMessage {
+  const before = typeof task.content === "string" ? [note(task.content)] : task.content;
+  const pictures = selected.map((entry) => ({
+    type: "image" as const,
+    data: readPicture(entry, dataDir).toString("base64"),
+    mimeType: entry.mediaType,
+  }));
+  return { ...task, content: [...before, ...pictures] };
+}
+
+export function textOf({ content }: UserMessage): string {
+  if (typeof content === "string") return content;
+  return content.flatMap((block) => (block.type === "text" ? [block.text] : [])).join("\n");
+}

@@ -1,0 +1,196 @@
+// Pictures on the way from a person's files to the model, over the real agent process and the local personal service.
+import { createHash } from "node:crypto";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { ContentPolicy } from "@velmora/shared/utils/content-scan.ts";
+import sharp from "sharp";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { ModelProtocol } from "../../services/local/model-protocols.ts";
+import { startModelServer } from "../../services/local/model-server.ts";
+import type { TestRequest, TestStep } from "../../services/local/test-control.ts";
+import { authorize, openService, registerPerson, type TestService } from "../../services/local/test-service.ts";
+import { listSessionMedia } from "../../src/main/lib/media/media-registry.ts";
+import type { AgentQueryInput } from "../../src/main/lib/run/agent-adapter.ts";
+import { outline, type ReadRun, readRun } from "./reading.ts";
+import { openWorkbench, type Workbench } from "./workbench.ts";
+
+const LINK = /https:\/\/media\.velmora\.invalid\/\w+/g;
+
+let folder: string;
+let bench: Workbench;
+let service: TestService;
+let common: Partial<AgentQueryInput>;
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), "agent-media-"));
+  bench = await openWorkbench({ folder, steps: [] });
+});
+afterEach(async () => {
+  await bench.close();
+  rmSync(folder, { recursive: true });
+});
+
+async function open(steps: TestStep[], options: { models?: unknown; model?: string; policy?: ContentPolicy } = {}) {
+  const { models, model = "scripted-openai", policy } = options;
+  service = await openService({ test: true, models });
+  await script(steps);
+  const person = await registerPerson(service);
+  const fresh = () => authorize(service, person, model);
+  const { baseUrl, apiKey } = await fresh();
+  common = {
+    provider: "openai",
+    model,
+    baseUrl,
+    apiKey,
+    freshOfficialApiKey: async () => (await fresh()).apiKey,
+    officialModelLimits: {
+      ownerId: "1",
+      keyId: "k",
+      payer: "personal",
+      contextWindow: 128_000,
+      maxTokens: 16_000,
+      reasoning: false,
+      input: ["text", "image"],
+      contentPolicy: policy,
+    },
+    onSessionId: (id) => {
+      common.resumeSessionId = id;
+    },
+  };
+}
+
+const script = (steps: TestStep[]) => service.call("POST", "/test/script", { steps });
+const run = (prompt: string, changes?: Partial<AgentQueryInput>): Promise<ReadRun> =>
+  readRun(bench.adapter.query(bench.query(prompt, { ...common, ...changes })));
+
+/** Writes a small picture of one colour. Gives its id. */
+async function draw(name: string, shade: number): Promise<string> {
+  const background = { r: shade, g: 0, b: 0 };
+  const bytes = await sharp({ create: { width: 8, height: 8, channels: 3, background } })
+    .png()
+    .toBuffer();
+  writeFileSync(join(bench.cwd, name), bytes);
+  return createHash("sha256").update(bytes).digest("hex");
+}
+
+const drawMany = (count: number) =>
+  Promise.all(Array.from({ length: count }, (_, index) => draw(`${index}.png`, index * 9)));
+const attach = (...paths: string[]) =>
+  `<attached_files>\n${paths.map((path) => `- 图: ${join(bench.cwd, path)}`).join("\n")}\n</attached_files>\n\n`;
+const seen = (ids: string[]): TestStep => ({
+  plain: true,
+  text: JSON.stringify({ images: ids.map((id) => ({ id, observation: `看到 ${id.slice(0, 6)}` })) }),
+});
+const read = (...names: string[]): TestStep => ({ tools: names.map((path) => ({ name: "read", args: { path } })) });
+
+async function listRequests(path: RegExp): Promise<TestRequest[]> {
+  const { requests } = (await service.call("GET", "/test/requests")).body;
+  return requests.filter((request: TestRequest) => path.test(request.path));
+}
+/** The links of each model request. */
+async function listLinks(): Promise<string[][]> {
+  return (await listRequests(/completions/)).map(({ body }) => [...(JSON.stringify(body).match(LINK) ?? [])]);
+}
+
+test("nine pictures are looked at in batches, stay behind with the next task, and come back when chosen", async () => {
+  await open([]);
+  const ids = await drawMany(9);
+  const names = ids.map((_, index) => `${index}.png`);
+  await script([seen(ids.slice(0, 4)), seen(ids.slice(4, 8)), seen(ids.slice(8)), { text: "all seen" }]);
+  expect(outline(await run(`${attach(...names)}比较这些图`))).toContain("all seen");
+  expect((await listLinks()).map((links) => links.length)).toEqual([4, 4, 1, 0]);
+  expect(JSON.stringify((await listRequests(/completions/)).at(-1)?.body)).toContain(`看到 ${ids[8]!.slice(0, 6)}`);
+
+  await script([{ text: "next" }, { text: "again" }]);
+  await run("另一个任务");
+  await run(`${attach("3.png")}再看这张`);
+  const links = await listLinks();
+  expect(links.slice(4).map(({ length }) => length)).toEqual([0, 1]);
+  expect(links[0]).toContain(links[5]![0]);
+});
+
+test("a chart that is drawn again is another picture, and the first one is kept", async () => {
+  await open([
+    read("chart.png"),
+    { tools: [{ name: "bash", args: { command: "cp new.png chart.png" } }] },
+    read("chart.png"),
+    { text: "better" },
+  ]);
+  const [first, second] = [await draw("chart.png", 1), await draw("new.png", 200)];
+  expect(outline(await run("画图"))).toContain("better");
+  expect(new Set((await listLinks()).at(-1)).size).toBe(2);
+  const media = listSessionMedia("session-1");
+  expect(media.map(({ sha256 }) => sha256)).toEqual([first, second]);
+  const digests = media.map(({ localPath }) => createHash("sha256").update(readFileSync(localPath)).digest("hex"));
+  expect(digests).toEqual([first, second]);
+});
+
+test.each(["openai", "anthropic", "openai-responses"] as const)(
+  "a named provider gets the picture itself (%s)",
+  async (protocol: ModelProtocol) => {
+    const provider = await startModelServer([{ text: "nice" }]);
+    await open([], {
+      models: { providers: [{ protocol, base_url: `${provider.url}/v1`, models: ["m1"] }] },
+      model: "m1",
+    });
+    await draw("a.png", 7);
+    common.provider = protocol === "anthropic" ? "anthropic-compatible" : protocol;
+    expect(outline(await run(`${attach("a.png")}好看吗`))).toContain("nice");
+    const sent = JSON.stringify(provider.requests[0]!.body);
+    expect(sent).toContain(readFileSync(join(bench.cwd, "a.png"), "base64"));
+    expect(sent).not.toMatch(LINK);
+    await provider.close();
+  },
+);
+
+test("while the media service fails, nothing is lost, and the next try works", async () => {
+  await open([{ text: "here" }]);
+  await draw("a.png", 7);
+  await service.call("POST", "/test/fail", { path: "/api/model-cloud/v1/media", status: 500 });
+  const failed = await run(`${attach("a.png")}看看`);
+  expect(failed.error?.message).toBe("临时文件同步失败（500），本地原件仍保留，请稍后重试");
+  expect(existsSync(join(bench.cwd, "a.png"))).toBe(true);
+  expect(outline(await run(`${attach("a.png")}看看`))).toContain("here");
+  expect((await listLinks()).at(-1)).toHaveLength(1);
+});
+
+test("after an interruption, only pictures without a result are looked at", async () => {
+  await open([]);
+  const ids = await drawMany(9);
+  const names = ids.map((_, index) => `${index}.png`);
+  await script([
+    { tools: [{ name: "bash", args: { command: "echo $PPID > agent" } }] },
+    read(...names),
+    seen(ids.slice(0, 4)),
+    { plain: true, hang: true, text: "…" },
+  ]);
+  const running = run("比较这些图");
+  await expect.poll(async () => (await listLinks()).length, { timeout: 20_000 }).toBe(4);
+  process.kill(Number(readFileSync(join(bench.cwd, "agent"), "utf8")), "SIGKILL");
+  await running;
+
+  await script([seen(ids.slice(4, 8)), { plain: true, status: 400, body: { error: { message: "no" } } }]);
+  const paused = outline(await run("", { durableResume: true }));
+  expect(paused.join()).toContain("IMAGE_ANALYSIS_PAUSED: 图片分析已暂停，已完成 8/9 张");
+
+  await script([seen(ids.slice(8)), { text: "all seen" }]);
+  expect(outline(await run("继续"))).toContain("all seen");
+  expect((await listLinks()).map((links) => links.length)).toEqual([0, 0, 4, 4, 4, 1, 1, 0]);
+});
+
+test("a term that the channel refuses stays on the machine, and a refused prompt out of the next one's way", async () => {
+  const policy = { version: "1", terms: ["禁词", "iVBOR"] };
+  await open([{ text: "fine" }, read("secret.txt")], { policy });
+  await draw("a.png", 7);
+  writeFileSync(join(bench.cwd, "secret.txt"), "这里有禁词");
+  const refusal = expect.stringMatching(/^failed: .*MODEL_CONTENT_REVIEW_REQUIRED/);
+
+  const refused = outline(await run(`${attach("a.png")}禁词`));
+  expect(refused).toEqual(["init", refusal, "result error_during_execution completed"]);
+  expect(refused.join()).not.toContain("禁词");
+  expect(await listRequests(/v1\//)).toEqual([]);
+  // The data of every such picture begins with the other term.
+  expect(outline(await run(`${attach("a.png")}看图`))).toContain("fine");
+  expect(outline(await run("读文件"))).toContainEqual(refusal);
+  expect(await listRequests(/completions/)).toHaveLength(2);
+});
