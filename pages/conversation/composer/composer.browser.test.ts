@@ -190,3 +190,52 @@ it("puts dictated text where the focus was last", async () => {
   expect(isTaken).toBe(true);
   expect(await field().innerText()).toBe("先说的话");
 });
+
+it("says in a sentence what the core refuses, keeps what was there, and works at the next try", async () => {
+  await open();
+  await type("还在写");
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const command = async (steps: number) => {
+    await button("调用 Skill、MCP 工具等").click();
+    await press(...Array(steps).fill("ArrowDown"), "Enter");
+  };
+  const makeProject = async () => {
+    await button("选择这项工作的项目").click();
+    await button("新建项目").click();
+    await type("秋季");
+    await press("Enter");
+  };
+  const chooseProject = async () => {
+    await button("选择这项工作的项目").click();
+    await page.getByRole("group", { name: "可用项目" }).getByText("读书会").click();
+  };
+  const chooseModel = async () => {
+    await button("模型与运行设置").click();
+    await button("使用 DeepSeek V4.1 Flash").click();
+  };
+  const refusals: [member: Parameters<typeof fakeCore.refuseNext>[0], act: () => Promise<unknown>, sentence: string][] =
+    [
+      ["createAgentWorkspace", makeProject, "新建项目失败"],
+      ["moveAgentSessionToWorkspace", chooseProject, "项目切换失败"],
+      ["updateSessionPermissionMode", () => button("完全自动").click(), "运行模式切换失败"],
+      ["updateSessionReasoningLevel", () => page.getByLabel("思考深度").last().press("ArrowRight"), "思考深度切换失败"],
+      ["updateAgentSessionModel", chooseModel, "模型选择没能保存"],
+      ["openFileDialog", () => command(3), "没能打开文件选择"],
+      ["attachDirectory", () => command(4), "附加文件夹失败"],
+    ];
+  for (const [member, act, sentence] of refusals) {
+    await page.evaluate(([name, text]) => fakeCore.refuseNext(name, text), [member, `${member} 不行`] as const);
+    if (member === "updateSessionReasoningLevel") await button("思考深度").hover();
+    await act();
+    await page.getByText(sentence).first().waitFor();
+    await press("Escape");
+    if (await page.getByRole("dialog").count()) await press("Escape");
+    await field().click();
+    expect(await field().innerText(), member).toMatch(/^还在写/);
+  }
+  await command(4);
+  await page.getByText("已附加目录: 季度资料").waitFor();
+  await page.evaluate(() => fakeCore.answer({ searchWorkspaceFiles: () => Promise.reject(new Error("不行")) }));
+  await command(2);
+  await menu().getByText("没能读取，请返回后再试").waitFor();
+});
