@@ -41,7 +41,7 @@ async function readWhole(bytes: Buffer, path: string): Promise<string> {
 
 type Pdf = Awaited<ReturnType<typeof openPdf>>;
 
-async function openPdf(bytes: Buffer) {
+export async function openPdf(bytes: Buffer) {
   const { getDocument } = await import("pdfjs-dist/legacy/build/pdf.mjs");
   const library = dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json"));
   return getDocument({
