@@ -4,17 +4,17 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSendMessageInput, AgentSessionMeta, AgentSessionView } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamCompletePayload, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import type { Page } from "../../../host/host.ts";
+import type { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
+import type { PageStreams } from "../streams/page-streams.ts";
+import type { StreamRoute } from "../streams/stream-routes.ts";
 import type { AgentEventBus, HeadlessRunCallbacks, RunExtensions } from "./agent-services.ts";
 import type { AgentOrchestrator } from "./orchestrator.ts";
-import type { PageStreams } from "./page-streams.ts";
 import { assertProjectWorkspaceExecutionAllowed, type ProjectStatusResolver } from "./project-guard.ts";
 import type { AgentRunCallbacks, RunCompletionDetails } from "./run-order.ts";
-import type { AgentQueueCoordinator } from "./run-queue.ts";
 import type { RunServices } from "./run-services.ts";
 import type { SessionStart } from "./session-starts.ts";
-import type { StreamRoute } from "./stream-routes.ts";
 import {
   resolveTeamAgentRuntime,
   type TeamAgentRuntime,

@@ -11,9 +11,13 @@ import type {
   RewindSessionResult,
 } from "@velmora/shared/types/agent-session.ts";
 import type { HostWindow, Page, Secrets } from "../../../host/host.ts";
+import { readAgentQueue, writeAgentQueue } from "../run-queue/queue-file.ts";
+import { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
+import { isStaleActiveQueueError } from "../run-queue/stale-queue-error.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 import type { SessionTitles } from "../sessions/title-generation.ts";
 import { getAgentDataDir, withAgentDataScope, withoutAgentDataScope } from "../storage/config-paths.ts";
+import { PageStreams } from "../streams/page-streams.ts";
 import { AgentRunner } from "./agent-runner.ts";
 import type {
   AgentEventBus,
@@ -23,15 +27,11 @@ import type {
   RunExtensions,
 } from "./agent-services.ts";
 import type { AgentOrchestrator } from "./orchestrator.ts";
-import { PageStreams } from "./page-streams.ts";
 import type { ProjectStatusResolver } from "./project-guard.ts";
-import { readAgentQueue, writeAgentQueue } from "./queue-file.ts";
 import { rewindSession } from "./rewind-session.ts";
 import { RunControl } from "./run-control.ts";
-import { AgentQueueCoordinator } from "./run-queue.ts";
 import type { RunServices } from "./run-services.ts";
 import { type SessionStart, SessionStarts } from "./session-starts.ts";
-import { isStaleActiveQueueError } from "./stale-queue-error.ts";
 import type { TeamAgentRuntimeResolver } from "./team-agent-runtime.ts";
 
 export interface AgentServiceNeeds {

@@ -2,6 +2,9 @@
 // services that ask the user. Called once, at start.
 import type { HostWindow, Secrets } from "../../../host/host.ts";
 import { resolvePiThinkingLevel } from "../adapters/pi-thinking-level.ts";
+import { createAskUserService } from "../approvals/ask-user-service.ts";
+import { createExitPlanService } from "../approvals/exit-plan-service.ts";
+import { createPermissionService } from "../approvals/permission-service.ts";
 import {
   setAgentEventSubscriber,
   setAgentStopper,
@@ -12,13 +15,10 @@ import type { AgentAdapter } from "../run/agent-adapter.ts";
 import { createSessionStore } from "../sessions/session-store.ts";
 import { createSessionTitles } from "../sessions/title-generation.ts";
 import { getSettings } from "../settings/settings-service.ts";
+import { createAgentEventBus } from "../streams/event-bus.ts";
 import { RunningAgentService } from "./agent-service.ts";
 import type { AgentServices, OfficialModelAuthorizer } from "./agent-services.ts";
-import { createAskUserService } from "./ask-user-service.ts";
-import { createAgentEventBus } from "./event-bus.ts";
-import { createExitPlanService } from "./exit-plan-service.ts";
 import { AgentOrchestrator } from "./orchestrator.ts";
-import { createPermissionService } from "./permission-service.ts";
 import type { ProjectStatusResolver } from "./project-guard.ts";
 import type { OrchestratorNeeds } from "./run-order.ts";
 import type { RunServices } from "./run-services.ts";

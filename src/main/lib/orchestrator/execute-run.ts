@@ -1,6 +1,7 @@
 // Runs the query of a checked message.
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { isSessionNotFoundError } from "@velmora/shared/utils/error-patterns.ts";
+import { type ApprovalContext, createToolApproval } from "../approvals/tool-approval.ts";
 import { buildRecoveryPrompt } from "../prompts/session-context.ts";
 import type { AgentQueryInput } from "../run/agent-adapter.ts";
 import { getWorkspaceSkillsDir } from "../storage/config-paths.ts";
@@ -11,7 +12,6 @@ import { followQuery, type LoopContext, type QueryOutcome } from "./run-loop.ts"
 import type { OrchestratorNeeds, RunOrder, RunRegistry } from "./run-order.ts";
 import { createRunReports } from "./run-reports.ts";
 import { RunStoppedError } from "./run-stop.ts";
-import { type ApprovalContext, createToolApproval } from "./tool-approval.ts";
 
 /** Rejects only when the query can't be put together; the run is released then, but nobody has been told of its end. */
 export async function executeRun(order: RunOrder, needs: OrchestratorNeeds, runs: RunRegistry): Promise<void> {

@@ -9,6 +9,7 @@ import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { normalizePathForCompare } from "@velmora/shared/utils/path-compare.ts";
 import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/reasoning-profiles.ts";
+import { isUnattended } from "../approvals/tool-policies.ts";
 import { buildDynamicContext } from "../prompts/dynamic-context.ts";
 import { buildContextPrompt, type SessionHint } from "../prompts/session-context.ts";
 import { buildSystemPrompt } from "../prompts/system-prompt.ts";
@@ -25,7 +26,6 @@ import type { OrchestratorNeeds, RunOrder } from "./run-order.ts";
 import type { ProjectInstructions, RunServices } from "./run-services.ts";
 import { unlessStopped } from "./run-stop.ts";
 import type { TeamAgentRuntime } from "./team-agent-runtime.ts";
-import { isUnattended } from "./tool-policies.ts";
 
 const DEFAULT_MODEL_ID = "claude-sonnet-5";
 const COMPACT_COMMAND = "/compact";

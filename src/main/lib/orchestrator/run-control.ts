@@ -2,12 +2,12 @@
 // workflows, and a run that an earlier process left unfinished.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { Page } from "../../../host/host.ts";
+import type { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
 import type { AgentRunner } from "./agent-runner.ts";
 import { abortInterruptedRun } from "./interrupted-run.ts";
 import type { AgentOrchestrator } from "./orchestrator.ts";
-import type { AgentQueueCoordinator } from "./run-queue.ts";
 import type { RunServices } from "./run-services.ts";
 import type { SessionStarts } from "./session-starts.ts";
 

@@ -4,13 +4,18 @@ import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-mo
 import type { PermissionDecision } from "@velmora/shared/types/agent-runtime.ts";
 import type { AgentRunTrigger } from "@velmora/shared/types/agent-session.ts";
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
+import type { ActiveRun } from "../orchestrator/active-run.ts";
+import type {
+  ApprovalOptions,
+  AskUserService,
+  ExitPlanService,
+  PermissionService,
+} from "../orchestrator/agent-services.ts";
+import type { SpecialistServices, WritePreview } from "../orchestrator/run-services.ts";
+import { isTeamAgentToolAllowed, type TeamAgentRuntime } from "../orchestrator/team-agent-runtime.ts";
 import type { CanUseTool } from "../run/agent-adapter.ts";
-import type { ActiveRun } from "./active-run.ts";
-import type { ApprovalOptions, AskUserService, ExitPlanService, PermissionService } from "./agent-services.ts";
 import { isSessionPlanMarkdownPath } from "./plan-files.ts";
 import { isReadOnlyCommand } from "./read-only-commands.ts";
-import type { SpecialistServices, WritePreview } from "./run-services.ts";
-import { isTeamAgentToolAllowed, type TeamAgentRuntime } from "./team-agent-runtime.ts";
 import {
   isUnattended,
   planningDeletionPolicy,

@@ -7,8 +7,8 @@ import type {
   QueuedMessageStatus,
 } from "@velmora/shared/types/agent-session.ts";
 import type { Page } from "../../../host/host.ts";
+import type { SessionStart } from "../orchestrator/session-starts.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
-import type { SessionStart } from "./session-starts.ts";
 
 export interface RunQueueNeeds {
   /** The session has a start or a run that can be resumed, or belongs to another account's folder. */

@@ -1,8 +1,8 @@
 import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { openTestWorld, type TestWorld, until } from "./test-agent-services.ts";
-import { reply, workUntilStopped } from "./test-scripted-adapter.ts";
+import { openTestWorld, type TestWorld, until } from "../orchestrator/test-agent-services.ts";
+import { reply, workUntilStopped } from "../orchestrator/test-scripted-adapter.ts";
 
 beforeEach(() => {
   for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
