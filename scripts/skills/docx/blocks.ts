@@ -15,8 +15,9 @@ import {
 } from "docx";
 import type { Table as DraftTable, Image, List, PhrasingContent, Root, RootContent } from "mdast";
 import { FONTS } from "../shared/design.ts";
-import { commentText, lonePicture, plainText, textWidth } from "../shared/draft.ts";
+import { commentText, lonePicture, plainText } from "../shared/draft.ts";
 import { fitPicture, readPicture } from "../shared/pictures.ts";
+import { textWidth } from "../shared/text-width.ts";
 import { TABLE_STYLE } from "./styles.ts";
 
 type Block = Paragraph | Table;

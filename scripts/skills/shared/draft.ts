@@ -63,14 +63,3 @@ export function plainText(node: Nodes): string {
   if (node.type === "break") return "\n";
   return "children" in node ? (node.children as Nodes[]).map(plainText).join("") : "";
 }
-
-/** About how wide a text runs, in Latin letters. A Chinese character takes two. */
-export function textWidth(text: string): number {
-  let width = 0;
-  for (const char of text)
-    width +=
-      /[\u1100-\u11ff\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe30-\ufe4f\uff00-\uff60]/u.test(char) || char > "\uffff"
-        ? 2
-        : 1;
-  return width;
-}

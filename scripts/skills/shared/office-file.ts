@@ -115,9 +115,31 @@ export class OfficeFile {
     let number = 1;
     while (this.has(`${name}${number}.${extension}`)) number++;
     const part = `${name}${number}.${extension}`;
+    this.create(part, content, contentType);
+    return part;
+  }
+
+  create(part: string, content: Uint8Array | string, contentType?: string): void {
     this.write(part, content);
     if (contentType) this.#declare("ct:Override", { PartName: `/${part}`, ContentType: contentType });
-    return part;
+  }
+
+  /** With all that is said about it in the file's lists and in `owner`. */
+  remove(part: string, owner: string): void {
+    for (const { id, target } of this.relations(owner)) if (target === part) this.unrelate(owner, id);
+    for (const entry of childElements(this.xml(TYPES_PART).documentElement, "ct:Override")) {
+      if (attribute(entry, "PartName") === `/${part}`) entry.parentNode!.removeChild(entry);
+    }
+    for (const gone of [part, relationsPart(part)]) {
+      this.#documents.delete(gone);
+      this.#parts.delete(gone);
+    }
+  }
+
+  unrelate(part: string, id: string): void {
+    for (const relation of childElements(this.xml(relationsPart(part)).documentElement, "rel:Relationship")) {
+      if (attribute(relation, "Id") === id) relation.parentNode!.removeChild(relation);
+    }
   }
 
   addPicture(folder: string, { bytes, type }: Picture): string {

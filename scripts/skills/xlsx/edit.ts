@@ -1,0 +1,216 @@
+// The changes that an agent can ask for in a workbook.
+import * as z from "zod/mini";
+import { Problem } from "../shared/commands.ts";
+import { decodeText, readBytes } from "../shared/files.ts";
+import { position } from "../shared/operations.ts";
+import { type Area, areaName, cellName, readArea, readCell } from "./addresses.ts";
+import type { Cell } from "./cells.ts";
+import { parseCsv } from "./csv.ts";
+import { calculate, storedFormula } from "./formulas.ts";
+import type { Sheet } from "./sheet.ts";
+import { addSummary, CALCULATIONS, type Calculation, dressSummary } from "./summary.ts";
+import { findTable } from "./table.ts";
+import { dressTable } from "./table-look.ts";
+import { tidyTable } from "./tidy.ts";
+import { CellError, readDate, readNumber } from "./values.ts";
+import type { Workbook } from "./workbook.ts";
+
+const text = z.string();
+const scalar = z.union([text, z.number(), z.boolean(), z.null()]);
+type Scalar = z.output<typeof scalar>;
+const color = text.check(z.regex(/^#?[0-9a-f]{6}$/i));
+const header = z.optional(position);
+
+export const workbookOperation = z.discriminatedUnion("op", [
+  z.strictObject({ op: z.literal("set"), sheet: text, cell: text, value: z.union([scalar, z.array(z.array(scalar))]) }),
+  z.strictObject({
+    op: z.literal("format"),
+    sheet: text,
+    range: text,
+    numberFormat: z.optional(text),
+    bold: z.optional(z.boolean()),
+    italic: z.optional(z.boolean()),
+    size: z.optional(z.number()),
+    color: z.optional(color),
+    fill: z.optional(color),
+    border: z.optional(z.enum(["all", "bottom", "none"])),
+    align: z.optional(z.enum(["left", "center", "right"])),
+    wrap: z.optional(z.boolean()),
+    width: z.optional(z.number()),
+  }),
+  z.strictObject({
+    op: z.literal("addSheet"),
+    name: text,
+    rows: z.optional(z.array(z.array(scalar))),
+    csv: z.optional(text),
+    total: z.optional(z.boolean()),
+  }),
+  z.strictObject({ op: z.literal("dress"), sheet: text, range: z.optional(text), total: z.optional(z.boolean()) }),
+  z.strictObject({
+    op: z.literal("summary"),
+    from: text,
+    name: text,
+    by: z.array(text).check(z.minLength(1)),
+    across: z.optional(text),
+    values: z
+      .array(
+        z.strictObject({ column: text, calc: z.enum(Object.keys(CALCULATIONS) as [Calculation, ...Calculation[]]) }),
+      )
+      .check(z.minLength(1)),
+    header,
+  }),
+  z.strictObject({
+    op: z.literal("tidy"),
+    from: text,
+    name: text,
+    columns: z.optional(z.array(text)),
+    unique: z.optional(z.array(text)),
+    sort: z.optional(text),
+    header,
+  }),
+]);
+
+export type WorkbookOperation = z.output<typeof workbookOperation>;
+
+/** Carries out the operations, calculates, and gives a line for each, then what the formulas say. */
+export function changeWorkbook(workbook: Workbook, operations: readonly WorkbookOperation[]): string[] {
+  const formulas: { sheet: Sheet; row: number; column: number }[] = [];
+
+  function setFormula(sheet: Sheet, row: number, column: number, formula: string): void {
+    const cell = sheet.editCell(row, column);
+    workbook.setValue(cell, undefined);
+    cell.formula = storedFormula(formula);
+    formulas.push({ sheet, row, column });
+  }
+
+  function put(sheet: Sheet, row: number, column: number, given: Scalar): void {
+    const cell = sheet.editCell(row, column);
+    if (cell.style === undefined) cell.style = lookAbove(workbook, sheet, row, column);
+    if (typeof given === "string" && given.startsWith("=")) {
+      setFormula(sheet, row, column, given.slice(1));
+      return;
+    }
+    const days = typeof given === "string" && !given.startsWith("'") ? readDate(given, workbook.from1904) : undefined;
+    if (days === undefined) {
+      workbook.setValue(cell, typeof given === "string" ? given.replace(/^'/, "") : (given ?? undefined));
+      return;
+    }
+    workbook.setValue(cell, days);
+    if (workbook.isDate(cell)) return;
+    const numberFormat = Number.isInteger(days) ? "yyyy-mm-dd" : "yyyy-mm-dd hh:mm";
+    cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat });
+  }
+
+  function putAll(sheet: Sheet, top: number, left: number, rows: readonly (readonly Scalar[])[]): Area {
+    for (const [index, row] of rows.entries()) {
+      for (const [at, value] of row.entries()) if (value !== null) put(sheet, top + index, left + at, value);
+    }
+    const width = Math.max(...rows.map(({ length }) => length));
+    return { top, left, bottom: top + rows.length - 1, right: left + width - 1 };
+  }
+
+  function apply(operation: WorkbookOperation): string {
+    switch (operation.op) {
+      case "set": {
+        const { sheet: name, cell, value } = operation;
+        const { row, column } = readCell(cell);
+        const sheet = workbook.sheet(name);
+        if (!Array.isArray(value)) {
+          put(sheet, row, column, value);
+          return `写入 ${name}!${cell}`;
+        }
+        if (!value.some(({ length }) => length > 0)) throw new Problem("value 里没有内容。");
+        return `写入 ${name}!${areaName(putAll(sheet, row, column, value))}`;
+      }
+      case "format": {
+        const { op: _, sheet: name, range, width, ...look } = operation;
+        const sheet = workbook.sheet(name);
+        const area = readArea(range, sheet.used?.bottom ?? 1);
+        const plain = (given: string | undefined) => given?.replace("#", "").toUpperCase();
+        const change = { ...look, color: plain(look.color), fill: plain(look.fill) };
+        for (let column = area.left; column <= area.right; column++) {
+          if (width !== undefined) sheet.setWidth(column, width);
+          for (let row = area.top; row <= area.bottom && Object.keys(look).length > 0; row++) {
+            const cell = sheet.editCell(row, column);
+            cell.style = workbook.styles.change(cell.style ?? 0, change);
+          }
+        }
+        return `设置 ${name}!${range} 的格式`;
+      }
+      case "addSheet": {
+        const { name, rows = [], csv, total } = operation;
+        const content = csv === undefined ? rows : csvRows(csv);
+        const sheet = workbook.addSheet(name);
+        if (content.length === 0) return `新建空工作表“${name}”`;
+        const area = putAll(sheet, 1, 1, content);
+        later.push(() => dressTable(workbook, sheet, area, total));
+        return `新建工作表“${name}”：${content.length - 1} 行数据`;
+      }
+      case "dress": {
+        const { sheet: name, range, total } = operation;
+        const sheet = workbook.sheet(name);
+        const area = range ? readArea(range, sheet.used?.bottom ?? 1) : tableArea(workbook, sheet);
+        later.push(() => dressTable(workbook, sheet, area, total));
+        return `统一 ${name}!${areaName(area)} 的表格样式`;
+      }
+      case "summary":
+        later.push(() => dressSummary(workbook, operation.name));
+        return addSummary(workbook, operation, setFormula);
+      case "tidy":
+        return tidyTable(workbook, operation);
+    }
+  }
+
+  /** Looks depend on what the formulas give. */
+  const later: (() => void)[] = [];
+  const done = operations.map((operation, index) => {
+    try {
+      return apply(operation);
+    } catch (error) {
+      if (!(error instanceof Problem)) throw error;
+      throw new Problem(`第 ${index + 1} 个操作（${operation.op}）：${error.message} 什么都没有改动。`);
+    }
+  });
+  calculate(workbook);
+  for (const step of later) step();
+  return [...done, ...reportFormulas(workbook, formulas)];
+}
+
+/** A new cell at the end of a column looks like the data above it, but not like the column's name. */
+function lookAbove(workbook: Workbook, sheet: Sheet, row: number, column: number): number | undefined {
+  const above = sheet.cell(row - 1, column);
+  const isName = typeof workbook.value(above) === "string" && workbook.styles.isBold(above?.style);
+  return isName ? undefined : above?.style;
+}
+
+function tableArea(workbook: Workbook, sheet: Sheet): Area {
+  const { used } = sheet;
+  return { ...used!, top: findTable(workbook, sheet).header };
+}
+
+function csvRows(file: string): Scalar[][] {
+  const rows = parseCsv(decodeText(readBytes(file)));
+  return rows.map((row, index) =>
+    row.map((text) => {
+      if (index === 0 || !text.trim()) return text.trim() || null;
+      const number = readNumber(text);
+      // Whatever looks like a formula in foreign data is text.
+      return number ?? (readDate(text) === undefined ? `'${text}` : text);
+    }),
+  );
+}
+
+/** The first results, so that the agent can see whether they make sense, and every error. */
+function reportFormulas(workbook: Workbook, formulas: { sheet: Sheet; row: number; column: number }[]): string[] {
+  if (formulas.length === 0) return [];
+  const results = formulas.map(({ sheet, row, column }) => {
+    const cell = sheet.cell(row, column) as Cell;
+    return { place: `${sheet.name}!${cellName(row, column)}`, value: workbook.value(cell), text: workbook.text(cell) };
+  });
+  const errors = results.filter(({ value }) => value instanceof CellError);
+  const show = (list: typeof results) => list.map(({ place, text }) => `${place}=${text || "（空）"}`).join("，");
+  return [
+    `公式 ${formulas.length} 个，已计算：${show(results.slice(0, 12))}${results.length > 12 ? " ……" : ""}`,
+    ...(errors.length > 0 ? [`其中 ${errors.length} 个出错，要修正：${show(errors.slice(0, 20))}`] : []),
+  ];
+}

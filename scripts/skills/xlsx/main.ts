@@ -1,0 +1,54 @@
+// "xlsx.mjs" of the skill "xlsx".
+import { Problem, requireNames, runCommands } from "../shared/commands.ts";
+import { assertFree, readBytes, writeResult } from "../shared/files.ts";
+import { readOperations } from "../shared/operations.ts";
+import { blankWorkbook } from "./blank.ts";
+import { checkWorkbook } from "./check.ts";
+import { changeWorkbook, workbookOperation } from "./edit.ts";
+import { readWorkbook, type Wish } from "./read.ts";
+import { Workbook } from "./workbook.ts";
+
+function change(workbook: Workbook, source: string, output: string, overwrite?: boolean): string {
+  assertFree(output, overwrite);
+  const operations = readOperations(source, workbookOperation);
+  if (operations.length === 0) throw new Problem("没有给出任何操作。");
+  const done = changeWorkbook(workbook, operations);
+  if (workbook.sheets.length === 0) throw new Problem("新工作簿至少要有一个 addSheet。");
+  writeResult(output, workbook.save(), overwrite);
+  return [...done, `已写入 ${output}`].join("\n");
+}
+
+await runCommands({
+  read: {
+    usage: "<文件.xlsx> [--sheet 工作表] [--range A1:F50] [--formulas]",
+    options: { sheet: { type: "string" }, range: { type: "string" }, formulas: { type: "boolean" } },
+    run(names, options) {
+      const [file] = requireNames(names, ["文件"]);
+      return readWorkbook(new Workbook(readBytes(file)), file, options as Wish);
+    },
+  },
+  check: {
+    usage: "<文件.xlsx> [--sheet 工作表] [--header 列名所在行]",
+    options: { sheet: { type: "string" }, header: { type: "string" } },
+    run(names, { sheet, header }) {
+      const [file] = requireNames(names, ["文件"]);
+      const row = header === undefined ? undefined : Number(header);
+      if (row !== undefined && !(row >= 1)) throw new Problem("--header 是行号，从 1 开始。");
+      return checkWorkbook(new Workbook(readBytes(file)), sheet as string | undefined, row);
+    },
+  },
+  edit: {
+    usage: "<文件.xlsx> <操作.json 或 -> <输出.xlsx>",
+    run(names, { overwrite }) {
+      const [input, source, output] = requireNames(names, ["文件", "操作", "输出文件"]);
+      return change(new Workbook(readBytes(input)), source, output, overwrite);
+    },
+  },
+  new: {
+    usage: "<操作.json 或 -> <输出.xlsx>",
+    run(names, { overwrite }) {
+      const [source, output] = requireNames(names, ["操作", "输出文件"]);
+      return change(new Workbook(blankWorkbook()), source, output, overwrite);
+    },
+  },
+});

@@ -1,0 +1,92 @@
+// Shows a workbook as text: all its sheets in short, or one in full.
+import { basename } from "node:path";
+import { Problem } from "../shared/commands.ts";
+import { attribute, childElements } from "../shared/xml.ts";
+import { areaName, columnName, readArea } from "./addresses.ts";
+import { shownFormula } from "./formulas.ts";
+import type { Sheet } from "./sheet.ts";
+import type { Workbook } from "./workbook.ts";
+
+const OVERVIEW_ROWS = 8;
+const LONGEST_ANSWER = 24_000;
+const LONGEST_TEXT = 200;
+
+export interface Wish {
+  sheet?: string;
+  range?: string;
+  formulas?: boolean;
+}
+
+export function readWorkbook(workbook: Workbook, name: string, { sheet, range, formulas = false }: Wish): string {
+  if (range && !sheet) throw new Problem("给了 --range，还要用 --sheet 指明工作表。");
+  if (sheet) {
+    const found = workbook.sheet(sheet);
+    const area = range ? readArea(range, found.used?.bottom ?? 1) : found.used;
+    return [describe(workbook, found), ...(area ? showRows(workbook, found, area, formulas) : [])].join("\n");
+  }
+  const sheets = workbook.sheets.map((found) => {
+    const { used } = found;
+    const area = used && { ...used, bottom: Math.min(used.bottom, used.top + OVERVIEW_ROWS - 1) };
+    const rest =
+      used && area && used.bottom > area.bottom
+        ? [`……共到第 ${used.bottom} 行，用 --sheet "${found.name}" 读全部。`]
+        : [];
+    return [describe(workbook, found), ...(area ? showRows(workbook, found, area, formulas) : []), ...rest].join("\n");
+  });
+  return [`${basename(name)}：${workbook.sheets.length} 个工作表`, ...sheets].join("\n\n");
+}
+
+function describe(workbook: Workbook, sheet: Sheet): string {
+  const { used } = sheet;
+  if (!used) return `【${sheet.name}】空`;
+  const formulas = [...sheet.rows.values()].reduce(
+    (sum, { cells }) => sum + [...cells.values()].filter(({ formula }) => formula !== undefined).length,
+    0,
+  );
+  const merged = sheet.mergedAreas();
+  const charts = workbook.file
+    .relations(sheet.part)
+    .filter(({ kind }) => kind === "drawing")
+    .flatMap(({ target }) => workbook.file.relations(target))
+    .filter(({ kind }) => kind === "chart" || kind === "image");
+  const hidden = childElements(sheet.root).some((part) =>
+    childElements(part).some((entry) => attribute(entry, "hidden") === "1"),
+  );
+  const facts = [
+    areaName(used),
+    formulas > 0 && `公式 ${formulas} 个`,
+    merged.length > 0 &&
+      `合并单元格 ${merged.slice(0, 5).join("、")}${merged.length > 5 ? ` 等 ${merged.length} 处` : ""}`,
+    charts.length > 0 && `图表和图片 ${charts.length} 个`,
+    hidden && "有隐藏列",
+  ];
+  return `【${sheet.name}】${facts.filter(Boolean).join("；")}`;
+}
+
+function showRows(
+  workbook: Workbook,
+  sheet: Sheet,
+  area: { top: number; left: number; bottom: number; right: number },
+  formulas: boolean,
+): string[] {
+  const columns = Array.from({ length: area.right - area.left + 1 }, (_, index) => area.left + index);
+  const lines = [`行\t${columns.map(columnName).join("\t")}`];
+  let length = 0;
+  for (let row = area.top; row <= area.bottom; row++) {
+    const texts = columns.map((column) => {
+      const cell = sheet.cell(row, column);
+      const text = formulas && cell?.formula !== undefined ? `=${shownFormula(cell.formula)}` : workbook.text(cell);
+      const line = text.replace(/\s*\n\s*/g, "⏎").replaceAll("\t", " ");
+      return line.length > LONGEST_TEXT ? `${line.slice(0, LONGEST_TEXT)}…` : line;
+    });
+    if (texts.every((text) => !text)) continue;
+    const line = `${row}\t${texts.join("\t")}`.trimEnd();
+    length += line.length;
+    if (length > LONGEST_ANSWER) {
+      const rest = areaName({ ...area, top: row });
+      return [...lines, `……还没完，用 --sheet "${sheet.name}" --range ${rest} 继续读。`];
+    }
+    lines.push(line);
+  }
+  return lines;
+}

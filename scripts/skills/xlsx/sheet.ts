@@ -1,0 +1,164 @@
+// One sheet of a workbook: its cells, and around them its frame with column widths, fixed rows and the like.
+import type { OfficeFile } from "../shared/office-file.ts";
+import {
+  attribute,
+  child,
+  childElements,
+  create,
+  type Document,
+  type Element,
+  type Name,
+  parseXml,
+  printXml,
+  remove,
+  setAttribute,
+} from "../shared/xml.ts";
+import { type Area, areaName } from "./addresses.ts";
+import { type Cell, joinSheet, type Rows, splitSheet } from "./cells.ts";
+
+/** In the order in which a sheet's parts must stand. */
+const ORDER = [
+  "sheetPr",
+  "dimension",
+  "sheetViews",
+  "sheetFormatPr",
+  "cols",
+  "sheetData",
+  "sheetCalcPr",
+  "sheetProtection",
+  "protectedRanges",
+  "scenarios",
+  "autoFilter",
+  "sortState",
+  "dataConsolidate",
+  "customSheetViews",
+  "mergeCells",
+  "phoneticPr",
+  "conditionalFormatting",
+  "dataValidations",
+  "hyperlinks",
+  "printOptions",
+  "pageMargins",
+  "pageSetup",
+  "headerFooter",
+  "rowBreaks",
+  "colBreaks",
+  "customProperties",
+  "cellWatches",
+  "ignoredErrors",
+  "smartTags",
+  "drawing",
+  "legacyDrawing",
+  "legacyDrawingHF",
+  "picture",
+  "oleObjects",
+  "controls",
+  "webPublishItems",
+  "tableParts",
+  "extLst",
+];
+
+export class Sheet {
+  readonly name: string;
+  readonly part: string;
+  readonly rows: Rows;
+  readonly #frame: Document;
+  #isChanged = false;
+
+  constructor(name: string, part: string, xml: string) {
+    const { rows, frame } = splitSheet(xml);
+    this.name = name;
+    this.part = part;
+    this.rows = rows;
+    this.#frame = parseXml(frame, part);
+  }
+
+  get root(): Element {
+    return this.#frame.documentElement!;
+  }
+
+  /** The smallest area with everything that holds something. */
+  get used(): Area | undefined {
+    let used: Area | undefined;
+    for (const [row, { cells }] of this.rows) {
+      for (const [column, { value, formula, inline }] of cells) {
+        if (value === undefined && formula === undefined && inline === undefined) continue;
+        used ??= { top: row, left: column, bottom: row, right: column };
+        used.top = Math.min(used.top, row);
+        used.left = Math.min(used.left, column);
+        used.bottom = Math.max(used.bottom, row);
+        used.right = Math.max(used.right, column);
+      }
+    }
+    return used;
+  }
+
+  cell(row: number, column: number): Cell | undefined {
+    return this.rows.get(row)?.cells.get(column);
+  }
+
+  /** For a change. */
+  editCell(row: number, column: number): Cell {
+    const { cells } = this.editRow(row);
+    const cell = cells.get(column) ?? {};
+    cells.set(column, cell);
+    return cell;
+  }
+
+  editRow(number: number) {
+    this.touch();
+    const row = this.rows.get(number) ?? { attributes: {}, cells: new Map<number, Cell>() };
+    this.rows.set(number, row);
+    return row;
+  }
+
+  touch(): void {
+    this.#isChanged = true;
+  }
+
+  /** A part of the frame, made in its place if it is missing. */
+  framePart(name: string): Element {
+    this.touch();
+    const known = child(this.root, `x:${name}`);
+    if (known) return known;
+    const next = childElements(this.root).find((part) => ORDER.indexOf(part.localName!) > ORDER.indexOf(name));
+    return this.root.insertBefore(create(this.root, `x:${name}`), next ?? null);
+  }
+
+  mergedAreas(): string[] {
+    return childElements(child(this.root, "x:mergeCells"), "x:mergeCell").map((entry) => attribute(entry, "ref") ?? "");
+  }
+
+  /** In characters. A column of a wider group gets an entry of its own. */
+  setWidth(column: number, width: number): void {
+    const columns = this.framePart("cols");
+    for (const entry of childElements(columns, "x:col")) {
+      const [min, max] = [Number(attribute(entry, "min")), Number(attribute(entry, "max"))];
+      if (column < min || column > max) continue;
+      const piece = (from: number, to: number) => {
+        if (from > to) return;
+        const copy = entry.cloneNode(true) as Element;
+        setAttribute(copy, "min", from);
+        setAttribute(copy, "max", to);
+        columns.insertBefore(copy, entry);
+      };
+      piece(min, column - 1);
+      piece(column + 1, max);
+      remove(entry);
+    }
+    const next = childElements(columns, "x:col").find((entry) => Number(attribute(entry, "min")) > column);
+    columns.insertBefore(create(columns, "x:col", { min: column, max: column, width, customWidth: 1 }), next ?? null);
+  }
+
+  save(file: OfficeFile): void {
+    if (!this.#isChanged) return;
+    const { used } = this;
+    if (used) setAttribute(this.framePart("dimension"), "ref", areaName(used));
+    file.write(this.part, joinSheet({ rows: this.rows, frame: printXml(this.#frame) }));
+  }
+}
+
+/** How many of something a sheet's frame holds. */
+export function countParts(sheet: Sheet, name: string, entry: string): number {
+  return childElements(child(sheet.root, `x:${name}` as Name), `x:${entry}` as Name).length;
+}

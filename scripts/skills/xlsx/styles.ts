@@ -1,0 +1,209 @@
+// The looks of a workbook's cells. A cell names one by its number; a change makes a new one from the old, so that whatever
+// isn't changed about it stays.
+import {
+  attribute,
+  child,
+  childElements,
+  create,
+  type Document,
+  type Element,
+  type Name,
+  remove,
+  setAttribute,
+} from "../shared/xml.ts";
+
+export interface Look {
+  /** As Excel writes it: "#,##0.00". */
+  numberFormat?: string;
+  bold?: boolean;
+  italic?: boolean;
+  /** In points. */
+  size?: number;
+  /** Colours are six hexadecimal digits. */
+  color?: string;
+  fill?: string;
+  /** Thin lines around the cell, or under it only. */
+  border?: "all" | "bottom" | "none";
+  borderColor?: string;
+  align?: "left" | "center" | "right";
+  verticalAlign?: "top" | "center" | "bottom";
+  wrap?: boolean;
+}
+
+/** Formats that every program knows by their number. */
+const KNOWN_FORMATS: Partial<Record<number, string>> = {
+  0: "General",
+  1: "0",
+  2: "0.00",
+  3: "#,##0",
+  4: "#,##0.00",
+  9: "0%",
+  10: "0.00%",
+  11: "0.00E+00",
+  14: "yyyy/m/d",
+  20: "h:mm",
+  21: "h:mm:ss",
+  22: "yyyy/m/d h:mm",
+  45: "mm:ss",
+  49: "@",
+};
+
+const FIRST_OWN_FORMAT = 164;
+
+export class Styles {
+  readonly #root: Element;
+  readonly #made = new Map<string, number>();
+  /** Asked for every cell. */
+  readonly #formats = new Map<number, string>();
+
+  constructor(document: Document) {
+    this.#root = document.documentElement!;
+  }
+
+  #list(name: Name): Element {
+    return child(this.#root, name) ?? create(this.#root, name);
+  }
+
+  #look(style: number): Element | undefined {
+    return childElements(child(this.#root, "x:cellXfs"), "x:xf")[style];
+  }
+
+  numberFormat(style = 0): string {
+    const format = this.#formats.get(style) ?? this.#readFormat(style);
+    this.#formats.set(style, format);
+    return format;
+  }
+
+  #readFormat(style: number): string {
+    const id = Number(attribute(this.#look(style), "numFmtId") ?? 0);
+    const own = childElements(child(this.#root, "x:numFmts"), "x:numFmt").find(
+      (entry) => attribute(entry, "numFmtId") === String(id),
+    );
+    // Numbers from 27 to 58 are dates in Chinese Excel, but for a few.
+    return attribute(own, "formatCode") ?? KNOWN_FORMATS[id] ?? (id >= 27 && id <= 58 ? "yyyy/m/d" : "General");
+  }
+
+  isBold(style = 0): boolean {
+    const font = childElements(child(this.#root, "x:fonts"), "x:font")[
+      Number(attribute(this.#look(style), "fontId") ?? 0)
+    ];
+    const bold = child(font, "x:b");
+    return Boolean(bold) && attribute(bold, "val") !== "0";
+  }
+
+  /** The number of the look that a cell of this style has after the change. */
+  change(style: number, look: Look): number {
+    const key = `${style} ${JSON.stringify(look)}`;
+    const known = this.#made.get(key);
+    if (known !== undefined) return known;
+    const looks = this.#list("x:cellXfs");
+    const copy = (this.#look(style) ?? create(looks, "x:xf")).cloneNode(true) as Element;
+    this.#apply(copy, look);
+    const number = append(looks, copy);
+    this.#made.set(key, number);
+    return number;
+  }
+
+  #apply(copy: Element, look: Look): void {
+    const part = (list: Name, id: string, flag: string, edit: (entry: Element) => void) => {
+      const entries = this.#list(list);
+      const entry = childElements(entries)[Number(attribute(copy, id) ?? 0)]!.cloneNode(true) as Element;
+      edit(entry);
+      setAttribute(copy, id, append(entries, entry));
+      setAttribute(copy, flag, 1);
+    };
+    if (look.numberFormat !== undefined) {
+      setAttribute(copy, "numFmtId", this.#formatId(look.numberFormat));
+      setAttribute(copy, "applyNumberFormat", 1);
+    }
+    if ([look.bold, look.italic, look.size, look.color].some((wish) => wish !== undefined)) {
+      part("x:fonts", "fontId", "applyFont", (font) => changeFont(font, look));
+    }
+    if (look.fill !== undefined) {
+      const { fill } = look;
+      part("x:fills", "fillId", "applyFill", (entry) => {
+        for (const old of childElements(entry)) remove(old);
+        const color = create(entry, "x:fgColor", { rgb: `FF${fill}` });
+        entry.appendChild(create(entry, "x:patternFill", { patternType: "solid" }, color));
+      });
+    }
+    if (look.border !== undefined) part("x:borders", "borderId", "applyBorder", (border) => changeBorder(border, look));
+    if ([look.align, look.verticalAlign, look.wrap].some((wish) => wish !== undefined)) {
+      const alignment = child(copy, "x:alignment") ?? copy.insertBefore(create(copy, "x:alignment"), copy.firstChild);
+      if (look.align) setAttribute(alignment, "horizontal", look.align);
+      if (look.verticalAlign) setAttribute(alignment, "vertical", look.verticalAlign);
+      if (look.wrap !== undefined) setAttribute(alignment, "wrapText", look.wrap ? 1 : 0);
+      setAttribute(copy, "applyAlignment", 1);
+    }
+  }
+
+  #formatId(code: string): number {
+    const known = Object.entries(KNOWN_FORMATS).find(([, format]) => format === code);
+    // The date formats with a number look different in each country.
+    if (known && !/[ymdh]/.test(code)) return Number(known[0]);
+    const formats =
+      child(this.#root, "x:numFmts") ?? this.#root.insertBefore(create(this.#root, "x:numFmts"), this.#root.firstChild);
+    const entries = childElements(formats, "x:numFmt");
+    const same = entries.find((entry) => attribute(entry, "formatCode") === code);
+    if (same) return Number(attribute(same, "numFmtId"));
+    const id = Math.max(FIRST_OWN_FORMAT - 1, ...entries.map((entry) => Number(attribute(entry, "numFmtId")))) + 1;
+    append(formats, create(formats, "x:numFmt", { numFmtId: id, formatCode: code }));
+    return id;
+  }
+}
+
+/** Appends to a list that says how long it is, and gives the entry's number. */
+function append(list: Element, entry: Element): number {
+  list.appendChild(entry);
+  const { length } = childElements(list);
+  setAttribute(list, "count", length);
+  return length - 1;
+}
+
+/** In the order in which Excel wants them. */
+const FONT_PARTS = [
+  "x:b",
+  "x:i",
+  "x:strike",
+  "x:condense",
+  "x:extend",
+  "x:outline",
+  "x:shadow",
+  "x:u",
+  "x:vertAlign",
+  "x:sz",
+  "x:color",
+] as const;
+
+function changeFont(font: Element, { bold, italic, size, color }: Look): void {
+  const set = (name: (typeof FONT_PARTS)[number], attributes: Record<string, string | number> | null) => {
+    const old = child(font, name);
+    if (old) remove(old);
+    if (!attributes) return;
+    const earlier = FONT_PARTS.slice(0, FONT_PARTS.indexOf(name));
+    const next = childElements(font).find(
+      (part) => !earlier.includes(`x:${part.localName}` as (typeof FONT_PARTS)[number]),
+    );
+    font.insertBefore(create(font, name, attributes), next ?? null);
+  };
+  if (bold !== undefined) set("x:b", bold ? {} : null);
+  if (italic !== undefined) set("x:i", italic ? {} : null);
+  if (size !== undefined) set("x:sz", { val: size });
+  if (color !== undefined) set("x:color", { rgb: `FF${color}` });
+}
+
+function changeBorder(border: Element, { border: kind, borderColor = "CBD5E0" }: Look): void {
+  for (const old of childElements(border)) remove(old);
+  for (const side of ["left", "right", "top", "bottom", "diagonal"] as const) {
+    const isDrawn = side !== "diagonal" && (kind === "all" || (kind === "bottom" && side === "bottom"));
+    const line = create(border, `x:${side}`, isDrawn ? { style: "thin" } : {});
+    if (isDrawn) line.appendChild(create(border, "x:color", { rgb: `FF${borderColor}` }));
+    border.appendChild(line);
+  }
+}
+
+/** Whether a number in this format is a date or a time of day. */
+export function isDateFormat(code: string): boolean {
+  const bare = code.replace(/"[^"]*"|\\.|\[[^\]]*\]|_./g, "");
+  return /[ymdhs]/i.test(bare) && !/^general$/i.test(bare);
+}

@@ -1,0 +1,149 @@
+// Sums up a table in a sheet of its own. Every figure is a formula on the raw data, so it can be followed and stays true.
+import { Problem } from "../shared/commands.ts";
+import { columnName, fixedArea } from "./addresses.ts";
+import type { Sheet } from "./sheet.ts";
+import { type Column, columnCells, findColumn, findTable, type Table } from "./table.ts";
+import { dressTable } from "./table-look.ts";
+import type { Value } from "./values.ts";
+import type { Workbook } from "./workbook.ts";
+
+export interface Summary {
+  from: string;
+  name: string;
+  /** Columns whose values become rows. "日期:月" takes a date's month together, "日期:年" its year. */
+  by: string[];
+  /** A column whose values become columns. */
+  across?: string;
+  values: { column: string; calc: Calculation }[];
+  header?: number;
+}
+
+export type Calculation = keyof typeof CALCULATIONS;
+
+/** For a group, and for all. */
+export const CALCULATIONS = {
+  sum: { label: "合计", group: "SUMIFS", all: "SUM" },
+  count: { label: "个数", group: "COUNTIFS", all: "COUNTA" },
+  average: { label: "平均", group: "AVERAGEIFS", all: "AVERAGE" },
+  max: { label: "最大", group: "MAXIFS", all: "MAX" },
+  min: { label: "最小", group: "MINIFS", all: "MIN" },
+} as const;
+
+const PERIODS: Partial<Record<string, { months: number; format: string }>> = {
+  月: { months: 1, format: 'yyyy"年"m"月"' },
+  年: { months: 12, format: 'yyyy"年"' },
+};
+
+interface Group {
+  column: Column;
+  area: string;
+  months?: number;
+  format?: string;
+}
+
+export type SetFormula = (sheet: Sheet, row: number, column: number, formula: string) => void;
+
+export function addSummary(workbook: Workbook, summary: Summary, setFormula: SetFormula): string {
+  const table = findTable(workbook, workbook.sheet(summary.from), summary.header);
+  const groups = summary.by.map((name) => readGroup(table, name));
+  const across = summary.across === undefined ? undefined : readGroup(table, summary.across);
+  if (across && summary.values.length !== 1) throw new Problem("用 across 时，values 只能有一项。");
+
+  const keys = distinct(workbook, table, groups);
+  if (keys.rows.length === 0) throw new Problem(`“${summary.by.join("、")}”列没有数据可以汇总。`);
+  const heads = across ? distinct(workbook, table, [across]).rows.map(([head]) => head) : [];
+  const sheet = workbook.addSheet(summary.name);
+  const put = (row: number, column: number, value: Value, format?: string) => {
+    const cell = sheet.editCell(row, column);
+    workbook.setValue(cell, value);
+    if (format) cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat: format });
+  };
+
+  for (const [index, { column }] of groups.entries()) put(1, index + 1, column.name);
+  for (const [index, key] of keys.rows.entries()) {
+    for (const [column, value] of key.entries()) put(index + 2, column + 1, value, groups[column]!.format);
+  }
+  const totalRow = keys.rows.length + 2;
+  put(totalRow, 1, "合计");
+
+  /** What a row of the summary asks of the raw data. */
+  const conditions = (row: number) =>
+    groups.map((group, index) => condition(group, `$${columnName(index + 1)}${row}`)).join(",");
+  const figure = (column: number, calc: Calculation, area: string, headCondition?: (row: number) => string) => {
+    const { group, all } = CALCULATIONS[calc];
+    const subject = calc === "count" ? `${area},"<>",` : `${area},`;
+    for (let row = 2; row < totalRow; row++) {
+      const asked = [conditions(row), headCondition?.(row)].filter(Boolean).join(",");
+      setFormula(sheet, row, column, `${group}(${subject}${asked})`);
+    }
+    setFormula(
+      sheet,
+      totalRow,
+      column,
+      headCondition ? `${group}(${subject}${headCondition(totalRow)})` : `${all}(${area})`,
+    );
+  };
+
+  let column = groups.length;
+  for (const { column: name, calc } of summary.values) {
+    const area = areaOf(table, findColumn(table, name));
+    for (const head of heads) {
+      column++;
+      put(1, column, head, across!.format);
+      const place = `${columnName(column)}$1`;
+      figure(column, calc, area, () => condition(across!, place));
+    }
+    column++;
+    put(1, column, across ? CALCULATIONS[calc].label : `${name}${CALCULATIONS[calc].label}`);
+    figure(column, calc, area);
+  }
+  return [
+    `新建工作表“${summary.name}”：${keys.rows.length} 组，数字都是引用“${summary.from}”第 ${table.first}–${table.last} 行的公式`,
+    ...(keys.skipped ? [`注意：有 ${keys.skipped} 行的分组列为空，只计入最后一行的合计`] : []),
+  ].join("。");
+}
+
+/** After the formulas have results: their formats and widths depend on these. */
+export function dressSummary(workbook: Workbook, name: string): void {
+  const sheet = workbook.sheet(name);
+  dressTable(workbook, sheet, sheet.used!, true);
+}
+
+function readGroup(table: Table, given: string): Group {
+  const [, name = given, unit = ""] = /^(.+)[:：]([月年])$/.exec(given) ?? [];
+  const column = findColumn(table, name);
+  return { column, area: areaOf(table, column), ...PERIODS[unit] };
+}
+
+function areaOf({ sheet, first, last }: Table, { number }: Column): string {
+  return fixedArea(sheet.name, { top: first, bottom: last, left: number, right: number });
+}
+
+function condition({ area, months }: Group, place: string): string {
+  return months ? `${area},">="&${place},${area},"<"&EDATE(${place},${months})` : `${area},${place}`;
+}
+
+/** The different values, in the order in which they first come; periods in the order of time. */
+function distinct(workbook: Workbook, table: Table, groups: Group[]): { rows: Value[][]; skipped: number } {
+  const rows = new Map<string, Value[]>();
+  let skipped = 0;
+  const columns = groups.map(({ column }) => columnCells(table, column));
+  for (let index = 0; index <= table.last - table.first; index++) {
+    const key = groups.map(({ months }, at) => {
+      const value = workbook.value(columns[at]![index]!.cell);
+      return months && typeof value === "number" ? periodStart(value, months, workbook.from1904) : value;
+    });
+    if (key.some((value) => value === undefined || value === "")) skipped++;
+    else rows.set(key.join("\0").toLowerCase(), rows.get(key.join("\0").toLowerCase()) ?? key);
+  }
+  const sorted = [...rows.values()];
+  if (groups[0]?.months) sorted.sort(([one], [other]) => Number(one) - Number(other));
+  return { rows: sorted, skipped };
+}
+
+function periodStart(days: number, months: number, from1904: boolean): number {
+  const zero = from1904 ? Date.UTC(1904, 0, 1) : Date.UTC(1899, 11, 30);
+  const date = new Date(zero + Math.floor(days) * 86_400_000);
+  const start = Date.UTC(date.getUTCFullYear(), months === 12 ? 0 : date.getUTCMonth(), 1);
+  return (start - zero) / 86_400_000;
+}

@@ -1,0 +1,114 @@
+// How tables look that this program makes: a strong row of names that stays in view, light lines, numbers in fitting formats,
+// columns as wide as their texts, and a print that fits the paper.
+import { COLORS } from "../shared/design.ts";
+import { textWidth } from "../shared/text-width.ts";
+import { attribute, child, create, remove, setAttribute } from "../shared/xml.ts";
+import { type Area, areaName, cellName } from "./addresses.ts";
+import type { Sheet } from "./sheet.ts";
+import type { Look } from "./styles.ts";
+import type { Workbook } from "./workbook.ts";
+
+const HEADER: Look = {
+  bold: true,
+  color: "FFFFFF",
+  fill: COLORS.accent,
+  verticalAlign: "center",
+  wrap: true,
+  border: "all",
+  borderColor: COLORS.accent,
+};
+const BODY: Look = { verticalAlign: "center", border: "bottom", borderColor: COLORS.line };
+const TOTAL: Look = { ...BODY, bold: true, fill: COLORS.soft };
+
+const NARROWEST = 9;
+const WIDEST = 48;
+/** Numbers that name something are not counted in thousands. */
+const NAMING = /年|编号|序号|单号|代码|邮编|电话|手机|号$|id$/i;
+const SHARE = /率|占比|比例|%/;
+
+/** `total` says that the last row sums up. */
+export function dressTable(workbook: Workbook, sheet: Sheet, area: Area, total = false): void {
+  const wrapped = new Set<number>();
+  for (let column = area.left; column <= area.right; column++) {
+    const format = columnFormat(workbook, sheet, area, column);
+    // Dates stand left, as texts do: only amounts are compared by their last digits.
+    const align = format === undefined ? "left" : "right";
+    let widest = 0;
+    for (let row = area.top; row <= area.bottom; row++) {
+      const cell = sheet.editCell(row, column);
+      const look = row === area.top ? HEADER : total && row === area.bottom ? TOTAL : BODY;
+      const isNumber = row > area.top && typeof workbook.value(cell) === "number";
+      const isBare = isNumber && workbook.styles.numberFormat(cell.style) === "General";
+      cell.style = workbook.styles.change(cell.style ?? 0, {
+        ...look,
+        align,
+        ...(isBare && format && { numberFormat: format }),
+      });
+      const width = shownWidth(workbook.text(cell), workbook.styles.numberFormat(cell.style));
+      widest = Math.max(widest, width);
+      if (row === area.top || width <= WIDEST) continue;
+      cell.style = workbook.styles.change(cell.style, { wrap: true });
+      wrapped.add(row);
+    }
+    sheet.setWidth(column, Math.min(Math.max(widest * 1.1 + 3, NARROWEST), WIDEST));
+  }
+  // Rows with long texts find their height themselves.
+  for (let row = area.top; row <= area.bottom; row++) {
+    const { attributes } = sheet.editRow(row);
+    if (!wrapped.has(row)) attributes.ht ??= row === area.top ? "24" : "19";
+  }
+  keepInView(sheet, area.top);
+  if (area.bottom > area.top && !sheet.root.getElementsByTagNameNS(sheet.root.namespaceURI, "tableParts").length) {
+    setAttribute(sheet.framePart("autoFilter"), "ref", areaName(total ? { ...area, bottom: area.bottom - 1 } : area));
+  }
+  fitOnPaper(sheet, area);
+}
+
+/** Amounts get a format; texts, dates and numbers that name something have none. */
+function columnFormat(workbook: Workbook, sheet: Sheet, { top, bottom }: Area, column: number): string | undefined {
+  const name = workbook.text(sheet.cell(top, column));
+  const numbers: number[] = [];
+  for (let row = top + 1; row <= bottom; row++) {
+    const cell = sheet.cell(row, column);
+    const value = workbook.value(cell);
+    if (typeof value === "number" && !workbook.isDate(cell)) numbers.push(value);
+  }
+  if (numbers.length === 0 || NAMING.test(name)) return undefined;
+  if (SHARE.test(name) && numbers.every((number) => Math.abs(number) <= 10)) return "0.0%";
+  return numbers.every(Number.isInteger) ? "#,##0" : "#,##0.00";
+}
+
+function shownWidth(text: string, format: string): number {
+  const number = Number(text);
+  if (!text || Number.isNaN(number) || !format.includes("0")) return Math.max(...text.split("\n").map(textWidth));
+  // With the separators and decimals that the format adds.
+  const digits = String(Math.trunc(Math.abs(number))).length;
+  const decimals = /\.0+/.exec(format)?.[0].length ?? 0;
+  return digits + Math.floor((digits - 1) / 3) + decimals + 1;
+}
+
+/** Fixes the rows down to this one. */
+function keepInView(sheet: Sheet, row: number): void {
+  const views = sheet.framePart("sheetViews");
+  const view = child(views, "x:sheetView") ?? views.appendChild(create(views, "x:sheetView", { workbookViewId: 0 }));
+  if (child(view, "x:pane")) return;
+  for (const selection of Array.from(view.childNodes)) remove(selection);
+  const topLeftCell = cellName(row + 1, 1);
+  view.appendChild(create(view, "x:pane", { ySplit: row, topLeftCell, activePane: "bottomLeft", state: "frozen" }));
+  view.appendChild(create(view, "x:selection", { pane: "bottomLeft", activeCell: topLeftCell, sqref: topLeftCell }));
+}
+
+function fitOnPaper(sheet: Sheet, { left, right }: Area): void {
+  if (child(sheet.root, "x:pageSetup")) return;
+  const settings = sheet.framePart("sheetPr");
+  if (!child(settings, "x:pageSetUpPr")) settings.appendChild(create(settings, "x:pageSetUpPr", { fitToPage: 1 }));
+  const widths = child(sheet.root, "x:cols");
+  const width = Array.from(widths?.childNodes ?? []).reduce(
+    (sum, entry) => sum + Number(attribute(entry as never, "width") ?? 0),
+    0,
+  );
+  const setup = sheet.framePart("pageSetup");
+  const orientation = right - left > 7 || width > 95 ? "landscape" : "portrait";
+  for (const [name, value] of Object.entries({ paperSize: 9, orientation, fitToHeight: 0 }))
+    setAttribute(setup, name, value);
+}

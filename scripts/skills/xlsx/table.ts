@@ -1,0 +1,68 @@
+// A table of data in a sheet: a row of names, below it the data, and perhaps a total, which is no data.
+import { Problem } from "../shared/commands.ts";
+import { type Area, columnName } from "./addresses.ts";
+import type { Cell } from "./cells.ts";
+import type { Sheet } from "./sheet.ts";
+import type { Workbook } from "./workbook.ts";
+
+export interface Column {
+  name: string;
+  number: number;
+}
+
+export interface Table {
+  sheet: Sheet;
+  header: number;
+  columns: Column[];
+  /** Rows of data, without empty ones at the end. */
+  first: number;
+  last: number;
+}
+
+const TOTAL = /^(合计|总计|共计|总和|小计|汇总|total|sum)[:：]?$/i;
+
+/** `header` is the row with the names, where it can't be found by itself. */
+export function findTable(workbook: Workbook, sheet: Sheet, header?: number): Table {
+  const { used } = sheet;
+  if (!used) throw new Problem(`工作表“${sheet.name}”是空的。`);
+  const row = header ?? findHeader(workbook, sheet, used);
+  const columns: Column[] = [];
+  for (let number = used.left; number <= used.right; number++) {
+    const name = workbook.text(sheet.cell(row, number)).replace(/\s+/g, " ").trim();
+    if (name) columns.push({ name, number });
+  }
+  if (columns.length === 0)
+    throw new Problem(`工作表“${sheet.name}”第 ${row} 行没有列名。用 header 指明列名在第几行。`);
+  let last = used.bottom;
+  const texts = () => columns.map(({ number }) => workbook.text(sheet.cell(last, number)).trim());
+  while (last > row && (texts().every((text) => !text) || texts().some((text) => TOTAL.test(text)))) last--;
+  return { sheet, header: row, columns, first: row + 1, last };
+}
+
+/** The first row that is about as full as the table is wide, and holds no numbers. */
+function findHeader(workbook: Workbook, sheet: Sheet, { top, left, bottom, right }: Area): number {
+  for (let row = top; row < Math.min(bottom, top + 20); row++) {
+    const cells = [...(sheet.rows.get(row)?.cells ?? [])].map(([, cell]) => workbook.value(cell));
+    const names = cells.filter((value) => typeof value === "string" && value.trim());
+    if (names.length >= Math.max(1, (right - left + 1) * 0.6) && !cells.some((value) => typeof value === "number"))
+      return row;
+  }
+  return top;
+}
+
+export function findColumn({ columns, sheet }: Table, name: string): Column {
+  const found = columns.find((column) => column.name === name.trim());
+  if (found) return found;
+  const known = columns.map((column) => `${column.name}（${columnName(column.number)}）`).join("、");
+  throw new Problem(`工作表“${sheet.name}”没有“${name}”列。现有：${known}。`);
+}
+
+export function columnCells(
+  { sheet, first, last }: Table,
+  { number }: Column,
+): { row: number; cell: Cell | undefined }[] {
+  return Array.from({ length: Math.max(last - first + 1, 0) }, (_, index) => ({
+    row: first + index,
+    cell: sheet.cell(first + index, number),
+  }));
+}

@@ -1,0 +1,88 @@
+// The texts that a workbook's cells share, each with a number.
+import { SaxesParser } from "saxes";
+import type { OfficeFile } from "../shared/office-file.ts";
+import { NAMESPACES } from "../shared/xml.ts";
+import { escapeXml } from "./cells.ts";
+
+const TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml.sharedStrings+xml";
+
+export class SharedTexts {
+  readonly #file: OfficeFile;
+  readonly #part: string | undefined;
+  readonly #texts: string[];
+  readonly #numbers = new Map<string, number>();
+  readonly #added: string[] = [];
+
+  constructor(file: OfficeFile) {
+    this.#file = file;
+    this.#part = file.relations(file.main).find(({ kind }) => kind === "sharedStrings")?.target;
+    this.#texts = this.#part ? readTexts(file.text(this.#part)) : [];
+  }
+
+  get(number: number): string {
+    return this.#texts[number] ?? "";
+  }
+
+  /** New texts only: an old one may have looks of its own inside. */
+  add(text: string): number {
+    const known = this.#numbers.get(text);
+    if (known !== undefined) return known;
+    const number = this.#texts.push(text) - 1;
+    this.#numbers.set(text, number);
+    this.#added.push(text);
+    return number;
+  }
+
+  save(): void {
+    if (this.#added.length === 0) return;
+    const part = this.#part ?? this.#create();
+    const xml = this.#file.text(part);
+    const prefix = /<((?:\w+:)?)sst\b/.exec(xml)?.[1] ?? "";
+    const items = this.#added.map((text) => {
+      const item = `<${prefix}t xml:space="preserve">${escapeXml(text)}</${prefix}t>`;
+      return `<${prefix}si>${item}</${prefix}si>`;
+    });
+    // Its two counts may be left out, and would be wrong now.
+    const uncounted = xml.replace(/<(?:\w+:)?sst\b[^>]*>/, (tag) => tag.replace(/\s(count|uniqueCount)="\d*"/g, ""));
+    const end = uncounted.lastIndexOf("</");
+    this.#file.write(part, uncounted.slice(0, end) + items.join("") + uncounted.slice(end));
+  }
+
+  #create(): string {
+    const part = "xl/sharedStrings.xml";
+    this.#file.create(part, `<sst xmlns="${NAMESPACES.x}"></sst>`, TYPE);
+    this.#file.relate(this.#file.main, "sharedStrings", part);
+    return part;
+  }
+}
+
+function readTexts(xml: string): string[] {
+  const texts: string[] = [];
+  const parser = new SaxesParser();
+  let text = "";
+  let isText = false;
+  /** Readings of Japanese characters stand beside the text. */
+  let isReading = false;
+  parser.on("opentag", ({ name }) => {
+    const local = name.replace(/^.*:/, "");
+    if (local === "si") text = "";
+    if (local === "rPh") isReading = true;
+    isText = local === "t" && !isReading;
+  });
+  parser.on("text", (piece) => {
+    if (isText) text += piece;
+  });
+  parser.on("closetag", ({ name }) => {
+    const local = name.replace(/^.*:/, "");
+    if (local === "si") texts.push(decodeEscapes(text));
+    if (local === "rPh") isReading = false;
+    isText = false;
+  });
+  parser.write(xml).close();
+  return texts;
+}
+
+/** Excel writes some control characters as "_x000D_". */
+export function decodeEscapes(text: string): string {
+  return text.replace(/_x([0-9A-F]{4})_/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)));
+}

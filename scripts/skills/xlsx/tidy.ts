@@ -1,0 +1,123 @@
+// Puts a cleaned copy of a table into a sheet of its own. The raw data stays as it is.
+import type { Cell } from "./cells.ts";
+import type { Sheet } from "./sheet.ts";
+import { type Column, columnCells, findColumn, findTable, type Table } from "./table.ts";
+import { dressTable } from "./table-look.ts";
+import { readDate, readNumber, type Value } from "./values.ts";
+import type { Workbook } from "./workbook.ts";
+
+export interface Tidying {
+  from: string;
+  name: string;
+  /** Only these columns, in this order. */
+  columns?: string[];
+  /** Of rows that agree in these columns only the first stays; an empty list compares whole rows. */
+  unique?: string[];
+  /** A column; with "-" in front the largest comes first. */
+  sort?: string;
+  header?: number;
+}
+
+interface Cleaned {
+  value: Value;
+  /** Of the cell that it comes from. */
+  cell: Cell | undefined;
+  isDate: boolean;
+}
+
+/** Their digits are names, not amounts. */
+const CODES = /编号|序号|单号|号码|代码|邮编|电话|手机|身份证|账号|卡号|工号|学号|id$/i;
+/** So much of a column must be numbers or dates before its texts are taken for such. */
+const MOSTLY = 0.8;
+
+export function tidyTable(workbook: Workbook, tidying: Tidying): string {
+  const table = findTable(workbook, workbook.sheet(tidying.from), tidying.header);
+  const columns = tidying.columns?.map((name) => findColumn(table, name)) ?? table.columns;
+  const cleaned = new Map(table.columns.map((column) => [column, cleanColumn(workbook, table, column)]));
+  const indexes = Array.from({ length: Math.max(table.last - table.first + 1, 0) }, (_, index) => index);
+  const rowKey = (index: number, of: readonly Column[]) =>
+    JSON.stringify(of.map((column) => cleaned.get(column)![index]!.value ?? null));
+
+  const filled = indexes.filter((index) =>
+    table.columns.some((column) => cleaned.get(column)![index]!.value !== undefined),
+  );
+  const seen = new Set<string>();
+  const keyColumns = tidying.unique?.length ? tidying.unique.map((name) => findColumn(table, name)) : table.columns;
+  const kept = filled.filter((index) => {
+    const key = rowKey(index, keyColumns);
+    const isNew = !tidying.unique || !seen.has(key);
+    seen.add(key);
+    return isNew;
+  });
+  if (tidying.sort) {
+    const descending = tidying.sort.startsWith("-");
+    const values = cleaned.get(findColumn(table, tidying.sort.replace(/^-/, "")))!;
+    kept.sort((one, other) => compare(values[one]!.value, values[other]!.value, descending));
+  }
+
+  const sheet = workbook.addSheet(tidying.name);
+  for (const [at, column] of columns.entries()) {
+    workbook.setValue(sheet.editCell(1, at + 1), column.name);
+    for (const [row, index] of kept.entries())
+      putCleaned(workbook, sheet, row + 2, at + 1, cleaned.get(column)![index]!);
+  }
+  dressTable(workbook, sheet, { top: 1, left: 1, bottom: Math.max(kept.length + 1, 1), right: columns.length });
+
+  const changed = columns.reduce((sum, column) => {
+    const cells = columnCells(table, column);
+    return sum + cells.filter(({ cell }, index) => workbook.value(cell) !== cleaned.get(column)![index]!.value).length;
+  }, 0);
+  const counts = [
+    `${kept.length} 行`,
+    indexes.length > filled.length && `去掉空行 ${indexes.length - filled.length}`,
+    filled.length > kept.length && `去掉重复行 ${filled.length - kept.length}`,
+    changed > 0 && `规范了 ${changed} 个单元格（空格、文本型数字和日期）`,
+  ];
+  return `新建工作表“${tidying.name}”：${counts.filter(Boolean).join("，")}。“${tidying.from}”没有改动`;
+}
+
+function cleanColumn(workbook: Workbook, table: Table, column: Column): Cleaned[] {
+  const cells = columnCells(table, column).map(({ cell }) => {
+    const value = workbook.value(cell);
+    const text = typeof value === "string" ? value.replace(/[\s\u00a0\u3000]+/g, " ").trim() : undefined;
+    return { cell, value: text === undefined ? value : text || undefined, text };
+  });
+  const filled = cells.filter(({ value }) => value !== undefined);
+  const readAs = (read: (text: string) => number | undefined, isAlready: (cell: Cell | undefined) => boolean) => {
+    const fitting = filled.filter(({ text, value, cell }) =>
+      text ? read(text) !== undefined : typeof value === "number" && isAlready(cell),
+    );
+    return filled.length > 0 && fitting.length >= filled.length * MOSTLY;
+  };
+  const isDates = readAs(
+    (text) => readDate(text, workbook.from1904),
+    (cell) => workbook.isDate(cell),
+  );
+  const isNumbers = !isDates && !CODES.test(column.name) && readAs(readNumber, (cell) => !workbook.isDate(cell));
+  return cells.map(({ cell, value, text }) => {
+    const read = text && (isDates ? readDate(text, workbook.from1904) : isNumbers ? readNumber(text) : undefined);
+    return { cell, value: typeof read === "number" ? read : value, isDate: isDates };
+  });
+}
+
+function putCleaned(
+  workbook: Workbook,
+  sheet: Sheet,
+  row: number,
+  column: number,
+  { value, cell, isDate }: Cleaned,
+): void {
+  const target = sheet.editCell(row, column);
+  workbook.setValue(target, value);
+  const own = workbook.styles.numberFormat(cell?.style);
+  const numberFormat = own !== "General" && own !== "@" ? own : isDate ? "yyyy-mm-dd" : undefined;
+  if (numberFormat && typeof value === "number") target.style = workbook.styles.change(0, { numberFormat });
+}
+
+/** Empty cells come last either way. */
+function compare(one: Value, other: Value, descending: boolean): number {
+  if (one === undefined || other === undefined) return Number(one === undefined) - Number(other === undefined);
+  const order =
+    typeof one === "number" && typeof other === "number" ? one - other : String(one).localeCompare(String(other), "zh");
+  return descending ? -order : order;
+}

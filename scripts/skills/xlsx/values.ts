@@ -1,0 +1,51 @@
+// What a cell holds, as people see it, and dates, which a workbook stores as days since 1900.
+
+export type Value = string | number | boolean | CellError | undefined;
+
+/** "#DIV/0!" and its like. */
+export class CellError {
+  readonly code: string;
+
+  constructor(code: string) {
+    this.code = code;
+  }
+}
+
+const DAY_MS = 86_400_000;
+/** Day 0 of the usual count; some workbooks from old Macs begin in 1904. */
+const DAY_ZERO = Date.UTC(1899, 11, 30);
+const DAYS_TO_1904 = 1462;
+
+export function dateText(days: number, from1904: boolean): string {
+  const date = new Date(DAY_ZERO + Math.round((days + (from1904 ? DAYS_TO_1904 : 0)) * 86_400) * 1000);
+  if (Number.isNaN(date.getTime())) return String(days);
+  const [day = "", time = ""] = date.toISOString().slice(0, 19).split("T");
+  if (days >= 0 && days < 1) return time;
+  return time === "00:00:00" ? day : `${day} ${time.replace(/:00$/, "")}`;
+}
+
+const DATE = /^(\d{4})(?:-|\/|年|\.)(\d{1,2})(?:-|\/|月|\.)(\d{1,2})日?(?:[ T](\d{1,2}):(\d{2})(?::(\d{2}))?)?$/;
+
+/** The days of a text that is a date, such as "2025-03-09", "2025/3/9 8:30" or "2025年3月9日". */
+export function readDate(text: string, from1904 = false): number | undefined {
+  const match = DATE.exec(text.trim());
+  if (!match) return undefined;
+  const [year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0] = match
+    .slice(1)
+    .map((part) => Number(part ?? 0));
+  const time = Date.UTC(year, month - 1, day, hour, minute, second);
+  const date = new Date(time);
+  if (date.getUTCMonth() !== month - 1 || date.getUTCDate() !== day || hour > 23 || minute > 59) return undefined;
+  return (time - DAY_ZERO) / DAY_MS - (from1904 ? DAYS_TO_1904 : 0);
+}
+
+const NUMBER = /^([-−+]?)[¥￥$€]?\s*(\d{1,3}(?:[,，]\d{3})+|\d+)(\.\d+)?\s*(%?)$/;
+
+/** The number that a text stands for. Codes stay texts: those with a leading zero, and those too long to be exact. */
+export function readNumber(text: string): number | undefined {
+  const [, sign, whole = "", rest = "", percent] = NUMBER.exec(text.trim()) ?? [];
+  const digits = whole.replace(/[,，]/g, "");
+  if (!digits || /^0\d/.test(digits) || digits.length > 15 || (digits.length > 10 && !rest)) return undefined;
+  const number = Number(digits + rest) * (sign === "-" || sign === "−" ? -1 : 1);
+  return percent ? Number((number / 100).toPrecision(15)) : number;
+}

@@ -1,0 +1,161 @@
+// A workbook whose cells can be read and changed. Charts, pivot tables and whatever else it holds stay as they are.
+import { Problem } from "../shared/commands.ts";
+import { OfficeFile } from "../shared/office-file.ts";
+import { attribute, child, childElements, create, type Element, NAMESPACES, setAttribute } from "../shared/xml.ts";
+import type { Cell } from "./cells.ts";
+import { Sheet } from "./sheet.ts";
+import { isDateFormat, Styles } from "./styles.ts";
+import { decodeEscapes, SharedTexts } from "./texts.ts";
+import { CellError, dateText, readDate, type Value } from "./values.ts";
+
+const SHEET_TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml";
+const EMPTY_SHEET = `<worksheet xmlns="${NAMESPACES.x}" xmlns:r="${NAMESPACES.r}"><sheetData/></worksheet>`;
+/** Excel refuses them in names. */
+const FORBIDDEN_IN_NAMES = /[\\/?*[\]:]/;
+
+export class Workbook {
+  readonly file: OfficeFile;
+  readonly sheets: Sheet[];
+  readonly styles: Styles;
+  readonly from1904: boolean;
+  readonly #texts: SharedTexts;
+
+  constructor(bytes: Uint8Array) {
+    this.file = new OfficeFile(bytes, "xlsx");
+    const relations = this.file.relations(this.file.main);
+    this.sheets = childElements(child(this.root, "x:sheets"), "x:sheet").flatMap((entry) => {
+      const relation = relations.find(({ id }) => id === attribute(entry, "r:id"));
+      // A chart may have a sheet of its own, without cells.
+      if (relation?.kind !== "worksheet") return [];
+      return [new Sheet(attribute(entry, "name") ?? "", relation.target, this.file.text(relation.target))];
+    });
+    const styles = relations.find(({ kind }) => kind === "styles")?.target;
+    if (!styles) throw new Problem("工作簿缺少样式表。请用户在 Excel 里打开并另存一份，再重试。");
+    this.styles = new Styles(this.file.xml(styles));
+    this.from1904 = /^(1|true)$/.test(attribute(child(this.root, "x:workbookPr"), "date1904") ?? "");
+    this.#texts = new SharedTexts(this.file);
+  }
+
+  get root(): Element {
+    return this.file.xml(this.file.main).documentElement!;
+  }
+
+  sheet(name: string): Sheet {
+    const found = this.sheets.find((sheet) => sheet.name === name);
+    if (found) return found;
+    throw new Problem(`没有工作表“${name}”。现有：${this.sheets.map((sheet) => sheet.name).join("、") || "无"}。`);
+  }
+
+  value(cell: Cell | undefined): Value {
+    if (!cell) return undefined;
+    const { type, value, inline } = cell;
+    if (type === "inlineStr") return inline && plainInline(inline);
+    if (value === undefined) return undefined;
+    switch (type) {
+      case "s":
+        return this.#texts.get(Number(value));
+      case "str":
+        return decodeEscapes(value);
+      case "b":
+        return value === "1";
+      case "e":
+        return new CellError(value);
+      case "d":
+        return readDate(value, this.from1904) ?? value;
+      default:
+        return Number(value);
+    }
+  }
+
+  /** As a person reads it, with dates as dates. */
+  text(cell: Cell | undefined): string {
+    const value = this.value(cell);
+    if (value === undefined) return "";
+    if (value instanceof CellError) return value.code;
+    if (typeof value === "boolean") return value ? "TRUE" : "FALSE";
+    if (typeof value === "string") return value;
+    return this.isDate(cell) ? dateText(value, this.from1904) : String(Number(value.toPrecision(15)));
+  }
+
+  isDate(cell: Cell | undefined): boolean {
+    return isDateFormat(this.styles.numberFormat(cell?.style));
+  }
+
+  /** The cell keeps its look. */
+  setValue(cell: Cell, value: Value): void {
+    delete cell.formula;
+    delete cell.formulaDetails;
+    this.setResult(cell, value);
+    if (typeof value === "string") {
+      cell.type = "s";
+      cell.value = String(this.#texts.add(value));
+    }
+  }
+
+  /** What a formula gives. */
+  setResult(cell: Cell, value: Value): void {
+    delete cell.inline;
+    const [type, text] = storedResult(value);
+    cell.type = type;
+    cell.value = text;
+  }
+
+  addSheet(name: string): Sheet {
+    if (!name || name.length > 31 || FORBIDDEN_IN_NAMES.test(name)) {
+      throw new Problem(`工作表名“${name}”不行：最多 31 个字，不能含 \\ / ? * [ ] :。`);
+    }
+    const sheets = child(this.root, "x:sheets")!;
+    const entries = childElements(sheets, "x:sheet");
+    if (entries.some((entry) => attribute(entry, "name")?.toLowerCase() === name.toLowerCase())) {
+      throw new Problem(`已有工作表“${name}”，没有改动它。换一个名称。`);
+    }
+    const part = this.file.add("xl/worksheets/sheet", "xml", EMPTY_SHEET, SHEET_TYPE);
+    const sheetId = 1 + Math.max(0, ...entries.map((entry) => Number(attribute(entry, "sheetId"))));
+    const entry = create(sheets, "x:sheet", {
+      name,
+      sheetId,
+      "r:id": this.file.relate(this.file.main, "worksheet", part),
+    });
+    sheets.appendChild(entry);
+    const sheet = new Sheet(name, part, EMPTY_SHEET);
+    this.sheets.push(sheet);
+    return sheet;
+  }
+
+  save(): Uint8Array {
+    for (const sheet of this.sheets) sheet.save(this.file);
+    this.#texts.save();
+    this.#askForCalculation();
+    return this.file.save();
+  }
+
+  /** Excel calculates all anew when it opens the file, and makes its own list of the formulas again. */
+  #askForCalculation(): void {
+    const list = this.file.relations(this.file.main).find(({ kind }) => kind === "calcChain")?.target;
+    if (list) this.file.remove(list, this.file.main);
+    const settings = child(this.root, "x:calcPr");
+    if (settings) setAttribute(settings, "fullCalcOnLoad", 1);
+    else {
+      const before = ["x:sheets", "x:functionGroups", "x:externalReferences", "x:definedNames"] as const;
+      const last = before.map((name) => child(this.root, name)).findLast((part) => part !== undefined);
+      this.root.insertBefore(create(this.root, "x:calcPr", { fullCalcOnLoad: 1 }), last?.nextSibling ?? null);
+    }
+  }
+}
+
+function storedResult(value: Value): [type: string | undefined, text: string | undefined] {
+  if (value instanceof CellError) return ["e", value.code];
+  if (typeof value === "boolean") return ["b", value ? "1" : "0"];
+  if (typeof value === "string") return ["str", value];
+  return [undefined, value === undefined ? undefined : String(value)];
+}
+
+function plainInline(xml: string): string {
+  const texts = [...xml.matchAll(/<(?:\w+:)?t\b[^>]*>([^<]*)</g)].map(([, text = ""]) => text);
+  return texts
+    .join("")
+    .replaceAll("&lt;", "<")
+    .replaceAll("&gt;", ">")
+    .replaceAll("&quot;", '"')
+    .replaceAll("&amp;", "&");
+}
