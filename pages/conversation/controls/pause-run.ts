@@ -1,3 +1,4 @@
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
@@ -11,6 +12,7 @@ import {
   stoppedByUserAtom,
 } from "../../shell/state/run-state.ts";
 import { sessionFamily, sessionMapAtom } from "../../shell/state/session-cells.ts";
+import { changeHistory, loadSessionHistory } from "../history.ts";
 import { syncWithCore } from "../sending/sync-with-core.ts";
 
 const requestsAtom = sessionMapAtom<"pause" | "resume">();
@@ -30,11 +32,18 @@ export async function pauseSessionRun(store: Store, sessionId: string): Promise<
 }
 
 export async function resumeSessionRun(store: Store, sessionId: string): Promise<void> {
-  batch(store, (_get, set) => {
+  batch(store, (get, set) => {
+    changeHistory({ get, set }, sessionId, withoutFailure);
     set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, false));
     set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
   });
   await control(store, sessionId, "resume", () => pageBridge.resumeAgent(sessionId));
+}
+
+/** A run that goes on has not failed. The core forgets the failure too. */
+function withoutFailure(messages: SDKMessage[]): SDKMessage[] {
+  const last = messages.at(-1);
+  return last?.type === "assistant" && last.error ? messages.slice(0, -1) : messages;
 }
 
 async function control(
@@ -48,7 +57,7 @@ async function control(
     await request();
   } catch (error) {
     toast.error(getIpcErrorMessage(error, kind === "pause" ? "任务未能暂停，请再试一次" : "任务未能继续，请再试一次"));
-    await syncWithCore(store, sessionId);
+    await Promise.all([syncWithCore(store, sessionId), loadSessionHistory(store, sessionId)]);
   } finally {
     // A pause that follows a long continuation has taken its place.
     store.set(requestsAtom, (all) => (all.get(sessionId) === kind ? removeMapKey(all, sessionId) : all));

@@ -242,6 +242,19 @@ test("a run that is paused while planning comes back planning", async () => {
   await expect(restarted.agent.resumeAgent(id, restarted.page)).rejects.toThrow("该会话没有可继续的任务。");
 });
 
+test("a run that broke off and goes on leaves no failure behind", async () => {
+  const breaksOff: Script = ({ query }) => {
+    query.onDurablePending?.(true);
+    throw new Error("Agent runtime exited (code=1)");
+  };
+  using world = openTestWorld({ scripts: [breaksOff, reply("Done")] });
+  const id = world.newSession();
+  await world.send(id, "go", { userMessageUuid: "m1" });
+  expect(world.transcript(id)).toEqual(["user: go", "error: Agent runtime exited (code=1)"]);
+  await world.agent.resumeAgent(id, world.page);
+  expect(world.transcript(id)).toEqual(["user: go", "assistant: Done", "result: success"]);
+});
+
 test("a preflight error is saved with its button, and the model is not asked", async () => {
   using world = openTestWorld({ scripts: [reply("Never")] });
   const id = world.newSession();

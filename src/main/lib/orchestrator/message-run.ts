@@ -110,13 +110,14 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
 function takeMessage(input: AgentSendMessageInput, sessions: SessionStore): RunMessage {
   const { sessionId, retryOfErrorUuid, userMessageUuid, rawUserMessage, userMessage } = input;
   const text = rawUserMessage || userMessage;
-  if (input.resumePending) return { text };
+  if (input.resumePending) {
+    // A run that goes on has not failed.
+    const last = sessions.getAgentSessionSDKMessages(sessionId).at(-1);
+    if (last?.type === "assistant" && last.error && last.uuid) removeFailure(sessions, sessionId, last.uuid);
+    return { text };
+  }
   if (retryOfErrorUuid) {
-    try {
-      sessions.removeSDKErrorMessage(sessionId, retryOfErrorUuid);
-    } catch (error) {
-      console.error(`[Agent 编排] 删除重试前错误失败: ${retryOfErrorUuid}`, error);
-    }
+    removeFailure(sessions, sessionId, retryOfErrorUuid);
     return { text, uuid: findUnplacedMessage(sessions, sessionId) };
   }
   const uuid = userMessageUuid ?? randomUUID();
@@ -124,6 +125,14 @@ function takeMessage(input: AgentSendMessageInput, sessions: SessionStore): RunM
     sessions.appendSDKMessages(sessionId, [createUserMessage(text, uuid)]);
   }
   return { text, uuid };
+}
+
+function removeFailure(sessions: SessionStore, sessionId: string, uuid: string): void {
+  try {
+    sessions.removeSDKErrorMessage(sessionId, uuid);
+  } catch (error) {
+    console.error(`[Agent 编排] 删除重试前错误失败: ${uuid}`, error);
+  }
 }
 
 export function createUserMessage(text: string, uuid: string): SDKUserMessage {
