@@ -24,7 +24,6 @@ import {
 } from "./composer-content.ts";
 import { composeMessage } from "./outgoing-message.ts";
 import { dispatchQueuedMessage, removeFromQueue, submitMessage } from "./queue.ts";
-import { letQueueGoOn } from "./queue-rest.ts";
 import { startRun } from "./start-run.ts";
 
 /** `suggestion` is sent in place of the draft. It settles when the core has taken the message, and never rejects. */
@@ -47,7 +46,6 @@ export async function sendComposerMessage(store: Store, sessionId: string, sugge
   batch(store, (get, set) => {
     rememberSent({ get, set }, sessionId, content);
     takeFromComposer({ set }, sessionId, content);
-    letQueueGoOn({ set }, sessionId);
   });
   await inTurn(sessionId, async () => {
     const saved = await saveAttachments(sessionId, work.workspace, content.attachments);

@@ -13,9 +13,11 @@ import {
   sessionPendingAttachmentsAtomFamily,
 } from "../../shell/state/composer.ts";
 import { modelChannelsAtom } from "../../shell/state/models.ts";
-import { sessionRuntimeAtomFamily } from "../../shell/state/run-state.ts";
+import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../shell/state/run-state.ts";
 import { agentSessionsAtom, workspacesAtom } from "../../shell/state/sessions.ts";
+import { stopSessionRun } from "../controls/stop-run.ts";
 import { loadSessionHistory, sessionHistoryAtomFamily } from "../history.ts";
+import { isNewWorkAtomFamily } from "../new-work.ts";
 import { recallQueuedMessage, sendQueuedMessageNow } from "./queue.ts";
 import { syncQueue } from "./queue-upkeep.ts";
 import { sendComposerMessage } from "./send-message.ts";
@@ -140,6 +142,26 @@ describe("a message", () => {
     expect(draft()).toBe("看附件");
     expect(sent()).toEqual([]);
   });
+});
+
+it("shows a run that could not be stopped as running", async () => {
+  core.data.runs = [{ sessionId: ID, startedAt: 1, runGeneration: 1 }];
+  store.set(sessionRuntimeAtomFamily(ID), { running: true, startedAt: 1, runGeneration: 1 });
+  core.refuseNext("stopAgent", "工具还在收尾");
+  const stopping = stopSessionRun(store, ID);
+  expect(store.get(sessionRuntimeAtomFamily(ID))?.running).toBe(false);
+  await stopping;
+  expect(store.get(sessionRuntimeAtomFamily(ID))?.running).toBe(true);
+  expect(store.get(stoppedByUserAtom).has(ID)).toBe(false);
+});
+
+it("does not take a work for new when its history can't be read", async () => {
+  expect(store.get(isNewWorkAtomFamily(ID))).toBe(true);
+  core.refuseNext("getAgentSessionSDKMessages", "文件损坏");
+  await loadSessionHistory(store, ID);
+  expect(store.get(isNewWorkAtomFamily(ID))).toBe(false);
+  await loadSessionHistory(store, ID);
+  expect(store.get(isNewWorkAtomFamily(ID))).toBe(true);
 });
 
 describe("a waiting message", () => {

@@ -52,12 +52,12 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
         <ToolReportsProvider value={reports}>
           <ProcessExpansionProvider value={sessionId}>
             <MessageListScroller contextRef={list} resize="instant" className={isLoaded ? undefined : "opacity-0"}>
-              <ScrollPositionKeeper id={sessionId} ready={isLoaded} />
               <MessageListContent className="min-h-full gap-8 px-8 pt-6 pb-8">
                 {messages.length === 0 && !isRunning && <WelcomeEmptyState />}
                 <TurnRows turns={turns} run={run} />
                 <RunPlaceholder sessionId={sessionId} />
               </MessageListContent>
+              <ScrollPositionKeeper id={sessionId} ready={isLoaded} />
               <MessageNavigationRail key={sessionId} items={railItems} />
               {stickyMessages.length > 0 && <StickyUserBanner messages={stickyMessages} />}
               <RunProgress key={`${sessionId}:progress`} sessionId={sessionId} />

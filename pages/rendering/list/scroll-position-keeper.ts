@@ -1,11 +1,20 @@
-// Remembers for each list how far from its end the reader was, and returns there when the list is shown again.
+// Remembers for each list where the reader was, and returns there when the list is shown again.
 import { useLayoutEffect, useRef } from "react";
 import { useMessageList } from "./message-list-scroller.tsx";
 
+/** The message at the upper edge, and how far its top is from there. At the end of the list nothing has to be remembered. */
+interface Place {
+  messageId: string;
+  top: number;
+}
+
 /** By list id, as long as the page lives. */
-const distances = new Map<string, number>();
+const places = new Map<string, Place>();
 
 const AT_END_PX = 5;
+/** Diagrams, pictures and coloured code get their height late. */
+const SETTLING_MS = 3000;
+const MOVES = ["wheel", "pointerdown", "keydown"] as const;
 
 interface ScrollPositionKeeperProps {
   id: string;
@@ -13,34 +22,66 @@ interface ScrollPositionKeeperProps {
   ready: boolean;
 }
 
+/** Stands behind the content of the list, which must be there first. */
 export function ScrollPositionKeeper({ id, ready }: ScrollPositionKeeperProps): null {
-  const { scrollRef, stopScroll, scrollToBottom } = useMessageList();
+  const { scrollRef, contentRef, stopScroll, scrollToBottom } = useMessageList();
   const restored = useRef<string>(undefined);
   useLayoutEffect(() => {
     const list = scrollRef.current;
     if (!ready || !list) return;
-    let frame = 0;
+    let release = () => {};
     if (restored.current !== id) {
       restored.current = id;
-      const distance = distances.get(id) ?? 0;
-      const restore = () => {
-        list.scrollTop = Math.max(0, list.scrollHeight - list.clientHeight - distance);
-      };
-      if (distance > AT_END_PX) {
+      const place = places.get(id);
+      if (place) {
         stopScroll();
-        restore();
-        // By then, what is measured late has its height.
-        frame = requestAnimationFrame(restore);
+        release = holdPlace(list, contentRef.current!, place);
       } else {
         void scrollToBottom("instant");
       }
     }
-    const record = () => void distances.set(id, list.scrollHeight - list.scrollTop - list.clientHeight);
+    const record = () => {
+      const place = readPlace(list);
+      if (place) places.set(id, place);
+      else places.delete(id);
+    };
     list.addEventListener("scroll", record, { passive: true });
     return () => {
-      cancelAnimationFrame(frame);
+      release();
       list.removeEventListener("scroll", record);
     };
-  }, [id, ready, scrollRef, stopScroll, scrollToBottom]);
+  }, [id, ready, scrollRef, contentRef, stopScroll, scrollToBottom]);
   return null;
+}
+
+const rowsOf = (list: HTMLElement) => list.querySelectorAll<HTMLElement>("[data-message-id]");
+
+function readPlace(list: HTMLElement): Place | undefined {
+  if (list.scrollHeight - list.scrollTop - list.clientHeight <= AT_END_PX) return undefined;
+  const edge = list.getBoundingClientRect().top;
+  for (const row of rowsOf(list)) {
+    const { top, bottom } = row.getBoundingClientRect();
+    if (bottom > edge) return { messageId: row.dataset.messageId!, top: top - edge };
+  }
+  return undefined;
+}
+
+/** Goes there at once, and again each time the content changes its height, until the reader moves. */
+function holdPlace(list: HTMLElement, content: HTMLElement, { messageId, top }: Place): () => void {
+  const row = [...rowsOf(list)].find((candidate) => candidate.dataset.messageId === messageId);
+  if (!row) return () => {};
+  const go = () => {
+    list.scrollTop += row.getBoundingClientRect().top - list.getBoundingClientRect().top - top;
+  };
+  go();
+  const observer = new ResizeObserver(go);
+  observer.observe(content);
+  const release = () => {
+    observer.disconnect();
+    clearTimeout(timer);
+    for (const move of MOVES) list.removeEventListener(move, release);
+  };
+  const timer = setTimeout(release, SETTLING_MS);
+  for (const move of MOVES) list.addEventListener(move, release, { passive: true });
+  return release;
 }

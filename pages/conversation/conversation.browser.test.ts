@@ -1,0 +1,154 @@
+// What only a real browser can judge about a conversation: what is drawn again, what moves, and what stays open.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
+import { startTestPages, type TestPages } from "../shell/test-pages.ts";
+
+let pages: TestPages;
+let page: Page;
+beforeAll(async () => {
+  pages = await startTestPages();
+});
+afterAll(() => pages.close());
+afterEach(() => page.context().close());
+
+const open = async (query: string, work: string) => {
+  page = await pages.open(`?scene=conversation&${query}`);
+  await show(work);
+};
+const show = async (work: string) => {
+  await page.locator(`[data-active][data-session-id="${work}"]`).first().click();
+  await page.locator(`[data-companion-session="${work}"]`).waitFor();
+};
+const say = async (text: string) => {
+  await page.locator('[data-input-mode="agent"] [contenteditable="true"]').click();
+  await page.keyboard.insertText(text);
+  await page.keyboard.press("Enter");
+};
+const isRunning = (running: boolean) => page.locator(`[data-companion-running="${running}"]`).waitFor();
+const lastAnswer = () => page.locator('[data-message-role="assistant"]').last();
+
+it("draws no finished turn again while a reply streams, and keeps every row when it ends", async () => {
+  await open("reply=run&pace=4", "survey");
+  await lastAnswer().waitFor();
+  await page.waitForTimeout(800);
+  await say("再来一次");
+  await isRunning(true);
+  await page.locator("[data-agent-live]").last().locator("[data-agent-process-trigger]").waitFor();
+  await page.evaluate(() => {
+    const rows = [...document.querySelectorAll<HTMLElement>("[data-message-id]:not([data-agent-live])")];
+    const changes: string[] = [];
+    const observer = new MutationObserver((records) => changes.push(...records.map(({ target }) => target.nodeName)));
+    for (const row of rows) observer.observe(row, { childList: true, characterData: true, subtree: true });
+    const live = document.querySelector("[data-agent-live] [data-agent-process-trigger]")!;
+    Object.assign(globalThis, { changes, live });
+  });
+  await page.getByText("备用方案").last().waitFor();
+  expect(await page.evaluate(() => (globalThis as unknown as { changes: string[] }).changes)).toEqual([]);
+  await isRunning(false);
+  await page.waitForTimeout(300);
+  expect(await page.evaluate(() => (globalThis as unknown as { live: Element }).live.isConnected)).toBe(true);
+});
+
+it("keeps opened steps open when the run ends, and begins the next one with closed ones", async () => {
+  await open("reply=run&pace=4", "press-release");
+  const steps = page.locator("[data-agent-process-trigger]");
+  const areOpen = () => steps.evaluateAll((groups) => groups.map((group) => group.getAttribute("aria-expanded")));
+  await say("开始");
+  await steps.click();
+  await isRunning(false);
+  expect(await areOpen()).toEqual(["true"]);
+  await say("再来");
+  await steps.nth(1).waitFor();
+  expect(await areOpen()).toEqual(["false", "false"]);
+});
+
+it("shows a result that comes after its turn at its call", async () => {
+  await open("", "survey");
+  const transcript = (messages: SDKMessage[]) =>
+    page.evaluate((list) => {
+      fakeCore.data.transcripts.set("survey", list);
+      fakeCore.emit("onAgentStreamError", { sessionId: "survey", error: "" });
+    }, messages);
+  const call: SDKMessage = {
+    type: "assistant",
+    uuid: "call",
+    parent_tool_use_id: null,
+    message: { content: [{ type: "tool_use", id: "late", name: "Bash", input: { command: "sleep 9" } }] },
+  };
+  const next: SDKMessage = {
+    type: "user",
+    uuid: "next",
+    parent_tool_use_id: null,
+    message: { content: [{ type: "text", text: "还在吗？" }] },
+  };
+  const result: SDKMessage = {
+    type: "user",
+    uuid: "result",
+    parent_tool_use_id: null,
+    message: { content: [{ type: "tool_result", tool_use_id: "late", content: "醒了" }] },
+  };
+  await transcript([call, next]);
+  await page.locator('[data-message-id="call"] [data-agent-process-trigger]').click();
+  await page.locator('[data-message-id="call"] [data-agent-tool-block] button').click();
+  await transcript([call, next, result]);
+  await page.locator('[data-message-id="call"]').getByText("醒了").waitFor();
+});
+
+it("tries a waiting message once when the core refuses it, and again after the next run", async () => {
+  await open("pace=1", "survey");
+  const attempts = () =>
+    page.evaluate(() => fakeCore.requests.filter(({ member }) => member === "submitOrEnqueueAgentMessage").length);
+  await page.evaluate(() => {
+    fakeCore.answer({
+      submitOrEnqueueAgentMessage: async () => {
+        throw new Error("磁盘已满");
+      },
+    });
+    const input = { sessionId: "survey", channelId: "openai", userMessage: "等着的话", queueMessageId: "q" };
+    fakeCore.answer({ getQueuedAgentMessages: async () => [{ input, queuedAt: 1 }] });
+  });
+  // The work is shown anew, and with it its queue.
+  await show("press-release");
+  await show("survey");
+  await page.getByText("等着的话").waitFor();
+  await page.waitForTimeout(500);
+  const before = await attempts();
+  expect(before).toBeLessThanOrEqual(1);
+  await say("先做这个");
+  await isRunning(true);
+  await isRunning(false);
+  await page.getByText("磁盘已满").first().waitFor();
+  await page.waitForTimeout(500);
+  expect(await attempts()).toBe(before + 1);
+});
+
+it("shows an edited message while its run is under way", async () => {
+  await open("pace=30", "survey");
+  const asked = page.locator('[data-message-role="user"]');
+  await asked.getByRole("button", { name: "编辑并重新发送" }).click();
+  await page.getByLabel("编辑用户消息").fill("只写清单");
+  await page.getByRole("button", { name: "发送修改" }).click();
+  await isRunning(true);
+  await asked.getByText("只写清单").waitFor();
+  expect(await asked.count()).toBe(1);
+});
+
+it("returns to the place where each work was read", async () => {
+  await open("", "launch-plan");
+  await lastAnswer().waitFor();
+  await page.waitForTimeout(800);
+  const readPlace = () =>
+    page.evaluate(() => {
+      const element = document.elementFromPoint(640, 300)!;
+      return { text: element.textContent, top: Math.round(element.getBoundingClientRect().top) };
+    });
+  await page.mouse.move(640, 300);
+  await page.mouse.wheel(0, -900);
+  await page.waitForTimeout(500);
+  const place = await readPlace();
+  await show("chapter-notes");
+  await show("launch-plan");
+  await page.waitForTimeout(1000);
+  expect(await readPlace()).toEqual(place);
+});
