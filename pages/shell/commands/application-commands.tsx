@@ -1,5 +1,6 @@
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { useEffect, useEffectEvent } from "react";
+import { conversationTargetFromTab, getActiveConversationTarget } from "../../conversation/conversation-target.ts";
 import { sidebarCollapsedAtom } from "../state/layout.ts";
 import { openPreferencesAtom, preferencesOpenAtom } from "../state/navigation.ts";
 import { currentAgentSessionIdAtom, workspacesLoadedAtom } from "../state/sessions.ts";
@@ -28,9 +29,12 @@ export function ApplicationCommands() {
   useShortcut("focus-input", () => window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT)));
 
   useShortcut("stop-generation", () => {
-    const tab = store.get(activeTabAtom);
-    const sessionId = tab?.type === "agent" ? tab.sessionId : store.get(currentAgentSessionIdAtom);
-    if (sessionId) window.dispatchEvent(new CustomEvent(STOP_EVENT, { detail: { kind: "agent", sessionId } }));
+    const current = store.get(currentAgentSessionIdAtom);
+    const detail =
+      getActiveConversationTarget() ??
+      conversationTargetFromTab(store.get(activeTabAtom)) ??
+      (current && { kind: "agent", sessionId: current });
+    if (detail) window.dispatchEvent(new CustomEvent(STOP_EVENT, { detail }));
   });
 
   const onMenuClose = useEffectEvent(closeFrontmost);
