@@ -23,9 +23,7 @@ export function copyOutputToFile(folder: string): void {
       }
       return print(text, ...rest);
     };
-    // Nobody reads any more, as after a closed terminal.
-    stream.on("error", (error: NodeJS.ErrnoException) => {
-      if (error.code !== "EPIPE") throw error;
-    });
+    // The terminal is gone, or the disk full. Telling of it would fail the same way, without end.
+    stream.on("error", () => {});
   }
 }
