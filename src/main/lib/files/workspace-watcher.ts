@@ -30,8 +30,8 @@ export interface WorkspaceWatcherOptions {
 export function createWorkspaceWatcher(options: WorkspaceWatcherOptions): WorkspaceWatcher {
   const { getMainWindow, isNamed, platform } = options;
   const trees = new Map<string, TreeWatch>();
-  /** The nearest folder that exists, with the missing ones that wait for a change in it. */
-  const ancestors = new Map<string, { watcher: FSWatcher; missing: Set<string> }>();
+  /** Folders that can't be watched yet, by the nearest one above them that exists. */
+  const ancestors = new Map<string, { watcher: FSWatcher; awaited: Set<string> }>();
   let active = false;
   let restart: NodeJS.Timeout | undefined;
 
@@ -72,11 +72,12 @@ export function createWorkspaceWatcher(options: WorkspaceWatcherOptions): Worksp
 
   function watchFolder(path: string): void {
     if (trees.has(path)) return;
-    if (!isFolder(path)) {
-      waitFor(path);
-      return;
-    }
-    stopWaiting(path);
+    if (isFolder(path) && beginWatch(path)) stopWaiting(path);
+    else waitFor(path);
+  }
+
+  /** False when the system refuses. */
+  function beginWatch(path: string): boolean {
     try {
       watchBelow(
         path,
@@ -89,26 +90,28 @@ export function createWorkspaceWatcher(options: WorkspaceWatcherOptions): Worksp
           watchFolder(path);
         },
       );
+      return true;
     } catch (error) {
-      console.warn("[附加目录监听] 启动失败，切换为父目录监听:", path, error);
-      waitFor(path);
+      if (!isAwaited(path)) console.warn("[附加目录监听] 启动失败，切换为父目录监听:", path, error);
+      return false;
     }
   }
 
+  /** Until a change in the nearest folder above it that exists. */
   function waitFor(path: string): void {
     const ancestor = nearestFolder(dirname(path));
     const known = ancestors.get(ancestor);
-    if (known?.missing.has(path)) return;
+    if (known?.awaited.has(path)) return;
     stopWaiting(path);
     if (known) {
-      known.missing.add(path);
+      known.awaited.add(path);
       return;
     }
     try {
-      const missing = new Set([path]);
-      const watcher = watch(ancestor, () => lookForMissing(missing));
-      watcher.on("error", () => lookForMissing(missing));
-      ancestors.set(ancestor, { watcher, missing });
+      const awaited = new Set([path]);
+      const watcher = watch(ancestor, () => lookFor(awaited));
+      watcher.on("error", () => lookFor(awaited));
+      ancestors.set(ancestor, { watcher, awaited });
       // It may have come just before the watch began.
       if (isFolder(path)) watchFolder(path);
     } catch (error) {
@@ -116,16 +119,20 @@ export function createWorkspaceWatcher(options: WorkspaceWatcherOptions): Worksp
     }
   }
 
-  function lookForMissing(missing: ReadonlySet<string>): void {
-    for (const path of [...missing]) {
+  function isAwaited(path: string): boolean {
+    return ancestors.values().some(({ awaited }) => awaited.has(path));
+  }
+
+  function lookFor(awaited: ReadonlySet<string>): void {
+    for (const path of [...awaited]) {
       watchFolder(path);
       if (trees.has(path)) tell(files);
     }
   }
 
   function stopWaiting(path: string): void {
-    for (const [ancestor, { watcher, missing }] of ancestors) {
-      if (!missing.delete(path) || missing.size > 0) continue;
+    for (const [ancestor, { watcher, awaited }] of ancestors) {
+      if (!awaited.delete(path) || awaited.size > 0) continue;
       watcher.close();
       ancestors.delete(ancestor);
     }
