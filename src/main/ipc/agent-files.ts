@@ -2,13 +2,13 @@
 // page; the guard decides about each of them.
 import { spawn } from "node:child_process";
 import { realpathSync, statSync } from "node:fs";
-import { readFile } from "node:fs/promises";
+import { readFile, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, resolve } from "node:path";
 import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
 import { recordPersonalUsage } from "../../personal/store.ts";
 import { resolveAttachableFile } from "../lib/files/attachable-file.ts";
-import { deleteEntry, exists, movePathSafely, renameEntry } from "../lib/files/file-changes.ts";
+import { exists, movePathSafely, renameEntry } from "../lib/files/file-changes.ts";
 import { searchWorkspaceFiles } from "../lib/files/file-search.ts";
 import { classifyPaths, listFolder } from "../lib/files/list-folder.ts";
 import { readFileAccess } from "../lib/files/path-guard.ts";
@@ -116,7 +116,7 @@ export function agentFileHandlers({ host, services }: IpcContext): Handlers<File
         console.log(`[Agent 文件] 已不存在，无需删除: ${path}`);
         return;
       }
-      await deleteEntry(changeable(path, options, REFUSED));
+      await rm(changeable(path, options, REFUSED), { recursive: true, force: true });
       console.log(`[Agent 文件] 已删除: ${path}`);
     },
     "agent:rename-file": (_from, path, newName, access) => rename(path, newName, access, REFUSED, "Agent 文件"),

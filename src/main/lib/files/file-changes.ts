@@ -1,8 +1,9 @@
-// Renaming, moving and deleting files for a page. Nothing is ever overwritten, and a link is changed itself, never what it
+// Renaming and moving files for a page. Nothing is ever overwritten, and a link is changed itself, never what it
 // leads to. Other requests go on meanwhile.
 import { randomUUID } from "node:crypto";
 import { cp, lstat, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve, sep } from "node:path";
+import { fsErrorCode } from "../storage/fs-retry.ts";
 
 export async function renameEntry(path: string, newName: string): Promise<string> {
   if (!newName.trim()) throw new Error("文件名不能为空");
@@ -25,7 +26,7 @@ export async function movePathSafely(sourcePath: string, targetDir: string): Pro
   try {
     await rename(source, target);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
+    if (fsErrorCode(error) !== "EXDEV") throw error;
     await moveToOtherVolume(source, target);
   }
   return target;
@@ -50,17 +51,11 @@ async function moveToOtherVolume(source: string, target: string): Promise<void> 
   }
 }
 
-/** False when there was nothing. */
-export async function deleteEntry(path: string): Promise<boolean> {
-  if (!(await exists(path))) return false;
-  await rm(path, { recursive: true });
-  return true;
-}
-
+/** What can't be looked at counts as there: only what is certainly gone may be called so, or have its name taken. */
 export async function exists(path: string): Promise<boolean> {
   return lstat(path).then(
     () => true,
-    () => false,
+    (error) => !["ENOENT", "ENOTDIR"].includes(fsErrorCode(error) ?? ""),
   );
 }
 

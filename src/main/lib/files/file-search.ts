@@ -25,47 +25,46 @@ export interface FileSearch {
 export async function searchWorkspaceFiles(search: FileSearch): Promise<FileSearchResult> {
   const { rootPath, sessionPaths = [], additionalPaths = [] } = search;
   const root = resolve(rootPath);
-  const session = [
-    ...(await scan(root, "session", (path) => relative(root, path))),
-    ...(await scanAll(sessionPaths, "session")),
-  ];
-  const workspace = await scanAll(additionalPaths, "workspace");
+  const session: FileSearchEntry[] = [];
+  const workspace: FileSearchEntry[] = [];
+  await scan(root, "session", session, (path) => relative(root, path));
+  await scanAll(sessionPaths, "session", session);
+  await scanAll(additionalPaths, "workspace", workspace);
   const query = search.query.toLowerCase();
   return query ? findMatches(session, workspace, query, search.limit) : browse(session, workspace, search.limit);
 }
 
 // --- Reading folders ---------------------------------------------------------------------------------------------------
 
-async function scanAll(paths: readonly string[], source: Source): Promise<FileSearchEntry[]> {
-  const found: FileSearchEntry[] = [];
+// All of these add to one list: a project may hold more files than a call takes arguments.
+
+async function scanAll(paths: readonly string[], source: Source, found: FileSearchEntry[]): Promise<void> {
   for (const path of paths) {
     const info = await stat(path).catch(() => null);
     const name = basename(path);
     if (!info || (info.isDirectory() && IGNORED_FOLDERS.includes(name))) continue;
     const isFolder = info.isDirectory();
     found.push({ name: name === "workspace-files" ? "项目文件" : name, path, type: isFolder ? "dir" : "file", source });
-    if (isFolder) found.push(...(await scan(path, source, (inside) => inside)));
+    if (isFolder) await scan(path, source, found, (inside) => inside);
   }
-  return found;
 }
 
 /** Each folder comes before what it holds. */
 async function scan(
   folder: string,
   source: Source,
+  found: FileSearchEntry[],
   pathOf: (path: string) => string,
   depth = 0,
-): Promise<FileSearchEntry[]> {
-  const found: FileSearchEntry[] = [];
+): Promise<void> {
   const entries: Dirent[] = await readdir(folder, { withFileTypes: true }).catch(() => []);
   for (const entry of entries) {
     const isFolder = entry.isDirectory();
     if (IGNORED_NAMES.includes(entry.name) || (isFolder && IGNORED_FOLDERS.includes(entry.name))) continue;
     const path = join(folder, entry.name);
     found.push({ name: entry.name, path: pathOf(path), type: isFolder ? "dir" : "file", source });
-    if (isFolder && depth < MAX_DEPTH) found.push(...(await scan(path, source, pathOf, depth + 1)));
+    if (isFolder && depth < MAX_DEPTH) await scan(path, source, found, pathOf, depth + 1);
   }
-  return found;
 }
 
 // --- Choosing ----------------------------------------------------------------------------------------------------------
