@@ -94,6 +94,30 @@ test("a prompt that the content review refuses is not repeated, and out of the w
   expect(JSON.stringify(messages)).not.toContain("bad words");
 });
 
+test("a summary doesn't take out what the channel refuses", async () => {
+  await open([{ text: "noted" }, { text: "noted" }]);
+  let resumeSessionId: string | undefined;
+  const onSessionId = (id: string) => {
+    resumeSessionId = id;
+  };
+  const long = "many words ".repeat(12_000);
+  for (const text of [`${long} forbidden`, long]) {
+    await readRun(bench.adapter.query(bench.query(text, { resumeSessionId, onSessionId })));
+  }
+  const officialModelLimits: AgentQueryInput["officialModelLimits"] = {
+    ownerId: "1",
+    keyId: "k",
+    payer: "personal",
+    contextWindow: 200_000,
+    maxTokens: 8000,
+    reasoning: false,
+    contentPolicy: { version: "1", terms: ["forbidden"] },
+  };
+  const compact = bench.query("/compact", { compactRequest: true, resumeSessionId, officialModelLimits });
+  expect(outline(await readRun(bench.adapter.query(compact))).join()).toContain("MODEL_CONTENT_REVIEW_REQUIRED");
+  expect(bench.model.requests).toHaveLength(2);
+});
+
 test("messages that interrupt together are answered in their order", async () => {
   await open([{ text: ["a", "b"], pieceMs: 100, hang: true }, { text: "one" }, { text: "two" }]);
   const sent: Promise<void>[] = [];

@@ -7,7 +7,7 @@ import { expect, onTestFinished, test } from "vitest";
 import type {} from "../../pages/globals.d.ts";
 import { launchApp, signIn } from "./index.ts";
 
-test("a project's rules and an attached picture reach the model, and the page lists the picture", async () => {
+test("a project's rules and an attached picture reach the model, and the page shows what it has seen", async () => {
   const root = mkdtempSync(join(realpathSync(tmpdir()), "velmora-inputs-"));
   onTestFinished(() => rmSync(root, { recursive: true }));
   mkdirSync(join(root, "site"));
@@ -16,27 +16,33 @@ test("a project's rules and an attached picture reach the model, and the page li
   }
   writeFileSync(join(root, "site/index.txt"), "PAGE-TEXT");
   const picture = join(root, "图.png");
-  await sharp({ create: { width: 8, height: 8, channels: 3, background: "red" } }).toFile(picture);
+  for (const [path, background] of Object.entries({ [picture]: "red", [join(root, "logo.png")]: "blue" })) {
+    await sharp({ create: { width: 8, height: 8, channels: 3, background } }).toFile(path);
+  }
 
   await using app = await launchApp();
   await signIn(app);
   const readPage = { tools: [{ name: "read", args: { path: "site/index.txt" } }] };
-  await app.service.script(readPage, readPage, { text: "看过了" });
-  const media = await app.page.evaluate(
+  const readLogo = { tools: [{ name: "read", args: { path: "logo.png" } }] };
+  await app.service.script(readPage, readPage, readLogo, { text: "看过了" });
+  const { media, shown } = await app.page.evaluate(
     async ([projectRootPath, picture]) => {
       const channel = (await pageBridge.listChannels()).find(({ models }) => models[0]?.id === "scripted-anthropic")!;
       const modelId = "scripted-anthropic";
       const { session } = await pageBridge.createAgentProject({ name: "规则", projectRootPath }, channel.id, modelId);
       const userMessage = `<attached_files>\n- 图.png: ${picture}\n</attached_files>\n\n看看首页`;
       await pageBridge.sendAgentMessage({ sessionId: session.id, userMessage, channelId: channel.id, modelId });
-      return pageBridge.listSessionMedia(session.id);
+      const media = await pageBridge.listSessionMedia(session.id);
+      const shown = media.map(({ localPath }) => pageBridge.resolveFilePath(localPath, { sessionId: session.id }));
+      return { media, shown: (await Promise.all(shown)).map((file) => Boolean(file?.url)) };
     },
     [root, picture] as const,
   );
-  expect(media).toEqual([expect.objectContaining({ localPath: picture, localAvailable: true })]);
+  expect(media[0]).toMatchObject({ localPath: picture, localAvailable: true });
+  expect(shown).toEqual([true, true]);
   const asked = (await app.service.requests()).filter(({ path }) => path.endsWith("/messages"));
   // Without tools it is the question for a title.
   const texts = asked.map(({ body }) => JSON.stringify(body)).filter((text) => text.includes('"tools"'));
   const parts = ["RULES-ROOT", "https://media.", "RULES-SITE", "PAGE-TEXT"];
-  expect(texts.map((text) => parts.filter((part) => text.includes(part)).length)).toEqual([2, 3, 4]);
+  expect(texts.map((text) => parts.filter((part) => text.includes(part)).length)).toEqual([2, 3, 4, 4]);
 });

@@ -4,6 +4,7 @@ import { lstatSync, realpathSync, statSync } from "node:fs";
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { copiesFolder } from "../media/picture-files.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 import { getAgentWorkspacesDir, getAppTempDir } from "../storage/config-paths.ts";
 import {
@@ -50,6 +51,8 @@ export function createPathGuard(sessions: Sessions): PathGuard {
     return [
       getAgentWorkspacesDir(),
       previewsFolder(),
+      // Pictures that agents have looked at; the page lists them again.
+      copiesFolder(),
       ...attachedDirectories,
       ...attachedFiles,
       ...(activeWorktree ? [activeWorktree.path] : []),

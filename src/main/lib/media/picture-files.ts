@@ -3,7 +3,7 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
-import { getAttachmentsDir } from "../storage/config-paths.ts";
+import { getAgentDataDir } from "../storage/config-paths.ts";
 import { digestOf } from "./media-service.ts";
 import { extensionOf } from "./media-types.ts";
 
@@ -54,6 +54,9 @@ function keepCopy(bytes: Buffer, sha256: string, mediaType: string, dataDir?: st
 }
 
 function copyPath(sha256: string, mediaType: string, dataDir?: string): string {
-  const attachments = dataDir ? join(dataDir, "attachments") : getAttachmentsDir();
-  return join(attachments, "media-originals", sha256 + extensionOf(mediaType));
+  return join(copiesFolder(dataDir), sha256 + extensionOf(mediaType));
+}
+
+export function copiesFolder(dataDir = getAgentDataDir()): string {
+  return join(dataDir, "attachments", "media-originals");
 }
