@@ -1,5 +1,6 @@
 // The buttons at the end of the composer: they send, and steer the run that is under way.
 import { useAtomValue, useStore } from "jotai";
+import type { Store } from "jotai/vanilla";
 import { ArrowUp, Pause, Play, Square } from "lucide-react";
 import { formatShortcutKeys } from "../../shell/commands/key-combos.ts";
 import { getShortcutCombo } from "../../shell/commands/shortcut-registry.ts";
@@ -8,6 +9,7 @@ import { agentDraftAtomFamily } from "../../shell/state/composer.ts";
 import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
 import { Button } from "../../ui/button.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
+import { getComposerInput } from "../composer/composer-input.ts";
 import { canSendAtomFamily } from "../sending/can-send.ts";
 import { sendComposerMessage } from "../sending/send-message.ts";
 import { workAtomFamily } from "../work.ts";
@@ -15,7 +17,7 @@ import { isRunControlPendingAtomFamily, pauseSessionRun, resumeSessionRun } from
 import { stopSessionRun } from "./stop-run.ts";
 
 export function RunControls({ sessionId }: { sessionId: string }) {
-  const store = useStore();
+  const pressing = usePressing(sessionId);
   const { running } = useAtomValue(sessionRunningAtomFamily(sessionId));
   const { isInterrupted } = useAtomValue(workAtomFamily(sessionId));
   const isPending = useAtomValue(isRunControlPendingAtomFamily(sessionId));
@@ -30,7 +32,7 @@ export function RunControls({ sessionId }: { sessionId: string }) {
             size="icon"
             aria-label="暂停任务"
             disabled={isPending}
-            onClick={() => void pauseSessionRun(store, sessionId)}
+            onClick={pressing(pauseSessionRun)}
           >
             <Pause />
           </Button>
@@ -42,7 +44,7 @@ export function RunControls({ sessionId }: { sessionId: string }) {
   if (isInterrupted) {
     return (
       <>
-        <Button disabled={isPending} onClick={() => void resumeSessionRun(store, sessionId)}>
+        <Button disabled={isPending} onClick={pressing(resumeSessionRun)}>
           <Play />
           继续任务
         </Button>
@@ -54,7 +56,7 @@ export function RunControls({ sessionId }: { sessionId: string }) {
 }
 
 function SendButton({ sessionId }: { sessionId: string }) {
-  const store = useStore();
+  const pressing = usePressing(sessionId);
   const canSend = useAtomValue(canSendAtomFamily(sessionId));
   const toSpecialist = useAtomValue(agentDraftAtomFamily(sessionId)).includes("&agent:");
   const label = toSpecialist ? "交给专员" : uiCopy.c013;
@@ -65,7 +67,7 @@ function SendButton({ sessionId }: { sessionId: string }) {
         aria-label={label}
         data-companion="send"
         disabled={!canSend}
-        onClick={() => void sendComposerMessage(store, sessionId)}
+        onClick={pressing(sendComposerMessage)}
       >
         <ArrowUp />
       </Button>
@@ -74,13 +76,22 @@ function SendButton({ sessionId }: { sessionId: string }) {
 }
 
 function CancelButton({ sessionId }: { sessionId: string }) {
-  const store = useStore();
+  const pressing = usePressing(sessionId);
   const keys = getShortcutCombo("stop-generation");
   return (
     <Tooltip content={`取消任务 (${keys ? formatShortcutKeys(keys) : ""})`}>
-      <Button variant="outline" size="icon" aria-label="取消任务" onClick={() => void stopSessionRun(store, sessionId)}>
+      <Button variant="outline" size="icon" aria-label="取消任务" onClick={pressing(stopSessionRun)}>
         <Square className="fill-current" />
       </Button>
     </Tooltip>
   );
+}
+
+/** The buttons come and go with the run. Whoever pressed one goes on in the text field. */
+function usePressing(sessionId: string) {
+  const store = useStore();
+  return (act: (store: Store, sessionId: string) => Promise<void>) => () => {
+    void act(store, sessionId);
+    getComposerInput(sessionId)?.focus();
+  };
 }
