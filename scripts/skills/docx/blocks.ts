@@ -17,7 +17,7 @@ import type { Table as DraftTable, Image, List, PhrasingContent, Root, RootConte
 import { FONTS } from "../shared/design.ts";
 import { commentText, lonePicture, plainText } from "../shared/draft.ts";
 import { fitPicture, readPicture } from "../shared/pictures.ts";
-import { textWidth } from "../shared/text-width.ts";
+import { alignColumns, shareWidth } from "../shared/table-columns.ts";
 import { TABLE_STYLE } from "./styles.ts";
 
 type Block = Paragraph | Table;
@@ -34,9 +34,6 @@ export interface Frame {
 const HEADINGS = Object.values(HeadingLevel).filter((level) => level.startsWith("Heading"));
 /** A picture's own size counts 96 pixels an inch. */
 const UNITS_PER_PIXEL = 15;
-const NUMERIC = /^[-+−]?[¥$€£]?[\d,，]*\.?\d+\s*[%‰万亿元]?$/;
-const NARROWEST_COLUMN = 6;
-const WIDEST_COLUMN = 44;
 
 export function createBlocks(content: Root, frame: Frame) {
   const notes = new Map<string, number>();
@@ -176,16 +173,9 @@ export function createBlocks(content: Root, frame: Frame) {
   }
 
   function table({ children: rows, align = [] }: DraftTable): Table {
-    const count = rows[0]!.children.length;
     const texts = rows.map((row) => row.children.map(plainText));
-    const columnWidths = shareWidth(texts, count, frame.width);
-    const alignments = Array.from({ length: count }, (_, column) => {
-      const values = texts
-        .slice(1)
-        .map((row) => row[column]?.trim() ?? "")
-        .filter(Boolean);
-      return align?.[column] ?? (values.length > 0 && values.every((value) => NUMERIC.test(value)) ? "right" : "left");
-    });
+    const columnWidths = shareWidth(texts, frame.width).map(Math.floor);
+    const alignments = alignColumns(texts, align);
     return new Table({
       style: TABLE_STYLE,
       tableLook: { firstRow: true, noHBand: true, noVBand: true },
@@ -212,16 +202,6 @@ export function createBlocks(content: Root, frame: Frame) {
 
   const blocks = blocksOf(content.children);
   return { blocks, footnotes };
-}
-
-/** Columns share the width by their longest texts, so that short ones don't waste what long ones need. */
-function shareWidth(texts: string[][], count: number, width: number): number[] {
-  const wishes = Array.from({ length: count }, (_, column) => {
-    const longest = Math.max(...texts.map((row) => textWidth(row[column] ?? "")));
-    return Math.min(Math.max(longest + 2, NARROWEST_COLUMN), WIDEST_COLUMN);
-  });
-  const sum = wishes.reduce((total, wish) => total + wish, 0);
-  return wishes.map((wish) => Math.floor((wish / sum) * width));
 }
 
 /** What follows a table or a block of code needs a little air. */

@@ -4,18 +4,19 @@ import * as z from "zod/mini";
 import { Problem } from "../shared/commands.ts";
 import { position } from "../shared/operations.ts";
 import { fitPicture, readPicture } from "../shared/pictures.ts";
+import { replacePicture } from "../shared/replace-picture.ts";
 import { replaceText, setParagraphText } from "../shared/rich-text.ts";
 import {
   attribute,
   child,
   childElements,
+  closest,
   create,
   descendants,
   type Element,
   insertAfter,
   isElement,
   remove,
-  setAttribute,
 } from "../shared/xml.ts";
 import { headingLevel, listBlocks, listPictures, rowCells, tableRows, type WordDocument } from "./document.ts";
 import { pictureXml } from "./picture-xml.ts";
@@ -172,9 +173,10 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         const { picture: number, file: address } = operation;
         const place = pictures[number - 1];
         if (!place) throw new Problem(`没有图片 ${number}，全文共 ${pictures.length} 张。`);
-        const part = file.addPicture("word", readPicture(address));
-        setAttribute(place, "r:embed", file.relate(file.main, "image", part));
-        return `换掉图片 ${number}（位置和大小不变）`;
+        const inline = closest(place, "wp:inline") ?? closest(place, "wp:anchor");
+        const frames = inline ? [...descendants(inline, "wp:extent"), ...descendants(inline, "a:xfrm")] : [];
+        replacePicture(file, file.main, place, address, frames);
+        return `换掉图片 ${number}`;
       }
     }
   }

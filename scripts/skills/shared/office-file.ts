@@ -32,7 +32,7 @@ export class OfficeFile {
       throw new Problem(`这是旧版格式或有打开密码的文件。请用户在 Office 里去掉密码，另存为 .${extension} 后重试。`);
     }
     try {
-      this.#parts = new Map(Object.entries(unzipSync(bytes)));
+      this.#parts = new Map(Object.entries(unzipSync(bytes, { filter: ({ name }) => !name.endsWith("/") })));
     } catch {
       throw new Problem(`文件不是完整的 .${extension}：可能没有下载完，或扩展名不对。`);
     }
@@ -54,6 +54,12 @@ export class OfficeFile {
     const bytes = this.#parts.get(part);
     if (!bytes) throw new Problem(`文件缺少内部部件 ${part}，可能已损坏。请用户在 Office 里打开并另存一份，再重试。`);
     return bytes;
+  }
+
+  /** With the changes made so far. */
+  current(part: string): Uint8Array {
+    const document = this.#documents.get(part);
+    return document ? strToU8(printXml(document)) : this.bytes(part);
   }
 
   text(part: string): string {
@@ -98,16 +104,22 @@ export class OfficeFile {
 
   /** Names another part in this one, and gives the id for it. */
   relate(part: string, kind: string, target: string): string {
-    const file = relationsPart(part);
-    if (!this.has(file)) this.write(file, `<Relationships xmlns="${NAMESPACES.rel}"/>`);
-    const root = this.xml(file).documentElement!;
     const taken = new Set(this.relations(part).map(({ id }) => id));
     let number = taken.size + 1;
     while (taken.has(`rId${number}`)) number++;
     const id = `rId${number}`;
-    const Target = posix.relative(posix.dirname(part), target);
-    root.appendChild(create(root, "rel:Relationship", { Id: id, Type: `${NAMESPACES.r}/${kind}`, Target }));
+    this.relateAs(part, id, `${NAMESPACES.r}/${kind}`, target);
     return id;
+  }
+
+  /** The same under an id that the part already uses. */
+  relateAs(part: string, id: string, type: string, target: string, external = false): void {
+    const file = relationsPart(part);
+    if (!this.has(file)) this.write(file, `<Relationships xmlns="${NAMESPACES.rel}"/>`);
+    const root = this.xml(file).documentElement!;
+    const Target = external ? target : posix.relative(posix.dirname(part), target);
+    const attributes = { Id: id, Type: type, Target, ...(external && { TargetMode: "External" }) };
+    root.appendChild(create(root, "rel:Relationship", attributes));
   }
 
   /** Adds a part under the next free name: "ppt/slides/slide7.xml" for "ppt/slides/slide" and "xml". */
@@ -164,7 +176,7 @@ export class OfficeFile {
   }
 
   save(): Uint8Array {
-    for (const [part, document] of this.#documents) this.#parts.set(part, strToU8(printXml(document)));
+    for (const part of this.#documents.keys()) this.#parts.set(part, this.current(part));
     const files: Zippable = {};
     for (const [part, bytes] of this.#parts) files[part] = [bytes, { level: /\.(png|jpe?g|gif)$/i.test(part) ? 0 : 6 }];
     return zipSync(files);

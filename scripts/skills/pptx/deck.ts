@@ -1,0 +1,90 @@
+// An existing deck: its slides in order, and on each the shapes that people see, with numbers.
+import { OfficeFile } from "../shared/office-file.ts";
+import { attribute, child, childElements, descendants, type Element, isElement } from "../shared/xml.ts";
+
+export interface Deck {
+  file: OfficeFile;
+  slides: Slide[];
+}
+
+export interface Slide {
+  part: string;
+  /** Its place in the deck's list of slides. */
+  entry: Element;
+  /** Shape 1 is the first. */
+  shapes: Shape[];
+}
+
+export interface Shape {
+  kind: "text" | "table" | "picture" | "chart" | "other";
+  /** What it is for, such as "标题", or its own name. */
+  label: string;
+  element: Element;
+}
+
+const ROLES: Partial<Record<string, string>> = {
+  title: "标题",
+  ctrTitle: "标题",
+  subTitle: "副标题",
+  body: "正文",
+  dt: "日期",
+  ftr: "页脚",
+  sldNum: "页码",
+};
+
+export function openDeck(bytes: Uint8Array): Deck {
+  const file = new OfficeFile(bytes, "pptx");
+  const relations = file.relations(file.main);
+  const list = child(file.xml(file.main).documentElement, "p:sldIdLst");
+  const slides = childElements(list, "p:sldId").flatMap((entry): Slide[] => {
+    const part = relations.find(({ id }) => id === attribute(entry, "r:id"))?.target;
+    if (!part || !file.has(part)) return [];
+    const tree = child(file.xml(part).documentElement, "p:cSld", "p:spTree");
+    return [{ part, entry, shapes: listShapes(tree) }];
+  });
+  return { file, slides };
+}
+
+/** Shapes in groups count like the others. */
+function listShapes(parent: Element | undefined): Shape[] {
+  return childElements(parent).flatMap((element): Shape[] => {
+    if (isElement(element, "p:grpSp")) return listShapes(element);
+    if (isElement(element, "mc:AlternateContent")) return listShapes(child(element, "mc:Choice"));
+    const label = labelOf(element);
+    if (isElement(element, "p:pic")) return [{ kind: "picture", label, element }];
+    if (isElement(element, "p:sp")) return child(element, "p:txBody") ? [{ kind: "text", label, element }] : [];
+    if (!isElement(element, "p:graphicFrame")) return [];
+    const kind =
+      descendants(element, "a:tbl").length > 0
+        ? "table"
+        : descendants(element, "c:chart").length > 0
+          ? "chart"
+          : "other";
+    return [{ kind, label, element }];
+  });
+}
+
+function labelOf(element: Element): string {
+  const [first] = childElements(element);
+  const role = attribute(child(first, "p:nvPr", "p:ph"), "type");
+  const known = child(first, "p:nvPr", "p:ph") ? ROLES[role ?? "body"] : undefined;
+  if (known) return known;
+  return isElement(element, "p:sp") ? "文字" : (attribute(child(first, "p:cNvPr"), "name") ?? "");
+}
+
+/** The shape that holds the words of a slide's notes. */
+export function notesShape({ file }: Deck, { part }: Slide): Element | undefined {
+  const notes = file.relations(part).find(({ kind }) => kind === "notesSlide")?.target;
+  if (!notes || !file.has(notes)) return undefined;
+  return descendants(file.xml(notes), "p:sp").find(
+    (shape) => attribute(child(shape, "p:nvSpPr", "p:nvPr", "p:ph"), "type") === "body",
+  );
+}
+
+export function paragraphsOf(shape: Element): Element[] {
+  return childElements(child(shape, "p:txBody"), "a:p");
+}
+
+export function tableRows(shape: Element): Element[][] {
+  return descendants(shape, "a:tr").map((row) => childElements(row, "a:tc"));
+}

@@ -1,0 +1,99 @@
+// Whole slides of a deck: copying, moving and deleting them, with all that hangs on them.
+import { Problem } from "../shared/commands.ts";
+import type { OfficeFile } from "../shared/office-file.ts";
+import {
+  attribute,
+  childElements,
+  descendants,
+  type Element,
+  insertAfter,
+  isElement,
+  NAMESPACES,
+  remove,
+  setAttribute,
+} from "../shared/xml.ts";
+import { type Deck, notesShape, type Slide } from "./deck.ts";
+
+/** Parts that belong to one slide. All others, such as layouts and pictures, several may share. */
+const OWN_PARTS = /^(chart|chartEx|package|diagram\w*|oleObject|themeOverride)$/;
+
+export function copySlide({ file }: Deck, { part, entry }: Slide): void {
+  const copy = copyPart(file, part, new Map(), ["notesSlide", "comments"]);
+  const list = entry.parentNode as Element;
+  const ids = childElements(list, "p:sldId").map((slide) => Number(attribute(slide, "id")));
+  const id = Math.max(255, ...ids) + 1;
+  const copiedEntry = entry.cloneNode(true) as Element;
+  setAttribute(copiedEntry, "id", id);
+  setAttribute(copiedEntry, "r:id", file.relate(file.main, "slide", copy));
+  insertAfter(copiedEntry, entry);
+  for (const mention of sectionEntries(entry)) {
+    const copiedMention = mention.cloneNode(true) as Element;
+    copiedMention.setAttribute("id", String(id));
+    insertAfter(copiedMention, mention);
+  }
+}
+
+function copyPart(file: OfficeFile, part: string, known: Map<string, string>, without: readonly string[] = []): string {
+  const copied = known.get(part);
+  if (copied) return copied;
+  const [, name = part, extension = "xml"] = /^(.*?)\d*\.(\w+)$/.exec(part) ?? [];
+  const copy = file.add(name, extension, file.current(part), file.contentType(part));
+  known.set(part, copy);
+  for (const { id, type, target, kind, external } of file.relations(part)) {
+    if (without.includes(kind)) continue;
+    const isOwn = !external && OWN_PARTS.test(kind) && file.has(target);
+    file.relateAs(copy, id, type, isOwn ? copyPart(file, target, known) : target, external);
+  }
+  return copy;
+}
+
+export function deleteSlide({ file, slides }: Deck, { part, entry }: Slide): void {
+  for (const mention of sectionEntries(entry)) remove(mention);
+  remove(entry);
+  // Links from other slides would lead nowhere, and PowerPoint would call the file damaged.
+  for (const other of slides) {
+    if (other.part === part || !file.has(other.part)) continue;
+    for (const { id, target } of file.relations(other.part)) {
+      if (target !== part) continue;
+      for (const link of [...linksOf(file, other.part, "a:hlinkClick"), ...linksOf(file, other.part, "a:hlinkHover")]) {
+        if (attribute(link, "r:id") === id) remove(link);
+      }
+      file.unrelate(other.part, id);
+    }
+  }
+  const notes = file.relations(part).find(({ kind }) => kind === "notesSlide")?.target;
+  if (notes) file.remove(notes, part);
+  file.remove(part, file.main);
+}
+
+function linksOf(file: OfficeFile, part: string, name: "a:hlinkClick" | "a:hlinkHover"): Element[] {
+  return descendants(file.xml(part), name);
+}
+
+export function moveSlide({ entry }: Slide, to: number): void {
+  const list = entry.parentNode!;
+  remove(entry);
+  list.insertBefore(entry, childElements(list, "p:sldId")[to - 1] ?? null);
+}
+
+/** Newer decks are parted into sections, which name their slides once more. */
+function sectionEntries(entry: Element): Element[] {
+  const id = attribute(entry, "id");
+  const all = Array.from(entry.ownerDocument!.getElementsByTagNameNS("*", "sldId"));
+  return all.filter((mention) => !isElement(mention, "p:sldId") && mention.getAttribute("id") === id);
+}
+
+const NOTES_TYPE = "application/vnd.openxmlformats-officedocument.presentationml.notesSlide+xml";
+const EMPTY_NOTES = `<p:notes xmlns:a="${NAMESPACES.a}" xmlns:r="${NAMESPACES.r}" xmlns:p="${NAMESPACES.p}"><p:cSld><p:spTree><p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr/><p:sp><p:nvSpPr><p:cNvPr id="2" name="备注"/><p:cNvSpPr><a:spLocks noGrp="1"/></p:cNvSpPr><p:nvPr><p:ph type="body" idx="1"/></p:nvPr></p:nvSpPr><p:spPr/><p:txBody><a:bodyPr/><a:lstStyle/><a:p/></p:txBody></p:sp></p:spTree></p:cSld><p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr></p:notes>`;
+
+/** For a slide that has had none. */
+export function addNotes(deck: Deck, slide: Slide): Element {
+  const { file } = deck;
+  const master = file.relations(file.main).find(({ kind }) => kind === "notesMaster")?.target;
+  if (!master) throw new Problem("这份文稿还没有备注版式。请用户在 PowerPoint 里给任意一页写一句备注并保存，再重试。");
+  const notes = file.add("ppt/notesSlides/notesSlide", "xml", EMPTY_NOTES, NOTES_TYPE);
+  file.relate(notes, "notesMaster", master);
+  file.relate(notes, "slide", slide.part);
+  file.relate(slide.part, "notesSlide", notes);
+  return notesShape(deck, slide)!;
+}

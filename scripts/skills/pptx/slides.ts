@@ -1,0 +1,66 @@
+// Reads a draft as slides: "---" parts them, and what a slide holds decides how it is laid out.
+import type { Code, Heading, Image, Nodes, RootContent, Table } from "mdast";
+import { Problem } from "../shared/commands.ts";
+import { commentText, type Draft, plainText } from "../shared/draft.ts";
+
+export interface SlideDraft {
+  title: string;
+  notes: string;
+  /** What is said in words, without what follows. */
+  texts: RootContent[];
+  /** Parts that stand side by side, each under its own heading. */
+  cards: { title: string; texts: RootContent[] }[];
+  pictures: Image[];
+  table?: Table;
+  chart?: Code;
+}
+
+export function splitSlides({ content }: Draft): SlideDraft[] {
+  const slides: RootContent[][] = [[]];
+  for (const node of content.children) {
+    if (node.type === "thematicBreak") slides.push([]);
+    else slides.at(-1)!.push(node);
+  }
+  return slides.filter((nodes) => nodes.length > 0).map((nodes, index) => readSlide(nodes, index + 1));
+}
+
+function readSlide(nodes: RootContent[], number: number): SlideDraft {
+  const [heading, ...rest] = nodes.filter((node) => commentText(node) === undefined);
+  if (heading?.type !== "heading")
+    throw new Problem(`第 ${number} 页没有标题。每页以“# 标题”开头，页之间用单独一行 --- 分开。`);
+  const slide: SlideDraft = {
+    title: plainText(heading),
+    notes: nodes.map(commentText).filter(Boolean).join("\n"),
+    texts: [],
+    cards: [],
+    pictures: [],
+  };
+  for (const node of rest) {
+    const pictures = picturesOf(node);
+    if (node.type === "heading") slide.cards.push({ title: plainText(node as Heading), texts: [] });
+    else if (node.type === "table") slide.table = onlyOne(slide.table, node, "表格", number);
+    else if (node.type === "code" && node.lang === "chart") slide.chart = onlyOne(slide.chart, node, "图表", number);
+    else if (pictures.length > 0) slide.pictures.push(...pictures);
+    else (slide.cards.at(-1) ?? slide).texts.push(node);
+  }
+  if (slide.cards.length > 4)
+    throw new Problem(`第 ${number} 页有 ${slide.cards.length} 个小标题，最多并排 4 个。拆成几页。`);
+  if (slide.cards.length > 0 && (slide.table || slide.chart || slide.pictures.length > 0)) {
+    throw new Problem(`第 ${number} 页的小标题旁还有表格、图表或图片，放不下。拆成两页。`);
+  }
+  if ([slide.table, slide.chart, slide.pictures[0]].filter(Boolean).length > 1) {
+    throw new Problem(`第 ${number} 页只能有表格、图表、图片中的一种。拆成几页。`);
+  }
+  return slide;
+}
+
+/** A paragraph of nothing but pictures. */
+function picturesOf(node: RootContent): Image[] {
+  if (node.type !== "paragraph" || plainText(node).trim()) return [];
+  return (node.children as Nodes[]).filter((child) => child.type === "image");
+}
+
+function onlyOne<Part>(known: Part | undefined, next: Part, name: string, number: number): Part {
+  if (known) throw new Problem(`第 ${number} 页有两个${name}，一页只放一个。`);
+  return next;
+}
