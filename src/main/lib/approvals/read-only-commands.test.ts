@@ -19,6 +19,7 @@ const LOOKING = [
   "timeout 5 env LANG=C sudo -u me ls",
   'echo "$(git rev-parse HEAD)"',
   "cd ../patch && cat dd",
+  "ls \\\n  -la # tee a; ln a b",
 ];
 
 const WRITING = [
@@ -62,6 +63,8 @@ const WRITING = [
   "echo `ln -s a b`",
   "if true; then ln a b; fi",
   "(cd lib && patch < a.diff)",
+  "cat a | \\\n  tee b",
+  "# It's only a look\nbash build.sh",
 ];
 
 test.each(LOOKING)("plan mode lets through: %s", (command) => {

@@ -22,7 +22,11 @@ export function splitShellCommands(line: string): string[][] {
     };
     for (; at < line.length && line[at] !== closer; at++) {
       const char = line[at]!;
-      if (char === "\\") add(line[++at] ?? "");
+      if (char === "\\") {
+        at += 1;
+        // The command goes on in the next line.
+        if (line[at] !== "\n") add(line[at] ?? "");
+      } else if (char === "#" && word === undefined) skipComment();
       else if (char === "'") add(readUntilQuote());
       else if (char === '"') add(readDoubleQuoted());
       else if (char === "(" || char === "`") readNested(char);
@@ -31,6 +35,11 @@ export function splitShellCommands(line: string): string[][] {
       else add(char);
     }
     endCommand();
+  };
+
+  const skipComment = () => {
+    const end = line.indexOf("\n", at);
+    at = (end < 0 ? line.length : end) - 1;
   };
 
   const readNested = (opener: string) => {
