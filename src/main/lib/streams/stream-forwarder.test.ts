@@ -53,6 +53,10 @@ const whole: AgentStreamEvent = {
   sessionId: "s1",
   payload: { kind: "sdk_message", message: { type: "assistant" } as SDKMessage },
 };
+const partial: AgentStreamEvent = {
+  sessionId: "s1",
+  payload: { kind: "sdk_message", message: { type: "assistant", _partial: true } as SDKMessage },
+};
 
 test.each([
   [true, 50],
@@ -90,7 +94,11 @@ test("another message or another run is not mixed into the one before", () => {
   wait(1);
   for (const event of [delta("b"), delta("c", "a2"), delta("d", "a2", 2)]) forwarder.forward(event, send, false);
   expect(sent.map(([, text]) => text)).toEqual(["a", "b", "c"]);
+  // A message that is shown whole while it is written takes the place of neither.
+  forwarder.forward(partial, send, false);
+  forwarder.forward(delta("e", "a2", 2), send, false);
+  expect(sent.map(([, text]) => text)).toEqual(["a", "b", "c", "d", "sdk_message"]);
   forwarder.clear("s1");
   wait(1000);
-  expect(sent).toHaveLength(3);
+  expect(sent).toHaveLength(5);
 });

@@ -37,7 +37,7 @@ export class AgentStreamForwarder {
 
   /** `foreground`: the page shows this session. */
   forward(event: AgentStreamEvent, send: Send, foreground: boolean): void {
-    const { sessionId, payload } = event;
+    const { sessionId } = event;
     if (!isPartial(event)) {
       this.promote(sessionId);
       this.clear(sessionId);
@@ -46,12 +46,9 @@ export class AgentStreamForwarder {
     }
     const pending = this.#pending.get(sessionId);
     if (pending) {
-      const before = pending.event.payload;
-      const joins =
-        before.kind === "sdk_delta" && payload.kind === "sdk_delta" && continues(before.delta, payload.delta);
-      if (joins || before.kind === "sdk_message") {
-        // A whole message replaces the one before it, since it says everything again.
-        pending.event = joins ? join(before.delta, event, payload.delta) : event;
+      const joined = join(pending.event, event);
+      if (joined) {
+        pending.event = joined;
         pending.send = send;
         return;
       }
@@ -98,14 +95,21 @@ function isPartial({ payload }: AgentStreamEvent): boolean {
   return payload.kind === "sdk_delta";
 }
 
+/** One event that says what both say. Nothing when they belong to different messages, or are of different kinds. */
+function join({ payload: before }: AgentStreamEvent, event: AgentStreamEvent): AgentStreamEvent | undefined {
+  const { payload: next } = event;
+  if (before.kind === "sdk_delta" && next.kind === "sdk_delta" && continues(before.delta, next.delta)) {
+    const deltas = [...before.delta.deltas, ...next.delta.deltas];
+    return { ...event, payload: { kind: "sdk_delta", delta: { ...next.delta, deltas } } };
+  }
+  // A message that comes whole says everything again.
+  return before.kind === "sdk_message" && next.kind === "sdk_message" ? event : undefined;
+}
+
 function continues(before: AgentStreamDelta, next: AgentStreamDelta): boolean {
   return (
     before.uuid === next.uuid &&
     before.runStartedAt === next.runStartedAt &&
     before.runGeneration === next.runGeneration
   );
-}
-
-function join(before: AgentStreamDelta, event: AgentStreamEvent, next: AgentStreamDelta): AgentStreamEvent {
-  return { ...event, payload: { kind: "sdk_delta", delta: { ...next, deltas: [...before.deltas, ...next.deltas] } } };
 }
