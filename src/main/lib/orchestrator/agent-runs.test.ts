@@ -48,10 +48,15 @@ test("a message streams to its page, is answered and saved, and the session gets
 });
 
 test("a refusal of the model leaves one error card, and a retry takes it away again", async () => {
-  using world = openTestWorld({ scripts: [({ push }) => push(errorAnswer("429 too many requests", "Half"))] });
+  const content = [{ type: "tool_result" as const, tool_use_id: "t", content: "seen" }];
+  const refuses: Script = ({ push }) => {
+    push({ type: "user", uuid: "t1", message: { content }, parent_tool_use_id: null });
+    push(errorAnswer("429 too many requests", "Half"));
+  };
+  using world = openTestWorld({ scripts: [refuses] });
   const id = world.newSession();
-  await world.send(id, "go");
-  const [, half, card] = world.sessions.getAgentSessionSDKMessages(id);
+  await world.send(id, "go", { userMessageUuid: "u1" });
+  const [, , half, card] = world.sessions.getAgentSessionSDKMessages(id);
   expect(half).toMatchObject({ message: { content: [{ text: "Half" }] } });
   expect(half).not.toHaveProperty("error");
   expect(card).toMatchObject({ _errorTitle: expect.any(String), _errorCode: "rate_limited", _errorCanRetry: true });
@@ -59,7 +64,11 @@ test("a refusal of the model leaves one error card, and a retry takes it away ag
 
   world.adapter.scripts = [reply("Done")];
   await world.send(id, "go", { retryOfErrorUuid: card!.uuid });
-  expect(world.transcript(id)).toEqual(["user: go", "assistant: Half", "assistant: Done", "result: success"]);
+  expect(world.transcript(id)).toEqual([
+    ...["user: go", "user: tool_result", "assistant: Half"],
+    ...["assistant: Done", "result: success"],
+  ]);
+  expect(world.adapter.queries[1]?.initialUserMessageUuid).toBe("u1");
 });
 
 test.each<[string, Script, string | undefined, string]>([
@@ -117,6 +126,7 @@ test("a start is refused while there is one, and accepted after a stop, when it 
   const stops = [world.agent.stopAgent(id), world.agent.stopAgent(id)];
   const second = world.send(id, "two");
   await expect(world.send(id, "three")).rejects.toThrow("会话正在启动或运行中");
+  await expect(world.agent.resumeAgent(id, world.page)).rejects.toThrow("该会话没有可继续的任务。");
   expect(world.transcript(id)).toEqual(["user: one"]);
   letGo();
   await Promise.all([...stops, first, second]);
@@ -240,6 +250,29 @@ test("a run that is paused while planning comes back planning", async () => {
   const decision = await query.canUseTool!("Write", { file_path: "/tmp/a.txt" }, { signal, toolUseID: "t" });
   expect(decision.behavior).toBe("deny");
   await expect(restarted.agent.resumeAgent(id, restarted.page)).rejects.toThrow("该会话没有可继续的任务。");
+});
+
+test("a mode that is switched while a run is being prepared holds for that run", async () => {
+  using world = openTestWorld({ scripts: [reply("Planned")] });
+  const id = world.newSession({ workspaceId: WORKSPACE.id });
+  const authorized = Promise.withResolvers<string>();
+  world.agent.setOfficialModelAuthorizer(() => authorized.promise);
+  const run = world.send(id, "go", { permissionModeOverride: "bypassPermissions" });
+  await until(() => world.transcript(id).length > 0);
+  world.sessions.updateAgentSessionMeta(id, { permissionMode: "plan" });
+  authorized.resolve("key");
+  await run;
+  expect(world.adapter.queries).toMatchObject([{ permissionMode: "plan" }]);
+});
+
+test("an interrupted run must be ended before the session goes back: it would bring back what was dropped", async () => {
+  using world = openTestWorld({ scripts: [workUntilStopped()] });
+  const id = world.newSession();
+  const run = world.send(id, "go");
+  await until(() => world.agent.getLiveAgentSessionSDKMessages(id).length > 0);
+  await world.agent.pauseAgent(id);
+  await run;
+  await expect(world.agent.rewindAgentSession(id, "a1")).rejects.toThrow("会话正在运行中，请停止后再回退");
 });
 
 test("a run that broke off and goes on leaves no failure behind", async () => {

@@ -221,7 +221,9 @@ export class RunningAgentService implements AgentService {
       await this.#starts.afterStop(sessionId);
       return rewindSession(sessionId, assistantMessageUuid, {
         ...this.#needs,
-        isRunning: (id) => this.#starts.isReserved(id),
+        // An interrupted run would bring back what was dropped.
+        isRunning: (id) =>
+          this.#starts.isReserved(id) || this.#needs.sessions.getAgentSessionMeta(id)?.durablePending === true,
         listActive: () => this.listActiveAgentSessionSnapshots().map((run) => run.sessionId),
       });
     });

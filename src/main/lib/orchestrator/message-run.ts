@@ -7,7 +7,7 @@ import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/ty
 import type { TypedError } from "@velmora/shared/types/typed-error.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 import { isAgentMarketPreviewEnabled } from "../settings/settings-service.ts";
-import { ActiveRun, persistSDKMessages, type RunIdentity } from "./active-run.ts";
+import { ActiveRun, hasToolResult, persistSDKMessages, type RunIdentity } from "./active-run.ts";
 import { executeRun } from "./execute-run.ts";
 import { checkBeforeRun, PreflightError } from "./preflight.ts";
 import { preflightErrors } from "./preflight-errors.ts";
@@ -72,19 +72,16 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
   }
   markStopped(sessions, sessionId, false);
 
-  let credential: RunCredential | undefined;
-  const createCredential = () => {
-    credential = new RunCredential(
-      () => needs.authorizeOfficialModel(input.channelId, sessionId),
-      services.models.releaseChannelRuntimeApiKey,
-    );
-    return credential;
-  };
+  const credential = new RunCredential(
+    () => needs.authorizeOfficialModel(input.channelId, sessionId),
+    services.models.releaseChannelRuntimeApiKey,
+  );
   try {
     const session = sessions.getAgentSessionMeta(sessionId)!;
     let checked: CheckedRun;
     try {
-      checked = await checkBeforeRun(input, session, services, createCredential, stop);
+      if (stop.aborted) throw new RunStoppedError();
+      checked = await checkBeforeRun(input, session, services, credential, stop);
       if (await startMentionedSpecialist(request, session, message, services)) {
         endBeforeRun();
         return;
@@ -97,12 +94,14 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
       endBeforeRun();
       return;
     }
-    // A mode that was saved for the session holds for every run, whoever starts it.
-    const mode = input.permissionModeOverride ?? session.permissionMode ?? VELMORA_DEFAULT_PERMISSION_MODE;
+    // The checks take a while. Whoever has switched the session's mode meanwhile means this run too.
+    const { permissionMode: saved } = sessions.getAgentSessionMeta(sessionId) ?? session;
+    const switched = saved === session.permissionMode ? undefined : saved;
+    const mode = switched ?? input.permissionModeOverride ?? saved ?? VELMORA_DEFAULT_PERMISSION_MODE;
     const run = new ActiveRun(identity, mode, (...record) => persistSDKMessages(sessions, sessionId, ...record));
-    await executeRun({ ...request, ...checked, run, session, message, credential: credential! }, needs, runs);
+    await executeRun({ ...request, ...checked, run, session, message, credential }, needs, runs);
   } finally {
-    await credential?.close();
+    await credential.close();
   }
 }
 
@@ -147,7 +146,9 @@ export function createUserMessage(text: string, uuid: string): SDKUserMessage {
 
 /** The last user message, if its failed run never reached the agent loop. The new run then stands for it. */
 function findUnplacedMessage(sessions: SessionStore, sessionId: string): string | undefined {
-  const last = sessions.getAgentSessionSDKMessages(sessionId).findLast((message) => message.type === "user");
+  const last = sessions
+    .getAgentSessionSDKMessages(sessionId)
+    .findLast((message) => message.type === "user" && !hasToolResult(message));
   const bindings = sessions.getAgentSessionMeta(sessionId)?.piEntryBindings;
   return last?.uuid && !bindings?.[last.uuid] ? last.uuid : undefined;
 }

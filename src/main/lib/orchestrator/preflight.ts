@@ -23,8 +23,7 @@ export async function checkBeforeRun(
   input: AgentSendMessageInput,
   session: AgentSessionMeta,
   { workspaces, inputs, models }: RunServices,
-  /** Asked for a credential only when everything before it holds. */
-  createCredential: () => RunCredential,
+  credential: RunCredential,
   stop: AbortSignal,
 ): Promise<CheckedRun> {
   const refuseIf = (problem: TypedError | null | undefined | false | "") => {
@@ -52,7 +51,7 @@ export async function checkBeforeRun(
 
   let apiKey: string;
   try {
-    apiKey = await unlessStopped(stop, createCredential().renew());
+    apiKey = await unlessStopped(stop, credential.renew());
   } catch (error) {
     if (error instanceof RunStoppedError) throw error;
     console.error("[Agent 编排] 获取模型凭据失败:", error);

@@ -11,6 +11,7 @@ export interface RewindNeeds {
   services: Pick<RunServices, "workspaces">;
   /** Every session with a run in progress. */
   listActive(): string[];
+  /** Or has a run that can be resumed. */
   isRunning(sessionId: string): boolean;
 }
 

@@ -33,7 +33,7 @@ export class RunControl {
 
   /** Every step is tried; the first failure is reported at the end. */
   async #stop(sessionId: string): Promise<void> {
-    const { orchestrator, sessions, queue, services } = this.#needs;
+    const { orchestrator, sessions, starts, queue, services } = this.#needs;
     const failures: unknown[] = [];
     const attempt = async (step: () => unknown) => {
       try {
@@ -45,7 +45,7 @@ export class RunControl {
     const session = sessions.getAgentSessionMeta(sessionId);
     const admittedMessageId = session?.durableInput?.userMessageUuid;
     const children = this.#childrenOf(sessionId).filter(
-      ({ id, durablePending }) => durablePending || orchestrator.isActive(id),
+      ({ id, durablePending }) => durablePending || starts.isReserved(id),
     );
 
     await Promise.all([
@@ -74,6 +74,7 @@ export class RunControl {
         ...(now.sourceDelegationId && { delegationStatus: "cancelled" }),
       });
     });
+    queue.onStopOver(sessionId);
     if (failures.length > 0) throw failures[0];
   }
 

@@ -119,7 +119,8 @@ export class SessionStarts {
   /** Waits for the end of a stopped run, not for that of one that nobody has stopped. */
   async afterStop(sessionId: string): Promise<void> {
     const session = this.#sessions.get(sessionId);
-    if (session && (!session.current || this.isStopping(sessionId))) await session.everything;
+    const isAtWork = session?.current?.signal.aborted === false;
+    if (!isAtWork) await session?.everything;
   }
 
   #session(sessionId: string): SessionState {

@@ -27,8 +27,9 @@ export function readAgentQueue(sessionId: string, secrets: Secrets): QueuedAgent
   return entriesSchema.parse(JSON.parse(text)) as unknown as QueuedAgentMessage[];
 }
 
+/** Refuses what could not be read again: one such message would make the others unreadable too. */
 export function writeAgentQueue(sessionId: string, entries: readonly QueuedAgentMessage[], secrets: Secrets): void {
-  const encrypted = Buffer.from(secrets.encrypt(JSON.stringify(entries))).toString("base64");
+  const encrypted = Buffer.from(secrets.encrypt(JSON.stringify(entriesSchema.parse(entries)))).toString("base64");
   writeJsonFileAtomic(queuePath(sessionId), { encrypted }, true, PRIVATE_FILE_MODE, true);
 }
 

@@ -70,17 +70,24 @@ test("after a stop, the next message waits or starts by where the stopped run ca
   expect(asked(world, id)).toEqual(["user: direct", "user: A", "user: B", "user: C"]);
 });
 
-test("a message that is queued while its session is being stopped starts when that is over", async () => {
-  using world = openTestWorld({ scripts: [workUntilStopped(), reply("Done")] });
-  const id = world.newSession();
-  await enqueue(world, id, "A");
-  await until(isWorking(world, id));
-  const stopping = world.agent.stopAgent(id);
-  expect(await enqueue(world, id, "B")).toBe("queued");
-  await stopping;
-  await until(isAtRest(world, id));
-  expect(asked(world, id)).toEqual(["user: A", "user: B"]);
-});
+test.each(["running", "paused"])(
+  "a message that is queued while a %s session is being stopped starts when that is over",
+  async (state) => {
+    using world = openTestWorld({ scripts: [workUntilStopped(), reply("Done")] });
+    const id = world.newSession();
+    await enqueue(world, id, "A");
+    await until(isWorking(world, id));
+    if (state === "paused") {
+      await world.agent.pauseAgent(id);
+      await until(() => !isWorking(world, id)());
+    }
+    const stopping = world.agent.stopAgent(id);
+    expect(await enqueue(world, id, "B")).toBe("queued");
+    await stopping;
+    await until(isAtRest(world, id));
+    expect(asked(world, id)).toEqual(["user: A", "user: B"]);
+  },
+);
 
 test("a message that never reached the transcript keeps its place", async () => {
   using world = openTestWorld({ scripts: [reply("Done")] });

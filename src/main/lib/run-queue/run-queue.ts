@@ -101,6 +101,7 @@ export class AgentQueueCoordinator {
     this.#attempt(sessionId, () => this.#tryDispatch(sessionId));
   }
 
+  /** The stop itself, or the run that it has ended: whichever comes last frees the session. */
   onStopOver(sessionId: string): void {
     if (this.#queues.get(sessionId)?.goesOnAfterStop) this.onSessionAvailable(sessionId);
   }
