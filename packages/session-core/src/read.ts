@@ -57,7 +57,7 @@ export function normalizePersistedSDKMessage(line: unknown): SDKMessage {
 }
 
 /** The message has no `uuid`, so nothing that looks for one finds it. */
-export function convertLegacyMessage(line: LegacyAgentMessage): SDKMessage {
+function convertLegacyMessage(line: LegacyAgentMessage): SDKMessage {
   const text = { type: "text" as const, text: line.content };
   const origin = { _legacy: true, _createdAt: line.createdAt };
   switch (line.role) {

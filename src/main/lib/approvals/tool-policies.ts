@@ -8,18 +8,10 @@ export const SPECIALIST_MANAGEMENT_WRITE_TOOLS: readonly string[] = [
   "mcp__collaboration__delete_specialist",
 ];
 
-export const SKILL_LIBRARY_TOOL_NAMES = {
-  list: "mcp__collaboration__list_library_skills",
-  get: "mcp__collaboration__get_library_skill",
-  create: "mcp__collaboration__create_library_skill",
-  update: "mcp__collaboration__update_library_skill",
-  setEnabled: "mcp__collaboration__set_library_skill_enabled",
-} as const;
-
 export const SKILL_LIBRARY_WRITE_TOOLS: readonly string[] = [
-  SKILL_LIBRARY_TOOL_NAMES.create,
-  SKILL_LIBRARY_TOOL_NAMES.update,
-  SKILL_LIBRARY_TOOL_NAMES.setEnabled,
+  "mcp__collaboration__create_library_skill",
+  "mcp__collaboration__update_library_skill",
+  "mcp__collaboration__set_library_skill_enabled",
 ];
 
 /** Deletions of an MCP server named "planning", and whether each runs without asking. */

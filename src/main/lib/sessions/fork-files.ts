@@ -1,7 +1,7 @@
 // What a forked session takes over from its source on disk: the files of the session's own folder, and the transcript. In
 // the transcript, the source's folder becomes the new one's.
-import { cpSync, createReadStream, existsSync, mkdirSync, readdirSync } from "node:fs";
-import { open } from "node:fs/promises";
+import { createReadStream, existsSync } from "node:fs";
+import { cp, mkdir, open, readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { createInterface } from "node:readline";
 import { normalizePersistedSDKMessage } from "@velmora/session-core/read.ts";
@@ -30,32 +30,18 @@ const FORK_WORKSPACE_COPY_BLOCKLIST: ReadonlySet<string> = new Set([
   "target",
 ]);
 
-export interface ForkWorkspaceCopyResult {
-  copiedCount: number;
-  skippedCount: number;
-  failedCount: number;
-}
-
-/** A file that can't be copied is left out. */
-export function copyForkWorkspaceFiles(sourceDir: string, destDir: string): ForkWorkspaceCopyResult {
-  const result = { copiedCount: 0, skippedCount: 0, failedCount: 0 };
-  const isWanted = (path: string) => !FORK_WORKSPACE_COPY_BLOCKLIST.has(basename(path));
-  mkdirSync(destDir, { recursive: true });
-  for (const name of readdirSync(sourceDir)) {
+/** An entry that can't be copied is left out. */
+export async function copyForkWorkspaceFiles(sourceDir: string, destDir: string): Promise<void> {
+  const filter = (path: string) => !FORK_WORKSPACE_COPY_BLOCKLIST.has(basename(path));
+  await mkdir(destDir, { recursive: true });
+  for (const name of await readdir(sourceDir)) {
     const source = join(sourceDir, name);
-    if (!isWanted(source)) {
-      result.skippedCount += 1;
-      continue;
-    }
     try {
-      cpSync(source, join(destDir, name), { recursive: true, filter: isWanted, verbatimSymlinks: true });
-      result.copiedCount += 1;
+      await cp(source, join(destDir, name), { recursive: true, filter, verbatimSymlinks: true });
     } catch (error) {
-      result.failedCount += 1;
       console.warn(`[Agent 会话] fork 工作区条目复制失败，已跳过 (${source}):`, error);
     }
   }
-  return result;
 }
 
 export interface TranscriptCopy {
@@ -66,21 +52,18 @@ export interface TranscriptCopy {
   destDir: string;
 }
 
-/** Copies the messages up to this one, and with it. Returns their number. */
-export async function copyForkStoredSDKMessages(copy: TranscriptCopy): Promise<number> {
+/** Copies the messages up to this one, and with it. */
+export async function copyForkStoredSDKMessages(copy: TranscriptCopy): Promise<void> {
   const { sourceSessionId, destSessionId, upToMessageUuid, sourceDir, destDir } = copy;
   const source = transcriptPath(sourceSessionId);
-  if (!existsSync(source)) return 0;
+  if (!existsSync(source)) return;
   const destination = await open(transcriptPath(destSessionId), "a");
-  let count = 0;
   try {
     for await (const message of readStoredSDKMessages(source)) {
       const line = serializeSDKMessageForStorage(message, (text) => rewriteSourceToDest(text, sourceDir, destDir));
       await destination.write(`${line}\n`);
-      count += 1;
       if (message.uuid === upToMessageUuid) break;
     }
-    return count;
   } finally {
     await destination.close();
   }

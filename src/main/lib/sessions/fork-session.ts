@@ -46,7 +46,7 @@ export async function forkAgentSession(input: ForkSessionInput, needs: ForkNeeds
       index.assignAgentSessionSpecialist(fork.id, specialistSnapshot);
     }
     const ownFolders = [source, fork].map((session) => folders.resolveAgentWorkbenchDir(workspace, session.id));
-    if (ownFolders[0] && ownFolders[1]) copyForkWorkspaceFiles(ownFolders[0], ownFolders[1]);
+    if (ownFolders[0] && ownFolders[1]) await copyForkWorkspaceFiles(ownFolders[0], ownFolders[1]);
     await copyForkStoredSDKMessages({
       sourceSessionId: source.id,
       destSessionId: fork.id,

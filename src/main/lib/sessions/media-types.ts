@@ -57,7 +57,3 @@ export const SUGGESTED_EXTENSIONS = [...BY_EXTENSION.keys()].filter((extension) 
 export function getMimeType(extension: string): string {
   return BY_EXTENSION.get(extension.toLowerCase().replace(/^\./, "")) ?? "application/octet-stream";
 }
-
-export function isImageAttachment(mediaType: string): boolean {
-  return ["image/png", "image/jpeg", "image/gif", "image/webp"].includes(mediaType);
-}

@@ -251,7 +251,7 @@ function removeRetiredFiles(sdkSessionId: string): void {
 }
 
 /** The folders in which the retired runtime kept its conversations. */
-export function retiredProjectFolders(): string[] {
+function retiredProjectFolders(): string[] {
   const projects = join(getSdkConfigDir(), "projects");
   try {
     return readdirSync(projects, { withFileTypes: true })

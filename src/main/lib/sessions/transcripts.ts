@@ -124,7 +124,7 @@ export function transcriptPath(id: string): string {
 }
 
 /** A crash may have cut off the last line; the next one must not continue it. */
-export function appendLines(path: string, lines: readonly string[]): void {
+function appendLines(path: string, lines: readonly string[]): void {
   const file = openSync(path, "a+");
   try {
     const { size } = fstatSync(file);
