@@ -1,8 +1,9 @@
 // The requests of plain chat that agent conversations use too: picking files, and reading and saving what was attached.
 import { readFile, writeFile } from "node:fs/promises";
-import { extname, isAbsolute, resolve } from "node:path";
+import { extname, isAbsolute } from "node:path";
 import type { FileFilter } from "../../host/host.ts";
 import { extractTextFromAttachment } from "../lib/files/document-text.ts";
+import { resolveFilePath } from "../lib/files/find-file.ts";
 import { isUnder, readFileAccess, realPath } from "../lib/files/path-guard.ts";
 import { readAttachmentAsBase64 } from "../lib/sessions/attachments.ts";
 import { openFileDialog } from "../lib/sessions/file-pickers.ts";
@@ -24,7 +25,8 @@ export function chatHandlers({ host, services: { guard } }: IpcContext): Handler
   async function readImage(path: string, access: unknown): Promise<Buffer> {
     const options = readFileAccess(access);
     if (!isAbsolute(path) || !options.sessionId) return Buffer.from(readAttachmentAsBase64(path), "base64");
-    const file = realPath(resolve(path));
+    const found = await resolveFilePath(path, options.candidateBasePaths);
+    const file = found && realPath(found);
     const roots = [getConfigDir(), ...guard.roots(options), guard.sessionFolder(options)];
     if (!file || !roots.some((root) => root && isUnder(file, root))) {
       throw new Error("图片不存在或不在当前会话的授权目录内");
