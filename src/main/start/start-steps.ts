@@ -5,6 +5,7 @@ import { registerIpcHandlers } from "../ipc/index.ts";
 import { registerPersonalDesktopIpc } from "../ipc/personal.ts";
 import { removeProviderVariables } from "../lib/environment/provider-variables.ts";
 import { initializeRuntime } from "../lib/environment/runtime-status.ts";
+import { listAttachedFolders } from "../lib/files/named-folders.ts";
 import { installSecureStorage } from "../lib/models/safe-storage.ts";
 import { isAgentMarketPreviewEnabled } from "../lib/settings/settings-service.ts";
 import { ensureSkillLibraryForActiveScope } from "../lib/skills/library-setup.ts";
@@ -68,8 +69,7 @@ export const START_STEPS: readonly StartStep[] = [
   {
     name: "startWorkspaceWatcher",
     isolated: true,
-    run: ({ services: { agents, watcher } }) =>
-      watcher.start(agents.sessions.listAgentSessions().flatMap(({ attachedDirectories = [] }) => attachedDirectories)),
+    run: ({ services: { agents, watcher } }) => watcher.start(listAttachedFolders(agents.sessions)),
   },
   { name: "startAutoArchive", isolated: true, run: startAutoArchive },
   { name: "removeDeadAttachments", isolated: true, run: removeDeadAttachments },

@@ -4,8 +4,18 @@ import type { SessionIndex } from "../sessions/session-store.ts";
 import { getWorkspaceAttachedDirectories, getWorkspaceAttachedFiles } from "../workspaces/attached-paths.ts";
 import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 
+type Sessions = Pick<SessionIndex, "listAgentSessions">;
+
+/** Those of all projects and sessions. */
+export function listAttachedFolders(sessions: Sessions): string[] {
+  return [
+    ...listAgentWorkspaces().flatMap(({ slug }) => getWorkspaceAttachedDirectories(slug)),
+    ...sessions.listAgentSessions().flatMap(({ attachedDirectories = [] }) => attachedDirectories),
+  ];
+}
+
 /** Compared by the exact path. */
-export function isNamedFolder(path: string, sessions: Pick<SessionIndex, "listAgentSessions">): boolean {
+export function isNamedFolder(path: string, sessions: Sessions): boolean {
   const names = ({ folders = [], files = [] }: { folders?: string[]; files?: string[] }) =>
     folders.includes(path) || files.some((file) => dirname(file) === path);
   return (

@@ -12,9 +12,9 @@ const faults = vi.hoisted(() => ({ unwatchable: "" }));
 
 vi.mock("node:fs", async (load) => {
   const real = await load<typeof import("node:fs")>();
-  const watch: typeof real.watch = (path: never, ...rest: never[]) => {
-    if (path === faults.unwatchable) throw Object.assign(new Error("permission denied"), { code: "EACCES" });
-    return real.watch(path, ...rest);
+  const watch = (...args: Parameters<typeof real.watch>) => {
+    if (args[0] === faults.unwatchable) throw Object.assign(new Error("permission denied"), { code: "EACCES" });
+    return real.watch(...args);
   };
   return { ...real, watch };
 });

@@ -120,7 +120,7 @@ export function createWorkspaceWatcher(options: WorkspaceWatcherOptions): Worksp
   }
 
   function isAwaited(path: string): boolean {
-    return ancestors.values().some(({ awaited }) => awaited.has(path));
+    return [...ancestors.values()].some(({ awaited }) => awaited.has(path));
   }
 
   function lookFor(awaited: ReadonlySet<string>): void {

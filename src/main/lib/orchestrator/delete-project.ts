@@ -1,5 +1,6 @@
 // Deletes a project with its sessions. The person's own folder stays.
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { getWorkspaceAttachedDirectories } from "../workspaces/attached-paths.ts";
 import { deleteAgentWorkspace, requireDeletableWorkspace } from "../workspaces/workspace-lifecycle.ts";
 import { deleteSession, type SessionDeletionNeeds } from "./delete-session.ts";
 
@@ -7,7 +8,6 @@ import { deleteSession, type SessionDeletionNeeds } from "./delete-session.ts";
 const STEPS: readonly ((project: AgentWorkspace, needs: SessionDeletionNeeds) => unknown)[] = [
   deleteSessions,
   ({ id }) => deleteAgentWorkspace(id),
-  ({ projectRootPath }, { watcher }) => projectRootPath && watcher.releaseFolder(projectRootPath),
 ];
 
 export async function deleteProject(workspaceId: string, needs: SessionDeletionNeeds): Promise<void> {
@@ -16,7 +16,10 @@ export async function deleteProject(workspaceId: string, needs: SessionDeletionN
   if (sessionsOf(project, needs).some((id) => agent.isAgentSessionActive(id))) {
     throw new Error("请先停止项目内会话，再删除本机和云端记录");
   }
+  const folders = getWorkspaceAttachedDirectories(project.slug);
+  if (project.projectRootPath) folders.push(project.projectRootPath);
   for (const step of STEPS) await step(project, needs);
+  for (const folder of folders) needs.watcher.releaseFolder(folder);
 }
 
 async function deleteSessions(project: AgentWorkspace, needs: SessionDeletionNeeds): Promise<void> {

@@ -19,12 +19,13 @@ const STEPS: readonly ((sessionId: string, agents: AgentServices) => unknown)[] 
 ];
 
 export async function deleteSession(sessionId: string, { agents, watcher }: SessionDeletionNeeds): Promise<void> {
-  const { attachedFiles = [] } = agents.sessions.getAgentSessionMeta(sessionId) ?? {};
+  const { attachedDirectories = [], attachedFiles = [] } = agents.sessions.getAgentSessionMeta(sessionId) ?? {};
   try {
     for (const step of STEPS) await step(sessionId, agents);
   } catch (error) {
     agents.sessions.unmarkAgentSessionDeleting(sessionId);
     throw error;
   }
-  for (const folder of new Set(attachedFiles.map((file) => dirname(file)))) watcher.releaseFolder(folder);
+  const folders = [...attachedDirectories, ...attachedFiles.map((file) => dirname(file))];
+  for (const folder of new Set(folders)) watcher.releaseFolder(folder);
 }
