@@ -62,6 +62,11 @@ export const START_STEPS: readonly StartStep[] = [
     channels: true,
     run: ({ host: { app, channel }, getMainWindow }) => registerPersonalDesktopIpc({ app, channel, getMainWindow }),
   },
+  {
+    name: "markRunningDelegationsAsInterrupted",
+    isolated: true,
+    run: ({ services }) => services.agents.sessions.markRunningDelegationsAsInterrupted(),
+  },
   { name: "sayReady", run: say("准备就绪，正在打开工作台…") },
   { name: "createWindow", run: ({ mainWindow }) => mainWindow.showAndFocus() },
   { name: "openInvitation", isolated: true, run: (context) => openInvitation(context.host.app.argv, context) },
