@@ -55,7 +55,8 @@ export async function openStatusItem({ id, title, icon, menu, onClick }: TrayOpt
     IconName: "",
     IconPixmap: pixmap,
     ToolTip: ["", [], title, ""],
-    ItemIsMenu: false,
+    // A click opens the menu. Desktops that don't know this call "Activate".
+    ItemIsMenu: true,
     Menu: MENU_PATH,
     Activate: () => onClick(),
     SecondaryActivate() {},
