@@ -391,6 +391,19 @@ test("nothing of a session is written once it is being deleted", async () => {
   expect(completionsOf(world).map(({ stoppedByUser }) => stoppedByUser)).toEqual([true, true]);
 });
 
+test("a window that opens during a run that began without any hears of its end", async () => {
+  using world = openTestWorld({ scripts: [workUntilStopped()] });
+  const id = world.newSession();
+  world.host.windows.first().destroy();
+  const run = runHeadless(world, id);
+  await until(() => world.agent.isAgentSessionActive(id));
+  const { page } = world.host.windows.first();
+  world.agent.followOrphanedAgentStreams(page);
+  await world.agent.stopAgent(id);
+  await run;
+  expect(page.sentOn("agent:stream:complete")).toMatchObject([[{ sessionId: id, stoppedByUser: true }]]);
+});
+
 test("a stop goes through all its steps, and what could not be given up can be stopped again", async () => {
   using world = openTestWorld({ scripts: [reply("Done")] });
   const parent = world.newSession();

@@ -36,9 +36,9 @@ export class PageStreams {
     this.#routes.rebind(sessionId, page);
   }
 
-  /** The page that follows the run now. */
+  /** The page that follows the run now. A run that began without any page may have got one since. */
   pageOf(sessionId: string, route: StreamRoute | undefined): Page | undefined {
-    return route && this.#routes.getTargetIfOwner(sessionId, route.ownerId);
+    return route ? this.#routes.getTargetIfOwner(sessionId, route.ownerId) : this.followerOf(sessionId);
   }
 
   followerOf(sessionId: string): Page | undefined {
