@@ -64,6 +64,7 @@ const WRITING = [
   "if true; then ln a b; fi",
   "(cd lib && patch < a.diff)",
   "cat a | \\\n  tee b",
+  "echo `ls # x`; tee a",
   "# It's only a look\nbash build.sh",
 ];
 

@@ -26,7 +26,7 @@ export function splitShellCommands(line: string): string[][] {
         at += 1;
         // The command goes on in the next line.
         if (line[at] !== "\n") add(line[at] ?? "");
-      } else if (char === "#" && word === undefined) skipComment();
+      } else if (char === "#" && word === undefined) skipComment(closer);
       else if (char === "'") add(readUntilQuote());
       else if (char === '"') add(readDoubleQuoted());
       else if (char === "(" || char === "`") readNested(char);
@@ -37,9 +37,11 @@ export function splitShellCommands(line: string): string[][] {
     endCommand();
   };
 
-  const skipComment = () => {
-    const end = line.indexOf("\n", at);
-    at = (end < 0 ? line.length : end) - 1;
+  /** Up to the end of the line. Backquotes end it too, but ")" doesn't. */
+  const skipComment = (closer: string | undefined) => {
+    const isEnd = (char: string | undefined) =>
+      char === undefined || char === "\n" || (char === "`" && closer === char);
+    while (!isEnd(line[at + 1])) at += 1;
   };
 
   const readNested = (opener: string) => {
