@@ -162,6 +162,30 @@ export function extractQuotedBlocks(message: string): { quotes: QuotedBlockChip[
   };
 }
 
+const LEADING_BLOCK = /^<(quoted_file|quoted_context)[^>]*>[\s\S]*?<\/\1>\s*/;
+
+/** Makes a sent message one that may still be changed: its leading quote apart, and those in its text as tokens. */
+export function reopenQuotes(message: string): { quote?: QuotedSelection; text: string } {
+  const [leading = ""] = LEADING_BLOCK.exec(message) ?? [];
+  const quote = readQuote(leading);
+  const text = (quote ? message.slice(leading.length) : message).replace(CONTEXT_BLOCK, (block) => {
+    const quoted = readContextBlock(block).quote;
+    return (quoted && encodeAgentHistoryQuoteToken(quoted)) ?? block;
+  });
+  return { text, ...(quote && { quote }) };
+}
+
+function readQuote(block: string): QuotedSelection | undefined {
+  const text = readQuotedText(block);
+  const path = readAttribute(block, "path");
+  if (text === undefined) return undefined;
+  if (path !== undefined) return { text, filePath: path, capturedAt: 0 };
+  const { sourceType, path: filePath, quote } = readContextBlock(block);
+  return sourceType === "scratch-pad" ? { text, filePath, sourceType, sourceLabel: filePath, capturedAt: 0 } : quote;
+}
+
+const readQuotedText = (block: string) => />\r?\n([\s\S]*?)\r?\n<\/quoted_(?:file|context)>/.exec(block)?.[1];
+
 function readAttribute(block: string, name: string): string | undefined {
   const value = new RegExp(`${name}="([^"]*)"`).exec(block)?.[1];
   return value === undefined ? undefined : unescapeValue(value);
@@ -187,7 +211,7 @@ function readContextBlock(block: string): QuotedBlockChip {
 
 function readHistoryQuote(block: string, label: string): QuotedSelection | undefined {
   const messageId = readAttribute(block, "message_id");
-  const text = />\r?\n([\s\S]*?)\r?\n<\/quoted_context>/.exec(block)?.[1];
+  const text = readQuotedText(block);
   if (!isFilled(messageId) || text === undefined) return undefined;
   const role = readAttribute(block, "role");
   const place = readPlace({

@@ -5,7 +5,7 @@ import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
-import { createQueuedMessage, type QueuedMessage } from "../../shell/rules/queued-message.ts";
+import { type QueuedMessage, readQueuedMessage } from "../../shell/rules/queued-message.ts";
 import { batch } from "../../shell/state/batch.ts";
 import { sameList } from "../../shell/state/collections.ts";
 import { queuedMessagesAtomFamily } from "../../shell/state/composer.ts";
@@ -93,7 +93,7 @@ export async function syncQueue(store: Store, sessionId: string): Promise<void> 
       const { queueMessageId: id } = entry.input;
       const message = known.get(id);
       // One that has left the list meanwhile was sent or taken back.
-      return message ? [message] : shownBefore.has(id) ? [] : [restore(entry)];
+      return message ? [message] : shownBefore.has(id) ? [] : [readQueuedMessage(entry)];
     });
     const heldIds = new Set(held.map(({ id }) => id));
     const onTheWay = shown.filter(({ id }) => !heldIds.has(id) && (isSubmitting(id) || !shownBefore.has(id)));
@@ -101,12 +101,5 @@ export async function syncQueue(store: Store, sessionId: string): Promise<void> 
     if (sameList(next, shown)) return;
     set(queue, next);
     if (held.some(({ id }) => !known.has(id))) letQueueRest({ get, set }, sessionId);
-  });
-}
-
-function restore({ input, queuedAt }: QueuedAgentMessage): QueuedMessage {
-  const { rawUserMessage, userMessage, queueMessageId, additionalDirectories } = input;
-  return createQueuedMessage(rawUserMessage ?? userMessage, queueMessageId, queuedAt, undefined, {
-    additionalDirectories,
   });
 }

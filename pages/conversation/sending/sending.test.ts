@@ -1,4 +1,4 @@
-import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
+import type { AgentEnqueueMessageInput, AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import { createStore } from "jotai";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { encodeAgentHistoryQuoteToken, type QuotedSelection } from "../../files/selection-quotes.ts";
@@ -41,7 +41,7 @@ beforeEach(async () => {
 
 const draft = () => store.get(agentDraftsAtom).get(ID) ?? "";
 const write = (text: string) => store.set(agentDraftsAtom, new Map([[ID, text]]));
-const quote: QuotedSelection = { text: "一段", filePath: "a.md", sourceType: "file", capturedAt: 1 };
+const quote: QuotedSelection = { text: "一段", filePath: "a.md", capturedAt: 0 };
 const attach = (id: string) => {
   pendingAttachmentData.set(id, "aGk=");
   const file = { id, filename: `${id}.txt`, mediaType: "text/plain", size: 2 };
@@ -174,9 +174,10 @@ describe("a waiting message", () => {
     await settle();
   };
 
+  const place = { messageId: "m", selectionStart: 0, selectionEnd: 2, turn: 1 };
+  const token = encodeAgentHistoryQuoteToken({ ...quote, sourceType: "agent-history", ...place })!;
+
   it("is a short label in the list, and written out for the model", async () => {
-    const history = { ...quote, sourceType: "agent-history" as const, messageId: "m", selectionStart: 0 };
-    const token = encodeAgentHistoryQuoteToken({ ...history, selectionEnd: 2, turn: 1 })!;
     await wait(`看 ${token}`);
     expect(queue()).toMatchObject([{ text: `看 ${token}` }]);
     expect(sent("submitOrEnqueueAgentMessage")[0]!.userMessage).toContain("一段\n</quoted_context>");
@@ -206,5 +207,18 @@ describe("a waiting message", () => {
     core.data.queues.set(ID, [{ input, queuedAt: 1 }]);
     await syncQueue(store, ID);
     expect(queue()).toMatchObject([{ id: "back", text: "没能开始" }]);
+  });
+
+  it("is the same when a new page reads it from the core", async () => {
+    const picture = { id: "a", filename: "图.png", mediaType: "image/png", size: 0, sourcePath: "/files/图.png" };
+    store.set(sessionPendingAttachmentsAtomFamily(ID), [picture]);
+    store.set(quotedSelectionAtom, new Map([[ID, quote]]));
+    await wait(`看 ${token} 和 @file:a.md`);
+    const before = queue();
+    const [input] = sent("submitOrEnqueueAgentMessage");
+    core.data.queues.set(ID, [{ input: input as AgentEnqueueMessageInput, queuedAt: before[0]!.createdAt }]);
+    store.set(queuedMessagesAtomFamily(ID), []);
+    await syncQueue(store, ID);
+    expect(queue()).toEqual(before);
   });
 });

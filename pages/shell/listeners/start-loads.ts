@@ -1,6 +1,6 @@
 // What was going on before this page opened: runs at work, messages that wait behind them, and questions that nobody has
 // answered yet. All of it arrives while live events already come in.
-import { createQueuedMessage } from "../rules/queued-message.ts";
+import { readQueuedMessage } from "../rules/queued-message.ts";
 import { mergeRunStarted } from "../rules/run-identity.ts";
 import { batch } from "../state/batch.ts";
 import { queuedMessagesAtomFamily } from "../state/composer.ts";
@@ -64,13 +64,7 @@ async function loadQueuedMessages({ store, settledIds }: ListenerContext, isInst
     if (waiting.length === 0) continue;
     store.set(queuedMessagesAtomFamily(id), (queue) => {
       const known = new Set([...queue.map((message) => message.id), ...settledIds]);
-      const missing = waiting
-        .filter(({ input }) => !known.has(input.queueMessageId))
-        .map(({ input, queuedAt }) =>
-          createQueuedMessage(input.rawUserMessage ?? input.userMessage, input.queueMessageId, queuedAt, undefined, {
-            additionalDirectories: input.additionalDirectories,
-          }),
-        );
+      const missing = waiting.filter(({ input }) => !known.has(input.queueMessageId)).map(readQueuedMessage);
       return missing.length > 0 ? [...queue, ...missing] : queue;
     });
   }

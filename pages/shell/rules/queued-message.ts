@@ -1,5 +1,7 @@
 // A message that waits behind a busy run, as pages keep it. The core holds the same message in its own queue.
-import type { QuotedSelection } from "../../files/selection-quotes.ts";
+import type { QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
+import { type QuotedSelection, reopenQuotes } from "../../files/selection-quotes.ts";
+import { getMimeTypeForFileName } from "./paths.ts";
 
 /** An attachment that was saved where the agent can read it. */
 export interface SentAttachment {
@@ -40,4 +42,26 @@ export function createQueuedMessage(
     ...(attachments?.length && { attachments }),
     ...(additionalDirectories?.length && { additionalDirectories }),
   };
+}
+
+const FILES_BLOCK = /^<attached_files>([\s\S]*?)<\/attached_files>\s*/;
+const FILE_LINE = /^- (.*?): (.+)$/gm;
+
+/** Of a message that only the core still knows, with everything that went along with it. */
+export function readQueuedMessage({ input, queuedAt }: QueuedAgentMessage): QueuedMessage {
+  const { rawUserMessage, userMessage, queueMessageId, additionalDirectories } = input;
+  const message = rawUserMessage ?? userMessage;
+  const [fileReferenceBlock = "", files = ""] = FILES_BLOCK.exec(message) ?? [];
+  const { text, quote } = reopenQuotes(message.slice(fileReferenceBlock.length));
+  const attachments = [...files.matchAll(FILE_LINE)].map(([, filename = "", targetPath = ""]) => ({
+    filename,
+    mediaType: getMimeTypeForFileName(filename),
+    size: 0,
+    targetPath,
+  }));
+  return createQueuedMessage(text, queueMessageId, queuedAt, quote, {
+    fileReferenceBlock,
+    attachments,
+    additionalDirectories,
+  });
 }
