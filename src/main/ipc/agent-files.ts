@@ -91,7 +91,7 @@ export function agentFileHandlers({ host, services }: IpcContext): Handlers<File
     "agent:open-file-or-folder-dialog": ({ window }) => openFileOrFolderDialog(host.dialogs, window),
 
     "agent:attach-directory"(_from, { sessionId, directoryPath }) {
-      const paths = changeList(sessionId, "attachedDirectories", adding(directoryPath));
+      const paths = changeList(sessionId, "attachedDirectories", adding(requirePath(directoryPath)));
       watcher.watchFolder(directoryPath);
       return paths;
     },
