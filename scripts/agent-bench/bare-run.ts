@@ -3,9 +3,9 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { loadAgentLoop } from "../../src/main/lib/adapters/agent-loop.ts";
-import { buildBuiltinToolDefinitions } from "../../src/main/lib/adapters/builtin-tools.ts";
-import { buildModel } from "../../src/main/lib/adapters/pi-model-registry.ts";
-import { buildVelmoraProductToolDefinitions } from "../../src/main/lib/adapters/product-tools.ts";
+import { buildModel } from "../../src/main/lib/adapters/models/pi-model-registry.ts";
+import { buildBuiltinToolDefinitions } from "../../src/main/lib/adapters/tools/builtin-tools.ts";
+import { buildVelmoraProductToolDefinitions } from "../../src/main/lib/adapters/tools/product-tools.ts";
 
 const { folder, url } = JSON.parse(process.argv[2]!) as { folder: string; url: string };
 const agentDir = join(folder, "agent");

@@ -8,7 +8,7 @@ import { streamSSE } from "../../packages/core/src/providers/stream-reader.ts";
 import { friendlyErrorMessage } from "../../packages/shared/src/utils/friendly-error.ts";
 import { mapSDKErrorToTypedError } from "../../packages/shared/src/utils/typed-errors.ts";
 import { loadAgentLoop } from "../../src/main/lib/adapters/agent-loop.ts";
-import { buildModel } from "../../src/main/lib/adapters/pi-model-registry.ts";
+import { buildModel } from "../../src/main/lib/adapters/models/pi-model-registry.ts";
 
 const MODELS = 50;
 const PIECES = 20_000;

@@ -2,7 +2,7 @@
 import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
-import { resolvePiReasoningCapability } from "../lib/adapters/pi-model-defaults.ts";
+import { resolvePiReasoningCapability } from "../lib/adapters/models/pi-model-defaults.ts";
 import { listSessionMedia } from "../lib/media/media-registry.ts";
 import { getChannelById } from "../lib/models/channel-manager.ts";
 import { deleteSession } from "../lib/orchestrator/delete-session.ts";

@@ -3,8 +3,8 @@ import { normalizeAnthropicBaseUrlForSdk } from "@velmora/core/providers/base-ur
 import { getVelmoraUserAgent } from "@velmora/core/providers/user-agent.ts";
 import { recordPersonalUsage } from "../../personal/store.ts";
 import type { CoreServices } from "../ipc/handlers.ts";
-import { resolvePiReasoningCapability } from "../lib/adapters/pi-model-defaults.ts";
-import { resolvePiThinkingLevel } from "../lib/adapters/pi-thinking-level.ts";
+import { resolvePiReasoningCapability } from "../lib/adapters/models/pi-model-defaults.ts";
+import { resolvePiThinkingLevel } from "../lib/adapters/models/pi-thinking-level.ts";
 import { getRuntimeStatus } from "../lib/environment/runtime-status.ts";
 import { getMainRepoRoot } from "../lib/files/git-roots.ts";
 import { isNamedFolder } from "../lib/files/named-folders.ts";

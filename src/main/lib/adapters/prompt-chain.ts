@@ -10,14 +10,14 @@ import {
   compactCurrentSessionAfterTurn,
   createCompactionContinuationLimitResult,
   planPiCompactionContinuation,
-} from "./compaction.ts";
-import type { PiDurableRun, QueuedInput, StoredRun } from "./durable-run.ts";
-import type { PiDurableSession } from "./durable-session.ts";
+} from "./context/compaction.ts";
+import { preparePromptWithVelmoraSkills } from "./context/skills.ts";
 import type { InterruptPrompt } from "./message-inbox.ts";
+import { convertResultMessage, isAssistantPiMessage } from "./messages/run-messages.ts";
+import type { PiDurableRun, QueuedInput, StoredRun } from "./record/durable-run.ts";
+import type { PiDurableSession } from "./record/durable-session.ts";
 import type { RunEvents } from "./run-events.ts";
-import { convertResultMessage, isAssistantPiMessage } from "./run-messages.ts";
 import { isEnding, type RunState } from "./run-state.ts";
-import { preparePromptWithVelmoraSkills } from "./skills.ts";
 
 export interface PromptChainOptions {
   state: RunState;

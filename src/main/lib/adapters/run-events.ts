@@ -4,10 +4,9 @@ import type { SDKMessage, SDKResultMessage, SDKSystemMessage } from "@velmora/sh
 import { parseContentError } from "@velmora/shared/utils/content-scan.ts";
 import { mapSDKErrorToTypedError } from "@velmora/shared/utils/typed-errors.ts";
 import type { AgentMessage, AgentSession, AgentSessionEvent, AssistantMessage } from "./agent-loop.ts";
-import { createPiAssistantUuidTracker, serializePiAssistantDelta } from "./assistant-stream.ts";
-import { isCompactionNoopError, shouldDeferPiOverflowTerminalMessage } from "./compaction.ts";
-import type { PiDurableSession } from "./durable-session.ts";
-import { createPiRetryTerminalGate, mapPiNativeRetryEvent } from "./retry-reports.ts";
+import { isCompactionNoopError, shouldDeferPiOverflowTerminalMessage } from "./context/compaction.ts";
+import { createPiAssistantUuidTracker, serializePiAssistantDelta } from "./messages/assistant-stream.ts";
+import { createPiRetryTerminalGate, mapPiNativeRetryEvent } from "./messages/retry-reports.ts";
 import {
   convertPiMessage,
   convertPiToolExecutionEvent,
@@ -15,7 +14,8 @@ import {
   hasToolResult,
   isAbortedAssistantMessage,
   isAssistantPiMessage,
-} from "./run-messages.ts";
+} from "./messages/run-messages.ts";
+import type { PiDurableSession } from "./record/durable-session.ts";
 import type { RunState } from "./run-state.ts";
 
 const CONTENT_REVIEW_CODE = "MODEL_CONTENT_REVIEW_REQUIRED";

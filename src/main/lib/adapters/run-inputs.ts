@@ -8,10 +8,10 @@ import type { AgentQueryInput } from "../run/agent-adapter.ts";
 import { appendOutputFormatInstruction } from "../run/output-format.ts";
 import { type AgentRuntimeGuard, createAgentRuntimeGuard } from "../run/run-guard.ts";
 import type { AgentLoop, ExtensionFactory, StreamFn } from "./agent-loop.ts";
-import { withContentProtection } from "./content-protection.ts";
-import { ProjectInstructionScopeController } from "./instruction-scope.ts";
-import { type MediaStreamContext, withMediaLinks } from "./media-stream.ts";
-import { contentCompactionExtension } from "./write-compaction.ts";
+import { ProjectInstructionScopeController } from "./context/instruction-scope.ts";
+import { contentCompactionExtension } from "./context/write-compaction.ts";
+import { withContentProtection } from "./requests/content-protection.ts";
+import { type MediaStreamContext, withMediaLinks } from "./requests/media-stream.ts";
 
 export interface RunInputs {
   guard: AgentRuntimeGuard;

@@ -6,22 +6,22 @@ import { calculatePiAutoCompactionReserveTokens } from "@velmora/shared/utils/co
 import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/reasoning-profiles.ts";
 import type { AgentQueryInput } from "../run/agent-adapter.ts";
 import type { AgentLoop, AgentSession, ExtensionFactory, ResourceLoader, SessionManager } from "./agent-loop.ts";
-import { buildBuiltinToolDefinitions } from "./builtin-tools.ts";
-import { buildCurrentSessionCompactionTool, installCurrentSessionCompactionHooks } from "./compaction.ts";
-import type { PiDurableRun, StoredRun } from "./durable-run.ts";
-import type { PiDurableSession } from "./durable-session.ts";
-import { wrapStreamWithEmptyResponseRetry } from "./empty-response-retry.ts";
-import { buildModel } from "./pi-model-registry.ts";
-import { normalizePiToolResultDetails } from "./plain-data.ts";
-import { buildVelmoraProductToolDefinitions } from "./product-tools.ts";
+import { buildCurrentSessionCompactionTool, installCurrentSessionCompactionHooks } from "./context/compaction.ts";
+import { createVelmoraSkillsOverride } from "./context/skills.ts";
+import { buildModel } from "./models/pi-model-registry.ts";
 import {
   createDeepSeekReasoningRequestExtension,
   createOpenAIReasoningRequestExtension,
-} from "./reasoning-extensions.ts";
-import type { RequestRoute } from "./request-route.ts";
+} from "./models/reasoning-extensions.ts";
+import type { PiDurableRun, StoredRun } from "./record/durable-run.ts";
+import type { PiDurableSession } from "./record/durable-session.ts";
+import { wrapStreamWithEmptyResponseRetry } from "./requests/empty-response-retry.ts";
+import type { RequestRoute } from "./requests/request-route.ts";
 import type { RunState } from "./run-state.ts";
-import { createVelmoraSkillsOverride } from "./skills.ts";
-import { wrapCustomToolDefinitions } from "./tool-permission.ts";
+import { buildBuiltinToolDefinitions } from "./tools/builtin-tools.ts";
+import { normalizePiToolResultDetails } from "./tools/plain-data.ts";
+import { buildVelmoraProductToolDefinitions } from "./tools/product-tools.ts";
+import { wrapCustomToolDefinitions } from "./tools/tool-permission.ts";
 
 const PI_NATIVE_MAX_RETRIES = 14;
 const PI_NATIVE_RETRY_BASE_DELAY_MS = 1000;

@@ -1,7 +1,7 @@
 // Makes everything around agent runs and connects it: the session store, the event bus, the orchestrator, the queue, and the
 // services that ask the user. Called once, at start.
 import type { HostWindow, Secrets } from "../../../host/host.ts";
-import { resolvePiThinkingLevel } from "../adapters/pi-thinking-level.ts";
+import { resolvePiThinkingLevel } from "../adapters/models/pi-thinking-level.ts";
 import { createAskUserService } from "../approvals/ask-user-service.ts";
 import { createExitPlanService } from "../approvals/exit-plan-service.ts";
 import { createPermissionService } from "../approvals/permission-service.ts";

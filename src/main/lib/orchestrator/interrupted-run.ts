@@ -2,7 +2,7 @@
 // transcript.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { durableFolder, PiDurableRun } from "../adapters/durable-run.ts";
+import { durableFolder, PiDurableRun } from "../adapters/record/durable-run.ts";
 import type { SessionTranscripts } from "../sessions/session-store.ts";
 import { getSdkConfigDir } from "../storage/config-paths.ts";
 import { persistSDKMessages } from "./active-run.ts";

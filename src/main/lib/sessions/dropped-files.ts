@@ -9,7 +9,7 @@ import type {
   SaveFilesToWorkspaceInput,
 } from "@velmora/shared/types/files.ts";
 import type { AgentWorkspace, ProjectRootStatus } from "@velmora/shared/types/workspace.ts";
-import { isPathWithinRoot } from "../adapters/guarded-path.ts";
+import { isPathWithinRoot } from "../adapters/context/guarded-path.ts";
 import { getAgentSessionWorkspacePath } from "../storage/config-paths.ts";
 import { requireFolderName } from "../storage/folder-name.ts";
 import { fsErrorCode } from "../storage/fs-retry.ts";

@@ -1,7 +1,7 @@
 // The agent's tools for searching the web and reading pages.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { Type } from "typebox";
-import { createTextToolResult } from "../adapters/tool-results.ts";
+import { createTextToolResult } from "../adapters/tools/tool-results.ts";
 import type { OfficialCloudAccess } from "./run-tool-context.ts";
 import {
   clampInteger,

@@ -1,0 +1,108 @@
+// The skills of a run: which of those found it may use, and how a prompt that names one carries its text.
+import { readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { parseSkillFrontmatter } from "@velmora/shared/utils/skill-front-matter.ts";
+import { hasSkillEntry, listSkillSlugs } from "../../skills/skill-folders.ts";
+import type { ResourceDiagnostic, ResourceLoader, Skill } from "../agent-loop.ts";
+import { isPathWithinRoot, resolveGuardedRealPath } from "./guarded-path.ts";
+
+const SKILL_COMMAND_PATTERN = /\/skill:([A-Za-z0-9][A-Za-z0-9._-]*)/g;
+const FRONT_MATTER = /^---[ \t]*\r?\n(?:[\s\S]*?\r?\n)?(?:---|\.\.\.)[ \t]*(?:\r?\n\s*|$)/;
+
+interface LoadedSkills {
+  skills: Skill[];
+  diagnostics: ResourceDiagnostic[];
+}
+
+/**
+ * The skills of these folders, each a skill or a folder of skills, read as the program's own lists read them. The loader would
+ * drop skills whose front matter isn't strict YAML. Links can't lead to skills elsewhere.
+ */
+export function createVelmoraSkillsOverride(folders: readonly string[]): (loaded: LoadedSkills) => LoadedSkills {
+  const roots = [...new Set(folders.map(resolveGuardedRealPath))];
+  const isAllowed = (path: string) => {
+    const real = resolveGuardedRealPath(path);
+    return roots.some((root) => isPathWithinRoot(real, root));
+  };
+  return ({ skills }) => {
+    const loaded = new Map(skills.map((skill) => [skill.filePath, skill]));
+    const found = folders.flatMap(listSkillFolders).filter(isAllowed);
+    return { skills: found.flatMap((folder) => readSkill(folder, loaded)), diagnostics: [] };
+  };
+}
+
+function listSkillFolders(folder: string): string[] {
+  return hasSkillEntry(folder) ? [folder] : listSkillSlugs(folder).map((slug) => join(folder, slug));
+}
+
+function readSkill(baseDir: string, loaded: ReadonlyMap<string, Skill>): Skill[] {
+  const filePath = join(baseDir, "SKILL.md");
+  try {
+    const { name, description = name } = parseSkillFrontmatter(readFileSync(filePath, "utf8"), basename(baseDir), true);
+    const { sourceInfo, disableModelInvocation = false } = loaded.get(filePath) ?? {};
+    // The loader finds out itself where a skill comes from.
+    return [{ name, description, filePath, baseDir, disableModelInvocation, sourceInfo: sourceInfo! }];
+  } catch (error) {
+    console.error(`[Pi SDK] Skill 读取失败: ${filePath}`, error);
+    return [];
+  }
+}
+
+/**
+ * The prompt with the text of each named skill in front of it. Explicit names count instead of the commands ("/skill:"
+ * and a name) in the text. Call it once for a prompt: a second call would put the skills in again.
+ */
+export async function preparePromptWithVelmoraSkills(
+  loader: Pick<ResourceLoader, "reload" | "getSkills">,
+  prompt: string,
+  mentions: readonly string[] = [],
+): Promise<string> {
+  const names = mentions.length > 0 ? mentions : extractSkillCommandNames(prompt);
+  if (names.length === 0) return prompt;
+  // Skills that were added or changed during the run count too.
+  await loader.reload();
+  const known = buildSkillLookup(loader.getSkills().skills);
+  const wanted = new Map<string, Skill>();
+  for (const name of names) {
+    const skill = known.get(name);
+    if (skill && !wanted.has(skill.name)) wanted.set(skill.name, skill);
+  }
+  const blocks = await Promise.all([...wanted.values()].map(formatSkillForPrompt));
+  return [...blocks.filter((block) => block !== undefined), prompt].join("\n\n");
+}
+
+export function extractSkillCommandNames(text: string): string[] {
+  return [...new Set([...text.matchAll(SKILL_COMMAND_PATTERN)].map((match) => match[1]!))];
+}
+
+/** A skill answers to its name and to the name of its folder. The first skill of a name keeps it. */
+function buildSkillLookup(skills: readonly Skill[]): Map<string, Skill> {
+  const lookup = new Map<string, Skill>();
+  for (const skill of skills) {
+    for (const alias of [skill.name, basename(skill.baseDir), basename(dirname(skill.filePath))]) {
+      if (alias && !lookup.has(alias)) lookup.set(alias, skill);
+    }
+  }
+  return lookup;
+}
+
+async function formatSkillForPrompt(skill: Skill): Promise<string | undefined> {
+  try {
+    const body = stripSkillFrontmatter(await readFile(skill.filePath, "utf8")).trim();
+    const name = escapeXmlAttribute(skill.name);
+    const location = escapeXmlAttribute(skill.filePath);
+    return `<skill name="${name}" location="${location}">\nReferences are relative to ${skill.baseDir}.\n\n${body}\n</skill>`;
+  } catch (error) {
+    console.error(`[Pi SDK] Skill 展开失败: ${skill.filePath}`, error);
+    return undefined;
+  }
+}
+
+export function stripSkillFrontmatter(text: string): string {
+  return text.replace(/^\uFEFF/, "").replace(FRONT_MATTER, "");
+}
+
+function escapeXmlAttribute(value: string): string {
+  return value.replaceAll("&", "&amp;").replaceAll('"', "&quot;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+}

@@ -1,0 +1,58 @@
+// Leaves the texts of written files out of compactions: the files hold them.
+import { accessSync, constants, realpathSync, statSync } from "node:fs";
+import { resolve } from "node:path";
+import type { AgentMessage, ExtensionFactory } from "../agent-loop.ts";
+import { isPathWithinRoot } from "./guarded-path.ts";
+
+const WRITTEN = "文件已写入；正文保存在工作文件中，精确修改前请读取文件。";
+
+/** `roots` begins with the folder against which relative paths are resolved. */
+export function contentCompactionExtension(roots: readonly string[]): ExtensionFactory {
+  return (api) => {
+    api.on("session_before_compact", ({ preparation }) => {
+      // A write may stand in one of the lists, and its result in the other.
+      const { messagesToSummarize, turnPrefixMessages } = preparation;
+      const messages = prepareContentCompaction([...messagesToSummarize, ...turnPrefixMessages], roots);
+      preparation.messagesToSummarize = messages.slice(0, messagesToSummarize.length);
+      preparation.turnPrefixMessages = messages.slice(messagesToSummarize.length);
+    });
+  };
+}
+
+export function prepareContentCompaction(messages: AgentMessage[], roots: readonly string[]): AgentMessage[] {
+  const written = new Set(
+    messages.flatMap((message) =>
+      message.role === "toolResult" && message.toolName === "write" && !message.isError ? message.toolCallId : [],
+    ),
+  );
+  return messages.map((message) => {
+    if (message.role !== "assistant") return message;
+    const content = message.content.map((block) => {
+      if (block.type !== "toolCall" || block.name !== "write" || !written.has(block.id)) return block;
+      const { path, content } = block.arguments;
+      const isKept = typeof path === "string" && typeof content === "string" && holdsFile(path, roots);
+      return isKept ? { ...block, arguments: { ...block.arguments, content: WRITTEN } } : block;
+    });
+    return { ...message, content };
+  });
+}
+
+/** Any doubt leaves the text where it is. */
+function holdsFile(path: string, roots: readonly string[]): boolean {
+  try {
+    const file = realpathSync(resolve(roots[0] ?? "", path));
+    accessSync(file, constants.R_OK);
+    return statSync(file).isFile() && roots.some((root) => isWithin(file, root));
+  } catch {
+    return false;
+  }
+}
+
+function isWithin(file: string, root: string): boolean {
+  try {
+    return isPathWithinRoot(file, realpathSync(root));
+  } catch {
+    // A folder that is gone holds nothing.
+    return false;
+  }
+}

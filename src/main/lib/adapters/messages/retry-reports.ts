@@ -1,0 +1,65 @@
+// The agent loop repeats failed model requests by itself. Here its repetitions become reports for the person, and the
+// failed reply is held back until it is known whether it was the last one.
+import type { RetryAttemptData, RetryProgress, RetryUpdate } from "@velmora/shared/types/agent-stream.ts";
+import { stripProviderMeta } from "@velmora/shared/utils/provider-errors.ts";
+import type { AgentSessionEvent } from "../agent-loop.ts";
+
+type RetryEvent = Extract<AgentSessionEvent, { type: "auto_retry_start" | "auto_retry_end" }>;
+
+const UNKNOWN_ERROR = "未知错误";
+
+/** Zero or one update: only numbered attempts are reported. */
+export function mapPiNativeRetryEvent(
+  event: RetryEvent,
+  { runStartedAt }: { runStartedAt: number },
+  now = Date.now(),
+): RetryUpdate[] {
+  if (!(event.attempt > 0)) return [];
+  const progress = retryProgress(event, runStartedAt);
+  if (event.type === "auto_retry_start") {
+    const delaySeconds = (event.delayMs ?? 0) / 1000;
+    const reason = stripProviderMeta(event.errorMessage ?? UNKNOWN_ERROR);
+    return [{ ...progress, status: "starting", scheduledAt: now, delaySeconds, reason }];
+  }
+  if (event.success) return [{ ...progress, status: "cleared" }];
+  const reason = stripProviderMeta(event.finalError ?? UNKNOWN_ERROR);
+  const attemptData: RetryAttemptData = {
+    attempt: progress.attempt,
+    totalAttempt: progress.totalAttempt,
+    maxTotalAttempts: progress.maxTotalAttempts,
+    timestamp: now,
+    reason,
+    errorMessage: reason,
+    delaySeconds: 0,
+  };
+  return [{ ...progress, status: "failed", attemptData }];
+}
+
+function retryProgress(event: RetryEvent, runStartedAt: number): RetryProgress {
+  const maxAttempts = ("maxAttempts" in event && event.maxAttempts) || event.attempt;
+  const { attempt } = event;
+  return { attempt, totalAttempt: attempt, maxAttempts, maxTotalAttempts: maxAttempts, runStartedAt };
+}
+
+/** Holds at most one failed reply. */
+export interface RetryTerminalGate<Failure> {
+  defer(failure: Failure): void;
+  peek(): Failure | undefined;
+  /** Empties the gate. Gives the failure back when it is final, and drops it when the request is repeated. */
+  settle(willRetry: boolean): Failure | undefined;
+}
+
+export function createPiRetryTerminalGate<Failure>(): RetryTerminalGate<Failure> {
+  let held: Failure | undefined;
+  return {
+    defer(failure) {
+      held = failure;
+    },
+    peek: () => held,
+    settle(willRetry) {
+      const failure = held;
+      held = undefined;
+      return willRetry ? undefined : failure;
+    },
+  };
+}

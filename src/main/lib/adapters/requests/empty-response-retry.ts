@@ -1,0 +1,183 @@
+// Some models now and then end a turn without a word and without a tool call. Such a reply is asked for again, with a
+// short reminder that only this request carries, before the turn counts as failed.
+import type {
+  AgentLoop,
+  AssistantMessage,
+  AssistantMessageEvent,
+  AssistantMessageEventStream,
+  Model,
+  SimpleStreamOptions,
+  StreamFn,
+  TranscriptContext,
+} from "../agent-loop.ts";
+import { failedMessage } from "./failed-message.ts";
+
+/** Part of the error text by which the failure is recognised further up. */
+export const PI_EMPTY_RESPONSE_ERROR_CODE = "EMPTY_MODEL_RESPONSE";
+
+const CONTINUATION_PROMPTS = [
+  "Your previous reply was empty (no text and no tool call). Continue the current task from where you left off, based on the conversation and tool results above. If the task is already complete, reply to the user with the final answer.",
+  "Your reply was empty again. Do not end the turn silently: either call the next tool needed for the current task, or write the reply to the user now.",
+];
+
+/** What the gateway answers when the provider behind it sent nothing. */
+const GATEWAY_EMPTY_OUTPUT = /^Upstream returned no valid output(?:\n\[pi-error-meta type=empty_output\])?$/;
+
+export interface EmptyResponseRetryOptions {
+  createEventStream: AgentLoop["createAssistantMessageEventStream"];
+  maxRetries?: number;
+  onRetry?: (retry: { attempt: number; maxRetries: number; responseId: string | undefined }) => void;
+}
+
+export function wrapStreamWithEmptyResponseRetry(
+  stream: StreamFn,
+  { createEventStream, maxRetries = 2, onRetry }: EmptyResponseRetryOptions,
+): StreamFn {
+  return (model, context, options) => {
+    const output = createEventStream();
+    const run = async () => {
+      let started = false;
+      for (let attempt = 0; ; attempt++) {
+        const inner = await (attempt === 0
+          ? stream(model, context, options)
+          : stream(model, withContinuationPrompt(context, attempt), retryStreamOptions(model, options)));
+        const { committed, held, end, message } = await forwardAttempt(inner, output, started);
+        started = true;
+        if (committed || !isEmptyAssistantResponse(message)) {
+          for (const event of held) output.push(event);
+          if (end) output.push(end);
+          return output.end(message);
+        }
+
+        const attempts = attempt + 1;
+        const reply = message.responseId ?? "unknown";
+        console.warn(`[Pi 空响应] 模型返回空内容 (attempt ${attempts}/${maxRetries + 1}, responseId=${reply})`);
+        if (attempt >= maxRetries || options?.signal?.aborted) {
+          return finish(output, options?.signal?.aborted ? message : toExhaustedError(message, attempts));
+        }
+        onRetry?.({ attempt: attempts, maxRetries, responseId: message.responseId });
+      }
+    };
+    run().catch((error) =>
+      finish(output, failedMessage(model, "error", error instanceof Error ? error.message : String(error))),
+    );
+    return output;
+  };
+}
+
+export function isEmptyAssistantResponse(message: AssistantMessage): boolean {
+  const couldBeEmpty =
+    message.stopReason === "stop" ||
+    (message.stopReason === "error" && GATEWAY_EMPTY_OUTPUT.test(message.errorMessage ?? ""));
+  if (!couldBeEmpty) return false;
+  return !message.content.some((block) => {
+    if (block.type === "text") return block.text.trim() !== "";
+    if (block.type === "thinking") return block.thinking.trim() !== "";
+    return block.type === "toolCall";
+  });
+}
+
+export function carriesVisibleContent(event: AssistantMessageEvent): boolean {
+  switch (event.type) {
+    case "text_delta":
+    case "thinking_delta":
+      return event.delta.trim() !== "";
+    case "text_end":
+    case "thinking_end":
+      return event.content.trim() !== "";
+    default:
+      return event.type.startsWith("toolcall_");
+  }
+}
+
+interface Attempt {
+  /** Something visible came, and everything so far has been forwarded. */
+  committed: boolean;
+  /** What came before anything visible. */
+  held: AssistantMessageEvent[];
+  end: AssistantMessageEvent | undefined;
+  message: AssistantMessage;
+}
+
+/** Reads one attempt to its end. Its events are held back until it shows something. */
+async function forwardAttempt(
+  inner: AssistantMessageEventStream,
+  output: AssistantMessageEventStream,
+  started: boolean,
+): Promise<Attempt> {
+  const held: AssistantMessageEvent[] = [];
+  let committed = false;
+  let end: AssistantMessageEvent | undefined;
+  for await (const event of inner) {
+    if (event.type === "done" || event.type === "error") {
+      end = event;
+      break;
+    }
+    if (event.type === "start") {
+      if (!started) output.push(event);
+    } else if (committed) {
+      output.push(event);
+    } else {
+      held.push(event);
+      committed = carriesVisibleContent(event);
+      if (committed) for (const early of held.splice(0)) output.push(early);
+    }
+  }
+  return { committed, held, end, message: await inner.result() };
+}
+
+/** Always built from the caller's own context, so that exactly one reminder is added. */
+export function withContinuationPrompt(context: TranscriptContext, attempt: number): TranscriptContext {
+  const text = CONTINUATION_PROMPTS[Math.min(attempt, CONTINUATION_PROMPTS.length) - 1]!;
+  const reminder = { role: "user" as const, content: [{ type: "text" as const, text }], timestamp: Date.now() };
+  return { ...context, messages: [...context.messages, reminder] } as TranscriptContext;
+}
+
+/** The Anthropic protocol refuses two user turns in a row, and tool results are user turns there. */
+export function retryStreamOptions(
+  model: Pick<Model<string>, "api">,
+  options?: SimpleStreamOptions,
+): SimpleStreamOptions | undefined {
+  if (model.api !== "anthropic-messages") return options;
+  return {
+    ...options,
+    onPayload: async (payload, target) =>
+      mergeConsecutiveAnthropicUserTurns((await options?.onPayload?.(payload, target)) ?? payload),
+  };
+}
+
+interface AnthropicTurn {
+  role: string;
+  content: unknown;
+}
+
+export function mergeConsecutiveAnthropicUserTurns(payload: unknown): unknown {
+  const { messages } = (payload ?? {}) as { messages?: unknown };
+  if (!Array.isArray(messages)) return payload;
+  const merged: AnthropicTurn[] = [];
+  for (const turn of messages as AnthropicTurn[]) {
+    const last = merged.at(-1);
+    if (last?.role === "user" && turn.role === "user") {
+      merged[merged.length - 1] = { ...last, content: [...toBlocks(last.content), ...toBlocks(turn.content)] };
+    } else {
+      merged.push(turn);
+    }
+  }
+  return { ...(payload as object), messages: merged };
+}
+
+function toBlocks(content: unknown): unknown[] {
+  if (Array.isArray(content)) return content;
+  return content ? [{ type: "text", text: String(content) }] : [];
+}
+
+export function toExhaustedError(message: AssistantMessage, attempts: number): AssistantMessage {
+  const errorMessage = `${PI_EMPTY_RESPONSE_ERROR_CODE}: 模型连续 ${attempts} 次返回空内容（无正文和工具调用），自动重试后仍未恢复。`;
+  return { ...message, stopReason: "error", errorMessage };
+}
+
+function finish(output: AssistantMessageEventStream, message: AssistantMessage): void {
+  if (message.stopReason === "error") output.push({ type: "error", reason: "error", error: message });
+  else output.push({ type: "done", reason: "stop", message });
+  output.end(message);
+}

@@ -1,0 +1,74 @@
+// The agent's "read", which gives the text of documents as well, page by page like that of any long file.
+import { stat } from "node:fs/promises";
+import { extractTextFromFile, isDocument } from "../../files/document-text.ts";
+import type { AgentLoop, LoopTool } from "../agent-loop.ts";
+import { resolveToolPath } from "./tool-path.ts";
+
+const MAX_LINES = 2_000;
+const MAX_CHARACTERS = 50_000;
+const NO_TEXT = "[未提取到文字；扫描文档可能需要 OCR]";
+/** Letters that the agent loop, which takes every text for UTF-8, shows where the file is something else. */
+const GARBLED = /[\0\uFFFD]/;
+
+interface ReadInput {
+  path: string;
+  /** The first line, from 1 on. */
+  offset?: number;
+  limit?: number;
+}
+
+export function createDocumentAwareReadTool(loop: AgentLoop, cwd: string): LoopTool {
+  const read: LoopTool = loop.createReadToolDefinition(cwd);
+  const extract = rememberLast(extractTextFromFile);
+  return {
+    ...read,
+    description: `${read.description} Also extracts readable text from PDF, Word, Excel, PowerPoint and OpenDocument files.`,
+    async execute(id, params: ReadInput, signal, onUpdate, context) {
+      const path = resolveToolPath(params.path, cwd);
+      if (!isDocument(path)) {
+        const result = await read.execute(id, params, signal, onUpdate, context);
+        if (!result.content.some((block) => block.type === "text" && GARBLED.test(block.text))) return result;
+      }
+      signal?.throwIfAborted();
+      const text = await extract(path);
+      signal?.throwIfAborted();
+      return takeLines(text, params);
+    },
+  };
+}
+
+function takeLines(text: string, { offset = 1, limit = MAX_LINES }: ReadInput) {
+  // A paragraph is one line, and every part of it must be within reach.
+  const lines = text.split("\n").flatMap((line) => line.match(LINE_PIECES) ?? [""]);
+  const first = Math.max(0, offset - 1);
+  const shown: string[] = [];
+  let length = 0;
+  for (const line of lines.slice(first, first + Math.min(limit, MAX_LINES))) {
+    length += line.length + 1;
+    if (length > MAX_CHARACTERS && shown.length > 0) break;
+    shown.push(line);
+  }
+  const next = first + shown.length;
+  const isMore = shown.length > 0 && next < lines.length;
+  const note = isMore ? `\n[提取内容较长，请使用 offset/limit 继续读取，下一行是 offset=${next + 1}]` : "";
+  const answer = shown.join("\n").trim() === "" && !isMore ? NO_TEXT : shown.join("\n") + note;
+  return {
+    content: [{ type: "text" as const, text: answer }],
+    details: { document: true, totalLines: lines.length },
+    // What a script gets.
+    structuredContent: answer,
+  };
+}
+
+const LINE_PIECES = new RegExp(`.{1,${MAX_CHARACTERS}}`, "gsu");
+
+/** A long document is asked for many times in a row, and taking it apart can take seconds. */
+function rememberLast(extract: (path: string) => Promise<string>): (path: string) => Promise<string> {
+  let last: { key: string; text: string } | undefined;
+  return async (path) => {
+    const { mtimeMs, size } = await stat(path);
+    const key = `${path} ${mtimeMs} ${size}`;
+    if (last?.key !== key) last = { key, text: await extract(path) };
+    return last.text;
+  };
+}

@@ -1,0 +1,136 @@
+// Tools that belong to the application rather than to a run's work: plan mode, questions to the person, and the list of
+// visible tasks. What they ask of the person happens in the approval; the tool itself only answers the model.
+import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import type { CanUseTool } from "../../run/agent-adapter.ts";
+import type { LoopTool } from "../agent-loop.ts";
+import { wrapCustomToolDefinitions } from "./tool-permission.ts";
+import { createJsonToolResult, createTextToolResult } from "./tool-results.ts";
+import { flag, list, object, oneOf, text } from "./tool-schemas.ts";
+import { createVisibleTaskList, TASK_STATUSES } from "./visible-tasks.ts";
+
+const BLOCKS = list(text(), "关联区块 ID。");
+
+/** The tools with a task list of their own, made anew for each run. */
+export function buildVelmoraProductToolDefinitions(canUseTool?: CanUseTool): LoopTool[] {
+  return wrapCustomToolDefinitions([...conversationTools(), ...taskTools()], canUseTool);
+}
+
+function conversationTools(): CustomToolDefinition[] {
+  return [
+    {
+      name: "EnterPlanMode",
+      label: "进入计划模式",
+      description:
+        "进入计划模式。进入后只能调研、整理计划；将完整计划写入会话 plan/ 目录，并等待用户批准后再执行写操作。",
+      promptSnippet: "进入计划模式，先调研，将完整计划写入 plan Markdown 文档，再等待用户确认。",
+      parameters: object({}, { reason: text("进入计划模式的原因。") }),
+      execute: async (_id, input) => createTextToolResult("已进入计划模式。", { active: true, input }),
+    },
+    {
+      name: "ExitPlanMode",
+      label: "提交计划审批",
+      description:
+        "向用户提交计划并请求批准。应传入 planFile 以便用户在右侧只读预览完整 Markdown 计划；用户批准后才能退出计划模式并继续执行。",
+      promptSnippet: "提交计划审批：附上已写入 plan/ 目录的 Markdown 计划文件，等待用户批准后继续执行。",
+      parameters: object(
+        { planFile: text("当前会话 plan/ 目录内、待审批的 Markdown 计划文件绝对路径（必填）。") },
+        {
+          plan: text("计划正文或摘要。"),
+          allowedPrompts: list(
+            object({
+              tool: text("批准后可执行的工具，通常为 Bash。"),
+              prompt: text("批准后可执行的命令或操作描述。"),
+            }),
+          ),
+        },
+      ),
+      execute: async (_id, input) => createTextToolResult("计划已获批准，可以继续执行。", { approved: true, input }),
+    },
+    {
+      name: "AskUserQuestion",
+      label: "询问用户",
+      description: "当需要用户选择、补充信息或确认偏好时调用，Velmora会展示可交互问答横幅。",
+      promptSnippet: "向用户提出结构化问题并等待回答。",
+      parameters: object(
+        {
+          questions: list(
+            object(
+              { question: text("要询问用户的问题。") },
+              {
+                header: text("简短标题。"),
+                multiSelect: flag("是否允许多选。"),
+                options: list(
+                  object(
+                    { label: text("选项标签。") },
+                    { description: text("选项说明。"), preview: text("可选预览内容。") },
+                  ),
+                ),
+              },
+            ),
+          ),
+        },
+        { answers: { type: "object", additionalProperties: text() } },
+      ),
+      // The approval has asked the person and put the answers into the input.
+      execute: async (_id, input) => createJsonToolResult({ answers: input.answers ?? {} }),
+    },
+  ];
+}
+
+function taskTools(): CustomToolDefinition[] {
+  const tasks = createVisibleTaskList();
+  return [
+    {
+      name: "TaskCreate",
+      label: "创建任务",
+      description: "创建一个可见进度任务，用于多步骤或长耗时工作。",
+      promptSnippet: "创建一个可见进度任务。",
+      parameters: object(
+        { subject: text("任务标题。") },
+        { description: text("任务说明。"), activeForm: text("当前活动形态或阶段。"), blocks: BLOCKS },
+      ),
+      execute: async (id, input) => createJsonToolResult({ task: tasks.create(input, id) }),
+    },
+    {
+      name: "TaskUpdate",
+      label: "更新任务",
+      description: "更新已有可见进度任务的状态、标题或说明。",
+      promptSnippet: "更新可见进度任务。",
+      parameters: object(
+        { taskId: text("任务 ID。") },
+        {
+          status: oneOf(TASK_STATUSES),
+          subject: text("新的任务标题。"),
+          description: text("新的任务说明。"),
+          activeForm: text("当前活动形态或阶段。"),
+          blocks: BLOCKS,
+        },
+      ),
+      execute: async (_id, input) => createJsonToolResult({ task: tasks.update(input) }),
+    },
+    {
+      name: "TaskGet",
+      label: "查看任务",
+      description: "读取某个可见进度任务的当前状态。",
+      promptSnippet: "查看可见进度任务。",
+      parameters: object({ taskId: text("任务 ID。") }),
+      execute: async (_id, input) => createJsonToolResult({ task: tasks.get(input) }),
+    },
+    {
+      name: "TaskList",
+      label: "任务列表",
+      description: "列出当前 turn 中已创建的可见进度任务。",
+      promptSnippet: "列出可见进度任务。",
+      parameters: object({}, { reason: text("读取任务列表的原因。") }),
+      execute: async () => createJsonToolResult({ tasks: tasks.list() }),
+    },
+    {
+      name: "TodoRead",
+      label: "读取待办",
+      description: "读取当前 turn 的任务列表。兼容 Claude SDK 的 TodoRead。",
+      promptSnippet: "读取当前待办列表。",
+      parameters: object({}),
+      execute: async () => createJsonToolResult({ todos: tasks.list() }),
+    },
+  ];
+}
