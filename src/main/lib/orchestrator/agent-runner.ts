@@ -59,7 +59,7 @@ export class AgentRunner {
 
   runForPage(input: AgentSendMessageInput, page: Page, start: SessionStart): Promise<void> {
     return this.#hold(start, async () => {
-      const { sessions, events } = this.#needs;
+      const { sessions, events, streams } = this.#needs;
       const { sessionId } = input;
       let prepared: Prepared;
       try {
@@ -70,8 +70,9 @@ export class AgentRunner {
         if (input.editOfMessageUuid) throw error;
         return;
       }
+      const route = streams.claim(sessionId, page);
       this.#beginWork(sessions.getAgentSessionMeta(sessionId), input);
-      await this.#run(prepared, start, page, {
+      await this.#run(prepared, start, route, {
         source: input.triggeredBy ?? "desktop",
         servedMessageId: input.queueMessageId ?? (input.resumePending ? input.userMessageUuid : undefined),
         announce: ({ startedAt, runGeneration }) =>
@@ -116,7 +117,8 @@ export class AgentRunner {
           events.emit(sessionId, eventPayload(event));
         },
       };
-      await this.#run(prepared, start, streams.targetFor(originSessionId), caller, extensions);
+      const page = streams.targetFor(originSessionId);
+      await this.#run(prepared, start, page && streams.claim(sessionId, page), caller, extensions);
     });
   }
 
@@ -167,16 +169,15 @@ export class AgentRunner {
   async #run(
     { input, teamRuntime }: Prepared,
     start: SessionStart,
-    page: Page | undefined,
+    route: StreamRoute | undefined,
     caller: Caller,
     extensions: RunExtensions = {},
   ): Promise<void> {
     const { orchestrator, streams } = this.#needs;
     const { sessionId } = input;
-    const route = page && streams.claim(sessionId, page);
     const end = new RunEnd(input, start, route, caller, this.#needs);
     try {
-      const callbacks = this.#createCallbacks(input, page, caller, end);
+      const callbacks = this.#createCallbacks(input, route, caller, end);
       const { piCustomTools: extraTools } = extensions;
       await orchestrator.sendMessage({ input, stop: start.stop, callbacks, teamRuntime, extraTools });
     } catch (error) {
@@ -191,7 +192,7 @@ export class AgentRunner {
 
   #createCallbacks(
     input: AgentSendMessageInput,
-    page: Page | undefined,
+    route: StreamRoute | undefined,
     caller: Caller,
     end: RunEnd,
   ): AgentRunCallbacks {
@@ -214,7 +215,7 @@ export class AgentRunner {
         quietly("onTitleUpdated", () => caller.headless?.onTitleUpdated?.(title));
         events.emit(sessionId, eventPayload({ type: "title_updated", title }));
         // A title often comes after the run; the page that showed the run still wants it.
-        const target = streams.followerOf(sessionId) ?? page;
+        const target = streams.followerOf(sessionId) ?? route?.target;
         if (target?.alive()) target.send("agent:title-updated", { sessionId, title });
       },
     };

@@ -391,6 +391,16 @@ test("nothing of a session is written once it is being deleted", async () => {
   expect(completionsOf(world).map(({ stoppedByUser }) => stoppedByUser)).toEqual([true, true]);
 });
 
+test("the page hears that an automation's session is now the person's own", async () => {
+  using world = openTestWorld({ scripts: [reply("Done")] });
+  const id = world.newSession({ initial: { sourceAutomationId: "a1" } });
+  await world.send(id, "go");
+  expect(world.page.sentOn("agent:stream:event")[0]).toMatchObject([
+    { payload: { event: { type: "automation_graduated" } } },
+  ]);
+  expect(world.sessions.getAgentSessionMeta(id)).toMatchObject({ automationGraduated: true });
+});
+
 test("a window that opens during a run that began without any hears of its end", async () => {
   using world = openTestWorld({ scripts: [workUntilStopped()] });
   const id = world.newSession();

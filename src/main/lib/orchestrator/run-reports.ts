@@ -33,9 +33,14 @@ export function createRunReports(
       write(" SDK session_id ", () => {
         isOpen = true;
         const known = sessions.getAgentSessionMeta(sessionId);
-        const isNew = known?.sdkSessionId !== sdkSessionId || (piSessionFile && known.piSessionFile !== piSessionFile);
-        if (!isNew) return;
-        sessions.updateAgentSessionMeta(sessionId, { sdkSessionId, ...(piSessionFile && { piSessionFile }) });
+        const isOther = known?.sdkSessionId !== sdkSessionId;
+        if (!isOther && (!piSessionFile || known.piSessionFile === piSessionFile)) return;
+        sessions.updateAgentSessionMeta(sessionId, {
+          sdkSessionId,
+          ...(piSessionFile && { piSessionFile }),
+          // The messages so far are not in this conversation's file.
+          ...(isOther && { piEntryBindings: undefined }),
+        });
         console.log(`[Agent 编排] 已保存 SDK session_id: ${sdkSessionId}`);
       }),
     onPiEntryBindings: (bindings) =>
