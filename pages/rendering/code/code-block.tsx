@@ -3,8 +3,7 @@ import "./code.css";
 import { Check, Copy } from "lucide-react";
 import { Children, isValidElement, memo, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { useCopy } from "./copy-text.ts";
-import { type Colouring, createGrowingHighlight } from "./growing-highlight.ts";
-import { type CodeToken, onHighlighterReady } from "./highlighter.ts";
+import { type CodeToken, createGrowingCode, type HighlightedCode } from "./highlighter.ts";
 import { getLanguageDisplayName } from "./languages.ts";
 import { textOf } from "./text-of.ts";
 
@@ -109,33 +108,13 @@ function useWasNearView(element: RefObject<Element | null>): boolean {
   return wasNear;
 }
 
-const REST_MS = 80;
-
-function useColouring(code: string, language: string, isWanted: boolean): Colouring | undefined {
-  const [highlight] = useState(() => createGrowingHighlight("github-light"));
-  const [colouring, setColouring] = useState<Colouring>();
-  const lastApplied = useRef(Number.NEGATIVE_INFINITY);
+/** The colours of the newest code that has any. While it grows, they follow in steps. */
+function useColouring(code: string, language: string, isWanted: boolean): HighlightedCode | undefined {
+  const [colouring, setColouring] = useState<HighlightedCode>();
+  const [growing] = useState(() => createGrowingCode("github-light", setColouring));
   useEffect(() => {
-    if (!isWanted) return;
-    let timer = 0;
-    const apply = () => {
-      const result = highlight.update(code, language);
-      if (!result) return;
-      lastApplied.current = performance.now();
-      setColouring(result.colouring);
-      if (!result.isComplete) timer = window.setTimeout(apply);
-    };
-    let stopWaiting = () => {};
-    timer = window.setTimeout(
-      () => {
-        stopWaiting = onHighlighterReady(apply);
-      },
-      Math.max(0, lastApplied.current + REST_MS - performance.now()),
-    );
-    return () => {
-      clearTimeout(timer);
-      stopWaiting();
-    };
-  }, [code, language, isWanted, highlight]);
+    if (isWanted) growing.show(code, language);
+  }, [code, language, isWanted, growing]);
+  useEffect(() => growing.stop, [growing]);
   return colouring;
 }

@@ -1,7 +1,6 @@
-// Colours code. One highlighter serves the whole page: it is loaded when the first code comes into sight, and from then on
-// answers at once.
-import type { GrammarState, HighlighterCore, ThemedToken } from "shiki/types";
-import { resolveLanguage } from "./languages.ts";
+// Colours code. The grammars are heavy, so all of it happens in a worker: code in a message gets its colours without ever holding up
+// the page. The worker starts with the first code that comes into sight.
+import type { HighlightedPart, HighlightRequest, HighlightResponse } from "./highlight-worker.ts";
 
 export type CodeTheme = "github-light" | "github-dark" | "one-light" | "one-dark-pro";
 
@@ -12,87 +11,94 @@ export interface CodeToken {
 
 export interface HighlightedCode {
   /** The tokens of each line. */
-  lines: CodeToken[][];
+  lines: readonly (readonly CodeToken[])[];
   /** The theme's colour for all other text. */
   foreground: string;
-  /** "text" when the wanted language isn't loaded. */
-  language: string;
 }
 
-let highlighter: HighlighterCore | undefined;
-let loading: Promise<HighlighterCore> | undefined;
-const waiting = new Set<() => void>();
-
-export function ensureHighlighter(): Promise<HighlighterCore> {
-  loading ??= loadHighlighter().catch((error) => {
-    // The next code in sight tries again.
-    loading = undefined;
-    throw error;
-  });
-  return loading;
+interface Waiting {
+  resolve(part: HighlightedPart): void;
+  reject(error: Error): void;
 }
 
-async function loadHighlighter(): Promise<HighlighterCore> {
-  const { createCodeHighlighter } = await import("./highlighter-setup.ts");
-  highlighter = await createCodeHighlighter();
-  const listeners = [...waiting];
-  waiting.clear();
-  for (const listener of listeners) {
-    try {
-      listener();
-    } catch (error) {
-      console.error("[代码高亮] ready listener 抛错:", error);
-    }
-  }
-  return highlighter;
+let worker: Worker | undefined;
+let requests = 0;
+const waiting = new Map<number, Waiting>();
+
+function startWorker(): Worker {
+  const started = new Worker(new URL("./highlight-worker.ts", import.meta.url), { type: "module" });
+  started.onmessage = ({ data }: MessageEvent<HighlightResponse>) => {
+    const request = waiting.get(data.id);
+    waiting.delete(data.id);
+    if ("error" in data) request?.reject(new Error(data.error));
+    else request?.resolve(data);
+  };
+  started.onerror = (event) => {
+    // The next code tries with another one.
+    worker = undefined;
+    started.terminate();
+    for (const { reject } of waiting.values()) reject(new Error(event.message || "代码高亮不可用"));
+    waiting.clear();
+  };
+  return started;
 }
 
-/** Runs the listener as soon as colouring is possible, which may be now. */
-export function onHighlighterReady(listener: () => void): () => void {
-  if (highlighter) {
-    listener();
-    return () => {};
-  }
-  waiting.add(listener);
-  ensureHighlighter().catch((error) => console.error("[代码高亮] 加载失败:", error));
-  return () => void waiting.delete(listener);
+function ask(request: Omit<HighlightRequest, "id">): Promise<HighlightedPart> {
+  worker ??= startWorker();
+  const id = ++requests;
+  worker.postMessage({ ...request, id } satisfies HighlightRequest);
+  return new Promise((resolve, reject) => waiting.set(id, { resolve, reject }));
 }
 
-/** Null while the highlighter isn't there. */
-export function highlightCode(code: string, language: string, theme: CodeTheme): HighlightedCode | null {
-  const result = highlightPart(code, language, theme);
-  return result && { lines: result.lines, foreground: result.foreground, language: result.language };
-}
-
-/** Loads the language first when needed. */
+/** Loads the language first when it isn't one of the common ones. */
 export async function highlightCodeAsync(code: string, language: string, theme: CodeTheme): Promise<HighlightedCode> {
-  const loaded = await ensureHighlighter();
-  const name = resolveLanguage(language);
-  if (!loaded.getLoadedLanguages().includes(name)) {
-    const { bundledLanguages } = await import("shiki/langs");
-    const grammar = Object.hasOwn(bundledLanguages, name) && bundledLanguages[name as keyof typeof bundledLanguages];
-    if (grammar) await loaded.loadLanguage(grammar);
-  }
-  return highlightCode(code, language, theme)!;
+  const { lines, foreground } = await ask({ code, language, theme, loadsLanguage: true });
+  return { lines, foreground };
 }
 
-interface HighlightedPart extends HighlightedCode {
-  /** From which the lines that follow can go on. */
-  state?: GrammarState;
+const REST_MS = 80;
+
+export interface GrowingCode {
+  /** The code as it is now. */
+  show(code: string, language: string): void;
+  stop(): void;
 }
 
-/** A piece of a longer text, from the state in which the lines before it ended. */
-export function highlightPart(
-  code: string,
-  language: string,
-  theme: CodeTheme,
-  grammarState?: GrammarState,
-): HighlightedPart | null {
-  if (!highlighter) return null;
-  const name = resolveLanguage(language);
-  const lang = highlighter.getLoadedLanguages().includes(name) ? name : "text";
-  const { tokens, fg, grammarState: state } = highlighter.codeToTokens(code, { lang, theme, grammarState });
-  return { lines: tokens.map((line) => line.map(toToken)), foreground: fg!, language: lang, state };
-}
+/** Colours code that may grow, again and again, but never faster than anybody could see. Only what is new is looked at. */
+export function createGrowingCode(theme: CodeTheme, onColoured: (code: HighlightedCode) => void): GrowingCode {
+  const block = crypto.randomUUID();
+  let wanted = { code: "", language: "" };
+  let known: HighlightedCode["lines"] = [];
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isBusy = false;
+  let restsUntil = 0;
 
-const toToken = ({ content, color }: ThemedToken): CodeToken => ({ content, color });
+  const schedule = () => {
+    if (!isBusy) timer ??= setTimeout(colour, Math.max(0, restsUntil - performance.now()));
+  };
+  const colour = async () => {
+    timer = undefined;
+    isBusy = true;
+    const current = wanted;
+    try {
+      const { first, lines, foreground } = await ask({ ...current, theme, block });
+      known = [...known.slice(0, first), ...lines];
+      onColoured({ lines: known, foreground });
+    } catch (error) {
+      console.error("[代码高亮] 失败:", error);
+    }
+    isBusy = false;
+    restsUntil = performance.now() + REST_MS;
+    if (wanted !== current) schedule();
+  };
+  return {
+    show(code, language) {
+      wanted = { code, language };
+      schedule();
+    },
+    stop() {
+      clearTimeout(timer);
+      timer = undefined;
+    },
+  };
+}

@@ -1,9 +1,10 @@
 // Plays a reply as it streams in, at a chosen speed, below as many finished turns as wanted. The measurement of streaming uses it
 // too: `window.playReply` answers when the reply is complete.
-import { type ReactNode, startTransition, useCallback, useEffect, useRef, useState } from "react";
+import { type ReactNode, startTransition, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { Button } from "../../ui/button.tsx";
 import { MessageListContent, MessageListScroller, ScrollToBottomButton } from "../list/message-list-scroller.tsx";
 import { MessageNavigationRail } from "../list/message-navigation-rail.tsx";
+import { inChunks } from "../list/row-chunks.tsx";
 import { ScrollPositionKeeper } from "../list/scroll-position-keeper.ts";
 import { MessageMarkdown } from "../markdown/message-markdown.tsx";
 import { useSmoothStreamingText } from "../markdown/smooth-streaming.ts";
@@ -16,7 +17,11 @@ const REPLIES = readTranscript(replies).flatMap((message) => {
   const [block] = message.type === "assistant" ? message.message.content : [];
   return block?.type === "text" ? [block.text] : [];
 });
-const REPLY = [3, 1, 2, 4, 5].map((index) => `${REPLIES[index]}\n\n`).join("");
+const join = (...indexes: number[]) => indexes.map((index) => `${REPLIES[index]}\n\n`).join("");
+/** Code, a table, formulas, diagrams, files and a picture. */
+const REPLY = join(3, 1, 2, 4, 5);
+/** A longer one goes on with text, tables and code. */
+const FURTHER = join(0, 1, 3);
 /** Characters that arrive at once. */
 const PIECE = 6;
 
@@ -28,19 +33,21 @@ declare global {
 export function PlayedReply({ turns = 0 }: { turns?: number }) {
   const [shownTurns, setShownTurns] = useState(0);
   useEffect(() => startTransition(() => setShownTurns(turns)), [turns]);
+  const finished = useMemo(() => drawTurns(shownTurns), [shownTurns]);
   const [text, setText] = useState("");
   const [isStreaming, setIsStreaming] = useState(false);
   const timer = useRef(0);
   const play = useCallback(async (pace: number, pieces = REPLY.length / PIECE) => {
     clearInterval(timer.current);
     setIsStreaming(true);
-    const whole = REPLY.repeat(Math.ceil((pieces * PIECE) / REPLY.length)).slice(0, pieces * PIECE);
+    const length = pieces * PIECE;
+    const whole = (REPLY + FURTHER.repeat(Math.ceil(length / FURTHER.length))).slice(0, length);
     await new Promise<void>((done) => {
-      let length = 0;
+      let received = 0;
       timer.current = window.setInterval(() => {
-        length += PIECE;
-        setText(whole.slice(0, length));
-        if (length < whole.length) return;
+        received += PIECE;
+        setText(whole.slice(0, received));
+        if (received < length) return;
         clearInterval(timer.current);
         done();
       }, pace);
@@ -63,13 +70,13 @@ export function PlayedReply({ turns = 0 }: { turns?: number }) {
       </div>
       <MessageListScroller>
         <ScrollPositionKeeper id="gallery" ready={shownTurns === turns} />
-        <MessageListContent className="max-w-3xl gap-6 px-8 py-6">
-          <Turns count={shownTurns} />
-          <Turn id="played" question="播放一段回答。">
-            <GrowingReply text={text} isStreaming={isStreaming} />
-          </Turn>
+        <MessageListContent className="max-w-3xl px-8 py-6">
+          {inChunks([
+            ...finished,
+            ...drawTurn("played", "播放一段回答。", <GrowingReply text={text} isStreaming={isStreaming} />),
+          ])}
         </MessageListContent>
-        <MessageNavigationRail items={railItems(shownTurns)} />
+        <MessageNavigationRail items={useMemo(() => railItems(shownTurns), [shownTurns])} />
         <ScrollToBottomButton />
       </MessageListScroller>
     </section>
@@ -85,26 +92,22 @@ const railItems = (count: number) =>
     preview: questionOf(index),
   }));
 
-function Turns({ count }: { count: number }) {
-  return Array.from({ length: count }, (_, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: turns only follow one another
-    <Turn key={index} id={`turn-${index}`} question={questionOf(index)}>
-      <MessageMarkdown text={REPLIES[index % REPLIES.length]!} />
-    </Turn>
-  ));
-}
+const drawTurns = (count: number) =>
+  Array.from({ length: count }, (_, index) =>
+    drawTurn(`turn-${index}`, questionOf(index), <MessageMarkdown text={REPLIES[index % REPLIES.length]!} />),
+  ).flat();
 
-function Turn({ id, question, children }: { id: string; question: string; children: ReactNode }) {
-  return (
-    <>
-      <MessageItem from="user" data-message-id={id}>
-        <div className="self-end rounded-xl bg-hover/80 px-4 py-2.5">
-          <UserMessageContent text={question} />
-        </div>
-      </MessageItem>
-      <MessageItem from="assistant">{children}</MessageItem>
-    </>
-  );
+function drawTurn(id: string, question: string, reply: ReactNode): ReactNode[] {
+  return [
+    <MessageItem key={`${id} question`} from="user" data-message-id={id}>
+      <div className="self-end rounded-xl bg-hover/80 px-4 py-2.5">
+        <UserMessageContent text={question} />
+      </div>
+    </MessageItem>,
+    <MessageItem key={id} from="assistant">
+      {reply}
+    </MessageItem>,
+  ];
 }
 
 function GrowingReply({ text, isStreaming }: { text: string; isStreaming: boolean }) {

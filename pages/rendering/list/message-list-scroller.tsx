@@ -4,6 +4,7 @@ import { ArrowDown } from "lucide-react";
 import type { ComponentProps } from "react";
 import { StickToBottom, useStickToBottomContext } from "use-stick-to-bottom";
 import { classNames } from "../../ui/class-names.ts";
+import { useRestingRows } from "./resting-rows.ts";
 
 /** What pieces inside the list may use: its scrolling element, and the follower. */
 export { useStickToBottomContext as useMessageList };
@@ -20,14 +21,18 @@ export function MessageListScroller({ className, ...props }: ComponentProps<type
   );
 }
 
-/** The centred column of the list. */
-export function MessageListContent({ className, ...props }: ComponentProps<typeof StickToBottom.Content>) {
+/** The centred column of the list. Each of its children is a row. */
+export function MessageListContent({ className, children, ...props }: ComponentProps<typeof StickToBottom.Content>) {
+  const { contentRef } = useStickToBottomContext();
+  useRestingRows(contentRef);
   return (
     <StickToBottom.Content
       scrollClassName="message-list-scroll"
-      className={classNames("mx-auto flex w-full max-w-(--agent-content-width,100%) flex-col", className)}
+      className={classNames("message-list-rows mx-auto w-full max-w-(--agent-content-width,100%)", className)}
       {...props}
-    />
+    >
+      {children}
+    </StickToBottom.Content>
   );
 }
 

@@ -1,6 +1,7 @@
 // Remembers for each list where the reader was, and returns there when the list is shown again.
 import { useLayoutEffect, useRef } from "react";
 import { useMessageList } from "./message-list-scroller.tsx";
+import { findMessage } from "./visible-messages.ts";
 
 /** The message at the upper edge, and how far its top is from there. At the end of the list nothing has to be remembered. */
 interface Place {
@@ -41,7 +42,7 @@ export function ScrollPositionKeeper({ id, ready }: ScrollPositionKeeperProps): 
       }
     }
     const record = () => {
-      const place = readPlace(list);
+      const place = readPlace(list, contentRef.current!);
       if (place) places.set(id, place);
       else places.delete(id);
     };
@@ -54,21 +55,33 @@ export function ScrollPositionKeeper({ id, ready }: ScrollPositionKeeperProps): 
   return null;
 }
 
-const rowsOf = (list: HTMLElement) => list.querySelectorAll<HTMLElement>("[data-message-id]");
-
-function readPlace(list: HTMLElement): Place | undefined {
+/** The list tells of each step of a scroll, so this looks at a few rows only. */
+function readPlace(list: HTMLElement, content: Element): Place | undefined {
   if (list.scrollHeight - list.scrollTop - list.clientHeight <= AT_END_PX) return undefined;
   const edge = list.getBoundingClientRect().top;
-  for (const row of rowsOf(list)) {
-    const { top, bottom } = row.getBoundingClientRect();
-    if (bottom > edge) return { messageId: row.dataset.messageId!, top: top - edge };
+  const row = findRowAt(content, edge);
+  return row && { messageId: row.dataset.messageId!, top: row.getBoundingClientRect().top - edge };
+}
+
+/** The first message that reaches below the edge. Children follow each other downwards, whatever boxes they lie in. */
+function findRowAt(box: Element, edge: number): HTMLElement | undefined {
+  let [low, high] = [0, box.children.length];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (box.children[middle]!.getBoundingClientRect().bottom > edge) high = middle;
+    else low = middle + 1;
+  }
+  for (let index = low; index < box.children.length; index++) {
+    const child = box.children[index]!;
+    const row = child instanceof HTMLElement && child.dataset.messageId ? child : findRowAt(child, edge);
+    if (row) return row;
   }
   return undefined;
 }
 
 /** Goes there at once, and again each time the content changes its height, until the reader moves. */
 function holdPlace(list: HTMLElement, content: HTMLElement, { messageId, top }: Place): () => void {
-  const row = [...rowsOf(list)].find((candidate) => candidate.dataset.messageId === messageId);
+  const row = findMessage(list, messageId);
   if (!row) return () => {};
   const go = () => {
     list.scrollTop += row.getBoundingClientRect().top - list.getBoundingClientRect().top - top;
