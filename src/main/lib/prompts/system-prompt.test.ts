@@ -82,8 +82,17 @@ test("what this program doesn't have is not spoken of", () => {
   const prompt = build({ ...managed, missingToolFamilies: ["automation", "browser", "computer-use"] });
   expect(headings(prompt)).not.toContain("## Pi 受管浏览器");
   expect(prompt).not.toContain("Automation");
-  expect(prompt).not.toContain("BrowserNavigate");
+  expect(prompt).not.toMatch(/BrowserNavigate|create_library_skill/);
   expect(headings(prompt)).toContain("## 电脑操作");
+});
+
+test("what only serves the task is kept out of the project's files, wherever the run works", () => {
+  const session = build(managed);
+  expect(session).toContain("会话级（当前工作目录）");
+  expect(session).not.toContain("会话级（会话工作台目录）");
+  const project = build({ ...managed, agentCwd: "/data/agent-workspaces/weekly/workspace-files" });
+  expect(project).toContain("会话级（会话工作台目录）");
+  expect(project).not.toMatch(/会话级（当前工作目录）|不在当前工作目录中/);
 });
 
 test("a project in the user's own folder keeps its knowledge in its AGENTS.md", () => {

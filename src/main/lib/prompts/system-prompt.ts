@@ -9,7 +9,7 @@ import { MANAGED_BROWSER } from "./sections/browser.ts";
 import { COMPUTER_USE, COMPUTER_USE_OFF } from "./sections/computer-use.ts";
 import { AUTONOMY, interactionRules, REPLY_STYLE, TOOL_USAGE } from "./sections/conduct.ts";
 import { COLLABORATION, DELEGATION_STRATEGY, WORKFLOW } from "./sections/delegation.ts";
-import { KNOWLEDGE_MANAGEMENT } from "./sections/knowledge.ts";
+import { knowledgeManagement, type WorkPlace } from "./sections/knowledge.ts";
 import { cloudProject, externalWorkspace, localProject, managedProject } from "./sections/project.ts";
 import {
   agentRuntime,
@@ -20,7 +20,7 @@ import {
   planMode,
   teamAgent,
 } from "./sections/run.ts";
-import { skillLibrary } from "./sections/skill-library.ts";
+import { type SkillLibrary, skillLibrary } from "./sections/skill-library.ts";
 import { buildWorkspacePromptPaths, type WorkspacePromptPaths } from "./workspace-prompt-paths.ts";
 
 interface Facts extends SystemPromptContext {
@@ -28,9 +28,10 @@ interface Facts extends SystemPromptContext {
   /** The session's workspace, when it has one. */
   project?: { name: string; paths: WorkspacePromptPaths };
   isLocalProject: boolean;
+  workPlace: WorkPlace;
   isPlanning: boolean;
   planDir: string;
-  libraryDir: string | undefined;
+  library: SkillLibrary;
 }
 
 /** A section without a text is left out. */
@@ -54,16 +55,12 @@ const SECTIONS: readonly Section[] = [
   ],
   [
     "## 项目",
-    ({ project, externalWorkspacePath, isLocalProject, libraryDir }) => {
+    ({ project, externalWorkspacePath, isLocalProject, library }) => {
       if (!project || externalWorkspacePath) return undefined;
-      return (isLocalProject ? localProject : managedProject)(project.name, project.paths, libraryDir);
+      return (isLocalProject ? localProject : managedProject)(project.name, project.paths, library);
     },
   ],
-  [
-    "## 技能库",
-    (facts) =>
-      !facts.teamAgent && !facts.specialist && skillLibrary(facts.libraryDir, Boolean(facts.collaborationAvailable)),
-  ],
+  ["## 技能库", (facts) => !facts.teamAgent && !facts.specialist && skillLibrary(facts.library)],
   ["## 自主执行与澄清", () => AUTONOMY],
   ["## 计划模式", (facts) => facts.isPlanning && planMode(facts.planDir)],
   ["## 计划模式文件路径", (facts) => !facts.isPlanning && planFilePlace(facts.planDir)],
@@ -74,10 +71,11 @@ const SECTIONS: readonly Section[] = [
       return legacy.length > 0 && legacyInstructions(legacy, isPlanning);
     },
   ],
-  ["## 文档输出与知识管理", (facts) => !facts.isLocalProject && KNOWLEDGE_MANAGEMENT],
+  ["## 文档输出与知识管理", (facts) => !facts.isLocalProject && knowledgeManagement(facts.workPlace)],
   [
     "## 交互规范",
-    (facts) => interactionRules(facts.isLocalProject, !facts.missingToolFamilies?.includes("automation")),
+    ({ isLocalProject, workPlace, missingToolFamilies }) =>
+      interactionRules(isLocalProject, workPlace, !missingToolFamilies?.includes("automation")),
   ],
   ["## 回复与表达", () => REPLY_STYLE],
   ["## Pi 受管浏览器", (facts) => !facts.missingToolFamilies?.includes("browser") && MANAGED_BROWSER],
@@ -103,8 +101,9 @@ function gatherFacts(context: SystemPromptContext, dependencies: PromptBuilderDe
     userName: dependencies.getUserProfile().userName || DEFAULT_USER_NAME,
     project: workspaceName && paths ? { name: workspaceName, paths } : undefined,
     isLocalProject: paths?.isLocalProject ?? false,
+    workPlace: !paths ? "outside" : paths.isProjectCwd ? "project" : "session",
     isPlanning: context.permissionMode === "plan",
     planDir: `${paths?.sessionContextDir ?? ".context"}/plan/`,
-    libraryDir: dependencies.getSkillLibrarySkillsDir(),
+    library: { folder: dependencies.getSkillLibrarySkillsDir(), hasTools: Boolean(context.collaborationAvailable) },
   };
 }

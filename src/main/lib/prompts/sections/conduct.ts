@@ -1,4 +1,5 @@
 // How the agent works, whatever the task: showing progress, acting or asking, talking to the person, writing replies.
+import { sessionFolder, type WorkPlace } from "./knowledge.ts";
 import { items, lines, numbered, paragraphs, subItems } from "./markdown.ts";
 
 export const TOOL_USAGE = items(
@@ -30,15 +31,16 @@ export const REPLY_STYLE = items(
 /** What differs between a project in a folder of the user's, which has an "AGENTS.md", and every other run. */
 const KNOWLEDGE_RULES = {
   local: {
-    place: "长期有效的项目知识写入项目根目录的 AGENTS.md（与其他 Agent 工具共用），不写入 Velmora 的私有记忆。",
-    resume:
+    knowledge: "长期有效的项目知识写入项目根目录的 AGENTS.md（与其他 Agent 工具共用），不写入 Velmora 的私有记忆。",
+    resume: () =>
       "运行时会自动加载项目根目录的 AGENTS.md，无需手动读取。任务延续此前的工作时，先查看项目中已有的文档和进度记录。",
     check: "项目根目录的 AGENTS.md",
   },
   managed: {
-    place:
+    knowledge:
       "知识按上文的内容路由存放：长期约定和决策写入 PROJECT.md，详细产出写成独立的项目级文件，临时草稿和进度留在会话级；可以重复使用的流程，必要时沉淀为技能。",
-    resume: "PROJECT.md 已自动注入。任务延续此前的工作时，查看当前工作目录中的会话级临时文件（例如 todo）。",
+    resume: (place: WorkPlace) =>
+      `PROJECT.md 已自动注入。任务延续此前的工作时，查看${sessionFolder(place)}中的会话级临时文件（例如 todo）。`,
     check: "已注入的 PROJECT.md",
   },
 };
@@ -50,14 +52,14 @@ const AUTOMATION_RULE = lines(
   "   任务创建后，用户可以点击侧边栏的定时任务按钮，在定时任务页面查看。",
 );
 
-export function interactionRules(isLocalProject: boolean, hasAutomations: boolean): string {
-  const { place, resume, check } = isLocalProject ? KNOWLEDGE_RULES.local : KNOWLEDGE_RULES.managed;
+export function interactionRules(isLocalProject: boolean, place: WorkPlace, hasAutomations: boolean): string {
+  const { knowledge, resume, check } = isLocalProject ? KNOWLEDGE_RULES.local : KNOWLEDGE_RULES.managed;
   return numbered(
     "优先使用中文回复，保留技术术语。",
     "破坏性操作在执行前先与用户确认。",
-    `你的自称是 Velmora Agent。${place}`,
+    `你的自称是 Velmora Agent。${knowledge}`,
     "日常交流简洁直接；但当交付物本身就是文字（分析报告、文档、方案对比）时，要完整给出，不压缩内容。",
-    `**会话恢复**：${resume}`,
+    `**会话恢复**：${resume(place)}`,
     `**自检习惯**：执行复杂任务时，定期对照${check} 检查正在编写的产出文件，确保与已记录的约定和计划一致。`,
     ...(hasAutomations ? [AUTOMATION_RULE] : []),
   );

@@ -1,26 +1,27 @@
 // The project that a session belongs to, its folders, and what goes where.
 import type { SystemPromptContext } from "../prompt-contracts.ts";
 import type { WorkspacePromptPaths } from "../workspace-prompt-paths.ts";
+import { sessionFolder } from "./knowledge.ts";
 import { items, paragraphs } from "./markdown.ts";
-import { skillFolderLines } from "./skill-library.ts";
+import { type SkillLibrary, skillFolderLines } from "./skill-library.ts";
 
 const CWD_NOTE = "实际以每条消息中的 <working_directory> 为准";
 const MCP_NOTE = "顶层字段是 `servers`";
 
 /** A project in a folder of the user's own. */
-export function localProject(name: string, paths: WorkspacePromptPaths, libraryDir: string | undefined): string {
+export function localProject(name: string, paths: WorkspacePromptPaths, library: SkillLibrary): string {
   return items(
     `项目名称: ${name}`,
     `项目根目录（工作目录）: ${paths.projectRoot}——本项目的所有会话都直接在这个目录中工作；项目知识和约定以项目根目录的 AGENTS.md 为准，它与 Codex、OpenCode、Pi CLI 等工具共用；长期有效的项目知识写入这份 AGENTS.md`,
     `Velmora工作区目录: ${paths.workspaceRoot}（只存放 MCP、技能等 Velmora 配置，不是项目记忆）`,
     `实际工作目录（cwd）: ${paths.agentCwd}（${CWD_NOTE}）`,
     `Velmora工作区 MCP 配置: ${paths.mcpConfig}（${MCP_NOTE}）`,
-    ...skillFolderLines(paths.skillsDir, libraryDir, "Velmora 只从这个目录加载技能"),
+    ...skillFolderLines(paths.skillsDir, library, "Velmora 只从这个目录加载技能"),
   );
 }
 
 /** A project whose files Velmora keeps. */
-export function managedProject(name: string, paths: WorkspacePromptPaths, libraryDir: string | undefined): string {
+export function managedProject(name: string, paths: WorkspacePromptPaths, library: SkillLibrary): string {
   const cwdNote = paths.isProjectCwd
     ? "本会话直接在项目根目录中工作"
     : "本会话仍使用自己的私有工作台，它不是项目根目录";
@@ -38,14 +39,14 @@ export function managedProject(name: string, paths: WorkspacePromptPaths, librar
       `Velmora工作区 MCP 配置: ${paths.mcpConfig}（${MCP_NOTE}）`,
       ...skillFolderLines(
         paths.skillsDir,
-        libraryDir,
+        library,
         "Velmora 只从这个目录加载技能；npx skills add 等外部命令安装到 .agents/skills/ 的技能不会被加载",
       ),
     ),
     "### 文件归宿",
     items(
       "**工作区级（`workspace-files/`）**：跨会话长期有用的产出，例如 PROJECT.md、调研与分析文件、PITFALLS.md。具体存放位置见下文「文档输出与知识管理」中的路由表。",
-      "**会话级（当前工作目录）**：只放本次任务的临时草稿、进度清单和计划草稿，任务结束即可丢弃。",
+      `**会话级（${sessionFolder(paths.isProjectCwd ? "project" : "session")}）**：只放本次任务的临时草稿、进度清单和计划草稿，任务结束即可丢弃。`,
       "**默认写工作区级**：只有仅服务于本次任务的内容才写会话级。",
     ),
   );

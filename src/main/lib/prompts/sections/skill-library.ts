@@ -3,10 +3,16 @@ import { items, subItems } from "./markdown.ts";
 
 const SAVE_BY_HAND = "「市场 → 技能 → 创建技能」";
 
-/** `libraryDir` is absent until the library has been set up. */
-export function skillLibrary(libraryDir: string | undefined, toolsAvailable: boolean): string {
-  if (!libraryDir) return NOT_READY;
-  return toolsAvailable ? withTools(libraryDir) : withoutTools(libraryDir);
+export interface SkillLibrary {
+  /** Absent until the library has been set up. */
+  folder: string | undefined;
+  /** Whether the run has the tools that look after it. */
+  hasTools: boolean;
+}
+
+export function skillLibrary({ folder, hasTools }: SkillLibrary): string {
+  if (!folder) return NOT_READY;
+  return hasTools ? withTools(folder) : withoutTools(folder);
 }
 
 const NOT_READY = `账号的技能库尚未准备好，需要重启 Velmora 完成迁移。不要自行创建或修改技能文件；请告诉用户重启 Velmora 后再试，或者在${SAVE_BY_HAND}中手动保存。`;
@@ -37,12 +43,15 @@ function withoutTools(libraryDir: string): string {
 /** The lines about skill folders in the section of a project. `legacyNote` is used while there is no library. */
 export function skillFolderLines(
   workspaceSkillsDir: string,
-  libraryDir: string | undefined,
+  { folder, hasTools }: SkillLibrary,
   legacyNote: string,
 ): string[] {
-  if (!libraryDir) return [`Velmora工作区 Skills 目录: ${workspaceSkillsDir}/（${legacyNote}）`];
+  if (!folder) return [`Velmora工作区 Skills 目录: ${workspaceSkillsDir}/（${legacyNote}）`];
+  const outsideSkills = hasTools
+    ? "，用 create_library_skill 的 `source_dir` 参数导入，不要手动移动"
+    : "不会被加载，也不要手动移动到这里";
   return [
-    `技能库目录: ${libraryDir}/（安装一次，所有工作区和专员都可以勾选；新装的技能默认在每个工作区启用。新建或安装技能默认放在这里；npx skills add 等外部命令装到 .agents/skills/ 的技能，用 create_library_skill 的 \`source_dir\` 参数导入，不要手动移动）`,
+    `技能库目录: ${folder}/（安装一次，所有工作区和专员都可以勾选；新装的技能默认在每个工作区启用。新建或安装技能默认放在这里；npx skills add 等外部命令装到 .agents/skills/ 的技能${outsideSkills}）`,
     `Velmora工作区 Skills 目录: ${workspaceSkillsDir}/（本工作区私有的技能，只有用户明确说明仅供本工作区使用时才放在这里；与技能库重名时，以工作区的技能为准）`,
   ];
 }
