@@ -13,8 +13,7 @@ import { getRuntimeStatus, reinitializeRuntime } from "../lib/environment/runtim
 import { getGitRepoStatus } from "../lib/files/git-repo-status.ts";
 import { readFileAccess } from "../lib/files/path-guard.ts";
 import { listWorktrees } from "../lib/files/worktrees.ts";
-import { getProxySettings, saveProxySettings } from "../lib/models/proxy-settings.ts";
-import { detectSystemProxy } from "../lib/models/system-proxy-detector.ts";
+import { describeSystemProxy, getProxySettings, saveProxySettings } from "../lib/models/proxy-settings.ts";
 import { updateSettings } from "../lib/settings/settings-service.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
@@ -96,7 +95,7 @@ export function systemHandlers({ host, services: { guard } }: IpcContext): Handl
 
     "proxy:get-settings": () => getProxySettings(),
     "proxy:update-settings": (_from, config) => saveProxySettings(config),
-    "proxy:detect-system": () => detectSystemProxy(),
+    "proxy:detect-system": () => describeSystemProxy(),
 
     /** There is one icon; the choice is kept all the same. */
     "app-icon:set"(_from, appIconVariant) {

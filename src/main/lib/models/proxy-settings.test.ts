@@ -4,7 +4,7 @@ import type { ProxySettings } from "@velmora/shared/types/model-channel.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { getProxySettingsPath } from "../storage/config-paths.ts";
 import { redactProxyUrl } from "./proxy-address.ts";
-import { getEffectiveProxyUrl, getProxySettings, saveProxySettings } from "./proxy-settings.ts";
+import { describeSystemProxy, getEffectiveProxyUrl, getProxySettings, saveProxySettings } from "./proxy-settings.ts";
 import { installSecureStorage } from "./safe-storage.ts";
 import { useTestChannels } from "./test-channels.ts";
 
@@ -55,6 +55,14 @@ test("a password is found in no file, no log and no page, yet reaches the proxy"
   expect(await getEffectiveProxyUrl()).toBe("http://me:pa%2Fss@proxy.test:81/");
   await save("***:new@proxy.test:81");
   expect(await getEffectiveProxyUrl()).toBe("http://me:new@proxy.test:81/");
+
+  const system = { platform: "linux", env: { HTTPS_PROXY: "http://me:pa/ss@proxy.test:80" } };
+  const proxyUrl = "http://***:***@proxy.test:80";
+  expect(await describeSystemProxy(system)).toEqual({
+    success: true,
+    proxyUrl,
+    message: `检测到系统代理: ${proxyUrl}`,
+  });
 
   const files = readdirSync(root).filter((name) => name.startsWith("proxy-settings"));
   const texts = [...files.map((name) => readFileSync(join(root, name), "utf8")), JSON.stringify(logged)];

@@ -1,6 +1,6 @@
 // The user's proxy choice, in "proxy-settings.json", and the proxy that follows from it. User name and password are kept
 // encrypted; only the request itself sees them.
-import type { ProxySettings } from "@velmora/shared/types/model-channel.ts";
+import type { ProxySettings, SystemProxyDetection } from "@velmora/shared/types/model-channel.ts";
 import { getProxySettingsPath } from "../storage/config-paths.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import {
@@ -12,7 +12,7 @@ import {
   splitProxyAddress,
 } from "./proxy-address.ts";
 import { lazySafeStorage } from "./safe-storage.ts";
-import { detectSystemProxy } from "./system-proxy-detector.ts";
+import { type DetectionSources, detectSystemProxy } from "./system-proxy-detector.ts";
 
 interface StoredProxySettings extends ProxySettings {
   /** Encrypted, in base64. Files of older versions hold both in `manualUrl`. */
@@ -28,6 +28,16 @@ export async function getProxySettings(): Promise<ProxySettings> {
   const { address, credentials } = splitProxyAddress(manualUrl);
   const isPublic = !manualCredentials && !credentials;
   return { enabled, mode, manualUrl: isPublic ? manualUrl : maskProxyAddress(address) };
+}
+
+/** For the pages: what the operating system says, likewise without a user name and a password. */
+export async function describeSystemProxy(sources?: Partial<DetectionSources>): Promise<SystemProxyDetection> {
+  const detection = await detectSystemProxy(sources);
+  const { proxyUrl = "", message } = detection;
+  const { address, credentials } = splitProxyAddress(proxyUrl);
+  if (!credentials) return detection;
+  const shown = maskProxyAddress(address);
+  return { ...detection, proxyUrl: shown, message: message.split(proxyUrl).join(shown) };
 }
 
 /** "***" stands for the stored user name or password, as long as the address names the same host. */
