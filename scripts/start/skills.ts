@@ -5,7 +5,7 @@ import { newestChange } from "./newest-change.ts";
 
 const SOURCES = ["scripts/skills", "scripts/start/build-skills.ts", "src/host/browser", "package-lock.json"];
 
-export const SKILLS_WITH_SCRIPTS = ["docx", "xlsx", "pptx"] as const;
+export const SKILLS_WITH_SCRIPTS = ["docx", "xlsx", "pptx", "pdf"] as const;
 
 export function builtScript(skill: string): string {
   return `resources/default-skills/${skill}/scripts/${skill}.mjs`;

@@ -15,7 +15,7 @@ import {
 } from "docx";
 import type { Table as DraftTable, Image, List, PhrasingContent, Root, RootContent } from "mdast";
 import { FONTS } from "../shared/design.ts";
-import { commentText, lonePicture, plainText } from "../shared/draft.ts";
+import { commentText, lonePicture, plainText, tableCaption } from "../shared/draft.ts";
 import { fitPicture, readPicture } from "../shared/pictures.ts";
 import { alignColumns, shareWidth } from "../shared/table-columns.ts";
 import { TABLE_STYLE } from "./styles.ts";
@@ -53,7 +53,7 @@ export function createBlocks(content: Root, frame: Frame) {
       case "heading":
         return [new Paragraph({ heading: HEADINGS[node.depth - 1], children: inlines(node.children) })];
       case "paragraph": {
-        const caption = next?.type === "table" && /^表[:：]\s*(.+)$/s.exec(plainText(node))?.[1];
+        const caption = next?.type === "table" && tableCaption(node);
         if (caption) return [new Paragraph({ text: `表 ${++tables}　${caption}`, style: "TableCaption" })];
         return [new Paragraph({ ...style, children: inlines(node.children) })];
       }

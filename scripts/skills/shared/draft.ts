@@ -58,6 +58,11 @@ export function lonePicture(node: RootContent) {
   return only?.type === "image" && others.length === 0 ? only : undefined;
 }
 
+/** What a paragraph right before a table says about it: "表：各地区销售额". */
+export function tableCaption(node: RootContent | undefined): string | undefined {
+  return node?.type === "paragraph" ? /^表[:：]\s*(.+)$/s.exec(plainText(node))?.[1] : undefined;
+}
+
 export function plainText(node: Nodes): string {
   if ("value" in node) return node.type === "html" ? "" : node.value;
   if (node.type === "break") return "\n";

@@ -1,0 +1,14 @@
+// Loaded before the PDF library, which looks for a program that draws pages. Reading texts and pictures needs none, so its
+// complaints would only confuse.
+console.warn = () => {};
+
+// For a copy of the skill that runs on Node.js 20.
+Promise.withResolvers ??= function withResolvers<Value>(this: PromiseConstructor) {
+  let resolve!: (value: Value | PromiseLike<Value>) => void;
+  let reject!: (reason?: unknown) => void;
+  const promise = new this<Value>((yes, no) => {
+    resolve = yes;
+    reject = no;
+  });
+  return { promise, resolve, reject };
+};

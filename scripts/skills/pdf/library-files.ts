@@ -1,0 +1,46 @@
+// Files that the PDF library reads when it needs them: tables that turn the codes of Chinese, Japanese and Korean fonts into
+// characters, without which many PDFs give no text, and decoders for scanned pages.
+import { readdirSync, readFileSync } from "node:fs";
+import { brotliCompressSync, brotliDecompressSync } from "node:zlib";
+
+/** Put in when the script is built. Absent when it runs from its source. */
+declare const PACKED_LIBRARY_FILES: string | undefined;
+
+const DECODERS = ["jbig2.wasm", "openjpeg.wasm"];
+
+let files: Map<string, Uint8Array> | undefined;
+
+export function readLibraryFile(name: string): Uint8Array {
+  files ??= unpack(typeof PACKED_LIBRARY_FILES === "string" ? PACKED_LIBRARY_FILES : packLibraryFiles());
+  const file = files.get(name);
+  if (!file) throw new Error(`The PDF library has no file "${name}"`);
+  return file;
+}
+
+/** All of them in one text: a list of names and lengths, and the files behind one another. */
+export function packLibraryFiles(): string {
+  const library = import.meta.resolve("pdfjs-dist/package.json");
+  const maps = new URL("./cmaps/", library);
+  const places = [
+    ...readdirSync(maps).map((name) => [name, new URL(name, maps)] as const),
+    ...DECODERS.map((name) => [name, new URL(`./wasm/${name}`, library)] as const),
+  ];
+  const contents = places.map(([, place]) => readFileSync(place));
+  const list = Buffer.from(JSON.stringify(places.map(([name], index) => [name, contents[index]!.length])));
+  const length = Buffer.alloc(4);
+  length.writeUInt32LE(list.length);
+  return brotliCompressSync(Buffer.concat([length, list, ...contents])).toString("base64");
+}
+
+function unpack(packed: string): Map<string, Uint8Array> {
+  const bytes = brotliDecompressSync(Buffer.from(packed, "base64"));
+  let at = 4 + bytes.readUInt32LE(0);
+  const list = JSON.parse(bytes.toString("utf8", 4, at)) as [name: string, length: number][];
+  return new Map(
+    list.map(([name, length]) => {
+      const content = new Uint8Array(bytes.subarray(at, at + length));
+      at += length;
+      return [name, content];
+    }),
+  );
+}

@@ -1,0 +1,105 @@
+// "pdf.mjs" of the skill "pdf".
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { pathToFileURL } from "node:url";
+import { Problem, requireNames, runCommands } from "../shared/commands.ts";
+import { assertFree, readBytes, readText, toPath, writeResult } from "../shared/files.ts";
+import { readNumbers } from "../shared/ranges.ts";
+import { withPdf } from "./document.ts";
+import { makePage } from "./page.ts";
+import { mergePages, rotatePages, splitPages } from "./pages.ts";
+import { takePictures } from "./pictures.ts";
+import { type Print, printPage } from "./print.ts";
+import { readPages } from "./read.ts";
+
+const pages = { pages: { type: "string" } } as const;
+
+await runCommands({
+  read: {
+    usage: "<文件.pdf> [--pages 1-5]",
+    options: pages,
+    run(names, { pages }) {
+      const [file] = requireNames(names, ["文件"]);
+      return withPdf(readBytes(file), (pdf) => readPages(pdf, file, pages as string | undefined));
+    },
+  },
+  pictures: {
+    usage: "<文件.pdf> <输出文件夹> [--pages 1-5]",
+    options: pages,
+    async run(names, { pages, overwrite }) {
+      const [file, folder] = requireNames(names, ["文件", "输出文件夹"]);
+      const pictures = await withPdf(readBytes(file), (pdf) =>
+        takePictures(pdf, readNumbers((pages as string | undefined) ?? "1-", pdf.numPages, "页")),
+      );
+      const lines = pictures.map(({ page, png }, index) => {
+        const number = pictures.slice(0, index).filter((other) => other.page === page).length + 1;
+        const output = join(folder, `第${page}页-${number}.png`);
+        writeResult(output, png, overwrite);
+        return `第 ${page} 页 → ${output}`;
+      });
+      return lines.join("\n") || "这些页里没有图片。";
+    },
+  },
+  merge: {
+    usage: "<输出.pdf> <文件.pdf 或 文件.pdf:1-3,8> …",
+    async run([output, ...sources], { overwrite }) {
+      if (!output || sources.length === 0) throw new Problem("先写输出文件，再写要合并的文件，至少一个。");
+      assertFree(output, overwrite);
+      const { bytes, count } = await mergePages(sources.map((source) => toPath(source)));
+      writeResult(output, bytes, overwrite);
+      return `已写入 ${output}，共 ${count} 页`;
+    },
+  },
+  split: {
+    usage: "<文件.pdf> <输出文件夹> [--parts 1-3/4-10]",
+    options: { parts: { type: "string" } },
+    async run(names, { parts, overwrite }) {
+      const [file, folder] = requireNames(names, ["文件", "输出文件夹"]);
+      const results = await splitPages(file, parts as string | undefined);
+      for (const { name } of results) assertFree(join(folder, name), overwrite);
+      for (const { name, bytes } of results) writeResult(join(folder, name), bytes, overwrite);
+      return `已写入 ${folder}：${results.map(({ name }) => name).join("、")}`;
+    },
+  },
+  rotate: {
+    usage: "<文件.pdf> <输出.pdf> --angle 90 [--pages 1,3]",
+    options: { ...pages, angle: { type: "string" } },
+    async run(names, { angle, pages, overwrite }) {
+      const [file, output] = requireNames(names, ["文件", "输出文件"]);
+      assertFree(output, overwrite);
+      const { bytes, count } = await rotatePages(file, Number(angle), pages as string | undefined);
+      writeResult(output, bytes, overwrite);
+      return `已写入 ${output}，旋转了 ${count} 页`;
+    },
+  },
+  new: {
+    usage: "<草稿.md 或 页面.html 或 -> <输出.pdf>",
+    async run(names, { overwrite }) {
+      const [draft, output] = requireNames(names, ["草稿", "输出文件"]);
+      assertFree(output, overwrite);
+      const { bytes, missing } = await print(draft);
+      writeResult(output, bytes, overwrite);
+      const count = await withPdf(new Uint8Array(bytes), async (pdf) => pdf.numPages);
+      return [
+        `已生成 ${output}，${count} 页`,
+        ...missing.map((source) => `注意：图片 ${source} 没有找到，那里是空的。`),
+      ].join("\n");
+    },
+  },
+});
+
+async function print(draft: string): Promise<Print> {
+  if (/\.html?$/i.test(draft)) {
+    readBytes(draft);
+    return printPage({ address: pathToFileURL(resolve(toPath(draft))).href, numbered: false });
+  }
+  const folder = mkdtempSync(join(tmpdir(), "velmora-page-"));
+  try {
+    const page = join(folder, "page.html");
+    writeFileSync(page, makePage(readText(draft), draft));
+    return await printPage({ address: pathToFileURL(page).href, numbered: true });
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+}

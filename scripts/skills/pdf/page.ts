@@ -1,0 +1,92 @@
+// Turns a Markdown draft into a page that prints like a well set document.
+import { toHtml } from "hast-util-to-html";
+import type { Nodes } from "mdast";
+import { type Handler, toHast } from "mdast-util-to-hast";
+import { COLORS } from "../shared/design.ts";
+import { commentText, lonePicture, parseDraft, plainText, tableCaption } from "../shared/draft.ts";
+import { readPicture } from "../shared/pictures.ts";
+import { alignColumns } from "../shared/table-columns.ts";
+
+const SETTINGS = ["title", "author", "date", "landscape"];
+
+const STYLE = `
+@page { size: A4; margin: 20mm 20mm 18mm; }
+html { font: 10.5pt/1.75 Arial, "Microsoft YaHei", "PingFang SC", "Hiragino Sans GB", "Noto Sans CJK SC", "Source Han Sans SC", sans-serif; color: #${COLORS.ink}; }
+body { margin: 0; overflow-wrap: break-word; }
+h1, h2, h3, h4 { color: #${COLORS.accent}; line-height: 1.4; break-after: avoid; margin: 1.5em 0 .5em; }
+h1 { font-size: 19pt; } h2 { font-size: 15pt; } h3 { font-size: 12.5pt; } h4 { font-size: 11pt; color: #${COLORS.ink}; }
+body > h1:first-child { font-size: 23pt; margin: 0 0 .2em; }
+.details { color: #${COLORS.muted}; font-size: 9.5pt; border-bottom: .75pt solid #${COLORS.line}; padding-bottom: .8em; margin: 0 0 1.6em; }
+p { margin: 0 0 .7em; orphans: 2; widows: 2; }
+ul, ol { margin: 0 0 .8em; padding-left: 1.7em; } li { margin: .15em 0; } li::marker { color: #${COLORS.accent}; } li > p { margin: 0; }
+.task-list-item { list-style: none; margin-left: -1.4em; }
+table { width: 100%; border-collapse: collapse; margin: .9em 0 1.3em; font-size: 9.5pt; line-height: 1.55; border-top: 1pt solid #${COLORS.accent}; border-bottom: 1pt solid #${COLORS.accent}; }
+th { background: #${COLORS.soft}; color: #${COLORS.accent}; border-bottom: 1pt solid #${COLORS.accent}; white-space: nowrap; } th:not([align]) { text-align: left; }
+td { border-top: .5pt solid #${COLORS.line}; } th, td { padding: .45em .8em; } tr { break-inside: avoid; }
+figure { margin: 1.2em 0; text-align: center; break-inside: avoid; } img { max-width: 100%; max-height: 200mm; }
+figcaption, .caption { color: #${COLORS.muted}; font-size: 9pt; margin-top: .5em; } .caption { text-align: center; break-after: avoid; margin: 1.2em 0 -.4em; }
+.footnotes { font-size: 9pt; border-top: .5pt solid #${COLORS.line}; margin-top: 2em; } .footnotes h2, .data-footnote-backref { display: none; }
+blockquote { margin: .9em 0; padding: .6em 1em; background: #f5f7fa; border-left: 2.5pt solid #${COLORS.accent}; } blockquote > :last-child { margin: 0; }
+code { font-family: Consolas, Menlo, "DejaVu Sans Mono", monospace; font-size: .9em; background: #eef1f5; padding: .1em .3em; border-radius: 2pt; }
+pre { background: #f3f5f8; padding: .8em 1em; white-space: pre-wrap; line-height: 1.5; } pre code { background: none; padding: 0; }
+a { color: #1a66b8; } hr { border: 0; border-top: .5pt solid #${COLORS.line}; margin: 1.5em 0; } .break { break-after: page; }`;
+
+/** `file` is where the draft comes from, for the pictures that it names. */
+export function makePage(source: string, file: string): string {
+  const { settings, content } = parseDraft(source, SETTINGS);
+  const [first] = content.children;
+  if (!settings.title && first?.type === "heading" && first.depth === 1) {
+    settings.title = plainText(first);
+    content.children.shift();
+  }
+  const title = escapeHtml(settings.title ?? "");
+  let pictures = 0;
+
+  const address = (url: string) => {
+    const { bytes, type } = readPicture(url, file);
+    return `data:image/${type === "jpg" ? "jpeg" : type};base64,${Buffer.from(bytes).toString("base64")}`;
+  };
+  const paragraph: Handler = (state, node) => {
+    const picture = lonePicture(node);
+    if (!picture)
+      return state.applyData(node, { type: "element", tagName: "p", properties: {}, children: state.all(node) });
+    const caption = picture.alt ? [element("figcaption", {}, [text(`图 ${++pictures}　${picture.alt}`)])] : [];
+    return element("figure", {}, [element("img", { src: address(picture.url), alt: picture.alt }, []), ...caption]);
+  };
+  const image: Handler = (_state, node) => element("img", { src: address(node.url), alt: node.alt }, []);
+  const html: Handler = (_state, node) =>
+    commentText(node) === "分页" ? element("div", { className: "break" }, []) : undefined;
+
+  let tables = 0;
+  for (const [index, node] of content.children.entries()) {
+    if (node.type !== "table") continue;
+    const texts = node.children.map((row) => row.children.map((cell) => plainText(cell as Nodes)));
+    node.align = alignColumns(texts, node.align);
+    const caption = tableCaption(content.children[index - 1]);
+    if (!caption) continue;
+    const data = { hProperties: { className: ["caption"] } };
+    content.children[index - 1] = {
+      type: "paragraph",
+      data,
+      children: [{ type: "text", value: `表 ${++tables}　${caption}` }],
+    };
+  }
+  const body = toHtml(toHast(content, { handlers: { paragraph, image, html } }));
+  const details = escapeHtml([settings.author, settings.date].filter(Boolean).join("　·　"));
+  const opening = [title && `<h1>${title}</h1>`, details && `<p class="details">${details}</p>`].join("");
+  const turned = settings.landscape ? "@page { size: A4 landscape; }" : "";
+  const head = `<meta charset="utf-8"><title>${title}</title><style>${STYLE}${turned}</style>`;
+  return `<!doctype html><html lang="zh-CN"><head>${head}</head><body>${opening}${body}</body></html>`;
+}
+
+function element(tagName: string, properties: Record<string, string | null | undefined>, children: never[] | object[]) {
+  return { type: "element" as const, tagName, properties, children: children as never[] };
+}
+
+function text(value: string) {
+  return { type: "text" as const, value };
+}
+
+function escapeHtml(value: string): string {
+  return value.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+}
