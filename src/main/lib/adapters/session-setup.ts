@@ -202,7 +202,8 @@ function scriptTools(loop: AgentLoop, durable: PiDurableSession | undefined): Ex
         return typeof member === "function" ? member.bind(target) : member;
       },
     });
-    await loop.createCodemodeExtension({ mode: "on" })(durableApi);
+    // Without `models`: scripts would call other providers with keys that they find in the person's environment.
+    await loop.createCodemodeExtension({ mode: "on", models: false })(durableApi);
     await loop.createToolSearchExtension()(durableApi);
   };
 }
