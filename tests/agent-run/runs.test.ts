@@ -73,7 +73,9 @@ test("a script's tool calls are approved one by one, and shown inside it", async
     const written = await tools.write({ path: "b.txt", content: "b" }).catch((error) => error.message);
     let question = "asked";
     try { await tools.AskUserQuestion({ questions: [] }) } catch { question = "out of reach" }
-    return { listed, written, question };`;
+    // Otherwise scripts would pay other providers with the person's own keys.
+    const others = typeof models === "undefined" ? "no other models" : "other models";
+    return { listed, written, question, others };`;
   const bench = await open([{ tools: [{ id: "script", name: "codemode", args: { code } }] }, { text: "done" }]);
   writeFileSync(join(bench.cwd, "a.txt"), "");
   const asked: string[] = [];
@@ -91,7 +93,7 @@ test("a script's tool calls are approved one by one, and shown inside it", async
   const nested = run.messages.filter((message) => "parent_tool_use_id" in message && message.parent_tool_use_id);
   expect(outline({ messages: nested })).toEqual(["-> LS", "<- a.txt", "-> Write", "x- Not there"]);
   const result = lastRequest(bench).at(-1);
-  for (const text of ["a.txt", "Not there", "out of reach"]) expect(result).toContain(text);
+  for (const text of ["a.txt", "Not there", "out of reach", "no other models"]) expect(result).toContain(text);
 });
 
 describe("messages during a run", () => {
