@@ -15,18 +15,6 @@ import {
 } from "./subscription-credentials.ts";
 import { refreshCodexOAuth, refreshXaiOAuth } from "./subscription-refresh.ts";
 
-/** Requests of pages that older versions served. */
-export function refuseSubscriptionLogin(): never {
-  throw new Error("订阅模型直连已停用，请选择Velmora云模型");
-}
-
-/** No login is ever under way. */
-export function cancelSubscriptionLogin(): void {}
-
-export function refuseDirectConnection(): never {
-  throw new Error("不支持供应商直连，请使用Velmora云模型目录与云预检");
-}
-
 export async function getChannelPlanQuota(channelId: string): Promise<ChannelPlanQuota> {
   return {
     provider: getChannelById(channelId)?.provider ?? "openai",
