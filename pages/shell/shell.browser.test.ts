@@ -12,7 +12,7 @@ afterEach(() => page.context().close());
 
 const open = async (query?: string, size?: { width: number; height: number }) => {
   page = await pages.open(query, size);
-  await page.getByLabel("交代工作").first().waitFor();
+  await page.locator('[aria-label="交代工作"]:focus').waitFor();
 };
 const row = (id: string) => page.locator(`[data-active][data-session-id="${id}"]`);
 const text = (content: string) => page.getByText(content, { exact: true });
@@ -37,7 +37,7 @@ describe("the work list, by keyboard alone", () => {
     await page.keyboard.press("Enter");
     await text("问卷小结").waitFor();
     await page.getByRole("dialog").waitFor({ state: "detached" });
-    expect(await page.evaluate(() => document.activeElement?.hasAttribute("data-actions"))).toBe(true);
+    await page.locator("[data-actions]:focus").waitFor();
 
     await openMenu("survey");
     await choose("移到另一个项目");

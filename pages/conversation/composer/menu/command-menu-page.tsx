@@ -32,8 +32,7 @@ export function CommandMenuPage({ ref, page, query, places, onChoose, onChooseFi
   const { title, empty, icon } = PAGES[page];
   const isRoot = page === "root";
   const entries = useCommandEntries(page, query, places);
-  // Works were searched for by the core, which also looks into their messages.
-  const items = page === "sessions" ? entries.items : filterCommandItems(isRoot ? ROOT_ITEMS : entries.items, query);
+  const items = filterCommandItems(isRoot ? ROOT_ITEMS : entries.items, query);
   const { sessionEntries, workspaceEntries } = entries.files;
   const hasFiles = sessionEntries.length + workspaceEntries.length > 0;
 

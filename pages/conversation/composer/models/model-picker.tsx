@@ -21,11 +21,11 @@ import { cyclePermissionMode, cycleReasoningLevel, selectSessionModel, setThinki
 
 export function ModelPicker({ sessionId }: { sessionId: string }) {
   const [isOpen, setIsOpen] = useAtom(modelPickerOpenAtom);
-  const { modelId, channel } = useAtomValue(workAtomFamily(sessionId));
+  const { channelId, modelId, channel } = useAtomValue(workAtomFamily(sessionId));
   const modelName = useModelName(sessionId);
   const reasoning = useAtomValue(reasoningAtomFamily(sessionId));
   const { trigger, expensive } = getModelRecommendation(modelId) ?? {};
-  useChannelReload(isOpen, channel?.id);
+  useChannelReload(isOpen || (channelId !== undefined && !channel));
   return (
     <Popover open={isOpen} onOpenChange={setIsOpen}>
       <PopoverTrigger asChild>
@@ -66,12 +66,13 @@ function useModelName(sessionId: string): string | undefined {
   return name ?? (last?.key === key ? last.name : undefined);
 }
 
-function useChannelReload(isOpen: boolean, channelId: string | undefined): void {
+/** Whoever opens the list sees it as it is now. A connection that is not in it may be a new one. */
+function useChannelReload(isWanted: boolean): void {
   const setChannels = useSetAtom(modelChannelsAtom);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever opens the list, or changes the connection, sees it as it is now
   useEffect(() => {
+    if (!isWanted) return;
     pageBridge.listChannels().then(setChannels, (error) => console.error("[ModelPicker] 读取模型列表失败:", error));
-  }, [isOpen, channelId, setChannels]);
+  }, [isWanted, setChannels]);
 }
 
 /** It begins with the models each time. */
