@@ -170,7 +170,7 @@ it("offers to go on after the core was killed", async () => {
   await app.service.script(slowly("还在写。".repeat(60)));
   await say("写很久");
   await answers().getByText("还在写").waitFor();
-  await app.kill();
+  await app.kill("core");
   await app.restart();
   await button("取消任务").waitFor();
   await app.service.script({ text: "写完了" });

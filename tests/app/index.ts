@@ -6,6 +6,7 @@
 //   await app.service.script({ text: "你好！" });
 //   await app.page.getByPlaceholder("…").fill("你好");
 //   const sessions = await app.page.evaluate(() => pageBridge.listAgentSessions());
+import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import { rmSync } from "node:fs";
 import type { Page } from "playwright-core";
@@ -26,9 +27,20 @@ export interface App extends AsyncDisposable {
   restart(): Promise<void>;
   /** Quits in order; `restart` starts again. */
   quit(): Promise<void>;
-  /** Ends the core without a warning, as a crash or a power cut does. The rest follows by itself. */
-  kill(): Promise<void>;
+  /** Ends a process without a warning, as a crash does. When it is the core's, the rest of the program follows. */
+  kill(process: keyof typeof PROCESSES): Promise<void>;
+  /** Lets every write of the core fail, as on a full disk, or no longer. */
+  fillDisk(isFull: boolean): Promise<void>;
 }
+
+/** By their command lines. */
+const PROCESSES = {
+  core: (command: string) => command === "Velmora",
+  /** One for each query. */
+  agent: (command: string) => command === "Velmora Agent Runtime",
+  browser: (command: string) => command.includes("--remote-debugging-pipe") && !command.includes("--type="),
+  service: (command: string) => command.includes("services/local/main.ts"),
+};
 
 /** A browser without a screen makes small windows. */
 const VIEWPORT = { width: 1280, height: 800 };
@@ -59,6 +71,12 @@ export async function launchApp(options: AppOptions = {}): Promise<App> {
     program.process.kill("SIGINT");
     await once(program.process, "exit");
   }
+  async function findProcess(name: keyof typeof PROCESSES): Promise<number> {
+    const processes = await findMarkedProcesses(`VELMORA_PERSONAL_TEST_HOME=${home}`);
+    const found = processes.find(({ command }) => PROCESSES[name](command));
+    if (!found) throw new Error(`There is no such process: ${name}.`);
+    return found.pid;
+  }
   async function dispose(): Promise<void> {
     await quit();
     rmSync(home, { recursive: true, force: true });
@@ -84,13 +102,13 @@ export async function launchApp(options: AppOptions = {}): Promise<App> {
       await start();
     },
     quit,
-    async kill() {
-      const processes = await findMarkedProcesses(`VELMORA_PERSONAL_TEST_HOME=${home}`);
-      const core = processes.find(({ command }) => command === "Velmora");
-      if (!core) throw new Error("The core does not run.");
-      const ended = once(program.process, "exit");
-      process.kill(core.pid, "SIGKILL");
+    async kill(name) {
+      const ended = name === "core" && once(program.process, "exit");
+      process.kill(await findProcess(name), "SIGKILL");
       await ended;
+    },
+    async fillDisk(isFull) {
+      execFileSync("prlimit", [`--pid=${await findProcess("core")}`, `--fsize=${isFull ? 1 : "unlimited"}:`]);
     },
     [Symbol.asyncDispose]: dispose,
   };

@@ -228,17 +228,12 @@ test("runs are paused when the program quits, and go on after the next start", a
 });
 
 test("the window comes back by itself when its browser ends", async () => {
-  await app.comeBack(async () => {
-    const processes = await findMarkedProcesses(`VELMORA_PERSONAL_TEST_HOME=${app.dataRoot}`);
-    const isBrowser = ({ command }: { command: string }) =>
-      command.includes("--remote-debugging-pipe") && !command.includes("--type=");
-    process.kill(processes.find(isBrowser)!.pid, "SIGKILL");
-  });
+  await app.comeBack(() => app.kill("browser"));
   expect(await app.page.evaluate(() => pageBridge.listAgentWorkspaces())).not.toEqual([]);
 });
 
 test("a killed core leaves nothing that holds up the next start", async () => {
-  await app.kill();
+  await app.kill("core");
   await app.restart();
   expect(await app.page.evaluate(() => pageBridge.listAgentWorkspaces())).not.toEqual([]);
   expect(existsSync(join(app.dataRoot, "logs/velmora.log"))).toBe(true);

@@ -1,0 +1,89 @@
+// Bad luck of every kind. Each time the person can go on, and nothing is lost.
+import { expect } from "vitest";
+import { story } from "./story.ts";
+
+story.beforeEach(({ lin }) => lin.newWork());
+
+story("the core is killed while a tool runs", async ({ app, lin }) => {
+  await app.service.script({ tools: [{ name: "bash", args: { command: "sleep 600" } }] });
+  await lin.say("等十分钟");
+  await lin.conversation.getByRole("img", { name: "执行命令" }).waitFor();
+  await app.kill("core");
+  await app.restart();
+  await app.service.script({ text: "不等了。" });
+  await lin.button("继续任务").click();
+  await lin.message("assistant", "不等了。").waitFor();
+  expect(await lin.reads()).toEqual(["等十分钟", "不等了。"]);
+});
+
+story("the agent's process is killed", async ({ app, lin }) => {
+  await app.service.script({ text: "说到一半", hang: true }, { text: "从头说完。" });
+  await lin.say("说说看");
+  await lin.message("assistant", "说到一半").waitFor();
+  await app.kill("agent");
+  await lin.button("再试一次").click();
+  await lin.message("assistant", "从头说完。").waitFor();
+  expect(await lin.reads()).toEqual(["说说看", "从头说完。"]);
+});
+
+story("the browser is killed and the page reloaded while a question waits", async ({ app, lin }) => {
+  const questions = [{ question: "哪种颜色？", header: "颜色", options: [{ label: "红" }, { label: "蓝" }] }];
+  await app.service.script({ tools: [{ name: "AskUserQuestion", args: { questions } }] }, { text: "就用这种颜色。" });
+  await lin.say("选颜色");
+  await lin.sees("工作等你确认", "选颜色");
+  await app.comeBack(() => app.kill("browser"));
+  await app.page.getByText("哪种颜色？").waitFor();
+  await app.page.reload();
+  await lin.button("蓝").click();
+  await lin.button("确认").click();
+  await lin.message("assistant", "就用这种颜色。").waitFor();
+  const { body } = (await app.service.requests()).findLast(({ body }) => JSON.stringify(body).includes("哪种颜色"))!;
+  expect(JSON.stringify(body)).toMatch(/哪种颜色？[^[]*蓝/);
+});
+
+story("the local service goes away, in the middle of a reply and before the next", async ({ app, lin }) => {
+  await app.service.script({ text: "我看看", hang: true });
+  await lin.say("列出文件");
+  await lin.message("assistant", "我看看").waitFor();
+  await app.kill("service");
+  const answer = lin.message("assistant", "当前文件夹里有这些");
+  await answer.waitFor();
+  await app.kill("service");
+  await lin.say("再列出文件");
+  await lin.button("再试一次").waitFor();
+  const isBack = () => app.service.requests().then(Boolean, () => false);
+  await expect.poll(isBack, { timeout: 30_000 }).toBe(true);
+  await lin.button("再试一次").click();
+  await answer.nth(1).waitFor();
+});
+
+story("the provider is busy, broken and cut off", async ({ app, lin }) => {
+  await app.service.script({ status: 429 }, { status: 500 }, { text: "话说到", cut: true }, { text: "终于说完。" });
+  await lin.say("多试几次");
+  await lin.message("assistant", "终于说完。").waitFor({ timeout: 60_000 });
+  expect(await lin.reads()).toEqual(["多试几次", "终于说完。"]);
+});
+
+story("the credit is used up", async ({ app, lin }) => {
+  await app.service.state({ credit_cny: "0" });
+  await lin.say("还有额度吗");
+  await lin.conversation.getByText("个人额度不足").waitFor();
+  await app.service.state({ credit_cny: "10" });
+  await app.service.script({ text: "又有了。" });
+  await lin.button("再试一次").click();
+  await lin.message("assistant", "又有了。").waitFor();
+});
+
+story("the disk is full", async ({ app, lin }) => {
+  await app.service.script({ text: "记下了。" }, { text: "这也记下了。" });
+  await lin.say("记一下");
+  await lin.message("assistant", "记下了。").waitFor();
+  await lin.sees("工作当前未运行", "记一下");
+  await app.fillDisk(true);
+  await lin.say("还有一件");
+  await app.page.getByText("消息未发送，请稍后重试").waitFor();
+  await app.fillDisk(false);
+  await lin.button("交代工作").click();
+  await lin.message("assistant", "这也记下了。").waitFor();
+  expect(await lin.reads()).toEqual(["记一下", "记下了。", "还有一件", "这也记下了。"]);
+});
