@@ -8,11 +8,11 @@ import { WorkRow } from "./work-row.tsx";
 
 const ENTRIES_SHOWN = 3;
 
-/** The first works of a project, and wherever it stands the one that is open. */
-export function shownEntries(entries: WorkEntry[], currentId: string | null): WorkEntry[] {
+/** The first works of a project, and further down those that matter now, by themselves or through a sub-work. */
+export function shownEntries(entries: WorkEntry[], matters: (sessionId: string) => boolean): WorkEntry[] {
   return entries.filter(
     ({ session, children }, index) =>
-      index < ENTRIES_SHOWN || session.id === currentId || children.some((child) => child.id === currentId),
+      index < ENTRIES_SHOWN || matters(session.id) || children.some((child) => matters(child.id)),
   );
 }
 

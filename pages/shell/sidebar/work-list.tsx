@@ -16,6 +16,7 @@ import { groupWorksByProject, isSubWork, listPinnedSessions, TEMPORARY_GROUP_ID 
 import { setMember } from "../state/collections.ts";
 import { showArchivedWorksAtom, sidebarSectionAtom } from "../state/navigation.ts";
 import { reloadSessions } from "../state/reload-sessions.ts";
+import { sessionStatusMapAtom } from "../state/run-state.ts";
 import {
   agentSessionsAtom,
   currentAgentSessionIdAtom,
@@ -50,6 +51,7 @@ export function WorkList() {
   const workspaces = useAtomValue(workspacesAtom);
   const draftIds = useAtomValue(draftSessionIdsAtom);
   const currentId = useAtomValue(currentAgentSessionIdAtom);
+  const statuses = useAtomValue(sessionStatusMapAtom);
   const groups = useMemo(
     () => groupWorksByProject({ sessions, workspaces, draftIds, filter, archived: isArchived }),
     [sessions, workspaces, draftIds, filter, isArchived],
@@ -98,18 +100,20 @@ export function WorkList() {
   const closeDialog = () => setDialog(null);
 
   const canFold = !isArchived && filter.trim() === "";
+  /** Never folded away: the open work, and whatever runs, waits for the person or is newly done. */
+  const matters = (id: string) => id === currentId || statuses.has(id);
   let left = limit;
   const drawnGroups = groups.flatMap((group) => {
     if (left <= 0) return [];
     const isExpanded = expanded.ids.has(group.id);
-    const unfolded = canFold && !isExpanded ? shownEntries(group.entries, currentId) : group.entries;
+    const unfolded = canFold && !isExpanded ? shownEntries(group.entries, matters) : group.entries;
     const entries = unfolded.length > left ? unfolded.slice(0, left) : unfolded;
     left -= entries.length + 1;
     return [{ group, entries, isExpanded }];
   });
 
   return (
-    <WorkMenus onDialog={(kind, session) => setDialog({ kind, session })} onArchived={refresh}>
+    <>
       <div className="flex min-h-0 flex-1 flex-col">
         <div className="flex gap-1 px-2 pb-2">
           <Button
@@ -156,48 +160,50 @@ export function WorkList() {
             )}
           </div>
         )}
-        <SessionHoverPreview>
-          <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
-            {pinned.length > 0 && <PinnedWorks works={pinned} onSelect={openPinned} />}
-            <div className="sticky top-0 z-1 flex h-8 items-center gap-0.5 bg-side pl-2">
-              <h2 className="flex-1 px-1.5 text-ink-soft text-xs">{isArchived ? "已归档" : "项目与工作"}</h2>
-              <ScopeMenu isArchived={isArchived} archivedCount={archivedCount} onChange={setArchived} />
-              <Popover>
-                <PopoverTrigger asChild>
-                  <Button variant="ghost" size="icon-sm" className="size-6" aria-label="管理项目" title="管理项目">
-                    <FolderCog />
-                  </Button>
-                </PopoverTrigger>
-                <PopoverContent align="start" className="w-76">
-                  <WorkspaceSelector />
-                </PopoverContent>
-              </Popover>
+        <WorkMenus onDialog={(kind, session) => setDialog({ kind, session })} onArchived={refresh}>
+          <SessionHoverPreview>
+            <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
+              {pinned.length > 0 && <PinnedWorks works={pinned} onSelect={openPinned} />}
+              <div className="sticky top-0 z-1 flex h-8 items-center gap-0.5 bg-side pl-2">
+                <h2 className="flex-1 px-1.5 text-ink-soft text-xs">{isArchived ? "已归档" : "项目与工作"}</h2>
+                <ScopeMenu isArchived={isArchived} archivedCount={archivedCount} onChange={setArchived} />
+                <Popover>
+                  <PopoverTrigger asChild>
+                    <Button variant="ghost" size="icon-sm" className="size-6" aria-label="管理项目" title="管理项目">
+                      <FolderCog />
+                    </Button>
+                  </PopoverTrigger>
+                  <PopoverContent align="start" className="w-76">
+                    <WorkspaceSelector />
+                  </PopoverContent>
+                </Popover>
+              </div>
+              <div className="flex flex-col gap-1 pb-3 pl-2">
+                {drawnGroups.map(({ group, entries, isExpanded }) => (
+                  <WorkProjectGroup
+                    key={group.id}
+                    group={group}
+                    entries={entries}
+                    isCollapsed={collapsed.ids.has(group.id)}
+                    isExpanded={isExpanded}
+                    canFold={canFold}
+                    canCreate={!isArchived}
+                    closedParents={closedParents.ids}
+                    onCreate={createIn}
+                    onSelect={openWork}
+                    onCollapse={collapsed.toggle}
+                    onExpand={expanded.toggle}
+                    onToggleChildren={closedParents.toggle}
+                  />
+                ))}
+                {groups.length === 0 && (
+                  <p className="px-3 py-10 text-center text-ink-soft">{emptyText(filter, isArchived)}</p>
+                )}
+                {left <= 0 && <div ref={endRef} className="h-px" />}
+              </div>
             </div>
-            <div className="flex flex-col gap-1 pb-3 pl-2">
-              {drawnGroups.map(({ group, entries, isExpanded }) => (
-                <WorkProjectGroup
-                  key={group.id}
-                  group={group}
-                  entries={entries}
-                  isCollapsed={collapsed.ids.has(group.id)}
-                  isExpanded={isExpanded}
-                  canFold={canFold}
-                  canCreate={!isArchived}
-                  closedParents={closedParents.ids}
-                  onCreate={createIn}
-                  onSelect={openWork}
-                  onCollapse={collapsed.toggle}
-                  onExpand={expanded.toggle}
-                  onToggleChildren={closedParents.toggle}
-                />
-              ))}
-              {groups.length === 0 && (
-                <p className="px-3 py-10 text-center text-ink-soft">{emptyText(filter, isArchived)}</p>
-              )}
-              {left <= 0 && <div ref={endRef} className="h-px" />}
-            </div>
-          </div>
-        </SessionHoverPreview>
+          </SessionHoverPreview>
+        </WorkMenus>
       </div>
       {dialog?.kind === "rename" && <RenameWorkDialog session={dialog.session} onClose={closeDialog} />}
       {dialog?.kind === "remove" && (
@@ -211,7 +217,7 @@ export function WorkList() {
           onClose={closeDialog}
         />
       )}
-    </WorkMenus>
+    </>
   );
 }
 
