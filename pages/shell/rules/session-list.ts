@@ -57,6 +57,18 @@ export function isSubWork(session: AgentSessionMeta): boolean {
   return Boolean(session.sourceDelegationId && session.parentSessionId);
 }
 
+/** The work and everything that was delegated from it, at any depth: the core moves them together. */
+export function collectSessionTree(sessions: readonly AgentSessionMeta[], rootId: string): Set<string> {
+  const ids = new Set([rootId]);
+  for (let known = 0; known < ids.size; ) {
+    known = ids.size;
+    for (const { id, sourceDelegationId, parentSessionId = "", rootSessionId } of sessions) {
+      if (sourceDelegationId && (ids.has(parentSessionId) || rootSessionId === rootId)) ids.add(id);
+    }
+  }
+  return ids;
+}
+
 export function listPinnedSessions(sessions: AgentSessionMeta[], excludedIds: Set<string>): AgentSessionMeta[] {
   return sessions
     .filter((session) => session.pinned && !session.archived && !excludedIds.has(session.id))

@@ -79,10 +79,12 @@ it("renames the open tab with its work", async () => {
   expect(store.get(tabsAtom).at(-1)?.title).toBe("新名字");
 });
 
-it("moves a work with its sub-works, and closes what was open of them", async () => {
-  store.set(openTabAtom, { type: "agent", sessionId: "child", title: "child" });
+it("moves a work with all that was delegated below it, and closes what was open of that", async () => {
+  core.data.sessions.push(work("grandchild", { ...below, parentSessionId: "child", rootSessionId: "top" }));
+  await reloadSessions(store);
+  store.set(openTabAtom, { type: "agent", sessionId: "grandchild", title: "grandchild" });
   await store.set(moveWorkAtom, "parent", "q");
-  expect(listed((session) => session.workspaceId === "q")).toEqual(["child", "other", "parent"]);
+  expect(listed((session) => session.workspaceId === "q")).toEqual(["child", "grandchild", "other", "parent"]);
   expect(store.get(activeTabIdAtom)).toBe("__scratch-pad__");
 });
 

@@ -2,7 +2,7 @@
 // refusal rejects, and leaves standing what was done before it.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { atom } from "jotai";
-import { prependSession } from "../rules/session-list.ts";
+import { collectSessionTree, prependSession } from "../rules/session-list.ts";
 import { renameSessionTabs } from "../rules/tabs.ts";
 import { agentSessionsAtom, delegatedChildrenAtom, draftSessionIdsAtom } from "../state/sessions.ts";
 import { tabsAtom } from "../state/tabs.ts";
@@ -65,16 +65,12 @@ export const removeWorkAtom = atom(null, async (get, set, id: string, withSubWor
 /** The core has moved the work and all that belongs to it: whatever the page held about them is void. */
 export const moveWorkAtom = atom(null, async (get, set, id: string, targetWorkspaceId: string) => {
   const record = await pageBridge.moveAgentSessionToWorkspace({ sessionId: id, targetWorkspaceId });
-  const followers = get(agentSessionsAtom).filter(
-    (session) => session.sourceDelegationId && (session.parentSessionId === id || session.rootSessionId === id),
-  );
+  const moved = collectSessionTree(get(agentSessionsAtom), id);
   set(agentSessionsAtom, (sessions) =>
     prependSession(
-      sessions.map((session) =>
-        followers.includes(session) ? { ...session, workspaceId: targetWorkspaceId } : session,
-      ),
+      sessions.map((session) => (moved.has(session.id) ? { ...session, workspaceId: targetWorkspaceId } : session)),
       record,
     ),
   );
-  set(closeWorksAtom, [id, ...followers.map((session) => session.id)]);
+  set(closeWorksAtom, moved);
 });
