@@ -36,8 +36,9 @@ export function SessionSwitcher() {
   useVisitOrder();
 
   const listCandidates = () => store.get(sectionsAtom).flatMap((section) => section.candidates);
-  const confirm = (index: number | null) => {
-    const chosen = index === null ? undefined : listCandidates().at(index);
+  const confirm = (index: number) => {
+    const candidates = listCandidates();
+    const chosen = candidates[index] ?? candidates.at(-1);
     setHighlight(null);
     if (chosen) openTab({ type: "agent", sessionId: chosen.id, title: chosen.title });
   };
