@@ -1,7 +1,7 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { Bot, Info } from "lucide-react";
-import { type PointerEvent, type ReactNode, useEffect, useLayoutEffect, useState } from "react";
+import { lazy, type PointerEvent, type ReactNode, Suspense, useEffect, useLayoutEffect, useState } from "react";
 import { createPortal } from "react-dom";
 import { UserAvatar } from "../../settings/account/user-avatar.tsx";
 import { classNames } from "../../ui/class-names.ts";
@@ -22,6 +22,9 @@ import { modelChannelsAtom } from "../state/models.ts";
 import { sessionHoverPreviewAtom } from "../state/preferences.ts";
 import { sessionsByIdAtom, userProfileAtom } from "../state/sessions.ts";
 import { useHoverIntent } from "./use-hover-intent.ts";
+
+/** Comes with the first preview: the window's first paint needs no Markdown. */
+const CompactMarkdown = lazy(() => import("../../ui/compact-markdown.tsx"));
 
 /**
  * Shows a work's conversation in short while the pointer rests on its row. One panel serves the whole list: it finds the
@@ -183,15 +186,19 @@ function OutlineRow({ item }: { item: SessionOutlineItem }) {
       <span className="mt-1 grid size-4 shrink-0 place-items-center text-ink-soft">
         <OutlineIcon item={item} />
       </span>
-      <span
+      <div
         className={classNames(
           "min-w-0 rounded-md px-2 py-1 text-xs leading-[17px]",
           item.role === "user" && "bg-accent/10",
           item.role === "status" && "bg-waiting/12",
         )}
       >
-        <span className="line-clamp-2 break-words">{item.preview || "(空消息)"}</span>
-      </span>
+        <div className="line-clamp-2 break-words">
+          <Suspense fallback={item.preview}>
+            <CompactMarkdown text={item.preview || "(空消息)"} />
+          </Suspense>
+        </div>
+      </div>
     </li>
   );
 }

@@ -1,0 +1,23 @@
+// Markdown for a line or two of a preview: it keeps the emphasis, and nothing that takes room or can be pressed.
+import Markdown, { type Components } from "react-markdown";
+import remarkGfm from "remark-gfm";
+
+const heading: Components["h1"] = ({ children }) => <strong className="block">{children}</strong>;
+
+const ELEMENTS: Components = {
+  h1: heading,
+  h2: heading,
+  h3: heading,
+  a: ({ children }) => children,
+  img: () => null,
+  pre: ({ children }) => <span className="block truncate font-mono text-[11px]">{children}</span>,
+  code: ({ children }) => <code className="rounded bg-ink/6 px-1 font-mono text-[11px]">{children}</code>,
+};
+
+export default function CompactMarkdown({ text }: { text: string }) {
+  return (
+    <Markdown remarkPlugins={[remarkGfm]} components={ELEMENTS}>
+      {text}
+    </Markdown>
+  );
+}
