@@ -6,8 +6,8 @@ const MODULES = [
   "models/channel-check.ts",
   "models/delegation-models.ts",
   "models/subscription-oauth.ts",
-  "adapters/pi-model-defaults.ts",
-  "adapters/pi-thinking-level.ts",
+  "adapters/models/pi-model-defaults.ts",
+  "adapters/models/pi-thinking-level.ts",
 ].map((name) => `${import.meta.dirname}/../${name}`);
 
 const SCRIPT = `
