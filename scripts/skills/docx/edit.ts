@@ -45,6 +45,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
   const { blocks, file } = document;
   const body = child(file.xml(file.main).documentElement, "w:body")!;
   const pictures = listPictures(document);
+  const rowsOf = new Map<Element, Element[]>();
   /** After which elements something was put already: the next one comes behind it. */
   const lastBehind = new Map<Element | undefined, Element>();
 
@@ -63,15 +64,18 @@ export function changeDocument(document: WordDocument, operations: readonly Word
 
   function table(number: number): Element[] {
     const found = block(number);
-    if (isElement(found, "w:tbl")) return tableRows(found);
-    throw new Problem(`第 ${number} 块不是表格。先用 read 核对块号。`);
+    if (!isElement(found, "w:tbl")) throw new Problem(`第 ${number} 块不是表格。先用 read 核对块号。`);
+    const rows = rowsOf.get(found) ?? tableRows(found);
+    rowsOf.set(found, rows);
+    return rows;
   }
 
   function row(number: number, wanted: number): Element {
     const rows = table(number);
     const found = rows[wanted - 1];
-    if (found) return found;
-    throw new Problem(`第 ${number} 块的表格只有 ${rows.length} 行，没有第 ${wanted} 行。`);
+    if (!found) throw new Problem(`第 ${number} 块的表格只有 ${rows.length} 行，没有第 ${wanted} 行。`);
+    if (!found.parentNode) throw new Problem(`第 ${number} 块的第 ${wanted} 行已被前面的操作删除。`);
+    return found;
   }
 
   function put(nodes: readonly Element[], after: number): void {
@@ -152,8 +156,11 @@ export function changeDocument(document: WordDocument, operations: readonly Word
       }
       case "deleteRow": {
         const { block: number, row: rowNumber } = operation;
-        if (table(number).length === 1) throw new Problem(`第 ${number} 块只剩一行。要删掉整个表格，用 delete。`);
-        remove(row(number, rowNumber));
+        const doomed = row(number, rowNumber);
+        if (tableRows(block(number)).length === 1) {
+          throw new Problem(`第 ${number} 块只剩一行。要删掉整个表格，用 delete。`);
+        }
+        remove(doomed);
         return `删除第 ${number} 块第 ${rowNumber} 行`;
       }
       case "addPicture": {

@@ -1,5 +1,5 @@
 // A draft in Markdown, from which new documents are made: settings between two "---" lines, then the text.
-import type { Nodes, Root, RootContent } from "mdast";
+import type { Nodes, Root, RootContent, Text } from "mdast";
 import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
 import remarkParse from "remark-parse";
@@ -39,12 +39,26 @@ export function parseDraft(text: string, known: readonly string[]): Draft {
 }
 
 /** A line's end inside a paragraph is a space, except between Chinese characters, where it is nothing. */
-function joinLines(node: Nodes): void {
-  if (node.type === "text")
-    node.value = node.value
-      .replace(/(?<=[\p{Script=Han}\p{P}])\n(?=[\p{Script=Han}\p{P}])/gu, "")
-      .replaceAll("\n", " ");
-  else if ("children" in node) for (const child of node.children) joinLines(child);
+function joinLines(content: Root): void {
+  const texts = textsOf(content);
+  const whole = texts.map(({ value }) => value).join("");
+  let start = 0;
+  for (const text of texts) {
+    const { value } = text;
+    const offset = start;
+    text.value = value.replaceAll("\n", (_, at: number) => {
+      const isInside = CHINESE.test(whole[offset + at - 1] ?? "") && CHINESE.test(whole[offset + at + 1] ?? "");
+      return isInside ? "" : " ";
+    });
+    start += value.length;
+  }
+}
+
+const CHINESE = /[\p{Script=Han}\u3000-\u303f\uff00-\uffef]/u;
+
+function textsOf(node: Nodes): Text[] {
+  if (node.type === "text") return [node];
+  return "children" in node ? (node.children as Nodes[]).flatMap(textsOf) : [];
 }
 
 /** The text of a comment that stands alone: "<!-- 分页 -->". */

@@ -1,0 +1,172 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { Document, Packer, Paragraph, TextRun } from "docx";
+import sharp from "sharp";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { expectWhole } from "../shared/test-office-file.ts";
+import { child, descendants, type Element } from "../shared/xml.ts";
+import { openDocument } from "./document.ts";
+import { changeDocument, type WordOperation } from "./edit.ts";
+import { makeDocument } from "./new.ts";
+import { formatNumber } from "./numbering.ts";
+import { readDocument } from "./read.ts";
+
+let folder: string;
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "docx-"));
+  const picture = sharp({ create: { width: 300, height: 100, channels: 3, background: "#1f4e79" } });
+  await picture.clone().png().toFile(join(folder, "门 店.png"));
+  await picture.resize(100, 300, { fit: "fill" }).png().toFile(join(folder, "高.png"));
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+const DRAFT = `---
+toc: 是
+---
+# 季度报告
+
+## 概述
+
+收入**增长**
+明显，达到
+12.6%[^1]。
+
+表：销售额
+
+| 地区 | 金额 |
+| --- | --- |
+| 华东 | 1,520 |
+
+![门店](门%20店.png)
+
+1. 先
+   - 内
+2. 后
+
+[^1]: 截至九月。
+`;
+
+const read = (bytes: Uint8Array) => readDocument(openDocument(bytes), "a.docx");
+
+function change(bytes: Uint8Array, ...operations: WordOperation[]): Uint8Array {
+  const document = openDocument(bytes);
+  changeDocument(document, operations);
+  return document.file.save();
+}
+
+test("a draft becomes a whole document with title, captions, lists and notes", async () => {
+  const bytes = await makeDocument(DRAFT, join(folder, "draft.md"));
+  expectWhole(bytes);
+  const text = read(bytes);
+  for (const part of [
+    "# 季度报告",
+    "# 概述",
+    "收入增长明显，达到 12.6%[脚注1]。",
+    "表 1　销售额",
+    "  2 | 华东 | 1,520 |",
+    "[图片1]",
+    "图 1　门店",
+    "1. 先",
+    "- 内",
+    "2. 后",
+    "脚注1：截至九月。",
+  ]) {
+    expect(text).toContain(part);
+  }
+});
+
+test("changes keep the looks, and what is new takes them from a neighbour", async () => {
+  const original = await Packer.toBuffer(
+    new Document({
+      sections: [
+        {
+          children: [
+            new Paragraph({ heading: "Heading1", text: "合同" }),
+            new Paragraph({
+              alignment: "both",
+              children: [
+                new TextRun({ text: "甲方：", bold: true }),
+                new TextRun("某"),
+                new TextRun({ text: "公司", italics: true }),
+              ],
+            }),
+          ],
+        },
+      ],
+    }),
+  );
+  const changed = change(
+    original,
+    { op: "replace", find: "甲方：某公司", with: "甲方：远山公司" },
+    { op: "insert", after: 1, text: ["新段"] },
+    { op: "addPicture", after: 2, file: join(folder, "高.png") },
+  );
+  expectWhole(changed);
+  const { blocks } = openDocument(changed);
+  const looks = (block: Element | undefined) =>
+    descendants(block!, "w:r").map(
+      (run) => `${run.textContent}${child(run, "w:rPr", "w:b") ? "粗" : ""}${child(run, "w:rPr", "w:i") ? "斜" : ""}`,
+    );
+  expect(looks(blocks[2])).toEqual(["甲方：粗", "远山", "公司斜"]);
+  expect(blocks[1]!.textContent).toBe("新段");
+  expect(descendants(blocks[1]!, "w:jc").map((look) => look.getAttribute("w:val"))).toEqual(["both"]);
+});
+
+test("rows are added in the look of their neighbours, and an exchanged picture keeps its proportions", async () => {
+  const bytes = await makeDocument(DRAFT, join(folder, "draft.md"));
+  const numberOf = (part: string) => Number(new RegExp(`\\[(\\d+)\\] ${part}`).exec(read(bytes))![1]);
+  const block = numberOf("表格");
+  const changed = change(
+    bytes,
+    { op: "addRow", block, after: 1, cells: ["华南", "980"] },
+    { op: "addRow", block, cells: ["合计", "2,500"] },
+    { op: "cell", block, row: 2, column: 2, with: "1,600" },
+    { op: "replacePicture", picture: 1, file: join(folder, "高.png") },
+  );
+  expectWhole(changed);
+  expect(read(changed)).toContain("  2 | 华南 | 980 |\n  3 | 华东 | 1,600 |\n  4 | 合计 | 2,500 |");
+  const { file } = openDocument(changed);
+  const [extent] = descendants(file.xml(file.main), "wp:extent");
+  expect(Number(extent!.getAttribute("cy")) / Number(extent!.getAttribute("cx"))).toBeCloseTo(3, 1);
+});
+
+test.each<[string, WordOperation, string]>([
+  ["a text that isn't there", { op: "replace", find: "没有的话", with: "x" }, "没有找到“没有的话”"],
+  ["a block beyond the end", { op: "delete", block: 99 }, "没有第 99 块"],
+  ["a row for a paragraph", { op: "deleteRow", block: 1, row: 1 }, "不是表格"],
+])("refuses %s and says what to do", async (_, operation, message) => {
+  const bytes = await makeDocument("正文", "-");
+  expect(() => change(bytes, operation)).toThrow(message);
+});
+
+test.each([
+  [3, "chineseCounting", "三"],
+  [10, "chineseCountingThousand", "十"],
+  [21, "chineseCounting", "二十一"],
+  [105, "chineseCounting", "一百零五"],
+  [4, "upperRoman", "IV"],
+  [28, "lowerLetter", "bb"],
+])("Word's own number %i in the format %s is %s", (number, format, text) => {
+  expect(formatNumber(number, format)).toBe(text);
+});
+
+test("numbers that Word adds by itself are shown, as people speak of them", async () => {
+  const clause = (text: string) => new Paragraph({ text, numbering: { reference: "clauses", level: 0 } });
+  const bytes = await Packer.toBuffer(
+    new Document({
+      numbering: {
+        config: [{ reference: "clauses", levels: [{ level: 0, format: "chineseCounting", text: "第%1条" }] }],
+      },
+      sections: [{ children: [clause("标的"), clause("价款")] }],
+    }),
+  );
+  expect(read(bytes)).toContain("[2] 第二条 价款");
+});
+
+test.each<[string, Uint8Array | string, string]>([
+  ["text", "只是文字", "不是完整的 .docx"],
+  ["an old or locked document", new Uint8Array([0xd0, 0xcf, 0x11, 0xe0, 0, 0]), "另存为 .docx"],
+])("refuses %s", (_, content, message) => {
+  expect(() => openDocument(Buffer.from(content))).toThrow(message);
+});

@@ -1,0 +1,133 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import sharp from "sharp";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { expectWhole } from "../shared/test-office-file.ts";
+import { descendants } from "../shared/xml.ts";
+import { openDeck } from "./deck.ts";
+import { changeDeck, type DeckOperation } from "./edit.ts";
+import { makeDeck } from "./new.ts";
+import { readDeck } from "./read.ts";
+
+const DRAFT = `# 汇报
+
+给管理层
+
+---
+# 收入增长
+
+- 收入 **3,280 万元**，增长
+  - 华东最多
+
+<!-- 先讲结论 -->
+
+---
+# 趋势
+
+\`\`\`chart 柱状图
+季度,2025
+一季度,910
+\`\`\`
+
+---
+# 各地区
+
+| 地区 | 金额 |
+| --- | --- |
+| 华东 | 1,520 |
+
+---
+# 图
+
+![门店](店.png)
+`;
+
+let folder: string;
+let deck: Uint8Array;
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "pptx-"));
+  const picture = sharp({ create: { width: 300, height: 100, channels: 3, background: "#1f4e79" } });
+  await picture.clone().png().toFile(join(folder, "店.png"));
+  await picture.resize(100, 300, { fit: "fill" }).jpeg().toFile(join(folder, "高.jpg"));
+  deck = (await makeDeck(DRAFT, join(folder, "draft.md"))).bytes;
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+const read = (bytes: Uint8Array) => readDeck(openDeck(bytes), "a.pptx");
+
+function change(...operations: DeckOperation[]): Uint8Array {
+  const opened = openDeck(deck);
+  changeDeck(opened, operations);
+  const saved = opened.file.save();
+  expectWhole(saved);
+  return saved;
+}
+
+test("a draft becomes a whole deck", () => {
+  expectWhole(deck);
+  const text = read(deck);
+  for (const part of [
+    "[2] 正文：收入 3,280 万元，增长\n      华东最多",
+    "备注：先讲结论",
+    "图表：2025（一季度 910）",
+    "    2 | 华东 | 1,520 |",
+    "（门店）",
+  ]) {
+    expect(text).toContain(part);
+  }
+  // PowerPoint calls a file damaged in which a paragraph's look stands between its runs.
+  const { file, slides } = openDeck(deck);
+  const looks = slides.flatMap(({ part }) => descendants(file.xml(part), "a:pPr"));
+  expect(looks.filter((look) => look.previousSibling)).toEqual([]);
+});
+
+test("new words keep levels and looks, and a new picture its proportions", () => {
+  const changed = change(
+    { op: "text", slide: 2, shape: 2, with: ["甲", "  乙", "丙"] },
+    { op: "notes", slide: 2, with: "再讲做法" },
+    { op: "replace", find: "华东", with: "华南", slide: 4 },
+    { op: "picture", slide: 5, shape: 2, file: join(folder, "高.jpg") },
+  );
+  const text = read(changed);
+  for (const part of ["正文：甲\n      乙\n    丙", "备注：再讲做法", "| 华南 |"]) expect(text).toContain(part);
+  const { file, slides } = openDeck(changed);
+  const levels = descendants(slides[1]!.shapes[1]!.element, "a:pPr").map((look) => [
+    look.getAttribute("lvl"),
+    look.getAttribute("marL"),
+  ]);
+  expect(levels[0]).toEqual(levels[2]);
+  expect(levels[1]![0]).toBe("1");
+  const [size] = descendants(descendants(file.xml(slides[4]!.part), "p:pic")[0]!, "a:ext").filter((entry) =>
+    entry.getAttribute("cx"),
+  );
+  expect(Number(size!.getAttribute("cy")) / Number(size!.getAttribute("cx"))).toBeCloseTo(3, 1);
+});
+
+test("slides are copied with a chart of their own, moved and deleted", () => {
+  const changed = change({ op: "duplicate", slide: 3 }, { op: "delete", slide: 2 }, { op: "move", slide: 5, to: 1 });
+  const titles = [...read(changed).matchAll(/标题：(.*)/g)].map(([, title]) => title);
+  expect(titles).toEqual(["图", "汇报", "趋势", "趋势", "各地区"]);
+  expect(openDeck(changed).file.list(/^ppt\/charts\/chart\d+\.xml$/)).toHaveLength(2);
+});
+
+test.each<[DeckOperation, string]>([
+  [{ op: "delete", slide: 9 }, "没有第 9 页，共 5 页"],
+  [{ op: "text", slide: 4, shape: 2, with: "x" }, "形状 2 不是文字"],
+  [{ op: "replace", find: "没有的话", with: "x" }, "没有找到“没有的话”"],
+])("a mistake is answered with what to do: %o", (operation, message) => {
+  expect(() => change(operation)).toThrow(message);
+});
+
+test.each([
+  ["没有标题的一页", "第 1 页没有标题"],
+  ["# 图\n\n```chart 雷达图\n甲,乙\n丙,1\n```", "没有“雷达图”"],
+  ["# 图\n\n```chart\n季度,额\n一,12万\n```", "“12万”不是数字"],
+])("the draft %j is refused: %s", async (draft, message) => {
+  await expect(makeDeck(draft, "-")).rejects.toThrow(message);
+});
+
+test("a crowded slide is reported", async () => {
+  const { warnings } = await makeDeck(`# 首页\n\n---\n# 满\n\n${"- 很长的一条要点，写了许多字。\n".repeat(30)}`, "-");
+  expect(warnings).toEqual([expect.stringContaining("第 2 页文字太多")]);
+});

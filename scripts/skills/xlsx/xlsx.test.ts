@@ -1,0 +1,221 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { strToU8, unzipSync, zipSync } from "fflate";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { decodeText } from "../shared/files.ts";
+import { expectWhole } from "../shared/test-office-file.ts";
+import { shiftFormula } from "./addresses.ts";
+import { blankWorkbook } from "./blank.ts";
+import { checkWorkbook } from "./check.ts";
+import { changeWorkbook, type WorkbookOperation } from "./edit.ts";
+import { storedFormula } from "./formulas.ts";
+import { isDateFormat } from "./styles.ts";
+import { readDate, readNumber } from "./values.ts";
+import { Workbook } from "./workbook.ts";
+
+let folder: string;
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), "xlsx-"));
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+function change(bytes: Uint8Array, ...operations: WorkbookOperation[]) {
+  const workbook = new Workbook(bytes);
+  const lines = changeWorkbook(workbook, operations);
+  const saved = workbook.save();
+  expectWhole(saved);
+  return { saved, lines, workbook: new Workbook(saved) };
+}
+
+/** What people see in a sheet, row by row. */
+function grid(workbook: Workbook, name: string): string[][] {
+  const sheet = workbook.sheet(name);
+  const { bottom, right } = sheet.used!;
+  return Array.from({ length: bottom }, (_, row) =>
+    Array.from({ length: right }, (_, column) => workbook.text(sheet.cell(row + 1, column + 1))),
+  );
+}
+
+const SALES: WorkbookOperation = {
+  op: "addSheet",
+  name: "明细",
+  rows: [
+    ["日期", "地区", "产品", "金额"],
+    ["2025-01-05", "华东", "键盘", 100],
+    ["2025-01-20", "华南", "鼠标", 50.5],
+    ["2025-02-01", "华东", "鼠标", 30],
+    ["合计", null, null, "=SUM(D2:D4)"],
+  ],
+  total: true,
+};
+
+test("summaries are formulas on the raw data, have their results at once, and leave its total out", () => {
+  const { workbook } = change(
+    blankWorkbook(),
+    SALES,
+    {
+      op: "summary",
+      from: "明细",
+      name: "按月",
+      by: ["日期:月"],
+      values: [
+        { column: "金额", calc: "sum" },
+        { column: "产品", calc: "count" },
+      ],
+    },
+    {
+      op: "summary",
+      from: "明细",
+      name: "交叉",
+      by: ["地区"],
+      across: "产品",
+      values: [{ column: "金额", calc: "sum" }],
+    },
+  );
+  expect(grid(workbook, "按月")).toEqual([
+    ["日期", "金额合计", "产品个数"],
+    ["2025-01-01", "150.5", "2"],
+    ["2025-02-01", "30", "1"],
+    ["合计", "180.5", "3"],
+  ]);
+  expect(grid(workbook, "交叉")).toEqual([
+    ["地区", "键盘", "鼠标", "合计"],
+    ["华东", "100", "30", "130"],
+    ["华南", "0", "50.5", "50.5"],
+    ["合计", "100", "80.5", "180.5"],
+  ]);
+  expect(workbook.sheet("交叉").cell(2, 2)!.formula).toBe(
+    "SUMIFS('明细'!$D$2:$D$4,'明细'!$B$2:$B$4,$A2,'明细'!$C$2:$C$4,B$1)",
+  );
+});
+
+test("a table from elsewhere is checked and tidied, and the raw sheet stays", () => {
+  const csv = '单号,客户,金额\r\n001,张三 ,"1,200"\r\n002,李四,80\r\n002,李四,80\r\n003,　王五,=1+1\r\n';
+  writeFileSync(join(folder, "a.csv"), csv);
+  const { workbook, lines } = change(
+    blankWorkbook(),
+    { op: "addSheet", name: "原始", csv: join(folder, "a.csv") },
+    { op: "tidy", from: "原始", name: "整理", unique: [], sort: "-单号" },
+  );
+  expect(grid(workbook, "原始")[4]).toEqual(["003", "　王五", "=1+1"]);
+  expect(grid(workbook, "整理")).toEqual([
+    ["单号", "客户", "金额"],
+    ["003", "王五", "=1+1"],
+    ["002", "李四", "80"],
+    ["001", "张三", "1200"],
+  ]);
+  expect(lines[1]).toContain("去掉重复行 1");
+  const findings = checkWorkbook(workbook, "原始");
+  expect(findings).toContain("客户（B）：2 个有多余空格，第 2、5 行");
+  expect(findings).toContain("金额（C）：大多是数字，却有 1 个文字，第 5 行");
+  expect(findings).toContain("第 4 同 3 行");
+});
+
+/** As Excel writes it: a formula that a column shares, a text with looks inside, a drawing, and a list of formulas. */
+function foreignWorkbook(): Uint8Array {
+  const parts = unzipSync(change(blankWorkbook(), { op: "addSheet", name: "表", rows: [[1, 2, 3]] }).saved);
+  const edit = (part: string, from: string | RegExp, to: string) => {
+    const text = Buffer.from(parts[part]!).toString();
+    expect(text).toMatch(from);
+    parts[part] = strToU8(text.replace(from, to));
+  };
+  const rows = `<row r="1"><c r="A1"><v>5</v></c><c r="B1"><f t="shared" ref="B1:B3" si="0">A1*2</f><v>10</v></c></row>
+    <row r="2"><c r="A2"><v>6</v></c><c r="B2"><f t="shared" si="0"/><v>12</v></c><c r="C2" t="inlineStr"><is><r><rPr><b/></rPr><t>粗</t></r><r><t>细</t></r></is></c></row>
+    <row r="3"><c r="A3"><v>7</v></c><c r="B3"><f t="shared" si="0"/><v>14</v></c></row>`;
+  edit("xl/worksheets/sheet1.xml", /<sheetData>.*<\/sheetData>/s, `<sheetData>${rows}</sheetData>`);
+  edit("xl/worksheets/sheet1.xml", "</worksheet>", '<drawing r:id="rId1"/></worksheet>');
+  const relation = (kind: string, id: string, target: string) =>
+    `<Relationship Id="${id}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${kind}" Target="${target}"/>`;
+  parts["xl/worksheets/_rels/sheet1.xml.rels"] = strToU8(
+    `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${relation("drawing", "rId1", "../drawings/drawing1.xml")}</Relationships>`,
+  );
+  parts["xl/drawings/drawing1.xml"] = strToU8("<drawing>原样</drawing>");
+  parts["xl/calcChain.xml"] = strToU8("<calcChain/>");
+  edit(
+    "xl/_rels/workbook.xml.rels",
+    "</Relationships>",
+    `${relation("calcChain", "rId9", "calcChain.xml")}</Relationships>`,
+  );
+  return zipSync(parts);
+}
+
+test("a change in a workbook from elsewhere leaves the rest as it was", () => {
+  const { workbook, saved } = change(
+    foreignWorkbook(),
+    { op: "set", sheet: "表", cell: "B1", value: 1 },
+    { op: "set", sheet: "表", cell: "A2", value: 60 },
+  );
+  const sheet = workbook.sheet("表");
+  // The cells that shared B1's formula have their own now.
+  expect([1, 2, 3].map((row) => [sheet.cell(row, 2)!.formula, workbook.value(sheet.cell(row, 2))])).toEqual([
+    [undefined, 1],
+    ["A2*2", 120],
+    ["A3*2", 14],
+  ]);
+  expect(sheet.cell(2, 3)!.inline).toBe("<r><rPr><b/></rPr><t>粗</t></r><r><t>细</t></r>");
+  expect(workbook.text(sheet.cell(2, 3))).toBe("粗细");
+  const parts = unzipSync(saved);
+  expect(Buffer.from(parts["xl/drawings/drawing1.xml"]!).toString()).toBe("<drawing>原样</drawing>");
+  // Excel calls a file damaged whose list of formulas is out of date.
+  expect(Object.keys(parts)).not.toContain("xl/calcChain.xml");
+});
+
+test("a formula that fails is reported, and one that older versions don't know is refused", () => {
+  const { lines } = change(blankWorkbook(), SALES, { op: "set", sheet: "明细", cell: "F2", value: "=D2/0" });
+  expect(lines.at(-1)).toContain("明细!F2=#DIV/0!");
+  expect(() =>
+    change(blankWorkbook(), SALES, { op: "set", sheet: "明细", cell: "F2", value: "=UNIQUE(B2:B4)" }),
+  ).toThrow("UNIQUE");
+  expect(storedFormula('MAXIFS(A:A,B:B,"MAXIFS(")+SUM(1)')).toBe('_xlfn.MAXIFS(A:A,B:B,"MAXIFS(")+SUM(1)');
+});
+
+test.each<[WorkbookOperation, string]>([
+  [{ op: "set", sheet: "没有", cell: "A1", value: 1 }, "没有工作表“没有”。现有：明细"],
+  [{ op: "addSheet", name: "明细" }, "已有工作表“明细”，没有改动它"],
+  [
+    { op: "summary", from: "明细", name: "x", by: ["城市"], values: [{ column: "金额", calc: "sum" }] },
+    "没有“城市”列。现有：日期（A）",
+  ],
+])("a mistake is answered with what there is: %o", (operation, message) => {
+  expect(() => change(blankWorkbook(), SALES, operation)).toThrow(message);
+});
+
+test.each([
+  ["A1+$B2*C$3+$D$4", "B3+$B4*D$3+$D$4"],
+  ["SUM(A:B)", "SUM(B:C)"],
+  [`'A1 表'!A1&"A1"&LOG10(A1)`, `'A1 表'!B3&"A1"&LOG10(B3)`],
+])("the formula %s, copied a column and two rows on, reads %s", (formula, moved) => {
+  expect(shiftFormula(formula, 2, 1)).toBe(moved);
+});
+
+test("tables from a Chinese Windows are readable", () => {
+  expect(decodeText(Buffer.from([0xbd, 0xf0, 0xb6, 0xee]))).toBe("金额");
+});
+
+test("texts are taken for numbers and dates only when they are", () => {
+  expect(["1,200.5", "15%", "-3", "¥8", "007", "13800138000", "12a", ""].map(readNumber)).toEqual([
+    1200.5,
+    0.15,
+    -3,
+    8,
+    undefined,
+    undefined,
+    undefined,
+    undefined,
+  ]);
+  expect(["2025-03-01", "2025年3月1日", "2025/2/30", "3-1"].map((text) => readDate(text))).toEqual([
+    45717,
+    45717,
+    undefined,
+    undefined,
+  ]);
+  expect(["yyyy-mm-dd", 'h"时"', "0.00", "General", '"日期"0', "[Red]0"].map(isDateFormat)).toEqual([
+    true,
+    true,
+    false,
+    false,
+    false,
+    false,
+  ]);
+});
