@@ -11,6 +11,7 @@ import { WaitingSamples } from "../../conversation/gallery/waiting-samples.tsx";
 import { applyMarkdownFontSize, MARKDOWN_FONT_SIZES } from "../../settings/preferences/font-size.ts";
 import { createFakeCore, publishFakeCore } from "../../shell/fake-core.ts";
 import { AppToaster } from "../../shell/start/app-toaster.tsx";
+import { workspaceFilesVersionAtom } from "../../shell/state/files.ts";
 import { agentSessionsAtom, currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
 import { chooseReadingThemeAtom } from "../../shell/theme/theme.ts";
 import { READING_THEMES, type ReadingTheme } from "../../shell/theme/theme-rules.ts";
@@ -35,9 +36,14 @@ const WIDTHS = [1280, 1035];
 const core = createFakeCore({ sessions: [SESSION] });
 core.answer(SAMPLE_FILE_ANSWERS);
 publishFakeCore(core);
-Object.assign(globalThis, { fakeCore: core, sampleFiles });
 
 const store = getDefaultStore();
+/** As if the agent had just written the file. */
+const writeSampleFile = (path: string, text: string) => {
+  sampleFiles.set(path, text);
+  store.set(workspaceFilesVersionAtom, (version) => version + 1);
+};
+Object.assign(globalThis, { fakeCore: core, writeSampleFile });
 store.set(agentSessionsAtom, [SESSION]);
 store.set(currentAgentSessionIdAtom, SESSION.id);
 

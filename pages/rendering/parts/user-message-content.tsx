@@ -1,4 +1,4 @@
-import { memo, useEffect, useRef, useState } from "react";
+import { memo, useLayoutEffect, useRef, useState } from "react";
 import type { PluggableList } from "unified";
 import { classNames } from "../../ui/class-names.ts";
 import { remarkMentionTokens } from "../markdown/mention-tokens.ts";
@@ -16,16 +16,10 @@ export const UserMessageContent = memo(({ text }: { text: string }) => {
   const [isLong, setIsLong] = useState(false);
   const [isExpanded, setIsExpanded] = useState(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another text has another height
-  useEffect(() => {
+  useLayoutEffect(() => {
     const element = body.current!;
-    const measure = () => {
-      const lineHeight = Number.parseFloat(getComputedStyle(element).lineHeight);
-      setIsLong(element.scrollHeight > COLLAPSED_LINES * lineHeight + TOLERANCE_PX);
-    };
-    measure();
-    const observer = new ResizeObserver(measure);
-    observer.observe(element);
-    return () => observer.disconnect();
+    const lineHeight = Number.parseFloat(getComputedStyle(element).lineHeight);
+    setIsLong(element.scrollHeight > COLLAPSED_LINES * lineHeight + TOLERANCE_PX);
   }, [text]);
   return (
     <div data-user-message-content className="min-w-0">
