@@ -121,14 +121,10 @@ export async function launchApp(options: AppOptions = {}): Promise<App> {
   return app;
 }
 
-export interface Person {
-  username: string;
-  password: string;
-}
+const PASSWORD = "secret-pass-1";
 
 /** Registers a person on the sign-in page. Returns when the program has come back, signed in. */
-export async function signIn(app: App, username = "lin"): Promise<Person> {
-  const password = "secret-pass-1";
+export async function signIn(app: App, username = "lin"): Promise<void> {
   const { page } = app;
   await page.getByRole("button", { name: "创建账号" }).click();
   await page.getByLabel("用户名").fill(username);
@@ -139,8 +135,19 @@ export async function signIn(app: App, username = "lin"): Promise<Person> {
   // Without e-mail, the local service puts the code into its reply.
   const message = await page.getByRole("status").filter({ hasText: /\d{6}/ }).innerText();
   await page.getByLabel("邮箱验证码").fill(/\d{6}/.exec(message)![0]);
-  await page.getByLabel("密码", { exact: true }).fill(password);
-  await page.getByLabel("确认密码").fill(password);
+  await page.getByLabel("密码", { exact: true }).fill(PASSWORD);
+  await page.getByLabel("确认密码").fill(PASSWORD);
   await app.comeBack(() => page.getByRole("button", { name: "注册", exact: true }).click());
-  return { username, password };
+}
+
+/** A person who has registered before. */
+export async function signInAgain(app: App, username = "lin"): Promise<void> {
+  await app.page.getByLabel("用户名").fill(username);
+  await app.page.getByLabel("密码", { exact: true }).fill(PASSWORD);
+  await app.comeBack(() => app.page.getByRole("button", { name: "登录", exact: true }).click());
+}
+
+export async function signOut(app: App): Promise<void> {
+  await app.page.getByRole("button", { name: "账户与设置" }).click();
+  await app.comeBack(() => app.page.getByRole("button", { name: "退出这个账号" }).click());
 }
