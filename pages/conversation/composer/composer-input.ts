@@ -20,8 +20,14 @@ export function publishComposerInput(sessionId: string): Ref<RichTextInputHandle
   };
 }
 
-/** Something that had the focus has gone. The person goes on writing, unless they have already gone elsewhere. */
+/**
+ * Something that had the focus has gone. The person goes on writing, unless they have gone elsewhere already, or are selecting a
+ * text: that would be undone.
+ */
 export function returnFocusToComposer(event?: Event): void {
   event?.preventDefault();
-  if (document.activeElement === document.body) window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT));
+  const isSelecting = document.getSelection()?.isCollapsed === false;
+  if (document.activeElement === document.body && !isSelecting) {
+    window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT));
+  }
 }

@@ -14,7 +14,7 @@ import { AttachmentsPopover } from "./attachments/attachments-popover.tsx";
 import { takeDrop } from "./attachments/drop.ts";
 import { ProjectPicker } from "./attachments/project-picker.tsx";
 import { ComposerFooter } from "./composer-footer.tsx";
-import { getComposerInput } from "./composer-input.ts";
+import { getComposerInput, returnFocusToComposer } from "./composer-input.ts";
 import { ChooseModelNotice, SuggestedMessage } from "./composer-notices.tsx";
 import { ComposerText } from "./composer-text.tsx";
 import { ComposerTray, useHasTray } from "./composer-tray.tsx";
@@ -81,9 +81,13 @@ export function Composer({ sessionId, runControls, notice, children }: ComposerP
 
 function Queue({ sessionId }: { sessionId: string }) {
   const store = useStore();
+  const items = useAtomValue(queuedMessagesAtomFamily(sessionId));
+  // A message that leaves may take the focus with it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  useEffect(() => returnFocusToComposer(), [items.length]);
   return (
     <QueuedMessageList
-      items={useAtomValue(queuedMessagesAtomFamily(sessionId))}
+      items={items}
       canSendNow={useAtomValue(canSendNowAtomFamily(sessionId))}
       interruptsCurrentTurn={useAtomValue(sessionRunningAtomFamily(sessionId)).running}
       onSendNow={(id) => void sendQueuedMessageNow(store, sessionId, id)}
