@@ -16,7 +16,8 @@ export async function withPdf<Result>(
   use: (pdf: PDFDocumentProxy) => Promise<Result>,
 ): Promise<Result> {
   const task = getDocument({
-    data: bytes,
+    // A copy, since the library takes away what it gets.
+    data: new Uint8Array(bytes),
     verbosity: VerbosityLevel.ERRORS,
     BinaryDataFactory: LibraryFiles,
     // Not real addresses: only their presence counts.

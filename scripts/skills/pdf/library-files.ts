@@ -11,24 +11,29 @@ const DECODERS = ["jbig2.wasm", "openjpeg.wasm"];
 let files: Map<string, Uint8Array> | undefined;
 
 export function readLibraryFile(name: string): Uint8Array {
-  files ??= unpack(typeof PACKED_LIBRARY_FILES === "string" ? PACKED_LIBRARY_FILES : packLibraryFiles());
+  files ??= typeof PACKED_LIBRARY_FILES === "string" ? unpack(PACKED_LIBRARY_FILES) : collectFiles();
   const file = files.get(name);
   if (!file) throw new Error(`The PDF library has no file "${name}"`);
   return file;
 }
 
-/** All of them in one text: a list of names and lengths, and the files behind one another. */
-export function packLibraryFiles(): string {
+function collectFiles(): Map<string, Uint8Array> {
   const library = import.meta.resolve("pdfjs-dist/package.json");
   const maps = new URL("./cmaps/", library);
   const places = [
     ...readdirSync(maps).map((name) => [name, new URL(name, maps)] as const),
     ...DECODERS.map((name) => [name, new URL(`./wasm/${name}`, library)] as const),
   ];
-  const contents = places.map(([, place]) => readFileSync(place));
-  const list = Buffer.from(JSON.stringify(places.map(([name], index) => [name, contents[index]!.length])));
+  return new Map(places.map(([name, place]) => [name, readFileSync(place)]));
+}
+
+/** All of them in one text: a list of names and lengths, and the files behind one another. */
+export function packLibraryFiles(): string {
+  const collected = [...collectFiles()];
+  const list = Buffer.from(JSON.stringify(collected.map(([name, content]) => [name, content.length])));
   const length = Buffer.alloc(4);
   length.writeUInt32LE(list.length);
+  const contents = collected.map(([, content]) => content);
   return brotliCompressSync(Buffer.concat([length, list, ...contents])).toString("base64");
 }
 

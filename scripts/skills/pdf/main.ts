@@ -80,7 +80,7 @@ await runCommands({
       assertFree(output, overwrite);
       const { bytes, missing } = await print(draft);
       writeResult(output, bytes, overwrite);
-      const count = await withPdf(new Uint8Array(bytes), async (pdf) => pdf.numPages);
+      const count = await withPdf(bytes, async (pdf) => pdf.numPages);
       return [
         `已生成 ${output}，${count} 页`,
         ...missing.map((source) => `注意：图片 ${source} 没有找到，那里是空的。`),

@@ -1,0 +1,105 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { PDFDocument } from "@cantoo/pdf-lib";
+import sharp from "sharp";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { withPdf } from "./document.ts";
+import { makePage } from "./page.ts";
+import { loadPages, mergePages, rotatePages, splitPages } from "./pages.ts";
+import { takePictures } from "./pictures.ts";
+import { readPages } from "./read.ts";
+
+let folder: string;
+let scan: Uint8Array;
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "pdf-"));
+  const document = await PDFDocument.create();
+  const picture = await document.embedJpg(
+    await sharp({ create: { width: 200, height: 80, channels: 3, background: "#f00" } })
+      .jpeg()
+      .toBuffer(),
+  );
+  // Each page has a width of its own, to be told by.
+  for (const width of [201, 202, 203, 204]) document.addPage([width, 300]).drawImage(picture);
+  scan = await document.save();
+  writeFileSync(join(folder, "扫描.pdf"), scan);
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+/** A page with text in a Chinese font that isn't in the file, as many programs write it. */
+function chinesePdf(lines: [x: number, y: number, hex: string][]): Uint8Array {
+  const text = lines.map(([x, y, hex]) => `BT /F 20 Tf ${x} ${y} Td <${hex}> Tj ET`).join("\n");
+  const objects = [
+    "<</Type/Catalog/Pages 2 0 R>>",
+    "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+    "<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>",
+    `<</Length ${text.length}>>stream\n${text}\nendstream`,
+    "<</Type/Font/Subtype/Type0/BaseFont/SimSun/Encoding/GBK-EUC-H/DescendantFonts[6 0 R]>>",
+    "<</Type/Font/Subtype/CIDFontType2/BaseFont/SimSun/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 2>>/FontDescriptor 7 0 R>>",
+    "<</Type/FontDescriptor/FontName/SimSun/Flags 4/FontBBox[0 0 1000 1000]/ItalicAngle 0/Ascent 880/Descent -120/StemV 80>>",
+  ];
+  const body = objects.map((object, index) => `${index + 1} 0 obj\n${object}\nendobj\n`).join("");
+  return Buffer.from(`%PDF-1.4\n${body}trailer<</Size 8/Root 1 0 R>>\n%%EOF`);
+}
+
+test("Chinese text is read line by line, with the columns of a table apart", async () => {
+  // 金额, 合同
+  const pdf = chinesePdf([
+    [72, 700, "bdf0b6ee"],
+    [300, 700, "bacfcdac"],
+    [72, 660, "bacfcdac"],
+  ]);
+  expect(await withPdf(pdf, (opened) => readPages(opened, "a.pdf"))).toContain("金额\t合同\n合同");
+});
+
+test("scanned pages are named, and their pictures can be looked at", async () => {
+  const text = await withPdf(scan, (pdf) => readPages(pdf, "a.pdf", "1-2"));
+  expect(text).toContain("第 1、2 页没有文字，多半是扫描件");
+  const [picture, ...others] = await withPdf(scan, (pdf) => takePictures(pdf, [2]));
+  expect([picture!.page, others.length]).toEqual([2, 0]);
+  const { width, height, channels } = await sharp(picture!.png).metadata();
+  expect([width, height]).toEqual([200, 80]);
+  const { data } = await sharp(picture!.png).raw().toBuffer({ resolveWithObject: true });
+  expect([...data.subarray(0, channels)].map((value) => Math.round(value / 16) * 16).slice(0, 3)).toEqual([256, 0, 0]);
+});
+
+test("pages are put together, taken apart and turned", async () => {
+  const file = join(folder, "扫描.pdf");
+  const widths = async (bytes: Uint8Array) => (await PDFDocument.load(bytes)).getPages().map((page) => page.getWidth());
+  expect(await widths((await mergePages([`${file}:3-,1`, file])).bytes)).toEqual([203, 204, 201, 201, 202, 203, 204]);
+  const parts = await splitPages(file, "1-2/4");
+  expect(parts.map(({ name }) => name)).toEqual(["第1-2页.pdf", "第4页.pdf"]);
+  expect(await widths(parts[0]!.bytes)).toEqual([201, 202]);
+  const turned = await PDFDocument.load((await rotatePages(file, -90, "2")).bytes);
+  expect(turned.getPages().map((page) => page.getRotation().angle)).toEqual([0, 270, 0, 0]);
+  await expect(splitPages(file, "3-9")).rejects.toThrow("没有第 9 页，共 4 页");
+});
+
+test("broken and locked files are refused alike by both readers", async () => {
+  const broken = join(folder, "坏.pdf");
+  writeFileSync(broken, "只是文字");
+  await expect(loadPages(broken)).rejects.toThrow("不是完整的 PDF");
+  await expect(withPdf(Buffer.from("只是文字"), async () => "")).rejects.toThrow("不是完整的 PDF");
+
+  const document = await PDFDocument.create();
+  document.addPage();
+  document.encrypt({ userPassword: "x", ownerPassword: "y" });
+  const locked = join(folder, "锁.pdf");
+  const bytes = await document.save();
+  writeFileSync(locked, bytes);
+  await expect(loadPages(locked)).rejects.toThrow("有密码");
+  await expect(withPdf(bytes, async () => "")).rejects.toThrow("有密码");
+});
+
+test("what a draft says can't become part of the page's own code", () => {
+  const page = makePage(
+    "---\nauthor: <b>甲</b>\n---\n# 标题 <script>\n\n<script>alert(1)</script>\n\n表：额\n\n| 名 | 额 |\n| - | - |\n| a | 1 |",
+    "-",
+  );
+  expect(page).toContain(
+    '<p class="details">&#x3C;b>甲&#x3C;/b></p>'.replaceAll("&#x3C;", "&lt;").replaceAll("b>", "b&gt;"),
+  );
+  expect(page).not.toContain("<script");
+  expect(page).toContain('<p class="caption">表 1　额</p>');
+});
