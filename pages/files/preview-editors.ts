@@ -1,0 +1,135 @@
+// How a person left the files that they were editing or reading in previews, and the order in which changes are saved. When a work
+// is forgotten, its epoch moves on: whatever began before that changes nothing any more.
+import { onSessionForgotten } from "../shell/state/session-cells.ts";
+import { dropSessionPreviewContent } from "./preview-contents.ts";
+import { RecentMap } from "./recent-map.ts";
+
+export interface ScrollOffsets {
+  top: number;
+  left: number;
+}
+
+export interface PreviewEditorState {
+  editing: boolean;
+  /** Markdown is edited as text. */
+  sourceMode: boolean;
+  draft: string;
+  /** What is on disk, as far as anybody knows. */
+  lastSavedDraft: string;
+  previewScroll: ScrollOffsets;
+  richScroll: ScrollOffsets;
+  sourceScroll: ScrollOffsets;
+  /** As the rich editor reports it. */
+  richSelection: object | null;
+  sourceSelection: { start: number; end: number } | null;
+}
+
+const TOP: ScrollOffsets = { top: 0, left: 0 };
+
+export function createPreviewEditorState(draft = "", editing = false): PreviewEditorState {
+  return {
+    editing,
+    sourceMode: false,
+    draft,
+    lastSavedDraft: draft,
+    previewScroll: TOP,
+    richScroll: TOP,
+    sourceScroll: TOP,
+    richSelection: null,
+    sourceSelection: null,
+  };
+}
+
+const editors = new RecentMap<PreviewEditorState>(100);
+
+/** Callers get and leave copies: only storing a state changes it. */
+export function getPreviewEditorState(sessionId: string, cacheKey: string): PreviewEditorState | undefined {
+  return structuredClone(editors.get(sessionId, cacheKey));
+}
+
+export function storePreviewEditorState(sessionId: string, cacheKey: string, state: PreviewEditorState): void {
+  editors.set(structuredClone(state), sessionId, cacheKey);
+}
+
+// --- Scroll positions --------------------------------------------------------------------------------------------------
+
+/** The variant tells the views of one file apart. */
+const scrollPositions = new Map<string, Map<string, ScrollOffsets>>();
+
+const viewOf = (filePath: string, variant: string) => JSON.stringify([filePath, variant]);
+
+export function getPreviewScroll(sessionId: string, filePath: string, variant: string): ScrollOffsets | undefined {
+  return scrollPositions.get(sessionId)?.get(viewOf(filePath, variant));
+}
+
+/** Without offsets, the position is forgotten. */
+export function storePreviewScroll(
+  sessionId: string,
+  filePath: string,
+  variant: string,
+  offsets: ScrollOffsets | undefined,
+): void {
+  const positions = scrollPositions.get(sessionId) ?? new Map<string, ScrollOffsets>();
+  scrollPositions.set(sessionId, positions);
+  if (offsets) positions.set(viewOf(filePath, variant), offsets);
+  else positions.delete(viewOf(filePath, variant));
+}
+
+// --- Epochs and saving -------------------------------------------------------------------------------------------------
+
+const epochs = new Map<string, number>();
+
+export function getSessionPreviewEpoch(sessionId: string): number {
+  return epochs.get(sessionId) ?? 0;
+}
+
+export function bumpSessionPreviewEpoch(sessionId: string): void {
+  epochs.set(sessionId, getSessionPreviewEpoch(sessionId) + 1);
+  editors.drop(sessionId);
+}
+
+/** Taken before work begins, to find out afterwards whether its result still counts. */
+export interface PreviewSnapshot {
+  sessionId: string;
+  cacheKey: string;
+  generation: number;
+  epoch: number;
+}
+
+export function isPreviewSnapshotCurrent(snapshot: PreviewSnapshot, current: PreviewSnapshot): boolean {
+  return (
+    snapshot.sessionId === current.sessionId &&
+    snapshot.cacheKey === current.cacheKey &&
+    snapshot.generation === current.generation &&
+    snapshot.epoch === current.epoch &&
+    snapshot.epoch === getSessionPreviewEpoch(snapshot.sessionId)
+  );
+}
+
+const saves = new Map<string, Promise<unknown>>();
+
+/** Saves of one file follow each other, whatever became of the one before. */
+export function runSerializedPreviewSave<Result>(
+  sessionId: string,
+  cacheKey: string,
+  save: () => Promise<Result>,
+): Promise<Result> {
+  const file = JSON.stringify([sessionId, cacheKey]);
+  const result = (saves.get(file) ?? Promise.resolve()).then(save);
+  const settled = result
+    .catch(() => {})
+    .then(() => {
+      if (saves.get(file) === settled) saves.delete(file);
+    });
+  saves.set(file, settled);
+  return result;
+}
+
+/** Forgets everything about the work's files. */
+export function purgeSessionPreviewCaches(sessionId: string): void {
+  scrollPositions.delete(sessionId);
+  dropSessionPreviewContent(sessionId);
+  bumpSessionPreviewEpoch(sessionId);
+}
+
+onSessionForgotten((_set, sessionId) => purgeSessionPreviewCaches(sessionId));

@@ -1,0 +1,95 @@
+import { afterEach, expect, it, vi } from "vitest";
+import {
+  getCachedPreviewContent,
+  invalidateFilePreviewCache,
+  type PreviewContentKey,
+  setCachedPreviewContent,
+} from "./preview-contents.ts";
+import {
+  createPreviewEditorState,
+  getPreviewEditorState,
+  getSessionPreviewEpoch,
+  isPreviewSnapshotCurrent,
+  purgeSessionPreviewCaches,
+  runSerializedPreviewSave,
+  storePreviewEditorState,
+} from "./preview-editors.ts";
+import { resolvePreviewCacheKey } from "./preview-paths.ts";
+
+afterEach(() => vi.useRealTimers());
+
+const key = (filePath: string, more: Partial<PreviewContentKey> = {}): PreviewContentKey => ({
+  ...{ sessionId: "s", kind: "preview", filePath, version: 1, location: "" },
+  ...more,
+});
+const entry = { oldContent: "", newContent: "text" };
+
+it("forgets the content that was used longest ago", () => {
+  for (let index = 0; index < 50; index++) setCachedPreviewContent(key(`${index}`), entry);
+  getCachedPreviewContent(key("0"));
+  setCachedPreviewContent(key("50"), entry);
+  expect(["0", "1", "50"].map((path) => getCachedPreviewContent(key(path)) !== undefined)).toEqual([true, false, true]);
+});
+
+it("drops a file's previews of every version, and no changes", () => {
+  const keys = [key("a"), key("a", { version: 2 }), key("a", { kind: "diff" }), key("ab")];
+  for (const each of keys) setCachedPreviewContent(each, entry);
+  invalidateFilePreviewCache("s", "a");
+  expect(keys.map((each) => getCachedPreviewContent(each) !== undefined)).toEqual([false, false, true, true]);
+});
+
+it("doesn't trust an address that may have run out", () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  setCachedPreviewContent(key("a.pdf"), { ...entry, pdfSrc: "http://x" });
+  setCachedPreviewContent(key("a.md"), entry);
+  vi.advanceTimersByTime(50 * 60_000 + 1);
+  expect(getCachedPreviewContent(key("a.pdf"))).toBeUndefined();
+  expect(getCachedPreviewContent(key("a.md"))).toBe(entry);
+});
+
+it("lets nobody change a stored editor, and forgets it with its work", () => {
+  const state = { ...createPreviewEditorState("draft"), sourceSelection: { start: 1, end: 2 } };
+  storePreviewEditorState("s", "a", state);
+  state.sourceSelection.end = 9;
+  getPreviewEditorState("s", "a")!.draft = "other";
+  expect(getPreviewEditorState("s", "a")).toMatchObject({ draft: "draft", sourceSelection: { end: 2 } });
+
+  const snapshot = { sessionId: "s", cacheKey: "a", generation: 0, epoch: getSessionPreviewEpoch("s") };
+  expect(isPreviewSnapshotCurrent(snapshot, { ...snapshot })).toBe(true);
+  purgeSessionPreviewCaches("s");
+  expect(getPreviewEditorState("s", "a")).toBeUndefined();
+  expect(isPreviewSnapshotCurrent(snapshot, { ...snapshot })).toBe(false);
+});
+
+it("saves one file's changes one after the other, also after a failure", async () => {
+  const done: string[] = [];
+  const save = (name: string, wait: number) => async () => {
+    await new Promise((resolve) => setTimeout(resolve, wait));
+    done.push(name);
+    if (name === "first") throw new Error("full");
+    return name;
+  };
+  const first = runSerializedPreviewSave("s", "a", save("first", 20));
+  const second = runSerializedPreviewSave("s", "a", save("second", 0));
+  await expect(first).rejects.toThrow("full");
+  expect(await second).toBe("second");
+  expect(done).toEqual(["first", "second"]);
+});
+
+it.each([
+  ["/a/b/../c.md", "/a/c.md"],
+  ["/a/./c.md", "/a/c.md"],
+  ["/a//c.md", "/a/c.md"],
+  ["/../x.md", "/x.md"],
+  ["../x.md", "../x.md"],
+  ["C:\\Work\\Notes.md", "c:work/notes.md"],
+  ["c:/work/notes.md", "c:work/notes.md"],
+  ["\\\\Server\\share\\A.md", "//server/share/a.md"],
+  ["/Work/Notes.md", "/Work/Notes.md"],
+])("calls %s %s", (filePath, name) => expect(resolvePreviewCacheKey({ filePath })).toBe(name));
+
+it("starts a relative path at the first folder that is named", () => {
+  const places = { basePaths: ["", " ", "/Repo/"], gitRoot: "/git", dirPath: "/dir" };
+  expect(resolvePreviewCacheKey({ filePath: "a.md", ...places })).toBe("/Repo/a.md");
+  expect(resolvePreviewCacheKey({ filePath: "A.md", dirPath: "C:\\Dir" })).toBe("c:dir/a.md");
+});

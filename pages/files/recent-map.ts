@@ -1,0 +1,29 @@
+/** Keeps its entries in the order of their last use, and lets the oldest ones go. A key is a list of parts. */
+export class RecentMap<Value extends object> {
+  readonly #entries = new Map<string, Value>();
+  readonly #limit: number;
+
+  constructor(limit: number) {
+    this.#limit = limit;
+  }
+
+  /** A hit becomes the newest entry. */
+  get(...key: unknown[]): Value | undefined {
+    const value = this.#entries.get(JSON.stringify(key));
+    if (value) this.set(value, ...key);
+    return value;
+  }
+
+  set(value: Value, ...key: unknown[]): void {
+    const name = JSON.stringify(key);
+    this.#entries.delete(name);
+    this.#entries.set(name, value);
+    if (this.#entries.size > this.#limit) this.#entries.delete(this.#entries.keys().next().value!);
+  }
+
+  /** Drops every entry whose key begins with these parts. */
+  drop(...parts: unknown[]): void {
+    const start = `${JSON.stringify(parts).slice(0, -1)},`;
+    for (const name of this.#entries.keys()) if (name.startsWith(start)) this.#entries.delete(name);
+  }
+}
