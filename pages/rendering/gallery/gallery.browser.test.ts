@@ -117,6 +117,10 @@ it("copies code, the source of a diagram and a whole message exactly", async () 
   await page.locator(".diagram").waitFor();
   for (const button of await page.getByRole("button", { name: "复制" }).all()) await button.click();
   expect(await asked("writeClipboardText")).toEqual([['echo "$&"  \n'], ["graph TD\n  A --> B"]]);
+  await page.context().close();
+  await open("section=run");
+  await page.getByRole("button", { name: "复制" }).first().click();
+  expect(await asked("writeClipboardText")).toEqual([["我先把清单写下来。"]]);
 });
 
 it("opens the files that a message names, also one that is written only later", async () => {

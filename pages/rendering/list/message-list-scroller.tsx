@@ -9,12 +9,15 @@ import { useRestingRows } from "./resting-rows.ts";
 /** What pieces inside the list may use: its scrolling element, and the follower. */
 export { useStickToBottomContext as useMessageList };
 
-export function MessageListScroller({ className, ...props }: ComponentProps<typeof StickToBottom>) {
+/** Whoever asked the system for less motion is taken places at once. */
+export const calmly = () => (matchMedia("(prefers-reduced-motion: reduce)").matches ? "instant" : "smooth");
+
+export function MessageListScroller({ className, resize, ...props }: ComponentProps<typeof StickToBottom>) {
   return (
     <StickToBottom
       role="log"
       initial="instant"
-      resize="smooth"
+      resize={resize ?? calmly()}
       className={classNames("message-list relative min-h-0 flex-1 overflow-hidden", className)}
       {...props}
     />
@@ -43,7 +46,7 @@ export function ScrollToBottomButton() {
     <button
       type="button"
       aria-label="回到最新内容"
-      onClick={() => void scrollToBottom()}
+      onClick={() => void scrollToBottom(calmly())}
       className="-translate-x-1/2 absolute bottom-6.5 left-1/2 grid size-9 place-items-center rounded-full border border-line bg-raised text-ink-soft shadow-menu hover:text-ink"
     >
       <ArrowDown aria-hidden className="size-4" />

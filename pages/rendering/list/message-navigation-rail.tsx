@@ -3,7 +3,7 @@
 import { useEffect, useEffectEvent, useMemo, useState } from "react";
 import { useShortcut } from "../../shell/commands/shortcut-registry.ts";
 import { classNames } from "../../ui/class-names.ts";
-import { useMessageList } from "./message-list-scroller.tsx";
+import { calmly, useMessageList } from "./message-list-scroller.tsx";
 import { usePanelPhases } from "./panel-phases.ts";
 import { RailSearch, TurnPreview } from "./rail-panel.tsx";
 import {
@@ -71,8 +71,7 @@ function Rail({ items }: { items: readonly NavigationRailItem[] }) {
       containerTop: root.getBoundingClientRect().top,
       targetTop: message.getBoundingClientRect().top,
     });
-    const isStill = matchMedia("(prefers-reduced-motion: reduce)").matches;
-    root.scrollTo({ top, behavior: isStill ? "instant" : "smooth" });
+    root.scrollTo({ top, behavior: calmly() });
     panel.closeNow();
   };
 
