@@ -1,0 +1,126 @@
+// Works side by side in the whole program: what runs, waits or is done stays known, whatever happens to the window.
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect } from "vitest";
+import type {} from "../../pages/globals.d.ts";
+import { story } from "../road/story.ts";
+
+/** The page's own notices, kept in place of being shown. */
+declare global {
+  var notices: { title: string; body: string; click(): void }[];
+}
+
+/** As if another window lay in front. */
+function goToBackground(): void {
+  document.hasFocus = () => false;
+  globalThis.notices = [];
+  globalThis.Notification = class {
+    onclick = () => {};
+    constructor(title: string, { body }: { body: string }) {
+      notices.push({ title, body, click: () => this.onclick() });
+    }
+  } as unknown as typeof Notification;
+}
+
+story("a question, a run and a waiting message outlast a reload, and the last work a quit", async ({ app, lin }) => {
+  const { page, service } = app;
+  const [asking, busy] = [{ model: "scripted-anthropic" }, { model: "scripted-openai" }];
+  const question = { question: "在哪里办？", header: "场地", options: [{ label: "江边" }, { label: "图书馆" }] };
+  const goOn = join(app.dataRoot, "go-on");
+  await service.script(
+    { ...asking, tools: [{ name: "AskUserQuestion", args: { questions: [question] } }] },
+    { ...asking, text: "那就在江边。" },
+    { ...busy, tools: [{ name: "bash", args: { command: `until [ -e "${goOn}" ]; do sleep 0.1; done` } }] },
+    { ...busy, text: "名单写好了。" },
+    { ...busy, text: "也排好了。" },
+  );
+  await lin.say("选场地");
+  await lin.sees("工作等你确认", "选场地");
+  await lin.newWork();
+  await lin.chooseModel("scripted-openai");
+  await lin.say("写名单");
+  await lin.sees("工作进行中", "写名单");
+  await lin.say("按姓氏排序");
+  const waiting = page.getByRole("region", { name: "队列" }).getByText("按姓氏排序");
+  await waiting.waitFor();
+
+  const problems: string[] = [];
+  page.on("console", (message) => message.type() === "error" && problems.push(message.text()));
+  await page.reload();
+  await waiting.waitFor();
+  await lin.sees("工作进行中", "写名单");
+  await lin.button("工作等你确认 选场地").click();
+  await page.getByText("江边", { exact: true }).click();
+  await lin.button("确认").click();
+  await lin.message("assistant", "那就在江边。").waitFor();
+  expect(problems).toEqual([]);
+
+  await page.evaluate(goToBackground);
+  writeFileSync(goOn, "");
+  await lin.sees("工作已完成", "写名单");
+  await page.waitForFunction(() => notices.length > 0);
+  const { title, body } = await page.evaluate(() => {
+    notices[0]!.click();
+    return notices[0]!;
+  });
+  expect([title, body]).toEqual(["Agent 任务完成", "[写名单] 任务已完成"]);
+  await lin.message("assistant", "也排好了。").waitFor();
+
+  await lin.button("工作当前未运行 选场地").click();
+  await page.keyboard.press("Control+b");
+  await app.restart();
+  await lin.message("assistant", "那就在江边。").waitFor();
+  await lin.button("展开工作列表").click();
+  await lin.button("工作当前未运行 选场地").waitFor();
+});
+
+story("works are arranged by mouse and keyboard, and a refusal changes nothing", async ({ app, lin }) => {
+  const { page } = app;
+  const menu = async (title: string, item: string) => {
+    await lin.button(`工作操作：${title}`).focus();
+    await page.keyboard.press("Enter");
+    await page.getByRole("menuitem", { name: item, exact: true }).click();
+  };
+  const known = (name: string) =>
+    page.evaluate(async (title) => (await pageBridge.listAgentSessions()).find((work) => work.title === title), name);
+
+  const isGone = () =>
+    page.locator("[data-session-id]", { hasText: "嘉宾名单" }).first().waitFor({ state: "detached" });
+
+  await menu("写名单", "改工作名称");
+  await page.keyboard.insertText("嘉宾名单");
+  await app.fillDisk(true);
+  await page.keyboard.press("Enter");
+  await page.getByText("写入 Agent 会话索引失败").waitFor();
+  await page.locator("[data-session-id]", { hasText: "写名单" }).waitFor();
+  await app.fillDisk(false);
+  await page.keyboard.press("Enter");
+  await lin.sees("工作当前未运行", "嘉宾名单");
+  expect(await known("嘉宾名单")).toBeDefined();
+
+  await menu("嘉宾名单", "置顶这项工作");
+  await menu("嘉宾名单", "为工作加星标");
+  await lin.button("工作当前未运行 嘉宾名单 常用工作 已加星标").waitFor();
+  await page.evaluate(() => pageBridge.createAgentProject({ name: "发布会" }));
+  await page.reload();
+  await menu("嘉宾名单", "移到另一个项目");
+  await page.getByRole("combobox").click();
+  await page.getByRole("option", { name: "发布会" }).click();
+  await lin.button("确认迁移").click();
+  await page
+    .getByRole("region", { name: "发布会" })
+    .getByRole("button", { name: /未运行 嘉宾名单/ })
+    .waitFor();
+
+  await menu("嘉宾名单", "收起这项工作");
+  await isGone();
+  await lin.button("工作范围").click();
+  await page.getByRole("menuitemradio", { name: "已归档 · 1" }).click();
+  await menu("嘉宾名单", "恢复到工作列表");
+  await page.getByText("还没有收起的工作").waitFor();
+  await lin.button("返回工作").click();
+  await menu("嘉宾名单", "删除这项工作");
+  await lin.button("确认移除").click();
+  await isGone();
+  expect(await known("嘉宾名单")).toBeUndefined();
+});
