@@ -1,0 +1,123 @@
+// A reply with everything that a message can hold, in the running program: it names files of a project, and they open.
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { delimiter, join } from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type App, launchApp, signIn } from "./index.ts";
+import { type Person, personAt } from "./person.ts";
+
+let folder: string;
+let project: string;
+let app: App;
+let lin: Person;
+beforeAll(async () => {
+  folder = realpathSync(mkdtempSync(join(tmpdir(), "velmora-messages-")));
+  project = join(folder, "春季发布");
+  for (const name of ["bin", "春季发布/docs", "春季发布/images"]) mkdirSync(join(folder, name), { recursive: true });
+  writeFileSync(join(project, "docs/季度 报告 #1.md"), "# 报告");
+  writeFileSync(join(project, "list.md"), "- 一");
+  writeFileSync(join(project, "images/hall.svg"), `<svg xmlns="http://www.w3.org/2000/svg" width="90" height="60"/>`);
+  // In place of the desktop's own programs: it takes down what it should open.
+  writeFileSync(join(folder, "bin/xdg-open"), `#!/bin/sh\nprintf '%s\\n' "$1" >> "${folder}/opened"\n`);
+  chmodSync(join(folder, "bin/xdg-open"), 0o755);
+  app = await launchApp({ env: { PATH: [join(folder, "bin"), process.env.PATH].join(delimiter) } });
+  await signIn(app);
+  lin = personAt(app);
+  await lin.openProject(project);
+});
+afterAll(async () => {
+  await app[Symbol.asyncDispose]();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const REPLY = `## 结果
+
+由 \\(a^2\\) 得 \\[a
++b\\] 两处一致。
+
+| 环节 | 时间 |
+| --- | --- |
+| 签到 | 14:00 |
+
+\`\`\`ts
+const steps: string[] = [];
+\`\`\`
+
+\`\`\`mermaid
+graph LR
+  A[签到] --> B[开场]
+\`\`\`
+
+![会场](images/hall.svg)
+
+[报告](<docs/季度 报告 #1.md>)、[清单](OLD_PLACE/list.md) 和 [新稿](draft.md)。`;
+
+const markdown = () => lin.message("assistant").locator(".markdown").last();
+const opened = () => {
+  const path = join(folder, "opened");
+  return existsSync(path) ? readFileSync(path, "utf8").trim().split("\n") : [];
+};
+
+it("shows a reply while it grows, when it ends and after a reload as one and the same", async () => {
+  const text = REPLY.replace("OLD_PLACE", join(folder, "old"));
+  await app.service.script({ text: text.match(/[\s\S]{1,5}/g)!, pieceMs: 15 });
+  await lin.say("整理一下");
+  await markdown().getByText("两处一致").waitFor();
+  const early = (await markdown().locator("> *").first().elementHandle())!;
+  await markdown().getByRole("button", { name: "draft.md" }).waitFor();
+  await lin.sees("工作当前未运行", "整理一下");
+  expect(await early.evaluate((element) => element.isConnected)).toBe(true);
+
+  const look = async () => {
+    await markdown().locator(".diagram").waitFor();
+    await markdown().getByRole("img", { name: "会场" }).waitFor();
+    return [await markdown().innerText(), (await markdown().boundingBox())!.height];
+  };
+  const before = await look();
+  await app.page.reload();
+  expect(await look()).toEqual(before);
+});
+
+it("opens the files that it means, wherever they are by now", async () => {
+  const chip = (name: string) => markdown().getByRole("button", { name });
+  await chip("季度 报告 #1.md").click();
+  await expect.poll(opened).toEqual([join(project, "docs/季度 报告 #1.md")]);
+
+  renameSync(join(project, "list.md"), join(project, "docs/list.md"));
+  await chip("list.md").click();
+  await expect.poll(opened).toContain(join(project, "docs/list.md"));
+
+  await markdown().locator("[data-missing]", { hasText: "draft.md" }).waitFor();
+  writeFileSync(join(project, "draft.md"), "新");
+  await markdown().locator("button:not([data-missing])", { hasText: "draft.md" }).waitFor();
+  await chip("draft.md").click();
+  await expect.poll(opened).toContain(join(project, "draft.md"));
+});
+
+it("gives the page a part of a file, and a served page no way to the core", async () => {
+  writeFileSync(join(project, "clip.mp4"), "0123456789");
+  writeFileSync(join(project, "page.html"), "<script>parent.postMessage(typeof pageBridge, '*')</script>");
+  const [status, part, bridge] = await app.page.evaluate(async (base) => {
+    const address = async (name: string) =>
+      (await pageBridge.resolveFilePath(name, { candidateBasePaths: [base] }))!.url;
+    const reply = await fetch(await address("clip.mp4"), { headers: { Range: "bytes=3-5" } });
+    const frame = document.createElement("iframe");
+    frame.src = await address("page.html");
+    const said = new Promise((resolve) => addEventListener("message", ({ data }) => resolve(data), { once: true }));
+    document.body.append(frame);
+    const type = await said;
+    frame.remove();
+    return [reply.status, await reply.text(), type];
+  }, project);
+  expect([status, part, bridge]).toEqual([206, "345", "undefined"]);
+});
