@@ -152,16 +152,17 @@ test.each([
 });
 
 test("numbers that Word adds by itself are shown, as people speak of them", async () => {
-  const clause = (text: string) => new Paragraph({ text, numbering: { reference: "clauses", level: 0 } });
+  const clause = (text: string, instance = 0) =>
+    new Paragraph({ text, numbering: { reference: "clauses", level: 0, instance } });
   const bytes = await Packer.toBuffer(
     new Document({
       numbering: {
         config: [{ reference: "clauses", levels: [{ level: 0, format: "chineseCounting", text: "第%1条" }] }],
       },
-      sections: [{ children: [clause("标的"), clause("价款")] }],
+      sections: [{ children: [clause("标的"), clause("价款"), clause("附则", 1)] }],
     }),
   );
-  expect(read(bytes)).toContain("[2] 第二条 价款");
+  expect(read(bytes)).toContain("[2] 第二条 价款\n[3] 第一条 附则");
 });
 
 test.each<[string, Uint8Array | string, string]>([

@@ -25,6 +25,7 @@ export function createNumberReader(
   const lists = new Map(childElements(root, "w:abstractNum").map((list) => [attribute(list, "w:abstractNumId"), list]));
   const uses = new Map(childElements(root, "w:num").map((use) => [attribute(use, "w:numId"), use]));
   const counters = new Map<string, number[]>();
+  const begun = new Set<string>();
 
   return (paragraph, style) => {
     const { use: useId, level } = findNumbering(paragraph, style, styles);
@@ -35,12 +36,14 @@ export function createNumberReader(
 
     const override = childElements(use, "w:lvlOverride").find((entry) => attribute(entry, "w:ilvl") === String(level));
     const restart = value(override, "w:startOverride");
-    // Lists of one definition count on together, unless one of them begins anew.
-    const key = restart === undefined ? listId : `${listId} ${useId}`;
-    const counts = counters.get(key) ?? [];
-    counters.set(key, counts);
+    const counts = counters.get(listId) ?? [];
+    counters.set(listId, counts);
     const levels = [...Array(level + 1).keys()].map((index) => readLevel(list, index));
-    counts[level] = (counts[level] ?? Number(restart ?? levels[level]!.start) - 1) + 1;
+    // Lists of one definition count on together, until one of them says that it begins anew.
+    const begins = restart !== undefined && !begun.has(`${useId} ${level}`);
+    begun.add(`${useId} ${level}`);
+    const before = begins ? Number(restart) - 1 : (counts[level] ?? levels[level]!.start - 1);
+    counts[level] = before + 1;
     counts.length = level + 1;
 
     const { format, text } = levels[level]!;

@@ -1,7 +1,7 @@
 // Exchanges a picture in an office file. The new one lies within the old one's frame, in its own proportions.
 import type { OfficeFile } from "./office-file.ts";
 import { fitPicture, readPicture } from "./pictures.ts";
-import { attribute, child, childElements, type Element, remove, setAttribute } from "./xml.ts";
+import { attribute, child, childElements, type Element, isElement, remove, setAttribute } from "./xml.ts";
 
 /** `frames` are the elements that say where the picture lies, each with its size in an "ext" or in itself. */
 export function replacePicture(
@@ -26,10 +26,11 @@ export function replacePicture(
     const fitted = fitPicture(picture, { width, height }, Number.POSITIVE_INFINITY);
     setAttribute(size, "cx", Math.round(fitted.width));
     setAttribute(size, "cy", Math.round(fitted.height));
+    if (isElement(frame, "a:xfrm") && picture.turn) setAttribute(frame, "rot", picture.turn * 60_000);
+    // On a slide the place counts from the corner; in a line of text it is always 0.
     const place = child(frame, "a:off");
-    if (!place) continue;
+    if (!place || folder === "word") continue;
     setAttribute(place, "x", Math.round(Number(attribute(place, "x")) + (width - fitted.width) / 2));
     setAttribute(place, "y", Math.round(Number(attribute(place, "y")) + (height - fitted.height) / 2));
-    if (picture.turn) setAttribute(frame, "rot", picture.turn * 60_000);
   }
 }
