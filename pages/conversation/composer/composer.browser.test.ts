@@ -123,6 +123,22 @@ it("keeps the caret where the person writes", async () => {
   expect((await field().innerText()).trim()).toBe("");
 });
 
+it("keeps what is written when the field begins to show formats, and when it stops", async () => {
+  await open();
+  await type("a_b");
+  for (let time = 0; time < 2; time++) {
+    await press("Control+,");
+    await page.getByRole("dialog").getByText("对话与输入").click();
+    await page.getByRole("switch", { name: "输入时显示文字格式" }).click();
+    await press("Control+w");
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+    expect(await field().innerText()).toBe("a_b");
+  }
+  await field().click();
+  await press("Enter");
+  await expect.poll(sent).toEqual(["a_b"]);
+});
+
 it("takes files and long texts out of the clipboard as attachments", async () => {
   await open({ longTextPasteAsAttachmentEnabled: true });
   await paste(page, { text: "x".repeat(1999) });

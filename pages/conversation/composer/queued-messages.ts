@@ -35,8 +35,3 @@ export function withoutQueuedMessage(messages: QueuedMessage[], id: string): Que
   const left = messages.filter((message) => message.id !== id);
   return left.length < messages.length ? left : messages;
 }
-
-/** Puts it first again, as the next one. */
-export function restoreQueuedMessage(messages: QueuedMessage[], message: QueuedMessage): QueuedMessage[] {
-  return messages.some(({ id }) => id === message.id) ? messages : [message, ...messages];
-}

@@ -10,7 +10,7 @@ import {
 } from "../../shell/state/requests.ts";
 import { sessionFamily } from "../../shell/state/session-cells.ts";
 
-export type CardKind = "question" | "permission" | "plan";
+type CardKind = "question" | "permission" | "plan";
 
 /** Of several cards, one gets the keys. */
 export const cardWithKeysAtomFamily = sessionFamily((sessionId) =>
@@ -28,7 +28,7 @@ const CONTROL = "button, a[href], summary, [role=button], [role=switch], [role=t
 /** A control that leaves Enter to its card; Space presses it. */
 export const LEAVES_ENTER = { "data-leaves-enter": true };
 
-export function isKeyForCard(event: KeyboardEvent): boolean {
+function isKeyForCard(event: KeyboardEvent): boolean {
   const { key, target } = event;
   if (event.defaultPrevented || event.isComposing) return false;
   if (event.repeat && !key.startsWith("Arrow")) return false;

@@ -33,10 +33,11 @@ export function linkDraft(editor: Editor, isFormatted: boolean): DraftLink {
   let lastHtml = EMPTY;
   let source: unknown[] | undefined;
 
+  const readText = (html: string) => htmlToMarkdown(html, { skipMarkdownEscape: !isFormatted });
   const link: DraftLink = {
     report({ onChange, onHtmlChange }) {
       lastHtml = editor.getHTML();
-      lastText = htmlToMarkdown(lastHtml, { skipMarkdownEscape: !isFormatted });
+      lastText = readText(lastHtml);
       echoes.push(lastText);
       onChange(lastText);
       onHtmlChange?.(lastHtml === EMPTY ? "" : lastHtml);
@@ -44,7 +45,8 @@ export function linkDraft(editor: Editor, isFormatted: boolean): DraftLink {
     reportRest(host) {
       if (!editor.isDestroyed && editor.getHTML() !== lastHtml) link.report(host);
     },
-    show({ value, htmlValue, draftScopeKey, draftSyncVersion = 0 }) {
+    show(draft) {
+      const { value, htmlValue, draftScopeKey, draftSyncVersion = 0 } = draft;
       const isSameSource = source?.[0] === draftScopeKey && source?.[1] === draftSyncVersion;
       if (isSameSource) {
         const echo = echoes.indexOf(value);
@@ -64,6 +66,8 @@ export function linkDraft(editor: Editor, isFormatted: boolean): DraftLink {
         })
         .run();
       lastHtml = editor.getHTML();
+      // A draft that was written as formatted text reads differently in a plain field, and the other way round.
+      if (value && htmlValue && readText(lastHtml) !== value) link.report(draft);
     },
   };
   return link;

@@ -4,7 +4,7 @@ import { isMacPlatform } from "../../../shell/rules/platform.ts";
 type Key = Pick<KeyboardEvent, "key" | "code" | "metaKey" | "ctrlKey" | "shiftKey" | "altKey">;
 
 /** The system's own modifier, or a digit from 1 to 9 together with it alone. */
-export function isQuickSwitchKey(event: Key, isMac = isMacPlatform()): boolean {
+function isQuickSwitchKey(event: Key, isMac = isMacPlatform()): boolean {
   const { key, code, metaKey, ctrlKey, shiftKey, altKey } = event;
   const [keys, codes] = isMac
     ? [

@@ -23,7 +23,7 @@ import { workAtomFamily } from "../../work.ts";
 import { isFastModeOfferedAtomFamily, reasoningAtomFamily } from "./reasoning.ts";
 
 /** The present turn goes on as it is; the change holds from the next one. */
-export function isDeferred(store: Store, sessionId: string): boolean {
+function isDeferred(store: Store, sessionId: string): boolean {
   const { running, backgroundWaiting } = store.get(sessionRunningAtomFamily(sessionId));
   return running || backgroundWaiting === true;
 }

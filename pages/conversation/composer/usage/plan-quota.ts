@@ -35,7 +35,7 @@ const PROVIDERS_WITH_PLANS = [
   "openai-codex",
 ];
 
-export function isPlanQuotaChannel(channel: ModelChannel | undefined): channel is ModelChannel {
+function isPlanQuotaChannel(channel: ModelChannel | undefined): channel is ModelChannel {
   if (!channel) return false;
   return (
     PROVIDERS_WITH_PLANS.includes(channel.provider) || channel.baseUrl.includes(PROVIDER_DEFAULT_URLS["kimi-coding"])
@@ -48,7 +48,7 @@ const LIFETIME_MS = { supported: 60_000, unsupported: 15_000 };
 const reads = new Map<string, { quota: Promise<PlanQuota>; settled?: PlanQuota }>();
 
 /** Never rejects: a failure is an answer that says so. Answers are used again for a short time. */
-export function readChannelPlanQuota(channelId: string, channelUpdatedAt: number): Promise<PlanQuota> {
+function readChannelPlanQuota(channelId: string, channelUpdatedAt: number): Promise<PlanQuota> {
   const key = `${channelId}:${channelUpdatedAt}`;
   const known = reads.get(key);
   if (known && !isOutdated(known.settled)) return known.quota;
