@@ -45,7 +45,8 @@ export function addChart(deck: PptxGenJS, slide: PptxGenJS.Slide, { meta, value 
     dataLabelPosition: type === "bar" ? "outEnd" : type === "line" ? "t" : "ctr",
     catAxisLabelFontSize: text.fontSize,
     catAxisLabelColor: text.color,
-    catAxisOrientation: kind === "条形图" ? "maxMin" : "minMax",
+    // The first category stands on top. The library's type forgets this direction.
+    catAxisOrientation: (kind === "条形图" ? "maxMin" : "minMax") as "minMax",
     valAxisLabelFontSize: 11,
     valAxisLabelColor: COLORS.muted,
     valAxisLabelFormatCode: "#,##0.##",

@@ -80,7 +80,7 @@ export function moveSlide({ entry }: Slide, to: number): void {
 function sectionEntries(entry: Element): Element[] {
   const id = attribute(entry, "id");
   const all = Array.from(entry.ownerDocument!.getElementsByTagNameNS("*", "sldId"));
-  return all.filter((mention) => !isElement(mention, "p:sldId") && mention.getAttribute("id") === id);
+  return all.filter((mention) => mention.getAttribute("id") === id && !isElement(mention, "p:sldId"));
 }
 
 const NOTES_TYPE = "application/vnd.openxmlformats-officedocument.presentationml.notesSlide+xml";

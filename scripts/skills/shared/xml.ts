@@ -106,6 +106,12 @@ export function create(
   return element;
 }
 
+/** Puts a new element before another child, or behind all of them. */
+export function insert(parent: Node, element: Element, next?: Node | null): Element {
+  parent.insertBefore(element, next ?? null);
+  return element;
+}
+
 export function insertAfter(node: Node, place: Node): void {
   place.parentNode!.insertBefore(node, place.nextSibling);
 }

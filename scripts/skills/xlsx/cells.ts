@@ -52,7 +52,7 @@ export function joinSheet({ rows, frame }: SheetText): string {
 
 function parseRows(content: string, prefix: string): Rows {
   const rows: Rows = new Map();
-  const parser = new SaxesParser({ fragment: true });
+  const parser = new SaxesParser<{ fragment: true; xmlns: false }>({ fragment: true, xmlns: false });
   const shared = new Map<string, { formula: string; row: number; column: number }>();
   let row: Row = { attributes: {}, cells: new Map() };
   let rowNumber = 0;

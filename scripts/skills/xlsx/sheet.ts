@@ -7,6 +7,7 @@ import {
   create,
   type Document,
   type Element,
+  insert,
   type Name,
   parseXml,
   printXml,
@@ -122,7 +123,7 @@ export class Sheet {
     const known = child(this.root, `x:${name}`);
     if (known) return known;
     const next = childElements(this.root).find((part) => ORDER.indexOf(part.localName!) > ORDER.indexOf(name));
-    return this.root.insertBefore(create(this.root, `x:${name}`), next ?? null);
+    return insert(this.root, create(this.root, `x:${name}`), next);
   }
 
   mergedAreas(): string[] {
@@ -147,7 +148,7 @@ export class Sheet {
       remove(entry);
     }
     const next = childElements(columns, "x:col").find((entry) => Number(attribute(entry, "min")) > column);
-    columns.insertBefore(create(columns, "x:col", { min: column, max: column, width, customWidth: 1 }), next ?? null);
+    insert(columns, create(columns, "x:col", { min: column, max: column, width, customWidth: 1 }), next);
   }
 
   save(file: OfficeFile): void {

@@ -7,6 +7,7 @@ import {
   create,
   type Document,
   type Element,
+  insert,
   type Name,
   remove,
   setAttribute,
@@ -129,7 +130,7 @@ export class Styles {
     }
     if (look.border !== undefined) part("x:borders", "borderId", "applyBorder", (border) => changeBorder(border, look));
     if ([look.align, look.verticalAlign, look.wrap].some((wish) => wish !== undefined)) {
-      const alignment = child(copy, "x:alignment") ?? copy.insertBefore(create(copy, "x:alignment"), copy.firstChild);
+      const alignment = child(copy, "x:alignment") ?? insert(copy, create(copy, "x:alignment"), copy.firstChild);
       if (look.align) setAttribute(alignment, "horizontal", look.align);
       if (look.verticalAlign) setAttribute(alignment, "vertical", look.verticalAlign);
       if (look.wrap !== undefined) setAttribute(alignment, "wrapText", look.wrap ? 1 : 0);
@@ -142,7 +143,7 @@ export class Styles {
     // The date formats with a number look different in each country.
     if (known && !/[ymdh]/.test(code)) return Number(known[0]);
     const formats =
-      child(this.#root, "x:numFmts") ?? this.#root.insertBefore(create(this.#root, "x:numFmts"), this.#root.firstChild);
+      child(this.#root, "x:numFmts") ?? insert(this.#root, create(this.#root, "x:numFmts"), this.#root.firstChild);
     const entries = childElements(formats, "x:numFmt");
     const same = entries.find((entry) => attribute(entry, "formatCode") === code);
     if (same) return Number(attribute(same, "numFmtId"));
@@ -184,7 +185,7 @@ function changeFont(font: Element, { bold, italic, size, color }: Look): void {
     const next = childElements(font).find(
       (part) => !earlier.includes(`x:${part.localName}` as (typeof FONT_PARTS)[number]),
     );
-    font.insertBefore(create(font, name, attributes), next ?? null);
+    insert(font, create(font, name, attributes), next);
   };
   if (bold !== undefined) set("x:b", bold ? {} : null);
   if (italic !== undefined) set("x:i", italic ? {} : null);

@@ -1,7 +1,16 @@
 // A workbook whose cells can be read and changed. Charts, pivot tables and whatever else it holds stay as they are.
 import { Problem } from "../shared/commands.ts";
 import { OfficeFile } from "../shared/office-file.ts";
-import { attribute, child, childElements, create, type Element, NAMESPACES, setAttribute } from "../shared/xml.ts";
+import {
+  attribute,
+  child,
+  childElements,
+  create,
+  type Element,
+  insert,
+  NAMESPACES,
+  setAttribute,
+} from "../shared/xml.ts";
 import type { Cell } from "./cells.ts";
 import { Sheet } from "./sheet.ts";
 import { isDateFormat, Styles } from "./styles.ts";
@@ -138,7 +147,7 @@ export class Workbook {
     else {
       const before = ["x:sheets", "x:functionGroups", "x:externalReferences", "x:definedNames"] as const;
       const last = before.map((name) => child(this.root, name)).findLast((part) => part !== undefined);
-      this.root.insertBefore(create(this.root, "x:calcPr", { fullCalcOnLoad: 1 }), last?.nextSibling ?? null);
+      insert(this.root, create(this.root, "x:calcPr", { fullCalcOnLoad: 1 }), last?.nextSibling);
     }
   }
 }
