@@ -62,7 +62,11 @@ test("a run works where its session says, and forgets a worktree that is gone", 
     files,
   ]);
   expect(query.systemPrompt).toContain('<directory index="3">/data</directory>');
-  expect(query.runtimeEnv?.env).toMatchObject({ VELMORA_WORKSPACE_SLUG: "site", VELMORA_NOWLEDGE_MEM_ENABLED: "0" });
+  expect(query.runtimeEnv?.env).toMatchObject({
+    VELMORA_WORKSPACE_SLUG: "site",
+    VELMORA_NOWLEDGE_MEM_ENABLED: "0",
+    VELMORA_NODE: process.execPath,
+  });
   expect(world.sessions.getAgentSessionMeta(id)?.activeWorktree).toBeUndefined();
 });
 
