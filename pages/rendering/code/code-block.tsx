@@ -111,7 +111,7 @@ function useWasNearView(element: RefObject<Element | null>): boolean {
 /** The colours of the newest code that has any. While it grows, they follow in steps. */
 function useColouring(code: string, language: string, isWanted: boolean): HighlightedCode | undefined {
   const [colouring, setColouring] = useState<HighlightedCode>();
-  const [growing] = useState(() => createGrowingCode("github-light", setColouring));
+  const [growing] = useState(() => createGrowingCode(setColouring));
   useEffect(() => {
     if (isWanted) growing.show(code, language);
   }, [code, language, isWanted, growing]);

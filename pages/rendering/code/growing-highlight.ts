@@ -1,11 +1,11 @@
 // Colours code that grows: finished lines keep their colours, and the grammar goes on from the state in which they ended.
 import type { GrammarState, HighlighterCore } from "shiki/types";
 import type { HighlightedPart } from "./highlight-worker.ts";
-import type { CodeTheme, CodeToken } from "./highlighter.ts";
+import type { CodeToken } from "./highlighter.ts";
 
 export type GrowingHighlight = (code: string, language: string) => HighlightedPart;
 
-export function createGrowingHighlight(highlighter: HighlighterCore, theme: CodeTheme): GrowingHighlight {
+export function createGrowingHighlight(highlighter: HighlighterCore): GrowingHighlight {
   let finishedText = "";
   let finishedLines = 0;
   let state: GrammarState | undefined;

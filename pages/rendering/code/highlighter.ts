@@ -2,8 +2,6 @@
 // the page. The worker starts with the first code that comes into sight.
 import type { HighlightedPart, HighlightRequest, HighlightResponse } from "./highlight-worker.ts";
 
-export type CodeTheme = "github-light" | "github-dark" | "one-light" | "one-dark-pro";
-
 export interface CodeToken {
   content: string;
   color?: string;
@@ -50,12 +48,6 @@ function ask(request: Omit<HighlightRequest, "id">): Promise<HighlightedPart> {
   return new Promise((resolve, reject) => waiting.set(id, { resolve, reject }));
 }
 
-/** Loads the language first when it isn't one of the common ones. */
-export async function highlightCodeAsync(code: string, language: string, theme: CodeTheme): Promise<HighlightedCode> {
-  const { lines, foreground } = await ask({ code, language, theme, loadsLanguage: true });
-  return { lines, foreground };
-}
-
 const REST_MS = 80;
 
 export interface GrowingCode {
@@ -65,7 +57,7 @@ export interface GrowingCode {
 }
 
 /** Colours code that may grow, again and again, but never faster than anybody could see. Only what is new is looked at. */
-export function createGrowingCode(theme: CodeTheme, onColoured: (code: HighlightedCode) => void): GrowingCode {
+export function createGrowingCode(onColoured: (code: HighlightedCode) => void): GrowingCode {
   const block = crypto.randomUUID();
   let wanted = { code: "", language: "" };
   let known: HighlightedCode["lines"] = [];
@@ -81,7 +73,7 @@ export function createGrowingCode(theme: CodeTheme, onColoured: (code: Highlight
     isBusy = true;
     const current = wanted;
     try {
-      const { first, lines, foreground } = await ask({ ...current, theme, block });
+      const { first, lines, foreground } = await ask({ ...current, block });
       known = [...known.slice(0, first), ...lines];
       onColoured({ lines: known, foreground });
     } catch (error) {
