@@ -9,6 +9,8 @@ export interface ServiceControl {
   script(...steps: TestStep[]): Promise<void>;
   /** Everything that the service was asked so far. */
   requests(): Promise<TestRequest[]>;
+  /** What the agent's last request told the model, as JSON text. */
+  toldToModel(): Promise<string>;
   /** Ends logins or credentials, or sets the credit. */
   state(change: { end?: ("access" | "logins" | "credentials")[]; credit_cny?: string }): Promise<void>;
   /** Delays or refuses the next requests to paths that begin so. */
@@ -38,10 +40,16 @@ export function controlService(dataRoot: string): ServiceControl {
     return text ? JSON.parse(text) : undefined;
   }
 
+  const requests = async () => ((await call("GET", "requests")) as { requests: TestRequest[] }).requests;
+
   return {
     origin,
     script: async (...steps) => void (await call("POST", "script", { steps })),
-    requests: async () => ((await call("GET", "requests")) as { requests: TestRequest[] }).requests,
+    requests,
+    async toldToModel() {
+      const asked = (await requests()).filter(({ body }) => (body as { tools?: unknown[] } | null)?.tools?.length);
+      return JSON.stringify(asked.at(-1)?.body);
+    },
     state: async (change) => void (await call("POST", "state", change)),
     fail: async (failure) => void (await call("POST", "fail", failure)),
   };

@@ -37,8 +37,7 @@ story("the browser is killed and the page reloaded while a question waits", asyn
   await lin.button("蓝").click();
   await lin.button("确认").click();
   await lin.message("assistant", "就用这种颜色。").waitFor();
-  const { body } = (await app.service.requests()).findLast(({ body }) => JSON.stringify(body).includes("哪种颜色"))!;
-  expect(JSON.stringify(body)).toMatch(/哪种颜色？[^[]*蓝/);
+  expect(await app.service.toldToModel()).toMatch(/哪种颜色？[^[]*蓝/);
 });
 
 story("the local service goes away, in the middle of a reply and before the next", async ({ app, lin }) => {

@@ -34,8 +34,8 @@ story("a task in a folder of one's own, and the day after", async ({ app, lin })
   await app.service.script({ text: "还是“早市”。" });
   await lin.say("现在的标题是什么？");
   await lin.message("assistant", "还是“早市”。").waitFor();
-  const { body } = (await app.service.requests()).findLast(({ body }) => JSON.stringify(body).includes("现在的标题"))!;
+  const told = await app.service.toldToModel();
   for (const known of ["页面上的文字都用简体中文。", "把标题改成中文", "标题已经改成中文。"]) {
-    expect(JSON.stringify(body)).toContain(known);
+    expect(told).toContain(known);
   }
 });

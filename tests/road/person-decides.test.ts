@@ -1,6 +1,12 @@
-// The person decides: about a plan, about a question, and about what a tool may do. The demonstration plays the agent.
+// The person decides: about a plan, about a question, and about what a tool may do.
+import { join } from "node:path";
+import { expect } from "vitest";
+import type {} from "../../pages/globals.d.ts";
 import { story } from "./story.ts";
 
+const PLANNING_SERVER = join(import.meta.dirname, "planning-server.ts");
+
+// Nothing is scripted yet, so that the demonstration plays the agent.
 story("a plan is refused with a reason, then approved; a question is answered by keyboard", async ({ app, lin }) => {
   await lin.button("完全自动").click();
   await lin.say("制定计划");
@@ -21,4 +27,26 @@ story("a plan is refused with a reason, then approved; a question is answered by
   await app.page.getByText("接下来想看什么？").waitFor();
   for (const key of ["ArrowDown", "Enter"]) await app.page.keyboard.press(key);
   await lin.message("assistant", "当前文件夹里有这些").waitFor();
+});
+
+story("a tool that needs the person's word is refused, then allowed", async ({ app, lin }) => {
+  const planning = { type: "stdio" as const, enabled: true, command: process.execPath, args: [PLANNING_SERVER] };
+  await app.page.evaluate(async (planning) => {
+    const [project] = await pageBridge.listAgentWorkspaces();
+    await pageBridge.saveWorkspaceMcpConfig(project!.slug, { servers: { planning } });
+  }, planning);
+  const deletion = { tools: [{ name: "mcp__planning__delete_tag", args: { name: "早市" } }] };
+  const search = { tools: [{ name: "tool_search", args: { query: "delete_tag" } }] };
+  await app.service.script(search, deletion, { text: "那就留着。" }, search, deletion, { text: "删掉了。" });
+
+  await lin.newWork();
+  await lin.say("整理标签");
+  await app.page.getByText("危险操作需要确认").waitFor();
+  await lin.button("拒绝").click();
+  await lin.message("assistant", "那就留着。").waitFor();
+  expect(await app.service.toldToModel()).not.toContain("标签“早市”已删除");
+  await lin.say("还是删掉吧");
+  await lin.button("允许").click();
+  await lin.message("assistant", "删掉了。").waitFor();
+  expect(await app.service.toldToModel()).toContain("标签“早市”已删除");
 });

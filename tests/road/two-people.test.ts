@@ -15,8 +15,7 @@ story("each person finds their own work, and only that", async ({ app, lin }) =>
   await wang.say("王的工作");
   await wang.message("assistant", "好的。").waitFor();
   expect(await isShown("林的秘密")).toBe(false);
-  const { body } = (await app.service.requests()).findLast(({ body }) => JSON.stringify(body).includes("王的工作"))!;
-  expect(JSON.stringify(body)).not.toContain("林的秘密");
+  expect(await app.service.toldToModel()).toMatch(/^(?!.*林的秘密).*王的工作/);
 
   await signOut(app);
   await signInAgain(app, "lin");

@@ -1,0 +1,10 @@
+// An MCP server as people add them to a project. Under the name "planning" its deletions need the person's word.
+import { McpServer } from "@modelcontextprotocol/sdk/server/mcp.js";
+import { StdioServerTransport } from "@modelcontextprotocol/sdk/server/stdio.js";
+import * as z from "zod";
+
+const server = new McpServer({ name: "planning", version: "1.0.0" });
+server.registerTool("delete_tag", { description: "删除一个标签", inputSchema: { name: z.string() } }, ({ name }) => ({
+  content: [{ type: "text", text: `标签“${name}”已删除` }],
+}));
+await server.connect(new StdioServerTransport());
