@@ -15,7 +15,7 @@ export function createGrowingHighlight(highlighter: HighlighterCore): GrowingHig
     const colour = (text: string) => {
       const { tokens, fg, grammarState } = highlighter.codeToTokens(text, {
         lang: language,
-        theme,
+        theme: "github-light",
         grammarState: state,
       });
       const lines = tokens.map((line) => line.map(({ content, color }): CodeToken => ({ content, color })));
