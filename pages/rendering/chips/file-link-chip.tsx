@@ -56,18 +56,19 @@ export function FileLinkChip({ filePath, basePaths, className }: FileLinkChipPro
             data-missing={isMissing || undefined}
             onClick={open}
             onPointerEnter={resolve}
+            // The name comes first, so that its line is the chip's line.
             className={classNames(
-              "mx-0.5 inline-flex max-w-60 select-text items-center gap-1 rounded-[5px] border border-line bg-raised px-1.5 align-[-0.2em]",
-              "text-[0.87em] text-ink leading-[1.55] hover:border-ink-soft/50 hover:bg-hover/60",
+              "mx-0.5 inline-flex max-w-60 select-text flex-row-reverse items-center gap-1 rounded-[5px] border border-line",
+              "bg-raised px-1.5 align-baseline text-[0.87em] text-ink leading-[1.55] hover:border-ink-soft/50 hover:bg-hover/60",
               isMissing && "border-dashed opacity-60",
               className,
             )}
           >
-            <FileIcon name={name} size={12} />
             <span className="truncate">
               {name}
               {suffix}
             </span>
+            <FileIcon name={name} size={12} />
           </button>
         </ContextMenuTrigger>
       </Tooltip>

@@ -1,16 +1,23 @@
-import type { ReactNode } from "react";
+import { memo, type ReactNode } from "react";
+import { sameList } from "../../shell/state/collections.ts";
 
 const ROWS = 10;
 
 /**
- * Rows in boxes of ten. The browser then looks at a few dozen boxes while a reply grows, instead of at every row of a long
- * conversation. Rows are only ever added at the end, so each stays in its box.
+ * Rows in boxes of ten. React and the browser then look at a few dozen boxes while a reply grows, instead of at every row of a
+ * long conversation. Rows are only ever added at the end, so each stays in its box.
  */
 export function inChunks(rows: readonly ReactNode[]): ReactNode[] {
   return Array.from({ length: Math.ceil(rows.length / ROWS) }, (_, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: see above
-    <div key={index} className="message-list-chunk">
-      {rows.slice(index * ROWS, (index + 1) * ROWS)}
-    </div>
+    <Chunk key={index} rows={rows.slice(index * ROWS, (index + 1) * ROWS)} />
   ));
 }
+
+/** In which box a row lies. */
+export const chunkOfRow = (index: number) => Math.floor(index / ROWS);
+
+const Chunk = memo(
+  ({ rows }: { rows: readonly ReactNode[] }) => <div className="message-list-chunk">{rows}</div>,
+  (before, after) => sameList(before.rows, after.rows),
+);

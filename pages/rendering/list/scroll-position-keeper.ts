@@ -1,7 +1,7 @@
 // Remembers for each list where the reader was, and returns there when the list is shown again.
 import { useLayoutEffect, useRef } from "react";
 import { useMessageList } from "./message-list-scroller.tsx";
-import { findMessage } from "./visible-messages.ts";
+import { findMessage, findTopMessage } from "./visible-messages.ts";
 
 /** The message at the upper edge, and how far its top is from there. At the end of the list nothing has to be remembered. */
 interface Place {
@@ -11,6 +11,9 @@ interface Place {
 
 /** By list id, as long as the page lives. */
 const places = new Map<string, Place>();
+
+/** The message to which the reader will return; undefined at the end of the list. */
+export const getRememberedMessage = (id: string) => places.get(id)?.messageId;
 
 const AT_END_PX = 5;
 /** Diagrams, pictures and coloured code get their height late. */
@@ -55,28 +58,11 @@ export function ScrollPositionKeeper({ id, ready }: ScrollPositionKeeperProps): 
   return null;
 }
 
-/** The list tells of each step of a scroll, so this looks at a few rows only. */
 function readPlace(list: HTMLElement, content: Element): Place | undefined {
   if (list.scrollHeight - list.scrollTop - list.clientHeight <= AT_END_PX) return undefined;
+  const row = findTopMessage(list, content);
   const edge = list.getBoundingClientRect().top;
-  const row = findRowAt(content, edge);
   return row && { messageId: row.dataset.messageId!, top: row.getBoundingClientRect().top - edge };
-}
-
-/** The first message that reaches below the edge. Children follow each other downwards, whatever boxes they lie in. */
-function findRowAt(box: Element, edge: number): HTMLElement | undefined {
-  let [low, high] = [0, box.children.length];
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (box.children[middle]!.getBoundingClientRect().bottom > edge) high = middle;
-    else low = middle + 1;
-  }
-  for (let index = low; index < box.children.length; index++) {
-    const child = box.children[index]!;
-    const row = child instanceof HTMLElement && child.dataset.messageId ? child : findRowAt(child, edge);
-    if (row) return row;
-  }
-  return undefined;
 }
 
 /** Goes there at once, and again each time the content changes its height, until the reader moves. */

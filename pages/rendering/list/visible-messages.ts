@@ -85,3 +85,24 @@ export function findActiveMessage(list: HTMLElement, visible: ReadonlySet<string
 export function findMessage(list: HTMLElement, id: string): HTMLElement | null {
   return list.querySelector(`[data-message-id="${CSS.escape(id)}"]`);
 }
+
+/** The first message that reaches below the upper edge of the list. It looks at a few rows only, so it may be asked at each step. */
+export function findTopMessage(list: HTMLElement, content: Element): HTMLElement | undefined {
+  return findRowAt(content, list.getBoundingClientRect().top);
+}
+
+/** Children follow each other downwards, whatever boxes they lie in. */
+function findRowAt(box: Element, edge: number): HTMLElement | undefined {
+  let [low, high] = [0, box.children.length];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (box.children[middle]!.getBoundingClientRect().bottom > edge) high = middle;
+    else low = middle + 1;
+  }
+  for (let index = low; index < box.children.length; index++) {
+    const child = box.children[index]!;
+    const row = child instanceof HTMLElement && child.dataset.messageId ? child : findRowAt(child, edge);
+    if (row) return row;
+  }
+  return undefined;
+}

@@ -23,10 +23,7 @@ const wordsOf = (html: string) =>
     .replaceAll("&gt;", ">");
 const links = (html: string) => Array.from(html.matchAll(/<a [^>]*title="([^"]*)"/g), ([, target]) => target);
 const chips = (html: string) =>
-  Array.from(
-    html.matchAll(/<button[^>]*><span aria-hidden.*?<span class="truncate">(.*?)<\/span>/g),
-    ([, name]) => name,
-  );
+  Array.from(html.matchAll(/<button[^>]*><span class="truncate">(.*?)<\/span><span aria-hidden/g), ([, name]) => name);
 
 it.each([
   ["a single tilde strikes nothing out", "3~5天，10~20元，~~旧价~~", "3~5天，10~20元，<del>旧价</del>"],
