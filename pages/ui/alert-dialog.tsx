@@ -4,6 +4,7 @@ import type { ComponentProps } from "react";
 import { type ButtonProps, buttonStyles } from "./button.tsx";
 import { classNames } from "./class-names.ts";
 import { DIALOG_BOX, OVERLAY } from "./dialog.tsx";
+import { useFocusReturn } from "./focus-return.ts";
 
 export const AlertDialog = Kit.Root;
 export const AlertDialogTrigger = Kit.Trigger;
@@ -17,7 +18,7 @@ export function AlertDialogContent({ className, ...props }: ComponentProps<typeo
   return (
     <AlertDialogPortal>
       <AlertDialogOverlay />
-      <Kit.Content className={classNames(DIALOG_BOX, className)} {...props} />
+      <Kit.Content className={classNames(DIALOG_BOX, className)} {...props} {...useFocusReturn(props)} />
     </AlertDialogPortal>
   );
 }

@@ -3,6 +3,7 @@ import { Dialog as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
 import { Button } from "./button.tsx";
 import { classNames } from "./class-names.ts";
+import { useFocusReturn } from "./focus-return.ts";
 
 export const Dialog = Kit.Root;
 export const DialogTrigger = Kit.Trigger;
@@ -25,7 +26,7 @@ export function DialogContent({ className, children, hideClose = false, ...props
   return (
     <Kit.Portal>
       <Kit.Overlay className={OVERLAY} />
-      <Kit.Content className={classNames(DIALOG_BOX, className)} {...props}>
+      <Kit.Content className={classNames(DIALOG_BOX, className)} {...props} {...useFocusReturn(props)}>
         {children}
         {!hideClose && (
           <Kit.Close asChild>
