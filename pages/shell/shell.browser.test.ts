@@ -64,6 +64,18 @@ describe("the work list, by keyboard alone", () => {
     expect(await page.evaluate(() => fakeCore.data.sessions.some((session) => session.id === "survey"))).toBe(false);
   });
 
+  it("reaches what can be done with a project, and comes back from the question before it is removed", async () => {
+    await open();
+    await page.getByLabel("管理项目").focus();
+    await page.keyboard.press("Enter");
+    const remove = page.locator('[aria-label="移除连接：读书会"]:focus');
+    for (let presses = 0; presses < 10 && !(await remove.count()); presses++) await page.keyboard.press("Tab");
+    await page.keyboard.press("Enter");
+    await page.getByRole("alertdialog").waitFor();
+    await page.keyboard.press("Escape");
+    await remove.waitFor();
+  });
+
   it("shows why the core refuses, and keeps the list as it is", async () => {
     await open();
     await page.evaluate(() => fakeCore.refuseNext("toggleArchiveAgentSession", "工作还在运行，请先停下"));

@@ -178,7 +178,7 @@ function ProjectRow({ workspace, canDelete, onRename, onDelete, drag }: ProjectR
         <span className="truncate">{name}</span>
         <ProjectRootBadge {...workspace} />
       </button>
-      <span className="hidden pr-0.5 focus-within:flex group-hover/project:flex">
+      <span className="absolute right-0.5 flex rounded-md bg-hover opacity-0 group-hover/project:opacity-100 has-[:focus-visible]:opacity-100">
         <Button
           variant="ghost"
           size="icon-sm"
