@@ -1,7 +1,7 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { ChevronDown, FolderCog, Search, SquarePen, X } from "lucide-react";
-import { useCallback, useEffect, useMemo, useState } from "react";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { Button } from "../../ui/button.tsx";
 import {
   DropdownMenu,
@@ -61,6 +61,11 @@ export function WorkList() {
     [sessions, draftIds, isArchived],
   );
   const { limit, endRef } = useGrowingLimit(`${isArchived}:${filter}`);
+  const scroller = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was found is read from its beginning
+  useEffect(() => {
+    scroller.current?.scrollTo(0, 0);
+  }, [isArchived, filter]);
 
   const setSection = useSetAtom(sidebarSectionAtom);
   const openTab = useSetAtom(openTabAtom);
@@ -162,7 +167,7 @@ export function WorkList() {
         )}
         <WorkMenus onDialog={(kind, session) => setDialog({ kind, session })} onArchived={refresh}>
           <SessionHoverPreview>
-            <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
+            <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
               {pinned.length > 0 && <PinnedWorks works={pinned} onSelect={openPinned} />}
               <div className="sticky top-0 z-1 flex h-8 items-center gap-0.5 bg-side pl-2">
                 <h2 className="flex-1 px-1.5 text-ink-soft text-xs">{isArchived ? "已归档" : "项目与工作"}</h2>
