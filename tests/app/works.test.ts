@@ -124,3 +124,14 @@ story("works are arranged by mouse and keyboard, and a refusal changes nothing",
   await isGone();
   expect(await known("嘉宾名单")).toBeUndefined();
 });
+
+story("a page that can't be drawn leaves the list and the other works alone, and comes back", async ({ app, lin }) => {
+  const { page } = app;
+  await page.route(/agent-view/, (route) => route.abort());
+  await page.reload();
+  await page.getByText("页面渲染出错").waitFor();
+  await lin.sees("工作当前未运行", "选场地");
+  await page.unroute(/agent-view/);
+  await lin.button("重新加载").click();
+  await lin.composer.waitFor();
+});

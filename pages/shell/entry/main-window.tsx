@@ -8,6 +8,7 @@ import { AgentSettingsInitializer } from "../start/agent-settings-initializer.ts
 import { AppToaster } from "../start/app-toaster.tsx";
 import { DockBadgeInitializer } from "../start/dock-badge-initializer.tsx";
 import { PreferencesInitializer } from "../start/preferences-initializer.tsx";
+import { TabErrorBoundary } from "../tabs/tab-error-boundary.tsx";
 import { TabStatePersistence } from "../tabs/tab-state-persistence.tsx";
 import { ThemeInitializer } from "../theme/theme-initializer.tsx";
 import { DataScopeBoundary } from "./data-scope-boundary.tsx";
@@ -24,7 +25,9 @@ export default function MainWindow() {
       <ApplicationCommands />
       <SessionSwitcher />
       <TooltipProvider delayDuration={400}>
-        <ShellFrame />
+        <TabErrorBoundary>
+          <ShellFrame />
+        </TabErrorBoundary>
       </TooltipProvider>
       <AppToaster position="bottom-right" />
     </DataScopeBoundary>

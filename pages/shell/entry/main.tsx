@@ -8,6 +8,7 @@ import { createRoot } from "react-dom/client";
 import { PersonalAuthGate } from "../../settings/account/personal-auth-gate.tsx";
 import { StartupScreen } from "../../settings/account/startup-screen.tsx";
 import { isWindowsPlatform } from "../rules/platform.ts";
+import { TabErrorBoundary } from "../tabs/tab-error-boundary.tsx";
 import { systemPrefersDark, themeModeAtom, themeStyleAtom } from "../theme/theme.ts";
 import { applyInterfaceVariantClass, applyThemeClasses } from "../theme/theme-rules.ts";
 
@@ -24,9 +25,11 @@ applyInterfaceVariantClass();
 createRoot(document.getElementById("root")!).render(
   <StrictMode>
     <PersonalAuthGate>
-      <Suspense fallback={<StartupScreen />}>
-        <MainWindow />
-      </Suspense>
+      <TabErrorBoundary>
+        <Suspense fallback={<StartupScreen />}>
+          <MainWindow />
+        </Suspense>
+      </TabErrorBoundary>
     </PersonalAuthGate>
   </StrictMode>,
 );

@@ -2,6 +2,12 @@ import { CircleAlert, RotateCw } from "lucide-react";
 import { Component, type ErrorInfo, type ReactNode } from "react";
 import { Button } from "../../ui/button.tsx";
 
+/** A page whose code could not be read stays missing for as long as the window is loaded. */
+let isCodeMissing = false;
+window.addEventListener("vite:preloadError", () => {
+  isCodeMissing = true;
+});
+
 interface State {
   /** Null while all is well. */
   errorMessage: string | null;
@@ -19,6 +25,11 @@ export class TabErrorBoundary extends Component<{ children: ReactNode }, State> 
     console.error("[TabErrorBoundary] 渲染异常:", error, info.componentStack);
   }
 
+  #tryAgain = () => {
+    if (isCodeMissing) location.reload();
+    else this.setState({ errorMessage: null });
+  };
+
   override render(): ReactNode {
     const { errorMessage } = this.state;
     if (errorMessage === null) return this.props.children;
@@ -28,7 +39,7 @@ export class TabErrorBoundary extends Component<{ children: ReactNode }, State> 
           <CircleAlert className="size-8 text-danger" />
           <p className="font-semibold text-base">页面渲染出错</p>
           <p className="max-h-40 select-text overflow-y-auto break-words text-ink-soft">{errorMessage}</p>
-          <Button variant="outline" className="mt-2" onClick={() => this.setState({ errorMessage: null })}>
+          <Button variant="outline" className="mt-2" onClick={this.#tryAgain}>
             <RotateCw />
             重新加载
           </Button>
