@@ -1,6 +1,6 @@
 // Scans a million characters for 5,000 terms, beside one combined pattern of all terms.
 import { scanContent } from "../../packages/shared/src/utils/content-scan.ts";
-import type { Measurement } from "./run.ts";
+import type { Measurement } from "./parts/figures.ts";
 
 const LENGTH = 1_000_000;
 const TERMS = 5_000;

@@ -10,7 +10,7 @@ import { openPdf } from "../../src/main/lib/files/pdf-text.ts";
 import { pdfOf } from "../../src/main/lib/files/test-documents.ts";
 import { prepareMediaMessages } from "../../src/main/lib/media/media-messages.ts";
 import { remember } from "../../src/main/lib/media/media-registry.ts";
-import type { Measurement } from "./run.ts";
+import type { Measurement } from "./parts/figures.ts";
 
 const PICTURES = 100;
 const PICTURE_BYTES = 2 * 1024 * 1024;

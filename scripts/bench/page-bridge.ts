@@ -7,6 +7,7 @@ import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { createWindowParts } from "../../src/host/window-host.ts";
 import { preparePages } from "../start/pages.ts";
+import { middle } from "./parts/figures.ts";
 
 const ROUNDS = 7;
 const REQUESTS = 1000;
@@ -63,12 +64,8 @@ export default async function measure(): Promise<Record<string, string>> {
   await host.browser.end();
   await rm(folder, { recursive: true, force: true });
   return {
-    "one request": `${median(ours).toFixed(2)} ms, ${(median(ours) / median(plain)).toFixed(2)} times the bare channel`,
+    "one request": `${middle(ours).toFixed(2)} ms, ${(middle(ours) / middle(plain)).toFixed(2)} times the bare channel`,
     "beside a reply of 50 MB to another window": `${beside.toFixed(2)} ms`,
     "memory after 10,000 requests": `${(growth * 100).toFixed(1)} % more than after 1,000`,
   };
-}
-
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
 }

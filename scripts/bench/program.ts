@@ -1,5 +1,5 @@
-// From `npm start` to the first paint of the main window, beside what the same browser needs for an empty page; and the
-// memory that core and window then hold.
+// From `npm start` to the first paint of the main window, in which the person can write, beside what the same browser needs for
+// an empty page; and the memory that the idle program holds, beside that of the browser with the empty page.
 import { readFileSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -8,48 +8,67 @@ import { setTimeout as pause } from "node:timers/promises";
 import { chromium, type Page } from "playwright-core";
 import { findBrowser } from "../../src/host/browser/find.ts";
 import { startBrowser } from "../../src/host/browser/process.ts";
-import { startProgram } from "../../tests/program.ts";
-import { findMarkedProcesses, findProcessesByCommand, type RunningProcess } from "../processes.ts";
+import { launchApp, signIn } from "../../tests/app/index.ts";
+import { personAt } from "../../tests/app/person.ts";
+import { findMarkedProcesses, findProcessesByCommand } from "../processes.ts";
+import { type Measurement, middle } from "./parts/figures.ts";
+import { proportionalMemory } from "./parts/memory.ts";
 
-const RUNS = 3;
-const SETTLE_MS = 3000;
+const RUNS = 5;
+const SETTLE_MS = 10_000;
 const EMPTY_PAGE = "data:text/html,<title>Empty</title>.";
 
-export default async function measure(): Promise<Record<string, string>> {
+const measure: Measurement = async () => {
+  await using app = await launchApp();
+  await signIn(app);
   const starts: number[] = [];
   const empty: number[] = [];
-  let memory = { core: 0, window: 0 };
-  // The first start builds the pages and fills caches, and does not count.
-  for (let run = 0; run <= RUNS; run++) {
+  let idle = 0;
+  for (let run = 0; run < RUNS; run++) {
+    await app.quit();
+    const last = run === RUNS - 1;
+    const emptyPage = await openEmptyPage(last);
+    empty.push(emptyPage.paintedAfter);
+    idle = emptyPage.memory;
     const began = Date.now();
-    const program = startProgram();
-    const painted = await firstPaint(await program.page());
-    if (run > 0) starts.push(painted - began);
-    if (run === RUNS) {
-      await pause(SETTLE_MS);
-      memory = await readMemory(program.home);
-    }
-    await program.stop();
-    empty.push(await paintEmptyPage());
+    await app.restart();
+    await personAt(app).composer.waitFor();
+    starts.push((await lastPaint(app.page)) - began);
   }
-  const ratio = median(starts) / median(empty);
+  await pause(SETTLE_MS);
+  const started = await findMarkedProcesses(`VELMORA_PERSONAL_TEST_HOME=${app.dataRoot}`);
+  const core = proportionalMemory(started.filter(({ command }) => command === "Velmora"));
+  const service = proportionalMemory(started.filter(({ command }) => command.includes("services/local/main.ts")));
+  const window = proportionalMemory(await findProcessesByCommand(join(app.dataRoot, "host/browser")));
+  const above = core + service + window - idle;
   return {
-    "npm start to first paint": `${median(starts)} ms, ${ratio.toFixed(1)} times an empty page`,
-    "memory of the core": `${memory.core} MB`,
-    "memory of the window's browser": `${memory.window} MB`,
+    "npm start to the usable window": `${middle(starts)} ms; an empty page ${middle(empty)} ms`,
+    "npm start to the usable window, against an empty page": {
+      value: middle(starts) / middle(empty),
+      unit: "times",
+      goal: 2.5,
+    },
+    "idle memory": `core ${core} MB, service ${service} MB, window ${window} MB; an empty page ${idle} MB`,
+    "idle memory above an empty page, against that page": { value: above / idle, unit: "times", goal: 1.5 },
   };
+};
+export default measure;
+
+/** When the largest part of the page was last painted, as a point in time: the first words in it come earlier. */
+function lastPaint(page: Page): Promise<number> {
+  return page.evaluate(
+    () =>
+      new Promise<number>((resolve) => {
+        const observer = new PerformanceObserver((list) => {
+          resolve(Math.round(performance.timeOrigin + list.getEntries().at(-1)!.startTime));
+        });
+        observer.observe({ type: "largest-contentful-paint", buffered: true });
+      }),
+  );
 }
 
-/** As a point in time. */
-function firstPaint(page: Page): Promise<number> {
-  return page.evaluate(async () => {
-    const entries = () => performance.getEntriesByName("first-paint");
-    while (entries().length === 0) await new Promise((resolve) => setTimeout(resolve, 10));
-    return Math.round(performance.timeOrigin + entries()[0]!.startTime);
-  });
-}
-
-async function paintEmptyPage(): Promise<number> {
+/** In a browser of its own. */
+async function openEmptyPage(measureMemory: boolean): Promise<{ paintedAfter: number; memory: number }> {
   const profileFolder = await mkdtemp(join(tmpdir(), "velmora-empty-"));
   const began = Date.now();
   const browser = startBrowser({
@@ -64,29 +83,17 @@ async function paintEmptyPage(): Promise<number> {
   await browser.client.send("Browser.getVersion");
   const [port] = readFileSync(join(profileFolder, "DevToolsActivePort"), "utf8").split("\n");
   const joined = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-  const painted = await firstPaint(joined.contexts()[0]!.pages()[0]!);
+  const paintedAt = await joined
+    .contexts()[0]!
+    .pages()[0]!
+    .evaluate(async () => {
+      const entries = () => performance.getEntriesByName("first-paint");
+      while (entries().length === 0) await new Promise((resolve) => setTimeout(resolve, 10));
+      return Math.round(performance.timeOrigin + entries()[0]!.startTime);
+    });
+  if (measureMemory) await pause(SETTLE_MS);
+  const memory = measureMemory ? proportionalMemory(await findProcessesByCommand(profileFolder)) : 0;
   await browser.end();
   await rm(profileFolder, { recursive: true, force: true });
-  return painted - began;
-}
-
-async function readMemory(home: string): Promise<{ core: number; window: number }> {
-  const started = await findMarkedProcesses(`VELMORA_PERSONAL_TEST_HOME=${home}`);
-  return {
-    core: megabytes(started.filter(({ command }) => command === "Velmora")),
-    window: megabytes(await findProcessesByCommand(join(home, "host/browser"))),
-  };
-}
-
-/** Memory that processes share is divided among them. */
-function megabytes(processes: RunningProcess[]): number {
-  const sizes = processes.map(({ pid }) => {
-    const match = /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, "utf8"));
-    return Number(match?.[1] ?? 0);
-  });
-  return Math.round(sizes.reduce((sum, size) => sum + size, 0) / 1024);
-}
-
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
+  return { paintedAfter: paintedAt - began, memory };
 }

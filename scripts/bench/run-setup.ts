@@ -17,7 +17,7 @@ import { buildPiBuiltinTools } from "../../src/main/lib/tools/run-tools.ts";
 import { listenForMcp } from "../../src/main/lib/tools/test-mcp-server.ts";
 import { createAgentWorkspace } from "../../src/main/lib/workspaces/workspace-lifecycle.ts";
 import { getWorkspaceMcpConfig, saveWorkspaceMcpConfig } from "../../src/main/lib/workspaces/workspace-mcp.ts";
-import type { Measurement } from "./run.ts";
+import type { Measurement } from "./parts/figures.ts";
 
 const SKILLS = 50;
 const SERVERS = 5;

@@ -1,19 +1,41 @@
 // `npm run bench`, or `npm run bench NAME…` for some of them. Every other file of this folder is one measurement: its
-// default export measures and returns lines to print, each a name and a value with its unit.
+// default export measures and returns lines to print. What has a goal stands in a table at the end. It never fails: whoever
+// reads the figures judges them.
 import { readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
-
-export type Measurement = () => Promise<Record<string, string>>;
+import { styleText } from "node:util";
+import type { Figure, Measurement } from "./parts/figures.ts";
 
 const chosen = process.argv.slice(2);
-const files = (await readdir(import.meta.dirname)).filter((file) => file !== basename(import.meta.filename)).sort();
+const files = (await readdir(import.meta.dirname)).filter(
+  (file) => file.endsWith(".ts") && file !== basename(import.meta.filename),
+);
+const goals: [name: string, figure: Figure][] = [];
 
-for (const file of files) {
+for (const file of files.sort()) {
   const name = basename(file, ".ts").replace(/\.page$/, "");
   if (chosen.length > 0 && !chosen.includes(name)) continue;
   const { default: measure }: { default: Measurement } = await import(join(import.meta.dirname, file));
   console.log(`\n${name}`);
-  for (const [what, value] of Object.entries(await measure())) console.log(`  ${what.padEnd(50)} ${value}`);
+  for (const [what, figure] of Object.entries(await measure())) {
+    if (typeof figure !== "string") goals.push([what, figure]);
+    printLine(what, typeof figure === "string" ? figure : show(figure.value, figure));
+  }
+}
+
+if (goals.length > 0) console.log("\nFigures with a goal");
+for (const [what, figure] of goals) {
+  const { value, goal } = figure;
+  const line = `${show(value, figure).padEnd(14)} at most ${show(goal, figure)}`;
+  printLine(what, value <= goal ? line : styleText("yellow", line));
 }
 // What a measurement has left open would keep the process waiting.
 process.exit();
+
+function printLine(what: string, value: string): void {
+  console.log(`  ${what.padEnd(64)} ${value}`);
+}
+
+function show(value: number, { unit }: Figure): string {
+  return `${value.toFixed(unit === "times" ? 2 : 0)} ${unit}`;
+}

@@ -11,7 +11,7 @@ import { PiUtilityAdapter } from "../../src/main/lib/adapters/pi-utility-adapter
 import { openTestWorld } from "../../src/main/lib/orchestrator/test-agent-services.ts";
 import { answer, result, type Script } from "../../src/main/lib/orchestrator/test-scripted-adapter.ts";
 import { getAgentSessionMessagesPath, getAgentSessionsIndexPath } from "../../src/main/lib/storage/config-paths.ts";
-import type { Measurement } from "./run.ts";
+import type { Measurement } from "./parts/figures.ts";
 
 const SESSIONS = 2000;
 const TRANSCRIPT_BYTES = 20 * 1024 * 1024;

@@ -11,7 +11,7 @@ import {
   RENAMED_DEFAULT_SKILLS,
   SESSION_RECORD_RENAMES,
 } from "../../src/main/lib/storage/legacy-data-names.ts";
-import type { Measurement } from "./run.ts";
+import type { Measurement } from "./parts/figures.ts";
 
 const TRANSCRIPTS = 200;
 const LINES = 500;

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createWindowParts } from "../../src/host/window-host.ts";
 import { createHome, startProgram } from "../../tests/program.ts";
+import { middle } from "./parts/figures.ts";
 
 const RUNS = 3;
 const TIMES = /各步用时（毫秒）: (\{.*\})/;
@@ -24,10 +25,10 @@ export default async function measure(): Promise<Record<string, string>> {
   }
   await rm(home, { recursive: true, force: true });
 
-  const steps = Object.keys(starts[0]!).map((name) => [name, median(starts.map((times) => times[name] ?? 0))] as const);
+  const steps = Object.keys(starts[0]!).map((name) => [name, middle(starts.map((times) => times[name] ?? 0))] as const);
   const sum = steps.reduce((total, [, time]) => total + time, 0);
   const seen = steps.filter(([, time]) => time > 0).map(([name, time]) => [name, `${time} ms`]);
-  const ratio = (sum / median(empty)).toFixed(1);
+  const ratio = (sum / middle(empty)).toFixed(1);
   return { ...Object.fromEntries(seen), "all steps": `${sum} ms, ${ratio} times an empty window of the host` };
 }
 
@@ -51,8 +52,4 @@ async function openEmptyWindow(): Promise<number> {
   await host.browser.end();
   await rm(folder, { recursive: true, force: true });
   return time;
-}
-
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
 }

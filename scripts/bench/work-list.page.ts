@@ -2,7 +2,7 @@
 // the page's memory after 200 works were opened and deleted.
 import type { Page } from "playwright-core";
 import { startTestPages } from "../../pages/shell/test-pages.ts";
-import type { Measurement } from "./run.ts";
+import { type Figure, type Measurement, middle } from "./parts/figures.ts";
 
 const WORKS = 200;
 const ROUNDS = 5;
@@ -10,7 +10,7 @@ const ROUNDS = 5;
 const measure: Measurement = async () => ({ ...(await measureList()), ...(await measureMemory()) });
 export default measure;
 
-async function measureList(): Promise<Record<string, string>> {
+async function measureList(): Promise<Record<string, Figure>> {
   const pages = await startTestPages();
   try {
     const page = await pages.open("?scene=many");
@@ -32,8 +32,8 @@ async function measureList(): Promise<Record<string, string>> {
       await page.keyboard.press("Escape");
     }
     return {
-      "the list of 2,000 works appears": `${middle(openings).toFixed(0)} ms`,
-      "one search in it": `${middle(searches).toFixed(0)} ms`,
+      "the list of 2,000 works appears": { value: middle(openings), unit: "ms", goal: 100 },
+      "one search in it": { value: middle(searches), unit: "ms", goal: 100 },
     };
   } finally {
     await pages.close();
@@ -55,10 +55,6 @@ async function measureMemory(): Promise<Record<string, string>> {
   } finally {
     await pages.close();
   }
-}
-
-function middle(times: number[]): number {
-  return times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]!;
 }
 
 function timeSearch(page: Page, text: string): Promise<number> {

@@ -1,0 +1,137 @@
+// The whole program at work, page included: typing in a long work while another one streams, a run of many tool calls, and many
+// runs at once.
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import type {} from "../../pages/globals.d.ts";
+import { type App, launchApp, signIn } from "../../tests/app/index.ts";
+import { type Person, personAt } from "../../tests/app/person.ts";
+import { findMarkedProcesses } from "../processes.ts";
+import { inFolder, manyCalls, runBare } from "./parts/agent-loop.ts";
+import { type Measurement, middle } from "./parts/figures.ts";
+import { proportionalMemory } from "./parts/memory.ts";
+
+const TURNS = 500;
+const KEYS = 200;
+const CALLS = 100;
+const ROUNDS = 5;
+const RUNS = 20;
+const SETTLE_MS = 5000;
+const REPLIES = join(import.meta.dirname, "../../pages/rendering/gallery/transcripts/replies.jsonl");
+
+const measure: Measurement = async () => {
+  await using app = await launchApp();
+  await signIn(app);
+  const person = personAt(app);
+  const calls = await measureCalls(app, person);
+  const runs = await measureRuns(app);
+  const typing = await measureTyping(app, person);
+  return {
+    [`key press to paint, ${TURNS} turns, another work streams (95 of 100)`]: { value: typing, unit: "ms", goal: 50 },
+    [`a run of ${CALLS} tool calls, against the library alone`]: { value: calls, unit: "times", goal: 1.7 },
+    [`the core's memory after ${RUNS} runs at once, against before`]: { value: runs, unit: "%", goal: 120 },
+  };
+};
+export default measure;
+
+async function measureCalls(app: App, person: Person): Promise<number> {
+  const whole: number[] = [];
+  const bare: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    await inFolder(async (folder) => {
+      bare.push((await runBare(folder, CALLS)).fromStart);
+      await app.service.script(...manyCalls(CALLS, join(folder, "work/note.txt")));
+      await person.newWork();
+      const start = Date.now();
+      await person.say(`第 ${round} 轮`);
+      await person.message("assistant", "done").waitFor();
+      whole.push(Date.now() - start);
+    });
+  }
+  return middle(whole) / middle(bare);
+}
+
+/** The share of its memory that the core needs after the runs, once the first such round has loaded everything. */
+async function measureRuns(app: App): Promise<number> {
+  const memory = async () => {
+    await pause(SETTLE_MS);
+    const started = await findMarkedProcesses(`VELMORA_PERSONAL_TEST_HOME=${app.dataRoot}`);
+    return proportionalMemory(started.filter(({ command }) => command === "Velmora"));
+  };
+  await runAtOnce(app);
+  const before = await memory();
+  await runAtOnce(app);
+  return (100 * (await memory())) / before;
+}
+
+async function runAtOnce(app: App): Promise<void> {
+  const steps = [{ tools: [{ name: "ls", args: {} }] }, { text: "好的。".repeat(500).match(/.{10}/g)!, pieceMs: 10 }];
+  const ids = await app.page.evaluate(async (count) => {
+    const [model] = (await pageBridge.listChannels()).flatMap((channel) =>
+      channel.models.map(({ id }) => ({ channel, id })),
+    );
+    const works = Array.from({ length: count }, () =>
+      pageBridge.createAgentSession("一起", model!.channel.id, undefined, model!.id),
+    );
+    return (await Promise.all(works)).map(({ id }) => id);
+  }, RUNS);
+  await app.service.script(...ids.flatMap((session) => steps.map((step) => ({ ...step, session }))));
+  const answers = await app.page.evaluate(async (ids) => {
+    const sessions = (await pageBridge.listAgentSessions()).filter(({ id }) => ids.includes(id));
+    await Promise.all(
+      sessions.map(({ id, channelId = "", modelId }) =>
+        pageBridge.sendAgentMessage({ sessionId: id, userMessage: "一起做", channelId, modelId }),
+      ),
+    );
+    const transcripts = await Promise.all(ids.map((id) => pageBridge.getAgentSessionSDKMessages(id)));
+    return transcripts.filter((messages) => messages.at(-1)?.type === "result").length;
+  }, ids);
+  if (answers !== RUNS) throw new Error(`Only ${answers} of ${RUNS} runs have ended well.`);
+}
+
+async function measureTyping(app: App, person: Person): Promise<number> {
+  await app.service.script({ text: "好的。" }, { text: "一边写，一边想。".repeat(2000).match(/.{8}/g)!, pieceMs: 20 });
+  await person.newWork();
+  await person.say("很长的工作");
+  await person.message("assistant", "好的。").waitFor();
+  await person.sees("工作当前未运行", "很长的工作");
+  lengthen(app, "很长的工作");
+  await person.newWork();
+  await person.say("另一项工作");
+  await person.message("assistant", "一边写").waitFor();
+  await app.page.reload();
+  await person.button("工作当前未运行 很长的工作").click();
+  await person.message("assistant").first().waitFor();
+  await pause(SETTLE_MS);
+
+  await person.composer.click();
+  await app.page.evaluate(() => {
+    const times: number[] = [];
+    Object.assign(globalThis, { times });
+    // Quicker ones are not reported.
+    const observer = new PerformanceObserver((list) => {
+      for (const entry of list.getEntries()) if (entry.name === "keydown") times.push(entry.duration);
+    });
+    observer.observe({ type: "event", durationThreshold: 16 } as PerformanceObserverInit);
+  });
+  await app.page.keyboard.type("typing keeps up ".repeat(KEYS).slice(0, KEYS), { delay: 80 });
+  const slow = await app.page.evaluate(() => (globalThis as unknown as { times: number[] }).times);
+  const times = [...Array.from({ length: KEYS - slow.length }, () => 16), ...slow].sort((a, b) => a - b);
+  return times[Math.floor(KEYS * 0.95)]!;
+}
+
+/** Writes further turns into the stored conversation, as if they had been talked. */
+function lengthen(app: App, title: string): void {
+  const replies = readFileSync(REPLIES, "utf8").trim().split("\n");
+  const files = readdirSync(app.dataRoot, { recursive: true, encoding: "utf8" });
+  const file = files
+    .filter((path) => /agent-sessions[\\/][^\\/]+\.jsonl$/.test(path))
+    .map((path) => join(app.dataRoot, path))
+    .find((path) => readFileSync(path, "utf8").includes(title))!;
+  const [question = ""] = readFileSync(file, "utf8").split("\n");
+  const turns = Array.from({ length: TURNS }, (_, turn) => {
+    const lines = [question, replies[turn % replies.length]!].map((line) => JSON.parse(line));
+    return lines.map((line, index) => `${JSON.stringify({ ...line, uuid: `turn-${turn}-${index}` })}\n`).join("");
+  });
+  writeFileSync(file, turns.join(""));
+}

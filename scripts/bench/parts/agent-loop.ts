@@ -1,0 +1,49 @@
+// The agent loop's library alone, on a run of many small tool calls: what our own share of such a run is compared with.
+import { fork } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { ModelStep } from "../../../services/local/model-protocols.ts";
+import { type ModelServer, startModelServer } from "../../../services/local/model-server.ts";
+
+/** Milliseconds to the result, from the start and from the first model request. */
+export interface Times {
+  fromStart: number;
+  fromRequest: number;
+}
+
+/** In a process of its own, in a folder made by `inFolder`. */
+export async function runBare(folder: string, calls: number): Promise<Times> {
+  const model = await startModelServer(manyCalls(calls));
+  const start = Date.now();
+  const run = fork(join(import.meta.dirname, "bare-run.ts"), [JSON.stringify({ folder, url: model.url })], {
+    stdio: "ignore",
+  });
+  await once(run, "message");
+  const times = timesSince(start, model);
+  await model.close();
+  return times;
+}
+
+export function timesSince(start: number, { requests }: ModelServer): Times {
+  const now = Date.now();
+  return { fromStart: now - start, fromRequest: now - requests[0]!.at };
+}
+
+export function manyCalls(calls: number, path = "note.txt"): ModelStep[] {
+  const read: ModelStep = { tools: [{ name: "read", args: { path } }] };
+  return [...Array.from({ length: calls }, () => read), { text: "done" }];
+}
+
+/** With the note that the calls read in its folder "work". */
+export async function inFolder<Result>(work: (folder: string) => Promise<Result>): Promise<Result> {
+  const folder = mkdtempSync(join(tmpdir(), "agent-bench-"));
+  mkdirSync(join(folder, "work"));
+  writeFileSync(join(folder, "work/note.txt"), "a short note\n");
+  try {
+    return await work(folder);
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+}
