@@ -85,52 +85,56 @@ story("works are arranged by mouse and keyboard, and a refusal changes nothing",
     page.evaluate(async (title) => (await pageBridge.listAgentSessions()).find((work) => work.title === title), name);
 
   const isGone = () =>
-    page.locator("[data-session-id]", { hasText: "嘉宾名单" }).first().waitFor({ state: "detached" });
+    page.locator("[data-session-id]", { hasText: "晚宴菜单" }).first().waitFor({ state: "detached" });
 
-  await menu("写名单", "改工作名称");
-  await page.keyboard.insertText("嘉宾名单");
+  await page.evaluate(async () => {
+    await pageBridge.createAgentSession("写菜单");
+    await pageBridge.createAgentProject({ name: "发布会" });
+  });
+  await page.reload();
+  await menu("写菜单", "改工作名称");
+  await page.keyboard.insertText("晚宴菜单");
   await app.fillDisk(true);
   await page.keyboard.press("Enter");
   await page.getByText("写入 Agent 会话索引失败").waitFor();
-  await page.locator("[data-session-id]", { hasText: "写名单" }).waitFor();
+  await page.locator("[data-session-id]", { hasText: "写菜单" }).waitFor();
   await app.fillDisk(false);
   await page.keyboard.press("Enter");
-  await lin.sees("工作当前未运行", "嘉宾名单");
-  expect(await known("嘉宾名单")).toBeDefined();
+  await lin.sees("工作当前未运行", "晚宴菜单");
+  expect(await known("晚宴菜单")).toBeDefined();
 
-  await menu("嘉宾名单", "置顶这项工作");
-  await menu("嘉宾名单", "为工作加星标");
-  await lin.button("工作当前未运行 嘉宾名单 常用工作 已加星标").waitFor();
-  await page.evaluate(() => pageBridge.createAgentProject({ name: "发布会" }));
-  await page.reload();
-  await menu("嘉宾名单", "移到另一个项目");
+  await menu("晚宴菜单", "置顶这项工作");
+  await menu("晚宴菜单", "为工作加星标");
+  await lin.button("工作当前未运行 晚宴菜单 常用工作 已加星标").waitFor();
+  await menu("晚宴菜单", "移到另一个项目");
   await page.getByRole("combobox").click();
   await page.getByRole("option", { name: "发布会" }).click();
   await lin.button("确认迁移").click();
   await page
     .getByRole("region", { name: "发布会" })
-    .getByRole("button", { name: /未运行 嘉宾名单/ })
+    .getByRole("button", { name: /未运行 晚宴菜单/ })
     .waitFor();
 
-  await menu("嘉宾名单", "收起这项工作");
+  await menu("晚宴菜单", "收起这项工作");
   await isGone();
   await lin.button("工作范围").click();
   await page.getByRole("menuitemradio", { name: "已归档 · 1" }).click();
-  await menu("嘉宾名单", "恢复到工作列表");
+  await menu("晚宴菜单", "恢复到工作列表");
   await page.getByText("还没有收起的工作").waitFor();
   await lin.button("返回工作").click();
-  await menu("嘉宾名单", "删除这项工作");
+  await menu("晚宴菜单", "删除这项工作");
   await lin.button("确认移除").click();
   await isGone();
-  expect(await known("嘉宾名单")).toBeUndefined();
+  expect(await known("晚宴菜单")).toBeUndefined();
 });
 
 story("a page that can't be drawn leaves the list and the other works alone, and comes back", async ({ app, lin }) => {
   const { page } = app;
+  await page.evaluate(() => pageBridge.createAgentSession("看地图"));
   await page.route(/agent-view/, (route) => route.abort());
   await page.reload();
   await page.getByText("页面渲染出错").waitFor();
-  await lin.sees("工作当前未运行", "选场地");
+  await lin.sees("工作当前未运行", "看地图");
   await page.unroute(/agent-view/);
   await lin.button("重新加载").click();
   await lin.composer.waitFor();
