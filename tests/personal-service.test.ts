@@ -112,8 +112,9 @@ test("with a provider of the person's own, its key stays inside the service", as
   await expect(agent.say("再来")).rejects.toThrow("[REDACTED]");
   await account.release(credential);
   await end(child);
-  for (const name of readdirSync(folder)) {
-    if (name !== "models.json") expect(readFileSync(join(folder, name), "latin1")).not.toContain(KEY);
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    if (!entry.isFile() || entry.name === "models.json") continue;
+    expect(readFileSync(join(folder, entry.name), "latin1")).not.toContain(KEY);
   }
 });
 

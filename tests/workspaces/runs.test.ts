@@ -59,12 +59,15 @@ test("a run works in the project's folder, and learns of new names at once", asy
   write(join(site, "AGENTS.md"), "Be brief.");
   const workspace = await createAgentWorkspace({ name: "网站一", projectRootPath: site });
   const id = world.newSession({ workspaceId: workspace.id, agentCwdMode: "project" });
-  await send(id, call("write", { path: "out.txt", content: "done" }), { text: "one" });
+  // The first call is held back until the agent knows the folder's rules.
+  const save = call("write", { path: "out.txt", content: "done" });
+  await send(id, save, save, { text: "one" });
   expect(readFileSync(join(site, "out.txt"), "utf8")).toBe("done");
   expect(JSON.stringify(asked()[0].messages)).toContain(`<working_directory>${site}</working_directory>`);
 
   await send(id, { text: "two" });
-  const [first, , second] = asked();
+  const [first] = asked();
+  const second = asked().at(-1);
   expect([second.messages[0], second.tools]).toEqual([first.messages[0], first.tools]);
   expect(JSON.stringify([second.messages[0], second.tools])).toBe(JSON.stringify([first.messages[0], first.tools]));
 
