@@ -294,7 +294,9 @@ function introduction(modelsFile: string): Act {
 
 想让 Velmora 真正帮你工作，需要接入一个模型服务商。新建或编辑这个文件：
 
-\`${modelsFile}\`
+\`\`\`text
+${modelsFile}
+\`\`\`
 
 填入服务商给你的地址、密钥和模型名称：
 

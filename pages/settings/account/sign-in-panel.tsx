@@ -3,6 +3,7 @@ import { type ComponentProps, type FormEvent, type ReactNode, useId, useRef, use
 import { Button } from "../../ui/button.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { TextField } from "../../ui/text-field.tsx";
+import { explainInvalid } from "./explain-invalid.ts";
 import { readForm, requestEmailCode, type SignInMode, submitSignIn } from "./sign-in-requests.ts";
 import { useCooldown } from "./use-cooldown.ts";
 
@@ -284,7 +285,12 @@ function Field({ label, beside, within, ...props }: FieldProps) {
       </label>
       <div className="flex gap-2">
         <div className="relative min-w-0 flex-1">
-          <TextField id={id} {...props} />
+          <TextField
+            id={id}
+            onInvalid={({ currentTarget }) => explainInvalid(currentTarget)}
+            onInput={({ currentTarget }) => currentTarget.setCustomValidity("")}
+            {...props}
+          />
           {within}
         </div>
         {beside}

@@ -1,4 +1,5 @@
 // The system's own dialogs, shown by small programs that come with it. They need no window of ours.
+import { homedir } from "node:os";
 import type { Dialogs, FileFilter, OpenDialogOptions } from "../host.ts";
 import type { RunProgram } from "../run-program.ts";
 
@@ -35,7 +36,8 @@ function linuxDialogs(run: RunProgram): SystemDialogs {
   return {
     open: (options) =>
       choose([
-        ...common({ ...options, defaultPath: options.defaultPath && `${options.defaultPath}/` }),
+        // Without a folder it would begin with recent files, of which a new user has none.
+        ...common({ ...options, defaultPath: `${options.defaultPath ?? homedir()}/` }),
         ...(options.folders ? ["--directory"] : []),
         ...(options.multiple ? ["--multiple", `--separator=${SEPARATOR}`] : []),
       ]),
