@@ -45,6 +45,11 @@ test("the history holds texts and tool activity, but not the message being sent"
   expect(prompt).toBe(["<conversation_history>", ...history, "</conversation_history>", "", "继续"].join("\n"));
 });
 
+test("what a failed answer has left is history when its message is sent again", () => {
+  const prompt = buildHistory([user("写周报"), assistant("好的"), user("继续"), assistant("第一节写完了"), toolResult]);
+  expect(prompt.match(/^\[.*/gm)).toEqual(["[user]: 写周报", "[assistant]: 好的", "[assistant]: 第一节写完了"]);
+});
+
 test("without earlier texts among the last messages, the message stays alone", () => {
   expect(buildHistory([user("继续")])).toBe("继续");
   expect(buildHistory([user("old"), ...Array(20).fill(toolResult), user("继续")])).toBe("继续");

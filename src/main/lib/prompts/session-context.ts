@@ -23,7 +23,10 @@ export interface SessionReader {
   getAgentSessionSDKMessages(id: string): SDKMessage[];
 }
 
-/** The message behind a summary of the session's latest messages. Its last message is the one that is being sent. */
+/**
+ * The message behind a summary of the session's latest messages. The transcript holds the message that is being sent as its
+ * newest one of the person's: in most cases at the end, but what a failed answer has left stands behind a repeated one.
+ */
 export function buildContextPrompt(
   sessions: Pick<SessionReader, "getAgentSessionSDKMessages">,
   sessionId: string,
@@ -31,7 +34,8 @@ export function buildContextPrompt(
   hint?: SessionHint,
 ): string {
   const transcript = sessions.getAgentSessionSDKMessages(sessionId);
-  const history = transcript.slice(0, -1).slice(-MAX_CONTEXT_MESSAGES).flatMap(describeMessage);
+  const sent = transcript.findLastIndex((entry) => entry.type === "user" && describeMessage(entry).length > 0);
+  const history = transcript.toSpliced(sent, 1).slice(-MAX_CONTEXT_MESSAGES).flatMap(describeMessage);
   if (history.length === 0) return message;
   console.log(
     `[Agent 编排] buildContextPrompt: 读取 ${transcript.length} 条消息，注入 ${history.length} 条历史${hint ? "（含 session 元信息）" : ""}`,
