@@ -14,6 +14,7 @@ import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createFakeHost, type FakeHost } from "../../host/fake/fake-host.ts";
 import { createPathGuard } from "../lib/files/path-guard.ts";
+import { copiesFolder } from "../lib/media/picture-files.ts";
 import { getAgentWorkspacesDir } from "../lib/storage/config-paths.ts";
 import { useTestDataRoot } from "../lib/storage/test-data-root.ts";
 import { writeWorkspaces } from "../lib/workspaces/workspace-index.ts";
@@ -98,6 +99,16 @@ test.each<[path: string, access: FileAccess | undefined, listed: boolean, change
   // What could be seen through a link counts where it really lies.
   const gone = before.filter((entry) => !tree().includes(entry) && !entry.startsWith(`${name}/`));
   expect(gone).toEqual(deleted === "done" && before.includes(name) ? [name] : []);
+});
+
+test("pages look at the copies of pictures, but change none of them", async () => {
+  const copies = copiesFolder();
+  const picture = join(copies, "a.png");
+  mkdirSync(copies, { recursive: true });
+  writeFileSync(picture, "");
+  expect(await ask("agent:open-file", picture, s1)).toBe("done");
+  for (const path of [copies, picture]) expect(await ask("agent:delete-file", path, s1)).toBe(OUTSIDE);
+  expect(existsSync(picture)).toBe(true);
 });
 
 test("an empty path, the session's folder and the folder of all projects are never deleted", async () => {

@@ -19,8 +19,8 @@ export interface PathGuard {
   /** By the path's real place. A path that doesn't exist is never allowed. */
   isAllowed(path: string, access?: FileAccess): boolean;
   /**
-   * For deleting, renaming and moving: a link stands for itself, not for what it leads to. Whole projects, and what they
-   * lie in, stay as they are.
+   * For deleting, renaming and moving: a link stands for itself, not for what it leads to. Whole projects, what they lie
+   * in, and what the program keeps for pages to look at stay as they are.
    */
   judgeChange(path: string, access?: FileAccess): "allowed" | "outside" | "whole-project";
   /** Other worktrees of a repository that the session may use are allowed too. */
@@ -37,6 +37,9 @@ type Sessions = Pick<SessionStore, "getAgentSessionMeta" | "resolveAgentCwd">;
 
 export const previewsFolder = (): string => join(getAppTempDir(), "previews");
 
+/** Pages only look at these: texts to preview, and pictures that agents have looked at. */
+const shownFolders = () => [previewsFolder(), copiesFolder()];
+
 export function createPathGuard(sessions: Sessions): PathGuard {
   const sessionOf = ({ sessionId }: FileAccess) => (sessionId ? sessions.getAgentSessionMeta(sessionId) : undefined);
 
@@ -50,9 +53,7 @@ export function createPathGuard(sessions: Sessions): PathGuard {
     const { attachedDirectories = [], attachedFiles = [], activeWorktree } = sessionOf(access) ?? {};
     return [
       getAgentWorkspacesDir(),
-      previewsFolder(),
-      // Pictures that agents have looked at; the page lists them again.
-      copiesFolder(),
+      ...shownFolders(),
       ...attachedDirectories,
       ...attachedFiles,
       ...(activeWorktree ? [activeWorktree.path] : []),
@@ -78,7 +79,8 @@ export function createPathGuard(sessions: Sessions): PathGuard {
 
   function judgeChange(path: string, access: FileAccess = {}): ReturnType<PathGuard["judgeChange"]> {
     const entry = placeOfEntry(resolve(path));
-    if (!entry || !roots(access).some((root) => isUnder(entry, root))) return "outside";
+    const isWithin = (root: string) => entry !== undefined && isUnder(entry, root);
+    if (!entry || !roots(access).some(isWithin) || shownFolders().some(isWithin)) return "outside";
     const workspaces = realPath(getAgentWorkspacesDir())!;
     const projects = listAgentWorkspaces().map(({ slug }) => resolveProjectFilesPath(slug));
     const holdsProject = [workspaces, sessionFolder(access), ...projects].some(
