@@ -13,7 +13,7 @@ import { rmSyncWithRetry } from "../storage/fs-retry.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { composeSkillFile, type SkillTexts } from "./library-skill-text.ts";
 import { isSkillLibraryMigrated } from "./library-state.ts";
-import { hasSkillEntry } from "./skill-folders.ts";
+import { hasSkillEntry, resolveSkillFile } from "./skill-folders.ts";
 import { copySkillFolder, replaceSkillFolder } from "./skill-replacement.ts";
 
 const INDEX_VERSION = 1;
@@ -78,7 +78,7 @@ function requireListed(slug: string, read = readJsonFileSafe): LibrarySkillEntry
 
 export function readLibrarySkillContent(slug: string): string {
   requireListed(slug);
-  return readFileSync(join(getLibrarySkillDir(slug), "SKILL.md"), "utf8");
+  return readFileSync(resolveSkillFile(getLibrarySkillDir(slug)), "utf8");
 }
 
 /** The folders of the selected skills that are switched on, in the order of the library. */
@@ -150,7 +150,7 @@ export function createLibrarySkill(texts: SkillTexts): LibrarySkillEntry {
 export function updateLibrarySkill({ slug, ...texts }: SkillTexts & { slug: string }): void {
   const entry = requireListed(slug, readJsonFileForUpdate);
   const current = readLibrarySkillContent(slug);
-  replaceTextFile(join(getLibrarySkillDir(slug), "SKILL.md"), composeSkillFile(texts, current));
+  replaceTextFile(resolveSkillFile(getLibrarySkillDir(slug)), composeSkillFile(texts, current));
   saveEntry({ ...entry, updatedAt: Date.now(), edited: true });
 }
 

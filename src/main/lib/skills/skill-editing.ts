@@ -1,6 +1,6 @@
 // Lets people edit the files of a workspace's skill. "SKILL.md" has two operations of its own and is out of reach of the others.
 import { lstatSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
-import { dirname, join, relative } from "node:path";
+import { dirname, relative } from "node:path";
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
 import { replaceTextFile } from "../storage/edited-file.ts";
 import { renameWithRetry, rmSyncWithRetry } from "../storage/fs-retry.ts";
@@ -12,18 +12,19 @@ import {
   resolveChildPath,
   writeChildFile,
 } from "../workspaces/edited-folder.ts";
+import { resolveSkillFile } from "./skill-folders.ts";
 import { resolveSkillDir } from "./workspace-skills.ts";
 
 const SKILL_FILE = "SKILL.md";
 
 export function readWorkspaceSkillContent(workspaceSlug: string, skillSlug: string): string {
-  const path = join(skillFolder(workspaceSlug, skillSlug).path, SKILL_FILE);
+  const path = resolveSkillFile(skillFolder(workspaceSlug, skillSlug).path);
   if (!statSync(path, { throwIfNoEntry: false })) throw new Error(`SKILL.md 不存在: ${path}`);
   return readFileSync(path, "utf8");
 }
 
 export function writeWorkspaceSkillContent(workspaceSlug: string, skillSlug: string, content: string): void {
-  replaceTextFile(join(skillFolder(workspaceSlug, skillSlug).path, SKILL_FILE), content);
+  replaceTextFile(resolveSkillFile(skillFolder(workspaceSlug, skillSlug).path), content);
   console.log(`[Agent 工作区] 已更新 SKILL.md: ${workspaceSlug}/${skillSlug}`);
 }
 

@@ -3,11 +3,17 @@ import { createHash } from "node:crypto";
 import { readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { defaultSkillCopyFilter } from "../storage/default-skills.ts";
+import { resolveChildPath } from "../workspaces/edited-folder.ts";
 import { isTransientSkillFolder } from "./skill-replacement.ts";
 
 /** A skill is a folder with a "SKILL.md". */
 export function hasSkillEntry(folder: string): boolean {
   return statSync(join(folder, "SKILL.md"), { throwIfNoEntry: false })?.isFile() ?? false;
+}
+
+/** For showing and editing. Skills come from elsewhere: a "SKILL.md" that leads out of its folder is refused. */
+export function resolveSkillFile(folder: string): string {
+  return resolveChildPath({ path: folder, label: "Skill" }, "SKILL.md");
 }
 
 /** The names of all skills in a folder, those behind links included, but not of folders that are still being copied. */

@@ -174,6 +174,15 @@ test.each([
   expect(readFileSync(at("secrets/secret.txt"), "utf8")).toBe("secret");
 });
 
+test("a SKILL.md that leads out of its folder is neither shown nor written", () => {
+  write("secrets/secret.txt", "secret");
+  rmSync(at("default/skills/pdf/SKILL.md"));
+  symlinkSync(at("secrets/secret.txt"), at("default/skills/pdf/SKILL.md"));
+  expect(() => readWorkspaceSkillContent("default", "pdf")).toThrow("禁止通过软链接访问 Skill 目录外");
+  expect(() => writeWorkspaceSkillContent("default", "pdf", "new")).toThrow("禁止通过软链接访问 Skill 目录外");
+  expect(readFileSync(at("secrets/secret.txt"), "utf8")).toBe("secret");
+});
+
 test("deleting a link leaves what it leads to, and a full disk the old text", () => {
   write("secrets/secret.txt", "secret");
   symlinkSync(at("secrets"), at("default/skills/pdf/link"));
