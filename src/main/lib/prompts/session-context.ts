@@ -2,6 +2,7 @@
 // sessions that the user mentioned. Each block stands in front of the message.
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { hasToolResult } from "../orchestrator/active-run.ts";
 import {
   buildCurrentSessionHistoryInstruction,
   buildReferencedSessionsHistoryInstruction,
@@ -34,8 +35,9 @@ export function buildContextPrompt(
   hint?: SessionHint,
 ): string {
   const transcript = sessions.getAgentSessionSDKMessages(sessionId);
-  const sent = transcript.findLastIndex((entry) => entry.type === "user" && describeMessage(entry).length > 0);
-  const history = transcript.toSpliced(sent, 1).slice(-MAX_CONTEXT_MESSAGES).flatMap(describeMessage);
+  const sent = transcript.findLastIndex((entry) => entry.type === "user" && !hasToolResult(entry));
+  const earlier = transcript.filter((_, index) => index !== sent);
+  const history = earlier.slice(-MAX_CONTEXT_MESSAGES).flatMap(describeMessage);
   if (history.length === 0) return message;
   console.log(
     `[Agent 编排] buildContextPrompt: 读取 ${transcript.length} 条消息，注入 ${history.length} 条历史${hint ? "（含 session 元信息）" : ""}`,
