@@ -1,5 +1,5 @@
 import { ArrowRight, Eye, EyeOff } from "lucide-react";
-import { type ComponentProps, type FormEvent, type ReactNode, useId, useRef, useState } from "react";
+import { type ComponentProps, type FormEvent, type ReactNode, useEffect, useId, useRef, useState } from "react";
 import { Button } from "../../ui/button.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { TextField } from "../../ui/text-field.tsx";
@@ -55,11 +55,16 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
   const [cooldown, startCooldown] = useCooldown();
   const [isPasswordVisible, setPasswordVisible] = useState(false);
   const emailField = useRef<HTMLInputElement>(null);
+  const codeField = useRef<HTMLInputElement>(null);
 
   const isLocked = submitting || sending;
   const hasEmail = mode !== "login";
   const copy = MODES[mode];
   const otherWay = OTHER_WAYS[mode];
+
+  useEffect(() => {
+    if (challengeId) codeField.current?.focus();
+  }, [challengeId]);
 
   /** A code belongs to one address: with another one everything about it is void. */
   const forgetCode = () => {
@@ -163,6 +168,7 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
             />
             <Field
               label="邮箱验证码"
+              ref={codeField}
               name="email_code"
               inputMode="numeric"
               pattern="[0-9]{6}"
