@@ -148,6 +148,10 @@ test("the files of a skill can be edited, SKILL.md only by itself", () => {
   writeWorkspaceSkillContent("default", "pdf", "---\nname: 新\n---\n");
   expect([readWorkspaceSkillContent("default", "pdf"), skills()[0]?.[1]]).toEqual(["---\nname: 新\n---\n", "新"]);
 
+  const longName = `${"长".repeat(80)}.md`;
+  writeSkillFile("default", "pdf", longName, "text");
+  expect(readSkillFile("default", "pdf", longName).content).toBe("text");
+
   const large = "x".repeat(10 * 1024 * 1024);
   writeSkillFile("default", "pdf", "large.txt", large);
   expect(() => writeSkillFile("default", "pdf", "large.txt", `${large}x`)).toThrow(
