@@ -1,4 +1,5 @@
 // Builds the pages and the bridge script, once or after each change.
+import { existsSync } from "node:fs";
 import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { build, type Plugin } from "vite";
@@ -13,12 +14,27 @@ export async function buildPages(root: string): Promise<void> {
     await build({ ...base(root), build: { outDir: aside } });
     await writeFile(join(aside, BUILD_MARKER), String(begun));
     await mkdir(dirname(target), { recursive: true });
-    await rm(target, { recursive: true, force: true });
-    await rename(aside, target);
+    await replaceFolder(target, aside);
   } finally {
     await rm(aside, { recursive: true, force: true });
   }
 }
+
+async function replaceFolder(target: string, replacement: string): Promise<void> {
+  const old = `${replacement}.old`;
+  if (existsSync(target)) await rename(target, old).catch(ignore);
+  try {
+    await rename(replacement, target);
+  } catch (error) {
+    // Another program that starts at this moment has been quicker, and its pages are as good.
+    if (!existsSync(target)) throw error;
+  } finally {
+    await rm(old, { recursive: true, force: true });
+  }
+}
+
+/** The other program has moved it away, or removes it in a moment. */
+function ignore(): void {}
 
 /** Builds again after each change; open pages notice it and load themselves anew. Returns after the first build. */
 export async function watchPages(root: string): Promise<void> {
