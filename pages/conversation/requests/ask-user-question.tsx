@@ -9,6 +9,7 @@ import { TextArea } from "../../ui/text-field.tsx";
 import { useDictatedText } from "../composer/dictated-text.ts";
 import { answerAt, changeAnswer, chooseOption, toggleCustomAnswer } from "./ask-user-draft.ts";
 import { LEAVES_ENTER, useCardKeys } from "./card-keys.ts";
+import { useCaretAtEnd } from "./caret-at-end.ts";
 
 interface AskUserQuestionCardProps {
   sessionId: string;
@@ -157,7 +158,7 @@ interface CustomAnswerProps {
 }
 
 function CustomAnswer({ value, onChange, onEnter, onLeave }: CustomAnswerProps) {
-  const field = useRef<HTMLTextAreaElement>(null);
+  const field = useCaretAtEnd();
   const takeDictation = useDictatedText(true, (text) => {
     const { selectionStart = value.length, selectionEnd = value.length } = field.current ?? {};
     onChange(value.slice(0, selectionStart) + text + value.slice(selectionEnd));

@@ -6,14 +6,15 @@ import { type KeyboardEvent, useRef, useState } from "react";
 import { useOpenFilePreview } from "../../files/open-file-preview.ts";
 import { pathsEqual } from "../../shell/rules/paths.ts";
 import { uiCopy } from "../../shell/rules/ui-copy.ts";
-import { removeMapKey } from "../../shell/state/collections.ts";
+import { removeMapKey, setMapKey } from "../../shell/state/collections.ts";
 import { previewTargetAtom } from "../../shell/state/files.ts";
-import { pendingPlanApprovalsAtom } from "../../shell/state/requests.ts";
+import { type PlanFeedback, pendingPlanApprovalsAtom, planFeedbackAtom } from "../../shell/state/requests.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { TextArea } from "../../ui/text-field.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
 import { useCardKeys } from "./card-keys.ts";
+import { useCaretAtEnd } from "./caret-at-end.ts";
 import { RequestCard } from "./request-card.tsx";
 import { useResponse } from "./use-response.ts";
 
@@ -62,7 +63,7 @@ function PlanCard({ sessionId, embedded, previewSessionId, request, waiting }: P
     logLabel: "[计划审批] 响应失败:",
   });
   const [highlighted, setHighlighted] = useState<number | null>(0);
-  const [feedback, setFeedback] = useState<string | null>(null);
+  const [feedback, setFeedback] = useFeedback(requestId);
   const choices = useRef<HTMLDivElement>(null);
 
   const answer = (action: PlanChoice["action"], remark?: string) =>
@@ -72,7 +73,7 @@ function PlanCard({ sessionId, embedded, previewSessionId, request, waiting }: P
   const choose = (index: number) => {
     setHighlighted(index);
     const { action } = PLAN_APPROVAL_CHOICES[index]!;
-    if (action === "feedback") setFeedback((text) => text ?? "");
+    if (action === "feedback") setFeedback({ isOpen: true });
     else answer(action);
   };
   const move = (steps: number) => {
@@ -127,14 +128,14 @@ function PlanCard({ sessionId, embedded, previewSessionId, request, waiting }: P
             key={action}
             type="button"
             aria-disabled={isSubmitting}
-            aria-expanded={action === "feedback" ? feedback !== null : undefined}
+            aria-expanded={action === "feedback" ? feedback.isOpen : undefined}
             onFocus={() => setHighlighted(index)}
             onClick={() => choose(index)}
             className={classNames(
               "group flex items-center gap-2.5 rounded-lg border border-line px-3 py-2 text-left text-sm",
               "hover:bg-hover aria-disabled:opacity-50",
               action === "deny" && "hover:bg-danger/8 hover:text-danger",
-              highlighted === index && (feedback === null ? "outline-2 outline-accent outline-offset-1" : "bg-hover"),
+              highlighted === index && (feedback.isOpen ? "bg-hover" : "outline-2 outline-accent outline-offset-1"),
             )}
           >
             <span
@@ -151,20 +152,30 @@ function PlanCard({ sessionId, embedded, previewSessionId, request, waiting }: P
           </button>
         ))}
       </div>
-      {feedback !== null && (
+      {feedback.isOpen && (
         <FeedbackField
-          value={feedback}
-          onChange={setFeedback}
+          value={feedback.text}
+          onChange={(text) => setFeedback({ text })}
           isDisabled={isSubmitting}
-          onSend={() => feedback.trim() && answer("feedback", feedback.trim())}
+          onSend={() => feedback.text.trim() && answer("feedback", feedback.text.trim())}
           onClose={() => {
-            setFeedback(null);
+            setFeedback({ isOpen: false });
             setHighlighted(null);
           }}
         />
       )}
     </RequestCard>
   );
+}
+
+const NO_FEEDBACK: PlanFeedback = { text: "", isOpen: false };
+
+/** What was written stays when the field is closed, and while the person looks at another work. */
+function useFeedback(requestId: string) {
+  const [all, setAll] = useAtom(planFeedbackAtom);
+  const change = (changes: Partial<PlanFeedback>) =>
+    setAll((present) => setMapKey(present, requestId, { ...(present.get(requestId) ?? NO_FEEDBACK), ...changes }));
+  return [all.get(requestId) ?? NO_FEEDBACK, change] as const;
 }
 
 interface FeedbackFieldProps {
@@ -176,6 +187,7 @@ interface FeedbackFieldProps {
 }
 
 function FeedbackField({ value, onChange, isDisabled, onSend, onClose }: FeedbackFieldProps) {
+  const field = useCaretAtEnd();
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
     if (event.key === "Escape") onClose();
@@ -186,6 +198,7 @@ function FeedbackField({ value, onChange, isDisabled, onSend, onClose }: Feedbac
   return (
     <div className="mt-2 flex items-end gap-2">
       <TextArea
+        ref={field}
         autoFocus
         rows={1}
         aria-label="修改意见"

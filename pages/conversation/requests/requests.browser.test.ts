@@ -155,6 +155,21 @@ it("lets several options be chosen by keys, and keeps a half-given answer while 
   await expect.poll(answers).toEqual(['{"哪里？":"露天","谁来？":"甲, 丙"}']);
 });
 
+it("keeps a remark on a plan while the field is closed and while another work is shown", async () => {
+  await ask(PLAN);
+  await page.getByRole("button", { name: /提供修改意见/ }).click();
+  await page.keyboard.type("先问");
+  await press("Escape", "3");
+  await page.keyboard.type("我");
+  await page.locator('[data-active][data-session-id="press-release"]').click();
+  await page.locator(".ProseMirror:focus").waitFor();
+  await page.locator(`[data-active][data-session-id="${SESSION}"]`).click();
+  await page.getByLabel("修改意见", { exact: true }).and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("！");
+  await press("Enter");
+  expect(await answers()).toEqual(["feedback 先问我！"]);
+});
+
 it("ignores someone who was still writing when the card came", async () => {
   await page.keyboard.type("第");
   await ask(PLAN);

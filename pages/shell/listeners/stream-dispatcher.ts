@@ -34,6 +34,7 @@ import {
   pendingAskUserRequestsAtom,
   pendingPermissionRequestsAtom,
   pendingPlanApprovalsAtom,
+  planFeedbackAtom,
   removeRequest,
 } from "../state/requests.ts";
 import { agentStreamErrorsAtom, sessionRuntimeAtomFamily, unviewedCompletionsAtom } from "../state/run-state.ts";
@@ -226,6 +227,7 @@ function applyRequestEvent(context: ListenerContext, sessionId: string, event: S
       break;
     case "exit_plan_mode_resolved":
       removeRequest(set, pendingPlanApprovalsAtom, event.requestId);
+      set(planFeedbackAtom, (feedbacks) => removeMapKey(feedbacks, event.requestId));
       break;
     case "enter_plan_mode":
       setPlanMode(true);

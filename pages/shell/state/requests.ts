@@ -29,6 +29,16 @@ export interface AskUserDraft {
 /** By request id. */
 export const askUserDraftsAtom = atom(new Map<string, AskUserDraft>());
 
+/** What shall be changed in a plan, as far as it is written. */
+export interface PlanFeedback {
+  text: string;
+  /** The field for it is open. */
+  isOpen: boolean;
+}
+
+/** By request id. */
+export const planFeedbackAtom = atom(new Map<string, PlanFeedback>());
+
 type Request = { requestId: string };
 type RequestCell<Item extends Request> = PrimitiveAtom<Map<string, Item[]>>;
 

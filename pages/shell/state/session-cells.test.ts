@@ -67,11 +67,12 @@ it("forgets a deleted work in every cell, and a put-away one as far as the core 
   expect(afterPuttingAway).not.toContain("agentDraftsAtom");
 
   store.set(closeWorksAtom, [id], { deleted: true });
-  // By project and by request these two hold nothing of a work; the id alone remains, so that late news is dropped.
+  // By project and by request these hold nothing of a work; the id alone remains, so that late news is dropped.
   const others = [
     "workspaceAttachedFilesAtom",
     "workspaceAttachedDirsAtom",
     "askUserDraftsAtom",
+    "planFeedbackAtom",
     "deletedSessionIdsAtom",
   ];
   expect(tracesOf(id, store).filter((name) => !others.includes(name))).toEqual([]);
