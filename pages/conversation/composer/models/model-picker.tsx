@@ -26,6 +26,8 @@ export function ModelPicker({ sessionId }: { sessionId: string }) {
   const reasoning = useAtomValue(reasoningAtomFamily(sessionId));
   const { trigger, expensive } = getModelRecommendation(modelId) ?? {};
   useChannelReload(isOpen || (channelId !== undefined && !channel));
+  // A question of the agent may take the composer's place. The list must not come back with the composer.
+  useEffect(() => () => setIsOpen(false), [setIsOpen]);
   return (
     <Popover open={isOpen} onOpenChange={setIsOpen}>
       <PopoverTrigger asChild>
