@@ -194,6 +194,39 @@ it("copies dropped files into the work and opens dropped folders to it", async (
   await expect.poll(sent).toEqual([`@file:${folder} @file:${file}`]);
 });
 
+it("loses no file to someone who is faster", async () => {
+  await open();
+  await page.evaluate(() => {
+    const save = pageBridge.saveFilesToAgentSession;
+    const slowly: typeof save = async (input) => {
+      await new Promise((resolve) => setTimeout(resolve, 500));
+      return save(input);
+    };
+    Object.assign(pageBridge, {
+      getPathForFile: (file: File) => `/home/lin/${file.name}`,
+      saveFilesToAgentSession: slowly,
+    });
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(["1"], "表.csv"));
+    const event = new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true });
+    document.querySelector(".ProseMirror")!.dispatchEvent(event);
+  });
+  await show("press-release");
+  await page.getByText("已引用 1 个文件").waitFor();
+  await show("survey");
+  await field().getByText("表.csv").waitFor();
+
+  // This one is sent before it has been read.
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([new Uint8Array(2e7)], "照片.png", { type: "image/png" }));
+    document.activeElement!.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
+    const enter = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(enter);
+  });
+  await expect.poll(sent, { timeout: 20_000 }).toEqual([expect.stringMatching(/- 照片\.png: [\s\S]+@file:\S+csv$/)]);
+});
+
 it("puts dictated text where the focus was last", async () => {
   await open();
   await type("先");

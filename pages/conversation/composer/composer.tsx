@@ -38,9 +38,7 @@ export function Composer({ sessionId, runControls, notice, children }: ComposerP
   const isNewWork = useAtomValue(isNewWorkAtomFamily(sessionId));
   const hasTray = useHasTray(sessionId);
   const [isListOpen, setIsListOpen] = useState(false);
-  const drop = useDrop((data) =>
-    takeDrop(store, sessionId, data, (files) => getComposerInput(sessionId)?.insertFileMentions(files)),
-  );
+  const drop = useDrop((data) => takeDrop(store, sessionId, data));
   useWindowEvent(FOCUS_INPUT_EVENT, () => getComposerInput(sessionId)?.focus());
   useWindowEvent(INSERT_FILE_MENTION_EVENT, (event) =>
     getComposerInput(sessionId)?.insertFileMentions((event as CustomEvent<FileDragEntry[]>).detail ?? []),

@@ -49,8 +49,8 @@ export const sessionPendingAttachmentsAtomFamily = sessionFamily((id) =>
   sessionListAtom(sessionPendingAttachmentsAtom, id),
 );
 
-/** The content of attachments without a path, as base64 text by attachment id. */
-export const pendingAttachmentData = new Map<string, string>();
+/** The content of attachments without a path, as base64 text by attachment id. It may still be on its way. */
+export const pendingAttachmentData = new Map<string, string | Promise<string>>();
 
 onSessionForgotten((set, id) => {
   set(sessionPendingAttachmentsAtom, (attachments) => {

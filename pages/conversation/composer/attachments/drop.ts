@@ -5,17 +5,15 @@ import { MAX_ATTACHMENT_BYTES, readFileAsBase64 } from "../../../rendering/parts
 import { getIpcErrorMessage } from "../../../shell/rules/errors.ts";
 import { readFileDragData } from "../../../shell/rules/file-drag.ts";
 import { fileBaseName } from "../../../shell/rules/tabs.ts";
+import { batch } from "../../../shell/state/batch.ts";
+import { addToDraft } from "../../sending/composer-content.ts";
 import { workAtomFamily } from "../../work.ts";
+import { getComposerInput } from "../composer-input.ts";
 import type { FileToMention } from "../input/input-handle.ts";
 import { addAttachmentFiles } from "./pending-attachments.ts";
 import { attachPath } from "./session-attachments.ts";
 
-export async function takeDrop(
-  store: Store,
-  sessionId: string,
-  data: DataTransfer,
-  mention: (files: FileToMention[]) => void,
-): Promise<void> {
+export async function takeDrop(store: Store, sessionId: string, data: DataTransfer): Promise<void> {
   // The browser empties the drop as soon as this function waits for anything.
   const entries = readFileDragData(data);
   const files = Array.from(data.files);
@@ -25,7 +23,7 @@ export async function takeDrop(
       sessionId,
       entries.filter((entry) => entry.isDirectory),
     );
-    mention([...entries.filter((entry) => !entry.isDirectory), ...folders]);
+    mention(store, sessionId, [...entries.filter((entry) => !entry.isDirectory), ...folders]);
     return;
   }
   const paths = await findPaths(files);
@@ -43,9 +41,20 @@ export async function takeDrop(
     files.filter((file) => !isFolder(file)),
     paths,
   );
-  mention([...attached, ...copied]);
+  mention(store, sessionId, [...attached, ...copied]);
   if (copied.length > 0) toast.success(`已引用 ${copied.length} 个文件`);
   await addAttachmentFiles(store, sessionId, left, paths);
+}
+
+/** The person may have gone to another work meanwhile: then the chips wait in the draft. */
+function mention(store: Store, sessionId: string, files: FileToMention[]): void {
+  const input = getComposerInput(sessionId);
+  if (input) {
+    input.insertFileMentions(files);
+  } else {
+    const tokens = files.map(({ path }) => `@file:${encodeURIComponent(path)}`);
+    batch(store, (get, set) => addToDraft({ get, set }, sessionId, tokens.join(" ")));
+  }
 }
 
 /** Only of files that lie on this computer. */

@@ -20,9 +20,10 @@ import { decodeBase64Text, encodeBase64Text } from "./base64-text.ts";
 import { createClipboardFile, uniqueAttachmentName } from "./clipboard-file.ts";
 import { attachPath } from "./session-attachments.ts";
 
-type NewAttachment = Omit<PendingAttachment, "id"> & { /** In base64. */ data?: string };
+type NewAttachment = Omit<PendingAttachment, "id"> & { /** In base64. */ data?: string | Promise<string> };
 
-function add(store: Store, sessionId: string, { data, ...attachment }: NewAttachment): void {
+/** Returns the attachment's id. */
+function add(store: Store, sessionId: string, { data, ...attachment }: NewAttachment): string {
   const id = crypto.randomUUID();
   if (data !== undefined) pendingAttachmentData.set(id, data);
   store.set(sessionPendingAttachmentsAtomFamily(sessionId), (present) => {
@@ -32,6 +33,7 @@ function add(store: Store, sessionId: string, { data, ...attachment }: NewAttach
     );
     return [...present, { ...attachment, id, filename }];
   });
+  return id;
 }
 
 const NO_PATH = "以下文件超过 100MB 且无法取得本地路径，已跳过：";
@@ -40,7 +42,10 @@ const BY_PATH = "已将大文件作为附加文件引用：";
 const tell = (show: (text: string) => unknown, text: string, names: readonly string[]) =>
   names.length > 0 && show(text + formatFileList(names));
 
-/** Pasted or dropped files. Large ones are taken by their path, where it is known. */
+/**
+ * Pasted or dropped files. They belong to the message from this moment on, even if it is sent before they have been read. Large
+ * ones are taken by their path, where it is known.
+ */
 export async function addAttachmentFiles(
   store: Store,
   sessionId: string,
@@ -48,26 +53,35 @@ export async function addAttachmentFiles(
   paths: ReadonlyMap<File, string> = new Map(),
 ): Promise<void> {
   const [byPath, skipped, failed]: [string[], string[], string[]] = [[], [], []];
-  for (const file of files) {
+  const addOne = async (file: File) => {
     const { name: filename, size } = file;
     const mediaType = file.type || "application/octet-stream";
+    const describe = () => ({
+      ...{ filename, size, mediaType },
+      previewUrl: isImageMediaType(mediaType) ? URL.createObjectURL(file) : undefined,
+    });
     const sourcePath = paths.get(file);
-    const isLarge = size > MAX_ATTACHMENT_BYTES;
-    if (isLarge && !sourcePath) {
-      skipped.push(filename);
-      continue;
-    }
+    let id: string | undefined;
     try {
-      const content = isLarge ? { sourcePath } : { data: await readFileAsBase64(file) };
-      if (isLarge) await attachPath(store, sessionId, sourcePath!, "file");
-      const previewUrl = isImageMediaType(mediaType) ? URL.createObjectURL(file) : undefined;
-      add(store, sessionId, { filename, size, mediaType, previewUrl, ...content });
-      if (isLarge) byPath.push(filename);
+      if (size <= MAX_ATTACHMENT_BYTES) {
+        const data = readFileAsBase64(file);
+        id = add(store, sessionId, { ...describe(), data });
+        await data;
+      } else if (sourcePath) {
+        await attachPath(store, sessionId, sourcePath, "file");
+        add(store, sessionId, { ...describe(), sourcePath });
+        byPath.push(filename);
+      } else {
+        skipped.push(filename);
+      }
     } catch (error) {
       console.error("[AgentView] 添加附件失败:", error);
       failed.push(filename);
+      const unread = store.get(sessionPendingAttachmentsAtomFamily(sessionId)).find((other) => other.id === id);
+      if (unread) removePendingAttachment(store, sessionId, unread);
     }
-  }
+  };
+  await Promise.all(files.map(addOne));
   tell(toast.success, BY_PATH, byPath);
   tell(toast.error, NO_PATH, skipped);
   tell(toast.error, "以下文件无法读取，已跳过：", failed);
@@ -129,7 +143,7 @@ export async function writeClipboardDraft(
   const data = pendingAttachmentData.get(id);
   if (sourcePath || data === undefined) return sourcePath;
   try {
-    const path = await pageBridge.writeClipboardPreview(filename, decodeBase64Text(data));
+    const path = await pageBridge.writeClipboardPreview(filename, decodeBase64Text(await data));
     store.set(sessionPendingAttachmentsAtomFamily(sessionId), (present) =>
       present.map((other) => (other.id === id ? { ...other, sourcePath: path, isClipboardDraft: true } : other)),
     );

@@ -63,7 +63,7 @@ async function readContents(files: PendingAttachment[]): Promise<FileContent[] |
   const contents = await Promise.all(
     files.map(async (file) => ({
       file,
-      data: file.sourcePath ? await readDraft(file.sourcePath) : pendingAttachmentData.get(file.id),
+      data: await (file.sourcePath ? readDraft(file.sourcePath) : readPending(file)),
     })),
   );
   const lost = contents.filter(({ data }) => data === undefined).map(({ file }) => file);
@@ -71,6 +71,15 @@ async function readContents(files: PendingAttachment[]): Promise<FileContent[] |
   const advice = lost.some((file) => file.isClipboardDraft) ? "请移除后重新粘贴：" : "请移除后重新添加文件：";
   toast.error("附件数据已失效", { description: advice + lost.map((file) => file.filename).join("、") });
   return null;
+}
+
+async function readPending({ id }: PendingAttachment): Promise<string | undefined> {
+  try {
+    return await pendingAttachmentData.get(id);
+  } catch {
+    // Whoever reads the file reports it.
+    return undefined;
+  }
 }
 
 async function readDraft(path: string): Promise<string | undefined> {
