@@ -9,6 +9,7 @@ import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { answerAt, answerText, buildAnswers, createAskUserDraft, showQuestion } from "./ask-user-draft.ts";
 import { AskUserQuestionCard } from "./ask-user-question.tsx";
+import { type CardKeys, useCardKeys } from "./card-keys.ts";
 import { RequestCard } from "./request-card.tsx";
 import { useResponse } from "./use-response.ts";
 
@@ -32,6 +33,8 @@ export function AskUserBanner({ sessionId, agentName = "Velmora Agent", embedded
     logLabel: "[AskUserBanner] 响应失败:",
   });
   const advance = useAdvance(requestId);
+  const keys = useRef<CardKeys>(null);
+  useCardKeys(sessionId, "question", { requestId, isEmbedded: embedded }, (key) => keys.current?.(key) ?? false);
 
   const index = Math.max(0, Math.min(draft.activeTab, questions.length - 1));
   const question = questions[index];
@@ -88,11 +91,10 @@ export function AskUserBanner({ sessionId, agentName = "Velmora Agent", embedded
       )}
       <AskUserQuestionCard
         key={`${requestId} ${index}`}
-        sessionId={sessionId}
+        ref={keys}
         request={request}
         draft={draft}
         onChange={setDraft}
-        isEmbedded={embedded}
         onClickChoice={() => !isLast && !question.multiSelect && advance.start(() => goTo(index + 1))}
         onEnter={isLast ? submit : () => goTo(index + 1)}
       />

@@ -1,22 +1,22 @@
 // One question with its options and a free answer. Arrow keys go through them, Space chooses, and Enter goes on.
 import type { AskUserRequest } from "@velmora/shared/types/agent-session.ts";
 import { Check } from "lucide-react";
-import { type KeyboardEvent, type MouseEvent, type ReactNode, useRef } from "react";
+import { type KeyboardEvent, type MouseEvent, type ReactNode, type Ref, useImperativeHandle, useRef } from "react";
 import { PlainMarkdown } from "../../rendering/markdown/plain-markdown.tsx";
 import type { AskUserDraft } from "../../shell/state/requests.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { TextArea } from "../../ui/text-field.tsx";
 import { useDictatedText } from "../composer/dictated-text.ts";
 import { answerAt, changeAnswer, chooseOption, toggleCustomAnswer } from "./ask-user-draft.ts";
-import { LEAVES_ENTER, useCardKeys } from "./card-keys.ts";
+import { type CardKeys, LEAVES_ENTER } from "./card-keys.ts";
 import { useCaretAtEnd } from "./caret-at-end.ts";
 
 interface AskUserQuestionCardProps {
-  sessionId: string;
+  /** Takes the keys that are meant for the card. */
+  ref: Ref<CardKeys>;
   request: AskUserRequest;
   draft: AskUserDraft;
   onChange(change: (draft: AskUserDraft) => AskUserDraft): void;
-  isEmbedded: boolean;
   /** An option was chosen with the mouse. */
   onClickChoice(): void;
   /** Goes to the next question, or sends the answers. */
@@ -27,9 +27,8 @@ interface AskUserQuestionCardProps {
 const PLAN_HEADER = "任务计划";
 
 export function AskUserQuestionCard(props: AskUserQuestionCardProps) {
-  const { sessionId, request, draft, onChange, isEmbedded, onClickChoice, onEnter } = props;
-  const { requestId, questions } = request;
-  const question = questions[draft.activeTab]!;
+  const { ref, request, draft, onChange, onClickChoice, onEnter } = props;
+  const question = request.questions[draft.activeTab]!;
   const { question: text, header, multiSelect, options = [] } = question;
   const { selected, customText, showCustom } = answerAt(draft, draft.activeTab);
   const list = useRef<HTMLDivElement>(null);
@@ -47,7 +46,7 @@ export function AskUserQuestionCard(props: AskUserQuestionCardProps) {
     if (index < options.length) choose(options[index]!.label);
     else if (!showCustom) onChange(toggleCustomAnswer);
   };
-  useCardKeys(sessionId, "question", { requestId, isEmbedded }, (key) => {
+  useImperativeHandle(ref, () => (key) => {
     const steps: Record<string, () => void> = { ArrowDown: () => move(1), ArrowUp: () => move(-1), Enter: onEnter };
     steps[key]?.();
     return key in steps;
@@ -58,7 +57,7 @@ export function AskUserQuestionCard(props: AskUserQuestionCardProps) {
   const kind = multiSelect ? "多选" : "单选";
   return (
     <>
-      {questions.length === 1 && (
+      {request.questions.length === 1 && (
         <p className="mb-1.5 text-ink-soft text-xs">{`1-${kind}${header ? `：${header}` : ""}`}</p>
       )}
       {header === PLAN_HEADER ? (

@@ -42,12 +42,14 @@ function isKeyForCard(event: KeyboardEvent): boolean {
 /** Someone who was writing when the card took the composer's place goes on typing for a moment. */
 const TYPING_PAUSE_MS = 500;
 
-/** `onKey` returns true for a key that it has used. */
+/** True for a key that the card has used. */
+export type CardKeys = (key: string) => boolean;
+
 export function useCardKeys(
   sessionId: string,
   kind: CardKind,
   { requestId, isEmbedded }: { requestId: string; isEmbedded: boolean },
-  onKey: (key: string) => boolean,
+  onKey: CardKeys,
 ): void {
   const store = useStore();
   const hasKeys = useAtomValue(cardWithKeysAtomFamily(sessionId)) === kind && !isEmbedded;

@@ -172,13 +172,14 @@ it("keeps a remark on a plan while the field is closed and while another work is
 
 it("ignores someone who was still writing when the card came", async () => {
   await page.keyboard.type("第");
-  await ask(PLAN);
+  await ask(PLAN, QUESTION);
   await page.getByText("Velmora 计划待审批").waitFor();
   await press("1", "Enter");
   expect(await answers()).toEqual([]);
   await page.waitForTimeout(600);
-  await press("2");
-  expect(await answers()).toEqual(["deny"]);
+  // Whoever answers may be as fast as they like.
+  await press("Enter", "Enter");
+  expect(await answers()).toEqual(['{"哪里？":"室内","谁来？":"甲"}']);
 });
 
 it("keeps the card and says why when an answer or a stop is refused", async () => {
