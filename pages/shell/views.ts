@@ -9,8 +9,11 @@ type LazyPage<Props> = ReturnType<typeof lazy<ComponentType<Props>>>;
 /** Large screens beside the work area, which "conversations" shows. */
 export const MAIN_VIEW_PAGES: Partial<Record<MainView, LazyPage<object>>> = {};
 
+/** What everybody sees first loads together with the frame. */
+const agentView = import("../conversation/agent-view.tsx");
+
 export const TAB_PAGES: Partial<Record<TabType, LazyPage<{ sessionId: string }>>> = {
-  agent: lazy(async () => ({ default: (await import("../conversation/agent-view.tsx")).AgentView })),
+  agent: lazy(async () => ({ default: (await agentView).AgentView })),
 };
 
 export function hasSectionPage(section: SidebarSection): boolean {

@@ -28,7 +28,6 @@ const say =
     startupWindow.say(text);
 
 export const START_STEPS: readonly StartStep[] = [
-  { name: "showPersonalStartupWindow", isolated: true, run: ({ startupWindow }) => startupWindow.show() },
   { name: "installSecureStorage", run: ({ host }) => installSecureStorage(host.secrets) },
   { name: "initializePersonalDesktop", run: openAccount },
   {
@@ -67,6 +66,8 @@ export const START_STEPS: readonly StartStep[] = [
     isolated: true,
     run: ({ services }) => services.agents.sessions.markRunningDelegationsAsInterrupted(),
   },
+  // It opens since the first moment of the start. By now everything else is ready, and only a failure is still to be told.
+  { name: "showPersonalStartupWindow", isolated: true, run: ({ startupWindow }) => startupWindow.show() },
   { name: "sayReady", run: say("准备就绪，正在打开工作台…") },
   { name: "createWindow", run: ({ mainWindow }) => mainWindow.showAndFocus() },
   { name: "openInvitation", isolated: true, run: (context) => openInvitation(context.host.app.argv, context) },

@@ -122,7 +122,7 @@ test("quitting pauses first, then stops everything, also when a step fails or ha
 
 test("whoever closes the start-up window ends the program, and no other window opens", async () => {
   const steps: StartStep[] = [
-    START_STEPS[0]!,
+    START_STEPS.find(({ name }) => name === "showPersonalStartupWindow")!,
     { name: "close", run: () => host.windows.first().close() },
     { name: "createWindow", run: ({ mainWindow }) => mainWindow.showAndFocus() },
   ];
