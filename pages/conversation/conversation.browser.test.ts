@@ -134,6 +134,18 @@ it("shows an edited message while its run is under way", async () => {
   expect(await asked.count()).toBe(1);
 });
 
+it("keeps the newest text in sight when the composer grows", async () => {
+  await open("reply=run&pace=4", "survey");
+  await lastAnswer().waitFor();
+  const hidden = () =>
+    page.locator(".message-list-scroll").evaluate((list) => list.scrollHeight - list.scrollTop - list.clientHeight);
+  await expect.poll(hidden).toBeLessThan(2);
+  await page.locator('[data-input-mode="agent"] [contenteditable="true"]').click();
+  for (let line = 0; line < 12; line++) await page.keyboard.press("Shift+Enter");
+  await page.waitForTimeout(300);
+  expect(await hidden()).toBeLessThan(2);
+});
+
 it("returns to the place where each work was read", async () => {
   await open("", "launch-plan");
   await lastAnswer().waitFor();

@@ -1,7 +1,7 @@
 // The scrolling list of messages. It stays at the newest text until the reader scrolls away from it.
 import "./list.css";
 import { ArrowDown } from "lucide-react";
-import type { ComponentProps } from "react";
+import { type ComponentProps, useEffect } from "react";
 import { StickToBottom, useStickToBottomContext } from "use-stick-to-bottom";
 import { classNames } from "../../ui/class-names.ts";
 import { useRestingRows } from "./resting-rows.ts";
@@ -28,6 +28,7 @@ export function MessageListScroller({ className, resize, ...props }: ComponentPr
 export function MessageListContent({ className, children, ...props }: ComponentProps<typeof StickToBottom.Content>) {
   const { contentRef } = useStickToBottomContext();
   useRestingRows(contentRef);
+  useFollowsFrame();
   return (
     <StickToBottom.Content
       scrollClassName="message-list-scroll"
@@ -37,6 +38,23 @@ export function MessageListContent({ className, children, ...props }: ComponentP
       {children}
     </StickToBottom.Content>
   );
+}
+
+/** The follower watches the content alone. What grows below the list must not cover the newest text either. */
+function useFollowsFrame(): void {
+  const { scrollRef, scrollToBottom } = useStickToBottomContext();
+  useEffect(() => {
+    const list = scrollRef.current;
+    if (!list) return;
+    let height = list.clientHeight;
+    const observer = new ResizeObserver(() => {
+      const hasShrunk = list.clientHeight < height;
+      height = list.clientHeight;
+      if (hasShrunk) void scrollToBottom({ animation: "instant", preserveScrollPosition: true });
+    });
+    observer.observe(list);
+    return () => observer.disconnect();
+  }, [scrollRef, scrollToBottom]);
 }
 
 export function ScrollToBottomButton() {
