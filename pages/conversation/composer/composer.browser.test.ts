@@ -110,6 +110,22 @@ it("sends chips as their tokens, and shows them again when the draft comes back"
   await expect.poll(sent).toEqual([`看 &session:launch-plan 和@file:${path} xy`]);
 });
 
+it("lists a new work that was left with something unsent", async () => {
+  await open();
+  const listed = page.locator("[data-active][data-session-id]").filter({ hasText: "新工作" });
+  const newWork = page.getByRole("button", { name: "新工作", exact: true }).first();
+  for (const text of ["", "还没说完"]) {
+    await newWork.click();
+    await page.getByRole("heading", { name: "你想让Velmora做什么？" }).waitFor();
+    await field().click();
+    await page.keyboard.insertText(text);
+    await show("press-release");
+  }
+  expect(await listed.count()).toBe(1);
+  await listed.click();
+  await field().getByText("还没说完").waitFor();
+});
+
 it("keeps the caret where the person writes", async () => {
   await open();
   await type("前后");

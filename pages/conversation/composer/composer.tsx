@@ -2,11 +2,14 @@
 import { useAtomValue, useStore } from "jotai";
 import { type DragEvent, type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { type FileDragEntry, INSERT_FILE_MENTION_EVENT } from "../../shell/rules/file-drag.ts";
+import { setMember } from "../../shell/state/collections.ts";
 import { queuedMessagesAtomFamily } from "../../shell/state/composer.ts";
 import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
+import { draftSessionIdsAtom } from "../../shell/state/sessions.ts";
 import { FOCUS_INPUT_EVENT } from "../../shell/tabs/composer-focus.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { isNewWorkAtomFamily } from "../new-work.ts";
+import { readComposer } from "../sending/composer-content.ts";
 import { moveQueuedMessage, recallQueuedMessage, removeQueuedMessage, sendQueuedMessageNow } from "../sending/queue.ts";
 import { canSendNowAtomFamily } from "../sending/queue-upkeep.ts";
 import { workAtomFamily } from "../work.ts";
@@ -39,6 +42,7 @@ export function Composer({ sessionId, runControls, notice, children }: ComposerP
   const hasTray = useHasTray(sessionId);
   const [isListOpen, setIsListOpen] = useState(false);
   const drop = useDrop((data) => takeDrop(store, sessionId, data));
+  useUnsentStaysReachable(sessionId);
   useWindowEvent(FOCUS_INPUT_EVENT, () => getComposerInput(sessionId)?.focus());
   useWindowEvent(INSERT_FILE_MENTION_EVENT, (event) =>
     getComposerInput(sessionId)?.insertFileMentions((event as CustomEvent<FileDragEntry[]>).detail ?? []),
@@ -93,6 +97,20 @@ function Queue({ sessionId }: { sessionId: string }) {
       onRemove={(id) => void removeQueuedMessage(store, sessionId, id)}
       onMove={(source, target, placement) => moveQueuedMessage(store, sessionId, source, target, placement)}
     />
+  );
+}
+
+/** A new work is in no list until it is used. Whoever leaves it with something in its composer must find it again. */
+function useUnsentStaysReachable(sessionId: string): void {
+  const store = useStore();
+  useEffect(
+    () => () => {
+      const { text, attachments, quote } = readComposer(store, sessionId);
+      if (text || attachments.length > 0 || quote) {
+        store.set(draftSessionIdsAtom, (ids) => setMember(ids, sessionId, false));
+      }
+    },
+    [store, sessionId],
   );
 }
 
