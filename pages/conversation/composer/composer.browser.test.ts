@@ -100,14 +100,26 @@ it("sends chips as their tokens, and shows them again when the draft comes back"
   await press("ArrowRight", "ArrowDown", "Enter", "Backspace");
   await type("x");
 
+  // Whoever is faster than the search gets no other file than the one they mean.
+  await type(" /file");
+  await press("Enter");
+  await type("流程");
+  await press("Enter");
+  expect(await field().getByText("@").count()).toBe(1);
+  await menu().getByRole("button", { name: "资料" }).waitFor({ state: "detached" });
+  await menu().getByRole("button", { name: "发布会流程.md" }).waitFor();
+  await press("Enter");
+
   // In another work there is another draft, and this one returns with its chips and its caret at the end.
   await show("press-release");
   expect((await field().innerText()).trim()).toBe("");
   await show("survey");
   await type("y");
   await press("Enter");
-  const path = encodeURIComponent("/home/velmora/works/survey/资料/场地报价.xlsx");
-  await expect.poll(sent).toEqual([`看 &session:launch-plan 和@file:${path} xy`]);
+  const [path, plan] = ["资料/场地报价.xlsx", "发布会流程.md"].map((name) =>
+    encodeURIComponent(`/home/velmora/works/survey/${name}`),
+  );
+  await expect.poll(sent).toEqual([`看 &session:launch-plan 和@file:${path} x @file:${plan} y`]);
 });
 
 it("lists a new work that was left with something unsent", async () => {

@@ -43,6 +43,8 @@ export function CommandMenuPage({ ref, page, query, places, onChoose, onChooseFi
 
   const fileKeys = useRef<MenuKeys>(null);
   useImperativeHandle(ref, () => (event) => {
+    // The files of an earlier search are not what the person means.
+    if (page === "files" && event.key === "Enter" && (entries.isLoading || !hasFiles)) return true;
     if (fileKeys.current?.(event)) return true;
     const steps: Record<string, (() => void) | false> = {
       ArrowLeft: !isRoot && onBack,

@@ -49,7 +49,8 @@ export function useCommandEntries(page: CommandPage, query: string, places: Comm
       isWanted = false;
     };
   }, [page, searched, workspacePath]);
-  return { ...entries, isLoading, hasFailed };
+  const isTyping = isSearch && searched !== query.trim();
+  return { ...entries, isLoading: isLoading || isTyping, hasFailed };
 }
 
 async function load(page: CommandPage, query: string, places: CommandMenuPlaces): Promise<CommandEntries> {
