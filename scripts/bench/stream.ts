@@ -1,11 +1,14 @@
 // A reply of 3,000 pieces that streams into a conversation of 500 turns, in the real browser: whether the page stays quick, and
-// what the long conversation adds. Goals: no task above 100 ms, and at most twice the time that 5 turns take.
-import type { CDPSession, Page } from "playwright-core";
+// what the long conversation adds. Goals: no task above 100 ms, and at most twice the time that 5 turns take. All times are those
+// in which the page's main thread really worked, so that other programs of the machine don't count.
+import type { Browser } from "playwright-core";
+import type {} from "../../pages/rendering/gallery/played-reply.tsx";
 import { startTestPages, type TestPages } from "../../pages/shell/test-pages.ts";
-import type { Measurement } from "./run.ts";
+import type { Measurement } from "./parts/figures.ts";
 
 const PIECES = 3000;
-const PACE_MS = 5;
+/** Slow enough for either conversation, so that both are drawn equally often. */
+const PACE_MS = 15;
 
 const measure: Measurement = async () => {
   const pages = await startTestPages([], "rendering/gallery/index.html");
@@ -16,10 +19,10 @@ const measure: Measurement = async () => {
     const long = await play(pages, 500);
     return {
       "500 turns: open after": `${long.opening.toFixed(0)} ms`,
-      "500 turns: longest task while they open": describe(long.openingTasks),
-      "500 turns: longest task while a reply streams": describe(long.tasks),
-      "500 turns: tasks above 50 ms while it streams": String(long.tasks.length),
-      "main-thread time, against that with 5 turns": `${(long.busy / short.busy).toFixed(2)} times`,
+      "500 turns: longest task while they open": longest(long.openingTasks),
+      "500 turns: longest task while a reply streams": longest(long.tasks),
+      "500 turns: tasks above 50 ms while it streams": String(long.tasks.filter((task) => task > 50).length),
+      "main-thread time, against that with 5 turns": `${(sum(long.tasks) / sum(short.tasks)).toFixed(2)} times`,
       "a reader who has scrolled up": long.moved < 1 ? "stays in place" : `is moved by ${long.moved} pixels`,
     };
   } finally {
@@ -28,66 +31,74 @@ const measure: Measurement = async () => {
 };
 export default measure;
 
-const describe = (tasks: number[]) => (tasks.length > 0 ? `${Math.max(...tasks).toFixed(0)} ms` : "below 50 ms");
+const longest = (tasks: readonly number[]) => `${Math.max(0, ...tasks).toFixed(0)} ms`;
+const sum = (tasks: readonly number[]) => tasks.reduce((total, task) => total + task, 0);
 
 interface Played {
+  /** Milliseconds of each task while the turns were mounted, and while the reply streamed. */
+  openingTasks: readonly number[];
+  tasks: readonly number[];
   opening: number;
-  openingTasks: number[];
-  /** Milliseconds of each task above 50 ms while the reply streamed. */
-  tasks: number[];
-  /** Milliseconds that the main thread worked meanwhile. */
-  busy: number;
   /** Pixels by which a reader in the middle of the list was moved. */
   moved: number;
 }
 
 async function play(pages: TestPages, turns: number): Promise<Played> {
-  const page = await pages.open(`?turns=${turns}`);
-  const devTools = await page.context().newCDPSession(page);
-  await devTools.send("Performance.enable");
-  await watchTasks(page);
-  await page.locator(`[data-message-id="turn-${turns - 1}"]`).waitFor();
-  const opening = await page.evaluate(() => performance.now());
-  // Until the diagrams are drawn and the code in sight has its colours.
-  await page.waitForTimeout(3000);
-  const openingTasks = await takeTasks(page);
-
-  const before = await busyTime(devTools);
-  await page.evaluate(([pace, pieces]) => playReply(pace!, pieces!), [PACE_MS, PIECES]);
-  await page.waitForTimeout(500);
-  const busy = (await busyTime(devTools)) - before;
-  const tasks = await takeTasks(page);
-
-  const moved = await page.evaluate(async () => {
+  const opened = await recordTasks(pages.browser, async () => {
+    const page = await pages.open(`?turns=${turns}`);
+    await page.locator(`[data-message-id="turn-${turns - 1}"]`).waitFor();
+    const opening = await page.evaluate(() => performance.now());
+    // Until the diagrams are drawn and the code in sight has its colours.
+    await page.waitForTimeout(3000);
+    return { page, opening };
+  });
+  const { page, opening } = opened.result;
+  const { tasks } = await recordTasks(pages.browser, () =>
+    page.evaluate(([pace, pieces]) => playReply(pace!, pieces!), [PACE_MS, PIECES]),
+  );
+  const moved = await page.evaluate(async (pace) => {
     const list = document.querySelector(".message-list-scroll")!;
     list.dispatchEvent(new WheelEvent("wheel", { deltaY: -100, bubbles: true }));
     list.scrollTop = list.scrollHeight / 2;
     await new Promise((drawn) => setTimeout(drawn, 500));
     const place = list.scrollTop;
-    await playReply(5, 200);
+    await playReply(pace, 200);
     return Math.abs(list.scrollTop - place);
-  });
+  }, PACE_MS);
   await page.context().close();
-  return { opening, openingTasks, tasks, busy, moved };
+  return { openingTasks: opened.tasks, opening, tasks, moved };
 }
 
-declare global {
-  var longTasks: number[];
+interface TraceEvent {
+  name: string;
+  pid: number;
+  tid: number;
+  /** Microseconds of work. */
+  tdur?: number;
 }
 
-async function watchTasks(page: Page): Promise<void> {
-  await page.evaluate(() => {
-    globalThis.longTasks = [];
-    const observer = new PerformanceObserver((list) => {
-      for (const { duration } of list.getEntries()) longTasks.push(duration);
-    });
-    observer.observe({ type: "longtask", buffered: true });
+/** What the busiest main thread of all pages did meanwhile. */
+async function recordTasks<Result>(browser: Browser, action: () => Promise<Result>) {
+  const devTools = await browser.newBrowserCDPSession();
+  const threads = new Map<string, number[]>();
+  devTools.on("Tracing.dataCollected", ({ value }) => {
+    for (const { name, pid, tid, tdur = 0 } of value as unknown as TraceEvent[]) {
+      if (name !== "RunTask") continue;
+      const thread = `${pid} ${tid}`;
+      const tasks = threads.get(thread);
+      if (tasks) tasks.push(tdur / 1000);
+      else threads.set(thread, [tdur / 1000]);
+    }
   });
-}
-
-const takeTasks = (page: Page) => page.evaluate(() => longTasks.splice(0));
-
-async function busyTime(devTools: CDPSession): Promise<number> {
-  const { metrics } = await devTools.send("Performance.getMetrics");
-  return metrics.find(({ name }) => name === "TaskDuration")!.value * 1000;
+  await devTools.send("Tracing.start", {
+    transferMode: "ReportEvents",
+    traceConfig: { includedCategories: ["disabled-by-default-devtools.timeline"] },
+  });
+  const result = await action();
+  const complete = new Promise((resolve) => devTools.once("Tracing.tracingComplete", resolve));
+  await devTools.send("Tracing.end");
+  await complete;
+  await devTools.detach();
+  const [tasks = []] = [...threads.values()].sort((a, b) => sum(b) - sum(a));
+  return { result, tasks };
 }

@@ -31,8 +31,10 @@ const slowly = (text: string): TestStep => ({ text: text.match(/.{1,4}/g)!, piec
 async function toldToModel(): Promise<string[]> {
   const requests = (await app.service.requests()).filter(({ body }) => (body as { tools?: unknown[] })?.tools?.length);
   const { messages } = requests.at(-1)!.body as { messages: { role: string; content: string | { text?: string }[] }[] };
-  const said = messages.filter(({ role }) => role === "user").flatMap(({ content }) => content);
-  return said.flatMap((part) => (typeof part === "string" ? part : (part.text ?? [])));
+  const said = messages.filter(({ role }) => role === "user").map(({ content }) => content);
+  return said.flatMap((content) =>
+    typeof content === "string" ? content : content.flatMap((part) => part.text ?? []),
+  );
 }
 
 /** Every test begins in a work of its own. */
