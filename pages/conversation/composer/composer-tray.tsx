@@ -19,10 +19,11 @@ import { QuoteChip } from "./quotes/quote-chip.tsx";
 /** From here on, a person has to look for a file among the others. */
 const MANY = 4;
 
-export function useHasTray(sessionId: string): boolean {
-  const hasQuote = useAtomValue(quotedSelectionAtom).has(sessionId);
-  const hasPending = useAtomValue(sessionPendingAttachmentsAtomFamily(sessionId)).length > 0;
-  return useAtomValue(attachedPathsAtomFamily(sessionId)).length > 0 || hasPending || hasQuote;
+/** How many things stand in the tray. */
+export function useTraySize(sessionId: string): number {
+  const quotes = useAtomValue(quotedSelectionAtom).has(sessionId) ? 1 : 0;
+  const pending = useAtomValue(sessionPendingAttachmentsAtomFamily(sessionId)).length;
+  return useAtomValue(attachedPathsAtomFamily(sessionId)).length + pending + quotes;
 }
 
 interface ComposerTrayProps {

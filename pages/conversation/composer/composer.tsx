@@ -20,9 +20,9 @@ import { ComposerFooter } from "./composer-footer.tsx";
 import { getComposerInput, returnFocusToComposer } from "./composer-input.ts";
 import { ChooseModelNotice, SuggestedMessage } from "./composer-notices.tsx";
 import { ComposerText } from "./composer-text.tsx";
-import { ComposerTray, useHasTray } from "./composer-tray.tsx";
+import { ComposerTray, useTraySize } from "./composer-tray.tsx";
 import { PlanModeOutline } from "./models/plan-mode-outline.tsx";
-import { QueuedMessageList } from "./queue/queued-message-list.tsx";
+import { QUEUE, QueuedMessageList } from "./queue/queued-message-list.tsx";
 import { ContextUsageMeter } from "./usage/context-usage-meter.tsx";
 
 interface ComposerProps {
@@ -39,10 +39,12 @@ export function Composer({ sessionId, runControls, notice, children }: ComposerP
   const store = useStore();
   const { isPlanning } = useAtomValue(workAtomFamily(sessionId));
   const isNewWork = useAtomValue(isNewWorkAtomFamily(sessionId));
-  const hasTray = useHasTray(sessionId);
+  const traySize = useTraySize(sessionId);
+  const hasTray = traySize > 0;
   const [isListOpen, setIsListOpen] = useState(false);
   const drop = useDrop((data) => takeDrop(store, sessionId, data));
   useUnsentStaysReachable(sessionId);
+  useFocusReturns(traySize);
   useWindowEvent(FOCUS_INPUT_EVENT, () => getComposerInput(sessionId)?.focus());
   useWindowEvent(INSERT_FILE_MENTION_EVENT, (event) =>
     getComposerInput(sessionId)?.insertFileMentions((event as CustomEvent<FileDragEntry[]>).detail ?? []),
@@ -84,9 +86,7 @@ export function Composer({ sessionId, runControls, notice, children }: ComposerP
 function Queue({ sessionId }: { sessionId: string }) {
   const store = useStore();
   const items = useAtomValue(queuedMessagesAtomFamily(sessionId));
-  // A message that leaves may take the focus with it.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
-  useEffect(() => returnFocusToComposer(), [items.length]);
+  useFocusReturns(items.length);
   return (
     <QueuedMessageList
       items={items}
@@ -98,6 +98,12 @@ function Queue({ sessionId }: { sessionId: string }) {
       onMove={(source, target, placement) => moveQueuedMessage(store, sessionId, source, target, placement)}
     />
   );
+}
+
+/** Whatever leaves a list of the composer may take the focus with it. */
+function useFocusReturns(listLength: number): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  useEffect(() => returnFocusToComposer(), [listLength]);
 }
 
 /** A new work is in no list until it is used. Whoever leaves it with something in its composer must find it again. */
@@ -131,6 +137,10 @@ function useDrop(onDrop: (data: DataTransfer) => Promise<void>) {
   return {
     isOver,
     events: {
+      // The queue keeps to itself what is dragged over it, also the end of that.
+      onDragEnterCapture: ({ target }: DragEvent) => {
+        if ((target as Element).closest(QUEUE)) setIsOver(false);
+      },
       onDragOver: (event: DragEvent) => {
         stop(event);
         setIsOver(true);

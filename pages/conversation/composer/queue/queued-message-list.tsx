@@ -12,6 +12,9 @@ import { Tooltip } from "../../../ui/tooltip.tsx";
 import { type MentionReference, splitMentionSegments } from "../mention-tokens.ts";
 import { labelQuoteTokens } from "./quote-labels.ts";
 
+/** Finds the list. */
+export const QUEUE = "[data-message-queue]";
+
 type Placement = "before" | "after";
 
 interface QueuedMessageListProps {
@@ -55,6 +58,7 @@ export function QueuedMessageList({ items, onMove, ...actions }: QueuedMessageLi
   });
   return (
     <section
+      data-message-queue
       aria-label="队列"
       className="border-line border-b px-2 pt-2 pb-1.5"
       onDragEnter={stop}
