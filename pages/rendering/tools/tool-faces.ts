@@ -55,6 +55,8 @@ const FACES = new Map<string, [label: string, icon: LucideIcon]>(
     WebSearch: ["搜索网页", Globe],
     NotebookEdit: ["编辑笔记本", Notebook],
     Skill: ["使用技能", Sparkles],
+    tool_search: ["查找工具", Search],
+    codemode: ["组合工具", Code],
     TodoWrite: ["更新待办", ListChecks],
     TodoRead: ["阅读待办", ClipboardList],
     TaskCreate: ["创建任务", Plus],

@@ -97,6 +97,8 @@ const TITLES = new Map<string, (input: ToolInput) => string>(
       const query = readText(input, "query");
       return query === undefined ? "搜索网页" : `搜索 "${cutText(query, 60)}"`;
     },
+    tool_search: (input) => titled("查找工具 ", readText(input, "query"), "查找工具", 60),
+    codemode: fixed("组合工具"),
     Skill: (input) => titled("使用技能 ", readText(input, "skill"), "使用技能"),
     NotebookEdit(input) {
       const path = readText(input, "notebook_path");
