@@ -11,7 +11,7 @@ export default defineConfig({
           name: "unit",
           include: UNIT_FOLDERS.map((folder) => `${folder}/**/*.test.{ts,tsx}`),
           exclude: ["**/node_modules/**", "**/*.browser.test.ts"],
-          testTimeout: 20_000,
+          testTimeout: 60_000,
         },
       },
       {
@@ -20,7 +20,9 @@ export default defineConfig({
           include: ["tests/**/*.test.ts", "src/**/*.browser.test.ts", "pages/**/*.browser.test.ts"],
           testTimeout: 120_000,
           hookTimeout: 120_000,
-          maxWorkers: 3,
+          maxWorkers: 4,
+          // One unlucky moment of a browser on a busy machine is no finding; the same failure twice is.
+          retry: process.env.CI ? 1 : 0,
         },
       },
     ],

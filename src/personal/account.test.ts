@@ -80,7 +80,7 @@ describe("an expired access token", () => {
 });
 
 test("a login in mid-call makes the call fail", async () => {
-  await service.control("POST", "fail", { path: "/api/model-cloud/models", delayMs: 1000 });
+  await service.control("POST", "fail", { path: "/api/model-cloud/models", delayMs: 4000 });
   const models = account.models();
   models.catch(() => {});
   await account.login("login", "lin", PASSWORD);

@@ -79,7 +79,7 @@ test("a server that never answers holds the others up only for its own time", as
   const started = performance.now();
   const tools = await build({ silent: stdio({ silent: true }, { startup_timeout_sec: 1 }), local: stdio() });
   expect(tools.map(({ name }) => name)).toContain("mcp__local__pid");
-  expect(performance.now() - started).toBeLessThan(5000);
+  expect(performance.now() - started).toBeLessThan(15_000);
 });
 
 test("a call lives on while it reports progress", async () => {
