@@ -1,5 +1,5 @@
 // A reply of 3,000 pieces that streams into a conversation of 500 turns, in the real browser: whether the page stays quick, and
-// what the long conversation adds. Goals: no task above 100 ms, and at most twice the time that 5 turns take. All times are those
+// what the long conversation adds. All times are those
 // in which the page's main thread really worked, so that other programs of the machine don't count.
 import type { Browser } from "playwright-core";
 import type {} from "../../pages/rendering/gallery/played-reply.tsx";
@@ -19,11 +19,15 @@ const measure: Measurement = async () => {
     const long = await play(pages, 500);
     return {
       "500 turns: open after": `${long.opening.toFixed(0)} ms`,
-      "500 turns: longest task while they open": longest(long.openingTasks),
-      "500 turns: longest task while a reply streams": longest(long.tasks),
+      "500 turns: longest task while they open": `${longest(long.openingTasks).toFixed(0)} ms`,
+      "500 turns: longest task while a reply streams": { value: longest(long.tasks), unit: "ms", goal: 100 },
       "500 turns: tasks above 50 ms while it streams": String(long.tasks.filter((task) => task > 50).length),
-      "main-thread time, against that with 5 turns": `${(sum(long.tasks) / sum(short.tasks)).toFixed(2)} times`,
-      "a reader who has scrolled up": long.moved < 1 ? "stays in place" : `is moved by ${long.moved} pixels`,
+      "500 turns: main-thread time, against that with 5 turns": {
+        value: sum(long.tasks) / sum(short.tasks),
+        unit: "times",
+        goal: 2,
+      },
+      "a reader who has scrolled up is moved by": { value: long.moved, unit: "pixels", goal: 0 },
     };
   } finally {
     await pages.close();
@@ -31,7 +35,7 @@ const measure: Measurement = async () => {
 };
 export default measure;
 
-const longest = (tasks: readonly number[]) => `${Math.max(0, ...tasks).toFixed(0)} ms`;
+const longest = (tasks: readonly number[]) => Math.max(0, ...tasks);
 const sum = (tasks: readonly number[]) => tasks.reduce((total, task) => total + task, 0);
 
 interface Played {
@@ -83,7 +87,7 @@ async function recordTasks<Result>(browser: Browser, action: () => Promise<Resul
   const threads = new Map<string, number[]>();
   devTools.on("Tracing.dataCollected", ({ value }) => {
     for (const { name, pid, tid, tdur = 0 } of value as unknown as TraceEvent[]) {
-      if (name !== "RunTask") continue;
+      if (name !== "ThreadControllerImpl::RunTask") continue;
       const thread = `${pid} ${tid}`;
       const tasks = threads.get(thread);
       if (tasks) tasks.push(tdur / 1000);
@@ -92,7 +96,7 @@ async function recordTasks<Result>(browser: Browser, action: () => Promise<Resul
   });
   await devTools.send("Tracing.start", {
     transferMode: "ReportEvents",
-    traceConfig: { includedCategories: ["disabled-by-default-devtools.timeline"] },
+    traceConfig: { includedCategories: ["toplevel"] },
   });
   const result = await action();
   const complete = new Promise((resolve) => devTools.once("Tracing.tracingComplete", resolve));
