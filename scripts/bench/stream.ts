@@ -1,6 +1,6 @@
 // A reply of 3,000 pieces that streams into a conversation of 500 turns, in the real browser: whether the page stays quick, and
-// what the long conversation adds. All times are those
-// in which the page's main thread really worked, so that other programs of the machine don't count.
+// what the long conversation adds. All times are those in which the page's main thread really worked, so that other programs of
+// the machine don't count.
 import type { Browser } from "playwright-core";
 import type {} from "../../pages/rendering/gallery/played-reply.tsx";
 import { startTestPages, type TestPages } from "../../pages/shell/test-pages.ts";

@@ -3,7 +3,7 @@
 /** It is printed with its goal, and once more in the table at the end. */
 export interface Figure {
   value: number;
-  unit: "ms" | "times" | "%";
+  unit: "ms" | "times" | "%" | "pixels";
   /** The highest value that is good. */
   goal: number;
 }
