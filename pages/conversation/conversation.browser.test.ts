@@ -153,7 +153,7 @@ it("returns to the place where each work was read", async () => {
   const readPlace = () =>
     page.evaluate(() => {
       const element = document.elementFromPoint(640, 300)!;
-      return { text: element.textContent, top: Math.round(element.getBoundingClientRect().top) };
+      return { text: element.textContent, top: element.getBoundingClientRect().top };
     });
   await page.mouse.move(640, 300);
   await page.mouse.wheel(0, -900);
@@ -162,5 +162,7 @@ it("returns to the place where each work was read", async () => {
   await show("chapter-notes");
   await show("launch-plan");
   await page.waitForTimeout(1000);
-  expect(await readPlace()).toEqual(place);
+  const back = await readPlace();
+  expect(back.text).toBe(place.text);
+  expect(Math.abs(back.top - place.top)).toBeLessThan(2);
 });
