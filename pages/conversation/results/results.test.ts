@@ -110,13 +110,13 @@ it("takes a file for one, however its path is written, and counts its versions o
   const store = createStore();
   store.set(agentSessionsAtom, core.data.sessions);
   store.set(workspacesAtom, core.data.workspaces);
-  store.set(sessionPathAtom, new Map([["w", "/work"]]));
+  store.set(sessionPathAtom, new Map([["w", "/data"]]));
   const earlier = [said("一"), answered([called("1", "Write", { path: "notes.md" })]), returned("1")];
   const turn = [
     answered(
       [
         called("2", "Write", { path: "./notes.md" }),
-        called("3", "Edit", { path: "/work/notes.md", edits: [{}, {}] }),
+        called("3", "Edit", { path: "/data/notes.md", edits: [{}, {}] }),
         called("4", "Write", { path: "run.log" }),
       ],
       { _createdAt: 100 },
@@ -127,11 +127,11 @@ it("takes a file for one, however its path is written, and counts its versions o
     ended({ _createdAt: 200 }),
   ];
   store.set(sessionMessageCacheAtom, new Map([["w", [...earlier, ...turn]]]));
-  const seen = { path: "/work/notes.md", kind: "edited" as const, runId: "150", updatedAt: 170 };
-  const ofOtherRun = { ...seen, path: "/work/other.md", runId: "900" };
+  const seen = { path: "/data/notes.md", kind: "edited" as const, runId: "150", updatedAt: 170 };
+  const ofOtherRun = { ...seen, path: "/data/other.md", runId: "900" };
   store.set(sessionLiveFileChangesAtom, new Map([["w", [seen, ofOtherRun]]]));
   expect(store.get(createTurnArtifactsAtom("w", turn))).toEqual([
-    { path: "/work/notes.md", name: "notes.md", kind: "document", versions: 3, changes: 3, updatedAt: 170 },
-    { path: "/work/run.log", name: "run.log", kind: "other", versions: 1, changes: 1, updatedAt: 100 },
+    { path: "/data/notes.md", name: "notes.md", kind: "document", versions: 3, changes: 3, updatedAt: 170 },
+    { path: "/data/run.log", name: "run.log", kind: "other", versions: 1, changes: 1, updatedAt: 100 },
   ]);
 });

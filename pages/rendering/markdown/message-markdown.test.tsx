@@ -9,7 +9,7 @@ import { remarkSoftBreaks } from "./text-nodes.ts";
 function draw(text: string, props: Partial<MessageMarkdownProps> = {}): string {
   return renderToStaticMarkup(
     <TooltipProvider>
-      <FileNameMapProvider map={new Map([["notes.md", "/work/docs/notes.md"]])}>
+      <FileNameMapProvider map={new Map([["notes.md", "/data/docs/notes.md"]])}>
         <MessageMarkdown text={text} {...props} />
       </FileNameMapProvider>
     </TooltipProvider>,
@@ -47,12 +47,12 @@ describe("links", () => {
 
 it.each<[text: string, found: string[], basePaths?: string[]]>([
   [
-    "[报告](/work/季度 报告.pdf) [a](C:\\a\\b.txt) [b](src/a.ts:12) [c](notes.md:3)",
+    "[报告](/data/季度 报告.pdf) [a](C:\\a\\b.txt) [b](src/a.ts:12) [c](notes.md:3)",
     ["b.txt", "a.ts:12", "notes.md:3"],
   ],
-  ["[x](</work/季度 #1.pdf>)", ["季度 #1.pdf"]],
-  ["`/etc` `/etc/hosts:3` `/work/folder/` `package.json`", ["hosts:3"]],
-  ["`src/a.ts:12` `.env` `notes.md:4` `a b.md`", ["a.ts:12", "notes.md:4"], ["/work"]],
+  ["[x](</data/季度 #1.pdf>)", ["季度 #1.pdf"]],
+  ["`/etc` `/etc/hosts:3` `/data/folder/` `package.json`", ["hosts:3"]],
+  ["`src/a.ts:12` `.env` `notes.md:4` `a b.md`", ["a.ts:12", "notes.md:4"], ["/data"]],
 ])("finds the files in %s", (text, found, basePaths) => expect(chips(draw(text, { basePaths }))).toEqual(found));
 
 describe("what people write", () => {
