@@ -3,5 +3,5 @@
 export const NODE_FLAGS = [
   // For its SQLite, which the program relies on.
   "--disable-warning=ExperimentalWarning",
-  `--import=${new URL("compile-cache.ts", import.meta.url).href}`,
+  `--import=${new URL("compile-cache.mjs", import.meta.url).href}`,
 ];

@@ -1,28 +1,13 @@
 // The transcript of a work: every turn is drawn, the newest text stays in sight, and whoever reads further up stays there.
 import { useAtomValue, useStore } from "jotai";
-import {
-  type ComponentProps,
-  memo,
-  type ReactElement,
-  type Ref,
-  type RefObject,
-  useDeferredValue,
-  useEffect,
-  useImperativeHandle,
-  useMemo,
-  useRef,
-} from "react";
-import { flushSync } from "react-dom";
+import { type ComponentProps, memo, type RefObject, useEffect, useMemo, useRef } from "react";
 import { BasePathsProvider } from "../../rendering/chips/base-paths.tsx";
-import { useGradually } from "../../rendering/list/gradually.ts";
 import { MessageListContent, MessageListScroller } from "../../rendering/list/message-list-scroller.tsx";
 import { MessageNavigationRail } from "../../rendering/list/message-navigation-rail.tsx";
-import { chunkOfRow, inChunks } from "../../rendering/list/row-chunks.tsx";
-import { getRememberedMessage, ScrollPositionKeeper } from "../../rendering/list/scroll-position-keeper.ts";
-import type { DrawMessage } from "../../rendering/list/visible-messages.ts";
+import { ScrollPositionKeeper } from "../../rendering/list/scroll-position-keeper.ts";
 import { WelcomeEmptyState } from "../../rendering/parts/welcome-empty-state.tsx";
 import type { SessionOutlineItem } from "../../shell/rules/session-outline.ts";
-import { sameList, setMapKey } from "../../shell/state/collections.ts";
+import { setMapKey } from "../../shell/state/collections.ts";
 import { sessionAgentMessagesAtomFamily, sessionMiniMapCacheAtom } from "../../shell/state/messages.ts";
 import { userProfileAtom } from "../../shell/state/sessions.ts";
 import { HistorySelectionActions } from "../composer/quotes/history-selection-actions.tsx";
@@ -30,7 +15,6 @@ import { listBasePaths, workFoldersAtomFamily } from "../folders.ts";
 import { sessionHistoryAtomFamily, spokenCountsAtom } from "../history.ts";
 import { useMissingFiles } from "../results/turn-artifacts.ts";
 import { workAtomFamily } from "../work.ts";
-import { isWorkBusyAtomFamily, WorkBusyContext } from "../work-busy.ts";
 import type { AgentTurn } from "./agent-turn.ts";
 import { useMergedMessages } from "./merge-messages.ts";
 import { MessageRow } from "./message-row.tsx";
@@ -50,15 +34,13 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
   const { isRunning, startedAt } = run;
   const { modelId } = useAtomValue(workAtomFamily(sessionId));
   const folders = useAtomValue(workFoldersAtomFamily(sessionId));
-  const isBusy = useDeferredValue(useAtomValue(isWorkBusyAtomFamily(sessionId)));
   const basePaths = useMemo(() => listBasePaths(folders), [folders]);
   const messages = useMergedMessages(stored, live);
   const reports = useToolReports(stored, live);
   const turns = useListedTurns({ messages, liveMessages: live, modelId, isRunning, startedAt });
   const { railItems, stickyMessages } = useTurnOutline(turns, isRunning, useAtomValue(userProfileAtom).avatar);
   const list = useRef<MessageList>(null);
-  const drawMessage = useRef<DrawMessage>(null);
-  useQuoteNavigation(sessionId, list, drawMessage);
+  useQuoteNavigation(sessionId, list);
   useGoToOwnMessage(sessionId, list);
   useOutlineCache(sessionId, railItems, isRunning);
   useFreshExpansion(sessionId);
@@ -69,26 +51,18 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
       <BasePathsProvider basePaths={basePaths}>
         <ToolReportsProvider value={reports}>
           <ProcessExpansionProvider value={sessionId}>
-            <WorkBusyContext value={isBusy}>
-              <MessageListScroller contextRef={list} resize="instant" className={isLoaded ? undefined : "opacity-0"}>
-                <MessageListContent className="px-8 pt-6 pb-8">
-                  {isLoaded && (
-                    <TurnRows key={sessionId} sessionId={sessionId} turns={turns} run={run} drawMessage={drawMessage} />
-                  )}
-                  <RunPlaceholder sessionId={sessionId} />
-                </MessageListContent>
-                {messages.length === 0 && !isRunning && (
-                  <div className="absolute inset-0 grid place-items-center">
-                    <WelcomeEmptyState />
-                  </div>
-                )}
-                <ScrollPositionKeeper id={sessionId} ready={isLoaded} />
-                <MessageNavigationRail key={sessionId} items={railItems} drawMessage={drawMessage} />
-                {stickyMessages.length > 0 && <StickyUserBanner messages={stickyMessages} />}
-                <RunProgress key={`${sessionId}:progress`} sessionId={sessionId} />
-                <HistorySelectionActions key={`${sessionId}:selection`} sessionId={sessionId} />
-              </MessageListScroller>
-            </WorkBusyContext>
+            <MessageListScroller contextRef={list} resize="instant" className={isLoaded ? undefined : "opacity-0"}>
+              <MessageListContent className="min-h-full gap-8 px-8 pt-6 pb-8">
+                {messages.length === 0 && !isRunning && <WelcomeEmptyState />}
+                <TurnRows turns={turns} run={run} />
+                <RunPlaceholder sessionId={sessionId} />
+              </MessageListContent>
+              <ScrollPositionKeeper id={sessionId} ready={isLoaded} />
+              <MessageNavigationRail key={sessionId} items={railItems} />
+              {stickyMessages.length > 0 && <StickyUserBanner messages={stickyMessages} />}
+              <RunProgress key={`${sessionId}:progress`} sessionId={sessionId} />
+              <HistorySelectionActions key={`${sessionId}:selection`} sessionId={sessionId} />
+            </MessageListScroller>
           </ProcessExpansionProvider>
         </ToolReportsProvider>
       </BasePathsProvider>
@@ -116,59 +90,54 @@ function useOutlineCache(sessionId: string, items: SessionOutlineItem[], isRunni
 }
 
 interface TurnRowsProps {
-  sessionId: string;
   turns: ListedTurns;
   run: ShownRun;
-  /** Gets a function that draws a message at once which has not been drawn yet. */
-  drawMessage: Ref<DrawMessage>;
 }
 
-/** One list: a turn that ends moves from the live ones to the settled ones, and must stay the same row there. */
-function TurnRows({ sessionId, turns: { settled, live }, run, drawMessage }: TurnRowsProps) {
+/**
+ * All rows are children of one parent: a turn that ends moves from the live ones to the settled ones, and must stay the same row
+ * there. The settled ones are made only once.
+ */
+function TurnRows({ turns: { settled, live }, run }: TurnRowsProps) {
   const { isRunning, isQuiet, isStopped, startedAt } = run;
-  const turns = [...settled, ...live];
-  const stopped = isStopped && !isRunning ? lastAnswer(settled) : undefined;
-  const growing = lastAnswer(live);
-  const timer = useMemo(() => (isQuiet ? undefined : { startedAt }), [isQuiet, startedAt]);
-  const rows = numberTurns(turns).map(([turn, turnNumber], index) =>
-    drawRow({
-      turn,
-      turnNumber,
-      isLive: index >= settled.length,
-      isStopped: turn === stopped,
-      isLatest: turn === turns.at(-1),
-      timer: turn === growing ? timer : undefined,
-    }),
+  const stoppedTurn = isStopped && !isRunning ? lastAnswer(settled) : undefined;
+  const latest = live.at(-1) ?? settled.at(-1);
+  const latestSettled = live.length === 0 ? latest : undefined;
+  const settledRows = useMemo(
+    () =>
+      numberTurns(settled, 0).map(([turn, number]) =>
+        makeRow(turn, number, { isStopped: turn === stoppedTurn, isLatest: turn === latestSettled }),
+      ),
+    [settled, stoppedTurn, latestSettled],
   );
-  const findChunk = (id: string | undefined) => {
-    const place = id ? turns.findIndex((turn) => getMessageKey(turn) === id) : -1;
-    return place < 0 ? undefined : chunkOfRow(place);
-  };
-  const [chunks, drawChunk] = useGradually(inChunks(rows), () => findChunk(getRememberedMessage(sessionId)));
-  useImperativeHandle(drawMessage, () => (id) => {
-    const chunk = findChunk(id);
-    if (chunk !== undefined) flushSync(() => drawChunk(chunk));
-  });
-  return chunks;
+  const timer = useMemo(() => (isQuiet ? undefined : { startedAt }), [isQuiet, startedAt]);
+  const growing = lastAnswer(live);
+  const liveRows = numberTurns(live, countUserItems(settled)).map(([turn, number]) =>
+    makeRow(turn, number, { isLive: true, isLatest: turn === latest, timer: turn === growing ? timer : undefined }),
+  );
+  return [...settledRows, ...liveRows];
 }
 
-type Row = ReactElement<ComponentProps<typeof MessageRow>>;
-const drawnRows = new WeakMap<AgentTurn, Row>();
-
-/** A row that says the same stays the same object, so that nothing looks at those that have long been there. */
-function drawRow(props: Row["props"]): Row {
-  const drawn = drawnRows.get(props.turn);
-  if (drawn && sameList(Object.values(drawn.props), Object.values(props))) return drawn;
-  const row = <MessageRow key={getMessageKey(props.turn)} {...props} />;
-  drawnRows.set(props.turn, row);
-  return row;
+function makeRow(turn: AgentTurn, turnNumber: number, state: Partial<ComponentProps<typeof MessageRow>>) {
+  return (
+    <MessageRow
+      key={getMessageKey(turn)}
+      turn={turn}
+      turnNumber={turnNumber}
+      isLive={false}
+      isStopped={false}
+      isLatest={false}
+      {...state}
+    />
+  );
 }
 
 const lastAnswer = (turns: AgentTurn[]) => turns.findLast((turn) => turn.type === "assistant-turn");
+const countUserItems = (turns: AgentTurn[]) => turns.filter((turn) => turn.type === "user").length;
 
 /** Each message of the person begins the next turn; what stands before the first one belongs to it. */
-function numberTurns(turns: AgentTurn[]): [turn: AgentTurn, number: number][] {
-  let number = 0;
+function numberTurns(turns: AgentTurn[], before: number): [turn: AgentTurn, number: number][] {
+  let number = before;
   return turns.map((turn) => {
     if (turn.type === "user") number++;
     return [turn, Math.max(1, number)];

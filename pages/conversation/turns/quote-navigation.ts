@@ -4,7 +4,6 @@ import { atom, useAtomValue } from "jotai";
 import { type RefObject, useEffect } from "react";
 import type { QuotedSelection } from "../../files/selection-quotes.ts";
 import type { useMessageList } from "../../rendering/list/message-list-scroller.tsx";
-import { type DrawMessage, reachMessage } from "../../rendering/list/visible-messages.ts";
 import { createTextRange } from "./text-offsets.ts";
 
 /** The quote to show. The same one may be asked for again: each request is a new object. */
@@ -14,11 +13,7 @@ export type MessageList = ReturnType<typeof useMessageList>;
 
 const HIGHLIGHT = "velmora-agent-history-quote";
 
-export function useQuoteNavigation(
-  sessionId: string,
-  list: RefObject<MessageList | null>,
-  drawMessage: RefObject<DrawMessage | null>,
-): void {
+export function useQuoteNavigation(sessionId: string, list: RefObject<MessageList | null>): void {
   const request = useAtomValue(quoteNavigationAtom);
   useEffect(() => {
     const clear = () => void CSS.highlights.delete(HIGHLIGHT);
@@ -34,15 +29,15 @@ export function useQuoteNavigation(
     const quote = request?.sessionId === sessionId ? request.quote : undefined;
     if (quote?.sourceType !== "agent-history" || !quote.messageId) return;
     const frame = requestAnimationFrame(() => {
-      const column = list.current?.scrollRef.current;
-      if (!column) return;
-      const [message, behavior] = reachMessage(column, quote.messageId!, drawMessage.current);
+      const message = list.current?.scrollRef.current?.querySelector(
+        `[data-message-id="${CSS.escape(quote.messageId!)}"]`,
+      );
       const range = message && createTextRange(message, quote.selectionStart ?? -1, quote.selectionEnd ?? -1);
       if (!range) return;
       list.current?.stopScroll();
-      message.scrollIntoView({ block: "center", behavior });
+      message.scrollIntoView({ block: "center", behavior: "smooth" });
       CSS.highlights.set(HIGHLIGHT, new Highlight(range));
     });
     return () => cancelAnimationFrame(frame);
-  }, [request, sessionId, list, drawMessage]);
+  }, [request, sessionId, list]);
 }

@@ -1,9 +1,8 @@
 // While the reader is in the middle of a long answer, one line above the list says which instruction it answers.
 import { useAtomValue } from "jotai";
 import { ArrowUp } from "lucide-react";
-import { useEffect, useState } from "react";
-import { calmly, useMessageList } from "../../rendering/list/message-list-scroller.tsx";
-import { findMessage, findTopMessage } from "../../rendering/list/visible-messages.ts";
+import { type RefObject, useEffect, useState } from "react";
+import { useMessageList } from "../../rendering/list/message-list-scroller.tsx";
 import { stickyUserMessageAtom } from "../../shell/state/preferences.ts";
 
 /** One for each message of the person, in the order of the list. */
@@ -25,19 +24,19 @@ const GAP_PX = 24;
 
 function Banner({ messages }: StickyUserBannerProps) {
   const { scrollRef, stopScroll, state } = useMessageList();
-  const stickyId = useStickyMessageId(messages);
+  const stickyId = useStickyMessageId(scrollRef, messages);
   const message = messages.find(({ id }) => id === stickyId);
   const text = maskCodeBlocks(message?.text ?? "")
     .replace(/\s+/g, " ")
     .trim();
   const goBack = () => {
     const list = scrollRef.current;
-    const row = list && findMessage(list, stickyId ?? "");
+    const row = list?.querySelector(`[data-message-id="${CSS.escape(stickyId ?? "")}"]`);
     if (!list || !row) return;
     stopScroll();
     Object.assign(state, { animation: undefined, velocity: 0, accumulated: 0 });
     const top = list.scrollTop + row.getBoundingClientRect().top - list.getBoundingClientRect().top - GAP_PX;
-    list.scrollTo({ top: Math.max(0, top), behavior: calmly() });
+    list.scrollTo({ top: Math.max(0, top), behavior: "smooth" });
   };
   if (!message) return null;
   const { attachmentCount } = message;
@@ -61,48 +60,68 @@ function Banner({ messages }: StickyUserBannerProps) {
   );
 }
 
-function maskCodeBlocks(text: string): string {
+export function maskCodeBlocks(text: string): string {
   return text.replace(/```[\s\S]*?```/g, " [code] ");
 }
 
-/** The last message of the person that has scrolled out at the top. */
-function useStickyMessageId(messages: StickyMessage[]): string | undefined {
-  const { scrollRef, contentRef } = useMessageList();
+interface Position {
+  id: string;
+  bottom: number;
+}
+
+/** The last message of the person that has scrolled out at the top. Rows are measured only when something has moved. */
+function useStickyMessageId(scrollRef: RefObject<HTMLElement | null>, messages: StickyMessage[]): string | undefined {
   const [stickyId, setStickyId] = useState<string>();
   useEffect(() => {
-    const [list, content] = [scrollRef.current, contentRef.current];
-    if (!list || !content) return;
+    const list = scrollRef.current;
+    if (!list || messages.length === 0) {
+      setStickyId(undefined);
+      return;
+    }
+    let positions: Position[] = [];
     let frame = 0;
-    let lastTop: Element | undefined;
-    const choose = () => {
-      const top = findTopMessage(list, content);
-      if (top && top === lastTop) return;
-      lastTop = top;
-      // The turn of a row begins with its message, which may be this very row.
-      const { messageRole, messageTurn } = top?.dataset ?? {};
-      const id = messages[Number(messageTurn) - (messageRole === "user" ? 2 : 1)]?.id;
-      const isAbove = id && top && isBefore(findMessage(list, id), top);
-      setStickyId(isAbove ? id : undefined);
+    const choose = () => setStickyId(findLastAbove(positions, list.scrollTop)?.id);
+    const measure = () => {
+      const top = list.getBoundingClientRect().top - list.scrollTop;
+      positions = userRows(list).map((row) => ({
+        id: row.dataset.messageId!,
+        bottom: row.getBoundingClientRect().bottom - top,
+      }));
+      choose();
     };
-    const soon = () => {
+    const soon = (step: () => void) => () => {
       cancelAnimationFrame(frame);
-      frame = requestAnimationFrame(choose);
+      frame = requestAnimationFrame(step);
     };
-    choose();
-    const observer = new ResizeObserver(soon);
+    measure();
+    const observer = new ResizeObserver(soon(measure));
     observer.observe(list);
-    observer.observe(content);
-    list.addEventListener("scroll", soon, { passive: true });
+    const last = userRows(list).at(-1);
+    for (const row of list.querySelectorAll("[data-message-id]")) {
+      observer.observe(row);
+      if (row === last) break;
+    }
+    const onScroll = soon(choose);
+    list.addEventListener("scroll", onScroll, { passive: true });
     return () => {
       cancelAnimationFrame(frame);
       observer.disconnect();
-      list.removeEventListener("scroll", soon);
+      list.removeEventListener("scroll", onScroll);
     };
-  }, [scrollRef, contentRef, messages]);
+  }, [scrollRef, messages]);
   return stickyId;
 }
 
-/** What stands before the first message counts as its turn, too. */
-function isBefore(row: Element | null, other: Element): boolean {
-  return row !== null && (row.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
+function userRows(list: HTMLElement): HTMLElement[] {
+  return [...list.querySelectorAll<HTMLElement>('[data-message-role="user"][data-message-id]')];
+}
+
+export function findLastAbove(positions: Position[], scrollTop: number): Position | undefined {
+  let [low, high] = [0, positions.length];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (positions[middle]!.bottom < scrollTop) low = middle + 1;
+    else high = middle;
+  }
+  return positions[low - 1];
 }

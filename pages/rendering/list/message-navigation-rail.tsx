@@ -1,9 +1,9 @@
 // A slim rail of markers at the left of a conversation: one for each stretch of it. They show which part is on the screen, lead to
 // any other, and open a panel with the question behind a marker, or with a search through all of them.
-import { type RefObject, useEffect, useEffectEvent, useMemo, useState } from "react";
+import { useEffect, useEffectEvent, useMemo, useState } from "react";
 import { useShortcut } from "../../shell/commands/shortcut-registry.ts";
 import { classNames } from "../../ui/class-names.ts";
-import { useMessageList } from "./message-list-scroller.tsx";
+import { calmly, useMessageList } from "./message-list-scroller.tsx";
 import { usePanelPhases } from "./panel-phases.ts";
 import { RailSearch, TurnPreview } from "./rail-panel.tsx";
 import {
@@ -13,29 +13,17 @@ import {
   type NavigationRailItem,
   type RailSegment,
 } from "./rail-rules.ts";
-import {
-  type DrawMessage,
-  findActiveMessage,
-  reachMessage,
-  useIsScrollable,
-  useVisibleMessages,
-} from "./visible-messages.ts";
+import { findActiveMessage, findMessage, useIsScrollable, useVisibleMessages } from "./visible-messages.ts";
 
 const MAX_SEGMENTS = 20;
 
-interface MessageNavigationRailProps {
-  items: readonly NavigationRailItem[];
-  /** Draws a message which the list may not have drawn yet. */
-  drawMessage?: RefObject<DrawMessage | null>;
-}
-
-export function MessageNavigationRail(props: MessageNavigationRailProps) {
+export function MessageNavigationRail({ items }: { items: readonly NavigationRailItem[] }) {
   const list = useMessageList();
   const isScrollable = useIsScrollable(list.scrollRef);
-  return isScrollable && props.items.some(({ role }) => role === "user") ? <Rail {...props} /> : null;
+  return isScrollable && items.some(({ role }) => role === "user") ? <Rail items={items} /> : null;
 }
 
-function Rail({ items, drawMessage }: MessageNavigationRailProps) {
+function Rail({ items }: { items: readonly NavigationRailItem[] }) {
   const list = useMessageList();
   const turns = useMemo(() => groupRailItemsIntoTurns(items), [items]);
   const segments = useMemo(() => buildRailSegments(turns, MAX_SEGMENTS), [turns]);
@@ -72,10 +60,9 @@ function Rail({ items, drawMessage }: MessageNavigationRailProps) {
 
   const jumpTo = (id: string) => {
     const root = list.scrollRef.current;
-    if (!root) return;
-    list.stopScroll();
-    const [message, behavior] = reachMessage(root, id, drawMessage?.current);
+    const message = root && findMessage(root, id);
     if (!message) return;
+    list.stopScroll();
     Object.assign(list.state, { animation: undefined, velocity: 0, accumulated: 0 });
     const top = computeScrollTarget({
       scrollTop: root.scrollTop,
@@ -84,7 +71,7 @@ function Rail({ items, drawMessage }: MessageNavigationRailProps) {
       containerTop: root.getBoundingClientRect().top,
       targetTop: message.getBoundingClientRect().top,
     });
-    root.scrollTo({ top, behavior });
+    root.scrollTo({ top, behavior: calmly() });
     panel.closeNow();
   };
 

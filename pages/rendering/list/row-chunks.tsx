@@ -1,11 +1,11 @@
 import { memo, type ReactNode } from "react";
 import { sameList } from "../../shell/state/collections.ts";
 
-const ROWS = 4;
+const ROWS = 10;
 
 /**
- * Rows in boxes of four. React and the browser then look at far fewer boxes while a reply grows than there are rows in a long
- * conversation. Rows are only ever added at the end, so each stays in its box.
+ * Rows in boxes of ten. React and the browser then look at a few dozen boxes while a reply grows, instead of at every row of a
+ * long conversation. Rows are only ever added at the end, so each stays in its box.
  */
 export function inChunks(rows: readonly ReactNode[]): ReactNode[] {
   return Array.from({ length: Math.ceil(rows.length / ROWS) }, (_, index) => (

@@ -1,7 +1,6 @@
 // Which messages of a list are on the screen, and whether the list scrolls at all.
 import { type RefObject, useEffect, useState } from "react";
 import { sameSet } from "../../shell/state/collections.ts";
-import { calmly } from "./message-list-scroller.tsx";
 
 const MESSAGE = "[data-message-id]";
 const idOf = (element: Element) => element.getAttribute("data-message-id")!;
@@ -106,19 +105,4 @@ function findRowAt(box: Element, edge: number): HTMLElement | undefined {
     if (row) return row;
   }
   return undefined;
-}
-
-/** For a message of a long list that may not have been drawn yet. */
-export type DrawMessage = (id: string) => void;
-
-/** The message, and how to go there: to one that is drawn only now there is no way to be seen. */
-export function reachMessage(
-  list: HTMLElement,
-  id: string,
-  drawMessage: DrawMessage | null | undefined,
-): [message: HTMLElement | null, behavior: ScrollBehavior] {
-  const message = findMessage(list, id);
-  if (message || !drawMessage) return [message, calmly()];
-  drawMessage(id);
-  return [findMessage(list, id), "instant"];
 }

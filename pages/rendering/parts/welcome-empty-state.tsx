@@ -3,7 +3,7 @@ import { MessagesSquare } from "lucide-react";
 /** Stands in a conversation that has no message yet. */
 export function WelcomeEmptyState() {
   return (
-    <div className="mx-auto flex max-w-md flex-col items-center gap-3 px-6 text-center">
+    <div className="mx-auto flex min-h-[60vh] max-w-md flex-col items-center justify-center gap-3 px-6 text-center">
       <p className="text-ink-soft text-xs">你的个人智能体</p>
       <h2 className="font-semibold text-2xl text-ink">你想让Velmora做什么？</h2>
       <p className="text-ink-soft text-sm leading-6">直接提问或交代一件事。需要时再添加文件、选择文件夹。</p>
