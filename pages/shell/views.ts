@@ -1,20 +1,18 @@
 // The pages that exist. Whatever is not named here has no entry anywhere: no menu item, no button, no shortcut. A page is
 // loaded when it is first shown; a new one is a line in this table.
-import { type ComponentType, lazy } from "react";
+import type { ComponentType, lazy } from "react";
 import type { TabType } from "./rules/tabs.ts";
 import { type MainView, type SidebarSection, VIEW_OF_SECTION } from "./state/navigation.ts";
+import { WorkPage } from "./tabs/work-page.tsx";
 
 type LazyPage<Props> = ReturnType<typeof lazy<ComponentType<Props>>>;
 
 /** Large screens beside the work area, which "conversations" shows. */
 export const MAIN_VIEW_PAGES: Partial<Record<MainView, LazyPage<object>>> = {};
 
-/** What everybody sees first loads together with the frame. */
-const agentView = import("../conversation/agent-view.tsx");
+type TabPage = ComponentType<{ sessionId: string }> | LazyPage<{ sessionId: string }>;
 
-export const TAB_PAGES: Partial<Record<TabType, LazyPage<{ sessionId: string }>>> = {
-  agent: lazy(async () => ({ default: (await agentView).AgentView })),
-};
+export const TAB_PAGES: Partial<Record<TabType, TabPage>> = { agent: WorkPage };
 
 export function hasSectionPage(section: SidebarSection): boolean {
   return section === "work" || VIEW_OF_SECTION[section] in MAIN_VIEW_PAGES;

@@ -33,7 +33,7 @@ const measure: Measurement = async () => {
     const began = Date.now();
     await app.restart();
     await personAt(app).composer.waitFor();
-    starts.push((await lastPaint(app.page)) - began);
+    starts.push((await paintOfWork(app.page)) - began);
   }
   await pause(SETTLE_MS);
   const started = await findMarkedProcesses(`VELMORA_PERSONAL_TEST_HOME=${app.dataRoot}`);
@@ -54,13 +54,17 @@ const measure: Measurement = async () => {
 };
 export default measure;
 
-/** When the largest part of the page was last painted, as a point in time: the first words in it come earlier. */
-function lastPaint(page: Page): Promise<number> {
+/** When the largest part of the work area was painted, as a point in time: what tells of the start comes before it. */
+function paintOfWork(page: Page): Promise<number> {
   return page.evaluate(
     () =>
       new Promise<number>((resolve) => {
         const observer = new PerformanceObserver((list) => {
-          resolve(Math.round(performance.timeOrigin + list.getEntries().at(-1)!.startTime));
+          const paints = list.getEntries() as (PerformanceEntry & {
+            element: { closest(selector: string): unknown } | null;
+          })[];
+          const paint = paints.findLast(({ element }) => element?.closest("main"));
+          if (paint) resolve(Math.round(performance.timeOrigin + paint.startTime));
         });
         observer.observe({ type: "largest-contentful-paint", buffered: true });
       }),

@@ -3,7 +3,7 @@
 import "../../ui/fonts.ts";
 import "../../ui/styles.css";
 import { getDefaultStore } from "jotai";
-import { lazy, StrictMode, Suspense } from "react";
+import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { PersonalAuthGate } from "../../settings/account/personal-auth-gate.tsx";
 import { StartupScreen } from "../../settings/account/startup-screen.tsx";
@@ -11,9 +11,14 @@ import { isWindowsPlatform } from "../rules/platform.ts";
 import { TabErrorBoundary } from "../tabs/tab-error-boundary.tsx";
 import { systemPrefersDark, themeModeAtom, themeStyleAtom } from "../theme/theme.ts";
 import { applyInterfaceVariantClass, applyThemeClasses } from "../theme/theme-rules.ts";
+import { loadEarly, useEarlyPart } from "./early-part.ts";
 
-const mainWindow = import("./main-window.tsx");
-const MainWindow = lazy(() => mainWindow);
+const mainWindow = loadEarly(import("./main-window.tsx"));
+
+function MainWindow() {
+  const part = useEarlyPart(mainWindow);
+  return part ? <part.default /> : <StartupScreen />;
+}
 
 const page = document.documentElement;
 page.dataset.windows = String(isWindowsPlatform());
@@ -26,9 +31,7 @@ createRoot(document.getElementById("root")!).render(
   <StrictMode>
     <PersonalAuthGate>
       <TabErrorBoundary>
-        <Suspense fallback={<StartupScreen />}>
-          <MainWindow />
-        </Suspense>
+        <MainWindow />
       </TabErrorBoundary>
     </PersonalAuthGate>
   </StrictMode>,

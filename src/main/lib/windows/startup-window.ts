@@ -1,6 +1,6 @@
 // The small window that tells which stage of the start is running, until the main window shows itself. Its page has no
 // bridge: the core writes the one line that changes.
-import { readFile } from "node:fs/promises";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Host, HostWindow } from "../../../host/host.ts";
 import { dataAddress } from "./plain-page.ts";
@@ -20,7 +20,7 @@ export function createStartupWindow(host: Pick<Host, "app" | "windows" | "shell"
   let text = "正在确认登录状态…";
 
   async function open(): Promise<void> {
-    const icon = await readFile(join(host.app.resourcesFolder, host.app.packaged ? "icon.png" : "personal-icon.png"));
+    const icon = readFileSync(join(host.app.resourcesFolder, host.app.packaged ? "icon.png" : "personal-icon.png"));
     const opened = await host.windows.create({
       url: dataAddress(startupPage(icon.toString("base64"))),
       width: 460,
