@@ -98,7 +98,7 @@ export async function playFakeRun(
 }
 
 /** The same run can be played again and again. */
-function withOwnIds(messages: SDKMessage[]): SDKMessage[] {
+export function withOwnIds(messages: SDKMessage[]): SDKMessage[] {
   const mark = crypto.randomUUID().slice(0, 8);
   const recorded = JSON.stringify(messages).replace(/"(uuid|id|tool_use_id|parent_tool_use_id)":"/g, `$&${mark}-`);
   return JSON.parse(recorded);

@@ -5,7 +5,7 @@ import { type ComponentProps, useEffect, useState } from "react";
 import { ImagePreviewDialog } from "../../files/image-preview-dialog.tsx";
 import { giveWidth } from "../../files/picture-width.ts";
 import { workspaceFilesVersionAtom } from "../../shell/state/files.ts";
-import { currentAgentSessionAtom, workspacesAtom } from "../../shell/state/sessions.ts";
+import { currentAgentSessionAtom, currentAgentSessionIdAtom, workspacesAtom } from "../../shell/state/sessions.ts";
 import { isAbsoluteFilePath, isRelativeFileLink } from "../markdown/file-paths.ts";
 import { decodePercent } from "../markdown/message-urls.ts";
 import { useBasePaths } from "./base-paths.tsx";
@@ -60,8 +60,7 @@ const MEDIA_TYPES: Record<string, string> = {
 function useLocalPicture(source: string): [picture: string | undefined, onBroken: () => void] {
   const store = useStore();
   const basePaths = useBasePaths();
-  const session = useAtomValue(currentAgentSessionAtom);
-  const [sessionId, workspaceId] = [session?.id, session?.workspaceId];
+  const sessionId = useAtomValue(currentAgentSessionIdAtom) ?? undefined;
   const [loaded, setLoaded] = useState<{ source: string; address: string }>();
   const [broken, setBroken] = useState<string>();
   const address = loaded?.source === source ? loaded.address : undefined;
@@ -73,6 +72,7 @@ function useLocalPicture(source: string): [picture: string | undefined, onBroken
     const load = async () => {
       const file = await pageBridge.resolveFilePath(source, { sessionId, candidateBasePaths: [...basePaths] });
       if (!file || !isWanted) return;
+      const workspaceId = store.get(currentAgentSessionAtom)?.workspaceId;
       const slug = store.get(workspacesAtom).find(({ id }) => id === workspaceId)?.slug;
       const data = await pageBridge.readAttachedFile(file.resolvedPath, sessionId, slug);
       const extension = file.resolvedPath.slice(file.resolvedPath.lastIndexOf(".") + 1).toLowerCase();
@@ -87,6 +87,6 @@ function useLocalPicture(source: string): [picture: string | undefined, onBroken
       isWanted = false;
       unsubscribe();
     };
-  }, [picture, source, basePaths, sessionId, workspaceId, store]);
+  }, [picture, source, basePaths, sessionId, store]);
   return [picture, () => setBroken(address)];
 }

@@ -1,10 +1,11 @@
 // Shows the pages in an ordinary browser tab, without the core. The address chooses what is there:
-// `?scene=works` (the default), `conversation`, `new`, `signed-out`, `many`; `&theme=paper`, `light`, `night` or `system`;
-// `&settings=` takes settings as JSON.
-// Messages are answered by a played run, `&pace=` milliseconds a piece; `&reply=run` plays a recorded one with its tools. In the console, `fakeCore` plays events:
-// `fakeCore.emit("onMenuCloseTab")`.
+// `?scene=works` (the default), `conversation`, `new`, `signed-out`, `many`, `long` with `&turns=` in its first work;
+// `&theme=paper`, `light`, `night` or `system`; `&settings=` takes settings as JSON.
+// Messages are answered by a played run, `&pace=` milliseconds a piece; `&reply=run` plays a recorded one with its tools, and
+// `&reply=` a number a text of so many characters. In the console, `fakeCore` plays events: `fakeCore.emit("onMenuCloseTab")`.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import failures from "../../conversation/gallery/failures.jsonl?raw";
+import { longReply, longTranscript } from "../../conversation/gallery/long-works.ts";
 import people from "../../rendering/gallery/transcripts/people.jsonl?raw";
 import replies from "../../rendering/gallery/transcripts/replies.jsonl?raw";
 import run from "../../rendering/gallery/transcripts/run.jsonl?raw";
@@ -34,6 +35,12 @@ const SCENES: Record<string, () => Partial<FakeCoreData>> = {
   new: () => ({}),
   "signed-out": () => ({ user: null }),
   many: () => manySessions(2000, 50),
+  long: () => {
+    const works = manySessions(40, 20);
+    const turns = Number(query.get("turns") ?? 20);
+    const transcripts = works.sessions.map(({ id }, index) => [id, longTranscript(index ? 20 : turns)] as const);
+    return { ...works, transcripts: new Map(transcripts) };
+  },
 };
 
 function readTranscript(lines: string): SDKMessage[] {
@@ -64,9 +71,10 @@ if (theme) {
   localStorage.setItem("velmora-theme-mode", theme.mode);
 }
 
+const reply = query.get("reply");
 serveFakeRuns(core, {
   pace: Number(query.get("pace") ?? 40),
-  ...(query.get("reply") === "run" && { answer: recordedRun.slice(1) }),
+  ...(reply && { answer: reply === "run" ? recordedRun.slice(1) : longReply(Number(reply)) }),
 });
 serveFakeComposer(core);
 publishFakeCore(core);

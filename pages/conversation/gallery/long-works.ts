@@ -1,0 +1,41 @@
+// Works with as many turns as wanted, and a reply of any length: for measurements.
+import type { SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
+import replies from "../../rendering/gallery/transcripts/replies.jsonl?raw";
+import run from "../../rendering/gallery/transcripts/run.jsonl?raw";
+import { withOwnIds } from "../../shell/fake-run.ts";
+
+const read = (lines: string): SDKMessage[] =>
+  lines
+    .trim()
+    .split("\n")
+    .map((line) => JSON.parse(line));
+const REPLIES = read(replies);
+const RUN = read(run).slice(1);
+/** Every eighth turn worked with tools. */
+const ANSWERS = [...REPLIES.slice(0, -1).map((reply) => [reply]), RUN];
+
+export function longTranscript(turns: number): SDKMessage[] {
+  return Array.from({ length: turns }, (_, index) => [
+    question(`第 ${index + 1} 问：接着整理下一段，可以吗？`),
+    ...ANSWERS[index % ANSWERS.length]!,
+  ]).flatMap(withOwnIds);
+}
+
+const question = (text: string): SDKUserMessage => ({
+  type: "user",
+  uuid: "question",
+  parent_tool_use_id: null,
+  message: { content: [{ type: "text", text }] },
+});
+
+/** Code, a table, formulas, diagrams, files and a picture; a longer one goes on with text, tables and code. */
+export function longReply(length: number): string {
+  const join = (...indexes: number[]) => indexes.map((index) => `${textOf(REPLIES[index]!)}\n\n`).join("");
+  const further = join(0, 1, 3);
+  return (join(3, 1, 2, 4, 5) + further.repeat(Math.ceil(length / further.length))).slice(0, length);
+}
+
+function textOf(message: SDKMessage): string {
+  const [block] = message.type === "assistant" ? message.message.content : [];
+  return block?.type === "text" ? block.text : "";
+}
