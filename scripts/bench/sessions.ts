@@ -5,7 +5,7 @@ import { setImmediate, setTimeout } from "node:timers/promises";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import type { AgentStreamEvent } from "@velmora/shared/types/agent-stream.ts";
-import { startModelServer } from "../../services/local/model-server.ts";
+import { startModelServer } from "../../services/local/models/model-server.ts";
 import { utility } from "../../src/host/utility/utility.ts";
 import { PiUtilityAdapter } from "../../src/main/lib/adapters/pi-utility-adapter.ts";
 import { openTestWorld } from "../../src/main/lib/orchestrator/test-agent-services.ts";

@@ -4,20 +4,20 @@ import { chmodSync, mkdirSync, realpathSync } from "node:fs";
 import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join, sep } from "node:path";
-import { createAccounts } from "./accounts.ts";
+import { createAccounts } from "./accounts/accounts.ts";
+import { Logins } from "./accounts/logins.ts";
 import { Database } from "./database.ts";
-import { createDemonstration, DEMONSTRATION } from "./demonstration.ts";
-import { createGateway, GATEWAY_PATH } from "./gateway.ts";
+import { createDemonstration, DEMONSTRATION } from "./demonstration/demonstration.ts";
 import { createListener } from "./http.ts";
 import { type Instance, listenAsInstance, originOf, proofFor } from "./instance.ts";
-import { Ledger } from "./ledger.ts";
 import { openLog } from "./log.ts";
-import { Logins } from "./logins.ts";
-import { createMediaRoutes, MediaStore } from "./media.ts";
-import { watchOffer } from "./model-offer.ts";
+import { createGateway, GATEWAY_PATH } from "./models/gateway.ts";
+import { createMediaRoutes, MediaStore } from "./models/media.ts";
+import { watchOffer } from "./models/model-offer.ts";
+import { createWebRoutes, PREPARED_WEB, REAL_WEB } from "./models/web.ts";
 import { createTestControl, SCRIPTED_MODELS } from "./test-control.ts";
-import { createWallet } from "./wallet.ts";
-import { createWebRoutes, PREPARED_WEB, REAL_WEB } from "./web.ts";
+import { Ledger } from "./wallet/ledger.ts";
+import { createWallet } from "./wallet/wallet.ts";
 
 export interface LocalServiceOptions {
   /** The service's own folder, "local-service" in the data root. */

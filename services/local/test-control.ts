@@ -1,14 +1,14 @@
 // What tests may do to the service: play scripts on its models, look at every request, and break things. Served only by
 // a service started for a test.
 import * as z from "zod";
-import type { Accounts } from "./accounts.ts";
+import type { Accounts } from "./accounts/accounts.ts";
 import type { Database } from "./database.ts";
-import type { BuiltInQuestion } from "./gateway.ts";
 import { type Call, type Routes, readBody, readBytes, ServiceError, sendJson } from "./http.ts";
-import { builtInModelSchema, type ModelOffer, type OfferedModel, offeredModel } from "./model-offer.ts";
-import type { ModelStep } from "./model-protocols.ts";
-import { pauseWhileOpen } from "./model-server.ts";
-import { yuanSchema } from "./money.ts";
+import type { BuiltInQuestion } from "./models/gateway.ts";
+import { builtInModelSchema, type ModelOffer, type OfferedModel, offeredModel } from "./models/model-offer.ts";
+import type { ModelStep } from "./models/model-protocols.ts";
+import { pauseWhileOpen } from "./models/model-server.ts";
+import { yuanSchema } from "./wallet/money.ts";
 
 /** A step, and whom it is for; without `session` and `model` it is for whoever asks first. */
 export interface TestStep extends ModelStep {

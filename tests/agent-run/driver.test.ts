@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { ScriptedStep } from "../../services/local/model-server.ts";
+import type { ScriptedStep } from "../../services/local/models/model-server.ts";
 import { startProxy } from "../../src/main/lib/models/test-proxy-server.ts";
 import type { AgentQueryInput } from "../../src/main/lib/run/agent-adapter.ts";
 import { outline, readRun } from "./reading.ts";

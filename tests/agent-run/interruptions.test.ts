@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import type { ModelRequest, ScriptedStep } from "../../services/local/model-server.ts";
+import type { ModelRequest, ScriptedStep } from "../../services/local/models/model-server.ts";
 import { durableFolder, PiDurableRun } from "../../src/main/lib/adapters/record/durable-run.ts";
 import type { AgentQueryInput } from "../../src/main/lib/run/agent-adapter.ts";
 import { outline, type ReadRun, readRun } from "./reading.ts";

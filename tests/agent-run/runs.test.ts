@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import type { ScriptedStep } from "../../services/local/model-server.ts";
+import type { ScriptedStep } from "../../services/local/models/model-server.ts";
 import type { AgentQueryInput } from "../../src/main/lib/run/agent-adapter.ts";
 import { outline, readRun } from "./reading.ts";
 import { openWorkbench, type Workbench } from "./workbench.ts";

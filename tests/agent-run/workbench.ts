@@ -2,7 +2,7 @@
 // folder. Tests use it, and so does `npm run agent-run`.
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { type ModelServer, type ScriptedStep, startModelServer } from "../../services/local/model-server.ts";
+import { type ModelServer, type ScriptedStep, startModelServer } from "../../services/local/models/model-server.ts";
 import { utility } from "../../src/host/utility/utility.ts";
 import { PiAgentAdapter } from "../../src/main/lib/adapters/pi-agent-adapter.ts";
 import { PiUtilityAdapter } from "../../src/main/lib/adapters/pi-utility-adapter.ts";

@@ -11,7 +11,7 @@ import {
   type ModelServer,
   type ScriptedStep,
   startModelServer,
-} from "../../services/local/model-server.ts";
+} from "../../services/local/models/model-server.ts";
 import type { CoreOrder, CoreReport, SessionState } from "./busy-core.ts";
 
 const SESSIONS = 3;

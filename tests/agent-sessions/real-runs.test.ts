@@ -7,7 +7,7 @@ import {
   type ModelServer,
   type ScriptedStep,
   startModelServer,
-} from "../../services/local/model-server.ts";
+} from "../../services/local/models/model-server.ts";
 import { utility } from "../../src/host/utility/utility.ts";
 import { PiAgentAdapter } from "../../src/main/lib/adapters/pi-agent-adapter.ts";
 import { PiUtilityAdapter } from "../../src/main/lib/adapters/pi-utility-adapter.ts";

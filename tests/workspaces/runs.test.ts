@@ -3,7 +3,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type ModelServer, type ScriptedStep, startModelServer } from "../../services/local/model-server.ts";
+import { type ModelServer, type ScriptedStep, startModelServer } from "../../services/local/models/model-server.ts";
 import { utility } from "../../src/host/utility/utility.ts";
 import { PiUtilityAdapter } from "../../src/main/lib/adapters/pi-utility-adapter.ts";
 import { openTestWorld } from "../../src/main/lib/orchestrator/test-agent-services.ts";

@@ -4,8 +4,8 @@ import { once } from "node:events";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { ModelStep } from "../../../services/local/model-protocols.ts";
-import { type ModelServer, startModelServer } from "../../../services/local/model-server.ts";
+import type { ModelStep } from "../../../services/local/models/model-protocols.ts";
+import { type ModelServer, startModelServer } from "../../../services/local/models/model-server.ts";
 
 /** Milliseconds to the result, from the start and from the first model request. */
 export interface Times {

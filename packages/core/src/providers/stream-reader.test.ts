@@ -1,6 +1,6 @@
 import type { ProviderStreamEvent, StreamRequestInput } from "@velmora/shared/types/provider-adapter.ts";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { type ModelServer, startModelServer } from "../../../../services/local/model-server.ts";
+import { type ModelServer, startModelServer } from "../../../../services/local/models/model-server.ts";
 import { getAdapter } from "./registry.ts";
 import { getSSERetryDelayMs, ProviderStreamError, sleepWithAbort, streamSSE } from "./stream-reader.ts";
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type ModelServer, startModelServer } from "../../../../services/local/model-server.ts";
+import { type ModelServer, startModelServer } from "../../../../services/local/models/model-server.ts";
 import { resolveTitleBaseUrl } from "./base-urls.ts";
 import { getAdapter } from "./registry.ts";
 import { fetchTitle } from "./title-request.ts";

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { OfficialCloudMetadata, ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
-import { type ModelServer, startModelServer } from "../../../../../services/local/model-server.ts";
+import { type ModelServer, startModelServer } from "../../../../../services/local/models/model-server.ts";
 import { type AgentLoop, type ExtensionFactory, loadAgentLoop } from "../agent-loop.ts";
 import { resolvePiReasoningCapability } from "./pi-model-defaults.ts";
 import { buildModel, type ModelBuildInput, normalizePiBaseUrl } from "./pi-model-registry.ts";

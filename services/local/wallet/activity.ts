@@ -1,5 +1,5 @@
 // An account's token use as a calendar: totals, the last 365 days and the rhythm of the week, in the asked time zone.
-import { ServiceError } from "./http.ts";
+import { ServiceError } from "../http.ts";
 
 /** The tokens of one quarter of an hour. Every time zone differs from UTC by whole quarters. */
 export interface QuarterHour {

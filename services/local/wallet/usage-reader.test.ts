@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ModelProtocol } from "./model-protocols.ts";
+import type { ModelProtocol } from "../models/model-protocols.ts";
 import { createUsageReader } from "./usage-reader.ts";
 
 const line = (data: unknown) => `data: ${JSON.stringify(data)}\n\n`;

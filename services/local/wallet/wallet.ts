@@ -3,11 +3,11 @@
 import { randomUUID } from "node:crypto";
 import { PERSONAL_KEY_PREFIX } from "@velmora/shared/config/credential-prefixes.ts";
 import * as z from "zod";
+import { hashSecret, type Login, type Logins, newSecret } from "../accounts/logins.ts";
+import type { Database } from "../database.ts";
+import { type Call, type Routes, readBody, ServiceError } from "../http.ts";
+import type { ModelOffer } from "../models/model-offer.ts";
 import { type QuarterHour, summarizeActivity } from "./activity.ts";
-import type { Database } from "./database.ts";
-import { type Call, type Routes, readBody, ServiceError } from "./http.ts";
-import { hashSecret, type Login, type Logins, newSecret } from "./logins.ts";
-import type { ModelOffer } from "./model-offer.ts";
 import { formatYuan } from "./money.ts";
 
 const CREDENTIAL_LIFETIME_MS = 900_000;

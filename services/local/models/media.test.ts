@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import { expect, test } from "vitest";
+import { authorize, openService, registerPerson } from "../test-service.ts";
 import type { ModelProtocol } from "./model-protocols.ts";
 import { startModelServer } from "./model-server.ts";
-import { authorize, openService, registerPerson } from "./test-service.ts";
 
 const PICTURE = Buffer.from("a picture");
 const sha256 = createHash("sha256").update(PICTURE).digest("hex");

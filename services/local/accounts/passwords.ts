@@ -1,7 +1,7 @@
 // Keeps passwords as salted scrypt hashes, and slows down whoever tries one after the other.
 import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
-import { ServiceError } from "./http.ts";
+import { ServiceError } from "../http.ts";
 
 const derive = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt);
 /** These need 32 MB, the limit that Node.js sets by default. */

@@ -1,7 +1,7 @@
 // Six-digit codes that prove an e-mail address. The service sends no e-mail: whoever asks for a code learns it from the
 // reply or from the log. Codes live in memory; a restart only means asking for a new one.
 import { randomBytes, randomInt } from "node:crypto";
-import { ServiceError } from "./http.ts";
+import { ServiceError } from "../http.ts";
 
 const LIFETIME_S = 600;
 const RETRY_AFTER_S = 10;

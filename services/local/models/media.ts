@@ -5,9 +5,9 @@ import { createHash, randomBytes, randomUUID } from "node:crypto";
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import * as z from "zod";
-import type { Database } from "./database.ts";
+import type { Database } from "../database.ts";
+import { type Routes, readBody, readBytes, ServiceError } from "../http.ts";
 import { findPermit, GATEWAY_PATH } from "./gateway.ts";
-import { type Routes, readBody, readBytes, ServiceError } from "./http.ts";
 
 const KEPT_MS = 7 * 24 * 3_600_000;
 /** No such host can exist. */

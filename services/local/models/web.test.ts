@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
-import { authorize, openService, registerPerson } from "./test-service.ts";
+import { authorize, openService, registerPerson } from "../test-service.ts";
 import { REAL_WEB } from "./web.ts";
 
 const SEARCH = "/api/model-cloud/v1/web/search";

@@ -4,9 +4,9 @@ import { chmodSync, readFileSync, statSync } from "node:fs";
 import type { PersonalCatalogModel } from "@velmora/shared/types/personal.ts";
 import * as z from "zod";
 import { zhCN } from "zod/locales";
-import { ServiceError } from "./http.ts";
+import { ServiceError } from "../http.ts";
+import { type Price, parseYuan, yuanSchema } from "../wallet/money.ts";
 import type { ModelProtocol } from "./model-protocols.ts";
-import { type Price, parseYuan, yuanSchema } from "./money.ts";
 
 export interface Provider {
   protocol: ModelProtocol;

@@ -1,10 +1,10 @@
 // Accounts: registration, sign-in, passwords and e-mail addresses. The paths below "/api/auth".
 import { randomInt } from "node:crypto";
 import * as z from "zod";
-import type { Database } from "./database.ts";
+import type { Database } from "../database.ts";
+import { bearerToken, type Call, type Routes, readBody, ServiceError } from "../http.ts";
+import type { Log } from "../log.ts";
 import { codeReply, EmailCodes, newRequestId } from "./email-codes.ts";
-import { bearerToken, type Call, type Routes, readBody, ServiceError } from "./http.ts";
-import type { Log } from "./log.ts";
 import type { Login, Logins } from "./logins.ts";
 import { hashPassword, PasswordCheck } from "./passwords.ts";
 

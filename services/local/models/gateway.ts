@@ -2,17 +2,17 @@
 // its model. Nothing is translated: a model is asked in its own protocol, and the answer passes piece by piece. The
 // paths below "/api/model-cloud/v1".
 import { once } from "node:events";
-import type { Database } from "./database.ts";
-import { bearerToken, type Call, type Handler, type Routes, readText, ServiceError, sendJson } from "./http.ts";
-import type { Ledger, LedgerEntry } from "./ledger.ts";
-import { hashSecret } from "./logins.ts";
+import { hashSecret } from "../accounts/logins.ts";
+import type { Database } from "../database.ts";
+import { bearerToken, type Call, type Handler, type Routes, readText, ServiceError, sendJson } from "../http.ts";
+import type { Ledger, LedgerEntry } from "../wallet/ledger.ts";
+import { formatYuan, type TokenCount } from "../wallet/money.ts";
+import { createUsageReader } from "../wallet/usage-reader.ts";
+import { usedBy } from "../wallet/wallet.ts";
 import type { MediaStore } from "./media.ts";
 import type { ModelOffer, OfferedModel, Provider } from "./model-offer.ts";
 import { errorBody, type ModelProtocol, type ModelStep, usageOf } from "./model-protocols.ts";
 import { sendStep } from "./model-server.ts";
-import { formatYuan, type TokenCount } from "./money.ts";
-import { createUsageReader } from "./usage-reader.ts";
-import { usedBy } from "./wallet.ts";
 
 export const GATEWAY_PATH = "/api/model-cloud/v1";
 

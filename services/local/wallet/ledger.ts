@@ -1,7 +1,7 @@
 // The ledger of requests to models. A row stands on disk before its request goes out, so that no use is ever lost;
 // what a request cost is added to its account and to its work item in the same change.
 import { randomUUID } from "node:crypto";
-import type { Database } from "./database.ts";
+import type { Database } from "../database.ts";
 import { chargeFor, type Price, type TokenCount } from "./money.ts";
 
 export interface LedgerEntry {

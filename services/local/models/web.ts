@@ -1,9 +1,9 @@
 // Web search and page reading for agents, on the paths below the gateway that the cloud's service has. Free of charge.
 import { randomUUID } from "node:crypto";
 import * as z from "zod";
-import type { Database } from "./database.ts";
+import type { Database } from "../database.ts";
+import { type Call, type Handler, type Routes, readBody, ServiceError } from "../http.ts";
 import { findPermit, GATEWAY_PATH } from "./gateway.ts";
-import { type Call, type Handler, type Routes, readBody, ServiceError } from "./http.ts";
 import type { ModelOffer } from "./model-offer.ts";
 import { readPage } from "./web-page.ts";
 

@@ -1,6 +1,6 @@
 // Reads the used tokens out of a model's answer while it passes by, streamed or in one piece. Each protocol counts
 // cached tokens its own way: Anthropic's apart from the input, OpenAI's two within it.
-import type { ModelProtocol } from "./model-protocols.ts";
+import type { ModelProtocol } from "../models/model-protocols.ts";
 import type { TokenCount } from "./money.ts";
 
 export interface UsageReader {

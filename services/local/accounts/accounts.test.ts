@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { openService, PASSWORD, type Person, proofIn, registerPerson, type TestService } from "./test-service.ts";
+import { openService, PASSWORD, type Person, proofIn, registerPerson, type TestService } from "../test-service.ts";
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;

@@ -1,8 +1,8 @@
 // One view of a model request for the built-in model, whichever protocol it came in: what the person typed, which tools
 // were called and what they gave, and which tools may be called.
 import { taskText } from "@velmora/shared/utils/task-text.ts";
-import type { ModelBody } from "./gateway.ts";
-import type { ModelProtocol } from "./model-protocols.ts";
+import type { ModelBody } from "../models/gateway.ts";
+import type { ModelProtocol } from "../models/model-protocols.ts";
 
 export interface ToolCall {
   id: string;

@@ -1,9 +1,10 @@
 // The demonstration: what answers when a person has named no model provider. It is no model. It knows a few sentences,
 // says so, and does what they ask through the real tools of the run, so that a newcomer sees the program at work.
+
+import type { BuiltInQuestion } from "../models/gateway.ts";
+import { type OfferedModel, offeredModel } from "../models/model-offer.ts";
+import type { ModelStep, ModelToolCall } from "../models/model-protocols.ts";
 import { type Conversation, readConversation, type ToolCall, type Turn } from "./conversation.ts";
-import type { BuiltInQuestion } from "./gateway.ts";
-import { type OfferedModel, offeredModel } from "./model-offer.ts";
-import type { ModelStep, ModelToolCall } from "./model-protocols.ts";
 
 export const DEMONSTRATION: OfferedModel = offeredModel({
   id: "velmora-demo",

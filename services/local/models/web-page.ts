@@ -1,5 +1,5 @@
 // Reads a web page as a person would: its article, without menus and advertisements, as Markdown.
-import { ServiceError } from "./http.ts";
+import { ServiceError } from "../http.ts";
 
 const LIMIT_MS = 30_000;
 const MAX_BYTES = 10 * 1024 * 1024;

@@ -1,8 +1,8 @@
 // Logins and their tokens. A refresh gives a new pair of tokens; the former refresh token stays good until the new pair
 // is first used, so that a program which was killed before it stored the new pair is still signed in.
 import { createHash, randomBytes, randomUUID } from "node:crypto";
-import type { Database } from "./database.ts";
-import { ServiceError } from "./http.ts";
+import type { Database } from "../database.ts";
+import { ServiceError } from "../http.ts";
 
 const ACCESS_LIFETIME_MS = 15 * 60_000;
 const REFRESH_LIFETIME_MS = 60 * 24 * 60 * 60_000;

@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { defineTool } from "@earendil-works/pi-coding-agent";
 import { Type } from "typebox";
 import { expect, test } from "vitest";
+import { authorize, openService, registerPerson } from "../test-service.ts";
 import { openAgentSession } from "./test-agent-session.ts";
-import { authorize, openService, registerPerson } from "./test-service.ts";
 
 /** The run engine's own tools, as far as the demonstration uses them. */
 function productTool(name: string, execute: (input: Record<string, unknown>, callId: string) => unknown) {
