@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
-import { buildMcpServers } from "../../src/main/lib/orchestrator/mcp-servers.ts";
+import { buildMcpServers } from "../../src/main/lib/orchestrator/query/mcp-servers.ts";
 import { buildDynamicContext } from "../../src/main/lib/prompts/dynamic-context.ts";
 import { buildSystemPrompt } from "../../src/main/lib/prompts/system-prompt.ts";
 import { resolveAgentSkillPaths } from "../../src/main/lib/skills/run-skills.ts";

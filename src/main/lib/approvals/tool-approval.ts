@@ -4,7 +4,6 @@ import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-mo
 import type { PermissionDecision } from "@velmora/shared/types/agent-runtime.ts";
 import type { AgentRunTrigger } from "@velmora/shared/types/agent-session.ts";
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
-import type { ActiveRun } from "../orchestrator/active-run.ts";
 import type {
   ApprovalOptions,
   AskUserService,
@@ -12,6 +11,7 @@ import type {
   PermissionService,
 } from "../orchestrator/agent-services.ts";
 import type { SpecialistServices, WritePreview } from "../orchestrator/run-services.ts";
+import type { ActiveRun } from "../orchestrator/run-stages/active-run.ts";
 import { isTeamAgentToolAllowed, type TeamAgentRuntime } from "../orchestrator/team-agent-runtime.ts";
 import type { CanUseTool } from "../run/agent-adapter.ts";
 import { isSessionPlanMarkdownPath } from "./plan-files.ts";

@@ -12,8 +12,8 @@ import type { StreamRoute } from "../streams/stream-routes.ts";
 import type { AgentEventBus, HeadlessRunCallbacks, RunExtensions } from "./agent-services.ts";
 import type { AgentOrchestrator } from "./orchestrator.ts";
 import { assertProjectWorkspaceExecutionAllowed, type ProjectStatusResolver } from "./project-guard.ts";
-import type { AgentRunCallbacks, RunCompletionDetails } from "./run-order.ts";
 import type { RunServices } from "./run-services.ts";
+import type { AgentRunCallbacks, RunCompletionDetails } from "./run-stages/run-order.ts";
 import type { SessionStart } from "./session-starts.ts";
 import {
   resolveTeamAgentRuntime,

@@ -20,8 +20,8 @@ import { RunningAgentService } from "./agent-service.ts";
 import type { AgentServices, OfficialModelAuthorizer } from "./agent-services.ts";
 import { AgentOrchestrator } from "./orchestrator.ts";
 import type { ProjectStatusResolver } from "./project-guard.ts";
-import type { OrchestratorNeeds } from "./run-order.ts";
 import type { RunServices } from "./run-services.ts";
+import type { OrchestratorNeeds } from "./run-stages/run-order.ts";
 import type { TeamAgentRuntimeResolver } from "./team-agent-runtime.ts";
 
 export interface AgentServicesNeeds {

@@ -5,10 +5,10 @@ import { VELMORA_PERMISSION_MODE_CONFIG, type VelmoraPermissionMode } from "@vel
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentQueueMessageInput, AgentSessionSnapshot } from "@velmora/shared/types/agent-session.ts";
 import { isAgentMarketPreviewEnabled } from "../settings/settings-service.ts";
-import type { ActiveRun } from "./active-run.ts";
-import { createUserMessage, runMessage } from "./message-run.ts";
-import { buildMessageText } from "./message-text.ts";
-import type { MessageRequest, OrchestratorNeeds, RunRegistry } from "./run-order.ts";
+import { buildMessageText } from "./query/message-text.ts";
+import type { ActiveRun } from "./run-stages/active-run.ts";
+import { createUserMessage, runMessage } from "./run-stages/message-run.ts";
+import type { MessageRequest, OrchestratorNeeds, RunRegistry } from "./run-stages/run-order.ts";
 
 export class AgentOrchestrator {
   readonly #needs: OrchestratorNeeds;

@@ -6,9 +6,9 @@ import type { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
 import type { AgentRunner } from "./agent-runner.ts";
-import { abortInterruptedRun } from "./interrupted-run.ts";
 import type { AgentOrchestrator } from "./orchestrator.ts";
 import type { RunServices } from "./run-services.ts";
+import { abortInterruptedRun } from "./run-stages/interrupted-run.ts";
 import type { SessionStarts } from "./session-starts.ts";
 
 export interface RunControlNeeds {

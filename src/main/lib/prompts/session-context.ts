@@ -2,7 +2,7 @@
 // sessions that the user mentioned. Each block stands in front of the message.
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
-import { hasToolResult } from "../orchestrator/active-run.ts";
+import { hasToolResult } from "../orchestrator/run-stages/active-run.ts";
 import {
   buildCurrentSessionHistoryInstruction,
   buildReferencedSessionsHistoryInstruction,

@@ -6,7 +6,7 @@ import {
   describeRootStatus,
   describeUnavailableRoot,
   LOCAL_PROJECT_ROOT_UNAVAILABLE_CODE,
-} from "../sessions/project-root-error.ts";
+} from "../../sessions/project-root-error.ts";
 
 const OPEN_CHANNEL_SETTINGS: TypedErrorAction = { key: "s", label: "打开渠道设置", action: "open_channel_settings" };
 const GIT_FOR_WINDOWS = "https://git-scm.com/download/win";

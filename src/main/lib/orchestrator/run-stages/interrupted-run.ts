@@ -2,9 +2,9 @@
 // transcript.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { durableFolder, PiDurableRun } from "../adapters/record/durable-run.ts";
-import type { SessionTranscripts } from "../sessions/session-store.ts";
-import { getSdkConfigDir } from "../storage/config-paths.ts";
+import { durableFolder, PiDurableRun } from "../../adapters/record/durable-run.ts";
+import type { SessionTranscripts } from "../../sessions/session-store.ts";
+import { getSdkConfigDir } from "../../storage/config-paths.ts";
 import { persistSDKMessages } from "./active-run.ts";
 
 /** Fails when the record can't be opened, or when what it holds can't be saved. The run can then be given up later. */

@@ -6,14 +6,14 @@ import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.t
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
-import type { AgentAdapter } from "../run/agent-adapter.ts";
-import type { SessionStore } from "../sessions/session-store.ts";
-import type { SessionTitles } from "../sessions/title-generation.ts";
+import type { AgentAdapter } from "../../run/agent-adapter.ts";
+import type { SessionStore } from "../../sessions/session-store.ts";
+import type { SessionTitles } from "../../sessions/title-generation.ts";
+import type { AgentEventBus, AskUserService, ExitPlanService, PermissionService } from "../agent-services.ts";
+import type { RunServices } from "../run-services.ts";
+import type { TeamAgentRuntime } from "../team-agent-runtime.ts";
 import type { ActiveRun } from "./active-run.ts";
-import type { AgentEventBus, AskUserService, ExitPlanService, PermissionService } from "./agent-services.ts";
 import type { RunCredential } from "./run-credential.ts";
-import type { RunServices } from "./run-services.ts";
-import type { TeamAgentRuntime } from "./team-agent-runtime.ts";
 
 export interface OrchestratorNeeds {
   adapter: AgentAdapter;

@@ -5,8 +5,9 @@ import { VELMORA_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/permissi
 import type { SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { TypedError } from "@velmora/shared/types/typed-error.ts";
-import type { SessionStore } from "../sessions/session-store.ts";
-import { isAgentMarketPreviewEnabled } from "../settings/settings-service.ts";
+import type { SessionStore } from "../../sessions/session-store.ts";
+import { isAgentMarketPreviewEnabled } from "../../settings/settings-service.ts";
+import type { RunServices } from "../run-services.ts";
 import { ActiveRun, hasToolResult, persistSDKMessages, type RunIdentity } from "./active-run.ts";
 import { executeRun } from "./execute-run.ts";
 import { checkBeforeRun, PreflightError } from "./preflight.ts";
@@ -21,7 +22,6 @@ import type {
   RunMessage,
   RunRegistry,
 } from "./run-order.ts";
-import type { RunServices } from "./run-services.ts";
 import { RunStoppedError, unlessStopped } from "./run-stop.ts";
 
 export async function runMessage(request: MessageRequest, needs: OrchestratorNeeds, runs: RunRegistry): Promise<void> {

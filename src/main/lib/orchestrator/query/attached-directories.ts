@@ -2,8 +2,8 @@
 import { dirname } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
-import { getAgentSessionWorkspacePath } from "../storage/config-paths.ts";
-import type { WorkspaceServices } from "./run-services.ts";
+import { getAgentSessionWorkspacePath } from "../../storage/config-paths.ts";
+import type { WorkspaceServices } from "../run-services.ts";
 
 export function collectAttachedDirectories(
   {

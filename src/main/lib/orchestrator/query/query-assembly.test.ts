@@ -2,12 +2,12 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { updateSettings } from "../settings/settings-service.ts";
+import { updateSettings } from "../../settings/settings-service.ts";
+import { openTestWorld, type TestWorld, WORKSPACE } from "../test-agent-services.ts";
+import { reply } from "../test-scripted-adapter.ts";
 import { buildPiAdditionalDirectoriesPrompt } from "./attached-directories.ts";
 import { buildMcpServers } from "./mcp-servers.ts";
 import { buildSdkRuntimeEnv } from "./run-environment.ts";
-import { openTestWorld, type TestWorld, WORKSPACE } from "./test-agent-services.ts";
-import { reply } from "./test-scripted-adapter.ts";
 
 beforeEach(() => {
   for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});

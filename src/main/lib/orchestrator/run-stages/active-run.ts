@@ -9,7 +9,7 @@ import type {
 } from "@velmora/shared/types/agent-message.ts";
 import { applyAssistantDeltasToPreview } from "@velmora/shared/utils/assistant-preview.ts";
 import { isPersistableSDKSystemMessage } from "@velmora/shared/utils/compact-status.ts";
-import type { SessionTranscripts } from "../sessions/session-store.ts";
+import type { SessionTranscripts } from "../../sessions/session-store.ts";
 
 export interface RunIdentity {
   sessionId: string;

@@ -3,7 +3,7 @@
 import type { DurableRunInput } from "@velmora/shared/types/agent-session.ts";
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { inferAgentSdkContextWindow } from "@velmora/shared/utils/context-window.ts";
-import type { AgentQueryFunctions } from "../run/agent-adapter.ts";
+import type { AgentQueryFunctions } from "../../run/agent-adapter.ts";
 import type { OrchestratorNeeds, RunOrder, RunRegistry } from "./run-order.ts";
 
 type Reports = Pick<

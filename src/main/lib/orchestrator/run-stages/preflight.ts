@@ -2,11 +2,11 @@
 // button that helps.
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { TypedError } from "@velmora/shared/types/typed-error.ts";
-import { getLegacyClaudeContinuationBlocker } from "../sessions/legacy-transcript.ts";
+import { getLegacyClaudeContinuationBlocker } from "../../sessions/legacy-transcript.ts";
+import type { RunServices } from "../run-services.ts";
 import { enterpriseSeatError, getMissingChannelCredentialError, preflightErrors } from "./preflight-errors.ts";
 import type { RunCredential } from "./run-credential.ts";
 import type { CheckedRun } from "./run-order.ts";
-import type { RunServices } from "./run-services.ts";
 import { RunStoppedError, unlessStopped } from "./run-stop.ts";
 
 export class PreflightError extends Error {

@@ -1,12 +1,12 @@
 // Runs the query of a checked message.
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { isSessionNotFoundError } from "@velmora/shared/utils/error-patterns.ts";
-import { type ApprovalContext, createToolApproval } from "../approvals/tool-approval.ts";
-import { buildRecoveryPrompt } from "../prompts/session-context.ts";
-import type { AgentQueryInput } from "../run/agent-adapter.ts";
-import { getWorkspaceSkillsDir } from "../storage/config-paths.ts";
+import { type ApprovalContext, createToolApproval } from "../../approvals/tool-approval.ts";
+import { buildRecoveryPrompt } from "../../prompts/session-context.ts";
+import type { AgentQueryInput } from "../../run/agent-adapter.ts";
+import { getWorkspaceSkillsDir } from "../../storage/config-paths.ts";
+import { type AssembledQuery, assembleQuery, ensurePlanFolder } from "../query/query-assembly.ts";
 import { abortInterruptedRun } from "./interrupted-run.ts";
-import { type AssembledQuery, assembleQuery, ensurePlanFolder } from "./query-assembly.ts";
 import { RunEnding } from "./run-ending.ts";
 import { followQuery, type LoopContext, type QueryOutcome } from "./run-loop.ts";
 import type { OrchestratorNeeds, RunOrder, RunRegistry } from "./run-order.ts";
