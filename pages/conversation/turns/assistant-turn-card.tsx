@@ -1,6 +1,6 @@
 // One turn of the agent: its steps behind a line, its answer, what went wrong, and what can be done from here.
 import { GitBranch, Undo2 } from "lucide-react";
-import { memo, useMemo } from "react";
+import { lazy, memo, Suspense, useMemo } from "react";
 import { FileNameMapProvider } from "../../rendering/chips/base-paths.tsx";
 import {
   CopyButton,
@@ -28,6 +28,8 @@ import {
   segmentTurnBlocks,
 } from "./turn-blocks.ts";
 import { TurnHeader } from "./turn-header.tsx";
+
+const ProjectTaskCards = lazy(() => import("../results/project-task-cards.tsx"));
 
 export interface AssistantTurnCardProps {
   turn: AssistantTurn;
@@ -91,6 +93,11 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
           )}
         </FileNameMapProvider>
         {failure && <ErrorMessage message={failure} isLatest={isLatest} />}
+        {blocks.some(createsProjectTask) && (
+          <Suspense>
+            <ProjectTaskCards messages={turn.turnMessages} />
+          </Suspense>
+        )}
         {!isLive && sessionId && (
           <>
             <SkillUsageLine sessionId={sessionId} turnMessages={turn.turnMessages} />
@@ -107,6 +114,11 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
     </MessageItem>
   );
 });
+
+/** Only transcripts of the team edition hold such calls. */
+function createsProjectTask(block: IndexedBlock["block"]): boolean {
+  return block.type === "tool_use" && block.name === "mcp__velmora_cloud__create_issue";
+}
 
 /** Tasks of the agent's own list stand beside the conversation. */
 function isShownElsewhere(block: IndexedBlock["block"]): boolean {

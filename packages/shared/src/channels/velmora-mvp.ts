@@ -1,6 +1,8 @@
 // The few names of the team edition that this edition uses. Nothing answers the requests, so each one rejects, and pages
 // take that as data that isn't available.
 
+import type { VelmoraMvpIssue } from "../types/project-issue.ts";
+
 export const VELMORA_MVP_IPC_CHANNELS = {
   GET_PRINCIPAL_AVATAR_DATA_URL: "velmora-mvp:principals:get-avatar-data-url",
   GET_PROJECT: "velmora-mvp:projects:get",
@@ -17,7 +19,7 @@ export interface VelmoraMvpRequests {
     args: [projectId: string];
     reply: { principal_id: string; display_name: string }[];
   };
-  "velmora-mvp:issues:get": { args: [input: { project_id: string; issue_id: string }]; reply: unknown };
+  "velmora-mvp:issues:get": { args: [input: { project_id: string; issue_id: string }]; reply: VelmoraMvpIssue };
 }
 
 export interface VelmoraMvpEvents {
