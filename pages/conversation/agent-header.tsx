@@ -1,7 +1,9 @@
 // The line above a conversation: what the work is called, and who does it.
 import { useAtomValue, useStore } from "jotai";
 import { Check, Pencil, X } from "lucide-react";
-import { type KeyboardEvent, type ReactNode, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useRef, useState } from "react";
+import { toast } from "sonner";
+import { getIpcErrorMessage } from "../shell/rules/errors.ts";
 import { upsertSession } from "../shell/rules/session-list.ts";
 import { renameSessionTabs } from "../shell/rules/tabs.ts";
 import { agentSessionsAtom, sessionsByIdAtom } from "../shell/state/sessions.ts";
@@ -22,19 +24,26 @@ export function AgentHeader({ sessionId, children }: AgentHeaderProps) {
   const store = useStore();
   const record = useAtomValue(sessionsByIdAtom).get(sessionId);
   const [draft, setDraft] = useState<string | null>(null);
+  // Enter saves, and so does the focus that leaves the field just after it.
+  const isSaving = useRef(false);
   if (!record) return null;
   const { title, specialistSnapshot: specialist } = record;
 
   const save = async () => {
     const wanted = draft?.trim();
-    setDraft(null);
-    if (!wanted || wanted === title) return;
+    if (!wanted || wanted === title) return setDraft(null);
+    if (isSaving.current) return;
+    isSaving.current = true;
     try {
       const renamed = await pageBridge.updateAgentSessionTitle(sessionId, wanted);
+      setDraft((present) => (present === draft ? null : present));
       store.set(tabsAtom, (tabs) => renameSessionTabs(tabs, sessionId, renamed.title));
       store.set(agentSessionsAtom, (sessions) => upsertSession(sessions, renamed));
     } catch (error) {
       console.error("[AgentHeader] 更新标题失败:", error);
+      toast.error("标题没能保存", { description: getIpcErrorMessage(error, "请稍后再试") });
+    } finally {
+      isSaving.current = false;
     }
   };
   const onKeyDown = (event: KeyboardEvent) => {

@@ -32,8 +32,10 @@ export async function forkAtMessage(store: Store, sessionId: string, messageUuid
     toast.success(uiCopy.c009, { description: session.title });
   } catch (error) {
     console.error("[AgentView] 分叉会话失败:", error);
-    const reason = getIpcErrorMessage(error, "未知错误");
-    toast.error(uiCopy.c010, { description: /not found in session/i.test(reason) ? NO_START : reason });
+    const description = /not found in session/i.test(String(error))
+      ? NO_START
+      : getIpcErrorMessage(error, "请稍后再试");
+    toast.error(uiCopy.c010, { description });
   }
 }
 
@@ -48,7 +50,7 @@ export async function rewindToMessage(store: Store, sessionId: string, assistant
     reportRewind(fileRewind);
   } catch (error) {
     console.error("[AgentView] 回退失败:", error);
-    toast.error("回退失败", { description: getIpcErrorMessage(error, "未知错误") });
+    toast.error("回退失败", { description: getIpcErrorMessage(error, "请稍后再试") });
   }
 }
 

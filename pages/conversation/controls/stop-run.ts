@@ -9,16 +9,22 @@ import { syncWithCore } from "../sending/sync-with-core.ts";
 
 /** Ends the work's run. The work looks idle at once, and its waiting messages stay until the person goes on. */
 export async function stopSessionRun(store: Store, sessionId: string): Promise<void> {
-  const setStopped = (isStopped: boolean) =>
-    store.set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, isStopped));
+  const runtime = sessionRuntimeAtomFamily(sessionId);
+  const before = store.get(runtime);
+  const wasStopped = store.get(stoppedByUserAtom).has(sessionId);
+  const stopped = before?.running ? { ...before, running: false } : before;
   batch(store, (_get, set) => {
     set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, true));
-    set(sessionRuntimeAtomFamily(sessionId), (state) => (state?.running ? { ...state, running: false } : state));
+    set(runtime, stopped);
   });
   try {
     await pageBridge.stopAgent(sessionId);
   } catch (error) {
-    setStopped(false);
+    // Both at once: a work that looked idle for a moment would send its next waiting message.
+    batch(store, (_get, set) => {
+      set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, wasStopped));
+      set(runtime, (state) => (state === stopped ? before : state));
+    });
     toast.error(getIpcErrorMessage(error, "任务未能停止，请再试一次"));
     await syncWithCore(store, sessionId);
     return;

@@ -143,12 +143,15 @@ export function moveQueuedMessage(
   placement: "before" | "after",
 ): void {
   letQueueGoOn(store, sessionId);
-  store.set(queuedMessagesAtomFamily(sessionId), (queue) =>
-    reorderQueuedMessages(queue, sourceId, targetId, placement),
-  );
-  pageBridge
-    .moveAgentQueuedMessage({ sessionId, sourceId, targetId, placement })
-    .catch((error) => console.error("[AgentView] 调整主进程队列顺序失败:", error));
+  const queue = queuedMessagesAtomFamily(sessionId);
+  const before = store.get(queue);
+  const moved = reorderQueuedMessages(before, sourceId, targetId, placement);
+  store.set(queue, moved);
+  pageBridge.moveAgentQueuedMessage({ sessionId, sourceId, targetId, placement }).catch((error) => {
+    console.error("[AgentView] 调整主进程队列顺序失败:", error);
+    store.set(queue, (present) => (present === moved ? before : present));
+    toast.error("队列顺序没能保存", { description: getIpcErrorMessage(error, "请稍后再试") });
+  });
 }
 
 async function takeFromQueue(

@@ -13,7 +13,10 @@ import { getMimeTypeForFileName, parentDirectory, resolveAgainstBasePath } from 
 it("shows a refusal without its technical beginning", () => {
   const refusal = new Error("Error invoking remote method 'agent:create-project': Error: 项目名称「A」已存在");
   expect(getIpcErrorMessage(refusal, "创建失败")).toBe("项目名称「A」已存在");
-  expect(getIpcErrorMessage("nothing", "创建失败")).toBe("创建失败");
+  const technical = new Error(
+    "Error invoking remote method 'agent:create-project': Error: ENOSPC: no space left on device",
+  );
+  for (const error of ["nothing", technical]) expect(getIpcErrorMessage(error, "创建失败")).toBe("创建失败");
 });
 
 describe("the model that new works start with", () => {
