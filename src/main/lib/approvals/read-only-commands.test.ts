@@ -29,7 +29,10 @@ const WRITING = [
   "ls 1>> log",
   "ls 2>/dev/nullish",
   "rm -r build",
+  "find . -name '*.o' | xargs rm",
+  "'rm' -r build",
   "sed -i s/a/b/ a.txt",
+  "sed -Ei s/a/b/ a.txt",
   "git add a.txt",
   "git -C lib commit -m x",
   ...["clean -fd", "restore .", "checkout main", "switch main", "pull", "stash", "stash pop"].map(

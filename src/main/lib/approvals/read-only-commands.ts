@@ -29,6 +29,9 @@ const always = () => true;
 /** By program: whether a call with these arguments may change something. */
 const WRITING_PROGRAMS: readonly [RegExp, (args: Arguments) => boolean][] = [
   [/^(tee|dd|ln|patch|wget|eval|source|\.)$/, always],
+  // Also where the patterns above don't see them: quoted, or at the end of a line behind "xargs".
+  [/^(rm|rmdir|unlink|mv|cp|mkdir|touch|mktemp|chmod|chown|chattr|truncate|kill|killall|pkill)$/, always],
+  [/^g?sed$/, (args) => args.some((arg) => /^(-[a-z]*i|--in-place)/i.test(arg))],
   [/^(ba|z|da|k|c|tc|fi)?sh$|^(pwsh|powershell|cmd)$/, runsCode],
   [/^(node|nodejs|bun|deno|tsx|python[\d.]*|ruby|perl|php|lua|osascript)$/, runsCode],
   // The program's own Node.js, as skills call it.
