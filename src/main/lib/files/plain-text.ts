@@ -11,10 +11,19 @@ export function decodeText(bytes: Uint8Array): string {
   const marked = findMark(bytes);
   if (marked) return new TextDecoder(marked.encoding).decode(bytes);
   const text = new TextDecoder().decode(bytes);
-  const replaced = text.match(/\uFFFD/g)?.length ?? 0;
-  // A single broken byte doesn't make a log Chinese.
-  if (replaced === 0 || replaced <= (text.match(/[^\0-\x7F\uFFFD]/g)?.length ?? 0)) return text;
-  return new TextDecoder("gb18030").decode(bytes);
+  return isMostlyBroken(text) ? new TextDecoder("gb18030").decode(bytes) : text;
+}
+
+/** A single broken byte doesn't make a log Chinese. */
+function isMostlyBroken(text: string): boolean {
+  if (!text.includes("\uFFFD")) return false;
+  let surplus = 0;
+  // A list of all matches would take seconds, and many times the memory of a large text.
+  for (let index = 0; index < text.length; index++) {
+    const code = text.charCodeAt(index);
+    if (code > 0x7f) surplus += code === 0xfffd ? 1 : -1;
+  }
+  return surplus > 0;
 }
 
 export function isBinary(bytes: Uint8Array): boolean {
