@@ -67,7 +67,8 @@ class FolderWatches implements TreeWatch {
     // It may have gone again.
     const entries = await readdir(join(this.#root, name), { withFileTypes: true }).catch(() => []);
     for (const entry of entries) {
-      if (this.#closed) return;
+      // Nothing below a folder is watched without it.
+      if (this.#closed || !this.#watches.has(name)) return;
       const child = name ? `${name}/${entry.name}` : entry.name;
       if (isNew) this.#options.onChange(child);
       if (entry.isDirectory() && this.#options.entersFolder(child)) await this.#enter(child, isNew);
@@ -111,8 +112,11 @@ class FolderWatches implements TreeWatch {
   }
 
   #forget(name: string): void {
+    // Most news are of files. To go through all folders for each would hold up everything when a project is unpacked.
+    if (!this.#watches.has(name)) return;
+    const inside = `${name}/`;
     for (const [watched, watcher] of this.#watches) {
-      if (watched !== name && !watched.startsWith(`${name}/`)) continue;
+      if (watched !== name && !watched.startsWith(inside)) continue;
       watcher.close();
       this.#watches.delete(watched);
     }

@@ -8,6 +8,8 @@ import { type TreeWatch, watchTree } from "./tree-watch.ts";
 import { changesCapabilities, projectRule, type WatchRule, workspacesRule } from "./watch-rules.ts";
 
 const DEBOUNCE_MS = 300;
+/** A server that writes its log without a pause must not keep everything else from the page. */
+const LONGEST_DELAY_MS = 2000;
 const RESTART_DELAY_MS = 5000;
 
 export interface WorkspaceWatcher {
@@ -164,24 +166,32 @@ export function createWorkspaceWatcher(options: WorkspaceWatcherOptions): Worksp
   };
 }
 
-/** Tells once, when nothing has been added for a while. */
+/** Tells once, when nothing has been added for a while, or when the first addition is too long ago. */
 function collectNews(send: (paths: string[]) => void) {
   const paths = new Set<string>();
   let timer: NodeJS.Timeout | undefined;
+  let latest: number | undefined;
+  const forget = () => {
+    clearTimeout(timer);
+    latest = undefined;
+    paths.clear();
+  };
   return {
     add(path?: string) {
       if (path !== undefined) paths.add(path);
+      const now = performance.now();
+      latest ??= now + LONGEST_DELAY_MS;
       clearTimeout(timer);
-      timer = setTimeout(() => {
-        const news = [...paths];
-        paths.clear();
-        send(news);
-      }, DEBOUNCE_MS);
+      timer = setTimeout(
+        () => {
+          const news = [...paths];
+          forget();
+          send(news);
+        },
+        Math.min(DEBOUNCE_MS, latest - now),
+      );
     },
-    forget() {
-      clearTimeout(timer);
-      paths.clear();
-    },
+    forget,
   };
 }
 
