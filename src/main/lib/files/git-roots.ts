@@ -14,13 +14,19 @@ export function normalizeGitRoot(path: string): string {
 /** First the repository that the folder lies in, then those below it. */
 export async function findAllGitRoots(folder: string): Promise<string[]> {
   if (!existsSync(folder)) return [];
-  const enclosing = await runGitCommand(["rev-parse", "--show-toplevel"], folder, { quiet: true });
-  const roots = [...(enclosing && existsSync(enclosing) ? [enclosing] : []), ...(await findRootsBelow(folder))];
-  return [...new Set(roots.map(normalizeGitRoot))];
+  const enclosing = await findEnclosingRoot(folder);
+  const below = (await findRootsBelow(folder)).map(normalizeGitRoot);
+  return [...new Set(enclosing ? [enclosing, ...below] : below)];
 }
 
+/** The first of them. The folders below are only looked through when they have to be: a project may have thousands. */
 export async function findGitRoot(folder: string): Promise<string | undefined> {
-  return (await findAllGitRoots(folder))[0];
+  return (await findEnclosingRoot(folder)) ?? (await findAllGitRoots(folder))[0];
+}
+
+async function findEnclosingRoot(folder: string): Promise<string | undefined> {
+  const root = await runGitCommand(["rev-parse", "--show-toplevel"], folder, { quiet: true });
+  return root && existsSync(root) ? normalizeGitRoot(root) : undefined;
 }
 
 /** A repository is not searched for others. */
