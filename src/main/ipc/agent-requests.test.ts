@@ -19,10 +19,11 @@ beforeEach(() => {
 });
 afterEach(() => void vi.restoreAllMocks());
 
+const createWatcher = () => createWorkspaceWatcher({ getMainWindow: () => null, isNamed: () => false });
+
 /** Asks as the first window's page does. A refusal is given as its text. */
-function serve(world: TestWorld) {
+function serve(world: TestWorld, watcher = createWatcher()) {
   const { host } = world;
-  const watcher = createWorkspaceWatcher({ getMainWindow: () => null, isNamed: () => false });
   onTestFinished(() => watcher.stop());
   const services = { agents: world, watcher, guard: createPathGuard(world.sessions) };
   const context = { host, services, getMainWindow: () => null };
@@ -150,6 +151,22 @@ test("a project goes with its sessions, but not while one of them runs, and neve
   expect(here.sessions.getAgentSessionMeta(session.id)).toBeUndefined();
   expect(existsSync(folder)).toBe(true);
   expect(await ask("agent:ensure-project-workspace", "p")).toBe("个人版请直接打开本地项目文件夹");
+});
+
+test("a project whose first session can't be made is neither kept nor watched", async () => {
+  using here = world();
+  const watcher = createWatcher();
+  const release = vi.spyOn(watcher, "releaseFolder");
+  const ask = serve(here, watcher);
+  const folder = join(realpathSync(here.root), "laden");
+  mkdirSync(folder);
+  vi.spyOn(here.sessions, "createAgentSession").mockImplementationOnce(() => {
+    throw new Error("so nicht");
+  });
+  const before = await ask("agent:list-workspaces");
+  expect(await ask("agent:create-project", { name: "Laden", projectRootPath: folder })).toBe("so nicht");
+  expect(await ask("agent:list-workspaces")).toEqual(before);
+  expect(release).toHaveBeenCalledWith(folder);
 });
 
 test("a session works in a linked worktree of its project's repository, and in no other folder", async () => {

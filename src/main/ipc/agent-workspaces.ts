@@ -45,6 +45,16 @@ export function agentWorkspaceHandlers({ services }: IpcContext): Handlers<Works
   }
   const create = async (input: CreateWorkspaceInput) => watched(await lifecycle.createAgentWorkspace(input));
 
+  /** The person sees why the first session could not be made, and no project without one. */
+  function undoCreation({ id, projectRootPath }: AgentWorkspace): void {
+    try {
+      lifecycle.deleteAgentWorkspace(id);
+      if (projectRootPath) watcher.releaseFolder(projectRootPath);
+    } catch (error) {
+      console.error("[项目创建] 首个会话创建失败后的项目回滚失败:", error);
+    }
+  }
+
   return {
     "agent:list-workspaces": async () => (await listAgentWorkspacesWithProjectRootStatus()).map(watched),
     "agent:ensure-project-workspace"() {
@@ -57,7 +67,7 @@ export function agentWorkspaceHandlers({ services }: IpcContext): Handlers<Works
         const session = sessions.createAgentSession({ channelId, modelId, workspaceId: workspace.id });
         return { workspace, session: forPage(session) };
       } catch (error) {
-        await undoProject(workspace);
+        undoCreation(workspace);
         throw error;
       }
     },
@@ -110,13 +120,4 @@ export function agentWorkspaceHandlers({ services }: IpcContext): Handlers<Works
       return (workspace && sessions.resolveAgentCwd(workspace, sessionId, agentCwdMode, activeWorktree)) ?? null;
     },
   };
-}
-
-/** The person sees why the first session could not be made, and no project without one. */
-async function undoProject({ id }: AgentWorkspace): Promise<void> {
-  try {
-    lifecycle.deleteAgentWorkspace(id);
-  } catch (error) {
-    console.error("[项目创建] 首个会话创建失败后的项目回滚失败:", error);
-  }
 }
