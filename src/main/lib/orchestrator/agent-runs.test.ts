@@ -288,6 +288,23 @@ test("a run that broke off and goes on leaves no failure behind", async () => {
   expect(world.transcript(id)).toEqual(["user: go", "assistant: Done", "result: success"]);
 });
 
+test("a task goes on, also when those that it had handed on can't", async () => {
+  using world = openTestWorld({ scripts: [workUntilStopped(), reply("Done")] });
+  const id = world.newSession();
+  const run = world.send(id, "go");
+  await until(() => world.agent.getLiveAgentSessionSDKMessages(id).length > 0);
+  await world.agent.pauseAgent(id);
+  await run;
+  const delegation = {
+    resumePendingDelegations: () => Promise.reject(new Error("child broke")),
+    buildMentionedSpecialistResults: () => "",
+  };
+  Object.assign(world.services, { later: { delegation } });
+  await world.agent.resumeAgent(id, world.page);
+  expect(world.transcript(id)).toContain("assistant: Done");
+  expect(console.error).toHaveBeenCalledWith(expect.stringContaining("子会话"), new Error("child broke"));
+});
+
 test("a preflight error is saved with its button, and the model is not asked", async () => {
   using world = openTestWorld({ scripts: [reply("Never")] });
   const id = world.newSession();

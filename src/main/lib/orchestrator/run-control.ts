@@ -113,7 +113,10 @@ export class RunControl {
       const channelId = durableInput?.channelId ?? session.channelId;
       if (!channelId) throw new Error("请先配置任务使用的模型。");
       const start = starts.reserve(sessionId);
-      void delegation?.resumePendingDelegations(sessionId, steps);
+      // The session's own run doesn't wait for them.
+      delegation
+        ?.resumePendingDelegations(sessionId, steps)
+        .catch((error) => console.error(`[Agent 服务] 恢复子会话失败: sessionId=${sessionId}`, error));
       const input = {
         ...durableInput,
         sessionId,
