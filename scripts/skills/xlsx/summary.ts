@@ -29,6 +29,15 @@ export const CALCULATIONS = {
   min: { label: "最小", group: "MINIFS", all: "MIN" },
 } as const;
 
+/** The same for groups that a criterion would misread: "50*60" as a pattern, and the code "007" as the number 7. */
+const EXACT: Record<Calculation, (isAsked: string, area: string) => string> = {
+  sum: (isAsked, area) => `SUMPRODUCT(${isAsked},${area})`,
+  count: (isAsked, area) => `SUMPRODUCT(${isAsked}*(${area}<>""))`,
+  average: (isAsked, area) => `SUMPRODUCT(${isAsked},${area})/SUMPRODUCT(${isAsked}*(${area}<>"")*ISNUMBER(${area}))`,
+  max: (isAsked, area) => `IFERROR(AGGREGATE(14,6,${area}/(${isAsked}*(${area}<>"")),1),0)`,
+  min: (isAsked, area) => `IFERROR(AGGREGATE(15,6,${area}/(${isAsked}*(${area}<>"")),1),0)`,
+};
+
 const PERIODS: Partial<Record<string, { months: number; format: string }>> = {
   月: { months: 1, format: 'yyyy"年"m"月"' },
   年: { months: 12, format: 'yyyy"年"' },
@@ -41,6 +50,9 @@ interface Group {
   format?: string;
 }
 
+/** A group of the raw data, and the cell of the summary that says which. */
+type Condition = [group: Group, place: string];
+
 export type SetFormula = (sheet: Sheet, row: number, column: number, formula: string) => void;
 
 export function addSummary(workbook: Workbook, summary: Summary, setFormula: SetFormula): string {
@@ -52,6 +64,7 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
   const keys = distinct(workbook, table, groups);
   if (keys.rows.length === 0) throw new Problem(`“${summary.by.join("、")}”列没有数据可以汇总。`);
   const heads = across ? distinct(workbook, table, [across]).rows.map(([head]) => head) : [];
+  const isExact = [...keys.rows.flat(), ...heads].some(isMisread);
   const sheet = workbook.addSheet(summary.name);
   const put = (row: number, column: number, value: Value, format?: string) => {
     const cell = sheet.editCell(row, column);
@@ -68,20 +81,18 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
 
   /** What a row of the summary asks of the raw data. */
   const conditions = (row: number) =>
-    groups.map((group, index) => condition(group, `$${columnName(index + 1)}${row}`)).join(",");
-  const figure = (column: number, calc: Calculation, area: string, headCondition?: (row: number) => string) => {
-    const { group, all } = CALCULATIONS[calc];
-    const subject = calc === "count" ? `${area},"<>",` : `${area},`;
+    groups.map((group, index): Condition => [group, `$${columnName(index + 1)}${row}`]);
+  const formula = (calc: Calculation, area: string, asked: Condition[]) => {
+    if (isExact) return EXACT[calc](["1", ...asked.map(comparison)].join("*"), area);
+    const subject = calc === "count" ? [area, '"<>"'] : [area];
+    return `${CALCULATIONS[calc].group}(${[...subject, ...asked.map(criterion)].join(",")})`;
+  };
+  const figure = (column: number, calc: Calculation, area: string, head: Condition[] = []) => {
     for (let row = 2; row < totalRow; row++) {
-      const asked = [conditions(row), headCondition?.(row)].filter(Boolean).join(",");
-      setFormula(sheet, row, column, `${group}(${subject}${asked})`);
+      setFormula(sheet, row, column, formula(calc, area, [...conditions(row), ...head]));
     }
-    setFormula(
-      sheet,
-      totalRow,
-      column,
-      headCondition ? `${group}(${subject}${headCondition(totalRow)})` : `${all}(${area})`,
-    );
+    const total = head.length > 0 ? formula(calc, area, head) : `${CALCULATIONS[calc].all}(${area})`;
+    setFormula(sheet, totalRow, column, total);
   };
 
   let column = groups.length;
@@ -90,8 +101,7 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
     for (const head of heads) {
       column++;
       put(1, column, head, across!.format);
-      const place = `${columnName(column)}$1`;
-      figure(column, calc, area, () => condition(across!, place));
+      figure(column, calc, area, [[across!, `${columnName(column)}$1`]]);
     }
     column++;
     put(1, column, across ? CALCULATIONS[calc].label : `${name}${CALCULATIONS[calc].label}`);
@@ -119,8 +129,16 @@ function areaOf({ sheet, first, last }: Table, { number }: Column): string {
   return fixedArea(sheet.name, { top: first, bottom: last, left: number, right: number });
 }
 
-function condition({ area, months }: Group, place: string): string {
+function criterion([{ area, months }, place]: Condition): string {
   return months ? `${area},">="&${place},${area},"<"&EDATE(${place},${months})` : `${area},${place}`;
+}
+
+function comparison([{ area, months }, place]: Condition): string {
+  return months ? `(${area}>=${place})*(${area}<EDATE(${place},${months}))` : `(${area}=${place})`;
+}
+
+function isMisread(value: Value): boolean {
+  return typeof value === "string" && (/[*?~]|^[<=>]/.test(value) || !Number.isNaN(Number(value)));
 }
 
 /** The different values, in the order in which they first come; periods in the order of time. */

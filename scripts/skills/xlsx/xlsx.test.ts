@@ -90,6 +90,32 @@ test("summaries are formulas on the raw data, have their results at once, and le
   );
 });
 
+test("codes and sizes in a summary are neither numbers nor patterns", () => {
+  const rows = [
+    ["工号", "规格", "金额"],
+    ["'007", "50*60", 1],
+    ["'007", "50*160", 3],
+    ["'7", "50*60", null],
+  ];
+  const calcs = ["sum", "count", "average", "max", "min"] as const;
+  const summary = { op: "summary", from: "明细" } as const;
+  const { workbook } = change(
+    blankWorkbook(),
+    { op: "addSheet", name: "明细", rows },
+    { ...summary, name: "工号汇总", by: ["工号"], values: calcs.map((calc) => ({ column: "金额", calc })) },
+    { ...summary, name: "交叉", by: ["工号"], across: "规格", values: [{ column: "金额", calc: "sum" }] },
+  );
+  expect(grid(workbook, "工号汇总").slice(1, 3)).toEqual([
+    ["007", "4", "2", "2", "3", "1"],
+    ["7", "0", "0", "#DIV/0!", "0", "0"],
+  ]);
+  expect(grid(workbook, "交叉").slice(1)).toEqual([
+    ["007", "1", "3", "4"],
+    ["7", "0", "0", "0"],
+    ["合计", "1", "3", "4"],
+  ]);
+});
+
 test("a table from elsewhere is checked and tidied, and the raw sheet stays", () => {
   const csv = '单号,客户,金额\r\n001,张三 ,"1,200"\r\n002,李四,80\r\n002,李四,80\r\n003,　王五,=1+1\r\n';
   writeFileSync(join(folder, "a.csv"), csv);
