@@ -105,7 +105,7 @@ export function changeWorkbook(workbook: Workbook, operations: readonly Workbook
     for (const [index, row] of rows.entries()) {
       for (const [at, value] of row.entries()) if (value !== null) put(sheet, top + index, left + at, value);
     }
-    const width = Math.max(...rows.map(({ length }) => length));
+    const width = rows.reduce((widest, { length }) => Math.max(widest, length), 0);
     return { top, left, bottom: top + rows.length - 1, right: left + width - 1 };
   }
 

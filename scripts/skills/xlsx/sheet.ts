@@ -8,7 +8,6 @@ import {
   type Document,
   type Element,
   insert,
-  type Name,
   parseXml,
   printXml,
   remove,
@@ -157,9 +156,4 @@ export class Sheet {
     if (used) setAttribute(this.framePart("dimension"), "ref", areaName(used));
     file.write(this.part, joinSheet({ rows: this.rows, frame: printXml(this.#frame) }));
   }
-}
-
-/** How many of something a sheet's frame holds. */
-export function countParts(sheet: Sheet, name: string, entry: string): number {
-  return childElements(child(sheet.root, `x:${name}` as Name), `x:${entry}` as Name).length;
 }

@@ -42,10 +42,12 @@ export class SharedTexts {
       const item = `<${prefix}t xml:space="preserve">${escapeXml(text)}</${prefix}t>`;
       return `<${prefix}si>${item}</${prefix}si>`;
     });
-    // Its two counts may be left out, and would be wrong now.
-    const uncounted = xml.replace(/<(?:\w+:)?sst\b[^>]*>/, (tag) => tag.replace(/\s(count|uniqueCount)="\d*"/g, ""));
-    const end = uncounted.lastIndexOf("</");
-    this.#file.write(part, uncounted.slice(0, end) + items.join("") + uncounted.slice(end));
+    // Its two counts may be left out, and would be wrong now. An empty list may have no end tag.
+    const open = xml.replace(/<(?:\w+:)?sst\b[^>]*>/, (tag) =>
+      tag.replace(/\s(count|uniqueCount)="\d*"/g, "").replace(/\s*\/>$/, `></${prefix}sst>`),
+    );
+    const end = open.lastIndexOf("</");
+    this.#file.write(part, open.slice(0, end) + items.join("") + open.slice(end));
   }
 
   #create(): string {

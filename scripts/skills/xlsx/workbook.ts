@@ -20,7 +20,7 @@ import { CellError, dateText, readDate, type Value } from "./values.ts";
 const SHEET_TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml";
 const EMPTY_SHEET = `<worksheet xmlns="${NAMESPACES.x}" xmlns:r="${NAMESPACES.r}"><sheetData/></worksheet>`;
 /** Excel refuses them in names. */
-const FORBIDDEN_IN_NAMES = /[\\/?*[\]:]/;
+const FORBIDDEN_IN_NAMES = /[\\/?*[\]:]|^'|'$/;
 
 export class Workbook {
   readonly file: OfficeFile;
@@ -111,7 +111,7 @@ export class Workbook {
 
   addSheet(name: string): Sheet {
     if (!name || name.length > 31 || FORBIDDEN_IN_NAMES.test(name)) {
-      throw new Problem(`工作表名“${name}”不行：最多 31 个字，不能含 \\ / ? * [ ] :。`);
+      throw new Problem(`工作表名“${name}”不行：最多 31 个字，不能含 \\ / ? * [ ] :，首尾不能是单引号。`);
     }
     const sheets = child(this.root, "x:sheets")!;
     const entries = childElements(sheets, "x:sheet");

@@ -187,6 +187,23 @@ test("a change in a workbook from elsewhere leaves the rest as it was", () => {
   expect(Object.keys(parts)).not.toContain("xl/calcChain.xml");
 });
 
+test("a workbook without texts, as other programs leave it, takes a first one", () => {
+  const parts = unzipSync(change(blankWorkbook(), { op: "addSheet", name: "表", rows: [["甲"]] }).saved);
+  const list = Buffer.from(parts["xl/sharedStrings.xml"]!).toString();
+  parts["xl/sharedStrings.xml"] = strToU8(list.replace(/<sst([^>]*)>.*/s, '<sst$1 count="0"/>'));
+  const { workbook } = change(zipSync(parts), { op: "set", sheet: "表", cell: "A1", value: "乙" });
+  expect(grid(workbook, "表")).toEqual([["乙"]]);
+});
+
+test("a table may be longer than a function's arguments", () => {
+  const { lines } = change(blankWorkbook(), {
+    op: "addSheet",
+    name: "表",
+    rows: Array.from({ length: 130_000 }, () => [1]),
+  });
+  expect(lines[0]).toContain("129999 行数据");
+});
+
 test("a formula that fails is reported, and one that older versions don't know is refused", () => {
   const { lines } = change(blankWorkbook(), SALES, { op: "set", sheet: "明细", cell: "F2", value: "=D2/0" });
   expect(lines.at(-1)).toContain("明细!F2=#DIV/0!");
@@ -199,6 +216,7 @@ test("a formula that fails is reported, and one that older versions don't know i
 test.each<[WorkbookOperation, string]>([
   [{ op: "set", sheet: "没有", cell: "A1", value: 1 }, "没有工作表“没有”。现有：明细"],
   [{ op: "addSheet", name: "明细" }, "已有工作表“明细”，没有改动它"],
+  [{ op: "addSheet", name: "'25" }, "工作表名“'25”不行"],
   [
     { op: "summary", from: "明细", name: "x", by: ["城市"], values: [{ column: "金额", calc: "sum" }] },
     "没有“城市”列。现有：日期（A）",
