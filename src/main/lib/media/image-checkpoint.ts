@@ -1,12 +1,13 @@
 // What is known about the pictures of a task, so that no picture is looked at twice, whatever interrupts the work.
 import { createHash } from "node:crypto";
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getAgentDataDir } from "../storage/config-paths.ts";
-import { fsErrorCode } from "../storage/fs-retry.ts";
+import { readJsonFileForUpdate, writeJsonFileAtomic } from "../storage/safe-file.ts";
 
 const VERSION = 1;
+const PRIVATE_FILE_MODE = 0o600;
 
 export interface ObservationPlace {
   sessionId: string;
@@ -28,22 +29,9 @@ export interface ImageObservationCheckpoint {
 /** A new one when there is none. A damaged one is set aside; otherwise no request of the task could succeed any more. */
 export function readCheckpoint(place: ObservationPlace, question: string): ImageObservationCheckpoint {
   const file = checkpointPath(place, question);
-  let text: string;
-  try {
-    text = readFileSync(file, "utf8");
-  } catch (error) {
-    if (fsErrorCode(error) === "ENOENT") return emptyCheckpoint();
-    throw error;
-  }
-  const checkpoint = parseCheckpoint(text);
-  if (checkpoint) return checkpoint;
-  const aside = `${file}.corrupt-${Date.now()}`;
-  renameSync(file, aside);
-  console.warn(`[图片分析] 损坏的分析记录已保留为: ${aside}`);
-  return emptyCheckpoint();
+  const stored = readJsonFileForUpdate<Partial<ImageObservationCheckpoint>>(file, PRIVATE_FILE_MODE, isCheckpoint);
+  return { version: VERSION, notes: {}, pending: [], usage: [], ...stored };
 }
-
-const emptyCheckpoint = (): ImageObservationCheckpoint => ({ version: VERSION, notes: {}, pending: [], usage: [] });
 
 export function writeCheckpoint(
   place: ObservationPlace,
@@ -52,9 +40,7 @@ export function writeCheckpoint(
 ): void {
   const file = checkpointPath(place, question);
   mkdirSync(dirname(file), { recursive: true });
-  const temporary = `${file}.${process.pid}.tmp`;
-  writeFileSync(temporary, JSON.stringify(checkpoint), { mode: 0o600 });
-  renameSync(temporary, file);
+  writeJsonFileAtomic(file, checkpoint, true, PRIVATE_FILE_MODE);
 }
 
 export function checkpointPath(
@@ -67,18 +53,11 @@ export function checkpointPath(
 
 const hash = (text: string) => createHash("sha256").update(text).digest("hex");
 
-function parseCheckpoint(text: string): ImageObservationCheckpoint | undefined {
-  try {
-    const { version, notes, pending = [], usage = [] } = JSON.parse(text);
-    const isWhole =
-      version === VERSION && isRecord(notes) && isListOfTexts(Object.values(notes)) && isListOfTexts(pending);
-    return isWhole && Array.isArray(usage)
-      ? { version, notes: notes as Record<string, string>, pending, usage }
-      : undefined;
-  } catch {
-    return undefined;
-  }
+function isCheckpoint(value: unknown): boolean {
+  if (!isRecord(value) || value.version !== VERSION || !isRecord(value.notes)) return false;
+  const { notes, pending = [], usage = [] } = value;
+  return isListOfTexts(Object.values(notes)) && isListOfTexts(pending) && Array.isArray(usage);
 }
 
-const isListOfTexts = (value: unknown): value is string[] =>
+const isListOfTexts = (value: unknown): boolean =>
   Array.isArray(value) && value.every((item) => typeof item === "string");
