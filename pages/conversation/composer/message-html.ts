@@ -1,4 +1,5 @@
 // A message text as the composer's own HTML, for texts that come back without it: the tokens in them become chips again.
+import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import {
   formatAgentHistoryQuoteLabel,
   parseAgentHistoryQuoteToken,
@@ -18,9 +19,6 @@ export function plainTextToParagraphHtml(text: string): string {
     .join("");
 }
 
-const escapeHtml = (text: string) =>
-  text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;").replaceAll('"', "&quot;");
-
 const QUOTE_TOKEN = /(&quote:[^\s]+)/;
 
 function writeText(text: string): string {
@@ -28,7 +26,7 @@ function writeText(text: string): string {
     .split(QUOTE_TOKEN)
     .map((part) => {
       const quote = parseAgentHistoryQuoteToken(part);
-      return quote ? writeQuote(quote, part) : escapeHtml(part);
+      return quote ? writeQuote(quote, part) : escapeMarkup(part);
     })
     .join("");
 }
@@ -54,6 +52,6 @@ function writeChip({ referenceType: kind, raw, label }: MentionReference): strin
 
 function writeSpan(id: string, label: string, trigger: string, more: Record<string, string>): string {
   const attributes = { "data-id": id, "data-label": label, "data-mention-suggestion-char": trigger, ...more };
-  const written = Object.entries(attributes).map(([name, value]) => ` ${name}="${escapeHtml(value)}"`);
-  return `<span data-type="mention"${written.join("")}>${escapeHtml(label)}</span>`;
+  const written = Object.entries(attributes).map(([name, value]) => ` ${name}="${escapeMarkup(value)}"`);
+  return `<span data-type="mention"${written.join("")}>${escapeMarkup(label)}</span>`;
 }

@@ -2,6 +2,7 @@
 // sessions that the user mentioned. Each block stands in front of the message.
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { hasToolResult } from "../orchestrator/run-stages/active-run.ts";
 import {
   buildCurrentSessionHistoryInstruction,
@@ -72,7 +73,7 @@ export function buildRecoveryPrompt(
   { agentCwd, workspaceSlug }: SessionHint,
 ): string {
   const historyPath = getSessionHistoryPath(sessionId);
-  const title = escapeContextAttr(sessions.getAgentSessionMeta(sessionId)?.title ?? sessionId);
+  const title = escapeMarkup(sessions.getAgentSessionMeta(sessionId)?.title ?? sessionId);
   console.log(`[Agent 编排] buildRecoveryPrompt: 注入 session 自引用 → ${historyPath}`);
   return [
     "<session_recovery>",
@@ -111,15 +112,11 @@ export function buildReferencedSessionsPrompt(
 
 function describeSession({ id, title, updatedAt }: AgentSessionMeta): string {
   return [
-    `<session id="${id}" title="${escapeContextAttr(title)}" updatedAt="${updatedAt}">`,
+    `<session id="${id}" title="${escapeMarkup(title)}" updatedAt="${updatedAt}">`,
     `CLI target: ${id}`,
     `History path: ${getSessionHistoryPath(id)}`,
     "</session>",
   ].join("\n");
-}
-
-function escapeContextAttr(text: string): string {
-  return text.replaceAll("&", "&amp;").replaceAll('"', "&quot;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
 }
 
 /** Messages without a text say nothing here, even when they called tools. */

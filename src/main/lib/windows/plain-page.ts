@@ -1,13 +1,8 @@
 // Pages that the core writes itself, for the moments when the program's own pages are not there. They have no bridge.
+import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 
 export function dataAddress(html: string): string {
   return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`;
-}
-
-const ENTITIES: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&#39;" };
-
-export function escapeHtml(text: string): string {
-  return text.replace(/[&<>"']/g, (character) => ENTITIES[character]!);
 }
 
 export function failurePage(reason: string, retryAddress: string): string {
@@ -36,8 +31,8 @@ export function failurePage(reason: string, retryAddress: string): string {
   </head>
   <body>
     <h1>Velmora无法加载主界面</h1>
-    <pre>${escapeHtml(reason)}</pre>
-    <a href="${escapeHtml(retryAddress)}">重新加载主界面</a>
+    <pre>${escapeMarkup(reason)}</pre>
+    <a href="${escapeMarkup(retryAddress)}">重新加载主界面</a>
   </body>
 </html>`;
 }

@@ -2,6 +2,7 @@
 import { readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { parseSkillFrontmatter } from "@velmora/shared/utils/skill-front-matter.ts";
 import { hasSkillEntry, listSkillSlugs } from "../../skills/skill-folders.ts";
 import type { ResourceDiagnostic, ResourceLoader, Skill } from "../agent-loop.ts";
@@ -90,8 +91,8 @@ function buildSkillLookup(skills: readonly Skill[]): Map<string, Skill> {
 async function formatSkillForPrompt(skill: Skill): Promise<string | undefined> {
   try {
     const body = stripSkillFrontmatter(await readFile(skill.filePath, "utf8")).trim();
-    const name = escapeXmlAttribute(skill.name);
-    const location = escapeXmlAttribute(skill.filePath);
+    const name = escapeMarkup(skill.name);
+    const location = escapeMarkup(skill.filePath);
     return `<skill name="${name}" location="${location}">\nReferences are relative to ${skill.baseDir}.\n\n${body}\n</skill>`;
   } catch (error) {
     console.error(`[Pi SDK] Skill 展开失败: ${skill.filePath}`, error);
@@ -101,8 +102,4 @@ async function formatSkillForPrompt(skill: Skill): Promise<string | undefined> {
 
 export function stripSkillFrontmatter(text: string): string {
   return text.replace(/^\uFEFF/, "").replace(FRONT_MATTER, "");
-}
-
-function escapeXmlAttribute(value: string): string {
-  return value.replaceAll("&", "&amp;").replaceAll('"', "&quot;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
 }

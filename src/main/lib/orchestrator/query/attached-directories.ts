@@ -2,6 +2,7 @@
 import { dirname } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { getAgentSessionWorkspacePath } from "../../storage/config-paths.ts";
 import type { WorkspaceServices } from "../run-services.ts";
 
@@ -36,12 +37,11 @@ export function collectAttachedDirectories(
 /** Goes to the end of the system prompt. */
 export function buildPiAdditionalDirectoriesPrompt(directories: readonly string[]): string {
   if (directories.length === 0) return "";
-  const escaped = (path: string) => path.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
   return [
     "\n\n<attached_directories>",
     "这些目录已由Velmora授权给当前会话，和当前工作目录同属于用户允许访问的范围。",
     "如需读取或修改这些目录中的内容，请直接使用绝对路径，不要先复制到当前工作目录。",
-    ...directories.map((path, index) => `  <directory index="${index + 1}">${escaped(path)}</directory>`),
+    ...directories.map((path, index) => `  <directory index="${index + 1}">${escapeMarkup(path)}</directory>`),
     "</attached_directories>",
   ].join("\n");
 }
