@@ -113,6 +113,23 @@ test("changes keep the looks, and what is new takes them from a neighbour", asyn
   expect(descendants(blocks[1]!, "w:jc").map((look) => look.getAttribute("w:val"))).toEqual(["both"]);
 });
 
+test("new words may have lines, and the old lines go", async () => {
+  const breaks = [new TextRun("甲方"), new TextRun({ break: 1 }), new TextRun("乙方和甲方")];
+  const original = await Packer.toBuffer(
+    new Document({
+      sections: [{ children: [new Paragraph({ children: breaks }), new Paragraph({ children: breaks })] }],
+    }),
+  );
+  const changed = change(
+    original,
+    { op: "replace", find: "甲方", with: "甲方\n（公章）" },
+    { op: "text", block: 2, with: "丙方" },
+  );
+  const text = read(changed);
+  expect(text).toContain("甲方\n（公章）\n乙方和甲方\n（公章）");
+  expect(openDocument(changed).blocks.map((block) => descendants(block, "w:br").length)).toEqual([3, 0]);
+});
+
 test("rows are added in the look of their neighbours, and an exchanged picture keeps its proportions", async () => {
   const bytes = await makeDocument(DRAFT, join(folder, "draft.md"));
   const numberOf = (part: string) => Number(new RegExp(`\\[(\\d+)\\] ${part}`).exec(read(bytes))![1]);

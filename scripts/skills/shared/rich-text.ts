@@ -26,11 +26,12 @@ export function textNodes(paragraph: Element, kind: Kind): Element[] {
 
 /** Puts one text in place of another, wherever it stands. What both have in common stays untouched, with its look. */
 export function replaceText(paragraph: Element, kind: Kind, find: string, text: string): number {
-  const nodes = textNodes(paragraph, kind);
   const [head, tail] = commonEnds(find, text);
   const isChange = find !== text;
   let count = 0;
   for (let from = 0; ; ) {
+    // A new line of Word's cuts a text in two.
+    const nodes = textNodes(paragraph, kind);
     const texts = nodes.map((node) => node.textContent ?? "");
     const start = texts.join("").indexOf(find, from);
     if (start < 0) return count;
@@ -38,7 +39,7 @@ export function replaceText(paragraph: Element, kind: Kind, find: string, text: 
       replaceRange(nodes, texts, start + head, start + find.length - tail, text.slice(head, text.length - tail));
     }
     count++;
-    from = start + text.length;
+    from = start + (kind === "w" ? text.replaceAll("\n", "") : text).length;
   }
 }
 
@@ -84,10 +85,18 @@ export function setParagraphText(paragraph: Element, kind: Kind, text: string): 
     const around = closest(other, `${kind}:r`) ?? closest(other, "a:fld")!;
     if (around !== run) remove(around);
   }
-  for (const name of ["w:br", "w:tab", "w:cr"] as const) for (const node of descendants(run, name)) remove(node);
+  for (const name of ["w:br", "w:tab", "w:cr"] as const) {
+    for (const node of descendants(paragraph, name)) if (isOldLayout(node, paragraph)) remove(node);
+  }
   for (const node of childElements(paragraph, "a:br")) remove(node);
   for (const node of descendants(run, `${kind}:t`)) if (node !== main) remove(node);
   setText(main, text);
+}
+
+/** Lines and tabs of the old text, not the end of a page, nor a tab's place in the paragraph's look. */
+function isOldLayout(node: Element, paragraph: Element): boolean {
+  const isPageEnd = /^(page|column)$/.test(attribute(node, "w:type") ?? "");
+  return !isPageEnd && isElement(node.parentNode, "w:r") && closest(node, "w:p") === paragraph;
 }
 
 function length(node: Element | undefined): number {
