@@ -2,7 +2,7 @@
 import { Document, Footer, Header, Packer, PageNumber, Paragraph, TableOfContents, TextRun } from "docx";
 import { estimatePageNumbers } from "docx/layout";
 import { COLORS } from "../shared/design.ts";
-import { type Draft, parseDraft, plainText } from "../shared/draft.ts";
+import { type Draft, isOn, parseDraft, plainText } from "../shared/draft.ts";
 import { createBlocks, pageBreak } from "./blocks.ts";
 import { NUMBERING, STYLES, TABLE_STYLES } from "./styles.ts";
 
@@ -88,8 +88,4 @@ function footer(): Paragraph {
     color: COLORS.muted,
   });
   return new Paragraph({ children: [run], alignment: "center", spacing: { after: 0 } });
-}
-
-function isOn(setting: string | undefined): boolean {
-  return setting !== undefined && !/^(否|no|false)?$/i.test(setting);
 }

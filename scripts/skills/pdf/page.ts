@@ -3,7 +3,7 @@ import { toHtml } from "hast-util-to-html";
 import type { Nodes } from "mdast";
 import { type Handler, toHast } from "mdast-util-to-hast";
 import { COLORS } from "../shared/design.ts";
-import { commentText, lonePicture, parseDraft, plainText, tableCaption } from "../shared/draft.ts";
+import { commentText, isOn, lonePicture, parseDraft, plainText, tableCaption } from "../shared/draft.ts";
 import { readPicture } from "../shared/pictures.ts";
 import { alignColumns } from "../shared/table-columns.ts";
 
@@ -74,7 +74,7 @@ export function makePage(source: string, file: string): string {
   const body = toHtml(toHast(content, { handlers: { paragraph, image, html } }));
   const details = escapeHtml([settings.author, settings.date].filter(Boolean).join("　·　"));
   const opening = [title && `<h1>${title}</h1>`, details && `<p class="details">${details}</p>`].join("");
-  const turned = settings.landscape ? "@page { size: A4 landscape; }" : "";
+  const turned = isOn(settings.landscape) ? "@page { size: A4 landscape; }" : "";
   const head = `<meta charset="utf-8"><title>${title}</title><style>${STYLE}${turned}</style>`;
   return `<!doctype html><html lang="zh-CN"><head>${head}</head><body>${opening}${body}</body></html>`;
 }

@@ -92,6 +92,13 @@ test("broken and locked files are refused alike by both readers", async () => {
   await expect(withPdf(bytes, async () => "")).rejects.toThrow("有密码");
 });
 
+test.each([
+  ["是", true],
+  ["否", false],
+])("a page with landscape: %s lies on its side: %s", (landscape, isTurned) => {
+  expect(makePage(`---\nlandscape: ${landscape}\n---\n正文`, "-").includes("A4 landscape")).toBe(isTurned);
+});
+
 test("what a draft says can't become part of the page's own code", () => {
   const page = makePage(
     "---\nauthor: <b>甲</b>\n---\n# 标题 <script>\n\n<script>alert(1)</script>\n\n表：额\n\n| 名 | 额 |\n| - | - |\n| a | 1 |",

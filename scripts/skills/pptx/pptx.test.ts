@@ -4,7 +4,7 @@ import { join } from "node:path";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
-import { descendants } from "../shared/xml.ts";
+import { attribute, create, descendants } from "../shared/xml.ts";
 import { openDeck } from "./deck.ts";
 import { changeDeck, type DeckOperation } from "./edit.ts";
 import { makeDeck } from "./new.ts";
@@ -109,6 +109,22 @@ test("slides are copied with a chart of their own, moved and deleted", () => {
   const titles = [...read(changed).matchAll(/标题：(.*)/g)].map(([, title]) => title);
   expect(titles).toEqual(["图", "汇报", "趋势", "趋势", "各地区"]);
   expect(openDeck(changed).file.list(/^ppt\/charts\/chart\d+\.xml$/)).toHaveLength(2);
+});
+
+test("a deleted slide leaves the shows that people have put together", () => {
+  const opened = openDeck(deck);
+  const { file, slides } = opened;
+  const { documentElement } = file.xml(file.main);
+  const mention = create(documentElement!, "p:sld", { "r:id": attribute(slides[1]!.entry, "r:id")! });
+  const show = create(
+    documentElement!,
+    "p:custShow",
+    { name: "短", id: 0 },
+    create(documentElement!, "p:sldLst", {}, mention),
+  );
+  documentElement!.appendChild(create(documentElement!, "p:custShowLst", {}, show));
+  changeDeck(opened, [{ op: "delete", slide: 2 }]);
+  expectWhole(file.save());
 });
 
 test.each<[DeckOperation, string]>([

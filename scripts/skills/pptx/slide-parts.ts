@@ -48,7 +48,7 @@ function copyPart(file: OfficeFile, part: string, known: Map<string, string>, wi
 }
 
 export function deleteSlide({ file, slides }: Deck, { part, entry }: Slide): void {
-  for (const mention of sectionEntries(entry)) remove(mention);
+  for (const mention of [...sectionEntries(entry), ...showEntries(entry)]) remove(mention);
   remove(entry);
   // Links from other slides would lead nowhere, and PowerPoint would call the file damaged.
   for (const other of slides) {
@@ -81,6 +81,12 @@ function sectionEntries(entry: Element): Element[] {
   const id = attribute(entry, "id");
   const all = Array.from(entry.ownerDocument!.getElementsByTagNameNS("*", "sldId"));
   return all.filter((mention) => mention.getAttribute("id") === id && !isElement(mention, "p:sldId"));
+}
+
+/** People can put together shows of some of the slides. */
+function showEntries(entry: Element): Element[] {
+  const id = attribute(entry, "r:id");
+  return descendants(entry.ownerDocument!, "p:sld").filter((mention) => attribute(mention, "r:id") === id);
 }
 
 const NOTES_TYPE = "application/vnd.openxmlformats-officedocument.presentationml.notesSlide+xml";

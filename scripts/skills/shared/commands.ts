@@ -41,7 +41,13 @@ function help(script: string, commands: Record<string, Command>): string {
   return ["用法：", ...lines, "输出文件已存在时不会覆盖；确认要覆盖时加 --overwrite。"].join("\n");
 }
 
-function parseArguments(args: string[], { options, usage }: Command) {
+function parseArguments(given: string[], { options, usage }: Command) {
+  const args: string[] = [];
+  for (const part of given) {
+    // "--angle -90" would be refused, as if the number were an option of its own.
+    const isNegative = /^-\d/.test(part) && /^--\w+$/.test(args.at(-1) ?? "");
+    args.push(isNegative ? `${args.pop()}=${part}` : part);
+  }
   try {
     return parseArgs({ args, allowPositionals: true, options: { ...options, overwrite: { type: "boolean" } } });
   } catch (error) {

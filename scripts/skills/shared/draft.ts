@@ -38,6 +38,11 @@ export function parseDraft(text: string, known: readonly string[]): Draft {
   return { settings, content };
 }
 
+/** Whether a setting such as "landscape: 是" says yes. */
+export function isOn(setting: string | undefined): boolean {
+  return setting !== undefined && !/^(否|no|false)?$/i.test(setting);
+}
+
 /** A line's end inside a paragraph is a space, except between Chinese characters, where it is nothing. */
 function joinLines(content: Root): void {
   const texts = textsOf(content);
