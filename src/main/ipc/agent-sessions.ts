@@ -1,11 +1,12 @@
 // Requests about the records of agent sessions.
 import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
-import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
+import { PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/reasoning-profiles.ts";
 import { resolvePiReasoningCapability } from "../lib/adapters/models/pi-model-defaults.ts";
 import { listSessionMedia } from "../lib/media/media-registry.ts";
 import { getChannelById } from "../lib/models/channel-manager.ts";
 import { deleteSession } from "../lib/orchestrator/delete-session.ts";
+import { toSessionView } from "../lib/sessions/session-view.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
 type SessionRequest = Extract<
@@ -26,8 +27,6 @@ type SessionRequest = Extract<
   | "agent:get-pi-reasoning-capability"
 >;
 
-const REASONING_LEVELS: readonly ReasoningLevel[] = ["off", "minimal", "low", "medium", "high", "xhigh", "max"];
-
 export function agentSessionHandlers({ services }: IpcContext): Handlers<SessionRequest> {
   const { agents } = services;
   const { sessions, agent } = agents;
@@ -38,26 +37,26 @@ export function agentSessionHandlers({ services }: IpcContext): Handlers<Session
     return session;
   }
   const update = (id: string, changes: Partial<AgentSessionMeta>) =>
-    forPage(sessions.updateAgentSessionMeta(id, changes));
+    toSessionView(sessions.updateAgentSessionMeta(id, changes));
   const toggle = (id: string, change: (session: AgentSessionMeta) => Partial<AgentSessionMeta>) =>
     update(id, change(find(id, "Agent session not found: ")));
 
   return {
-    "agent:list-sessions": () => sessions.listVisibleAgentSessions().map(forPage),
-    "agent:list-active-sessions": () => sessions.listActiveAgentSessions().map(forPage),
-    "agent:list-archived-sessions": () => sessions.listArchivedAgentSessions().map(forPage),
+    "agent:list-sessions": () => sessions.listVisibleAgentSessions().map(toSessionView),
+    "agent:list-active-sessions": () => sessions.listActiveAgentSessions().map(toSessionView),
+    "agent:list-archived-sessions": () => sessions.listArchivedAgentSessions().map(toSessionView),
     "agent:count-archived-sessions": () => sessions.countArchivedAgentSessions(),
     "agent:create-session": (_from, title, channelId, workspaceId, modelId) =>
-      forPage(sessions.createAgentSession({ title, channelId, workspaceId, modelId })),
+      toSessionView(sessions.createAgentSession({ title, channelId, workspaceId, modelId })),
     "agent:delete-session": (_from, id) => deleteSession(id, services),
-    "agent:fork-session": async (_from, input) => forPage(await sessions.forkAgentSession(input)),
+    "agent:fork-session": async (_from, input) => toSessionView(await sessions.forkAgentSession(input)),
     "agent:rewind-session": (_from, { sessionId, assistantMessageUuid }) =>
       agent.rewindAgentSession(sessionId, assistantMessageUuid),
     "agent:move-session-to-workspace"(_from, { sessionId, targetWorkspaceId }) {
       if (agent.isAgentSessionBusy(sessionId)) {
         throw new Error("会话正在启动、运行或仍有排队消息，请停止或清空队列后再迁移");
       }
-      return forPage(sessions.moveSessionToWorkspace(sessionId, targetWorkspaceId));
+      return toSessionView(sessions.moveSessionToWorkspace(sessionId, targetWorkspaceId));
     },
 
     "agent:get-sdk-messages": (_from, id) => sessions.getAgentSessionSDKMessages(id),
@@ -82,7 +81,7 @@ export function agentSessionHandlers({ services }: IpcContext): Handlers<Session
     "agent:confirm-working-done"(_from, id) {
       const session = find(id, "Agent session not found: ");
       const { manualWorking, completedButUnconfirmed } = session;
-      if (!manualWorking && !completedButUnconfirmed) return forPage(session);
+      if (!manualWorking && !completedButUnconfirmed) return toSessionView(session);
       return update(id, {
         ...(manualWorking && { manualWorking: false }),
         ...(completedButUnconfirmed && { completedButUnconfirmed: false }),
@@ -96,7 +95,8 @@ export function agentSessionHandlers({ services }: IpcContext): Handlers<Session
       return resolvePiReasoningCapability(channel.provider, modelId, channel.officialCloud);
     },
     "agent:update-session-reasoning-level"(_from, id, reasoningLevel) {
-      if (!REASONING_LEVELS.includes(reasoningLevel)) throw new Error(`无效的 Codex 思考深度: ${reasoningLevel}`);
+      if (!PI_EXTENDED_THINKING_LEVELS.includes(reasoningLevel))
+        throw new Error(`无效的 Codex 思考深度: ${reasoningLevel}`);
       return update(find(id).id, { reasoningLevel });
     },
     "agent:update-session-codex-fast-mode"(_from, id, codexFastMode) {
@@ -108,12 +108,7 @@ export function agentSessionHandlers({ services }: IpcContext): Handlers<Session
     /** There is one runtime. Another one would cut the session off from its history. */
     "agent:update-session-agent-runtime"(_from, id, runtime) {
       if (runtime !== "pi") throw new Error(`无效的 Agent runtime: ${runtime}`);
-      return forPage(find(id));
+      return toSessionView(find(id));
     },
   };
-}
-
-/** The bindings to the agent loop grow with the session, and no page reads them. */
-export function forPage({ piEntryBindings: _, ...session }: AgentSessionMeta): AgentSessionMeta {
-  return session;
 }

@@ -4,6 +4,7 @@ import type { AgentWorkspace, CreateWorkspaceInput } from "@velmora/shared/types
 import { resolveAttachableFile } from "../lib/files/attachable-file.ts";
 import { setActiveWorktree } from "../lib/files/worktrees.ts";
 import { deleteProject } from "../lib/orchestrator/delete-project.ts";
+import { toSessionView } from "../lib/sessions/session-view.ts";
 import * as attachedPaths from "../lib/workspaces/attached-paths.ts";
 import * as autoMemory from "../lib/workspaces/auto-memory.ts";
 import { readWorkspaceClaudeMd, writeWorkspaceClaudeMd } from "../lib/workspaces/instruction-file.ts";
@@ -13,7 +14,6 @@ import {
 } from "../lib/workspaces/project-root-status.ts";
 import { getAgentWorkspace, getProjectFilesPath } from "../lib/workspaces/workspace-index.ts";
 import * as lifecycle from "../lib/workspaces/workspace-lifecycle.ts";
-import { forPage } from "./agent-sessions.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
 type WorkspaceRequest = Extract<
@@ -65,7 +65,7 @@ export function agentWorkspaceHandlers({ services }: IpcContext): Handlers<Works
       const workspace = await create(input);
       try {
         const session = sessions.createAgentSession({ channelId, modelId, workspaceId: workspace.id });
-        return { workspace, session: forPage(session) };
+        return { workspace, session: toSessionView(session) };
       } catch (error) {
         undoCreation(workspace);
         throw error;
@@ -113,7 +113,8 @@ export function agentWorkspaceHandlers({ services }: IpcContext): Handlers<Works
     "agent:get-worktree-repos": (_from, slug) => attachedPaths.getWorktreeRepos(slug),
     "agent:add-worktree-repo": (_from, slug, repo) => attachedPaths.addWorktreeRepo(slug, repo),
     "agent:remove-worktree-repo": (_from, slug, repoPath) => attachedPaths.removeWorktreeRepo(slug, repoPath),
-    "agent:set-active-worktree": async (_from, input) => forPage(await setActiveWorktree(input, { sessions, guard })),
+    "agent:set-active-worktree": async (_from, input) =>
+      toSessionView(await setActiveWorktree(input, { sessions, guard })),
     "agent:get-session-path"(_from, workspaceId, sessionId) {
       const workspace = getAgentWorkspace(workspaceId);
       const { agentCwdMode, activeWorktree } = sessions.getAgentSessionMeta(sessionId) ?? {};

@@ -3,13 +3,8 @@
 import type { ChannelRequests } from "@velmora/shared/channels/channel.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { testChannel } from "../lib/models/channel-check.ts";
-import {
-  createChannel,
-  deleteChannel,
-  getChannelById,
-  listChannels,
-  updateChannel,
-} from "../lib/models/channel-manager.ts";
+import { createChannel, deleteChannel, listChannels, updateChannel } from "../lib/models/channel-manager.ts";
+import { getChannelPlanQuota } from "../lib/models/subscription-oauth.ts";
 import type { Handlers } from "./handlers.ts";
 
 const NO_SUBSCRIPTIONS = "订阅模型直连已停用，请选择Velmora云模型";
@@ -20,13 +15,7 @@ export const channelHandlers = (): Handlers<keyof ChannelRequests> => ({
   "channel:update": (_from, id, input) => withoutKey(updateChannel(id, input)),
   "channel:delete": (_from, id) => deleteChannel(id),
   "channel:test": (_from, id) => testChannel(id),
-  "channel:get-plan-quota": (_from, id) => ({
-    provider: getChannelById(id)?.provider ?? "openai",
-    updatedAt: Date.now(),
-    supported: false,
-    windows: [],
-    message: "请查看Velmora云额度与账单，客户端不查询供应商订阅额度",
-  }),
+  "channel:get-plan-quota": (_from, id) => getChannelPlanQuota(id),
 
   "channel:create": (_from, input) => createChannel(input) as never,
   "channel:decrypt-key": refuseWith("官方模型凭证不支持导出"),

@@ -1,11 +1,10 @@
 // What agents write into delegations, checked and cut to length. Lengths count UTF-16 code units.
 import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
+import { PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/reasoning-profiles.ts";
 
 export const RESULT_SUMMARY_CHAR_LIMIT = 50_000;
 export const DELEGATION_GOAL_CHAR_LIMIT = 1000;
 const TITLE_LENGTH = 80;
-
-const VALID_THINKING_LEVELS: readonly ReasoningLevel[] = ["off", "minimal", "low", "medium", "high", "xhigh", "max"];
 
 export function truncateText(text: string, limit: number): string {
   if (text.length <= limit) return text;
@@ -24,7 +23,7 @@ export function assertNonBlank(value: unknown, field: string): string {
 
 export function assertThinkingLevel(value: unknown): ReasoningLevel | undefined {
   if (value === undefined || value === null) return undefined;
-  const level = VALID_THINKING_LEVELS.find((known) => known === value);
+  const level = PI_EXTENDED_THINKING_LEVELS.find((known) => known === value);
   if (!level) throw new Error(`无效的子会话思考强度: ${value}`);
   return level;
 }

@@ -1,7 +1,6 @@
 // Asks the operating system for its proxy. Nothing is remembered, so a change counts for the next operation.
-import { execFile } from "node:child_process";
-import { promisify } from "node:util";
 import type { SystemProxyDetection } from "@velmora/shared/types/model-channel.ts";
+import { execFileAsync } from "../environment/run-command.ts";
 
 /** Runs a program without a shell: names of network services are free text. */
 export type CommandRunner = (program: string, args: string[]) => Promise<string>;
@@ -15,7 +14,7 @@ export interface DetectionSources {
 const COMMAND_TIMEOUT_MS = 10_000;
 
 const runProgram: CommandRunner = async (program, args) => {
-  const { stdout } = await promisify(execFile)(program, args, { timeout: COMMAND_TIMEOUT_MS, windowsHide: true });
+  const { stdout } = await execFileAsync(program, args, { timeout: COMMAND_TIMEOUT_MS });
   return stdout;
 };
 

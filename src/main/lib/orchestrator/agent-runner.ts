@@ -1,11 +1,12 @@
 // Runs messages for pages and for callers without one, and tells everybody of their end in one fixed order. Each run holds
 // the session's start, and stays in the account's data folder in which it began.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
-import type { AgentSendMessageInput, AgentSessionMeta, AgentSessionView } from "@velmora/shared/types/agent-session.ts";
+import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamCompletePayload, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import type { Page } from "../../../host/host.ts";
 import type { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
+import { toSessionView } from "../sessions/session-view.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
 import type { PageStreams } from "../streams/page-streams.ts";
 import type { StreamRoute } from "../streams/stream-routes.ts";
@@ -320,11 +321,6 @@ function reportFailedPreparation(page: Page, { sessionId, startedAt }: AgentSend
   if (!page.alive()) return;
   page.send("agent:stream:error", { sessionId, error });
   page.send("agent:stream:complete", { sessionId, messages: [], stoppedByUser: false, startedAt });
-}
-
-/** The agent loop's bindings are no business of a page. */
-function toSessionView({ piEntryBindings: _, ...session }: AgentSessionMeta): AgentSessionView {
-  return session;
 }
 
 function eventPayload(event: VelmoraEvent) {
