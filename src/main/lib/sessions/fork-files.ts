@@ -6,6 +6,7 @@ import { basename, join } from "node:path";
 import { createInterface } from "node:readline";
 import { normalizePersistedSDKMessage } from "@velmora/session-core/read.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { serializeSDKMessageForStorage } from "./storage-line.ts";
 import { transcriptPath } from "./transcripts.ts";
 
@@ -81,7 +82,7 @@ async function* readStoredSDKMessages(filePath: string): AsyncGenerator<SDKMessa
         console.warn(`[Agent 会话] 跳过无法解析的 SDKMessage 行 (${filePath}):`, error);
         continue;
       }
-      yield normalizePersistedSDKMessage(parsed);
+      if (isRecord(parsed)) yield normalizePersistedSDKMessage(parsed);
     }
   } finally {
     stream.destroy();

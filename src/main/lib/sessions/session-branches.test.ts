@@ -3,7 +3,11 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { type AgentLoop, loadAgentLoop } from "../adapters/agent-loop.ts";
-import { getSdkConfigDir, resolveAgentSessionWorkspacePath } from "../storage/config-paths.ts";
+import {
+  getAgentSessionMessagesPath,
+  getSdkConfigDir,
+  resolveAgentSessionWorkspacePath,
+} from "../storage/config-paths.ts";
 import { injectFault } from "../storage/test-fs-fault.ts";
 import { rewriteSourceToDest } from "./fork-files.ts";
 import { createSessionStore } from "./session-store.ts";
@@ -92,6 +96,7 @@ test("a fork goes on from the answer with files of its own, and its source stays
   mkdirSync(join(talk.folder, "src", "build"), { recursive: true });
   mkdirSync(join(talk.folder, "node_modules"));
   writeFileSync(join(talk.folder, "src", "a.txt"), "text");
+  writeFileSync(getAgentSessionMessagesPath(talk.id), `null\n${readText(talk.id)}`);
   const source = JSON.stringify([readText(talk.id), talk.remembers(), talk.getAgentSessionMeta(talk.id)]);
   const fork = await talk.forkAgentSession({ sessionId: talk.id, upToMessageUuid: "a1" });
   const folder = resolveAgentSessionWorkspacePath(workspace.slug, fork.id);

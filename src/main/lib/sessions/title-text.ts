@@ -31,9 +31,8 @@ export function createFallbackTitle(message: string): string | null {
   const title = (firstFilledLine(text) ?? text)
     .replace(/^(?:[#>*\-.)\d]\s*)+/, "")
     .replace(/\s+/g, " ")
-    .trim()
-    .slice(0, MAX_TITLE_LENGTH);
-  return title || null;
+    .trim();
+  return cutTitle(title);
 }
 
 /** As it stands in the transcript. */
@@ -64,7 +63,12 @@ export function sanitizeGeneratedTitle(answer: unknown): string | null {
     .replace(/["'“”‘’」》]+$/, "")
     .trim();
   if (REASONING_OPENERS.test(title)) return null;
-  return title.slice(0, MAX_TITLE_LENGTH) || null;
+  return cutTitle(title);
+}
+
+/** Not through the middle of an emoji. */
+function cutTitle(title: string): string | null {
+  return title.slice(0, MAX_TITLE_LENGTH).replace(/[\ud800-\udbff]$/, "") || null;
 }
 
 function extractTitleText(answer: unknown): string {
