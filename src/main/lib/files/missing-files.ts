@@ -1,7 +1,8 @@
 // Tells which of many mentioned files are gone. Nothing is said about places that the session may not see.
-import { lstat, realpath, stat } from "node:fs/promises";
+import { realpath } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
-import { isBelow, realPath } from "./path-guard.ts";
+import { exists } from "./file-changes.ts";
+import { isPathWithinRoot, realPath } from "./real-path.ts";
 
 const MAX_PATHS = 1000;
 const CONCURRENCY = 16;
@@ -22,7 +23,7 @@ export async function findMissingFilePaths(
   const isMissing = async (path: string): Promise<boolean> => {
     for (const place of isAbsolute(path) ? [path] : basePaths.map((base) => resolve(base, path))) {
       const location = await locateMissing(place);
-      if (!location || !roots.some((root) => isBelow(location, root))) return false;
+      if (!location || !roots.some((root) => isPathWithinRoot(location, root))) return false;
     }
     return true;
   };
@@ -41,15 +42,7 @@ export async function findMissingFilePaths(
 
 /** Where a missing file would lie. Null when it exists, if only as a dead link, or when nobody can say. */
 async function locateMissing(path: string): Promise<string | null> {
-  for (const look of [stat, lstat]) {
-    try {
-      await look(path);
-      return null;
-    } catch (error) {
-      if (!["ENOENT", "ENOTDIR"].includes((error as NodeJS.ErrnoException).code ?? "")) return null;
-    }
-  }
-  return resolveMissingPath(resolve(path));
+  return (await exists(path)) ? null : resolveMissingPath(resolve(path));
 }
 
 /** By the real place of the deepest folder that is still there. */

@@ -1,7 +1,7 @@
 // Decides whether a path that a page names lies in a folder which the session or workspace may use. The folders are looked
 // up afresh for each question, so that one which was attached or detached a moment ago counts at once.
-import { lstatSync, realpathSync, statSync } from "node:fs";
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { lstatSync, statSync } from "node:fs";
+import { basename, dirname, join, resolve } from "node:path";
 import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { copiesFolder } from "../media/picture-files.ts";
@@ -14,6 +14,7 @@ import {
 } from "../workspaces/attached-paths.ts";
 import { getAgentWorkspace, listAgentWorkspaces, resolveProjectFilesPath } from "../workspaces/workspace-index.ts";
 import { getMainRepoRoot, normalizeGitRoot } from "./git-roots.ts";
+import { isPathWithinRoot, realPath } from "./real-path.ts";
 
 export interface PathGuard {
   /** By the path's real place. A path that doesn't exist is never allowed. */
@@ -84,7 +85,7 @@ export function createPathGuard(sessions: Sessions): PathGuard {
     const workspaces = realPath(getAgentWorkspacesDir())!;
     const projects = listAgentWorkspaces().map(({ slug }) => resolveProjectFilesPath(slug));
     const holdsProject = [workspaces, sessionFolder(access), ...projects].some(
-      (folder) => folder && isBelow(realPath(folder) ?? folder, entry),
+      (folder) => folder && isPathWithinRoot(realPath(folder) ?? folder, entry),
     );
     return holdsProject || dirname(entry) === workspaces ? "whole-project" : "allowed";
   }
@@ -133,22 +134,7 @@ export function readFileAccess(value: unknown): FileAccess {
 
 /** A root may be a file, which then admits itself only. */
 export function isUnder(realPlace: string, root: string): boolean {
-  return isBelow(realPlace, realPath(root) ?? resolve(root));
-}
-
-/** Also true for the folder itself. Both are real places. */
-export function isBelow(place: string, folder: string): boolean {
-  const way = relative(folder, place);
-  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
-}
-
-/** The system's own answer, which on macOS and Windows has the letters as they stand on the disk. */
-export function realPath(path: string): string | undefined {
-  try {
-    return realpathSync.native(path);
-  } catch {
-    return undefined;
-  }
+  return isPathWithinRoot(realPlace, realPath(root) ?? resolve(root));
 }
 
 function placeOfEntry(path: string): string | undefined {

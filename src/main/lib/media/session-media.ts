@@ -1,7 +1,7 @@
 // Gives the files of a session to the media service, and tells the model under which numbers it can refer to them.
 import { readFile, realpath } from "node:fs/promises";
 import { basename } from "node:path";
-import { isPathWithinRoot } from "../adapters/context/guarded-path.ts";
+import { isPathWithinRoot } from "../files/real-path.ts";
 import { type RegistryPlace, remember } from "./media-registry.ts";
 import { ensureRemoteMedia, type MediaAccess, type RemoteMediaAsset } from "./media-service.ts";
 import { mediaTypeOf } from "./media-types.ts";

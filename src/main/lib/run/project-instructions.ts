@@ -4,7 +4,7 @@ import { createHash } from "node:crypto";
 import { existsSync, lstatSync, readFileSync, realpathSync, statSync } from "node:fs";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import type { ProjectInstructionSource } from "@velmora/shared/types/agent-runtime.ts";
-import { isPathWithinRoot } from "../adapters/context/guarded-path.ts";
+import { isPathWithinRoot } from "../files/real-path.ts";
 
 export interface ProjectInstructionManifest {
   /** With every link resolved. */

@@ -4,7 +4,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { extname, isAbsolute, join } from "node:path";
 import type { AttachmentRecord, SaveAttachmentInput } from "@velmora/shared/types/chat.ts";
-import { isPathWithinRoot, resolveGuardedRealPath } from "../adapters/context/guarded-path.ts";
+import { isPathWithinRoot, resolveGuardedRealPath } from "../files/real-path.ts";
 import { getAttachmentsDir, getConfigDir, getConversationAttachmentsDir } from "../storage/config-paths.ts";
 import { requireFolderName } from "../storage/folder-name.ts";
 

@@ -9,7 +9,7 @@ import type {
   SaveFilesToWorkspaceInput,
 } from "@velmora/shared/types/files.ts";
 import type { AgentWorkspace, ProjectRootStatus } from "@velmora/shared/types/workspace.ts";
-import { isPathWithinRoot } from "../adapters/context/guarded-path.ts";
+import { isPathWithinRoot } from "../files/real-path.ts";
 import { getAgentSessionWorkspacePath } from "../storage/config-paths.ts";
 import { requireFolderName } from "../storage/folder-name.ts";
 import { fsErrorCode } from "../storage/fs-retry.ts";
@@ -104,8 +104,9 @@ function resolveSafeWorkspaceFilePath(folder: string, name: string): string {
 /** "report.pdf", then "report-1.pdf", "report-2.pdf" and so on. */
 function numberedName(name: string, count: number): string {
   if (count === 0) return name;
+  const start = Math.max(name.lastIndexOf("/"), name.lastIndexOf("\\")) + 1;
   const dot = name.lastIndexOf(".");
-  const end = dot > 0 ? dot : name.length;
+  const end = dot > start ? dot : name.length;
   return `${name.slice(0, end)}-${count}${name.slice(end)}`;
 }
 

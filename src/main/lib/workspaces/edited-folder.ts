@@ -3,7 +3,7 @@
 import { closeSync, mkdirSync, openSync, readdirSync, readFileSync, readSync, statSync } from "node:fs";
 import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
-import { isPathWithinRoot, resolveGuardedRealPath } from "../adapters/context/guarded-path.ts";
+import { isPathWithinRoot, resolveGuardedRealPath } from "../files/real-path.ts";
 import { replaceTextFile } from "../storage/edited-file.ts";
 
 const FILE_SIZE_LIMIT = 10 * 1024 * 1024;

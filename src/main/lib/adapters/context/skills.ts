@@ -4,9 +4,9 @@ import { readFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { parseSkillFrontmatter } from "@velmora/shared/utils/skill-front-matter.ts";
+import { isPathWithinRoot, resolveGuardedRealPath } from "../../files/real-path.ts";
 import { hasSkillEntry, listSkillSlugs } from "../../skills/skill-folders.ts";
 import type { ResourceDiagnostic, ResourceLoader, Skill } from "../agent-loop.ts";
-import { isPathWithinRoot, resolveGuardedRealPath } from "./guarded-path.ts";
 
 const SKILL_COMMAND_PATTERN = /\/skill:([A-Za-z0-9][A-Za-z0-9._-]*)/g;
 const FRONT_MATTER = /^---[ \t]*\r?\n(?:[\s\S]*?\r?\n)?(?:---|\.\.\.)[ \t]*(?:\r?\n\s*|$)/;

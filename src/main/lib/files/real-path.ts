@@ -1,6 +1,15 @@
-// The real location of a path, for the question whether it lies inside a folder: no link can lead it out unnoticed.
+// Where paths really lead, for the question whether one lies inside a folder: no link can lead it out unnoticed.
 import { lstatSync, realpathSync } from "node:fs";
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+
+/** The system's own answer, which on macOS and Windows has the letters as they stand on the disk. */
+export function realPath(path: string): string | undefined {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return undefined;
+  }
+}
 
 /** With every link resolved. Of a path that doesn't exist yet, its nearest existing parent is resolved. */
 export function resolveGuardedRealPath(path: string): string {
