@@ -7,7 +7,7 @@ import { type ModelServer, type ScriptedStep, startModelServer } from "../../ser
 import { utility } from "../../src/host/utility/utility.ts";
 import { PiUtilityAdapter } from "../../src/main/lib/adapters/pi-utility-adapter.ts";
 import { openTestWorld } from "../../src/main/lib/orchestrator/test-agent-services.ts";
-import { updateUserProfile } from "../../src/main/lib/prompts/user-profile.ts";
+import { updateUserProfile } from "../../src/main/lib/settings/user-profile.ts";
 import { resolveAgentSkillPaths } from "../../src/main/lib/skills/run-skills.ts";
 import { toggleWorkspaceSkill } from "../../src/main/lib/skills/workspace-skills.ts";
 import { buildPiMcpTools, disposePiMcpConnections } from "../../src/main/lib/tools/mcp-tools.ts";

@@ -1,5 +1,5 @@
 // Requests about the person's name and picture.
-import { getUserProfile, updateUserProfile } from "../lib/prompts/user-profile.ts";
+import { getUserProfile, updateUserProfile } from "../lib/settings/user-profile.ts";
 import type { Handlers } from "./handlers.ts";
 
 export const userProfileHandlers = (): Handlers<"user-profile:get" | "user-profile:update"> => ({

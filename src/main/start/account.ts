@@ -4,7 +4,7 @@ import { initializePersonalDesktop } from "../../personal/desktop-account.ts";
 import * as channelCredentials from "../lib/models/channel-credentials.ts";
 import * as channelManager from "../lib/models/channel-manager.ts";
 import type { OfficialModelAuthorizer } from "../lib/orchestrator/agent-services.ts";
-import { getUserProfile, updateUserProfile } from "../lib/prompts/user-profile.ts";
+import { getUserProfile, updateUserProfile } from "../lib/settings/user-profile.ts";
 import { seedDefaultSkills } from "../lib/storage/default-skills.ts";
 import type { StartContext } from "./start-context.ts";
 

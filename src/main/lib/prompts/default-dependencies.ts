@@ -1,4 +1,6 @@
 // How the builders of prompts read the person's data.
+
+import { getUserProfile } from "../settings/user-profile.ts";
 import { isSkillLibraryMigrated } from "../skills/library-state.ts";
 import { getSdkConfigDir, getSkillLibrarySkillsDir } from "../storage/config-paths.ts";
 import { readWorkspaceProjectFile } from "../workspaces/project-file.ts";
@@ -6,7 +8,6 @@ import { getAgentWorkspaceBySlug, resolveProjectFilesPath } from "../workspaces/
 import { getWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
 import { getAgentWorkspacesRoot } from "../workspaces/workspace-paths.ts";
 import type { PromptBuilderDependencies } from "./prompt-contracts.ts";
-import { getUserProfile } from "./user-profile.ts";
 
 export const defaultDependencies: PromptBuilderDependencies = {
   getUserProfile,

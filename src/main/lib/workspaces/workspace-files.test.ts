@@ -12,7 +12,7 @@ import {
 } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { getUserProfile, updateUserProfile } from "../prompts/user-profile.ts";
+import { getUserProfile, updateUserProfile } from "../settings/user-profile.ts";
 import { getWorkspaceDisabledLibrarySkills, setWorkspaceLibrarySkillEnabled } from "../skills/library-choice.ts";
 import { ensureSkillLibraryForActiveScope } from "../skills/library-setup.ts";
 import { createLibrarySkill, listLibrarySkills } from "../skills/library-store.ts";
