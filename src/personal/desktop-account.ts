@@ -1,6 +1,6 @@
 // The account of this launch. At start it signs in with the saved login, moves every store into the account's data folder
 // and makes the account's models usable; then it serves the rest of the core. Another account means another launch.
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { PersonalCatalogModel, PersonalUser } from "@velmora/shared/types/personal.ts";
 import { DEFAULT_USER_NAME, type UserProfile } from "@velmora/shared/types/user-profile.ts";
@@ -12,6 +12,7 @@ import {
   getDefaultSkillsDir,
 } from "../main/lib/storage/config-paths.ts";
 import { dataPathsBelow } from "../main/lib/storage/data-paths.ts";
+import { replaceTextFile } from "../main/lib/storage/edited-file.ts";
 import { migrateLegacySessionRecords } from "../main/lib/storage/legacy-data-names.ts";
 import { Account } from "./account.ts";
 import type { FailedApiRequest, SendOptions } from "./central-session.ts";
@@ -143,7 +144,7 @@ function pointSkillsTo(folder: string): void {
     if (!existsSync(file)) continue;
     const text = readFileSync(file, "utf8");
     const pointed = text.replace(OLD_FOLDER, () => folder);
-    if (pointed !== text) writeFileSync(file, pointed);
+    if (pointed !== text) replaceTextFile(file, pointed);
   }
 }
 
