@@ -16,6 +16,7 @@ import {
   type ServerResponse,
 } from "node:http";
 import type { AddressInfo } from "node:net";
+import { sendJson } from "../http.ts";
 import {
   errorBody,
   errorEvent,
@@ -141,11 +142,6 @@ export function pauseWhileOpen(response: ServerResponse, ms: number): Promise<vo
     const timer = setTimeout(done, ms);
     response.on("close", done);
   });
-}
-
-function sendJson(response: ServerResponse, status: number, body: unknown, headers: ModelStep["headers"]): void {
-  response.writeHead(status, { "content-type": "application/json", ...headers });
-  response.end(JSON.stringify(body));
 }
 
 async function readRequest(incoming: IncomingMessage, response: ServerResponse): Promise<ModelRequest> {

@@ -2,6 +2,7 @@
 // signed-in account and every caller sees the last change. All calls are synchronous: a page may save while it unloads.
 import { existsSync } from "node:fs";
 import { type AppSettings, createDefaultSettings } from "@velmora/shared/types/settings.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getActiveAgentDataScopeKey, getAgentProfileSettingsPath, getSettingsPath } from "../storage/config-paths.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 
@@ -71,8 +72,4 @@ function dropRetired(settings: StoredSettings): StoredSettings {
   if (!isRecord(kept.voiceDictation)) return kept;
   const { accessToken: __, ...voiceDictation } = kept.voiceDictation;
   return { ...kept, voiceDictation };
-}
-
-function isRecord(value: unknown): value is StoredSettings {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
