@@ -8,7 +8,7 @@ import { isPathWithinRoot, resolveGuardedRealPath } from "../files/real-path.ts"
 import { getAttachmentsDir, getConfigDir, getConversationAttachmentsDir } from "../storage/config-paths.ts";
 import { requireFolderName } from "../storage/folder-name.ts";
 
-/** The same for files that are read into memory. */
+/** Of a file that people attach, choose or drop: all of it passes through memory. */
 export const MAX_FILE_BYTES = 100 * 1024 * 1024;
 
 export function saveAttachment(input: SaveAttachmentInput): { attachment: AttachmentRecord } {

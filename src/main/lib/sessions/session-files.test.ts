@@ -78,13 +78,18 @@ test("dropped files never replace others, and their names never lead out", async
     getLocalProjectRootStatus: async () => "missing" as const,
   };
   const file = (filename: string, text = filename) => ({ filename, data: toBase64(text) });
-  const names = ["report.pdf", "report.pdf", "img/a.png", ".env", ".env", "archive.tar.gz", "archive.tar.gz"];
-  const expected = ["report.pdf", "report-1.pdf", "img/a.png", ".env", ".env-1", "archive.tar.gz", "archive.tar-1.gz"];
-  const inSession = { workspaceSlug: workspace.slug, sessionId: "s1", files: names.map((name) => file(name)) };
+  const names = ["report.pdf", "img/a.png", "img/.env", "archive.tar.gz", "v1.0/README"];
+  const numbered = ["report-1.pdf", "img/a-1.png", "img/.env-1", "archive.tar-1.gz", "v1.0/README-1"];
+  const expected = [...names, ...numbered];
+  const inSession = {
+    workspaceSlug: workspace.slug,
+    sessionId: "s1",
+    files: [...names, ...names].map((name) => file(name)),
+  };
   expect(saveFilesToAgentSession(inSession).map(({ filename }) => filename)).toEqual(expected);
   const saved = await saveFilesToWorkspaceFiles(inSession, needs);
   expect(saved.map(({ filename }) => filename)).toEqual(expected);
-  expect(readFileSync(saved[1]!.targetPath, "utf8")).toBe("report.pdf");
+  expect(readFileSync(saved[names.length]!.targetPath, "utf8")).toBe("report.pdf");
 
   for (const name of ["../a", "a/../../b", "/etc/a", "C:\\a", "..\\a", "", "."]) {
     const input = { ...inSession, files: [file("new.txt"), file(name)] };
