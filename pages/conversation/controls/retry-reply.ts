@@ -11,6 +11,7 @@ import { agentSessionsAtom } from "../../shell/state/sessions.ts";
 import { openTabAtom } from "../../shell/tabs/navigation.ts";
 import { extractMentionTokens } from "../composer/mention-tokens.ts";
 import { changeHistory, loadSessionHistory, sessionHistoryAtomFamily } from "../history.ts";
+import { returnToComposer } from "../sending/composer-content.ts";
 import { beginRun, runInput, startRun } from "../sending/start-run.ts";
 import { syncWithCore } from "../sending/sync-with-core.ts";
 import { getMessageText, isRealUserMessage } from "../turns/message-text.ts";
@@ -35,6 +36,7 @@ export async function retryLastMessage(store: Store, sessionId: string, errorUui
   }
 
   const startedAt = Date.now();
+  const wasStopped = store.get(stoppedByUserAtom).has(sessionId);
   batch(store, (get, set) => {
     changeHistory({ get, set }, sessionId, (all) => dropErroredAssistantMessage(all, errorUuid));
     set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
@@ -47,7 +49,10 @@ export async function retryLastMessage(store: Store, sessionId: string, errorUui
   } catch (error) {
     console.error("[AgentView] 重试失败:", error);
     toast.error("未能重试", { description: getIpcErrorMessage(error, "请稍后再试") });
-    store.set(runtime, (state) => (state?.startedAt === startedAt ? before : state));
+    batch(store, (_get, set) => {
+      set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, wasStopped));
+      set(runtime, (state) => (state?.startedAt === startedAt ? before : state));
+    });
     await Promise.all([syncWithCore(store, sessionId), loadSessionHistory(store, sessionId)]);
   }
 }
@@ -72,7 +77,10 @@ export async function retryInNewSession(store: Store, sessionId: string): Promis
       { ...work, sessionId: session.id, record: session, isInterrupted: false },
       { userMessage: text, rawUserMessage: text, mentionedSessionIds: [sessionId] },
     );
-    if (!outcome.isTaken) throw new Error(outcome.reason);
+    if (!outcome.isTaken) {
+      batch(store, (get, set) => returnToComposer({ get, set }, session.id, { text, attachments: [] }));
+      throw new Error(outcome.reason);
+    }
   } catch (error) {
     console.error("[AgentView] 在新会话中重试失败:", error);
     toast.error("未能在新工作中继续", { description: getIpcErrorMessage(error, "请稍后再试") });

@@ -84,6 +84,11 @@ export async function syncQueue(store: Store, sessionId: string): Promise<void> 
     waiting = await pageBridge.getQueuedAgentMessages(sessionId);
   } catch (error) {
     console.error("[AgentView] 读取队列失败:", error);
+    toast.error("排队的消息没能读取", {
+      id: `queue-${sessionId}`,
+      description: "它们仍然保存在本机。",
+      action: { label: "重新读取", onClick: () => void syncQueue(store, sessionId) },
+    });
     return;
   }
   batch(store, (get, set) => {

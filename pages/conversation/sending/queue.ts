@@ -20,7 +20,7 @@ import { reorderQueuedMessages, withoutQueuedMessage } from "../composer/queued-
 import { type ReadyWork, readyWork } from "../work.ts";
 import { returnToComposer, toComposerContent } from "./composer-content.ts";
 import { composeMessage } from "./outgoing-message.ts";
-import { letQueueGoOn } from "./queue-rest.ts";
+import { letQueueGoOn, letQueueRest } from "./queue-rest.ts";
 import { createLocalUserMessage, runInput } from "./start-run.ts";
 
 type Cells = { get: Getter; set: Setter };
@@ -66,12 +66,17 @@ export async function dispatchQueuedMessage(
   message: QueuedMessage,
 ): Promise<AgentSubmitResult["disposition"]> {
   const { sessionId } = work;
-  batch(store, (_get, set) => {
+  const wasStopped = store.get(stoppedByUserAtom).has(sessionId);
+  batch(store, (get, set) => {
     set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, false));
     set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
+    letQueueRest({ get, set }, sessionId);
   });
   const { running: interrupt } = store.get(sessionRunningAtomFamily(sessionId));
-  const disposition = await submitMessage(work, message, { dispatch: "now", interrupt });
+  const disposition = await submitMessage(work, message, { dispatch: "now", interrupt }).catch((error) => {
+    store.set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, wasStopped));
+    throw error;
+  });
   batch(store, (get, set) => {
     const queue = queuedMessagesAtomFamily(sessionId);
     if (disposition === "queued") {

@@ -33,6 +33,7 @@ export async function startRun(store: Store, work: ReadyWork, order: RunOrder): 
   const runtime = sessionRuntimeAtomFamily(sessionId);
   const before = store.get(runtime);
   const wasDraft = store.get(draftSessionIdsAtom).has(sessionId);
+  const wasStopped = store.get(stoppedByUserAtom).has(sessionId);
   batch(store, (get, set) => {
     set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
     set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, false));
@@ -44,6 +45,7 @@ export async function startRun(store: Store, work: ReadyWork, order: RunOrder): 
   if (!outcome.isTaken) {
     batch(store, (get, set) => {
       set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
+      set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, wasStopped));
       set(draftSessionIdsAtom, (ids) => (wasDraft ? setMember(ids, sessionId, true) : ids));
       set(runtime, (state) => (state?.startedAt === startedAt ? before : state));
       takeBack({ get, set }, sessionId, uuid);
