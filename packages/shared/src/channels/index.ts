@@ -1,6 +1,5 @@
 // Every exchange between a page and the core, by channel name. The core's registration, the page bridge and the pages take
 // their types from here: each family declares its channels once, in the file of its name.
-
 import type { AgentEvents, AgentRequests } from "./agent.ts";
 import type { AgentMarketRequests } from "./agent-market.ts";
 import type { AppIconRequests } from "./app-icon.ts";

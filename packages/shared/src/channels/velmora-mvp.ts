@@ -1,6 +1,5 @@
 // The few names of the team edition that this edition uses. Nothing answers the requests, so each one rejects, and pages
 // take that as data that isn't available.
-
 import type { VelmoraMvpIssue } from "../types/project-issue.ts";
 
 export const VELMORA_MVP_IPC_CHANNELS = {

@@ -1,6 +1,5 @@
 // What the rest of the core uses of agent runs: request handlers, bots, automations, delegation and the phone. Made and
 // connected by `connectAgentServices`.
-
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type {

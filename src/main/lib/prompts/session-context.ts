@@ -3,7 +3,7 @@
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
-import { hasToolResult } from "../orchestrator/run-stages/active-run.ts";
+import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import {
   buildCurrentSessionHistoryInstruction,
   buildReferencedSessionsHistoryInstruction,

@@ -1,5 +1,4 @@
 // Sends one title prompt to a channel's model, through the user's proxy where there is one.
-
 import { resolveTitleBaseUrl } from "@velmora/core/providers/base-urls.ts";
 import { getAdapter } from "@velmora/core/providers/registry.ts";
 import { fetchTitle } from "@velmora/core/providers/title-request.ts";

@@ -1,5 +1,4 @@
 // The MCP servers of a workspace, in its "mcp.json". Entries may hold passwords and keys, so only the owner can read it.
-
 import { mkdirSync } from "node:fs";
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
 import type { WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";

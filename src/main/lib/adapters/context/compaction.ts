@@ -1,6 +1,5 @@
 // Compacting the context of a run: at the agent's own request, after which the run goes on by itself, and the test whether a
 // failed request was simply too long.
-
 import { AGENT_RUNTIME_LABEL } from "@velmora/shared/config/agent-runtime.ts";
 import type { SDKResultMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import { isPromptTooLongError } from "@velmora/shared/utils/error-patterns.ts";

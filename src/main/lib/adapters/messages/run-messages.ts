@@ -139,14 +139,6 @@ export function isAbortedAssistantMessage(message: unknown): message is Assistan
   return isAssistantPiMessage(message) && message.stopReason === "aborted";
 }
 
-export function hasToolResult(message: SDKMessage): boolean {
-  return (
-    message.type === "user" &&
-    Array.isArray(message.message.content) &&
-    message.message.content.some((block) => block.type === "tool_result")
-  );
-}
-
 interface PiToolResult {
   content: unknown;
   details?: unknown;

@@ -1,6 +1,5 @@
 // How the agent loop's own tools appear outside of it: under which name they are shown and approved, which members
 // their input then carries, and how an approved input becomes the tool's own again.
-
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 
 type ToolInput = Record<string, unknown>;

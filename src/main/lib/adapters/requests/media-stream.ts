@@ -1,6 +1,5 @@
 // The layer around each model request that decides about its pictures: which of them travel, which are looked at first, and
 // that all of them travel as links.
-
 import {
   ImageAnalysisPaused,
   type ImageAnalysisProgress,

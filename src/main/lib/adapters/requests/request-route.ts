@@ -1,5 +1,4 @@
 // The way that the model requests of one run take: through the run's own proxy, or directly.
-
 import type { AgentQueryInput } from "../../run/agent-adapter.ts";
 import type { StreamFn } from "../agent-loop.ts";
 

@@ -1,14 +1,10 @@
 // A run in progress: what it has produced since its last save, the message that is being written, and the mode in which
 // its tools are judged.
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
-import type {
-  SDKAssistantDeltaMessage,
-  SDKAssistantMessage,
-  SDKMessage,
-  SDKUserMessage,
-} from "@velmora/shared/types/agent-message.ts";
+import type { SDKAssistantDeltaMessage, SDKAssistantMessage, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { applyAssistantDeltasToPreview } from "@velmora/shared/utils/assistant-preview.ts";
 import { isPersistableSDKSystemMessage } from "@velmora/shared/utils/compact-status.ts";
+import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import type { SessionTranscripts } from "../../sessions/session-store.ts";
 
 export interface RunIdentity {
@@ -137,10 +133,6 @@ export function persistSDKMessages(
   const lines = messages.filter(belongsInTranscript).map(stamp);
   if (beforeMessage) transcripts.insertSDKMessagesBefore(sessionId, beforeMessage, lines);
   else transcripts.appendSDKMessages(sessionId, lines);
-}
-
-export function hasToolResult({ message }: SDKUserMessage): boolean {
-  return Array.isArray(message?.content) && message.content.some((block) => block.type === "tool_result");
 }
 
 const VISIBLE_TASK_SUBTYPES: readonly string[] = ["task_started", "task_progress", "task_notification"];

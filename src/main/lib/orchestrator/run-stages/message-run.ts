@@ -5,10 +5,11 @@ import { VELMORA_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/permissi
 import type { SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { TypedError } from "@velmora/shared/types/typed-error.ts";
+import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import { isAgentMarketPreviewEnabled } from "../../settings/settings-service.ts";
 import type { RunServices } from "../run-services.ts";
-import { ActiveRun, hasToolResult, persistSDKMessages, type RunIdentity } from "./active-run.ts";
+import { ActiveRun, persistSDKMessages, type RunIdentity } from "./active-run.ts";
 import { executeRun } from "./execute-run.ts";
 import { checkBeforeRun, PreflightError } from "./preflight.ts";
 import { preflightErrors } from "./preflight-errors.ts";

@@ -3,7 +3,8 @@ import { setImmediate } from "node:timers/promises";
 import type { SDKAssistantMessage, SDKMessage, SDKResultMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentStreamPayload, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { collectSkillActivations, type SkillCollectionOptions } from "@velmora/shared/utils/skill-activations.ts";
-import { type ActiveRun, belongsInTranscript, hasToolResult, isVisibleRunMessage } from "./active-run.ts";
+import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
+import { type ActiveRun, belongsInTranscript, isVisibleRunMessage } from "./active-run.ts";
 
 /** After a result the query should end by itself. If it doesn't, it is left behind. */
 const RESULT_DRAIN_TIMEOUT_MS = 2_000;
