@@ -85,7 +85,7 @@ describe("the work list, by keyboard alone", () => {
     expect(await row("survey").count()).toBe(1);
   });
 
-  it("takes no half-typed Chinese for a project's name", async () => {
+  it("takes no half-typed Chinese for a project's name, and goes on in the new project's first work", async () => {
     await open();
     await page.getByLabel("管理项目").click();
     await page.getByLabel("新建空白项目").click();
@@ -96,6 +96,8 @@ describe("the work list, by keyboard alone", () => {
     expect(await page.evaluate(() => fakeCore.data.workspaces.length)).toBe(5);
     await page.keyboard.press("Enter");
     await page.getByRole("region", { name: "新项目" }).waitFor();
+    await page.getByLabel("新建空白项目").waitFor({ state: "detached" });
+    await page.locator('[aria-label="交代工作"]:focus').waitFor();
   });
 });
 

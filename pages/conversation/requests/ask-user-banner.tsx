@@ -34,7 +34,8 @@ export function AskUserBanner({ sessionId, agentName = "Velmora Agent", embedded
   });
   const advance = useAdvance(requestId);
   const keys = useRef<CardKeys>(null);
-  useCardKeys(sessionId, "question", { requestId, isEmbedded: embedded }, (key) => keys.current?.(key) ?? false);
+  const place = { requestId, isEmbedded: embedded };
+  const hasKeys = useCardKeys(sessionId, "question", place, (key) => keys.current?.(key) ?? false);
 
   const index = Math.max(0, Math.min(draft.activeTab, questions.length - 1));
   const question = questions[index];
@@ -52,6 +53,7 @@ export function AskUserBanner({ sessionId, agentName = "Velmora Agent", embedded
   };
   return (
     <RequestCard
+      step={hasKeys ? `${requestId} ${index}` : undefined}
       icon={<MessageCircleQuestion className="text-accent" />}
       title={`${agentName} 需要你的输入`}
       waiting={others.length}

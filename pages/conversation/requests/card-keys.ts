@@ -45,12 +45,13 @@ const TYPING_PAUSE_MS = 500;
 /** True for a key that the card has used. */
 export type CardKeys = (key: string) => boolean;
 
+/** Gives whether the keys are the card's. */
 export function useCardKeys(
   sessionId: string,
   kind: CardKind,
   { requestId, isEmbedded }: { requestId: string; isEmbedded: boolean },
   onKey: CardKeys,
-): void {
+): boolean {
   const store = useStore();
   const hasKeys = useAtomValue(cardWithKeysAtomFamily(sessionId)) === kind && !isEmbedded;
   const answer = useEffectEvent(onKey);
@@ -67,4 +68,5 @@ export function useCardKeys(
     document.addEventListener("keydown", onKeyDown);
     return () => document.removeEventListener("keydown", onKeyDown);
   }, [store, sessionId, kind, hasKeys, requestId]);
+  return hasKeys;
 }

@@ -43,7 +43,7 @@ function PermissionCard({ sessionId, embedded, request, waiting }: PermissionCar
   });
   const answer = (behavior: PermissionBehavior, alwaysAllow = false) =>
     void respond(requestId, () => pageBridge.respondPermission({ requestId, behavior, alwaysAllow }));
-  useCardKeys(sessionId, "permission", { requestId, isEmbedded: embedded }, (key) => {
+  const hasKeys = useCardKeys(sessionId, "permission", { requestId, isEmbedded: embedded }, (key) => {
     if (key === "Enter") answer("allow");
     return key === "Enter";
   });
@@ -51,6 +51,7 @@ function PermissionCard({ sessionId, embedded, request, waiting }: PermissionCar
   const { code, line } = describeCall(request);
   return (
     <RequestCard
+      step={hasKeys ? requestId : undefined}
       {...FACES[dangerLevel]}
       waiting={waiting}
       aside={<code className="truncate font-mono text-ink-soft text-xs">{formatToolName(request)}</code>}

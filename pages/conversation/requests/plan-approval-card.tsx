@@ -82,7 +82,7 @@ function PlanCard({ sessionId, embedded, previewSessionId, request, waiting }: P
     choices.current?.querySelectorAll("button")[index]?.focus();
     setHighlighted(index);
   };
-  useCardKeys(sessionId, "plan", { requestId, isEmbedded: embedded }, (key) => {
+  const hasKeys = useCardKeys(sessionId, "plan", { requestId, isEmbedded: embedded }, (key) => {
     if (key === "ArrowDown" || key === "ArrowUp") move(key === "ArrowDown" ? 1 : -1);
     else if (key === "Enter") highlighted !== null && choose(highlighted);
     else if (/^[1-3]$/.test(key)) choose(Number(key) - 1);
@@ -92,6 +92,7 @@ function PlanCard({ sessionId, embedded, previewSessionId, request, waiting }: P
 
   return (
     <RequestCard
+      step={hasKeys ? `${feedback.isOpen}` : undefined}
       icon={<ListChecks className="text-accent" />}
       title={uiCopy.c066}
       waiting={waiting}
@@ -140,7 +141,10 @@ function PlanCard({ sessionId, embedded, previewSessionId, request, waiting }: P
           >
             <span
               aria-hidden
-              className="grid size-5 shrink-0 place-items-center rounded-full bg-hover text-ink-soft text-xs"
+              className={classNames(
+                "grid size-5 shrink-0 place-items-center rounded-full text-ink-soft text-xs",
+                highlighted === index && feedback.isOpen ? "bg-raised" : "bg-hover",
+              )}
             >
               {index + 1}
             </span>
@@ -207,7 +211,7 @@ function FeedbackField({ value, onChange, isDisabled, onSend, onClose }: Feedbac
         readOnly={isDisabled}
         onChange={({ target }) => onChange(target.value)}
         onKeyDown={onKeyDown}
-        className="field-sizing-content max-h-40 min-h-9 resize-none"
+        className="field-sizing-content max-h-40 min-h-9 resize-none py-[7px]"
       />
       <Button disabled={isDisabled || value.trim() === ""} onClick={onSend}>
         <Send />

@@ -1,11 +1,13 @@
 // The frame that all cards share in which the agent waits for the person: what it is about, how to go on, and a way out.
 import { X } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
 
 interface RequestCardProps {
+  /** What a card that has the keys shows now. Where a change leaves nothing with the focus, the card takes it. */
+  step?: string;
   icon: ReactNode;
   title: string;
   /** How many further requests wait behind this one. */
@@ -22,12 +24,19 @@ interface RequestCardProps {
 }
 
 export function RequestCard(props: RequestCardProps) {
-  const { icon, title, waiting, aside, closeLabel, onClose, children, hint, actions, className } = props;
+  const { step, icon, title, waiting, aside, closeLabel, onClose, children, hint, actions, className } = props;
+  const card = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (step !== undefined && document.activeElement === document.body) card.current?.focus({ preventScroll: true });
+  }, [step]);
   return (
     <section
+      ref={card}
+      tabIndex={-1}
       aria-label={title}
       className={classNames(
         "flex max-h-[min(34rem,62vh)] animate-rise flex-col rounded-xl border border-line bg-raised shadow-xs",
+        "focus-visible:border-ink-soft/50 focus-visible:outline-none",
         className,
       )}
     >

@@ -182,6 +182,22 @@ it("ignores someone who was still writing when the card came", async () => {
   expect(await answers()).toEqual(['{"哪里？":"室内","谁来？":"甲"}']);
 });
 
+it("never leaves the page without a focus: the card takes it, and the composer gets it back", async () => {
+  const card = page.getByRole("region", { name: /需要你的输入|待审批/ }).and(page.locator(":focus"));
+  await ask(QUESTION);
+  await card.waitFor();
+  await press("ArrowDown", "Enter");
+  await page.getByText("谁来？").waitFor();
+  await card.waitFor();
+  await ask(PLAN);
+  await press("Enter");
+  await card.waitFor();
+  await press("3", "Escape");
+  await card.waitFor();
+  await press("2");
+  await page.locator(".ProseMirror:focus").waitFor();
+});
+
 it("keeps the card and says why when an answer or a stop is refused", async () => {
   await ask(PERMISSION);
   await page.evaluate((request) => {

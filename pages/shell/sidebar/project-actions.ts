@@ -45,12 +45,14 @@ export const createProjectAtom = atom(
   },
 );
 
-export const createProjectFromFolderAtom = atom(null, async (_get, set) => {
+/** As above, from a folder that the person chooses. */
+export const createProjectFromFolderAtom = atom(null, async (_get, set): Promise<boolean> => {
   try {
     const folder = await pageBridge.openFolderDialog();
-    if (folder) await set(createProjectAtom, folder.name, folder.path);
+    return folder !== null && (await set(createProjectAtom, folder.name, folder.path));
   } catch (error) {
     toast.error(getIpcErrorMessage(error, "选择项目文件夹失败"));
+    return false;
   }
 });
 

@@ -1,7 +1,7 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { ChevronDown, FolderCog, Search, SquarePen, X } from "lucide-react";
-import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { Button } from "../../ui/button.tsx";
 import {
   DropdownMenu,
@@ -23,6 +23,7 @@ import {
   draftSessionIdsAtom,
   workspacesAtom,
 } from "../state/sessions.ts";
+import { FOCUS_INPUT_EVENT } from "../tabs/composer-focus.ts";
 import { createWorkAtom } from "../tabs/create-work.ts";
 import { openTabAtom } from "../tabs/navigation.ts";
 import { MoveSessionDialog } from "./move-session-dialog.tsx";
@@ -98,9 +99,15 @@ export function WorkList() {
     },
     [createWork, showGroup],
   );
+  const searchButton = useRef<HTMLButtonElement>(null);
   const toggleSearch = () => {
     if (isSearching) setFilter("");
     setSearching(!isSearching);
+  };
+  const onSearchKey = ({ key, nativeEvent }: KeyboardEvent) => {
+    if (key !== "Escape" || nativeEvent.isComposing) return;
+    toggleSearch();
+    searchButton.current?.focus();
   };
   const closeDialog = () => setDialog(null);
 
@@ -131,6 +138,7 @@ export function WorkList() {
             新工作
           </Button>
           <Button
+            ref={searchButton}
             variant="ghost"
             className="h-8 px-2.5 font-normal text-xs"
             aria-label="查找项目或工作"
@@ -150,7 +158,7 @@ export function WorkList() {
               autoFocus
               value={filter}
               onChange={(event) => setFilter(event.target.value)}
-              onKeyDown={(event) => event.key === "Escape" && !event.nativeEvent.isComposing && toggleSearch()}
+              onKeyDown={onSearchKey}
             />
             {filter && (
               <Button
@@ -172,16 +180,7 @@ export function WorkList() {
               <div className="sticky top-0 z-1 flex h-8 items-center gap-0.5 bg-side pl-2">
                 <h2 className="flex-1 px-1.5 text-ink-soft text-xs">{isArchived ? "已归档" : "项目与工作"}</h2>
                 <ScopeMenu isArchived={isArchived} archivedCount={archivedCount} onChange={setArchived} />
-                <Popover>
-                  <PopoverTrigger asChild>
-                    <Button variant="ghost" size="icon-sm" className="size-6" aria-label="管理项目" title="管理项目">
-                      <FolderCog />
-                    </Button>
-                  </PopoverTrigger>
-                  <PopoverContent align="start" className="w-76">
-                    <WorkspaceSelector />
-                  </PopoverContent>
-                </Popover>
+                <ProjectManager />
               </div>
               <div className="flex flex-col gap-1 pb-3 pl-2">
                 {drawnGroups.map(({ group, entries, isExpanded }) => (
@@ -223,6 +222,43 @@ export function WorkList() {
         />
       )}
     </>
+  );
+}
+
+/** Whoever has made a project goes on in its first work. */
+function ProjectManager() {
+  const [isOpen, setOpen] = useState(false);
+  const goesOn = useRef(false);
+  return (
+    <Popover
+      open={isOpen}
+      onOpenChange={(open) => {
+        goesOn.current = false;
+        setOpen(open);
+      }}
+    >
+      <PopoverTrigger asChild>
+        <Button variant="ghost" size="icon-sm" className="size-6" aria-label="管理项目" title="管理项目">
+          <FolderCog />
+        </Button>
+      </PopoverTrigger>
+      <PopoverContent
+        align="start"
+        className="w-76"
+        onCloseAutoFocus={(event) => {
+          if (!goesOn.current) return;
+          event.preventDefault();
+          window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT));
+        }}
+      >
+        <WorkspaceSelector
+          onCreated={() => {
+            goesOn.current = true;
+            setOpen(false);
+          }}
+        />
+      </PopoverContent>
+    </Popover>
   );
 }
 

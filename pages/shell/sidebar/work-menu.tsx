@@ -34,8 +34,9 @@ interface WorkMenusProps {
 export function WorkMenus({ children, ...actions }: WorkMenusProps) {
   const sessions = useAtomValue(sessionsByIdAtom);
   const [sessionId, setSessionId] = useState("");
-  const [button, setButton] = useState<HTMLElement | null>(null);
+  const [isOpen, setIsOpen] = useState(false);
   const opener = useRef<HTMLElement | null>(null);
+  const [place, setPlace] = useState<DOMRect>();
   const session = sessions.get(sessionId);
 
   const findWork = (target: EventTarget) => {
@@ -48,13 +49,13 @@ export function WorkMenus({ children, ...actions }: WorkMenusProps) {
     if (!pressed || !findWork(pressed)) return;
     pressed.setAttribute("aria-expanded", "true");
     opener.current = pressed;
-    setButton(pressed);
+    setPlace(pressed.getBoundingClientRect());
+    setIsOpen(true);
   };
   const closeButtonMenu = () => {
-    button?.removeAttribute("aria-expanded");
-    setButton(null);
+    opener.current?.removeAttribute("aria-expanded");
+    setIsOpen(false);
   };
-  const place = button?.getBoundingClientRect();
 
   return (
     <ContextMenu>
@@ -72,7 +73,7 @@ export function WorkMenus({ children, ...actions }: WorkMenusProps) {
           <WorkMenuItems session={session} Item={ContextMenuItem} Separator={ContextMenuSeparator} {...actions} />
         </ContextMenuContent>
       )}
-      <DropdownMenu open={place !== undefined} onOpenChange={closeButtonMenu}>
+      <DropdownMenu open={isOpen} onOpenChange={closeButtonMenu}>
         <DropdownMenuTrigger asChild>
           <span
             aria-hidden

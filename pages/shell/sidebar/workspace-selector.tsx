@@ -31,8 +31,13 @@ import { ProjectRootBadge } from "./project-root-badge.tsx";
 
 const LIST_HEIGHT = { smallest: 80, largest: 400 };
 
+interface WorkspaceSelectorProps {
+  /** A project was made, and its first work is open. */
+  onCreated?: () => void;
+}
+
 /** The list of projects: choose, make, rename, order and delete. */
-export function WorkspaceSelector() {
+export function WorkspaceSelector({ onCreated }: WorkspaceSelectorProps) {
   const workspaces = useAtomValue(workspacesAtom);
   const [isAdding, setAdding] = useState(false);
   const [editedId, setEditedId] = useState<string | null>(null);
@@ -65,7 +70,7 @@ export function WorkspaceSelector() {
           size="icon-sm"
           title="从本地文件夹创建项目"
           aria-label="从本地文件夹创建项目"
-          onClick={() => createFromFolder()}
+          onClick={async () => (await createFromFolder()) && onCreated?.()}
         >
           <FolderPlus />
         </Button>
@@ -110,7 +115,7 @@ export function WorkspaceSelector() {
           <NameField
             label="新项目名称"
             placeholder="项目名称..."
-            onCommit={(name) => createProject(name)}
+            onCommit={async (name) => (await createProject(name)) && onCreated?.()}
             onEnd={() => setAdding(false)}
           />
         </div>

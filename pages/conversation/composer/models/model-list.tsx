@@ -5,7 +5,7 @@ import {
   RECOMMENDED_MODEL_ID,
 } from "@velmora/shared/utils/model-recommendations.ts";
 import { Check } from "lucide-react";
-import { type KeyboardEvent, useState } from "react";
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import { classNames } from "../../../ui/class-names.ts";
 import { ModelLogo } from "../../../ui/model-logo.tsx";
 import { MODEL_FAMILY_LABELS, type ModelEntry, matchesModelSearch } from "./model-entries.ts";
@@ -22,6 +22,12 @@ const ALL = "all";
 export function ModelList({ models, search, selectedId, onSelect }: ModelListProps) {
   const [family, setFamily] = useState(ALL);
   const [isComplete, setIsComplete] = useState(false);
+  const section = useRef<HTMLElement>(null);
+  // It stands above its button: a list that became shorter would take the search field away from whoever writes in it.
+  useLayoutEffect(() => {
+    const { style, offsetHeight } = section.current!;
+    style.minHeight = `${offsetHeight}px`;
+  });
   const recommended = listRecommendedModels(models.map((entry) => ({ id: entry.modelId, entry }))).map(
     ({ entry }) => entry,
   );
@@ -51,7 +57,7 @@ export function ModelList({ models, search, selectedId, onSelect }: ModelListPro
       </div>
     );
   return (
-    <section aria-label="个人Velmora云模型" onKeyDown={moveBetweenModels}>
+    <section ref={section} aria-label="个人Velmora云模型" onKeyDown={moveBetweenModels}>
       <p className="px-2 text-ink-soft text-xs">使用个人额度 · 按实际用量计费</p>
       {/* biome-ignore lint/a11y/useSemanticElements: a group of buttons, no fields */}
       <div role="group" aria-label="模型系列" className="flex flex-wrap gap-1 px-1 pt-2 pb-1">

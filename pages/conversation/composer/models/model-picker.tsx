@@ -3,7 +3,7 @@ import { VELMORA_PERMISSION_MODE_CONFIG } from "@velmora/shared/config/permissio
 import { getModelRecommendation } from "@velmora/shared/utils/model-recommendations.ts";
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { ArrowLeft, ChevronDown, ChevronRight } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, type Ref, useEffect, useState } from "react";
 import { processGroupsKeepExpandedAtom } from "../../../shell/state/layout.ts";
 import { modelChannelsAtom, modelPickerOpenAtom } from "../../../shell/state/models.ts";
 import { Button } from "../../../ui/button.tsx";
@@ -132,7 +132,7 @@ function SettingsPanel({ sessionId, onShowModels }: { sessionId: string; onShowM
   const [isAdvanced, setIsAdvanced] = useState(false);
   return (
     <>
-      <SettingRow label="模型" value={modelName ?? "选择模型"} onClick={onShowModels} />
+      <SettingRow label="模型" value={modelName ?? "选择模型"} ref={takeFocus} onClick={onShowModels} />
       <SettingRow
         label="思考设置"
         value={describeReasoning(reasoning)}
@@ -182,12 +182,15 @@ interface SettingRowProps {
   label: string;
   value: string;
   isDisabled?: boolean;
+  ref?: Ref<HTMLButtonElement>;
   onClick(): void;
 }
 
-function SettingRow({ label, value, isDisabled, onClick }: SettingRowProps) {
+const takeFocus = (row: HTMLButtonElement | null) => row?.focus();
+
+function SettingRow({ label, value, isDisabled, ref, onClick }: SettingRowProps) {
   return (
-    <button type="button" disabled={isDisabled} onClick={onClick} className={ROW}>
+    <button ref={ref} type="button" disabled={isDisabled} onClick={onClick} className={ROW}>
       {label}
       <span className="ml-auto truncate text-ink-soft">{value}</span>
       <ChevronRight aria-hidden className="size-4 shrink-0 text-ink-soft" />
