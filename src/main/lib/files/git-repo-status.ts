@@ -10,10 +10,10 @@ export async function getGitRepoStatus(folder: string): Promise<GitRepoStatus | 
   if ((await ask("rev-parse", "--is-inside-work-tree")) !== "true") {
     return { isRepo: false, branch: null, hasChanges: false, remoteUrl: null };
   }
-  return {
-    isRepo: true,
-    branch: await ask("rev-parse", "--abbrev-ref", "HEAD"),
-    hasChanges: (await ask("status", "--porcelain")) !== null,
-    remoteUrl: await ask("config", "--get", "remote.origin.url"),
-  };
+  const [branch, changes, remoteUrl] = await Promise.all([
+    ask("rev-parse", "--abbrev-ref", "HEAD"),
+    ask("status", "--porcelain"),
+    ask("config", "--get", "remote.origin.url"),
+  ]);
+  return { isRepo: true, branch, hasChanges: changes !== null, remoteUrl };
 }

@@ -11,7 +11,8 @@ export function runGitCommand(args: readonly string[], cwd: string, { quiet = fa
       timeout: LIMIT_MS,
       maxBuffer: Number.POSITIVE_INFINITY,
       windowsHide: true,
-      env: { ...process.env, GIT_TERMINAL_PROMPT: "0" },
+      // Without the optional lock, an agent's own Git command never finds the repository in use.
+      env: { ...process.env, GIT_TERMINAL_PROMPT: "0", GIT_OPTIONAL_LOCKS: "0" },
     };
     // Names of files in other scripts come as they are, not as escape sequences.
     execFile("git", ["-c", "core.quotePath=false", ...args], options, (error, stdout, stderr) => {
