@@ -77,6 +77,18 @@ test("on Windows tools are found beside the search path, and Git Bash before WSL
   });
 });
 
+test("the system's own way into WSL is no Git Bash", async () => {
+  const launcher = "C:\\Windows\\System32\\bash.exe";
+  const answers = {
+    "where bash": `${launcher}\r\n`,
+    [`${launcher} --version`]: "GNU bash, version 5.2.21(1)-release (x86_64-pc-linux-gnu)\n",
+    "wsl.exe --list --verbose": wide(wslList),
+  };
+  expect(await initializeRuntime(machine("win32", [launcher], answers))).toMatchObject({
+    shell: { gitBash: { available: false }, wsl: { available: true }, recommended: "wsl" },
+  });
+});
+
 test("the search path of Windows comes from the registry, new folders first", async () => {
   const env = { PATH: "C:\\Windows;C:\\Old\\", ROOT: "C:\\New" };
   const answers = {

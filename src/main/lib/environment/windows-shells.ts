@@ -22,6 +22,9 @@ export async function detectGitBash(machine: Machine): Promise<ToolStatus> {
 
 const unavailable = (error: string): ToolStatus => ({ available: false, version: null, path: null, error });
 
+/** Windows has a program of the same name, which opens the subsystem for Linux. */
+const WSL_LAUNCHER = /\\(?:System32|WindowsApps)\\/i;
+
 const GIT_BASH_PLACES: readonly [string, (machine: Machine) => string[] | Promise<string[]>][] = [
   [
     "常见路径",
@@ -48,8 +51,7 @@ const GIT_BASH_PLACES: readonly [string, (machine: Machine) => string[] | Promis
   [
     "PATH",
     async (machine) => {
-      // The system's own launcher of that name opens the subsystem for Linux.
-      const found = await listOnSearchPath("bash", machine);
+      const found = (await listOnSearchPath("bash", machine)).filter((path) => !WSL_LAUNCHER.test(path));
       return [found.find((path) => path.toLowerCase().includes("git")) ?? found[0] ?? ""];
     },
   ],
