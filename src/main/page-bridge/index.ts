@@ -13,8 +13,10 @@ export default function installBridge(transport: PageTransport): void {
 /** Closes a tab. The browser would close the whole window, unless the page has taken the key. */
 function offerMenuKey({ send }: PageTransport): void {
   addEventListener("keydown", (event) => {
-    const isMenuKey = event.key.toLowerCase() === "w" && (event.ctrlKey || event.metaKey) && !event.altKey;
-    if (event.defaultPrevented || !isMenuKey || event.shiftKey) return;
+    const { key, ctrlKey, metaKey, altKey, shiftKey, defaultPrevented } = event;
+    // Filling a form by itself, the browser sends this event without a key.
+    const isMenuKey = key?.toLowerCase() === "w" && (ctrlKey || metaKey) && !altKey && !shiftKey;
+    if (defaultPrevented || !isMenuKey) return;
     event.preventDefault();
     send("menu:key", []);
   });
