@@ -1,10 +1,11 @@
 // The account of this launch: it keeps its login in one enciphered file, so that the next start is signed in.
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { keepsCredentials } from "@velmora/shared/utils/service-address.ts";
 import type { Secrets } from "../host/host.ts";
 import { renameWithRetry } from "../main/lib/storage/fs-retry.ts";
 import { CentralAccount } from "./central-account.ts";
 import type { CentralSessionOptions, SavedAccountState } from "./central-session.ts";
-import { isBareOrigin, isLoopback } from "./cloud-route.ts";
+import { isBareOrigin } from "./cloud-route.ts";
 
 export interface AccountOptions extends Omit<CentralSessionOptions, "persist" | "remove"> {
   /** Holds the saved login. It lies in the data root: the account's own folder is not known before. */
@@ -15,8 +16,8 @@ export interface AccountOptions extends Omit<CentralSessionOptions, "persist" | 
 /** The service's origin without a trailing slash. Plain http is for development on this machine only. */
 export function serviceOrigin(address: string, installed: boolean): string {
   const url = new URL(address);
-  const isLocal = url.protocol === "http:" && !installed && isLoopback(url);
-  if (url.protocol !== "https:" && !isLocal) throw new Error("个人服务需要 HTTPS 地址");
+  const isSafe = installed ? url.protocol === "https:" : keepsCredentials(url);
+  if (!isSafe) throw new Error("个人服务需要 HTTPS 地址");
   if (!isBareOrigin(url)) throw new Error("中央服务需要不含路径的地址");
   return url.origin;
 }

@@ -1,6 +1,7 @@
 // Which addresses belong to the personal service: its origin, the gateway to the models and the paths of its business
 // API. Everything here computes or refuses; nothing is sent.
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import { isLoopback, keepsCredentials } from "@velmora/shared/utils/service-address.ts";
 
 export interface PersonalPathPrefixes {
   authPathPrefix: string;
@@ -15,12 +16,6 @@ const TEST: PersonalPathPrefixes = {
 const GATEWAY_PATH = `${NORMAL.modelPathPrefix}/v1`;
 const TEST_GATEWAY_PATH = `${TEST.modelPathPrefix}/v1`;
 
-const LOOPBACK_HOSTS = ["127.0.0.1", "localhost", "[::1]"];
-
-export function isLoopback(url: URL): boolean {
-  return LOOPBACK_HOSTS.includes(url.hostname);
-}
-
 /** True for an address that is nothing but scheme, host and port. */
 export function isBareOrigin(url: URL): boolean {
   return isPlain(url) && url.pathname === "/";
@@ -34,7 +29,7 @@ function isPlain({ username, password, search, hash }: URL): boolean {
 export function personalGateway(origin: string, gateway: string = origin + GATEWAY_PATH): string {
   const business = new URL(origin);
   const target = new URL(gateway);
-  if (!isBareOrigin(business) || !(business.protocol === "https:" || isLoopbackHttp(business))) {
+  if (!isBareOrigin(business) || !keepsCredentials(business)) {
     throw new Error("中央业务地址需要不含路径的 HTTPS origin");
   }
   const isKnownPath = target.pathname === GATEWAY_PATH || target.pathname === TEST_GATEWAY_PATH;
@@ -42,10 +37,6 @@ export function personalGateway(origin: string, gateway: string = origin + GATEW
     throw new Error("模型网关必须是配置认可的同源Velmora云地址");
   }
   return target.href;
-}
-
-function isLoopbackHttp(url: URL): boolean {
-  return url.protocol === "http:" && isLoopback(url);
 }
 
 export function personalApiPaths(

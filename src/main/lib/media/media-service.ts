@@ -2,6 +2,7 @@
 // have, or no longer, is uploaded.
 import { createHash } from "node:crypto";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { gatewayPath, keepsCredentials } from "@velmora/shared/utils/service-address.ts";
 
 export interface MediaAccess {
   /** Of the official model channel. The media service is its neighbour. */
@@ -25,11 +26,10 @@ export interface RemoteMediaAsset {
 }
 
 export function mediaEndpoint(baseUrl: string): string {
-  const { protocol, hostname, username, password, origin, pathname } = new URL(baseUrl);
-  const isLocal = protocol === "http:" && ["localhost", "127.0.0.1", "[::1]"].includes(hostname);
-  if ((protocol !== "https:" && !isLocal) || username || password) throw new Error("文件服务需要 HTTPS 地址");
-  const base = pathname.replace(/\/(?:messages|chat\/completions|responses)\/?$/, "").replace(/\/$/, "");
-  return `${origin}${base.endsWith("/v1") ? base : `${base}/v1`}/media`;
+  const url = new URL(baseUrl);
+  if (!keepsCredentials(url) || url.username || url.password) throw new Error("文件服务需要 HTTPS 地址");
+  const path = gatewayPath(url);
+  return `${url.origin}${path.endsWith("/v1") ? path : `${path}/v1`}/media`;
 }
 
 /** Makes sure that the service has these bytes. */

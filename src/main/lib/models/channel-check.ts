@@ -2,6 +2,7 @@
 // models that a credential of this channel may use.
 import { randomUUID } from "node:crypto";
 import type { ChannelTestResult, ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import { gatewayPath, isLoopback, keepsCredentials } from "@velmora/shared/utils/service-address.ts";
 import { releaseChannelRuntimeApiKey, resolveChannelRuntimeApiKey } from "./channel-credentials.ts";
 import { getChannelById } from "./channel-manager.ts";
 import { normalizeHttpResponse, normalizeRequestError } from "./channel-test-error.ts";
@@ -9,7 +10,6 @@ import { getFetchFn } from "./proxy-fetch.ts";
 import { getEffectiveProxyUrl } from "./proxy-settings.ts";
 
 const CHANNEL_TEST_TIMEOUT_MS = 15_000;
-const LOOPBACK_HOSTS = ["localhost", "127.0.0.1", "[::1]"];
 
 /** Never throws: every failure stands in the result. */
 export async function testChannel(channelId: string, timeoutMs = CHANNEL_TEST_TIMEOUT_MS): Promise<ChannelTestResult> {
@@ -38,18 +38,13 @@ export async function testChannel(channelId: string, timeoutMs = CHANNEL_TEST_TI
 }
 
 /** The gateway's list of models, whatever endpoint the channel stores. */
-export function modelsUrl(baseUrl: string): URL {
+function modelsUrl(baseUrl: string): URL {
   const url = new URL(baseUrl);
-  if (url.protocol !== "https:" && !isLoopback(url)) throw new Error("Velmora云服务需要 HTTPS");
-  const root = url.pathname.replace(/\/(?:messages|chat\/completions|responses)\/?$/, "").replace(/\/$/, "");
-  url.pathname = `${root}/models`;
+  if (!keepsCredentials(url)) throw new Error("Velmora云服务需要 HTTPS");
+  url.pathname = `${gatewayPath(url)}/models`;
   url.search = "";
   url.hash = "";
   return url;
-}
-
-function isLoopback(url: URL): boolean {
-  return LOOPBACK_HOSTS.includes(url.hostname);
 }
 
 function offersModel(answer: unknown, { models }: ModelChannel): boolean {

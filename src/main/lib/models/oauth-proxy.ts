@@ -1,14 +1,13 @@
 // Requests of a login go through the user's proxy like all others, except those to this machine: a proxy elsewhere can't
 // reach them.
+import { LOOPBACK_HOSTS } from "@velmora/shared/utils/service-address.ts";
 import { getEffectiveProxyUrl } from "./proxy-settings.ts";
 import { readNoProxyEnvironment, runWithPiRequestProxyScope } from "./request-proxy.ts";
-
-const LOOPBACK_NO_PROXY_HOSTS = ["localhost", "127.0.0.1", "[::1]"];
 
 export function buildOAuthNoProxy(noProxy: string | undefined = readNoProxyEnvironment()): string {
   if (noProxy === "*") return noProxy;
   const hosts = (noProxy ?? "").split(",").map((host) => host.trim());
-  return [...new Set([...hosts.filter(Boolean), ...LOOPBACK_NO_PROXY_HOSTS])].join(",");
+  return [...new Set([...hosts.filter(Boolean), ...LOOPBACK_HOSTS])].join(",");
 }
 
 export async function runWithOAuthProxyScope<T>(operation: () => T | Promise<T>): Promise<T> {

@@ -2,6 +2,7 @@
 // request: it is never repeated here, and a failure says whether it was sent and whether its outcome has to be checked.
 import { randomUUID } from "node:crypto";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { keepsCredentials } from "@velmora/shared/utils/service-address.ts";
 import * as z from "zod";
 import type { OfficialCloudAccess } from "./run-tool-context.ts";
 
@@ -135,9 +136,7 @@ async function call<Schema extends z.ZodType>(
 /** "…/v1" becomes "…/v1/web/search". The credential must not travel in the clear, except on this computer. */
 function endpointAddress(baseUrl: string, endpoint: string): string {
   const url = URL.parse(baseUrl);
-  const isLocal = ["localhost", "127.0.0.1", "[::1]"].includes(url?.hostname ?? "");
-  const isSafe = url?.protocol === "https:" || (url?.protocol === "http:" && isLocal);
-  if (!url || !isSafe || url.username || url.password) throw new Error("Velmora联网搜索服务地址无效");
+  if (!url || !keepsCredentials(url) || url.username || url.password) throw new Error("Velmora联网搜索服务地址无效");
   const parent = url.pathname.replace(/\/v1\/?$/, "").replace(/\/$/, "");
   return `${url.origin}${parent}/v1/web/${endpoint}`;
 }
