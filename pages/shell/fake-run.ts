@@ -97,6 +97,14 @@ export async function playFakeRun(
   });
 }
 
+/** One message a line, as the core stores them. */
+export function readTranscript(lines: string): SDKMessage[] {
+  return lines
+    .trim()
+    .split("\n")
+    .map((line) => JSON.parse(line));
+}
+
 /** The same run can be played again and again. */
 export function withOwnIds(messages: SDKMessage[]): SDKMessage[] {
   const mark = crypto.randomUUID().slice(0, 8);

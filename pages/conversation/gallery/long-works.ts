@@ -2,15 +2,10 @@
 import type { SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import replies from "../../rendering/gallery/transcripts/replies.jsonl?raw";
 import run from "../../rendering/gallery/transcripts/run.jsonl?raw";
-import { withOwnIds } from "../../shell/fake-run.ts";
+import { readTranscript, withOwnIds } from "../../shell/fake-run.ts";
 
-const read = (lines: string): SDKMessage[] =>
-  lines
-    .trim()
-    .split("\n")
-    .map((line) => JSON.parse(line));
-const REPLIES = read(replies);
-const RUN = read(run).slice(1);
+const REPLIES = readTranscript(replies);
+const RUN = readTranscript(run).slice(1);
 /** Every eighth turn worked with tools. */
 const ANSWERS = [...REPLIES.slice(0, -1).map((reply) => [reply]), RUN];
 

@@ -1,14 +1,23 @@
-// For the gallery: every card in which the agent waits for the person, and a queue with everything that can wait in it.
+// For the gallery: every card in which the agent waits for the person, the queue, and what the composer says above its text.
 import type { AskUserRequest, ExitPlanRequest, PermissionRequest } from "@velmora/shared/types/agent-session.ts";
-import { getDefaultStore } from "jotai";
+import { getDefaultStore, type PrimitiveAtom } from "jotai";
+import type { ReactNode } from "react";
+import { SAMPLE_CHANNELS } from "../../shell/fake-samples.ts";
 import { createQueuedMessage } from "../../shell/rules/queued-message.ts";
 import { setMapKey } from "../../shell/state/collections.ts";
+import { sessionInitialMessageAtom } from "../../shell/state/composer.ts";
+import { sessionMessageCacheAtom } from "../../shell/state/messages.ts";
+import { modelChannelsAtom, sessionChannelIdAtom } from "../../shell/state/models.ts";
 import {
+  askUserDraftsAtom,
   pendingAskUserRequestsAtom,
   pendingPermissionRequestsAtom,
   pendingPlanApprovalsAtom,
+  planFeedbackAtom,
 } from "../../shell/state/requests.ts";
+import { ChooseModelNotice, SuggestedMessage } from "../composer/composer-notices.tsx";
 import { QueuedMessageList } from "../composer/queue/queued-message-list.tsx";
+import { ContentPolicyNotice } from "../content-review/content-policy-notice.tsx";
 import { AskUserBanner } from "../requests/ask-user-banner.tsx";
 import { PermissionBanner } from "../requests/permission-banner.tsx";
 import { PlanApprovalCard } from "../requests/plan-approval-card.tsx";
@@ -38,13 +47,14 @@ const PERMISSIONS: Omit<PermissionRequest, "requestId" | "sessionId">[] = [
     command: "rm -rf build && npm run release",
     description: "",
     dangerLevel: "dangerous",
+    allowAlways: false,
   },
   {
     toolName: "mcp__mail__send",
     toolInput: { to: "all@example.com", subject: "发布会邀请" },
     description: "",
     dangerLevel: "normal",
-    allowAlways: false,
+    allowAlways: true,
   },
   {
     toolName: "Read",
@@ -53,17 +63,21 @@ const PERMISSIONS: Omit<PermissionRequest, "requestId" | "sessionId">[] = [
     sdkDescription: "文件在项目文件夹之外。",
     description: "",
     dangerLevel: "safe",
+    allowAlways: false,
   },
 ];
 
-const PLAN: Omit<ExitPlanRequest, "requestId" | "sessionId"> = {
-  toolInput: {},
-  allowedPrompts: [
-    { tool: "Bash", prompt: "运行测试" },
-    { tool: "Bash", prompt: "安装依赖" },
-  ],
-  planDocument: { filePath: "/home/velmora/plan/发布会.md", displayName: "发布会.md", contentHash: "" },
-};
+const PLANS: Omit<ExitPlanRequest, "requestId" | "sessionId">[] = [
+  {
+    toolInput: {},
+    allowedPrompts: [
+      { tool: "Bash", prompt: "运行测试" },
+      { tool: "Bash", prompt: "安装依赖" },
+    ],
+    planDocument: { filePath: "/home/velmora/plan/发布会.md", displayName: "发布会.md", contentHash: "" },
+  },
+  { toolInput: {}, allowedPrompts: [] },
+];
 
 const QUEUE = [
   createQueuedMessage("核对 @file:%E6%8A%A5%E4%BB%B7.xlsx 里的数字，用 /skill:spreadsheet 出一张图", "q1", 0),
@@ -80,35 +94,74 @@ const QUEUE = [
 
 const store = getDefaultStore();
 
-function idsOf<Item>(name: string, items: readonly Item[], ask: (sessionId: string, item: Item) => void): string[] {
-  return items.map((item, index) => {
+type Asked<Request> = Omit<Request, "requestId" | "sessionId">;
+
+/** Each request waits in a work of its own, and some have others behind them. */
+function ask<Request extends { requestId: string; sessionId: string }>(
+  name: string,
+  cell: PrimitiveAtom<Map<string, Request[]>>,
+  requests: Asked<Request>[],
+): string[] {
+  return requests.map((request, index) => {
     const sessionId = `gallery-${name}-${index}`;
-    ask(sessionId, item);
+    const waiting = [request, ...requests.slice(0, index)];
+    const asked = waiting.map((each, at) => ({ ...each, requestId: `${sessionId}-${at}`, sessionId }) as Request);
+    store.set(cell, (all) => setMapKey(all, sessionId, asked));
     return sessionId;
   });
 }
 
-const questions = idsOf("question", QUESTIONS, (sessionId, asked) =>
-  store.set(pendingAskUserRequestsAtom, (all) =>
-    setMapKey(all, sessionId, [{ requestId: sessionId, sessionId, questions: asked }]),
-  ),
+const questions = ask(
+  "question",
+  pendingAskUserRequestsAtom,
+  QUESTIONS.map((asked) => ({ questions: asked })),
 );
-const permissions = idsOf("permission", PERMISSIONS, (sessionId, request) =>
-  store.set(pendingPermissionRequestsAtom, (all) =>
-    setMapKey(all, sessionId, [{ requestId: sessionId, sessionId, ...request }]),
-  ),
+const permissions = ask("permission", pendingPermissionRequestsAtom, PERMISSIONS);
+const plans = ask("plan", pendingPlanApprovalsAtom, PLANS);
+
+// Half-given answers.
+const written = "再请两位老客户说几句，时间控制在 5 分钟以内。";
+const [halfAnswered = ""] = ask("half-answered", pendingAskUserRequestsAtom, [{ questions: QUESTIONS[1]! }]);
+store.set(askUserDraftsAtom, (all) =>
+  setMapKey(all, `${halfAnswered}-0`, {
+    activeTab: 1,
+    focusedOptIdx: -1,
+    answers: {
+      0: { selected: ["客户", "媒体"], customText: "", showCustom: false },
+      1: { selected: [], customText: written, showCustom: true },
+    },
+  }),
 );
-const plans = idsOf("plan", [PLAN], (sessionId, request) =>
-  store.set(pendingPlanApprovalsAtom, (all) =>
-    setMapKey(all, sessionId, [{ requestId: sessionId, sessionId, ...request }]),
-  ),
+const [remarked = ""] = ask("remarked", pendingPlanApprovalsAtom, PLANS);
+store.set(planFeedbackAtom, (all) => setMapKey(all, `${remarked}-0`, { text: written, isOpen: true }));
+
+const [channel] = SAMPLE_CHANNELS;
+const policy = { version: 1, terms: ["内幕"] };
+store.set(modelChannelsAtom, [{ ...channel!, officialCloud: { ...channel!.officialCloud!, contentPolicy: policy } }]);
+store.set(sessionChannelIdAtom, (all) => setMapKey(all, "gallery-refused", channel!.id));
+store.set(sessionMessageCacheAtom, (all) =>
+  setMapKey(all, "gallery-refused", [
+    { type: "user", uuid: "r1", parent_tool_use_id: null, message: { content: [{ type: "text", text: "写内幕" }] } },
+    {
+      type: "assistant",
+      uuid: "r2",
+      parent_tool_use_id: null,
+      message: { content: [] },
+      _errorCode: "content_review_required",
+      _contentReview: { version: 1, hits: [], total: 2, requestId: "req-20260412" },
+    },
+  ]),
+);
+store.set(sessionInitialMessageAtom, (all) =>
+  setMapKey(all, "gallery-suggested", "把分工表发给每位负责人，并附上各自的时间。"),
 );
 
 const nothing = () => {};
+const queueActions = { onSendNow: nothing, onRecall: nothing, onRemove: nothing, onMove: nothing };
 
 export function WaitingSamples() {
   return (
-    <div className="mx-auto flex max-w-[832px] flex-col gap-6">
+    <>
       {questions.map((id) => (
         <AskUserBanner key={id} sessionId={id} />
       ))}
@@ -118,17 +171,47 @@ export function WaitingSamples() {
       {plans.map((id) => (
         <PlanApprovalCard key={id} sessionId={id} />
       ))}
-      <div className="rounded-xl border border-line bg-raised">
-        <QueuedMessageList
-          items={QUEUE}
-          canSendNow
-          interruptsCurrentTurn
-          onSendNow={nothing}
-          onRecall={nothing}
-          onRemove={nothing}
-          onMove={nothing}
-        />
+      {/* Their open fields would take the focus. */}
+      <div inert className="contents">
+        <AskUserBanner sessionId={halfAnswered} />
+        <PlanApprovalCard sessionId={remarked} />
       </div>
-    </div>
+      <p className="text-ink-soft text-xs">在对话的卡片里</p>
+      <AskUserBanner embedded agentName="资料专员" sessionId={questions[0]!} />
+      <PermissionBanner embedded sessionId={permissions[0]!} />
+      <PlanApprovalCard embedded sessionId={plans[1]!} />
+    </>
   );
 }
+
+/** What stands in the composer above its text. */
+export function ComposerNoticeSamples() {
+  return (
+    <>
+      <ComposerFrame>
+        <QueuedMessageList items={QUEUE} canSendNow interruptsCurrentTurn {...queueActions} />
+      </ComposerFrame>
+      <ComposerFrame>
+        <QueuedMessageList
+          items={QUEUE.slice(0, 1)}
+          canSendNow={false}
+          interruptsCurrentTurn={false}
+          {...queueActions}
+        />
+      </ComposerFrame>
+      <ComposerFrame>
+        <ContentPolicyNotice sessionId="gallery-refused" />
+      </ComposerFrame>
+      <ComposerFrame>
+        <ChooseModelNotice sessionId="gallery-no-model" />
+      </ComposerFrame>
+      <ComposerFrame>
+        <SuggestedMessage sessionId="gallery-suggested" />
+      </ComposerFrame>
+    </>
+  );
+}
+
+const ComposerFrame = ({ children }: { children: ReactNode }) => (
+  <div className="rounded-xl border border-line bg-raised pb-10">{children}</div>
+);

@@ -7,7 +7,7 @@ import type { MarkdownFontSize } from "@velmora/shared/types/settings.ts";
 import { getDefaultStore } from "jotai";
 import { type ReactNode, useState } from "react";
 import { createRoot } from "react-dom/client";
-import { WaitingSamples } from "../../conversation/gallery/waiting-samples.tsx";
+import { CONVERSATION_SECTIONS } from "../../conversation/gallery/sections.tsx";
 import { applyMarkdownFontSize, MARKDOWN_FONT_SIZES } from "../../settings/preferences/font-size.ts";
 import { createFakeCore, publishFakeCore } from "../../shell/fake-core.ts";
 import { AppToaster } from "../../shell/start/app-toaster.tsx";
@@ -60,7 +60,7 @@ const SECTIONS: Record<string, { title: string; draw(): ReactNode }> = {
   run: { title: "一次真实的工作", draw: () => <SampleTranscript messages={readTranscript(run)} /> },
   rows: { title: "每一种工具", draw: () => <ToolRows /> },
   results: { title: "工具的结果", draw: () => <ToolResults /> },
-  waiting: { title: "等人回应，和排在后面的话", draw: () => <WaitingSamples /> },
+  ...CONVERSATION_SECTIONS,
   try: { title: "试一段文字", draw: () => <TryText /> },
 };
 

@@ -3,7 +3,6 @@
 // `&theme=paper`, `light`, `night` or `system`; `&settings=` takes settings as JSON.
 // Messages are answered by a played run, `&pace=` milliseconds a piece; `&reply=run` plays a recorded one with its tools, and
 // `&reply=` a number a text of so many characters. In the console, `fakeCore` plays events: `fakeCore.emit("onMenuCloseTab")`.
-import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import failures from "../../conversation/gallery/failures.jsonl?raw";
 import { longReply, longTranscript } from "../../conversation/gallery/long-works.ts";
 import people from "../../rendering/gallery/transcripts/people.jsonl?raw";
@@ -11,7 +10,7 @@ import replies from "../../rendering/gallery/transcripts/replies.jsonl?raw";
 import run from "../../rendering/gallery/transcripts/run.jsonl?raw";
 import { serveFakeComposer } from "../fake-composer.ts";
 import { createFakeCore, type FakeCoreData, publishFakeCore } from "../fake-core.ts";
-import { serveFakeRuns } from "../fake-run.ts";
+import { readTranscript, serveFakeRuns } from "../fake-run.ts";
 import { manySessions, SAMPLE_USER, SAMPLE_WORKSPACES, sampleSessions, sampleTranscript } from "../fake-samples.ts";
 import { READING_THEMES } from "../theme/theme-rules.ts";
 
@@ -42,13 +41,6 @@ const SCENES: Record<string, () => Partial<FakeCoreData>> = {
     return { ...works, transcripts: new Map(transcripts) };
   },
 };
-
-function readTranscript(lines: string): SDKMessage[] {
-  return lines
-    .split("\n")
-    .filter(Boolean)
-    .map((line) => JSON.parse(line));
-}
 
 const SIGNED_IN = "fake-core-signed-in";
 

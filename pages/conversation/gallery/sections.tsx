@@ -1,0 +1,10 @@
+// What the conversation adds to the gallery.
+import { RunStateSamples, TranscriptSamples } from "./transcript-samples.tsx";
+import { ComposerNoticeSamples, WaitingSamples } from "./waiting-samples.tsx";
+
+export const CONVERSATION_SECTIONS = {
+  conversation: { title: "在对话里", draw: () => <TranscriptSamples /> },
+  states: { title: "对话的各种状态", draw: () => <RunStateSamples /> },
+  waiting: { title: "等人回应", draw: () => <WaitingSamples /> },
+  notices: { title: "排在后面的话，和输入框里的提示", draw: () => <ComposerNoticeSamples /> },
+};
