@@ -113,6 +113,11 @@ test("changes keep the looks, and what is new takes them from a neighbour", asyn
   expect(descendants(blocks[1]!, "w:jc").map((look) => look.getAttribute("w:val"))).toEqual(["both"]);
 });
 
+test("control characters of copied text stay out of the file", async () => {
+  const changed = change(await makeDocument("甲\v方\n\n乙", "-"), { op: "replace", find: "乙", with: "乙\v方" });
+  expect(read(changed)).toContain("[1] 甲方\n[2] 乙方");
+});
+
 test("new words may have lines, and the old lines go", async () => {
   const breaks = [new TextRun("甲方"), new TextRun({ break: 1 }), new TextRun("乙方和甲方")];
   const original = await Packer.toBuffer(

@@ -1,5 +1,7 @@
 // Shows a Word document as text with block numbers, by which it can then be changed.
+
 import { basename } from "node:path";
+import { LONGEST_ANSWER } from "../shared/commands.ts";
 import {
   attribute,
   child,
@@ -20,9 +22,6 @@ import {
   type WordDocument,
 } from "./document.ts";
 import { createNumberReader } from "./numbering.ts";
-
-/** A longer answer would be cut off by the agent's shell. */
-const LONGEST_ANSWER = 24_000;
 
 /** Texts that are no part of the body, by the kind of their part. */
 const SIDE_TEXTS: [kind: string, label: string][] = [

@@ -1,9 +1,9 @@
 // Shows the text of a PDF page by page, as its lines stand on the page.
+
 import { basename } from "node:path";
 import type { PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { LONGEST_ANSWER } from "../shared/commands.ts";
 import { readNumbers } from "../shared/ranges.ts";
-
-const LONGEST_ANSWER = 24_000;
 
 export async function readPages(pdf: PDFDocumentProxy, name: string, pages?: string): Promise<string> {
   const last = pdf.numPages;

@@ -1,10 +1,10 @@
 // Shows a deck as text, with the numbers by which its slides and shapes can be changed.
+
 import { basename } from "node:path";
+import { LONGEST_ANSWER } from "../shared/commands.ts";
 import type { NumberRange } from "../shared/ranges.ts";
 import { attribute, childElements, descendants, type Element, isElement } from "../shared/xml.ts";
 import { type Deck, notesShape, paragraphsOf, type Shape, type Slide, tableRows } from "./deck.ts";
-
-const LONGEST_ANSWER = 24_000;
 
 export function readDeck(deck: Deck, name: string, range?: NumberRange): string {
   const { slides } = deck;
@@ -60,7 +60,7 @@ function showShape({ file }: Deck, { part }: Slide, { kind, label, element }: Sh
   }
 }
 
-export function paragraphText(paragraph: Element): string {
+function paragraphText(paragraph: Element): string {
   return childElements(paragraph)
     .map((part) =>
       isElement(part, "a:br")

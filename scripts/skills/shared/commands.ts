@@ -3,6 +3,9 @@
 import { basename } from "node:path";
 import { type ParseArgsConfig, parseArgs } from "node:util";
 
+/** A longer answer would be cut off by the agent's shell. */
+export const LONGEST_ANSWER = 24_000;
+
 /** Something that the caller can put right. The text says how. */
 export class Problem extends Error {}
 

@@ -5,6 +5,7 @@ import remarkGfm from "remark-gfm";
 import remarkParse from "remark-parse";
 import { unified } from "unified";
 import { Problem } from "./commands.ts";
+import { dropForbidden } from "./xml-text.ts";
 
 export interface Draft {
   settings: Partial<Record<string, string>>;
@@ -15,7 +16,7 @@ const SETTINGS = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
 
 /** `known` are the settings that the document has; any other is a mistake. */
 export function parseDraft(text: string, known: readonly string[]): Draft {
-  const source = text.replace(/^\uFEFF/, "");
+  const source = dropForbidden(text.replace(/^\uFEFF/, ""));
   const block = SETTINGS.exec(source);
   const settings: Draft["settings"] = {};
   for (const line of block?.[1]?.split(/\r?\n/) ?? []) {

@@ -18,7 +18,7 @@ import {
 export type Kind = "w" | "a";
 
 /** The texts of a paragraph, without those of paragraphs that lie inside it, in a text box. */
-export function textNodes(paragraph: Element, kind: Kind): Element[] {
+function textNodes(paragraph: Element, kind: Kind): Element[] {
   const name: Name = `${kind}:t`;
   const own = `${kind}:p` as Name;
   return descendants(paragraph, name).filter((text) => closest(text, own) === paragraph);

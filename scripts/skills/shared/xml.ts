@@ -1,6 +1,7 @@
 // Short ways through the XML of office files. Names are written with the usual prefixes, whatever the file itself uses.
 import { DOMParser, type Document, type Element, type Node, XMLSerializer } from "@xmldom/xmldom";
 import { Problem } from "./commands.ts";
+import { dropForbidden } from "./xml-text.ts";
 
 const OFFICE = "http://schemas.openxmlformats.org";
 
@@ -44,7 +45,7 @@ function refuse(level: string, message: string): void {
 }
 
 export function printXml(document: Document): string {
-  return new XMLSerializer().serializeToString(document);
+  return dropForbidden(new XMLSerializer().serializeToString(document));
 }
 
 export function isElement(node: Node | null | undefined, name?: Name): node is Element {

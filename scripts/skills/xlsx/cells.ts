@@ -1,6 +1,7 @@
 // The cells of a sheet. They are by far the most of a workbook, so they are read by a fast parser into plain records, and
 // what nobody changes is written back as it was.
 import { SaxesParser } from "saxes";
+import { dropForbidden } from "../shared/xml-text.ts";
 import { cellName, readCell, shiftFormula } from "./addresses.ts";
 
 export interface Cell {
@@ -153,11 +154,8 @@ function printAttributes(attributes: Record<string, string | undefined>): string
 
 const ESCAPES: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
 
-/** Without the characters that XML can't hold. */
 export function escapeXml(text: string): string {
-  return text
-    .replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]/g, "")
-    .replace(/[&<>"]/g, (char) => ESCAPES[char]!);
+  return dropForbidden(text).replace(/[&<>"]/g, (char) => ESCAPES[char]!);
 }
 
 function byNumber([one]: [number, unknown], [other]: [number, unknown]): number {

@@ -1,6 +1,6 @@
 // Shows a workbook as text: all its sheets in short, or one in full.
 import { basename } from "node:path";
-import { Problem } from "../shared/commands.ts";
+import { LONGEST_ANSWER, Problem } from "../shared/commands.ts";
 import { attribute, childElements } from "../shared/xml.ts";
 import { areaName, columnName, readArea } from "./addresses.ts";
 import { shownFormula } from "./formulas.ts";
@@ -8,7 +8,6 @@ import type { Sheet } from "./sheet.ts";
 import type { Workbook } from "./workbook.ts";
 
 const OVERVIEW_ROWS = 8;
-const LONGEST_ANSWER = 24_000;
 const LONGEST_TEXT = 200;
 
 export interface Wish {
