@@ -1,5 +1,4 @@
 // Shows a Word document as text with block numbers, by which it can then be changed.
-
 import { basename } from "node:path";
 import { LONGEST_ANSWER } from "../shared/commands.ts";
 import {

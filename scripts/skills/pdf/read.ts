@@ -1,5 +1,4 @@
 // Shows the text of a PDF page by page, as its lines stand on the page.
-
 import { basename } from "node:path";
 import type { PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { LONGEST_ANSWER } from "../shared/commands.ts";

@@ -1,5 +1,4 @@
 // Shows a deck as text, with the numbers by which its slides and shapes can be changed.
-
 import { basename } from "node:path";
 import { LONGEST_ANSWER } from "../shared/commands.ts";
 import type { NumberRange } from "../shared/ranges.ts";
