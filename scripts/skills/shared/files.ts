@@ -19,8 +19,9 @@ export function readText(file: string): string {
   return decodeText(bytes);
 }
 
-/** Tables from a Chinese Windows are often GBK. */
+/** Tables from a Chinese Windows are often GBK, and Excel's "Unicode 文本" is UTF-16. */
 export function decodeText(bytes: Uint8Array): string {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder("utf-16le").decode(bytes);
   try {
     return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
   } catch {

@@ -233,8 +233,11 @@ test.each([
   expect(shiftFormula(formula, 2, 1)).toBe(moved);
 });
 
-test("tables from a Chinese Windows are readable", () => {
-  expect(decodeText(Buffer.from([0xbd, 0xf0, 0xb6, 0xee]))).toBe("金额");
+test.each([
+  ["GBK", [0xbd, 0xf0, 0xb6, 0xee]],
+  ["UTF-16, Excel's “Unicode 文本”", [0xff, 0xfe, 0xd1, 0x91, 0x9d, 0x98]],
+])("tables from a Chinese Windows are readable: %s", (_, bytes) => {
+  expect(decodeText(Buffer.from(bytes))).toBe("金额");
 });
 
 test("texts are taken for numbers and dates only when they are", () => {
