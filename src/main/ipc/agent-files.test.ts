@@ -60,6 +60,11 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
+function put(path: string): void {
+  mkdirSync(join(path, ".."), { recursive: true });
+  writeFileSync(path, "");
+}
+
 /** The names of all entries below the test's folder. */
 const tree = () => readdirSync(folder, { recursive: true, encoding: "utf8" }).sort();
 
@@ -162,6 +167,19 @@ test("both groups of a search share the places", async () => {
   expect(await search(thirty, ten)).toEqual([15, 5, 40]);
   expect(await search(hundred, one)).toEqual([20, 1, 101]);
   expect(await search(ten, one)).toEqual([10, 1, 11]);
+});
+
+test("what begins with the search comes first, then folders, short paths and names", async () => {
+  const place = join(folder, "search");
+  for (const name of ["b-notes", "a-notes", "the notes", "notes.md", "季度notes"]) put(join(place, name));
+  put(join(place, "notes/deep/notes.md"));
+  const find = async (limit: number) => {
+    const found = (await ask("agent:search-workspace-files", place, "NOTES", limit)) as { entries: { path: string }[] };
+    return found.entries.map(({ path }) => path);
+  };
+  const all = ["notes", "notes.md", "notes/deep/notes.md", "notes/deep", "a-notes", "b-notes", "季度notes", "the notes"];
+  expect(await find(20)).toEqual(all);
+  expect(await find(5)).toEqual(all.slice(0, 5));
 });
 
 test("a text for a preview stays in the folder of previews", async () => {

@@ -2,7 +2,7 @@
 // holding up anybody else.
 import type { Dirent } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
-import { basename, join, relative, resolve } from "node:path";
+import { basename, join, resolve } from "node:path";
 import type { FileSearchEntry, FileSearchResult } from "@velmora/shared/types/files.ts";
 
 const IGNORED_FOLDERS = ["node_modules", ".git", "dist", ".next", "__pycache__", ".venv", "build", ".cache"];
@@ -24,10 +24,9 @@ export interface FileSearch {
 
 export async function searchWorkspaceFiles(search: FileSearch): Promise<FileSearchResult> {
   const { rootPath, sessionPaths = [], additionalPaths = [] } = search;
-  const root = resolve(rootPath);
   const session: FileSearchEntry[] = [];
   const workspace: FileSearchEntry[] = [];
-  await scan(root, "session", session, (path) => relative(root, path));
+  await scan(resolve(rootPath), "", "session", session);
   await scanAll(sessionPaths, "session", session);
   await scanAll(additionalPaths, "workspace", workspace);
   const query = search.query.toLowerCase();
@@ -45,34 +44,29 @@ async function scanAll(paths: readonly string[], source: Source, found: FileSear
     if (!info || (info.isDirectory() && IGNORED_FOLDERS.includes(name))) continue;
     const isFolder = info.isDirectory();
     found.push({ name: name === "workspace-files" ? "项目文件" : name, path, type: isFolder ? "dir" : "file", source });
-    if (isFolder) await scan(path, source, found, (inside) => inside);
+    if (isFolder) await scan(path, path, source, found);
   }
 }
 
-/** Each folder comes before what it holds. */
-async function scan(
-  folder: string,
-  source: Source,
-  found: FileSearchEntry[],
-  pathOf: (path: string) => string,
-  depth = 0,
-): Promise<void> {
+/** `shown` is how the folder is called in what is found. */
+async function scan(folder: string, shown: string, source: Source, found: FileSearchEntry[], depth = 0): Promise<void> {
   const entries: Dirent[] = await readdir(folder, { withFileTypes: true }).catch(() => []);
   for (const entry of entries) {
+    const { name } = entry;
     const isFolder = entry.isDirectory();
-    if (IGNORED_NAMES.includes(entry.name) || (isFolder && IGNORED_FOLDERS.includes(entry.name))) continue;
-    const path = join(folder, entry.name);
-    found.push({ name: entry.name, path: pathOf(path), type: isFolder ? "dir" : "file", source });
-    if (isFolder && depth < MAX_DEPTH) await scan(path, source, found, pathOf, depth + 1);
+    if (IGNORED_NAMES.includes(name) || (isFolder && IGNORED_FOLDERS.includes(name))) continue;
+    const path = join(shown, name);
+    found.push({ name, path, type: isFolder ? "dir" : "file", source });
+    if (isFolder && depth < MAX_DEPTH) await scan(join(folder, name), path, source, found, depth + 1);
   }
 }
 
 // --- Choosing ----------------------------------------------------------------------------------------------------------
 
 function browse(session: FileSearchEntry[], workspace: FileSearchEntry[], limit: number): FileSearchResult {
-  const cut = (entries: FileSearchEntry[]) => sortFor("", entries).slice(0, Math.max(limit, BROWSE_LIMIT_PER_GROUP));
-  const [sessionEntries, workspaceEntries] = [cut(session), cut(workspace)];
-  const entries = sortFor("", [...sessionEntries, ...workspaceEntries]).slice(0, BROWSE_LIMIT);
+  const perGroup = Math.max(limit, BROWSE_LIMIT_PER_GROUP);
+  const [sessionEntries, workspaceEntries] = [pick("", session, perGroup), pick("", workspace, perGroup)];
+  const entries = pick("", [...sessionEntries, ...workspaceEntries], BROWSE_LIMIT);
   return { entries, total: session.length + workspace.length, sessionEntries, workspaceEntries };
 }
 
@@ -83,24 +77,16 @@ function findMatches(
   query: string,
   limit: number,
 ): FileSearchResult {
-  const match = (entries: FileSearchEntry[]) =>
-    sortFor(
-      query,
-      entries.filter((entry) => matches(entry, query)),
-    );
+  const match = (entries: FileSearchEntry[]) => entries.filter((entry) => matches(entry, query));
   const [ofSession, ofWorkspace] = [match(session), match(workspace)];
   const total = ofSession.length + ofWorkspace.length;
   const atLeastOne = (matches: unknown[], share: number) => Math.max(matches.length > 0 ? 1 : 0, share);
   const sessionShare = total <= limit ? limit : atLeastOne(ofSession, Math.round((limit * ofSession.length) / total));
   const workspaceShare = total <= limit ? limit : atLeastOne(ofWorkspace, limit - sessionShare);
-  const sessionEntries = ofSession.slice(0, sessionShare);
-  const workspaceEntries = ofWorkspace.slice(0, workspaceShare);
-  return {
-    entries: sortFor(query, [...sessionEntries, ...workspaceEntries]),
-    total,
-    sessionEntries,
-    workspaceEntries,
-  };
+  const sessionEntries = pick(query, ofSession, sessionShare);
+  const workspaceEntries = pick(query, ofWorkspace, workspaceShare);
+  const entries = pick(query, [...sessionEntries, ...workspaceEntries], total);
+  return { entries, total, sessionEntries, workspaceEntries };
 }
 
 function matches({ name, path }: FileSearchEntry, query: string): boolean {
@@ -115,16 +101,19 @@ function hasInOrder(name: string, query: string): boolean {
   return next >= query.length;
 }
 
-/** Names that begin with the query, then folders, then short paths. */
-function sortFor(query: string, entries: readonly FileSearchEntry[]): FileSearchEntry[] {
-  const begins = ({ name }: FileSearchEntry) => (name.toLowerCase().startsWith(query) ? 0 : 1);
-  const compare = new Intl.Collator().compare;
-  return entries.toSorted(
-    (a, b) =>
-      begins(a) - begins(b) ||
-      Number(a.type === "file") - Number(b.type === "file") ||
-      a.path.length - b.path.length ||
-      compare(a.name, b.name) ||
-      compare(a.path, b.path),
-  );
+/** The first ones in order: names that begin with the query, then folders, then short paths. */
+function pick(query: string, entries: readonly FileSearchEntry[], count: number): FileSearchEntry[] {
+  const ranked = entries.map((entry) => {
+    const begins = entry.name.toLowerCase().startsWith(query);
+    return { entry, rank: (begins ? 0 : 2e6) + (entry.type === "file" ? 1e6 : 0) + entry.path.length };
+  });
+  ranked.sort((a, b) => a.rank - b.rank);
+  // Comparing names takes long, so it is left for those that may be among the first.
+  const last = ranked[count - 1]?.rank ?? Number.POSITIVE_INFINITY;
+  const { compare } = new Intl.Collator();
+  return ranked
+    .filter(({ rank }) => rank <= last)
+    .sort((a, b) => a.rank - b.rank || compare(a.entry.name, b.entry.name) || compare(a.entry.path, b.entry.path))
+    .slice(0, count)
+    .map(({ entry }) => entry);
 }
