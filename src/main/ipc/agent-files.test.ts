@@ -177,7 +177,16 @@ test("what begins with the search comes first, then folders, short paths and nam
     const found = (await ask("agent:search-workspace-files", place, "NOTES", limit)) as { entries: { path: string }[] };
     return found.entries.map(({ path }) => path);
   };
-  const all = ["notes", "notes.md", "notes/deep/notes.md", "notes/deep", "a-notes", "b-notes", "季度notes", "the notes"];
+  const all = [
+    "notes",
+    "notes.md",
+    "notes/deep/notes.md",
+    "notes/deep",
+    "a-notes",
+    "b-notes",
+    "季度notes",
+    "the notes",
+  ];
   expect(await find(20)).toEqual(all);
   expect(await find(5)).toEqual(all.slice(0, 5));
 });
