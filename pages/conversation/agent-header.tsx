@@ -1,7 +1,7 @@
 // The line above a conversation: what the work is called, and who does it.
 import { useAtomValue, useStore } from "jotai";
 import { Check, Pencil, X } from "lucide-react";
-import { type KeyboardEvent, type ReactNode, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../shell/rules/errors.ts";
 import { upsertSession } from "../shell/rules/session-list.ts";
@@ -11,6 +11,7 @@ import { tabsAtom } from "../shell/state/tabs.ts";
 import { Button } from "../ui/button.tsx";
 import { TextField } from "../ui/text-field.tsx";
 import { Tooltip } from "../ui/tooltip.tsx";
+import { returnFocusToComposer } from "./composer/composer-input.ts";
 
 const TITLE_LENGTH = 100;
 
@@ -26,6 +27,11 @@ export function AgentHeader({ sessionId, children }: AgentHeaderProps) {
   const [draft, setDraft] = useState<string | null>(null);
   // Enter saves, and so does the focus that leaves the field just after it.
   const isSaving = useRef(false);
+  const isEditing = draft !== null;
+  useEffect(() => {
+    if (!isEditing) return;
+    return () => returnFocusToComposer();
+  }, [isEditing]);
   if (!record) return null;
   const { title, specialistSnapshot: specialist } = record;
 

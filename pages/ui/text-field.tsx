@@ -1,4 +1,4 @@
-import type { ComponentProps } from "react";
+import type { ComponentProps, KeyboardEvent } from "react";
 import { classNames } from "./class-names.ts";
 
 const FIELD = [
@@ -7,8 +7,13 @@ const FIELD = [
   "focus-visible:outline-offset-0 disabled:pointer-events-none disabled:opacity-50",
 ];
 
-export function TextField({ className, ...props }: ComponentProps<"input">) {
-  return <input className={classNames(FIELD, "h-9 px-3", className)} {...props} />;
+export function TextField({ className, onKeyDown, ...props }: ComponentProps<"input">) {
+  const onKey = (event: KeyboardEvent<HTMLInputElement>) => {
+    // The Enter that accepts a word of an input method must not send the form around the field.
+    if (event.key === "Enter" && event.nativeEvent.isComposing) event.preventDefault();
+    onKeyDown?.(event);
+  };
+  return <input className={classNames(FIELD, "h-9 px-3", className)} onKeyDown={onKey} {...props} />;
 }
 
 export function TextArea({ className, ...props }: ComponentProps<"textarea">) {

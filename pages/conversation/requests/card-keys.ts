@@ -1,7 +1,7 @@
 // The cards that wait for the person can be answered by keys alone, without the focus. So they must tell which keys are theirs:
 // a "1" that is typed into a note, or an Enter that presses some button, must never approve a plan.
 import { atom, useAtomValue, useStore } from "jotai";
-import { useEffect, useEffectEvent } from "react";
+import { useEffect, useEffectEvent, useSyncExternalStore } from "react";
 import { agentDraftAtomFamily } from "../../shell/state/composer.ts";
 import {
   pendingAskUserRequestsAtom,
@@ -37,6 +37,19 @@ function isKeyForCard(event: KeyboardEvent): boolean {
   if (target.closest(`${TEXT_FIELD}, ${OVERLAY}`)) return false;
   const pressed = key === "Enter" || key === " " ? target.closest(CONTROL) : null;
   return !pressed || (key === "Enter" && pressed.matches("[data-leaves-enter]"));
+}
+
+function onFocusChange(onChange: () => void): () => void {
+  const events = ["focusin", "focusout"];
+  for (const event of events) document.addEventListener(event, onChange);
+  return () => {
+    for (const event of events) document.removeEventListener(event, onChange);
+  };
+}
+
+/** The keys go to a text field, the composer for instance, and not to the card. */
+export function useIsTextFocused(): boolean {
+  return useSyncExternalStore(onFocusChange, () => document.activeElement?.matches(TEXT_FIELD) ?? false);
 }
 
 /** Someone who was writing when the card took the composer's place goes on typing for a moment. */

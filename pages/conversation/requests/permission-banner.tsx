@@ -5,7 +5,7 @@ import { ShieldAlert, ShieldCheck, ShieldQuestion } from "lucide-react";
 import { uiCopy } from "../../shell/rules/ui-copy.ts";
 import { pendingPermissionRequestsAtom } from "../../shell/state/requests.ts";
 import { Button } from "../../ui/button.tsx";
-import { useCardKeys } from "./card-keys.ts";
+import { useCardKeys, useIsTextFocused } from "./card-keys.ts";
 import { describeCall, formatToolName } from "./permission-text.ts";
 import { RequestCard } from "./request-card.tsx";
 import { useResponse } from "./use-response.ts";
@@ -48,6 +48,8 @@ function PermissionCard({ sessionId, embedded, request, waiting }: PermissionCar
     return key === "Enter";
   });
 
+  const ownHint = useIsTextFocused() ? "Shift+Tab 选择" : "Enter 允许";
+
   const { code, line } = describeCall(request);
   return (
     <RequestCard
@@ -57,7 +59,7 @@ function PermissionCard({ sessionId, embedded, request, waiting }: PermissionCar
       aside={<code className="truncate font-mono text-ink-soft text-xs">{formatToolName(request)}</code>}
       closeLabel={uiCopy.c069}
       onClose={() => void stop()}
-      hint={embedded ? "选择是否允许此专员执行" : "Enter 允许"}
+      hint={embedded ? "选择是否允许此专员执行" : ownHint}
       actions={
         <>
           <Button variant="outline" size="sm" aria-disabled={isSubmitting} onClick={() => answer("deny")}>

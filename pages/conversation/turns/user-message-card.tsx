@@ -2,7 +2,7 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { useAtomValue } from "jotai";
 import { CalendarClock, File, FileImage, Pencil, TextQuote, Workflow } from "lucide-react";
-import { type KeyboardEvent, memo, useState } from "react";
+import { type KeyboardEvent, memo, useEffect, useState } from "react";
 import { useOpenFilePreview } from "../../files/open-file-preview.ts";
 import type { QuotedBlockChip } from "../../files/selection-quotes.ts";
 import { isImagePath } from "../../rendering/markdown/file-paths.ts";
@@ -21,6 +21,8 @@ import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
 import { userProfileAtom } from "../../shell/state/sessions.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/text-field.tsx";
+import { returnFocusToComposer } from "../composer/composer-input.ts";
+import { useCaretAtEnd } from "../requests/caret-at-end.ts";
 import { isWorkBusyAtomFamily } from "../work-busy.ts";
 import { AttachedImages } from "./attached-images.tsx";
 import { useConversationActions } from "./conversation-actions.ts";
@@ -161,6 +163,8 @@ function MessageEditor({ sessionId = "", text, onClose, onSend }: MessageEditorP
   const [draft, setDraft] = useState(text);
   const [isSending, setIsSending] = useState(false);
   const [failure, setFailure] = useState("");
+  const field = useCaretAtEnd();
+  useEffect(() => () => returnFocusToComposer(), []);
   const send = async () => {
     setIsSending(true);
     setFailure("");
@@ -179,6 +183,7 @@ function MessageEditor({ sessionId = "", text, onClose, onSend }: MessageEditorP
   return (
     <div className="flex flex-col gap-2">
       <TextArea
+        ref={field}
         aria-label="编辑用户消息"
         autoFocus
         value={draft}

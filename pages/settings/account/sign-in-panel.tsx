@@ -61,6 +61,8 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
   const hasEmail = mode !== "login";
   const copy = MODES[mode];
   const otherWay = OTHER_WAYS[mode];
+  /** Then the message stands at the code's field, and moves nothing that the person is about to press. */
+  const isAboutCode = hasEmail && !submitting;
 
   useEffect(() => {
     if (challengeId) codeField.current?.focus();
@@ -168,6 +170,7 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
             />
             <Field
               label="邮箱验证码"
+              note={isAboutCode && info}
               ref={codeField}
               name="email_code"
               inputMode="numeric"
@@ -236,7 +239,7 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
           </p>
         )}
 
-        {info && (
+        {info && !isAboutCode && (
           <p role="status" className="select-text rounded-md bg-accent/10 px-3 py-2 text-ink leading-5">
             {info}
           </p>
@@ -276,19 +279,28 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
 
 interface FieldProps extends ComponentProps<typeof TextField> {
   label: string;
+  /** News about the field, at the end of the label's line. */
+  note?: ReactNode;
   /** Stands at the right of the field. */
   beside?: ReactNode;
   /** Lies over the field's right end. */
   within?: ReactNode;
 }
 
-function Field({ label, beside, within, ...props }: FieldProps) {
+function Field({ label, note, beside, within, ...props }: FieldProps) {
   const id = useId();
   return (
     <div className="flex min-w-0 flex-col gap-1.5">
-      <label htmlFor={id} className="font-medium text-xs">
-        {label}
-      </label>
+      <div className="flex justify-between gap-3 text-xs">
+        <label htmlFor={id} className="shrink-0 font-medium">
+          {label}
+        </label>
+        {note && (
+          <p role="status" className="select-text text-right text-accent">
+            {note}
+          </p>
+        )}
+      </div>
       <div className="flex gap-2">
         <div className="relative min-w-0 flex-1">
           <TextField
