@@ -1,6 +1,7 @@
 // Reading what a command works on, and writing its result without harming the user's files.
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, resolve } from "node:path";
+import { decodeText } from "../../../src/main/lib/files/plain-text.ts";
 import { Problem } from "./commands.ts";
 
 /** A path as it was given. On Windows the agent's shell writes drives its own way: "/c/…", or "/mnt/c/…" inside Linux. */
@@ -17,16 +18,6 @@ export function readBytes(file: string): Uint8Array<ArrayBuffer> {
 export function readText(file: string): string {
   const bytes = file === "-" ? readFileSync(0) : readFileSync(toPath(file));
   return decodeText(bytes);
-}
-
-/** Tables from a Chinese Windows are often GBK, and Excel's "Unicode 文本" is UTF-16. */
-export function decodeText(bytes: Uint8Array): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder("utf-16le").decode(bytes);
-  try {
-    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder("gb18030").decode(bytes);
-  }
 }
 
 /** Whole or not at all, and never over a file that is there, unless told to. */

@@ -1,7 +1,7 @@
 // The changes that an agent can ask for in a workbook.
 import * as z from "zod/mini";
 import { Problem } from "../shared/commands.ts";
-import { decodeText, readBytes } from "../shared/files.ts";
+import { readText } from "../shared/files.ts";
 import { position } from "../shared/operations.ts";
 import { type Area, areaName, cellName, readArea, readCell } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
@@ -189,7 +189,7 @@ function tableArea(workbook: Workbook, sheet: Sheet): Area {
 }
 
 function csvRows(file: string): Scalar[][] {
-  const rows = parseCsv(decodeText(readBytes(file)));
+  const rows = parseCsv(readText(file));
   return rows.map((row, index) =>
     row.map((text) => {
       if (index === 0 || !text.trim()) return text.trim() || null;

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { strToU8, unzipSync, zipSync } from "fflate";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { decodeText } from "../shared/files.ts";
+import { readText } from "../shared/files.ts";
 import { expectWhole } from "../shared/test-office-file.ts";
 import { shiftFormula } from "./addresses.ts";
 import { blankWorkbook } from "./blank.ts";
@@ -196,12 +196,9 @@ test("a workbook without texts, as other programs leave it, takes a first one", 
 });
 
 test("a table may be longer than a function's arguments", () => {
-  const { lines } = change(blankWorkbook(), {
-    op: "addSheet",
-    name: "表",
-    rows: Array.from({ length: 130_000 }, () => [1]),
-  });
-  expect(lines[0]).toContain("129999 行数据");
+  const value = Array.from({ length: 130_000 }, () => [null]);
+  const { lines } = change(blankWorkbook(), SALES, { op: "set", sheet: "明细", cell: "A9", value });
+  expect(lines[1]).toBe("写入 明细!A9:A130008");
 });
 
 test("a formula that fails is reported, and one that older versions don't know is refused", () => {
@@ -237,7 +234,9 @@ test.each([
   ["GBK", [0xbd, 0xf0, 0xb6, 0xee]],
   ["UTF-16, Excel's “Unicode 文本”", [0xff, 0xfe, 0xd1, 0x91, 0x9d, 0x98]],
 ])("tables from a Chinese Windows are readable: %s", (_, bytes) => {
-  expect(decodeText(Buffer.from(bytes))).toBe("金额");
+  const file = join(folder, "b.csv");
+  writeFileSync(file, Buffer.from(bytes));
+  expect(readText(file)).toBe("金额");
 });
 
 test("texts are taken for numbers and dates only when they are", () => {
