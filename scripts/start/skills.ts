@@ -3,7 +3,13 @@ import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { newestChange } from "./newest-change.ts";
 
-const SOURCES = ["scripts/skills", "scripts/start/build-skills.ts", "src/host/browser", "package-lock.json"];
+const SOURCES = [
+  "scripts/skills",
+  "scripts/start/build-skills.ts",
+  "src/host/browser",
+  "src/main/lib/files/plain-text.ts",
+  "package-lock.json",
+];
 
 export const SKILLS_WITH_SCRIPTS = ["docx", "xlsx", "pptx", "pdf"] as const;
 
