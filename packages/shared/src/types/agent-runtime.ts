@@ -72,8 +72,6 @@ export interface AgentRuntimeState {
   active: boolean;
   /** Requests of the reporting side that wait for their response. */
   pendingRequests: number;
-  /** Only on the core's side. */
-  lastError?: AgentRuntimeError;
 }
 
 export interface AgentRuntimeHandshake {
