@@ -1,14 +1,13 @@
 // What a forked session takes over from its source on disk: the files of the session's own folder, and the transcript. In
 // the transcript, the source's folder becomes the new one's.
-import { createReadStream, existsSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { cp, mkdir, open, readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { createInterface } from "node:readline";
 import { normalizePersistedSDKMessage } from "@velmora/session-core/read.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { serializeSDKMessageForStorage } from "./storage-line.ts";
-import { transcriptPath } from "./transcripts.ts";
+import { readTranscriptLines, transcriptPath } from "./transcripts.ts";
 
 /** Can be made again, or belongs to the source alone. At any depth. */
 const FORK_WORKSPACE_COPY_BLOCKLIST: ReadonlySet<string> = new Set([
@@ -71,21 +70,16 @@ export async function copyForkStoredSDKMessages(copy: TranscriptCopy): Promise<v
 }
 
 async function* readStoredSDKMessages(filePath: string): AsyncGenerator<SDKMessage> {
-  const stream = createReadStream(filePath, "utf8");
-  try {
-    for await (const line of createInterface({ input: stream, crlfDelay: Number.POSITIVE_INFINITY })) {
-      if (!line.trim()) continue;
-      let parsed: unknown;
-      try {
-        parsed = JSON.parse(line);
-      } catch (error) {
-        console.warn(`[Agent 会话] 跳过无法解析的 SDKMessage 行 (${filePath}):`, error);
-        continue;
-      }
-      if (isRecord(parsed)) yield normalizePersistedSDKMessage(parsed);
+  for await (const line of readTranscriptLines(filePath)) {
+    if (!line.trim()) continue;
+    let parsed: unknown;
+    try {
+      parsed = JSON.parse(line);
+    } catch (error) {
+      console.warn(`[Agent 会话] 跳过无法解析的 SDKMessage 行 (${filePath}):`, error);
+      continue;
     }
-  } finally {
-    stream.destroy();
+    if (isRecord(parsed)) yield normalizePersistedSDKMessage(parsed);
   }
 }
 

@@ -40,7 +40,12 @@ async function openTalk() {
   const piEntryBindings = Object.fromEntries(TALK.map((uuid) => [uuid, manager.appendMessage(toLoopMessage(uuid))]));
   const memory = { sdkSessionId: manager.getSessionId(), piSessionFile: manager.getSessionFile(), piEntryBindings };
   store.updateAgentSessionMeta(id, memory);
-  writeLines(id, [userLine("u1", `look at ${folder}/a.txt`), assistantLine("a1"), userLine("u2"), assistantLine("a2")]);
+  writeLines(id, [
+    userLine("u1", `look at ${folder}/a.txt`),
+    assistantLine("a1", "one\u2028two"),
+    userLine("u2"),
+    assistantLine("a2"),
+  ]);
   return {
     ...store,
     id,

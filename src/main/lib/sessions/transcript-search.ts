@@ -1,6 +1,5 @@
 // Finds sessions by what was said in them. Transcripts are read line by line, so that other work goes on meanwhile.
-import { createReadStream, existsSync } from "node:fs";
-import { createInterface } from "node:readline";
+import { existsSync } from "node:fs";
 import type {
   AgentSessionMeta,
   AgentSessionSearchHit,
@@ -9,7 +8,7 @@ import type {
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { isFolderName } from "../storage/folder-name.ts";
 import type { SessionIndex, SessionSearch } from "./session-store.ts";
-import { transcriptPath } from "./transcripts.ts";
+import { readTranscriptLines, transcriptPath } from "./transcripts.ts";
 
 const MIN_BODY_QUERY_LENGTH = 2;
 const MAX_HITS = 30;
@@ -98,16 +97,11 @@ async function findInSession(sessionId: string, query: string, maxBytes?: number
 }
 
 async function findFirstMatchInAgentJsonl(path: string, query: string, maxBytes?: number): Promise<Match | undefined> {
-  const stream = createReadStream(path, { encoding: "utf8", ...(maxBytes && { end: maxBytes - 1 }) });
-  try {
-    for await (const line of createInterface({ input: stream, crlfDelay: Number.POSITIVE_INFINITY })) {
-      const match = matchLine(line, query);
-      if (match) return match;
-    }
-    return undefined;
-  } finally {
-    stream.destroy();
+  for await (const line of readTranscriptLines(path, maxBytes)) {
+    const match = matchLine(line, query);
+    if (match) return match;
   }
+  return undefined;
 }
 
 /** A line of either form; all members are checked, since anything may stand in a file. */

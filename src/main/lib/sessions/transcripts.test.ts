@@ -124,8 +124,9 @@ test.each(["../s1", "a/b", "..", ""])("the id %j reaches no file outside the ses
 
 test("searching finds the first match of a session, and who said it", async () => {
   using sessions = openSession();
-  const before = "x".repeat(50);
-  writeLines("s1", ["{ damaged", userLine("u1", `${before}Needle${before}`), assistantLine("a1", "needle")]);
+  // With a character that ends a line for some.
+  const before = `\u2028${"x".repeat(50)}`;
+  writeLines("s1", ["{ damaged", userLine("u1", `${before}Needle${"x".repeat(50)}`), assistantLine("a1", "needle")]);
   expect(await sessions.searchAgentSessionMessages("needle")).toEqual([
     {
       ...{ sessionId: "s1", sessionTitle: "A", messageId: "u1", role: "user", archived: undefined },

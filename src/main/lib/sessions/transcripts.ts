@@ -1,7 +1,17 @@
 // The transcript of a session: one file, one message a line. Lines are added at its end; the few changes of earlier lines
 // write the whole file anew beside the old one and rename it into place.
 import { randomUUID } from "node:crypto";
-import { closeSync, existsSync, fstatSync, openSync, readFileSync, readSync, rmSync, writeFileSync } from "node:fs";
+import {
+  closeSync,
+  createReadStream,
+  existsSync,
+  fstatSync,
+  openSync,
+  readFileSync,
+  readSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import {
   normalizePersistedSDKMessage,
   parseJsonlLenient,
@@ -121,6 +131,21 @@ export function createSessionTranscripts(
 
 export function transcriptPath(id: string): string {
   return getAgentSessionMessagesPath(requireFolderName(id));
+}
+
+/**
+ * One line after the other, for long transcripts. Only a line feed ends a line: Node's own reader also stops at the line
+ * separators that copied texts hold.
+ */
+export async function* readTranscriptLines(path: string, maxBytes?: number): AsyncGenerator<string> {
+  let rest = "";
+  for await (const piece of createReadStream(path, { encoding: "utf8", end: maxBytes && maxBytes - 1 })) {
+    const lines = (piece as string).split("\n");
+    lines[0] = rest + lines[0];
+    rest = lines.pop()!;
+    yield* lines;
+  }
+  if (rest) yield rest;
 }
 
 /** A crash may have cut off the last line; the next one must not continue it. */
