@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { newestChange } from "./newest-change.ts";
 
 const SOURCES = [
+  "packages/shared/src/utils",
   "scripts/skills",
   "scripts/start/build-skills.ts",
   "src/host/browser",

@@ -1,4 +1,5 @@
 // Turns a Markdown draft into a page that prints like a well set document.
+import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { toHtml } from "hast-util-to-html";
 import type { Nodes } from "mdast";
 import { type Handler, toHast } from "mdast-util-to-hast";
@@ -39,7 +40,7 @@ export function makePage(source: string, file: string): string {
     settings.title = plainText(first);
     content.children.shift();
   }
-  const title = escapeHtml(settings.title ?? "");
+  const title = escapeMarkup(settings.title ?? "");
   let pictures = 0;
 
   const address = (url: string) => {
@@ -72,7 +73,7 @@ export function makePage(source: string, file: string): string {
     };
   }
   const body = toHtml(toHast(content, { handlers: { paragraph, image, html } }));
-  const details = escapeHtml([settings.author, settings.date].filter(Boolean).join("　·　"));
+  const details = escapeMarkup([settings.author, settings.date].filter(Boolean).join("　·　"));
   const opening = [title && `<h1>${title}</h1>`, details && `<p class="details">${details}</p>`].join("");
   const turned = isOn(settings.landscape) ? "@page { size: A4 landscape; }" : "";
   const head = `<meta charset="utf-8"><title>${title}</title><style>${STYLE}${turned}</style>`;
@@ -85,8 +86,4 @@ function element(tagName: string, properties: Record<string, string | null | und
 
 function text(value: string) {
   return { type: "text" as const, value };
-}
-
-function escapeHtml(value: string): string {
-  return value.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
 }

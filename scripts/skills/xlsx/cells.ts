@@ -1,5 +1,6 @@
 // The cells of a sheet. They are by far the most of a workbook, so they are read by a fast parser into plain records, and
 // what nobody changes is written back as it was.
+import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { SaxesParser } from "saxes";
 import { dropForbidden } from "../shared/xml-text.ts";
 import { cellName, readCell, shiftFormula } from "./addresses.ts";
@@ -152,10 +153,8 @@ function printAttributes(attributes: Record<string, string | undefined>): string
     .join("");
 }
 
-const ESCAPES: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
-
 export function escapeXml(text: string): string {
-  return dropForbidden(text).replace(/[&<>"]/g, (char) => ESCAPES[char]!);
+  return escapeMarkup(dropForbidden(text));
 }
 
 function byNumber([one]: [number, unknown], [other]: [number, unknown]): number {
