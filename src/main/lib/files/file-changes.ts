@@ -7,7 +7,7 @@ import { fsErrorCode } from "../storage/fs-retry.ts";
 
 export async function renameEntry(path: string, newName: string): Promise<string> {
   if (!newName.trim()) throw new Error("文件名不能为空");
-  if (/[/\\]|\.\./.test(newName) || newName.includes(sep)) throw new Error('文件名不能包含路径分隔符或 ".."');
+  if (/[/\\]|\.\./.test(newName)) throw new Error('文件名不能包含路径分隔符或 ".."');
   const target = join(dirname(path), newName);
   // Where letter case doesn't count, the entry meets itself under its new name.
   if ((await exists(target)) && !(await isSameEntry(path, target))) throw new Error("同名文件已存在");

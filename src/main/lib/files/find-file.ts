@@ -63,14 +63,10 @@ async function searchByName(filePath: string, basePaths: BasePaths): Promise<str
 }
 
 /** The first real file of exactly this name. A folder's own files come before those further down. */
-export async function searchFileInDir(
-  folder: string,
-  targetName: string,
-  maxDepth: number = MAX_DEPTH,
-): Promise<string | null> {
+export async function searchFileInDir(folder: string, targetName: string): Promise<string | null> {
   let entered = 0;
   const search = async (place: string, depth: number): Promise<string | null> => {
-    if (depth > maxDepth || entered > MAX_FOLDERS) return null;
+    if (depth > MAX_DEPTH || entered > MAX_FOLDERS) return null;
     const entries: Dirent[] = await readdir(place, { withFileTypes: true }).catch(() => []);
     if (entries.some((entry) => entry.isFile() && entry.name === targetName)) return join(place, targetName);
     for (const entry of entries) {

@@ -37,7 +37,7 @@ const BY_STATUS: Record<number, ChannelTestErrorType> = {
   422: "bad_request",
 };
 
-export function classifyHttpStatus(status: number, body: string): ChannelTestErrorType {
+function classifyHttpStatus(status: number, body: string): ChannelTestErrorType {
   if (status >= 500) return "server";
   if (status === 400) return AUTH_TEXT.test(body) ? "auth" : "bad_request";
   if (status === 403) return AUTH_TEXT.test(body) ? "auth" : "permission";
@@ -46,7 +46,7 @@ export function classifyHttpStatus(status: number, body: string): ChannelTestErr
 }
 
 /** The provider's own words, taken out of its JSON. */
-export function extractErrorMessage(body: string): string {
+function extractErrorMessage(body: string): string {
   const text = body.trim();
   try {
     const parsed: unknown = JSON.parse(text);
@@ -65,7 +65,7 @@ export function extractErrorMessage(body: string): string {
 const MAX_BODY_BYTES = 16_384;
 
 /** The beginning of the body. Never throws. */
-export async function readBoundedText(response: Response): Promise<string> {
+async function readBoundedText(response: Response): Promise<string> {
   if (!response.body) return "";
   const reader = response.body.getReader();
   const decoder = new TextDecoder();
@@ -109,7 +109,7 @@ function classifyRequestError(error: unknown, detail: string): ChannelTestErrorT
 
 const MAX_DETAIL_LENGTH = 500;
 
-export function buildFailure(errorType: ChannelTestErrorType, detail: string, statusCode?: number): ChannelTestResult {
+function buildFailure(errorType: ChannelTestErrorType, detail: string, statusCode?: number): ChannelTestResult {
   const summary = redact(detail).replace(/\s+/g, " ").trim();
   const shown = summary.length > MAX_DETAIL_LENGTH ? `${summary.slice(0, MAX_DETAIL_LENGTH)}…` : summary;
   const status = statusCode === undefined ? "" : ` (${statusCode})`;

@@ -27,19 +27,16 @@ export interface QueryOutcome {
   failure?: SDKAssistantMessage;
 }
 
-export async function followQuery(
-  messages: AsyncIterator<SDKMessage>,
-  context: LoopContext,
-  drainTimeoutMs = RESULT_DRAIN_TIMEOUT_MS,
-): Promise<QueryOutcome> {
+export async function followQuery(messages: AsyncIterator<SDKMessage>, context: LoopContext): Promise<QueryOutcome> {
   const outcome: QueryOutcome = { hasVisibleMessages: false };
-  const drain = createDrain(drainTimeoutMs);
+  const drain = createDrain();
   try {
     for (;;) {
       const next = messages.next();
       const step = await drain.orNext(next);
       if (step === undefined) {
-        console.warn(`[Agent 编排] drain timeout: SDK iterator 在 result 后 ${drainTimeoutMs}ms 内未关闭，强制退出`);
+        const limit = `${RESULT_DRAIN_TIMEOUT_MS}ms`;
+        console.warn(`[Agent 编排] drain timeout: SDK iterator 在 result 后 ${limit} 内未关闭，强制退出`);
         next.catch(ignore);
         messages.return?.().catch(ignore);
         return outcome;
@@ -63,12 +60,12 @@ export async function followQuery(
 function ignore(): void {}
 
 /** Once started, it ends the waiting for messages after a time, but not before those that are there already. */
-function createDrain(timeoutMs: number) {
+function createDrain() {
   const over = Promise.withResolvers<void>();
   let timer: NodeJS.Timeout | undefined;
   return {
     start() {
-      timer ??= setTimeout(over.resolve, timeoutMs);
+      timer ??= setTimeout(over.resolve, RESULT_DRAIN_TIMEOUT_MS);
     },
     end: () => clearTimeout(timer),
     orNext: <T>(next: Promise<T>): Promise<T | undefined> =>
