@@ -1,12 +1,12 @@
 // Requests about the files of a session: attachments, folders, and what may be done with single files. Paths come from the
 // page; the guard decides about each of them.
-import { spawn } from "node:child_process";
 import { realpathSync, statSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, resolve } from "node:path";
 import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
 import { recordPersonalUsage } from "../../personal/store.ts";
+import { openInTerminal } from "../lib/environment/mac-programs.ts";
 import { resolveAttachableFile } from "../lib/files/attachable-file.ts";
 import { exists, movePathSafely, renameEntry } from "../lib/files/file-changes.ts";
 import { searchWorkspaceFiles } from "../lib/files/file-search.ts";
@@ -140,9 +140,7 @@ export function agentFileHandlers({ host, services }: IpcContext): Handlers<File
       if (host.app.platform !== "darwin") throw new Error("当前仅支持在 macOS 终端中打开文件夹");
       const folder = realpathSync(allowed(folderPath, undefined, REFUSED));
       if (!statSync(folder).isDirectory()) throw new Error("只能在终端中打开文件夹");
-      const terminal = spawn("open", ["-a", "Terminal", folder], { detached: true, stdio: "ignore" });
-      await new Promise((started, failed) => terminal.once("spawn", started).once("error", failed));
-      terminal.unref();
+      await openInTerminal(folder);
     },
 
     async "agent:read-attached-file"(_from, filePath, sessionId, workspaceSlug) {

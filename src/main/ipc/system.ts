@@ -1,14 +1,12 @@
 // Requests about this computer: its tools, repositories, clipboard, other programs, proxy, and the program's own icon. What
 // can't be fulfilled gets an empty answer and a line in the log.
-import { existsSync } from "node:fs";
-import { homedir } from "node:os";
-import { join, resolve } from "node:path";
+import { resolve } from "node:path";
 import type { AppIconRequests } from "@velmora/shared/channels/app-icon.ts";
 import type { DockBadgeRequests } from "@velmora/shared/channels/dock-badge.ts";
 import type { ProxyRequests } from "@velmora/shared/channels/proxy.ts";
 import type { SystemRequests } from "@velmora/shared/channels/system.ts";
+import { EDITORS, findEditors, openInEditor } from "../lib/environment/mac-programs.ts";
 import { removeProviderVariables } from "../lib/environment/provider-variables.ts";
-import { execFileAsync } from "../lib/environment/run-command.ts";
 import { getRuntimeStatus, reinitializeRuntime } from "../lib/environment/runtime-status.ts";
 import { getGitRepoStatus } from "../lib/files/git-repo-status.ts";
 import { readFileAccess } from "../lib/files/path-guard.ts";
@@ -29,20 +27,6 @@ type SystemRequest =
   | keyof ProxyRequests
   | keyof AppIconRequests
   | keyof DockBadgeRequests;
-
-/** On macOS, a file can be opened with these, and no others. */
-const EDITORS = [
-  "Visual Studio Code",
-  "Cursor",
-  "Sublime Text",
-  "Windsurf",
-  "Zed",
-  "CotEditor",
-  "IntelliJ IDEA",
-  "Xcode",
-  "TextEdit",
-];
-const OPEN_LIMIT_MS = 5000;
 
 export function systemHandlers({ host, services: { guard } }: IpcContext): Handlers<SystemRequest> {
   const { app, shell, clipboard } = host;
@@ -74,20 +58,12 @@ export function systemHandlers({ host, services: { guard } }: IpcContext): Handl
       } else if (app.platform !== "darwin" || !appName) {
         await shell.openPath(path);
       } else if (EDITORS.includes(appName)) {
-        // The editor tells the person itself when it can't.
-        await execFileAsync("open", ["-a", appName, path], { timeout: OPEN_LIMIT_MS }).catch(() => {});
+        await openInEditor(appName, path);
       } else {
         console.warn("[IPC] shell:system-open-file 拒绝未知应用:", appName);
       }
     },
-    "shell:scan-editors"() {
-      if (app.platform !== "darwin") return [];
-      return EDITORS.flatMap((name) => {
-        const places = ["/Applications", join(homedir(), "Applications")].map((folder) => join(folder, `${name}.app`));
-        const path = places.find((place) => existsSync(place));
-        return path ? [{ name, path }] : [];
-      });
-    },
+    "shell:scan-editors": () => (app.platform === "darwin" ? findEditors() : []),
     async "clipboard:write-text"(_from, text) {
       if (typeof text !== "string") throw new Error("剪贴板文本必须是字符串");
       await clipboard.writeText(text);
