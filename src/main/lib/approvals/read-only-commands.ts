@@ -69,15 +69,18 @@ function writes(words: Arguments): boolean {
 
 /** The command without what only prepares it: `sudo -u me X=1 timeout 5 ls` is `ls`. */
 function unwrap(words: Arguments): Arguments {
-  const [first = "", ...rest] = words;
-  if (KEYWORDS.includes(first) || /^\w+=/.test(first)) return unwrap(rest);
-  const takesValue = Object.hasOwn(WRAPPERS, first) ? WRAPPERS[first] : undefined;
-  if (!takesValue) return words;
-  // "command -v" only looks a program up.
-  if (first === "command" && /^-[vV]$/.test(rest[0] ?? "")) return [];
   let start = 0;
-  while (/^-|^\w+=|^[\d.]+[smhd]?$/.test(rest[start] ?? "")) start += takesValue.test(rest[start]!) ? 2 : 1;
-  return unwrap(rest.slice(start));
+  for (;;) {
+    const first = words[start] ?? "";
+    const takesValue = Object.hasOwn(WRAPPERS, first) ? WRAPPERS[first] : undefined;
+    if (takesValue) {
+      // "command -v" only looks a program up.
+      if (first === "command" && /^-[vV]$/.test(words[start + 1] ?? "")) return [];
+      start += 1;
+      while (/^-|^\w+=|^[\d.]+[smhd]?$/.test(words[start] ?? "")) start += takesValue.test(words[start]!) ? 2 : 1;
+    } else if (KEYWORDS.includes(first) || /^\w+=/.test(first)) start += 1;
+    else return words.slice(start);
+  }
 }
 
 /** A shell or interpreter may be asked about itself, nothing else. Without arguments it reads its code from a pipe. */
