@@ -90,7 +90,6 @@ export async function playFakeRun(
     sessionId,
     startedAt,
     runGeneration,
-    messages: data.transcripts.get(sessionId) ?? [],
     stoppedByUser,
     resultSubtype: "success",
     session: session && { ...session, updatedAt: Date.now() },

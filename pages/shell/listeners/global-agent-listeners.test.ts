@@ -140,7 +140,7 @@ describe("a run", () => {
   it("that ends unseen is marked, and told by a notice that leads to it", async () => {
     start();
     begin();
-    core.emit("onAgentStreamComplete", { sessionId: "a", ...run, messages: [], session: session("a") });
+    core.emit("onAgentStreamComplete", { sessionId: "a", ...run, session: session("a") });
     await settle();
     expect(store.get(sessionStatusMapAtom).get("a")).toBe("completed");
     expect(notices).toMatchObject([{ title: "Agent 任务完成", body: "[工作 a] 任务已完成" }]);
@@ -156,7 +156,7 @@ describe("a run", () => {
   it("stays over when something late arrives about it", async () => {
     start();
     begin();
-    core.emit("onAgentStreamComplete", { sessionId: "a", ...run, messages: [], stoppedByUser: true });
+    core.emit("onAgentStreamComplete", { sessionId: "a", ...run, stoppedByUser: true });
     begin();
     tell("a", { type: "permission_resolved", requestId: "r", behavior: "deny" });
     await settle();
@@ -167,7 +167,7 @@ describe("a run", () => {
   it("ignores the end of an older run", () => {
     start();
     begin();
-    core.emit("onAgentStreamComplete", { sessionId: "a", startedAt: 5, runGeneration: 1, messages: [] });
+    core.emit("onAgentStreamComplete", { sessionId: "a", startedAt: 5, runGeneration: 1 });
     expect(runtimeOf("a")?.running).toBe(true);
   });
 
@@ -242,6 +242,6 @@ it("adds a work that a bot has started, and forgets what still arrives about a d
 
   store.set(deletedSessionIdsAtom, new Set(["b"]));
   tell("b", { type: "run_started", startedAt: 10, runGeneration: 1 });
-  core.emit("onAgentStreamComplete", { sessionId: "b", messages: [], session: session("b") });
+  core.emit("onAgentStreamComplete", { sessionId: "b", session: session("b") });
   expect(runtimeOf("b")).toBeUndefined();
 });

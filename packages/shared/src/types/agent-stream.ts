@@ -130,12 +130,10 @@ export interface AgentStreamErrorPayload {
   runGeneration?: number;
 }
 
-/** The body of "agent:stream:complete". */
+/** The body of "agent:stream:complete". What the run has said stands in the session's transcript by now. */
 export interface AgentStreamCompletePayload {
   sessionId: string;
   triggeredBy?: AgentRunTrigger;
-  /** The whole transcript after the run; empty when the run never started. */
-  messages: SDKMessage[];
   stoppedByUser?: boolean;
   startedAt?: number;
   runGeneration?: number;

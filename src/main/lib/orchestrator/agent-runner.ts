@@ -185,7 +185,7 @@ export class AgentRunner {
       console.error(`[Agent 服务] ${caller.headless ? "runAgentHeadless" : "runAgent"} 未处理异常:`, error);
       const text = textOf(error, "未知错误");
       end.showError(text, input.runGeneration);
-      end.complete([], { startedAt: input.startedAt, runGeneration: input.runGeneration, errorText: text });
+      end.complete(() => [], { startedAt: input.startedAt, runGeneration: input.runGeneration, errorText: text });
     } finally {
       streams.end(sessionId, route);
     }
@@ -211,7 +211,7 @@ export class AgentRunner {
         services.recordUsage("run.error", { error, ...details }, sessionId);
         end.showError(error, details.runGeneration ?? input.runGeneration);
       },
-      onComplete: (messages, details) => end.complete(messages, details),
+      onComplete: (readTranscript, details) => end.complete(readTranscript, details),
       onTitleUpdated(title) {
         quietly("onTitleUpdated", () => caller.headless?.onTitleUpdated?.(title));
         events.emit(sessionId, eventPayload({ type: "title_updated", title }));
@@ -257,7 +257,10 @@ class RunEnd {
   }
 
   /** The order is fixed. A step that fails is logged, and the next ones still run. */
-  complete(messages: SDKMessage[], { errorText = this.#errorText, ...details }: RunCompletionDetails): void {
+  complete(
+    readTranscript: () => SDKMessage[],
+    { errorText = this.#errorText, ...details }: RunCompletionDetails,
+  ): void {
     if (this.#isComplete) return;
     this.#isComplete = !details.backgroundTasksPending;
     const { services, events, queue } = this.#needs;
@@ -275,8 +278,8 @@ class RunEnd {
         },
       ],
       ["onError", () => hasFailed && headless?.onError(errorText)],
-      ["onComplete", () => headless?.onComplete(messages)],
-      ["发送完成", () => this.#showCompletion(messages, details)],
+      ["onComplete", () => headless?.onComplete(readTranscript())],
+      ["发送完成", () => this.#showCompletion(details)],
       [
         "队列",
         () => {
@@ -288,7 +291,7 @@ class RunEnd {
     for (const [name, step] of steps) quietly(name, step);
   }
 
-  #showCompletion(messages: SDKMessage[], details: Omit<RunCompletionDetails, "errorText">): void {
+  #showCompletion(details: Omit<RunCompletionDetails, "errorText">): void {
     const { streams, sessions } = this.#needs;
     const { sessionId, triggeredBy, runGeneration: known } = this.#input;
     const page = streams.pageOf(sessionId, this.#route);
@@ -298,7 +301,6 @@ class RunEnd {
     const payload: AgentStreamCompletePayload = {
       sessionId,
       triggeredBy,
-      messages,
       stoppedByUser,
       ...others,
       ...(runGeneration !== undefined && { runGeneration }),
@@ -320,7 +322,7 @@ function quietly(step: string, work: () => unknown): void {
 function reportFailedPreparation(page: Page, { sessionId, startedAt }: AgentSendMessageInput, error: string): void {
   if (!page.alive()) return;
   page.send("agent:stream:error", { sessionId, error });
-  page.send("agent:stream:complete", { sessionId, messages: [], stoppedByUser: false, startedAt });
+  page.send("agent:stream:complete", { sessionId, stoppedByUser: false, startedAt });
 }
 
 function eventPayload(event: VelmoraEvent) {

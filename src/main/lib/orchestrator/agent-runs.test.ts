@@ -41,7 +41,7 @@ test("a message streams to its page, is answered and saved, and the session gets
   expect(world.transcript(id)).toEqual(["user: 写一份报告", "assistant: Hello", "result: success"]);
   const [completion] = completionsOf(world);
   expect(completion).toMatchObject({ sessionId: id, stoppedByUser: false, runGeneration: 1, resultSubtype: "success" });
-  expect(completion).not.toHaveProperty("errorText");
+  for (const field of ["errorText", "messages"]) expect(completion).not.toHaveProperty(field);
   expect(errorsOf(world)).toEqual([]);
   await until(() => world.page.sentOn("agent:title-updated").length > 0);
   expect(world.sessions.getAgentSessionMeta(id)?.title).toBe("一个标题");
@@ -150,7 +150,7 @@ test("a start that is stopped before it runs saves its message and asks no model
   await until(() => world.transcript(id).length > 0);
   await world.agent.stopAgent(id);
   await run;
-  expect(completionsOf(world)).toMatchObject([{ stoppedByUser: true, messages: [] }]);
+  expect(completionsOf(world)).toMatchObject([{ stoppedByUser: true }]);
   expect([world.transcript(id), world.adapter.queries]).toEqual([["user: one"], []]);
   // The credential that comes too late is given back all the same.
   authorized.resolve("late-key");

@@ -31,7 +31,7 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
   const { sessionId, runGeneration: reserved } = input;
   const startedAt = input.startedAt ?? Date.now();
   if (sessions.isAgentSessionDeleting(sessionId)) {
-    callbacks.onComplete([], { stoppedByUser: true, startedAt, runGeneration: reserved });
+    callbacks.onComplete(noMessages, { stoppedByUser: true, startedAt, runGeneration: reserved });
     return;
   }
   if (runs.isActive(sessionId)) {
@@ -39,7 +39,7 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
     callbacks.onError("上一条消息仍在处理中；这条消息未保存。请等待本轮完全停止后再发送。", {
       runGeneration: reserved,
     });
-    callbacks.onComplete([], { startedAt, runGeneration: reserved });
+    callbacks.onComplete(noMessages, { startedAt, runGeneration: reserved });
     return;
   }
 
@@ -54,7 +54,7 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
   const endBeforeRun = () => {
     const stoppedByUser = stop.aborted;
     if (stoppedByUser) markStopped(sessions, sessionId, true);
-    callbacks.onComplete([], { stoppedByUser, startedAt, runGeneration: identity.runGeneration });
+    callbacks.onComplete(noMessages, { stoppedByUser, startedAt, runGeneration: identity.runGeneration });
   };
 
   let message: RunMessage;
@@ -105,6 +105,9 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
     await credential.close();
   }
 }
+
+/** The run never began. */
+const noMessages = () => [];
 
 /** Saves the message, unless it is in the transcript already: as that of a failed run, or from before a crash. */
 function takeMessage(input: AgentSendMessageInput, sessions: SessionStore): RunMessage {

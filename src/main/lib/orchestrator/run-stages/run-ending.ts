@@ -110,8 +110,8 @@ export class RunEnding {
   #complete(details: RunCompletionDetails): void {
     const { run, callbacks } = this.#order;
     const { sessionId, startedAt, runGeneration } = run;
-    const messages = this.#needs.sessions.getAgentSessionSDKMessages(sessionId);
-    callbacks.onComplete(messages, { startedAt, runGeneration, ...details });
+    const readTranscript = () => this.#needs.sessions.getAgentSessionSDKMessages(sessionId);
+    callbacks.onComplete(readTranscript, { startedAt, runGeneration, ...details });
   }
 
   /** A plan that nobody has approved yet can be carried out with one click. */

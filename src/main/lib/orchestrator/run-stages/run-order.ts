@@ -81,8 +81,8 @@ export interface AgentRunCallbacks {
   }): void;
   /** The user should be told. `onComplete` follows. */
   onError(text: string, details: { runGeneration?: number }): void;
-  /** Exactly once, with the session's transcript; without messages when the run never began. */
-  onComplete(messages: SDKMessage[], details: RunCompletionDetails): void;
+  /** Exactly once. `readTranscript` is for callers that need the messages: it takes long in a long session. */
+  onComplete(readTranscript: () => SDKMessage[], details: RunCompletionDetails): void;
   onTitleUpdated?(title: string): void;
 }
 
