@@ -75,6 +75,17 @@ test("reads whatever a message means, and shows it under an address of its own",
   expect(await host.call("file:read-binary-base64", resolvedPath, undefined, 10)).toBeNull();
 });
 
+test("a text is read in the character set in which it was saved", async () => {
+  const read = async (bytes: string) => {
+    writeFileSync(join(project, "table.csv"), Buffer.from(bytes, "hex"));
+    return host.call("file:resolve-and-read", "table.csv", access());
+  };
+  const as = (content: string) => ({ resolvedPath: join(project, "table.csv"), content });
+  expect(await read("d0d5c3fb2cb3c7cad0")).toEqual(as("姓名,城市"));
+  // The mark stays, so that it isn't lost when the text is saved again.
+  expect(await read("efbbbfe5a793")).toEqual(as("\uFEFF姓"));
+});
+
 test("saves to the very file that was opened, never to another of the same name", async () => {
   expect(await host.call("file:write-text", join(project, "README.md"), "new", access())).toBe(true);
   renameSync(join(project, "README.md"), join(project, "LIESMICH.md"));

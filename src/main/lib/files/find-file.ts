@@ -5,6 +5,7 @@ import { readdir, readFile, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, normalize, resolve } from "node:path";
 import type { ResolvedTextFile } from "@velmora/shared/types/files.ts";
+import { decodeText } from "./plain-text.ts";
 
 const MAX_TEXT_BYTES = 50 * 1024 * 1024;
 const MAX_DEPTH = 8;
@@ -84,7 +85,8 @@ export async function searchFileInDir(folder: string, targetName: string): Promi
 export async function readTextFile(path: string): Promise<ResolvedTextFile | null> {
   try {
     if ((await stat(path)).size > MAX_TEXT_BYTES) return null;
-    return { resolvedPath: path, content: await readFile(path, "utf8") };
+    // The text may be written back, and some programs need the mark.
+    return { resolvedPath: path, content: decodeText(await readFile(path), { ignoreBOM: true }) };
   } catch {
     return null;
   }

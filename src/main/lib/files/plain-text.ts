@@ -7,11 +7,12 @@ const BYTE_ORDER_MARKS = [
   { encoding: "utf-16be", bytes: [0xfe, 0xff] },
 ];
 
-export function decodeText(bytes: Uint8Array): string {
+/** With `ignoreBOM`, the mark at the beginning stays in the text. */
+export function decodeText(bytes: Uint8Array, options?: { ignoreBOM: boolean }): string {
   const marked = findMark(bytes);
-  if (marked) return new TextDecoder(marked.encoding).decode(bytes);
+  if (marked) return new TextDecoder(marked.encoding, options).decode(bytes);
   const text = new TextDecoder().decode(bytes);
-  return isMostlyBroken(text) ? new TextDecoder("gb18030").decode(bytes) : text;
+  return isMostlyBroken(text) && !isBinary(bytes) ? new TextDecoder("gb18030").decode(bytes) : text;
 }
 
 /** A single broken byte doesn't make a log Chinese. */
