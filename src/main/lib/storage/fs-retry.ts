@@ -2,7 +2,8 @@
 // open for a moment. Everything here blocks the calling thread, waits included: at most 750 ms for each operation.
 import { randomBytes } from "node:crypto";
 import { cpSync, existsSync, lstatSync, type RmOptions, realpathSync, renameSync, rmSync } from "node:fs";
-import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
+import { basename, dirname, join } from "node:path";
+import { isPathWithinRoot } from "../files/real-path.ts";
 
 const MAX_ATTEMPTS = 5;
 const FIRST_WAIT_MS = 50;
@@ -109,6 +110,5 @@ function contains(folder: string, path: string): boolean {
   if (!existsSync(folder)) return false;
   // The last part of the path is moved as it is, so a link there is not followed.
   const place = join(realpathSync(dirname(path)), basename(path));
-  const way = relative(realpathSync(folder), place);
-  return way === "" || (way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way));
+  return isPathWithinRoot(place, realpathSync(folder));
 }
