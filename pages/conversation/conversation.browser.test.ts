@@ -146,24 +146,28 @@ it("keeps the newest text in sight when the composer grows", async () => {
   expect(await hidden()).toBeLessThan(2);
 });
 
-// On a quick machine the place is sometimes missed: a work that is left before it has loaded loses what was noted for it.
-it.skip("returns to the place where each work was read", async () => {
+it("returns to the place where each work was read", async () => {
   await open("", "launch-plan");
   await lastAnswer().waitFor();
   await page.waitForTimeout(800);
-  const readPlace = () =>
-    page.evaluate(() => {
-      const element = document.elementFromPoint(640, 300)!;
-      return { text: element.textContent, top: element.getBoundingClientRect().top };
+  /** How far each paragraph and the like is below the upper edge of the list. */
+  const readTops = () =>
+    page.locator(".markdown > *").evaluateAll((blocks) => {
+      const edge = document.querySelector(".message-list-scroll")!.getBoundingClientRect().top;
+      return blocks.map((block) => block.getBoundingClientRect().top - edge);
     });
   await page.mouse.move(640, 300);
   await page.mouse.wheel(0, -900);
   await page.waitForTimeout(500);
-  const place = await readPlace();
+  const before = await readTops();
+  const first = before.findIndex((top) => top >= 0);
+  await show("chapter-notes");
+  // Whoever looks in for a moment only doesn't lose the place either.
+  await show("launch-plan");
   await show("chapter-notes");
   await show("launch-plan");
   await page.waitForTimeout(1000);
-  const back = await readPlace();
-  expect(back.text).toBe(place.text);
-  expect(Math.abs(back.top - place.top)).toBeLessThan(2);
+  const after = await readTops();
+  expect(after).toHaveLength(before.length);
+  expect(Math.abs(after[first]! - before[first]!)).toBeLessThan(2);
 });

@@ -2,9 +2,13 @@
 import { useAtomValue, useStore } from "jotai";
 import { type ComponentProps, memo, type RefObject, useEffect, useMemo, useRef } from "react";
 import { BasePathsProvider } from "../../rendering/chips/base-paths.tsx";
-import { MessageListContent, MessageListScroller } from "../../rendering/list/message-list-scroller.tsx";
+import {
+  type MessageList,
+  MessageListContent,
+  MessageListScroller,
+} from "../../rendering/list/message-list-scroller.tsx";
 import { MessageNavigationRail } from "../../rendering/list/message-navigation-rail.tsx";
-import { ScrollPositionKeeper } from "../../rendering/list/scroll-position-keeper.ts";
+import { getRememberedMessage, ScrollPositionKeeper } from "../../rendering/list/scroll-position-keeper.ts";
 import { WelcomeEmptyState } from "../../rendering/parts/welcome-empty-state.tsx";
 import type { SessionOutlineItem } from "../../shell/rules/session-outline.ts";
 import { setMapKey } from "../../shell/state/collections.ts";
@@ -19,7 +23,7 @@ import type { AgentTurn } from "./agent-turn.ts";
 import { useMergedMessages } from "./merge-messages.ts";
 import { MessageRow } from "./message-row.tsx";
 import { ProcessExpansionProvider, useFreshExpansion } from "./process-expansion.ts";
-import { type MessageList, useQuoteNavigation } from "./quote-navigation.ts";
+import { useQuoteNavigation } from "./quote-navigation.ts";
 import { getMessageKey } from "./row-keys.ts";
 import { RunPlaceholder, RunProgress } from "./run-presence.tsx";
 import { type ShownRun, shownRunAtomFamily } from "./shown-run.ts";
@@ -54,7 +58,7 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
             <MessageListScroller contextRef={list} resize="instant" className={isLoaded ? undefined : "opacity-0"}>
               <MessageListContent className="min-h-full gap-8 px-8 pt-6 pb-8">
                 {messages.length === 0 && !isRunning && <WelcomeEmptyState />}
-                <TurnRows turns={turns} run={run} />
+                <TurnRows sessionId={sessionId} turns={turns} run={run} />
                 <RunPlaceholder sessionId={sessionId} />
               </MessageListContent>
               <ScrollPositionKeeper id={sessionId} ready={isLoaded} />
@@ -90,6 +94,7 @@ function useOutlineCache(sessionId: string, items: SessionOutlineItem[], isRunni
 }
 
 interface TurnRowsProps {
+  sessionId: string;
   turns: ListedTurns;
   run: ShownRun;
 }
@@ -98,18 +103,22 @@ interface TurnRowsProps {
  * All rows are children of one parent: a turn that ends moves from the live ones to the settled ones, and must stay the same row
  * there. The settled ones are made only once.
  */
-function TurnRows({ turns: { settled, live }, run }: TurnRowsProps) {
+function TurnRows({ sessionId, turns: { settled, live }, run }: TurnRowsProps) {
   const { isRunning, isQuiet, isStopped, startedAt } = run;
   const stoppedTurn = isStopped && !isRunning ? lastAnswer(settled) : undefined;
   const latest = live.at(-1) ?? settled.at(-1);
   const latestSettled = live.length === 0 ? latest : undefined;
-  const settledRows = useMemo(
-    () =>
-      numberTurns(settled, 0).map(([turn, number]) =>
-        makeRow(turn, number, { isStopped: turn === stoppedTurn, isLatest: turn === latestSettled }),
-      ),
-    [settled, stoppedTurn, latestSettled],
-  );
+  const settledRows = useMemo(() => {
+    const place = getRememberedMessage(sessionId);
+    return numberTurns(settled, 0).map(([turn, number]) => {
+      const isLatest = turn === latestSettled;
+      return makeRow(turn, number, {
+        isUrgent: isLatest || getMessageKey(turn) === place,
+        isStopped: turn === stoppedTurn,
+        isLatest,
+      });
+    });
+  }, [sessionId, settled, stoppedTurn, latestSettled]);
   const timer = useMemo(() => (isQuiet ? undefined : { startedAt }), [isQuiet, startedAt]);
   const growing = lastAnswer(live);
   const liveRows = numberTurns(live, countUserItems(settled)).map(([turn, number]) =>
@@ -124,6 +133,7 @@ function makeRow(turn: AgentTurn, turnNumber: number, state: Partial<ComponentPr
       key={getMessageKey(turn)}
       turn={turn}
       turnNumber={turnNumber}
+      isUrgent
       isLive={false}
       isStopped={false}
       isLatest={false}

@@ -1,5 +1,6 @@
 import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
 import { memo, type ReactNode } from "react";
+import { GradualRow } from "../../rendering/list/gradual-row.tsx";
 import type { AgentTurn } from "./agent-turn.ts";
 import { AssistantTurnCard, type AssistantTurnCardProps } from "./assistant-turn-card.tsx";
 import { getMessageKey } from "./row-keys.ts";
@@ -10,19 +11,22 @@ interface MessageRowProps extends Omit<AssistantTurnCardProps, "turn"> {
   turn: AgentTurn;
   /** Counted by the person's messages, from 1. */
   turnNumber: number;
+  /** It is seen at once when the list opens. */
+  isUrgent: boolean;
 }
 
 /** A row of the conversation. The marks on it are how others find a message: the rail, quotes and selections. */
-export const MessageRow = memo(({ turn, turnNumber, ...state }: MessageRowProps) => {
+export const MessageRow = memo(({ turn, turnNumber, isUrgent, ...state }: MessageRowProps) => {
   const row = (role: string, content: ReactNode) => (
-    <div
+    <GradualRow
+      isUrgent={isUrgent}
       data-message-id={getMessageKey(turn)}
       data-message-role={role}
       data-message-turn={turnNumber}
       data-agent-live={state.isLive || undefined}
     >
       {content}
-    </div>
+    </GradualRow>
   );
   switch (turn.type) {
     case "user":

@@ -3,13 +3,13 @@ import "./quote-navigation.css";
 import { atom, useAtomValue } from "jotai";
 import { type RefObject, useEffect } from "react";
 import type { QuotedSelection } from "../../files/selection-quotes.ts";
-import type { useMessageList } from "../../rendering/list/message-list-scroller.tsx";
+import type { MessageList } from "../../rendering/list/message-list-scroller.tsx";
+import { takeOver } from "../../rendering/list/scroll-position-keeper.ts";
+import { findDrawnMessage } from "../../rendering/list/visible-messages.ts";
 import { createTextRange } from "./text-offsets.ts";
 
 /** The quote to show. The same one may be asked for again: each request is a new object. */
 export const quoteNavigationAtom = atom<{ sessionId: string; quote: QuotedSelection } | null>(null);
-
-export type MessageList = ReturnType<typeof useMessageList>;
 
 const HIGHLIGHT = "velmora-agent-history-quote";
 
@@ -29,13 +29,11 @@ export function useQuoteNavigation(sessionId: string, list: RefObject<MessageLis
     const quote = request?.sessionId === sessionId ? request.quote : undefined;
     if (quote?.sourceType !== "agent-history" || !quote.messageId) return;
     const frame = requestAnimationFrame(() => {
-      const message = list.current?.scrollRef.current?.querySelector(
-        `[data-message-id="${CSS.escape(quote.messageId!)}"]`,
-      );
+      const root = list.current?.scrollRef.current;
+      const message = root && findDrawnMessage(root, quote.messageId!);
       const range = message && createTextRange(message, quote.selectionStart ?? -1, quote.selectionEnd ?? -1);
-      if (!range) return;
-      list.current?.stopScroll();
-      message.scrollIntoView({ block: "center", behavior: "smooth" });
+      if (!list.current || !range) return;
+      message.scrollIntoView({ block: "center", behavior: takeOver(list.current) });
       CSS.highlights.set(HIGHLIGHT, new Highlight(range));
     });
     return () => cancelAnimationFrame(frame);

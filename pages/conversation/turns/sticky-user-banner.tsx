@@ -1,8 +1,10 @@
 // While the reader is in the middle of a long answer, one line above the list says which instruction it answers.
 import { useAtomValue } from "jotai";
 import { ArrowUp } from "lucide-react";
-import { type RefObject, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import { useMessageList } from "../../rendering/list/message-list-scroller.tsx";
+import { takeOver } from "../../rendering/list/scroll-position-keeper.ts";
+import { findDrawnMessage, findRowAt } from "../../rendering/list/visible-messages.ts";
 import { stickyUserMessageAtom } from "../../shell/state/preferences.ts";
 
 /** One for each message of the person, in the order of the list. */
@@ -21,22 +23,22 @@ export function StickyUserBanner({ messages }: StickyUserBannerProps) {
 }
 
 const GAP_PX = 24;
+const BANNER_PX = 36;
 
 function Banner({ messages }: StickyUserBannerProps) {
-  const { scrollRef, stopScroll, state } = useMessageList();
-  const stickyId = useStickyMessageId(scrollRef, messages);
+  const messageList = useMessageList();
+  const stickyId = useStickyMessageId();
   const message = messages.find(({ id }) => id === stickyId);
   const text = maskCodeBlocks(message?.text ?? "")
     .replace(/\s+/g, " ")
     .trim();
   const goBack = () => {
-    const list = scrollRef.current;
-    const row = list?.querySelector(`[data-message-id="${CSS.escape(stickyId ?? "")}"]`);
-    if (!list || !row) return;
-    stopScroll();
-    Object.assign(state, { animation: undefined, velocity: 0, accumulated: 0 });
+    const list = messageList.scrollRef.current;
+    const row = list && findDrawnMessage(list, stickyId ?? "");
+    if (!row) return;
+    const behavior = takeOver(messageList);
     const top = list.scrollTop + row.getBoundingClientRect().top - list.getBoundingClientRect().top - GAP_PX;
-    list.scrollTo({ top: Math.max(0, top), behavior: "smooth" });
+    list.scrollTo({ top: Math.max(0, top), behavior });
   };
   if (!message) return null;
   const { attachmentCount } = message;
@@ -60,68 +62,39 @@ function Banner({ messages }: StickyUserBannerProps) {
   );
 }
 
-export function maskCodeBlocks(text: string): string {
+function maskCodeBlocks(text: string): string {
   return text.replace(/```[\s\S]*?```/g, " [code] ");
 }
 
-interface Position {
-  id: string;
-  bottom: number;
-}
-
-/** The last message of the person that has scrolled out at the top. Rows are measured only when something has moved. */
-function useStickyMessageId(scrollRef: RefObject<HTMLElement | null>, messages: StickyMessage[]): string | undefined {
+/** The message of the person to which everything under the banner belongs, if it has scrolled out at the top. */
+function useStickyMessageId(): string | undefined {
+  const { scrollRef, contentRef } = useMessageList();
   const [stickyId, setStickyId] = useState<string>();
   useEffect(() => {
-    const list = scrollRef.current;
-    if (!list || messages.length === 0) {
-      setStickyId(undefined);
-      return;
-    }
-    let positions: Position[] = [];
+    const [list, content] = [scrollRef.current, contentRef.current];
+    if (!list || !content) return;
     let frame = 0;
-    const choose = () => setStickyId(findLastAbove(positions, list.scrollTop)?.id);
-    const measure = () => {
-      const top = list.getBoundingClientRect().top - list.scrollTop;
-      positions = userRows(list).map((row) => ({
-        id: row.dataset.messageId!,
-        bottom: row.getBoundingClientRect().bottom - top,
-      }));
-      choose();
+    const choose = () => {
+      const edge = list.getBoundingClientRect().top;
+      let row: Element | null | undefined = findRowAt(content, edge + BANNER_PX);
+      while (row && row.getAttribute("data-message-role") !== "user") row = row.previousElementSibling;
+      const isAbove = row && row.getBoundingClientRect().bottom <= edge;
+      setStickyId((isAbove && row?.getAttribute("data-message-id")) || undefined);
     };
-    const soon = (step: () => void) => () => {
+    const soon = () => {
       cancelAnimationFrame(frame);
-      frame = requestAnimationFrame(step);
+      frame = requestAnimationFrame(choose);
     };
-    measure();
-    const observer = new ResizeObserver(soon(measure));
+    soon();
+    const observer = new ResizeObserver(soon);
     observer.observe(list);
-    const last = userRows(list).at(-1);
-    for (const row of list.querySelectorAll("[data-message-id]")) {
-      observer.observe(row);
-      if (row === last) break;
-    }
-    const onScroll = soon(choose);
-    list.addEventListener("scroll", onScroll, { passive: true });
+    observer.observe(content);
+    list.addEventListener("scroll", soon, { passive: true });
     return () => {
       cancelAnimationFrame(frame);
       observer.disconnect();
-      list.removeEventListener("scroll", onScroll);
+      list.removeEventListener("scroll", soon);
     };
-  }, [scrollRef, messages]);
+  }, [scrollRef, contentRef]);
   return stickyId;
-}
-
-function userRows(list: HTMLElement): HTMLElement[] {
-  return [...list.querySelectorAll<HTMLElement>('[data-message-role="user"][data-message-id]')];
-}
-
-export function findLastAbove(positions: Position[], scrollTop: number): Position | undefined {
-  let [low, high] = [0, positions.length];
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (positions[middle]!.bottom < scrollTop) low = middle + 1;
-    else high = middle;
-  }
-  return positions[low - 1];
 }

@@ -8,6 +8,7 @@ import { useRestingRows } from "./resting-rows.ts";
 
 /** What pieces inside the list may use: its scrolling element, and the follower. */
 export { useStickToBottomContext as useMessageList };
+export type MessageList = ReturnType<typeof useStickToBottomContext>;
 
 /** Whoever asked the system for less motion is taken places at once. */
 export const calmly = () => (matchMedia("(prefers-reduced-motion: reduce)").matches ? "instant" : "smooth");

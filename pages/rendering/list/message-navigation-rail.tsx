@@ -3,7 +3,7 @@
 import { useEffect, useEffectEvent, useMemo, useState } from "react";
 import { useShortcut } from "../../shell/commands/shortcut-registry.ts";
 import { classNames } from "../../ui/class-names.ts";
-import { calmly, useMessageList } from "./message-list-scroller.tsx";
+import { useMessageList } from "./message-list-scroller.tsx";
 import { usePanelPhases } from "./panel-phases.ts";
 import { RailSearch, TurnPreview } from "./rail-panel.tsx";
 import {
@@ -13,7 +13,8 @@ import {
   type NavigationRailItem,
   type RailSegment,
 } from "./rail-rules.ts";
-import { findActiveMessage, findMessage, useIsScrollable, useVisibleMessages } from "./visible-messages.ts";
+import { takeOver } from "./scroll-position-keeper.ts";
+import { findActiveMessage, findDrawnMessage, useIsScrollable, useVisibleMessages } from "./visible-messages.ts";
 
 const MAX_SEGMENTS = 20;
 
@@ -60,10 +61,9 @@ function Rail({ items }: { items: readonly NavigationRailItem[] }) {
 
   const jumpTo = (id: string) => {
     const root = list.scrollRef.current;
-    const message = root && findMessage(root, id);
+    const message = root && findDrawnMessage(root, id);
     if (!message) return;
-    list.stopScroll();
-    Object.assign(list.state, { animation: undefined, velocity: 0, accumulated: 0 });
+    const behavior = takeOver(list);
     const top = computeScrollTarget({
       scrollTop: root.scrollTop,
       scrollHeight: root.scrollHeight,
@@ -71,7 +71,7 @@ function Rail({ items }: { items: readonly NavigationRailItem[] }) {
       containerTop: root.getBoundingClientRect().top,
       targetTop: message.getBoundingClientRect().top,
     });
-    root.scrollTo({ top, behavior: calmly() });
+    root.scrollTo({ top, behavior });
     panel.closeNow();
   };
 

@@ -2,30 +2,26 @@
 // remembers its height. So the list neither slows down a reply that streams in below, nor changes its length.
 import { type RefObject, useEffect } from "react";
 
+/** A row that has no content yet. It rests after it got one. */
+export const EMPTY_ROW = "[data-empty-row]";
+
 export function useRestingRows(column: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const rows = column.current;
     if (!rows) return;
-    let frame = 0;
-    let laidOut: Element[] = [];
-    const rest = () => {
-      for (const row of laidOut) if (row instanceof HTMLElement) row.style.contentVisibility = "auto";
-      laidOut = [];
-    };
-    const wait = (added: Iterable<Node>) => {
-      for (const row of added) if (row instanceof Element) laidOut.push(row);
-      cancelAnimationFrame(frame);
-      // The browser takes note of a height at the end of the frame in which it was laid out.
-      frame = requestAnimationFrame(() => {
-        frame = requestAnimationFrame(rest);
-      });
-    };
-    const observer = new MutationObserver((records) => wait(records.flatMap(({ addedNodes }) => [...addedNodes])));
+    const observer = new MutationObserver((records) => restSoon(records.flatMap(({ addedNodes }) => [...addedNodes])));
     observer.observe(rows, { childList: true });
-    wait(rows.children);
-    return () => {
-      observer.disconnect();
-      cancelAnimationFrame(frame);
-    };
+    restSoon([...rows.children]);
+    return () => observer.disconnect();
   }, [column]);
+}
+
+export function restSoon(nodes: Node[]): void {
+  const rows = nodes.filter((node) => node instanceof HTMLElement && !node.matches(EMPTY_ROW)) as HTMLElement[];
+  // The browser takes note of a height at the end of the frame in which it was laid out.
+  requestAnimationFrame(() => {
+    requestAnimationFrame(() => {
+      for (const row of rows) row.style.contentVisibility = "auto";
+    });
+  });
 }

@@ -1,6 +1,7 @@
 // Which messages of a list are on the screen, and whether the list scrolls at all.
 import { type RefObject, useEffect, useState } from "react";
 import { sameSet } from "../../shell/state/collections.ts";
+import { drawNow } from "./gradual-row.tsx";
 
 const MESSAGE = "[data-message-id]";
 const idOf = (element: Element) => element.getAttribute("data-message-id")!;
@@ -86,13 +87,20 @@ export function findMessage(list: HTMLElement, id: string): HTMLElement | null {
   return list.querySelector(`[data-message-id="${CSS.escape(id)}"]`);
 }
 
+/** For someone who goes there or looks into it: it may have to be drawn first. */
+export function findDrawnMessage(list: HTMLElement, id: string): HTMLElement | null {
+  const message = findMessage(list, id);
+  if (message) drawNow(message);
+  return message;
+}
+
 /** The first message that reaches below the upper edge of the list. It looks at a few rows only, so it may be asked at each step. */
 export function findTopMessage(list: HTMLElement, content: Element): HTMLElement | undefined {
   return findRowAt(content, list.getBoundingClientRect().top);
 }
 
-/** Children follow each other downwards, whatever boxes they lie in. */
-function findRowAt(box: Element, edge: number): HTMLElement | undefined {
+/** The first one that reaches below this line of the window. Children follow each other downwards, whatever boxes they lie in. */
+export function findRowAt(box: Element, edge: number): HTMLElement | undefined {
   let [low, high] = [0, box.children.length];
   while (low < high) {
     const middle = (low + high) >> 1;

@@ -1,0 +1,82 @@
+// Lets a long list open at once. Rows out of sight get their content afterwards, the nearest first, whenever the page has time.
+import { type ComponentProps, useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import { EMPTY_ROW, restSoon } from "./resting-rows.ts";
+
+interface GradualRowProps extends ComponentProps<"div"> {
+  /** It has its content from the start. A change means nothing to a row that is there. */
+  isUrgent: boolean;
+}
+
+export function GradualRow({ isUrgent, children, ...props }: GradualRowProps) {
+  const [isDrawn, setDrawn] = useState(isUrgent);
+  const element = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const row = element.current;
+    if (!row?.matches(EMPTY_ROW)) return;
+    waiting.set(row, () => {
+      flushSync(() => setDrawn(true));
+      restSoon([row]);
+    });
+    goOn();
+    return () => void waiting.delete(row);
+  }, []);
+  return (
+    <div ref={element} data-empty-row={!isDrawn || undefined} {...props}>
+      {isDrawn && children}
+    </div>
+  );
+}
+
+/** Rows without content, from top to bottom. */
+const waiting = new Map<Element, () => void>();
+
+export const hasEmptyRows = () => waiting.size > 0;
+
+/** For someone who goes there or looks into it. */
+export function drawNow(row: Element): void {
+  const draw = waiting.get(row);
+  waiting.delete(row);
+  draw?.();
+}
+
+/** One task draws at least a row, and no further one after this time. */
+const TASK_MS = 12;
+/** Even a busy page gets on with it. */
+const LONGEST_WAIT_MS = 50;
+let isComing = false;
+
+function goOn(): void {
+  if (!isComing) requestIdleCallback(drawSome, { timeout: LONGEST_WAIT_MS });
+  isComing = true;
+}
+
+function drawSome(): void {
+  isComing = false;
+  const end = performance.now() + TASK_MS;
+  for (const row of nearestFirst([...waiting.keys()])) {
+    drawNow(row);
+    if (performance.now() > end) break;
+  }
+  if (hasEmptyRows()) goOn();
+}
+
+/** So many rows above and below the window are compared. */
+const REACH = 8;
+
+function nearestFirst(rows: Element[]): Element[] {
+  let [low, high] = [0, rows.length];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (rows[middle]!.getBoundingClientRect().bottom > 0) high = middle;
+    else low = middle + 1;
+  }
+  return rows
+    .slice(Math.max(0, low - REACH), low + REACH)
+    .map((row) => {
+      const { top, bottom } = row.getBoundingClientRect();
+      return { row, distance: Math.max(0, top - innerHeight, -bottom) };
+    })
+    .sort((a, b) => a.distance - b.distance)
+    .map(({ row }) => row);
+}
