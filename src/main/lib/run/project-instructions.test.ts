@@ -65,6 +65,12 @@ test("a file that is too large, or leads out of the project, is passed over with
   rmSync(outside, { recursive: true });
 });
 
+test("a file from an editor that writes GB18030 says what its author wrote", () => {
+  writeFileSync(join(root, "AGENTS.md"), Buffer.from("d0d5c3fb2cb3c7cad0", "hex"));
+  const [source] = resolveProjectInstructions({ projectRoot: root }).sources;
+  expect(source?.content).toBe("姓名,城市");
+});
+
 test("a target outside the project, or a project that is no folder, is refused", () => {
   write({ "a/file.txt": "", "..data/AGENTS.md": "inside" });
   expect(() => resolveAt("..", join(root, "a"))).toThrow("项目指令目标路径必须位于已授权的项目根目录内");

@@ -4,6 +4,7 @@ import { createHash } from "node:crypto";
 import { existsSync, lstatSync, readFileSync, realpathSync, statSync } from "node:fs";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import type { ProjectInstructionSource } from "@velmora/shared/types/agent-runtime.ts";
+import { decodeText } from "../files/plain-text.ts";
 import { isPathWithinRoot } from "../files/real-path.ts";
 
 export interface ProjectInstructionManifest {
@@ -99,7 +100,7 @@ function readSource({ path: place, kind }: Candidate, root: string, bytesSoFar: 
   if (bytesSoFar + stat.size > MAX_TOTAL_BYTES) {
     throw new PassedOver(`已达到 ${MAX_TOTAL_BYTES / KIB} KB 的项目指令总大小上限`);
   }
-  const content = readFileSync(path, "utf8");
+  const content = decodeText(readFileSync(path));
   return {
     path,
     relativePath: withSlashes(relative(root, place)),
