@@ -165,6 +165,8 @@ export function changeWorkbook(workbook: Workbook, operations: readonly Workbook
   const later: (() => void)[] = [];
   const done = operations.map((operation, index) => {
     try {
+      // What reads a table needs the results that its formulas have by now.
+      if (index > 0 && "from" in operation && workbook.sheet(operation.from).hasFormulas) calculate(workbook);
       return apply(operation);
     } catch (error) {
       if (!(error instanceof Problem)) throw error;

@@ -93,6 +93,12 @@ export class Sheet {
     return used;
   }
 
+  get hasFormulas(): boolean {
+    return [...this.rows.values()].some(({ cells }) =>
+      [...cells.values()].some(({ formula }) => formula !== undefined),
+    );
+  }
+
   cell(row: number, column: number): Cell | undefined {
     return this.rows.get(row)?.cells.get(column);
   }

@@ -187,6 +187,18 @@ test("a change in a workbook from elsewhere leaves the rest as it was", () => {
   expect(Object.keys(parts)).not.toContain("xl/calcChain.xml");
 });
 
+test("a table is read with the results that its formulas have by then", () => {
+  const { workbook } = change(
+    blankWorkbook(),
+    SALES,
+    { op: "set", sheet: "明细", cell: "E1", value: [["大区"], ["=LEFT(B2,1)"], ["=LEFT(B3,1)"], ["=LEFT(B4,1)"]] },
+    { op: "summary", from: "明细", name: "汇总", by: ["大区"], values: [{ column: "金额", calc: "sum" }] },
+    { op: "tidy", from: "明细", name: "整理", columns: ["大区"], unique: ["大区"] },
+  );
+  expect(grid(workbook, "汇总")[1]).toEqual(["华", "180.5"]);
+  expect(grid(workbook, "整理")).toEqual([["大区"], ["华"]]);
+});
+
 test("a workbook without texts, as other programs leave it, takes a first one", () => {
   const parts = unzipSync(change(blankWorkbook(), { op: "addSheet", name: "表", rows: [["甲"]] }).saved);
   const list = Buffer.from(parts["xl/sharedStrings.xml"]!).toString();
