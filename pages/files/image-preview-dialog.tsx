@@ -4,6 +4,7 @@ import { Dialog as Kit } from "radix-ui";
 import type { KeyboardEvent, MouseEvent } from "react";
 import { Button } from "../ui/button.tsx";
 import { Dialog, OVERLAY } from "../ui/dialog.tsx";
+import { useFocusReturn } from "../ui/focus-return.ts";
 
 export interface GalleryItem {
   src: string;
@@ -23,6 +24,7 @@ interface ImagePreviewDialogProps extends Partial<GalleryItem> {
 
 export function ImagePreviewDialog(props: ImagePreviewDialogProps) {
   const { open, onOpenChange, images = [], index = 0, onIndexChange } = props;
+  const focusReturn = useFocusReturn({});
   const position = Math.min(Math.max(index, 0), Math.max(0, images.length - 1));
   const current = images[position] ?? (props.src ? { src: props.src, alt: props.alt, onSave: props.onSave } : null);
   if (!current) return null;
@@ -47,6 +49,7 @@ export function ImagePreviewDialog(props: ImagePreviewDialogProps) {
           className="no-drag fixed inset-0 z-100 grid place-items-center content-center gap-4 data-[state=closed]:animate-vanish data-[state=open]:animate-appear focus-visible:outline-none"
           onKeyDown={onKeyDown}
           onClick={closeFromOutside}
+          {...focusReturn}
         >
           <Kit.Title className="sr-only">{alt || "图片预览"}</Kit.Title>
           <Kit.Description className="sr-only">{alt ? `预览图片：${alt}` : "图像作品"}</Kit.Description>

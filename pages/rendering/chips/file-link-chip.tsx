@@ -60,7 +60,7 @@ export function FileLinkChip({ filePath, basePaths, className }: FileLinkChipPro
             className={classNames(
               "mx-0.5 inline-flex max-w-60 select-text flex-row-reverse items-center gap-1 rounded-[5px] border border-line",
               "bg-raised px-1.5 align-baseline text-[0.87em] text-ink leading-[1.55] hover:border-ink-soft/50 hover:bg-hover/60",
-              isMissing && "border-dashed opacity-60",
+              isMissing && "border-dashed text-ink-soft",
               className,
             )}
           >

@@ -11,24 +11,26 @@ import {
   UserRound,
 } from "lucide-react";
 import { sessionsByIdAtom } from "../../shell/state/sessions.ts";
+import { classNames } from "../../ui/class-names.ts";
 import { isImagePath } from "../markdown/file-paths.ts";
 import { decodePercent, type MentionKind } from "../markdown/message-urls.ts";
 import { FileLinkChip } from "./file-link-chip.tsx";
 
 interface ChipLook {
   icon?: LucideIcon;
+  /** Sets the colour of the text, and of a breath of it behind. */
   tint: string;
 }
 
 /** One sign and one tint for each kind, wherever a mention is shown. */
 export const MENTION_LOOKS: Record<MentionKind, ChipLook> = {
-  file: { icon: File, tint: "bg-running/12 text-running" },
-  skill: { icon: Sparkles, tint: "bg-accent/12 text-accent" },
-  mcp: { icon: Server, tint: "bg-ink-soft/12 text-ink-soft" },
-  session: { icon: MessagesSquare, tint: "bg-waiting/12 text-waiting" },
-  todo: { icon: ListTodo, tint: "bg-done/12 text-done" },
-  calendar_event: { icon: CalendarDays, tint: "bg-danger/12 text-danger" },
-  agent: { icon: UserRound, tint: "bg-ink/10 text-ink" },
+  file: { icon: File, tint: "[--tint:var(--running)]" },
+  skill: { icon: Sparkles, tint: "[--tint:var(--accent)]" },
+  mcp: { icon: Server, tint: "[--tint:var(--ink-soft)]" },
+  session: { icon: MessagesSquare, tint: "[--tint:var(--waiting)]" },
+  todo: { icon: ListTodo, tint: "[--tint:var(--done)]" },
+  calendar_event: { icon: CalendarDays, tint: "[--tint:var(--danger)]" },
+  agent: { icon: UserRound, tint: "[--tint:var(--ink)]" },
 };
 
 interface ChipFaceProps extends ChipLook {
@@ -41,7 +43,11 @@ export function ChipFace({ icon: Icon, tint, text, title }: ChipFaceProps) {
     <span
       title={title}
       // The text comes first, so that its line is the chip's line.
-      className={`mx-0.5 inline-flex max-w-60 flex-row-reverse items-center gap-1 rounded-[5px] px-1.5 align-baseline text-[0.87em] leading-[1.6] ${tint}`}
+      className={classNames(
+        "mx-0.5 inline-flex max-w-60 flex-row-reverse items-center gap-1 rounded-[5px] px-1.5 align-baseline text-[0.87em]",
+        "bg-[color-mix(in_srgb,var(--tint)_12%,var(--raised))] text-(--tint) leading-[1.6]",
+        tint,
+      )}
     >
       <span className="truncate">{text}</span>
       {Icon && <Icon aria-hidden className="size-3 shrink-0" />}

@@ -5,6 +5,9 @@ import type { CodeToken } from "./highlighter.ts";
 
 export type GrowingHighlight = (code: string, language: string) => HighlightedPart;
 
+/** Colours of the theme that are too pale to read on our surface. */
+const READABLE = { "#d73a49": "#cf222e", "#e36209": "#b04a00", "#22863a": "#1f7a34" };
+
 export function createGrowingHighlight(highlighter: HighlighterCore): GrowingHighlight {
   let finishedText = "";
   let finishedLines = 0;
@@ -16,7 +19,10 @@ export function createGrowingHighlight(highlighter: HighlighterCore): GrowingHig
       const { tokens, fg, grammarState } = highlighter.codeToTokens(text, {
         lang: language,
         theme: "github-light",
+        colorReplacements: READABLE,
         grammarState: state,
+        // A line that is given up half-way colours all that follow it wrong, and the first one of a language may take long.
+        tokenizeTimeLimit: 10_000,
       });
       const lines = tokens.map((line) => line.map(({ content, color }): CodeToken => ({ content, color })));
       return { lines, foreground: fg!, grammarState };

@@ -16,6 +16,10 @@ const THOUGHTS = `先看两处时间是否一致。\\[t_1 < t_2\\] 演示从 14:
 1. 签到要留够时间
 2. 备用方案还没有定`;
 
+const MONTHS = Array.from({ length: 12 }, (_, index) => `2026 年 ${index + 1} 月`);
+const row = (cells: readonly string[]) => `| ${cells.join(" | ")} |`;
+const WIDE_TABLE = [MONTHS, MONTHS.map(() => "---"), MONTHS.map((month) => `${month}的报价`)].map(row).join("\n");
+
 const file = (id: string, filename: string, mediaType: string) => ({ id, filename, mediaType, localPath: id, size: 1 });
 const PICTURES = [file("a1", "东厅.svg", "image/svg+xml"), file("a2", "大厅.svg", "image/svg+xml")];
 const PREVIEW = `data:image/svg+xml,${encodeURIComponent(sampleFiles.get("images/东厅.svg")!)}`;
@@ -42,8 +46,9 @@ export function PartSamples() {
       <MessageItem from="assistant">
         <Reasoning duration={12}>
           <ReasoningTrigger />
-          <ReasoningContent text={THOUGHTS} />
+          <ReasoningContent text={`${THOUGHTS}\n\n`.repeat(3)} />
         </Reasoning>
+        <MessageMarkdown text={WIDE_TABLE} />
         <div>
           <MessageMarkdown text="正在写的回答，后面跟着一个光标：" className="inline [&>p]:inline" />
           <StreamingCursor />

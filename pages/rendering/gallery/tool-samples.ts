@@ -101,6 +101,7 @@ export const TOOL_RESULTS: readonly ResultSample[] = [
     { file_path: "日志.txt", offset: 9990 },
     lines(400, (index) => `14:${index % 60} 第 ${index} 行`),
   ),
+  result("很长的行", "Read", { file_path: "prices.json" }, JSON.stringify({ prices: Array(60).fill(8000) })),
   result("没有的文件", "Read", { file_path: "gone.txt" }, "ENOENT: no such file or directory", true),
   result("一处修改", "Edit", { file_path: "src/plan.ts", ...EDITS[0] }, "ok"),
   result("几处修改", "MultiEdit", { file_path: "src/plan.ts", edits: EDITS }, "ok"),
@@ -167,4 +168,10 @@ export const TOOL_RESULTS: readonly ResultSample[] = [
     JSON.stringify({ id: "p42", url: "https://example.com/p42", parent: { type: "page", title: "春季发布" } }),
   ),
   result("普通文字", "deploy_preview", {}, "Deployed to staging.\nOpen it in a minute."),
+  result(
+    "很多普通文字",
+    "deploy_preview",
+    {},
+    lines(40, (index) => `Uploaded part ${index}.`),
+  ),
 ];

@@ -8,7 +8,9 @@ import { BlockBoundary } from "./block-boundary.tsx";
 import { createBlockCutter, MARKDOWN_GRAMMAR } from "./markdown-blocks.ts";
 import { transformMessageUrl } from "./message-urls.ts";
 import { prepareMarkdown } from "./prepare-markdown.ts";
+import { rehypeScrollFrames } from "./scroll-frames.ts";
 import { TextIsGrowingContext, useIsGrowing } from "./text-growth.ts";
+import { remarkHtmlParagraphs } from "./text-nodes.ts";
 
 interface DrawnBlocksProps {
   text: string;
@@ -33,12 +35,13 @@ export function DrawnBlocks({ text, elements, plugins }: DrawnBlocksProps) {
 }
 
 /** Half a formula, as a growing reply has it, shows its source like any other text. */
-const FORMULAS: PluggableList = [[rehypeKatex, { errorColor: "currentcolor", strict: false, maxSize: 50 }]];
+const FORMULAS = [rehypeKatex, { errorColor: "currentcolor", strict: false, maxSize: 50 }];
+const HTML_PLUGINS = [FORMULAS, rehypeScrollFrames] as PluggableList;
 
 const DrawnBlock = memo(({ text, elements, plugins = [] }: DrawnBlocksProps) => (
   <Markdown
-    remarkPlugins={[...MARKDOWN_GRAMMAR, ...plugins]}
-    rehypePlugins={FORMULAS}
+    remarkPlugins={[...MARKDOWN_GRAMMAR, ...plugins, remarkHtmlParagraphs]}
+    rehypePlugins={HTML_PLUGINS}
     components={elements}
     urlTransform={transformMessageUrl}
   >

@@ -1,5 +1,5 @@
 // Plugins that replace pieces of plain text in a Markdown tree. Code keeps its text.
-import type { Link, Nodes, Parents, PhrasingContent, Root, Text } from "mdast";
+import type { Link, Nodes, Paragraph, Parents, PhrasingContent, Root, Text } from "mdast";
 
 /** What stands in place of a text node; null leaves it alone. */
 export type SplitText = (node: Text) => PhrasingContent[] | null;
@@ -27,14 +27,25 @@ export const linkNode = (url: string, text: string): Link => ({ type: "link", ur
 
 /** A single newline in what a person wrote is meant as one. */
 export function remarkSoftBreaks() {
-  return (tree: Root) =>
-    replaceTexts(tree, ({ value }) => {
-      if (!value.includes("\n")) return null;
-      return value
-        .split("\n")
-        .flatMap((piece, index): PhrasingContent[] => [
-          ...(index > 0 ? [{ type: "break" } as const] : []),
-          ...(piece ? [textNode(piece)] : []),
-        ]);
-    });
+  return (tree: Root) => replaceTexts(tree, ({ value }) => (value.includes("\n") ? withBreaks(value) : null));
+}
+
+const withBreaks = (text: string) =>
+  text
+    .split("\n")
+    .flatMap((piece, index): PhrasingContent[] => [
+      ...(index > 0 ? [{ type: "break" } as const] : []),
+      ...(piece ? [textNode(piece)] : []),
+    ]);
+
+/** Raw HTML is shown as it was written. A block of it gets a paragraph, or it would stick to the text around it. */
+export function remarkHtmlParagraphs() {
+  const visit = (parent: Parents) => {
+    parent.children = parent.children.map((child) => {
+      if (child.type === "html") return { type: "paragraph", children: withBreaks(child.value) } satisfies Paragraph;
+      if ("children" in child && child.type !== "paragraph" && child.type !== "heading") visit(child);
+      return child;
+    }) as typeof parent.children;
+  };
+  return visit;
 }

@@ -108,7 +108,11 @@ function describeThinking(isStreaming: boolean, duration: number | undefined): R
 }
 
 export const ReasoningContent = memo(({ text }: { text: string }) => (
-  <Collapsible.Content className="mt-1 max-h-[min(240px,30vh)] overflow-y-auto border-line border-l-2 pl-3">
+  <Collapsible.Content
+    role="group"
+    aria-label="思考内容"
+    className="mt-1 max-h-[min(240px,30vh)] overflow-y-auto border-line border-l-2 pl-3"
+  >
     <PlainMarkdown text={text} className="text-ink-soft [--md-preview-font-size:13px]" />
   </Collapsible.Content>
 ));

@@ -1,4 +1,4 @@
-import { memo, useLayoutEffect, useRef, useState } from "react";
+import { type FocusEvent, memo, useLayoutEffect, useRef, useState } from "react";
 import type { PluggableList } from "unified";
 import { classNames } from "../../ui/class-names.ts";
 import { remarkMentionTokens } from "../markdown/mention-tokens.ts";
@@ -21,9 +21,15 @@ export const UserMessageContent = memo(({ text }: { text: string }) => {
     const lineHeight = Number.parseFloat(getComputedStyle(element).lineHeight);
     setIsLong(element.scrollHeight > COLLAPSED_LINES * lineHeight + TOLERANCE_PX);
   }, [text]);
+  /** Someone may reach a link in the part that is cut off. */
+  const showFocused = (event: FocusEvent) => {
+    if (isLong && event.target.matches(":focus-visible")) setIsExpanded(true);
+  };
   return (
     <div data-user-message-content className="min-w-0">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it is no control, it only looks where the focus goes */}
       <div
+        onFocus={showFocused}
         className={classNames(
           "reading-text overflow-hidden transition-[max-height] duration-200 [interpolate-size:allow-keywords]",
           isLong && !isExpanded ? "max-h-[6.5em]" : "max-h-max",

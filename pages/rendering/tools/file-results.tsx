@@ -69,7 +69,7 @@ export function GlobResultView({ result, isError }: ToolResultProps) {
           listed(shown).map((path, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a path may stand there twice
             <div key={index} className="flex items-center gap-1.5 py-px font-mono text-[12px]">
-              <FileIcon name={baseName(path)} size={12} />
+              <FileIcon name={baseName(path.replace(/\/$/, ""))} isDirectory={path.endsWith("/")} size={12} />
               <span className="select-text truncate" title={path}>
                 {path}
               </span>

@@ -14,16 +14,38 @@ const WORKERS = {
   poolSize: 2,
   /** Shorter texts are coloured faster without a worker. */
   mainThreadMaxCharacters: 8000,
+  /** Their script is large: a busy computer needs more than the usual five seconds to start it. */
+  workerInitializationTimeout: 30_000,
   workerFactory: () => new Worker(new URL("@pierre/diffs/worker/worker.js", import.meta.url), { type: "module" }),
 };
 
 function ViewerFrame({ children }: { children: ReactNode }) {
   return (
     <WorkerPoolContextProvider poolOptions={WORKERS} highlighterOptions={{ theme: THEME, lineDiffType: "none" }}>
-      <Virtualizer className="code-viewer">{children}</Virtualizer>
+      <Virtualizer className="code-viewer">
+        <div ref={nameFrame}>{children}</div>
+      </Virtualizer>
     </WorkerPoolContextProvider>
   );
 }
+
+/** Whoever scrolls it by keyboard hears what it is. The frame itself takes no attributes. */
+function nameFrame(content: HTMLElement | null): void {
+  const frame = content?.closest(".code-viewer");
+  frame?.setAttribute("role", "group");
+  frame?.setAttribute("aria-label", "文件内容");
+}
+
+/** Some colours of the themes are too close to the background to be read. */
+const COMMON_STYLES = `
+  [data-line] span {
+    color: light-dark(
+      oklch(from var(--diffs-token-light, var(--diffs-light)) min(l, 0.5) c h),
+      oklch(from var(--diffs-token-dark, var(--diffs-dark)) max(l, 0.7) c h)
+    );
+  }
+  [data-code]:focus-visible { outline: 2px solid var(--accent); outline-offset: -2px; }
+`;
 
 /** The viewer itself always counts from 1. Where only a part is drawn, its first row says which one it is. */
 const countFrom = (line: number, digits: number) => `
@@ -59,7 +81,7 @@ export function LoadedExcerpt({ path, contents, lineNumberStart, maxLineNumber }
           themeType,
           disableFileHeader: true,
           overflow: "scroll",
-          unsafeCSS: countFrom(lineNumberStart, digits),
+          unsafeCSS: COMMON_STYLES + countFrom(lineNumberStart, digits),
         }}
       />
     </ViewerFrame>
@@ -83,7 +105,7 @@ export function LoadedDiff({ path, oldText, newText, startLine = 1 }: TextDiffPr
           lineDiffType: "none",
           disableFileHeader: true,
           overflow: "scroll",
-          unsafeCSS: CHANGES,
+          unsafeCSS: COMMON_STYLES + CHANGES,
         }}
       />
     </ViewerFrame>

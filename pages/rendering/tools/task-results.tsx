@@ -97,7 +97,7 @@ export function TaskListResultView(props: ToolResultProps) {
           <li key={index} className="flex items-center gap-2 text-sm">
             <Reference>{`#${id}`}</Reference>
             <StatusPill status={status} isPulsing={status === "in_progress"} />
-            <span className={classNames("truncate", status === "completed" && "line-through opacity-60")}>
+            <span className={classNames("truncate", status === "completed" && "text-ink-soft line-through")}>
               {subject}
             </span>
           </li>

@@ -1,0 +1,20 @@
+// Wide tables and long formulas scroll in frames of their own, which take the focus for it. Here they get the names that a screen
+// reader then says.
+
+interface HtmlNode {
+  tagName?: string;
+  properties?: Record<string, unknown>;
+  children?: HtmlNode[];
+}
+
+export function rehypeScrollFrames() {
+  return function visit({ tagName, properties, children = [] }: HtmlNode): void {
+    if (tagName === "table") properties!.ariaLabel = "表格";
+    const classes = properties?.className;
+    if (Array.isArray(classes) && classes.includes("katex-display")) {
+      Object.assign(properties!, { role: "group", ariaLabel: "公式" });
+    } else {
+      children.forEach(visit);
+    }
+  };
+}
