@@ -28,7 +28,7 @@ export function findTable(workbook: Workbook, sheet: Sheet, header?: number): Ta
   const row = header ?? findHeader(workbook, sheet, used);
   const columns: Column[] = [];
   for (let number = used.left; number <= used.right; number++) {
-    const name = workbook.text(sheet.cell(row, number)).replace(/\s+/g, " ").trim();
+    const name = onOneLine(workbook.text(sheet.cell(row, number)));
     if (name) columns.push({ name, number });
   }
   if (columns.length === 0)
@@ -51,10 +51,14 @@ function findHeader(workbook: Workbook, sheet: Sheet, { top, left, bottom, right
 }
 
 export function findColumn({ columns, sheet }: Table, name: string): Column {
-  const found = columns.find((column) => column.name === name.trim());
+  const found = columns.find((column) => column.name === onOneLine(name));
   if (found) return found;
   const known = columns.map((column) => `${column.name}（${columnName(column.number)}）`).join("、");
   throw new Problem(`工作表“${sheet.name}”没有“${name}”列。现有：${known}。`);
+}
+
+function onOneLine(text: string): string {
+  return text.replace(/\s+/g, " ").trim();
 }
 
 export function columnCells(

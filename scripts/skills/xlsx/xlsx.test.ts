@@ -92,7 +92,7 @@ test("summaries are formulas on the raw data, have their results at once, and le
 
 test("codes and sizes in a summary are neither numbers nor patterns", () => {
   const rows = [
-    ["工号", "规格", "金额"],
+    ["工号", "规格\n(mm)", "金额"],
     ["'007", "50*60", 1],
     ["'007", "50*160", 3],
     ["'7", "50*60", null],
@@ -103,7 +103,7 @@ test("codes and sizes in a summary are neither numbers nor patterns", () => {
     blankWorkbook(),
     { op: "addSheet", name: "明细", rows },
     { ...summary, name: "工号汇总", by: ["工号"], values: calcs.map((calc) => ({ column: "金额", calc })) },
-    { ...summary, name: "交叉", by: ["工号"], across: "规格", values: [{ column: "金额", calc: "sum" }] },
+    { ...summary, name: "交叉", by: ["工号"], across: "规格\n(mm)", values: [{ column: "金额", calc: "sum" }] },
   );
   expect(grid(workbook, "工号汇总").slice(1, 3)).toEqual([
     ["007", "4", "2", "2", "3", "1"],
