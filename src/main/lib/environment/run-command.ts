@@ -49,3 +49,25 @@ function guardChildStdio(child: ChildProcess, onError: (error: Error) => void): 
     });
   }
 }
+
+/** What a program prints, whose names may be Chinese. Fails as `run` does. */
+export async function askProgram(
+  { run }: { run: typeof execFileAsync },
+  program: string,
+  args: readonly string[],
+  timeout: number,
+): Promise<string> {
+  const { stdout } = await run(program, args, { timeout, encoding: "buffer" });
+  return smartDecode(stdout);
+}
+
+/** Depending on its version and settings, Windows answers in one of three encodings. */
+export function smartDecode(bytes: Buffer): string {
+  const hasMark = bytes.length > 2 && bytes[0] === 0xff && bytes[1] === 0xfe;
+  const isWide = hasMark || (bytes.length > 4 && bytes[1] === 0 && bytes[3] === 0);
+  for (const encoding of [...(isWide ? ["utf-16le"] : []), "utf-8", "gbk"]) {
+    const text = new TextDecoder(encoding).decode(bytes);
+    if (text && !text.includes("\uFFFD")) return text;
+  }
+  return new TextDecoder("utf-16le").decode(bytes);
+}

@@ -2,10 +2,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setInstallationFacts } from "../storage/installation-paths.ts";
 import { type Machine, thisMachine } from "./machine.ts";
-import { execFileAsync } from "./run-command.ts";
+import { execFileAsync, smartDecode } from "./run-command.ts";
 import { getRuntimeStatus, initializeRuntime, reinitializeRuntime } from "./runtime-status.ts";
 import { loadShellEnv, parseEnvOutput } from "./shell-environment.ts";
-import { parseWslListOutput, smartDecode } from "./windows-shells.ts";
+import { parseWslListOutput } from "./windows-shells.ts";
 
 beforeEach(() => {
   for (const level of ["log", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
@@ -16,10 +16,10 @@ type Answers = Record<string, string | Buffer>;
 
 /** `answers` by command line. Every other command fails. */
 function machine(platform: NodeJS.Platform, files: string[], answers: Answers, env: NodeJS.ProcessEnv = {}): Machine {
-  const run = async (program: string, args: readonly string[] = []) => {
-    const stdout = answers[[program, ...args].join(" ")];
-    if (stdout === undefined) throw new Error(`not recorded: ${[program, ...args].join(" ")}`);
-    return { stdout, stderr: "" };
+  const run = async (program: string, args: readonly string[] = [], { encoding }: { encoding?: "buffer" } = {}) => {
+    const answer = answers[[program, ...args].join(" ")];
+    if (answer === undefined) throw new Error(`not recorded: ${[program, ...args].join(" ")}`);
+    return { stdout: encoding ? Buffer.from(answer as string) : answer.toString(), stderr: "" };
   };
   return {
     platform,
@@ -47,11 +47,14 @@ test("on this computer Node.js and Git are found, and a missing Git is told", as
     git: { available: true, version: expect.stringMatching(/^\d+\.\d+\.\d+$/) },
     envLoaded: true,
   });
-  const run = ((program: string, args?: string[]) =>
-    args?.[0] === "git" ? Promise.reject(new Error()) : execFileAsync(program, args)) as Machine["run"];
+  const run = ((program: string, args: string[], options: object) =>
+    args[0] === "git" ? Promise.reject(new Error()) : execFileAsync(program, args, options)) as Machine["run"];
   const search = reinitializeRuntime({ ...here, run });
   expect(getRuntimeStatus()).toBeUndefined();
-  expect((await search).git).toMatchObject({ available: false, error: "未找到 Git。请安装 Git 后重试。" });
+  expect(await search).toMatchObject({
+    node: { available: true },
+    git: { available: false, error: "未找到 Git。请安装 Git 后重试。" },
+  });
 });
 
 test("on Windows tools are found beside the search path, and Git Bash before WSL", async () => {
@@ -75,6 +78,26 @@ test("on Windows tools are found beside the search path, and Git Bash before WSL
       recommended: "git-bash",
     },
   });
+});
+
+test("a person's Chinese name in the paths of Windows hides nothing", async () => {
+  const folder = "C:\\Users\\张三\\node";
+  const asPrinted = (text: string) =>
+    Buffer.concat(
+      text
+        .split("张三")
+        .flatMap((part) => [Buffer.from("d5c5c8fd", "hex"), Buffer.from(part)])
+        .slice(1),
+    );
+  const env = { PATH: "C:\\Windows" };
+  const answers = {
+    [SYSTEM]: asPrinted(registry("Path", folder)),
+    "where node": asPrinted(`${folder}\\node.exe\r\n`),
+    [`${folder}\\node.exe --version`]: "v24.1.0\n",
+  };
+  const { node } = await initializeRuntime(machine("win32", [folder, `${folder}\\node.exe`], answers, env));
+  expect(node).toMatchObject({ available: true, version: "24.1.0", path: `${folder}\\node.exe` });
+  expect(env.PATH).toBe(`${folder};C:\\Windows`);
 });
 
 test("the system's own way into WSL is no Git Bash", async () => {

@@ -2,6 +2,7 @@
 // says why.
 import type { BunStatus, ToolStatus } from "@velmora/shared/types/environment.ts";
 import { joinPath, type Machine } from "./machine.ts";
+import { askProgram } from "./run-command.ts";
 import { getGitForWindowsInstallPath, getNodeInstallPathFromRegistry } from "./windows-registry.ts";
 
 const LIMIT_MS = 5000;
@@ -85,10 +86,10 @@ async function findOnSearchPath(program: string, machine: Machine): Promise<stri
   return first && machine.exists(first) ? first : undefined;
 }
 
-export async function listOnSearchPath(program: string, { platform, run }: Machine): Promise<string[]> {
+export async function listOnSearchPath(program: string, machine: Machine): Promise<string[]> {
   try {
-    const { stdout } = await run(platform === "win32" ? "where" : "which", [program], { timeout: LIMIT_MS });
-    return stdout.split("\n").map((line) => line.trim());
+    const found = await askProgram(machine, machine.platform === "win32" ? "where" : "which", [program], LIMIT_MS);
+    return found.split("\n").map((line) => line.trim());
   } catch {
     return [];
   }

@@ -1,12 +1,13 @@
 // Values that installers leave in the registry of Windows.
 import type { Machine } from "./machine.ts";
+import { askProgram } from "./run-command.ts";
 
 const LIMIT_MS = 5000;
 
 /** As it is stored, with its references to variables. Nothing when there is no such value. */
 export async function readRegistryValue(machine: Machine, key: string, name: string): Promise<string | undefined> {
   try {
-    const { stdout } = await machine.run("reg.exe", ["query", key, "/v", name], { timeout: LIMIT_MS });
+    const stdout = await askProgram(machine, "reg.exe", ["query", key, "/v", name], LIMIT_MS);
     const value = new RegExp(`^\\s*${name}\\s+REG_\\w+\\s+(.*)$`, "im").exec(stdout)?.[1];
     return value?.trim() || undefined;
   } catch {

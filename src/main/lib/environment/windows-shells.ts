@@ -1,6 +1,7 @@
 // The shells in which an agent can run commands on Windows: Git Bash, and the Windows Subsystem for Linux.
 import type { ToolStatus, WslStatus } from "@velmora/shared/types/environment.ts";
 import type { Machine } from "./machine.ts";
+import { askProgram } from "./run-command.ts";
 import { askVersion, belowBases, listOnSearchPath, programFiles } from "./tool-detection.ts";
 import { getGitForWindowsInstallPath } from "./windows-registry.ts";
 
@@ -67,9 +68,7 @@ function readBashVersion(output: string | undefined): string | undefined {
 export async function detectWsl(machine: Machine): Promise<WslStatus> {
   if (machine.platform !== "win32") return wslUnavailable("非 Windows 平台");
   try {
-    const options = { timeout: WSL_LIMIT_MS, encoding: "buffer" } as const;
-    const { stdout } = await machine.run("wsl.exe", ["--list", "--verbose"], options);
-    const list = parseWslListOutput(smartDecode(stdout));
+    const list = parseWslListOutput(await askProgram(machine, "wsl.exe", ["--list", "--verbose"], WSL_LIMIT_MS));
     if (list.distros.length > 0) {
       const { version, distros, defaultDistro } = list;
       console.log(
@@ -102,15 +101,4 @@ export function parseWslListOutput(text: string): Pick<WslStatus, "version" | "d
     defaultDistro: standard?.[0] ?? null,
     distros: rows.map(({ parts }) => parts[0]!),
   };
-}
-
-/** Depending on its version and settings, Windows answers in one of three encodings. */
-export function smartDecode(bytes: Buffer): string {
-  const hasMark = bytes.length > 2 && bytes[0] === 0xff && bytes[1] === 0xfe;
-  const isWide = hasMark || (bytes.length > 4 && bytes[1] === 0 && bytes[3] === 0);
-  for (const encoding of [...(isWide ? ["utf-16le"] : []), "utf-8", "gbk"]) {
-    const text = new TextDecoder(encoding).decode(bytes);
-    if (text && !text.includes("\uFFFD")) return text;
-  }
-  return new TextDecoder("utf-16le").decode(bytes);
 }
