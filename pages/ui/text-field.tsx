@@ -1,4 +1,4 @@
-import type { ComponentProps, KeyboardEvent } from "react";
+import type { ComponentProps, KeyboardEventHandler } from "react";
 import { classNames } from "./class-names.ts";
 
 const FIELD = [
@@ -8,14 +8,25 @@ const FIELD = [
 ];
 
 export function TextField({ className, onKeyDown, ...props }: ComponentProps<"input">) {
-  const onKey = (event: KeyboardEvent<HTMLInputElement>) => {
-    // The Enter that accepts a word of an input method must not send the form around the field.
+  return (
+    <input className={classNames(FIELD, "h-9 px-3", className)} onKeyDown={withoutAccepting(onKeyDown)} {...props} />
+  );
+}
+
+export function TextArea({ className, onKeyDown, ...props }: ComponentProps<"textarea">) {
+  return (
+    <textarea
+      className={classNames(FIELD, "min-h-15 px-3 py-2", className)}
+      onKeyDown={withoutAccepting(onKeyDown)}
+      {...props}
+    />
+  );
+}
+
+/** The Enter that accepts a word of an input method must neither send the form around a field nor begin a new line. */
+function withoutAccepting<Field>(onKeyDown: KeyboardEventHandler<Field> | undefined): KeyboardEventHandler<Field> {
+  return (event) => {
     if (event.key === "Enter" && event.nativeEvent.isComposing) event.preventDefault();
     onKeyDown?.(event);
   };
-  return <input className={classNames(FIELD, "h-9 px-3", className)} onKeyDown={onKey} {...props} />;
-}
-
-export function TextArea({ className, ...props }: ComponentProps<"textarea">) {
-  return <textarea className={classNames(FIELD, "min-h-15 px-3 py-2", className)} {...props} />;
 }

@@ -137,7 +137,7 @@ function Choice({ number, isChosen, isHighlighted, onFocus, onClick, children }:
       <span
         aria-hidden
         className={classNames(
-          "grid size-5 shrink-0 place-items-center rounded-full bg-hover text-ink-soft text-xs tabular-nums",
+          "grid size-5 shrink-0 place-items-center rounded-full bg-ink-soft/12 text-ink-soft text-xs tabular-nums",
           isChosen && "bg-accent text-on-accent",
         )}
       >

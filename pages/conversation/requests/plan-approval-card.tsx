@@ -141,10 +141,7 @@ function PlanCard({ sessionId, embedded, previewSessionId, request, waiting }: P
           >
             <span
               aria-hidden
-              className={classNames(
-                "grid size-5 shrink-0 place-items-center rounded-full text-ink-soft text-xs",
-                highlighted === index && feedback.isOpen ? "bg-raised" : "bg-hover",
-              )}
+              className="grid size-5 shrink-0 place-items-center rounded-full bg-ink-soft/12 text-ink-soft text-xs"
             >
               {index + 1}
             </span>

@@ -5,6 +5,7 @@ export interface ModelEntry {
   channelId: string;
   modelId: string;
   modelName: string;
+  provider: string;
   /** A key of `MODEL_FAMILY_LABELS`. */
   family: string;
   /** Shown below the model. */
@@ -27,13 +28,14 @@ export const MODEL_FAMILY_LABELS: Record<string, string> = {
 export function listEnabledModelEntries(channels: readonly ModelChannel[]): ModelEntry[] {
   return channels
     .filter((channel) => channel.enabled)
-    .flatMap(({ id: channelId, models, officialCloud }) =>
+    .flatMap(({ id: channelId, provider, models, officialCloud }) =>
       models
         .filter((model) => model.enabled)
         .map(({ id: modelId, name }) => ({
           channelId,
           modelId,
           modelName: name || modelId,
+          provider,
           family: getModelFamilyKey(modelId, officialCloud?.family),
           discount: officialCloud?.officialDiscount,
         })),

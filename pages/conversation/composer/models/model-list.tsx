@@ -131,7 +131,7 @@ interface ModelRowProps {
 }
 
 function ModelRow({ entry, isSelected, onSelect }: ModelRowProps) {
-  const { modelId, modelName, discount } = entry;
+  const { modelId, modelName, provider, discount } = entry;
   const { label, description, expensive = false } = getModelRecommendation(modelId) ?? {};
   return (
     <button
@@ -142,7 +142,7 @@ function ModelRow({ entry, isSelected, onSelect }: ModelRowProps) {
       onClick={onSelect}
       className="flex w-full items-center gap-2.5 rounded-md px-2 py-1.5 text-left hover:bg-hover focus-visible:bg-hover focus-visible:-outline-offset-2"
     >
-      <ModelLogo modelId={modelId} className="size-4.5" />
+      <ModelLogo modelId={modelId} provider={provider} className="size-4.5" />
       <span className="min-w-0 grow">
         <span className="flex items-center gap-1.5 text-sm">
           <span className="truncate">{modelName}</span>
