@@ -36,7 +36,7 @@ export async function findExactPath(filePath: string, basePaths: BasePaths = [])
 
 function exactPlaces(filePath: string, bases: string[]): string[] {
   if (isAbsolutePath(filePath)) return [normalize(filePath)];
-  const [firstSegment] = filePath.split("/");
+  const [firstSegment] = filePath.split(/[/\\]/);
   // "project/src/a.md" beside the folder of that very project.
   const named = firstSegment ? bases.filter((base) => basename(base) === firstSegment) : [];
   return [
