@@ -12,7 +12,7 @@ import { addSummary, CALCULATIONS, type Calculation, dressSummary } from "./summ
 import { findTable } from "./table.ts";
 import { dressTable } from "./table-look.ts";
 import { tidyTable } from "./tidy.ts";
-import { CellError, readDate, readNumber } from "./values.ts";
+import { CellError, percentFormat, readDate, readNumber } from "./values.ts";
 import type { Workbook } from "./workbook.ts";
 
 const text = z.string();
@@ -90,13 +90,15 @@ export function changeWorkbook(workbook: Workbook, operations: readonly Workbook
       setFormula(sheet, row, column, given.slice(1));
       return;
     }
-    const days = typeof given === "string" && !given.startsWith("'") ? readDate(given, workbook.from1904) : undefined;
-    if (days === undefined) {
-      workbook.setValue(cell, typeof given === "string" ? given.replace(/^'/, "") : (given ?? undefined));
+    if (typeof given !== "string") {
+      workbook.setValue(cell, given ?? undefined);
       return;
     }
-    workbook.setValue(cell, days);
-    if (workbook.isDate(cell)) return;
+    const days = readDate(given, workbook.from1904);
+    const percentage = percentFormat(given);
+    workbook.setValue(cell, days ?? (percentage ? readNumber(given) : given.replace(/^'/, "")));
+    if (percentage) cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat: percentage });
+    if (days === undefined || workbook.isDate(cell)) return;
     const numberFormat = Number.isInteger(days) ? "yyyy-mm-dd" : "yyyy-mm-dd hh:mm";
     cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat });
   }
@@ -195,9 +197,9 @@ function csvRows(file: string): Scalar[][] {
   return rows.map((row, index) =>
     row.map((text) => {
       if (index === 0 || !text.trim()) return text.trim() || null;
-      const number = readNumber(text);
+      if (readDate(text) !== undefined || percentFormat(text)) return text;
       // Whatever looks like a formula in foreign data is text.
-      return number ?? (readDate(text) === undefined ? `'${text}` : text);
+      return readNumber(text) ?? `'${text}`;
     }),
   );
 }

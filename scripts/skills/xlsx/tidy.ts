@@ -3,7 +3,7 @@ import type { Cell } from "./cells.ts";
 import type { Sheet } from "./sheet.ts";
 import { type Column, columnCells, findColumn, findTable, type Table } from "./table.ts";
 import { dressTable } from "./table-look.ts";
-import { readDate, readNumber, type Value } from "./values.ts";
+import { percentFormat, readDate, readNumber, type Value } from "./values.ts";
 import type { Workbook } from "./workbook.ts";
 
 export interface Tidying {
@@ -110,7 +110,8 @@ function putCleaned(
   const target = sheet.editCell(row, column);
   workbook.setValue(target, value);
   const own = workbook.styles.numberFormat(cell?.style);
-  const numberFormat = own !== "General" && own !== "@" ? own : isDate ? "yyyy-mm-dd" : undefined;
+  const read = isDate ? "yyyy-mm-dd" : percentFormat(String(workbook.value(cell)));
+  const numberFormat = own !== "General" && own !== "@" ? own : read;
   if (numberFormat && typeof value === "number") target.style = workbook.styles.change(0, { numberFormat });
 }
 

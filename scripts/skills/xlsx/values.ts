@@ -41,6 +41,12 @@ export function readDate(text: string, from1904 = false): number | undefined {
 
 const NUMBER = /^([-−+]?)[¥￥$€]?\s*(\d{1,3}(?:[,，]\d{3})+|\d+)(\.\d+)?\s*(%?)$/;
 
+/** How a percentage looks that was written this way: "0.0%" for "3.5%". Of other texts undefined. */
+export function percentFormat(text: string): string | undefined {
+  const match = /(\.\d+)?\s*%$/.exec(text.trim());
+  return match && readNumber(text) !== undefined ? `0${(match[1] ?? "").replace(/\d/g, "0")}%` : undefined;
+}
+
 /** The number that a text stands for. Codes stay texts: those with a leading zero, and those too long to be exact. */
 export function readNumber(text: string): number | undefined {
   const [, sign, whole = "", rest = "", percent] = NUMBER.exec(text.trim()) ?? [];

@@ -199,6 +199,34 @@ test("a table is read with the results that its formulas have by then", () => {
   expect(grid(workbook, "整理")).toEqual([["大区"], ["华"]]);
 });
 
+test("percentages stay percentages, from wherever they come", () => {
+  writeFileSync(join(folder, "c.csv"), "产品,同比\n甲,3.5%\n乙,-12%\n");
+  const { workbook } = change(
+    blankWorkbook(),
+    { op: "addSheet", name: "表", csv: join(folder, "c.csv") },
+    {
+      op: "addSheet",
+      name: "文字",
+      rows: [
+        ["产品", "同比"],
+        ["甲", "'3.5%"],
+        ["乙", "'-12%"],
+      ],
+    },
+    { op: "tidy", from: "文字", name: "整理" },
+  );
+  const shown = (name: string) =>
+    [2, 3].map((row) => {
+      const cell = workbook.sheet(name).cell(row, 2);
+      return [workbook.value(cell), workbook.styles.numberFormat(cell?.style)];
+    });
+  const percentages = [
+    [0.035, "0.0%"],
+    [-0.12, "0%"],
+  ];
+  expect([shown("表"), shown("整理")]).toEqual([percentages, percentages]);
+});
+
 test("a workbook without texts, as other programs leave it, takes a first one", () => {
   const parts = unzipSync(change(blankWorkbook(), { op: "addSheet", name: "表", rows: [["甲"]] }).saved);
   const list = Buffer.from(parts["xl/sharedStrings.xml"]!).toString();
