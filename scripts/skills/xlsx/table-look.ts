@@ -75,7 +75,13 @@ function columnFormat(workbook: Workbook, sheet: Sheet, { top, bottom }: Area, c
   }
   if (numbers.length === 0 || NAMING.test(name)) return undefined;
   if (SHARE.test(name) && numbers.every((number) => Math.abs(number) <= 10)) return "0.0%";
-  return numbers.every(Number.isInteger) ? "#,##0" : "#,##0.00";
+  if (numbers.every(Number.isInteger)) return "#,##0";
+  return numbers.some(wouldVanish) ? "General" : "#,##0.00";
+}
+
+/** With two decimals it would read 0.00. What is smaller still is left over from calculating. */
+function wouldVanish(number: number): boolean {
+  return Math.abs(number) < 0.005 && Math.abs(number) > 1e-6;
 }
 
 function shownWidth(text: string, format: string): number {

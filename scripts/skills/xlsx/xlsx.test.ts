@@ -227,6 +227,18 @@ test("percentages stay percentages, from wherever they come", () => {
   expect([shown("表"), shown("整理")]).toEqual([percentages, percentages]);
 });
 
+test("no small number looks like nothing, except what is left of a subtraction", () => {
+  const rows = [
+    ["单价", "差额"],
+    [0.0035, 1.4e-14],
+    [12.5, 12.5],
+  ];
+  const { workbook } = change(blankWorkbook(), { op: "addSheet", name: "表", rows });
+  const sheet = workbook.sheet("表");
+  const formats = [1, 2].map((column) => workbook.styles.numberFormat(sheet.cell(2, column)?.style));
+  expect(formats).toEqual(["General", "#,##0.00"]);
+});
+
 test("a workbook without texts, as other programs leave it, takes a first one", () => {
   const parts = unzipSync(change(blankWorkbook(), { op: "addSheet", name: "表", rows: [["甲"]] }).saved);
   const list = Buffer.from(parts["xl/sharedStrings.xml"]!).toString();
