@@ -1,11 +1,12 @@
 // The worktrees of a repository, and the choice of one in which a session works.
-import { existsSync, realpathSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { basename, resolve } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { GitWorktree } from "@velmora/shared/types/git.ts";
 import type { SessionIndex } from "../sessions/session-store.ts";
 import { findGitRoot, getMainRepoRoot, normalizeGitRoot } from "./git-roots.ts";
 import type { PathGuard } from "./path-guard.ts";
+import { realPath } from "./real-path.ts";
 import { runGitCommand } from "./run-git.ts";
 
 /** In Git's order, without those whose folder is gone. */
@@ -53,10 +54,4 @@ export async function setActiveWorktree(
   });
 }
 
-function realPlace(path: string): string {
-  try {
-    return realpathSync.native(path);
-  } catch {
-    return resolve(path);
-  }
-}
+const realPlace = (path: string) => realPath(path) ?? resolve(path);
