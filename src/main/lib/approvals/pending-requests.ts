@@ -47,9 +47,14 @@ export function createPendingRequests<Request extends RequestIdentity, Context>(
     take,
     ask(request, context, signal, send) {
       if (signal?.aborted) return Promise.resolve({ behavior: "deny", message: "操作已中止" });
-      return new Promise((settle) => {
+      return new Promise((resolve) => {
+        const onAbort = () => deny(request.requestId, "操作已中止");
+        const settle = (decision: PermissionDecision) => {
+          signal?.removeEventListener("abort", onAbort);
+          resolve(decision);
+        };
         entries.set(request.requestId, { request, context, settle });
-        signal?.addEventListener("abort", () => deny(request.requestId, "操作已中止"), { once: true });
+        signal?.addEventListener("abort", onAbort, { once: true });
         send(request);
       });
     },

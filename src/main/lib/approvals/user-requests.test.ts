@@ -1,4 +1,5 @@
 // Permission requests, questions and plan approvals live by the same rules.
+import { getEventListeners } from "node:events";
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -52,9 +53,10 @@ test("a call that is aborted already asks nobody", async () => {
   expect(send).not.toHaveBeenCalled();
 });
 
-test("an answer settles its request once", async () => {
+test("an answer settles its request once, and leaves nothing with the run's signal", async () => {
   const onUnanswered = vi.fn();
-  const { permissions, questions, plans, send, decisions } = askAll(onUnanswered);
+  const { signal } = new AbortController();
+  const { permissions, questions, plans, send, decisions } = askAll(onUnanswered, signal);
   const [permission, question, plan] = send.mock.calls.map(([request]) => request);
   expect(permission).toMatchObject({
     command: "ls",
@@ -73,6 +75,7 @@ test("an answer settles its request once", async () => {
     { behavior: "deny", message: "Shorter" },
   ]);
   expect(onUnanswered).not.toHaveBeenCalled();
+  expect(getEventListeners(signal, "abort")).toEqual([]);
 });
 
 test("an approved plan is the plan that was read", async () => {
