@@ -54,6 +54,7 @@ export function ProjectPicker({ sessionId }: { sessionId: string }) {
           </Button>
         </PopoverTrigger>
         <PopoverContent
+          side="top"
           align="start"
           aria-label="选择项目"
           className="flex w-80 flex-col p-1"
