@@ -1,4 +1,5 @@
 // Replaces the pictures in a provider's request by links to the media service, whatever the protocol.
+import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { listSessionMedia } from "./media-registry.ts";
 import { digestOf } from "./media-service.ts";
@@ -18,15 +19,18 @@ const SIGNATURES: [mediaType: string, start: RegExp][] = [
 
 /** Serves one request: each picture in it is uploaded once. */
 export function createMediaPayloadTransformer(context: MediaContext): (payload: unknown) => Promise<unknown> {
+  const { sessionId, dataDir } = context;
   const links = new Map<string, string>();
+  /** Read once: what is added meanwhile has its link already. */
+  let registered: SessionMediaEntry[] | undefined;
 
   async function linkTo(data: string, mediaType: string): Promise<string> {
     const bytes = Buffer.from(data, "base64");
     const sha256 = digestOf(bytes);
     let link = links.get(sha256);
     if (!link) {
-      const { sessionId, dataDir } = context;
-      const entry = listSessionMedia(sessionId, dataDir).find((known) => known.sha256 === sha256);
+      registered ??= listSessionMedia(sessionId, dataDir);
+      const entry = registered.find((known) => known.sha256 === sha256);
       const file = keepPicture(bytes, sha256, mediaType, entry, dataDir);
       link = (await syncMediaBytes(context, file, mediaTypeOf(file) ?? mediaType, bytes)).url;
       links.set(sha256, link);
