@@ -1,9 +1,9 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { Document, Packer, Paragraph, TextRun } from "docx";
+import { Document, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from "docx";
 import sharp from "sharp";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { expectWhole } from "../shared/test-office-file.ts";
 import { child, descendants, type Element } from "../shared/xml.ts";
 import { openDocument } from "./document.ts";
@@ -151,6 +151,32 @@ test("rows are added in the look of their neighbours, and an exchanged picture k
   const { file } = openDocument(changed);
   const [extent] = descendants(file.xml(file.main), "wp:extent");
   expect(Number(extent!.getAttribute("cy")) / Number(extent!.getAttribute("cx"))).toBeCloseTo(3, 1);
+});
+
+describe("cells that reach over several rows", () => {
+  const cell = (text: string, rowSpan = 1) => new TableCell({ children: [new Paragraph(text)], rowSpan });
+  const rows = [[cell("华东", 2), cell("一")], [cell("二")], [cell("华南"), cell("三")]];
+  const table = new Table({ rows: rows.map((children) => new TableRow({ children })) });
+  const block = 1;
+
+  test.each<[string, WordOperation, string[]]>([
+    [
+      "a row inside",
+      { op: "addRow", block, after: 1, cells: ["", "新"] },
+      ["华东 | 一", "（同上） | 新", "（同上） | 二"],
+    ],
+    ["a row with a text", { op: "addRow", block, after: 2, cells: ["华北", "新"] }, ["（同上） | 二", "华北 | 新"]],
+    ["the first row deleted", { op: "deleteRow", block, row: 1 }, ["华东 | 二", "华南 | 三"]],
+  ])("%s", async (_, operation, lines) => {
+    const bytes = await Packer.toBuffer(new Document({ sections: [{ children: [table] }] }));
+    const text = read(change(bytes, operation)).replace(/^ +\d+ \| /gm, "");
+    expect(text).toContain(lines.map((line) => `${line} |`).join("\n"));
+  });
+
+  test("no text gets lost between them", async () => {
+    const bytes = await Packer.toBuffer(new Document({ sections: [{ children: [table] }] }));
+    expect(() => change(bytes, { op: "addRow", block, after: 1, cells: ["华北", "新"] })).toThrow("第 1 格");
+  });
 });
 
 test.each<[string, WordOperation, string]>([

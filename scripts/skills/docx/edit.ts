@@ -19,6 +19,7 @@ import {
   remove,
 } from "../shared/xml.ts";
 import { headingLevel, listBlocks, listPictures, rowCells, tableRows, type WordDocument } from "./document.ts";
+import { belongsToAbove, cellBelow, joinToAbove, passOnMergedCells, SAME_AS_ABOVE, separate } from "./merged-cells.ts";
 import { pictureXml } from "./picture-xml.ts";
 
 const text = z.string();
@@ -148,9 +149,9 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         dropIdentity(copy);
         // A header row's copy is no header.
         for (const mark of descendants(copy, "w:tblHeader")) remove(mark);
-        for (const [index, cell] of places.entries()) setCellText(cell, cells[index]!);
         const last = lastBehind.get(source) ?? source;
         insertAfter(copy, last);
+        for (const [index, cell] of places.entries()) fillNewCell(cell, cells[index]!, index + 1);
         lastBehind.set(source, copy);
         return `在第 ${number} 块第 ${after} 行后加一行`;
       }
@@ -160,6 +161,7 @@ export function changeDocument(document: WordDocument, operations: readonly Word
         if (tableRows(block(number)).length === 1) {
           throw new Problem(`第 ${number} 块只剩一行。要删掉整个表格，用 delete。`);
         }
+        passOnMergedCells(doomed);
         remove(doomed);
         return `删除第 ${number} 块第 ${rowNumber} 行`;
       }
@@ -219,6 +221,21 @@ function dropIdentity(element: Element): void {
   for (const node of [element, ...descendants(element, "w:p"), ...descendants(element, "w:tr")]) {
     for (const { name } of Array.from(node.attributes)) if (/:(paraId|textId)$/.test(name)) node.removeAttribute(name);
   }
+}
+
+/** The copy of a cell that reaches over several rows is a part of it, or ends it with a text of its own. */
+function fillNewCell(cell: Element, text: string, number: number): void {
+  const isInside = belongsToAbove(cellBelow(cell));
+  if ((isInside || belongsToAbove(cell)) && (text === "" || text === SAME_AS_ABOVE)) {
+    joinToAbove(cell);
+    setCellText(cell, "");
+    return;
+  }
+  if (isInside) {
+    throw new Problem(`新行的第 ${number} 格与上下行是合并的，放不下“${text}”。这一格给 ""，或换一行插入。`);
+  }
+  separate(cell);
+  setCellText(cell, text);
 }
 
 function setCellText(cell: Element, text: string): void {

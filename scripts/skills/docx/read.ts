@@ -1,16 +1,7 @@
 // Shows a Word document as text with block numbers, by which it can then be changed.
 import { basename } from "node:path";
 import { LONGEST_ANSWER } from "../shared/commands.ts";
-import {
-  attribute,
-  child,
-  childElements,
-  closest,
-  descendants,
-  type Element,
-  isElement,
-  type Node,
-} from "../shared/xml.ts";
+import { attribute, childElements, closest, descendants, type Element, isElement, type Node } from "../shared/xml.ts";
 import {
   headingLevel,
   listBlocks,
@@ -20,6 +11,7 @@ import {
   tableRows,
   type WordDocument,
 } from "./document.ts";
+import { belongsToAbove, SAME_AS_ABOVE } from "./merged-cells.ts";
 import { createNumberReader } from "./numbering.ts";
 
 /** Texts that are no part of the body, by the kind of their part. */
@@ -61,8 +53,7 @@ export function readDocument(document: WordDocument, name: string, range?: Block
   }
 
   function showCell(cell: Element): string {
-    const merge = child(cell, "w:tcPr", "w:vMerge");
-    if (merge && attribute(merge, "w:val") !== "restart") return "（同上）";
+    if (belongsToAbove(cell)) return SAME_AS_ABOVE;
     return listBlocks(cell).map(show).filter(Boolean).join(" / ").replaceAll("\n", " ");
   }
 
