@@ -1,4 +1,5 @@
 // Puts a cleaned copy of a table into a sheet of its own. The raw data stays as it is.
+import { readArea } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
 import type { Sheet } from "./sheet.ts";
 import { type Column, columnCells, findColumn, findTable, type Table } from "./table.ts";
@@ -71,13 +72,15 @@ export function tidyTable(workbook: Workbook, tidying: Tidying): string {
     `${kept.length} 行`,
     indexes.length > filled.length && `去掉空行 ${indexes.length - filled.length}`,
     filled.length > kept.length && `去掉重复行 ${filled.length - kept.length}`,
-    changed > 0 && `规范了 ${changed} 个单元格（空格、文本型数字和日期）`,
+    changed > 0 && `规范了 ${changed} 个单元格（空格、合并单元格、文本型数字和日期）`,
   ];
   return `新建工作表“${tidying.name}”：${counts.filter(Boolean).join("，")}。“${tidying.from}”没有改动`;
 }
 
 function cleanColumn(workbook: Workbook, table: Table, column: Column): Cleaned[] {
-  const cells = columnCells(table, column).map(({ cell }) => {
+  const firstRows = mergedRows(table, column);
+  const cells = columnCells(table, column).map(({ row, cell: own }) => {
+    const cell = firstRows.has(row) ? table.sheet.cell(firstRows.get(row)!, column.number) : own;
     const value = workbook.value(cell);
     const text = typeof value === "string" ? value.replace(/[\s\u00a0\u3000]+/g, " ").trim() : undefined;
     return { cell, value: text === undefined ? value : text || undefined, text };
@@ -98,6 +101,16 @@ function cleanColumn(workbook: Workbook, table: Table, column: Column): Cleaned[
     const read = text && (isDates ? readDate(text, workbook.from1904) : isNumbers ? readNumber(text) : undefined);
     return { cell, value: typeof read === "number" ? read : value, isDate: isDates };
   });
+}
+
+/** The rows that a cell further up reaches into, with that cell's row. Their own cells are empty. */
+function mergedRows({ sheet, last }: Table, column: Column): Map<number, number> {
+  const areas = sheet.mergedAreas().map((name) => readArea(name, last));
+  const rows = new Map<number, number>();
+  for (const { top, bottom, left } of areas) {
+    for (let row = top + 1; left === column.number && row <= bottom; row++) rows.set(row, top);
+  }
+  return rows;
 }
 
 function putCleaned(

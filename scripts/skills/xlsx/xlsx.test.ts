@@ -5,6 +5,7 @@ import { strToU8, unzipSync, zipSync } from "fflate";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { readText } from "../shared/files.ts";
 import { expectWhole } from "../shared/test-office-file.ts";
+import { create } from "../shared/xml.ts";
 import { shiftFormula } from "./addresses.ts";
 import { blankWorkbook } from "./blank.ts";
 import { checkWorkbook } from "./check.ts";
@@ -237,6 +238,26 @@ test("no small number looks like nothing, except what is left of a subtraction",
   const sheet = workbook.sheet("表");
   const formats = [1, 2].map((column) => workbook.styles.numberFormat(sheet.cell(2, column)?.style));
   expect(formats).toEqual(["General", "#,##0.00"]);
+});
+
+test("a cell over several rows is tidied into each of them", () => {
+  const rows = [
+    ["地区", "金额"],
+    ["华东", 1],
+    [null, 3],
+    ["华南", 2],
+  ];
+  const workbook = new Workbook(change(blankWorkbook(), { op: "addSheet", name: "表", rows }).saved);
+  workbook
+    .sheet("表")
+    .framePart("mergeCells")
+    .appendChild(create(workbook.root, "x:mergeCell", { ref: "A2:A3" }));
+  changeWorkbook(workbook, [{ op: "tidy", from: "表", name: "整理", sort: "-金额" }]);
+  expect(grid(workbook, "整理").slice(1)).toEqual([
+    ["华东", "3"],
+    ["华南", "2"],
+    ["华东", "1"],
+  ]);
 });
 
 test("a workbook without texts, as other programs leave it, takes a first one", () => {
