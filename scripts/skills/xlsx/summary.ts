@@ -4,7 +4,7 @@ import { columnName, fixedArea } from "./addresses.ts";
 import type { Sheet } from "./sheet.ts";
 import { type Column, columnCells, findColumn, findTable, type Table } from "./table.ts";
 import { dressTable } from "./table-look.ts";
-import type { Value } from "./values.ts";
+import { readNumber, type Value } from "./values.ts";
 import type { Workbook } from "./workbook.ts";
 
 export interface Summary {
@@ -109,8 +109,19 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
   }
   return [
     `新建工作表“${summary.name}”：${keys.rows.length} 组，数字都是引用“${summary.from}”第 ${table.first}–${table.last} 行的公式`,
+    ...textNumbers(workbook, table, summary),
     ...(keys.skipped ? [`注意：有 ${keys.skipped} 行的分组列为空，只计入最后一行的合计`] : []),
   ].join("。");
+}
+
+/** Excel leaves out a number that is stored as a text, without a word. */
+function textNumbers(workbook: Workbook, table: Table, { values }: Summary): string[] {
+  const names = new Set(values.flatMap(({ column, calc }) => (calc === "count" ? [] : [column])));
+  return [...names].flatMap((name) => {
+    const cells = columnCells(table, findColumn(table, name)).map(({ cell }) => workbook.value(cell));
+    const count = cells.filter((value) => typeof value === "string" && readNumber(value) !== undefined).length;
+    return count > 0 ? [`注意：“${name}”列有 ${count} 个文本型数字没有计入，先用 tidy 整理`] : [];
+  });
 }
 
 /** After the formulas have results: their formats and widths depend on these. */

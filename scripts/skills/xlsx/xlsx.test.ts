@@ -188,6 +188,24 @@ test("a change in a workbook from elsewhere leaves the rest as it was", () => {
   expect(Object.keys(parts)).not.toContain("xl/calcChain.xml");
 });
 
+test("a summary says which amounts are texts and don't count", () => {
+  const { lines } = change(
+    blankWorkbook(),
+    {
+      op: "addSheet",
+      name: "表",
+      rows: [
+        ["地区", "金额"],
+        ["华东", 1],
+        ["华东", "'1,200"],
+        ["华东", "'无"],
+      ],
+    },
+    { op: "summary", from: "表", name: "汇总", by: ["地区"], values: [{ column: "金额", calc: "sum" }] },
+  );
+  expect(lines[1]).toContain("“金额”列有 1 个文本型数字没有计入");
+});
+
 test("a table is read with the results that its formulas have by then", () => {
   const { workbook } = change(
     blankWorkbook(),
