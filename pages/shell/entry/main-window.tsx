@@ -29,7 +29,8 @@ export default function MainWindow() {
           <ShellFrame />
         </TabErrorBoundary>
       </TooltipProvider>
-      <AppToaster position="bottom-right" />
+      {/* Above the composer: a notice often speaks of the very buttons that it would cover. */}
+      <AppToaster position="bottom-right" offset={{ right: 58, bottom: 200 }} />
     </DataScopeBoundary>
   );
 }

@@ -1,5 +1,5 @@
 import { useAtomValue, useSetAtom } from "jotai";
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import { PreferencesDialog } from "../../settings/preferences/preferences-dialog.tsx";
 import { useShortcut } from "../commands/shortcut-registry.ts";
 import { isMacPlatform, isWindowsPlatform } from "../rules/platform.ts";
@@ -17,6 +17,7 @@ import {
 } from "../state/navigation.ts";
 import { recentWorkIdsAtom, userProfileAtom } from "../state/sessions.ts";
 import { activeTabAtom } from "../state/tabs.ts";
+import { FOCUS_INPUT_EVENT } from "../tabs/composer-focus.ts";
 import { hasSectionPage } from "../views.ts";
 import { ContentSwitcher } from "./content-switcher.tsx";
 import { PersonalTopBar } from "./personal-top-bar.tsx";
@@ -34,6 +35,7 @@ export function ShellFrame() {
   const arePreferencesOpen = useAtomValue(preferencesOpenAtom);
   const openPreferences = useSetAtom(openPreferencesAtom);
   useShortcut("open-settings", () => openPreferences(), true, { exclusive: true });
+  useFocusStays(hideList);
   useMountedMark();
   useRecentWorks();
   useCompanionNavigation();
@@ -61,6 +63,19 @@ export function ShellFrame() {
       </div>
     </>
   );
+}
+
+/** The focus would go with the work list, or with the button that brings it back. */
+function useFocusStays(hideList: boolean): void {
+  const wasHidden = useRef(hideList);
+  useEffect(() => {
+    if (wasHidden.current === hideList) return;
+    wasHidden.current = hideList;
+    const { activeElement, body } = document;
+    if (activeElement === body || !activeElement?.checkVisibility()) {
+      window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT));
+    }
+  }, [hideList]);
 }
 
 function useMountedMark(): void {
