@@ -64,7 +64,9 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
   const keys = distinct(workbook, table, groups);
   if (keys.rows.length === 0) throw new Problem(`“${summary.by.join("、")}”列没有数据可以汇总。`);
   const heads = across ? distinct(workbook, table, [across]).rows.map(([head]) => head) : [];
-  const isExact = [...keys.rows.flat(), ...heads].some(isMisread);
+  const isExact = [...groups, ...(across ? [across] : [])].some(({ column }) =>
+    columnCells(table, column).some(({ cell }) => isMisread(workbook.value(cell))),
+  );
   const sheet = workbook.addSheet(summary.name);
   const put = (row: number, column: number, value: Value, format?: string) => {
     const cell = sheet.editCell(row, column);
@@ -144,8 +146,9 @@ function criterion([{ area, months }, place]: Condition): string {
   return months ? `${area},">="&${place},${area},"<"&EDATE(${place},${months})` : `${area},${place}`;
 }
 
+/** As texts: in one column a code may stand as a number and as a text. */
 function comparison([{ area, months }, place]: Condition): string {
-  return months ? `(${area}>=${place})*(${area}<EDATE(${place},${months}))` : `(${area}=${place})`;
+  return months ? `(${area}>=${place})*(${area}<EDATE(${place},${months}))` : `(${area}&""=${place}&"")`;
 }
 
 function isMisread(value: Value): boolean {

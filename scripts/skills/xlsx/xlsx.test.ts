@@ -96,6 +96,7 @@ test("codes and sizes in a summary are neither numbers nor patterns", () => {
     ["工号", "规格\n(mm)", "金额"],
     ["'007", "50*60", 1],
     ["'007", "50*160", 3],
+    [7, "50*60", 5],
     ["'7", "50*60", null],
   ];
   const calcs = ["sum", "count", "average", "max", "min"] as const;
@@ -108,12 +109,12 @@ test("codes and sizes in a summary are neither numbers nor patterns", () => {
   );
   expect(grid(workbook, "工号汇总").slice(1, 3)).toEqual([
     ["007", "4", "2", "2", "3", "1"],
-    ["7", "0", "0", "#DIV/0!", "0", "0"],
+    ["7", "5", "1", "5", "5", "5"],
   ]);
   expect(grid(workbook, "交叉").slice(1)).toEqual([
     ["007", "1", "3", "4"],
-    ["7", "0", "0", "0"],
-    ["合计", "1", "3", "4"],
+    ["7", "5", "0", "5"],
+    ["合计", "6", "3", "9"],
   ]);
 });
 
