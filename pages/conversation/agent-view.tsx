@@ -19,7 +19,7 @@ import { AgentHeader } from "./agent-header.tsx";
 import { ComposerRegion } from "./composer-region.tsx";
 import { useRefusedMessageReturns } from "./content-review/content-review.ts";
 import { forkAtMessage } from "./controls/branch-session.ts";
-import { compactSession } from "./controls/compact-context.ts";
+import { compactAndRetry } from "./controls/compact-context.ts";
 import { retryInNewSession, retryLastMessage } from "./controls/retry-reply.ts";
 import { RewindDialog } from "./controls/rewind-dialog.tsx";
 import { stopSessionRun } from "./controls/stop-run.ts";
@@ -120,7 +120,7 @@ function useConversationActionsOf(sessionId: string, requestRewind: (uuid: strin
       sessionId,
       retry: (errorUuid) => void retryLastMessage(store, sessionId, errorUuid),
       retryInNewSession: () => void retryInNewSession(store, sessionId),
-      compact: () => void compactSession(store, sessionId),
+      compact: () => void compactAndRetry(store, sessionId),
       fork: (uuid) => void forkAtMessage(store, sessionId, uuid),
       rewind: requestRewind,
       ...(!isLegacy && { resend: (uuid, text) => resendEditedMessage(store, sessionId, uuid, text) }),

@@ -129,15 +129,14 @@ describe("an earlier message", () => {
   });
 });
 
-it("leaves one answer and no card after a failure and another try", async () => {
-  await app.service.script({ status: 400, body: { error: { message: "模型暂不可用" } } }, { text: "这次成了" });
+it.each([
+  ["another try", "模型暂不可用", /再试一次|继续尝试|重试/],
+  ["making room", "prompt is too long: 250000 tokens > 200000 maximum", "压缩上下文"],
+])("leaves one answer and no card after a failure and %s", async (_name, message, wayOn) => {
+  await app.service.script({ status: 400, body: { error: { message } } }, { text: "这次成了" });
   await say("试一下");
   const card = app.page.locator("[data-agent-error]");
-  await card.waitFor();
-  await card
-    .getByRole("button", { name: /再试一次|继续尝试|重试/ })
-    .first()
-    .click();
+  await card.getByRole("button", { name: wayOn }).first().click();
   await answers().getByText("这次成了").waitFor();
   await isRunning(false);
   expect([await card.count(), await answers().count(), await texts(people())]).toEqual([0, 1, ["试一下"]]);

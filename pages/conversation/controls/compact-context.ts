@@ -4,16 +4,38 @@ import { batch } from "../../shell/state/batch.ts";
 import { setMapKey, setMapList } from "../../shell/state/collections.ts";
 import { agentMessagesAtom } from "../../shell/state/messages.ts";
 import { sessionRunningAtomFamily, sessionRuntimeAtomFamily } from "../../shell/state/run-state.ts";
+import { sessionHistoryAtomFamily } from "../history.ts";
 import { createLocalUserMessage, requestRun, runInput } from "../sending/start-run.ts";
 import { syncWithCore } from "../sending/sync-with-core.ts";
 import { readyWork } from "../work.ts";
+import { retryLastMessage } from "./retry-reply.ts";
 
 const COMPACT_COMMAND = "/compact";
 
-/** Makes room in the model's context. It is a run of its own, shown as progress and not as a message. */
-export async function compactSession(store: Store, sessionId: string): Promise<void> {
+/** For a reply that found no room: makes room, and asks for the reply once more. */
+export async function compactAndRetry(store: Store, sessionId: string): Promise<void> {
+  const { messages } = store.get(sessionHistoryAtomFamily(sessionId));
+  const failed = messages.findLast((message) => message.type === "assistant");
+  if (!(await compactSession(store, sessionId))) return;
+  await runEnd(store, sessionId);
+  const status = store.get(sessionRuntimeAtomFamily(sessionId))?.contextCompaction?.status;
+  // What the core holds to be small enough may have been too much all the same. Then the person sees that again.
+  if (status === "success" || status === "noop") await retryLastMessage(store, sessionId, failed?.uuid);
+}
+
+function runEnd(store: Store, sessionId: string): Promise<void> {
+  const cell = sessionRunningAtomFamily(sessionId);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const check = () => !store.get(cell).running && resolve();
+  const unsubscribe = store.sub(cell, check);
+  check();
+  return promise.finally(unsubscribe);
+}
+
+/** Makes room in the model's context. It is a run of its own, shown as progress and not as a message. True when it has begun. */
+export async function compactSession(store: Store, sessionId: string): Promise<boolean> {
   const work = readyWork(store.get, sessionId);
-  if (!work || store.get(sessionRunningAtomFamily(sessionId)).running) return;
+  if (!work || store.get(sessionRunningAtomFamily(sessionId)).running) return false;
   const startedAt = Date.now();
   const command = createLocalUserMessage(COMPACT_COMMAND, crypto.randomUUID());
   const runtime = sessionRuntimeAtomFamily(sessionId);
@@ -36,7 +58,7 @@ export async function compactSession(store: Store, sessionId: string): Promise<v
     userMessage: COMPACT_COMMAND,
     userMessageUuid: command.uuid,
   });
-  if (outcome.isTaken) return;
+  if (outcome.isTaken) return true;
   batch(store, (_get, set) => {
     set(agentMessagesAtom, (all) =>
       setMapList(
@@ -49,4 +71,5 @@ export async function compactSession(store: Store, sessionId: string): Promise<v
   });
   toast.error("上下文未能压缩", { description: outcome.reason || "请稍后再试" });
   await syncWithCore(store, sessionId);
+  return false;
 }

@@ -26,7 +26,10 @@ export async function retryLastMessage(store: Store, sessionId: string, errorUui
   if (!work || before?.running || store.get(isRunControlPendingAtomFamily(sessionId))) return;
   if (work.isInterrupted) return resumeSessionRun(store, sessionId);
   const { messages } = store.get(sessionHistoryAtomFamily(sessionId));
-  const text = messages.filter(isRealUserMessage).map(getMessageText).at(-1);
+  // The context may have been compacted since. That command is no instruction.
+  const failedAt = errorUuid ? messages.findIndex(({ uuid }) => uuid === errorUuid) : -1;
+  const asked = failedAt < 0 ? messages : messages.slice(0, failedAt);
+  const text = asked.filter(isRealUserMessage).map(getMessageText).at(-1);
   if (!text) return;
   const order = { userMessage: extractMentionTokens(text).cleanedText, rawUserMessage: text };
   if (!errorUuid) {
