@@ -7,7 +7,7 @@ import { findDataRoot } from "../src/main/lib/storage/data-root.mjs";
 import { announce } from "./start/announce.ts";
 import { ensureBrowser } from "./start/browser.ts";
 import { runCore } from "./start/core.ts";
-import { needsLocalService, programEnvironment } from "./start/environment.ts";
+import { needsLocalService, programEnvironment, serviceEnvironment } from "./start/environment.ts";
 import { preparePages } from "./start/pages.ts";
 import { startPersonalService } from "./start/personal-service.ts";
 import { prepareSkills } from "./start/skills.ts";
@@ -34,15 +34,25 @@ async function start(programArgs: string[]): Promise<number> {
   await announce("Building the pages", () =>
     Promise.all([dev ? watchPages() : preparePages(root), prepareSkills(root)]),
   );
-  const service = needsLocalService(root, process.env)
-    ? await announce("Starting the local personal service", () => startPersonalService({ root, dataRoot, test }))
-    : null;
+  // Both start side by side: the program needs the service only after its window has opened.
+  const starting = needsLocalService(root, process.env)
+    ? announce("Starting the local personal service", () => startPersonalService({ root, dataRoot, test }))
+    : Promise.resolve(null);
+  const lateEnv = starting.then((service) => (service ? serviceEnvironment(process.env, service.origin) : {}));
+  const env = programEnvironment(process.env);
+  if (dev) env.VELMORA_VERBOSE = "1";
   try {
-    const core = runCore({ root, dataRoot, args: programArgs, env: programEnvironment(process.env, service?.origin) });
+    const core = runCore({ root, dataRoot, args: programArgs, env, lateEnv });
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, core.stop);
-    return await core.ended;
+    const exitCode = await core.ended;
+    // Its failure has ended the program, and is what the person must learn.
+    await starting;
+    return exitCode;
   } finally {
-    await service?.stop();
+    await starting.then(
+      (service) => service?.stop(),
+      () => {},
+    );
   }
 }
 

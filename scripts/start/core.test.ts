@@ -19,7 +19,7 @@ function run(script: string): Core {
     `appendFileSync(${JSON.stringify(join(root, "log"))}, what + " ");`,
   ];
   writeFileSync(join(root, "src/main/index.ts"), [...lines, script].join("\n"));
-  return runCore({ root, dataRoot: root, args: ["first"], env: process.env });
+  return runCore({ root, dataRoot: root, args: ["first"], env: process.env, lateEnv: Promise.resolve({}) });
 }
 
 test("a core that wishes so starts again with other arguments, finds what it kept, and its last exit code counts", async () => {

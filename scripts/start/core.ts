@@ -15,6 +15,8 @@ export interface CoreOptions {
   dataRoot: string;
   args: string[];
   env: NodeJS.ProcessEnv;
+  /** More variables, which are known only when the core has begun already. It waits for them. */
+  lateEnv: Promise<Record<string, string>>;
 }
 
 export interface Core {
@@ -24,7 +26,7 @@ export interface Core {
   stop(): void;
 }
 
-export function runCore({ root, dataRoot, args, env }: CoreOptions): Core {
+export function runCore({ root, dataRoot, args, env, lateEnv }: CoreOptions): Core {
   removeForgottenStates(dataRoot);
   const stateFile = join(dataRoot, `start-${process.pid}.json`);
   writeFileSync(stateFile, "{}", { mode: 0o600 });
@@ -37,6 +39,9 @@ export function runCore({ root, dataRoot, args, env }: CoreOptions): Core {
     let nextArgs = args;
     for (;;) {
       core = startCore(root, nextArgs, coreEnv);
+      const told = core;
+      // It may have ended meanwhile, as a second start does, which is no failure.
+      lateEnv.then((variables) => told.connected && told.send(variables, () => {})).catch(() => told.kill());
       const [code, signal] = await endOf(core);
       if (stopping) return 0;
       const { relaunch } = readStartState(coreEnv);

@@ -1,6 +1,6 @@
 import { delimiter } from "node:path";
 import { expect, test } from "vitest";
-import { programEnvironment } from "./environment.ts";
+import { programEnvironment, serviceEnvironment } from "./environment.ts";
 
 test("the program gets the service's address, but neither the provider's key nor what npm adds for its scripts", () => {
   const path = ["/program/node_modules/.bin", "/node_modules/.bin", "/npm/node-gyp-bin", "/usr/bin"].join(delimiter);
@@ -13,7 +13,7 @@ test("the program gets the service's address, but neither the provider's key nor
     npm_config_registry: "https://packages.example",
     VELMORA_MODEL_API_KEY: "key",
   };
-  expect(programEnvironment(env, "http://127.0.0.1:20001")).toEqual({
+  expect({ ...programEnvironment(env), ...serviceEnvironment(env, "http://127.0.0.1:20001") }).toEqual({
     PATH: "/usr/bin",
     HOME: "/home/me",
     NO_PROXY: "intra.example,127.0.0.1",

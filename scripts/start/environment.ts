@@ -16,7 +16,7 @@ export function needsLocalService(root: string, env: NodeJS.ProcessEnv): boolean
   return !existsSync(file) || !JSON.parse(readFileSync(file, "utf8")).apiOrigin;
 }
 
-export function programEnvironment(env: NodeJS.ProcessEnv, serviceOrigin?: string): NodeJS.ProcessEnv {
+export function programEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const kept = Object.entries(env).filter(([name]) => !SERVICE_ONLY.test(name) && !NPM_VARIABLE.test(name));
   const program: NodeJS.ProcessEnv = Object.fromEntries(kept);
   const path = Object.keys(program).find((name) => name.toUpperCase() === "PATH");
@@ -24,10 +24,12 @@ export function programEnvironment(env: NodeJS.ProcessEnv, serviceOrigin?: strin
     const folders = program[path]!.split(delimiter).filter((folder) => !NPM_FOLDER.test(folder));
     program[path] = folders.join(delimiter);
   }
-  if (!serviceOrigin) return program;
-  program.VELMORA_PERSONAL_API_URL = serviceOrigin;
-  // Both spellings are in use, and a proxy elsewhere cannot reach this machine's loopback.
-  const exceptions = env.no_proxy ?? env.NO_PROXY;
-  program.NO_PROXY = program.no_proxy = exceptions ? `${exceptions},127.0.0.1` : "127.0.0.1";
   return program;
+}
+
+/** What leads the program to the local personal service. */
+export function serviceEnvironment(env: NodeJS.ProcessEnv, origin: string): Record<string, string> {
+  // Both spellings are in use, and a proxy elsewhere cannot reach this machine's loopback.
+  const exceptions = [env.no_proxy ?? env.NO_PROXY, "127.0.0.1"].filter(Boolean).join(",");
+  return { VELMORA_PERSONAL_API_URL: origin, NO_PROXY: exceptions, no_proxy: exceptions };
 }

@@ -1,13 +1,13 @@
-// When something below a path was last changed.
-import { readdir, stat } from "node:fs/promises";
+// When something below a path was last changed. Each start waits for this, and for many small files the blocking functions
+// are several times as fast as the others.
+import { readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 
 /** Folders count too: their time tells of files that were added or removed. */
-export async function newestChange(path: string): Promise<number> {
-  const info = await stat(path).catch(() => null);
+export function newestChange(path: string): number {
+  const info = statSync(path, { throwIfNoEntry: false });
   if (!info) return 0;
   if (!info.isDirectory()) return info.mtimeMs;
-  const entries = (await readdir(path)).filter((name) => name !== "node_modules" && name !== "dist");
-  const changes = await Promise.all(entries.map((name) => newestChange(join(path, name))));
-  return Math.max(info.mtimeMs, ...changes);
+  const entries = readdirSync(path).filter((name) => name !== "node_modules" && name !== "dist");
+  return Math.max(info.mtimeMs, ...entries.map((name) => newestChange(join(path, name))));
 }

@@ -18,6 +18,5 @@ export async function preparePages(root: string): Promise<void> {
 
 async function pagesAreBuilt(root: string): Promise<boolean> {
   const begun = Number(await readFile(join(root, BUILT_PAGES, BUILD_MARKER), "utf8").catch(() => 0));
-  const newest = await Promise.all(SOURCES.map((path) => newestChange(join(root, path))));
-  return begun > Math.max(...newest);
+  return begun > Math.max(...SOURCES.map((path) => newestChange(join(root, path))));
 }

@@ -1,5 +1,4 @@
 // Sees to it that the scripts of the default skills are built from their present sources.
-import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { newestChange } from "./newest-change.ts";
 
@@ -19,16 +18,12 @@ export function builtScript(skill: string): string {
 }
 
 export async function prepareSkills(root: string): Promise<void> {
-  if (await skillsAreBuilt(root)) return;
+  if (skillsAreBuilt(root)) return;
   const { buildSkills } = await import("./build-skills.ts");
   await buildSkills(root);
 }
 
-async function skillsAreBuilt(root: string): Promise<boolean> {
-  const built = SKILLS_WITH_SCRIPTS.map(async (skill) => {
-    const info = await stat(join(root, builtScript(skill))).catch(() => null);
-    return info?.mtimeMs ?? 0;
-  });
-  const changes = SOURCES.map((path) => newestChange(join(root, path)));
-  return Math.min(...(await Promise.all(built))) > Math.max(...(await Promise.all(changes)));
+function skillsAreBuilt(root: string): boolean {
+  const built = SKILLS_WITH_SCRIPTS.map((skill) => newestChange(join(root, builtScript(skill))));
+  return Math.min(...built) > Math.max(...SOURCES.map((path) => newestChange(join(root, path))));
 }

@@ -12,7 +12,7 @@ export interface ChannelRegistry extends Channel {
   call(from: Caller, channel: string, args: unknown[]): Promise<unknown>;
   /** Absent when the handler fails, or nobody answers. */
   callSync(from: Caller, channel: string, value: unknown): unknown;
-  post(from: Caller, channel: string, args: unknown[]): void;
+  post(from: Caller, channel: string, args: unknown[]): Promise<void>;
   /** Channels with a handler, in the order of their registration. */
   names(): string[];
 }
@@ -22,6 +22,7 @@ export function createChannel(): ChannelRegistry {
   const syncHandlers = new Map<string, SyncHandler>();
   const listeners = new Map<string, Set<Listener>>();
   let describeMissing = missingHandlerMessage;
+  let held: Promise<void> | null = null;
   // A request belongs to nobody: what a run keeps in its async context must not leak into it.
   const outside = AsyncLocalStorage.snapshot();
 
@@ -44,12 +45,22 @@ export function createChannel(): ChannelRegistry {
       return () => void entries.delete(listener);
     },
 
+    hold() {
+      const { promise, resolve } = Promise.withResolvers<void>();
+      held = promise;
+      return () => {
+        if (held === promise) held = null;
+        resolve();
+      };
+    },
+
     setMissingHandlerMessage(message) {
       describeMissing = () => message;
     },
 
     async call(from, name, args) {
       try {
+        if (held) await held;
         const handler = handlers.get(name);
         if (!handler) throw new Error(describeMissing(name));
         return await outside(() => handler(from, ...args));
@@ -69,7 +80,8 @@ export function createChannel(): ChannelRegistry {
       }
     },
 
-    post(from, name, args) {
+    async post(from, name, args) {
+      if (held) await held;
       for (const listener of [...(listeners.get(name) ?? [])]) {
         try {
           outside(() => listener(from, ...args));

@@ -25,17 +25,18 @@ const SYSTEM_SETTING: Partial<Record<NodeJS.Platform, string[]>> = {
 const DARK = /dark|REG_DWORD\s+0x0\b/i;
 const RETRY_MS = 1000;
 
-/** Without a desktop there is nothing to run, and pages alone know. */
-export async function watchColorScheme(
+/** Light until more is known. Without a desktop there is nothing to run, and pages alone know. */
+export function watchColorScheme(
   browser: Pick<BrowserAccess, "page">,
   run: RunProgram | null,
   platform: NodeJS.Platform = process.platform,
-): Promise<ColorScheme> {
+): ColorScheme {
   const events = new Emitter<{ change: (dark: boolean) => void }>();
-  let dark = run !== null && (await readSystemSetting(run, platform));
+  let dark = false;
   void follow();
 
   async function follow(): Promise<never> {
+    if (run && (await readSystemSetting(run, platform))) tell(true);
     for (;;) {
       try {
         // Answers as soon as the page sees something else than what is known here.
@@ -46,8 +47,7 @@ export async function watchColorScheme(
           compare();
         })`);
         if (typeof seen === "boolean") {
-          dark = seen;
-          events.emit("change", dark);
+          tell(seen);
           continue;
         }
       } catch {
@@ -55,6 +55,11 @@ export async function watchColorScheme(
       }
       await pause(RETRY_MS, undefined, { ref: false });
     }
+  }
+
+  function tell(seen: boolean): void {
+    dark = seen;
+    events.emit("change", dark);
   }
 
   return { prefersDark: () => dark, onChange: (listener) => events.on("change", listener) };

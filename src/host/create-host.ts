@@ -39,7 +39,7 @@ export async function createHost(options: HostOptions): Promise<Host> {
     shell: createShell({
       browser,
       run: runProgram,
-      scheme: await watchColorScheme(browser, onScreen ? runProgram : null),
+      scheme: watchColorScheme(browser, onScreen ? runProgram : null),
     }),
     menu: applicationMenu,
     tray: createTray(process.platform, onScreen),

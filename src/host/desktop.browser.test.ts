@@ -106,7 +106,7 @@ test("displays are told, and a change of the colour scheme is heard", async () =
   const [display] = await createDisplays(parts.browser).all();
   expect(display).toMatchObject({ primary: true, bounds: { x: 0, y: 0 } });
 
-  const scheme = await watchColorScheme(parts.browser, null);
+  const scheme = watchColorScheme(parts.browser, null);
   const heard: boolean[] = [];
   scheme.onChange((dark) => heard.push(dark));
   const features = [{ name: "prefers-color-scheme", value: "dark" }];

@@ -157,6 +157,8 @@ export interface Channel {
   handleSync(name: string, handler: (from: Caller, value: unknown) => unknown): Off;
   /** One-way messages of pages. */
   on(name: string, listener: (from: Caller, ...args: unknown[]) => void): Off;
+  /** What pages ask or tell waits until the returned function is called: a page may open before its services are there. */
+  hold(): Off;
   /** Text for a request that nobody handles; the default names the channel. */
   setMissingHandlerMessage(message: string): void;
 }

@@ -43,7 +43,7 @@ export function createLocalFiles(portSuffix: () => string): LocalFilesServer {
         return;
       }
       const answer = await findFile(`${SCHEME}${token}${request.url}`);
-      if (answer.status === 200) sendFile(request, response, answer.file, { contentType: answer.contentType });
+      if (answer.status === 200) await sendFile(request, response, answer.file, { contentType: answer.contentType });
       else sendStatus(response, answer.status, answer.message);
     },
   };

@@ -1,5 +1,6 @@
 // What outlives a relaunch of the program: the start script keeps this file while it runs, and names it to every core that
 // it starts. A core that was started by hand has no such file; for it nothing is kept.
+import { once } from "node:events";
 import { readFileSync, renameSync, writeFileSync } from "node:fs";
 
 export interface StartState {
@@ -30,4 +31,11 @@ export function updateStartState(change: StartState, env: NodeJS.ProcessEnv = pr
   writeFileSync(aside, JSON.stringify({ ...readStartState(env), ...change }), { mode: 0o600 });
   renameSync(aside, file);
   return true;
+}
+
+/** Takes over the variables that the start script learns only while the program starts already. */
+export async function completeEnvironment(): Promise<void> {
+  if (!process.env.VELMORA_START_STATE || !process.connected) return;
+  const [variables] = await once(process, "message");
+  Object.assign(process.env, variables);
 }

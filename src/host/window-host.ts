@@ -7,13 +7,14 @@ import { type ChannelRegistry, createChannel } from "./channel.ts";
 import type { Channel, HostOptions, LocalFiles, Windows } from "./host.ts";
 import { createLocalFiles } from "./local-files.ts";
 import { hasScreen } from "./screen.ts";
-import { createAppPages, START_PATH } from "./server/app-pages.ts";
+import { createAppPages } from "./server/app-pages.ts";
 import { createHandDoor } from "./server/hand-door.ts";
 import { APP_HOST, FILE_HOST_ENDING, splitHost } from "./server/origins.ts";
 import { startServer } from "./server/server.ts";
 import { newSecret, sessionCookie } from "./server/session-cookie.ts";
 import { acceptSocket } from "./server/socket.ts";
 import { readStartState, updateStartState } from "./start-state.ts";
+import { tellPerson } from "./tell-person.ts";
 import { createDrivenWindows, type WindowHost } from "./windows/driven-windows.ts";
 import { createHandOpenedWindows } from "./windows/hand-opened-windows.ts";
 
@@ -64,7 +65,6 @@ async function startDriven(
     program,
     profileFolder: join(folder, "browser"),
     logFile: join(logFolder, "browser.log"),
-    app: origin + START_PATH,
     headless: test,
     openPort: test,
     hosts: [APP_HOST, `*${FILE_HOST_ENDING}`].map((name) => `${name} 127.0.0.1:${server.port}`),
@@ -99,10 +99,11 @@ async function startHandOpened({ pagesFolder }: HostOptions, channel: ChannelReg
   updateStartState({ port: server.port, pageSession: cookie.value });
 
   function invite(): void {
-    console.log(
-      `There is no display. Open this address, which works once, in Chromium, Chrome or Edge on this computer:`,
+    // Not for the log file: the key opens the program.
+    tellPerson(
+      "There is no display. Open this address, which works once, in Chromium, Chrome or Edge on this computer:",
+      `  http://${APP_HOST}:${server.port}/?key=${door.key()}`,
     );
-    console.log(`  http://${APP_HOST}:${server.port}/?key=${door.key()}`);
   }
   return { host, files, port: server.port };
 }

@@ -64,6 +64,8 @@ export async function launchApp(options: AppOptions = {}): Promise<App> {
   }
   async function join(): Promise<void> {
     page = await program.page();
+    // The page is there before the services are; its first answer tells that they have come.
+    await page.evaluate("personalAPI.request({ action: 'snapshot' })");
     await page.setViewportSize(VIEWPORT);
   }
   async function quit(): Promise<void> {

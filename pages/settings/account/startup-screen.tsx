@@ -11,7 +11,8 @@ export function StartupScreen() {
         <h1 className="font-semibold text-xl">正在打开你的工作台</h1>
         <p role="status" className="flex items-center gap-2 text-ink-soft">
           <Spinner />
-          正在确认账号信息，请稍候…
+          {/* The core writes here which stage of the program's start is running. */}
+          <span id="startup-detail">正在确认账号信息，请稍候…</span>
         </p>
       </div>
     </main>

@@ -109,7 +109,7 @@ export class PageLink {
         void this.#answer(message[1], message[2], message[3]);
         break;
       case "send":
-        this.#channel.post(this.#caller, message[1], message[2]);
+        void this.#channel.post(this.#caller, message[1], message[2]);
         break;
       case "save":
         this.#channel.callSync(this.#caller, message[1], message[2]);

@@ -14,6 +14,8 @@ const FLAGS = [
   "--disable-sync",
   "--disable-background-networking",
   "--disable-component-update",
+  // A process of its own for the network keeps every first page waiting until it has started.
+  "--enable-features=NetworkServiceInProcess2",
   // Hidden windows go on working.
   "--disable-background-timer-throttling",
   "--disable-renderer-backgrounding",

@@ -4,6 +4,7 @@ import { Emitter } from "../emitter.ts";
 import type { Off } from "../host.ts";
 import { BrowserGoneError, type Params, type ProtocolClient } from "./pipe.ts";
 import { type BrowserOptions, type BrowserProcess, startBrowser } from "./process.ts";
+import { startPage, type WindowLook } from "./start-page.ts";
 
 /** What the application's pages may do without asking the person. */
 const PERMISSIONS = [
@@ -23,7 +24,7 @@ const RETRY_MS = 250;
 /** For a popup that loads nothing. */
 const POPUP_PATIENCE_MS = 1000;
 
-export interface WindowBrowserOptions extends BrowserOptions {
+export interface WindowBrowserOptions extends Omit<BrowserOptions, "app"> {
   origin: string;
   /** Cookie without which the server shows no page. */
   cookie: { name: string; value: string };
@@ -82,6 +83,7 @@ export class WindowBrowser {
   readonly #options: WindowBrowserOptions;
   readonly #pages = new Map<string, PageSession>();
   #process: BrowserProcess | null = null;
+  #ending = false;
   /** Windows are opened one after another, so that each new page is known to be the one that was asked for. */
   #opening: Promise<unknown> = Promise.resolve();
   #expected: { openerId: string | undefined; resolve(page: PageSession): void; reject(error: Error): void } | null =
@@ -92,21 +94,22 @@ export class WindowBrowser {
   }
 
   /** A blank page in a window of its own. */
-  open(place: Place): Promise<PageSession> {
-    const opening = this.#opening.then(() => this.#openNow(place));
+  open(place: Place, look: WindowLook): Promise<PageSession> {
+    const opening = this.#opening.then(() => this.#openNow(place, look));
     this.#opening = opening.catch(() => {});
     return opening;
   }
 
   async end(): Promise<void> {
+    this.#ending = true;
     await this.#opening;
     await this.#process?.end();
   }
 
-  async #openNow(place: Place): Promise<PageSession> {
+  async #openNow(place: Place, look: WindowLook): Promise<PageSession> {
     for (let attempt = 1; ; attempt++) {
       const opener = [...this.#pages.values()].at(-1);
-      if (!opener) return this.#start();
+      if (!opener) return this.#start(look);
       try {
         return await this.#openFrom(opener, place);
       } catch (error) {
@@ -133,11 +136,11 @@ export class WindowBrowser {
     return page;
   }
 
-  async #start(): Promise<PageSession> {
+  async #start(look: WindowLook): Promise<PageSession> {
     for (let attempt = 1; ; attempt++) {
       // Without a window it ends by itself, but may need a moment.
       await this.#process?.end();
-      const process = startBrowser(this.#options);
+      const process = startBrowser({ ...this.#options, app: startPage(look) });
       this.#process = process;
       const { client } = process;
       client.onEnd(() => this.#forget(process));
@@ -146,7 +149,7 @@ export class WindowBrowser {
         await this.#prepare(client);
         return await first;
       } catch (error) {
-        if (client.isOpen) throw error;
+        if (client.isOpen || this.#ending) throw error;
         if (attempt === RETRIES) throw new Error(`浏览器无法启动，原因见 ${this.#options.logFile}`);
         // A browser that finds its profile in use hands over to the other one and ends at once.
         await pause(RETRY_MS);

@@ -20,7 +20,7 @@ export function createFakeChannel(): FakeChannel {
       structuredClone(await channel.call(callerOf(window), name, structuredClone(args))),
     requestSync: (window, name, value) =>
       structuredClone(channel.callSync(callerOf(window), name, structuredClone(value))),
-    message: (window, name, ...args) => channel.post(callerOf(window), name, structuredClone(args)),
+    message: (window, name, ...args) => void channel.post(callerOf(window), name, structuredClone(args)),
   };
 }
 

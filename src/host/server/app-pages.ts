@@ -7,9 +7,6 @@ import type { PageLink } from "../bridge/page-link.ts";
 import { sendFile, sendStatus } from "./send-file.ts";
 import { hasCookie, type SessionCookie } from "./session-cookie.ts";
 
-/** An empty page for the browser's first window, until its bridge is in place. */
-export const START_PATH = `${HOST_PATH}/start`;
-
 export interface AppPagesOptions {
   pagesFolder: string;
   cookie: SessionCookie;
@@ -24,16 +21,14 @@ export function createAppPages({ pagesFolder, cookie, findLink, intercept }: App
     response.setHeader("X-Frame-Options", "SAMEORIGIN");
     response.setHeader("Referrer-Policy", "no-referrer");
 
-    if (url.pathname === START_PATH) {
-      response.writeHead(200, { "Content-Type": "text/html" }).end("<!doctype html>");
-    } else if (url.pathname === `${HOST_PATH}/message` && request.method === "POST") {
+    if (url.pathname === `${HOST_PATH}/message` && request.method === "POST") {
       await takeMessage(request, response);
     } else if (await intercept?.(request, response, url)) {
       // Answered.
     } else if (!hasCookie(request, cookie)) {
       sendStatus(response, 403);
     } else {
-      servePage(request, response, url.pathname);
+      await servePage(request, response, url.pathname);
     }
   };
 
@@ -48,11 +43,11 @@ export function createAppPages({ pagesFolder, cookie, findLink, intercept }: App
     sendStatus(response, 204);
   }
 
-  function servePage(request: IncomingMessage, response: ServerResponse, path: string): void {
+  async function servePage(request: IncomingMessage, response: ServerResponse, path: string): Promise<void> {
     const file = pageFile(pagesFolder, path);
     if (!file) sendStatus(response, 404);
     // Vite puts a hash of the content into the names of these.
-    else sendFile(request, response, file, { immutable: path.startsWith("/assets/") });
+    else await sendFile(request, response, file, { immutable: path.startsWith("/assets/") });
   }
 }
 

@@ -1,7 +1,6 @@
 // Answers a request with a file: byte ranges, type, and headers that keep a browser from guessing.
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { basename, dirname } from "node:path";
-import send from "send";
 
 export interface SendOptions {
   contentType?: string;
@@ -9,7 +8,14 @@ export interface SendOptions {
   immutable?: boolean;
 }
 
-export function sendFile(request: IncomingMessage, response: ServerResponse, file: string, options: SendOptions = {}) {
+export async function sendFile(
+  request: IncomingMessage,
+  response: ServerResponse,
+  file: string,
+  options: SendOptions = {},
+): Promise<void> {
+  // Its table of types is large, and the browser must not wait for that at the program's start.
+  const { default: send } = await import("send");
   response.setHeader("X-Content-Type-Options", "nosniff");
   if (options.contentType) response.setHeader("Content-Type", options.contentType);
   const cache = options.immutable ? { maxAge: "1y", immutable: true } : { cacheControl: false };

@@ -2,10 +2,10 @@
 import type { PageLink } from "../bridge/page-link.ts";
 import type { PageAccess } from "../browser/access.ts";
 import { BrowserGoneError, type Params } from "../browser/pipe.ts";
+import { isStartPage } from "../browser/start-page.ts";
 import type { PageSession } from "../browser/window-browser.ts";
 import { Emitter } from "../emitter.ts";
 import type { Off, Page } from "../host.ts";
-import { START_PATH } from "../server/app-pages.ts";
 import { answerSyncCalls } from "./sync-calls.ts";
 
 type PageEvents = {
@@ -21,7 +21,7 @@ export interface DrivenPageOptions {
   origin: string;
   link: PageLink;
   /** Text that runs before the scripts of each document; null for a page without a bridge. */
-  script: string | null;
+  script: Promise<string> | null;
   answerSave(question: string): Promise<string | undefined>;
   /** Opens a window for the page and attaches its session. */
   openWindow(): Promise<void>;
@@ -123,10 +123,11 @@ export class DrivenPage implements Page {
     });
     session.on("Page.loadEventFired", () => this.#onLoaded(session));
     const { script, answerSave } = this.#options;
+    const source = await script;
     await Promise.all([
       session.send("Page.enable"),
-      script !== null && answerSyncCalls(session, answerSave),
-      script !== null && session.send("Page.addScriptToEvaluateOnNewDocument", { source: script }),
+      source !== null && answerSyncCalls(session, answerSave),
+      source !== null && session.send("Page.addScriptToEvaluateOnNewDocument", { source }),
       session.send("Runtime.runIfWaitingForDebugger"),
     ]);
   }
@@ -174,7 +175,7 @@ export class DrivenPage implements Page {
   #onNavigated({ parentId, url, urlFragment = "", unreachableUrl }: Frame): void {
     if (parentId) return;
     const address = this.#shorten(url + urlFragment);
-    this.#begun = address !== START_PATH && address !== "about:blank" && !unreachableUrl;
+    this.#begun = !isStartPage(url) && address !== "about:blank" && !unreachableUrl;
     if (this.#begun) this.#url = address;
   }
 

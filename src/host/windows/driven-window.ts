@@ -146,7 +146,7 @@ export class DrivenWindow implements HostWindow {
   }
 
   async #open(): Promise<void> {
-    const session = await this.#browser.open(this.#frame.place);
+    const session = await this.#browser.open(this.#frame.place, this.#look);
     session.on("Page.javascriptDialogOpening", ({ type }) => {
       if (type !== "beforeunload") return;
       const accept = this.page.isLoading || this.#isAllowedToClose();

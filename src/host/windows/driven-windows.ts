@@ -33,7 +33,8 @@ export function createDrivenWindows({ browser, channel, origin, visible }: Drive
     const caller = {} as { -readonly [key in keyof Caller]: Caller[key] };
     const link = new PageLink(channel, caller);
     const { bridgeScript } = options;
-    const script = bridgeScript ? await buildPageScript({ secret: link.secret, origin, bridgeScript }) : null;
+    // The browser starts meanwhile.
+    const script = bridgeScript ? buildPageScript({ secret: link.secret, origin, bridgeScript }) : null;
     const answerSave = async (question: string): Promise<string | undefined> => {
       const [name, value] = codec.decode(question) as [string, unknown];
       const answer = channel.callSync(caller, name, value);

@@ -10,7 +10,7 @@ import type { StartContext } from "./start-context.ts";
 
 let authorize: OfficialModelAuthorizer | undefined;
 
-export function openAccount({ host, dataRoot, startupWindow }: StartContext): Promise<void> {
+export function openAccount({ host, dataRoot, say }: StartContext): Promise<void> {
   return initializePersonalDesktop(dataRoot, {
     packaged: host.app.packaged,
     secrets: host.secrets,
@@ -20,7 +20,7 @@ export function openAccount({ host, dataRoot, startupWindow }: StartContext): Pr
     setOfficialModelAuthorizer(authorizer) {
       authorize = authorizer;
     },
-    updatePersonalStartupStatus: startupWindow.say,
+    updatePersonalStartupStatus: say,
     seedDefaultSkills,
   });
 }

@@ -10,9 +10,9 @@ test.runIf(existsSync(FULL_DISK))("output that can't be printed is kept, and is 
   const folder = mkdtempSync(join(tmpdir(), "velmora-log-"));
   const full = openSync(FULL_DISK, "w");
   const program = `
-    import { copyOutputToFile } from ${JSON.stringify(join(import.meta.dirname, "log-file.ts"))};
+    import { writeOutputToFile } from ${JSON.stringify(join(import.meta.dirname, "log-file.ts"))};
     process.on("uncaughtException", () => process.exit(1));
-    copyOutputToFile(${JSON.stringify(folder)});
+    writeOutputToFile(${JSON.stringify(folder)}, { alsoPrint: true });
     console.log("one");
     setTimeout(() => console.log("two"), 50);
   `;

@@ -1,10 +1,12 @@
-// Keeps what the program prints, for the time when nobody looks at a terminal.
+// Keeps what the program prints. The terminal shows it only to those who ask for it: for others, `tellPerson` has the few
+// lines that help.
 import { mkdirSync, openSync, renameSync, statSync, writeSync } from "node:fs";
 import { join } from "node:path";
 
 const MAX_BYTES = 5 * 1024 * 1024;
 
-export function copyOutputToFile(folder: string): void {
+/** Returns the file. */
+export function writeOutputToFile(folder: string, { alsoPrint }: { alsoPrint: boolean }): string {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const path = join(folder, "velmora.log");
   const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
@@ -14,16 +16,18 @@ export function copyOutputToFile(folder: string): void {
   for (const stream of [process.stdout, process.stderr]) {
     const print = stream.write.bind(stream) as (...args: unknown[]) => boolean;
     stream.write = (text: string | Uint8Array, ...rest: unknown[]) => {
-      // The key by which a browser may open the program is for the terminal only.
-      const kept = String(text).replace(/([?&]key=)\w+/g, "$1…");
       try {
-        writeSync(file, `${new Date().toISOString()} ${kept}`);
+        writeSync(file, `${new Date().toISOString()} ${text}`);
       } catch {
-        // A full disk must not stop the program from printing.
+        // A full disk must not stop the program.
       }
-      return print(text, ...rest);
+      if (alsoPrint) return print(text, ...rest);
+      const written = rest.at(-1);
+      if (typeof written === "function") process.nextTick(written);
+      return true;
     };
     // The terminal is gone, or the disk full. Telling of it would fail the same way, without end.
     stream.on("error", () => {});
   }
+  return path;
 }

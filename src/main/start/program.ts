@@ -4,13 +4,18 @@ import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import packageInfo from "../../../package.json" with { type: "json" };
 import { createHost } from "../../host/create-host.ts";
+import { tellPerson } from "../../host/tell-person.ts";
 import type { DataRoot } from "../lib/storage/data-root.d.mts";
-import { createStartupWindow } from "../lib/windows/startup-window.ts";
+import { openFirstWindow } from "./first-window.ts";
 
 const ALREADY_RUNNING = `[启动] 已有Velmora进程持有单实例锁，本次启动将退出。
   如果窗口未出现，可能旧进程已卡死。请运行 \`killall Velmora\` 后重试。`;
 
-export async function startProgram({ root, packaged, test }: DataRoot, resourcesFolder: string): Promise<void> {
+export async function startProgram(
+  { root, packaged, test }: DataRoot,
+  resourcesFolder: string,
+  logFile: string,
+): Promise<void> {
   const pagesFolder = join(import.meta.dirname, "../../../dist/pages");
   const host = await createHost({
     folder: join(root, "host"),
@@ -23,14 +28,18 @@ export async function startProgram({ root, packaged, test }: DataRoot, resources
   });
   if (!(await host.app.lock(root))) {
     console.warn(ALREADY_RUNNING);
+    tellPerson("Velmora runs already; its window comes to the front. If none appears, run `killall Velmora` first.");
     host.app.exit(0);
     return;
   }
-  // The browser comes up while the services are loaded. The first step of the start waits for it and tells of a failure.
-  const startupWindow = createStartupWindow(host);
-  startupWindow.show().catch(() => {});
+  const first = openFirstWindow(host, () => {
+    tellPerson(
+      "Velmora is open. Press Ctrl+C here, or close its window, to end it.",
+      `What it does is logged in ${logFile}`,
+    );
+  });
   // Loading holds up everything else in this process, so the browser is started before.
   await setImmediate();
   const { runProgram } = await import("./run-program.ts");
-  await runProgram(host, root, startupWindow);
+  await runProgram(host, root, first);
 }

@@ -1,14 +1,14 @@
 // The program once it is known to be the only one on its data root: everything that loads the services stands here.
 import type { Host } from "../../host/host.ts";
-import type { StartupWindow } from "../lib/windows/startup-window.ts";
+import type { FirstWindow } from "./first-window.ts";
 import { openInvitation } from "./invitation-link.ts";
 import { QUIT_STEPS } from "./quit-steps.ts";
 import { runStart } from "./run-start.ts";
 import { createStartContext } from "./start-context.ts";
 import { START_STEPS } from "./start-steps.ts";
 
-export async function runProgram(host: Host, dataRoot: string, startupWindow: StartupWindow): Promise<void> {
-  const context = createStartContext(host, dataRoot, startupWindow);
+export async function runProgram(host: Host, dataRoot: string, first: FirstWindow): Promise<void> {
+  const context = createStartContext(host, dataRoot, first);
   context.quitting.use(QUIT_STEPS, context);
   await runStart(START_STEPS, context);
   // Those that came earlier are told of now.

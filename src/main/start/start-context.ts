@@ -1,19 +1,14 @@
 // What each step of the start-up and of quitting gets.
 import type { Host } from "../../host/host.ts";
 import type { CoreServices, IpcContext } from "../ipc/handlers.ts";
-import { createMainWindow, type MainWindow } from "../lib/windows/main-window.ts";
-import type { StartupWindow } from "../lib/windows/startup-window.ts";
 import { type AppTray, createAppTray } from "../lib/windows/tray.ts";
-import { createQuitting, type Quitting } from "./quit.ts";
+import type { FirstWindow } from "./first-window.ts";
 
-export interface StartContext extends IpcContext {
+export interface StartContext extends IpcContext, FirstWindow {
   host: Host;
   /** The account's own folder lies below it. */
   dataRoot: string;
-  startupWindow: StartupWindow;
-  mainWindow: MainWindow;
   tray: AppTray;
-  quitting: Quitting;
   /** From now on `services` has them. */
   provide(services: CoreServices): void;
 }
@@ -34,24 +29,15 @@ export interface QuitStep {
   run(context: StartContext): unknown;
 }
 
-export function createStartContext(host: Host, dataRoot: string, startupWindow: StartupWindow): StartContext {
-  const quitting = createQuitting(host.app);
-  const tray = createAppTray(host);
-  const mainWindow = createMainWindow({
-    host,
-    isQuitting: quitting.isQuitting,
-    hasTray: tray.isOpen,
-    onFirstShow: startupWindow.dismiss,
-  });
+export function createStartContext(host: Host, dataRoot: string, first: FirstWindow): StartContext {
+  first.tray = createAppTray(host);
   let services: CoreServices | undefined;
   return {
+    ...first,
+    tray: first.tray,
     host,
     dataRoot,
-    startupWindow,
-    mainWindow,
-    tray,
-    quitting,
-    getMainWindow: mainWindow.get,
+    getMainWindow: first.mainWindow.get,
     provide(made) {
       services = made;
     },

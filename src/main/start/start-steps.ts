@@ -1,5 +1,6 @@
 // The start-up, from top to bottom. Whoever adds a service adds its row where its neighbours say, and changes nothing else.
 import { setVelmoraVersion } from "@velmora/core/providers/user-agent.ts";
+import { completeEnvironment } from "../../host/start-state.ts";
 import { hasPersonalAccount } from "../../personal/desktop-account.ts";
 import { registerIpcHandlers } from "../ipc/index.ts";
 import { registerPersonalDesktopIpc } from "../ipc/personal.ts";
@@ -22,12 +23,10 @@ import { removeDeadAttachments, startAutoArchive } from "./housekeeping.ts";
 import { openInvitation } from "./invitation-link.ts";
 import type { StartContext, StartStep } from "./start-context.ts";
 
-const say =
-  (text: string) =>
-  ({ startupWindow }: StartContext) =>
-    startupWindow.say(text);
+const say = (text: string) => (context: StartContext) => context.say(text);
 
 export const START_STEPS: readonly StartStep[] = [
+  { name: "completeEnvironment", run: completeEnvironment },
   { name: "installSecureStorage", run: ({ host }) => installSecureStorage(host.secrets) },
   { name: "initializePersonalDesktop", run: openAccount },
   {
@@ -66,10 +65,9 @@ export const START_STEPS: readonly StartStep[] = [
     isolated: true,
     run: ({ services }) => services.agents.sessions.markRunningDelegationsAsInterrupted(),
   },
-  // It opens since the first moment of the start. By now everything else is ready, and only a failure is still to be told.
-  { name: "showPersonalStartupWindow", isolated: true, run: ({ startupWindow }) => startupWindow.show() },
   { name: "sayReady", run: say("准备就绪，正在打开工作台…") },
-  { name: "createWindow", run: ({ mainWindow }) => mainWindow.showAndFocus() },
+  // It opens since the first moment of the start; from now on its page gets answers.
+  { name: "showWindow", run: ({ mainWindow }) => mainWindow.showAndFocus() },
   { name: "openInvitation", isolated: true, run: (context) => openInvitation(context.host.app.argv, context) },
   { name: "createTray", run: ({ tray, services, mainWindow }) => tray.open(services.agents, mainWindow) },
   {

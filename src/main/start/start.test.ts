@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createFakeHost, type FakeHost } from "../../host/fake/fake-host.ts";
 import { setInstallationFacts } from "../lib/storage/installation-paths.ts";
 import { useTestDataRoot } from "../lib/storage/test-data-root.ts";
-import { createStartupWindow } from "../lib/windows/startup-window.ts";
+import { openFirstWindow } from "./first-window.ts";
 import { QUIT_STEPS } from "./quit-steps.ts";
 import { runStart } from "./run-start.ts";
 import { createStartContext, type StartContext, type StartStep } from "./start-context.ts";
@@ -33,7 +33,11 @@ beforeEach(() => {
     setImmediate(() => window.emit("ready"));
     return window;
   };
-  context = createStartContext(host, data.root, createStartupWindow(host));
+  context = createStartContext(
+    host,
+    data.root,
+    openFirstWindow(host, () => {}),
+  );
   context.quitting.use(QUIT_STEPS, context);
 });
 afterEach(async () => {
@@ -120,11 +124,10 @@ test("quitting pauses first, then stops everything, also when a step fails or ha
   vi.useRealTimers();
 });
 
-test("whoever closes the start-up window ends the program, and no other window opens", async () => {
+test("whoever closes the window during the start ends the program, and no other window opens", async () => {
   const steps: StartStep[] = [
-    START_STEPS.find(({ name }) => name === "showPersonalStartupWindow")!,
     { name: "close", run: () => host.windows.first().close() },
-    { name: "createWindow", run: ({ mainWindow }) => mainWindow.showAndFocus() },
+    { name: "showWindow", run: ({ mainWindow }) => mainWindow.showAndFocus() },
   ];
   await runStart(steps, context);
   expect(openWindows()).toEqual([]);

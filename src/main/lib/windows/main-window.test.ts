@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createFakeHost, type FakeHost } from "../../../host/fake/fake-host.ts";
 import type { FakeWindow } from "../../../host/fake/fake-windows.ts";
-import { getSettings } from "../settings/settings-service.ts";
+import { getSettings, updateSettings } from "../settings/settings-service.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { createMainWindow } from "./main-window.ts";
 
@@ -19,14 +19,12 @@ afterEach(() => {
 
 function open(options: { platform?: NodeJS.Platform; hasTray?: boolean } = {}) {
   const host = createFakeHost({ platform: options.platform ?? "linux" });
-  const onFirstShow = vi.fn();
   const main = createMainWindow({
     host,
     isQuitting: () => false,
     hasTray: () => options.hasTray ?? false,
-    onFirstShow,
   });
-  return { host, main, onFirstShow };
+  return { host, main };
 }
 
 const only = (host: FakeHost): FakeWindow => host.windows.all()[0]!;
@@ -36,13 +34,10 @@ const crash = async ({ page }: FakeWindow) => {
 };
 
 test("the first window is maximized; a later one lies where the last one was", async () => {
-  const { host, main, onFirstShow } = open();
+  const { host, main } = open();
   const [window] = await Promise.all([main.showAndFocus(), main.showAndFocus()]);
   expect(host.windows.all()).toHaveLength(1);
   expect(only(host).options).toMatchObject({ width: 1400, height: 900, maximized: true });
-  only(host).emit("ready");
-  only(host).page.emit("loaded");
-  expect(onFirstShow).toHaveBeenCalledTimes(1);
 
   window.restore();
   window.setBounds({ x: 40, y: 50, width: 1000, height: 700 });
@@ -54,6 +49,30 @@ test("the first window is maximized; a later one lies where the last one was", a
   expect(main.get()).toBeNull();
   await main.showAndFocus();
   expect(only(host).options).toMatchObject({ x: 60, y: 50, width: 1000, height: 700, maximized: false });
+});
+
+test("a window that opens early lies where the last one was, then where this account left it, and its page is answered last", async () => {
+  const before = open();
+  (await before.main.showAndFocus()).setBounds({ x: 40, width: 1000 });
+  only(before.host).close();
+  updateSettings({ mainWindowState: { x: 70, y: 0, width: 900, height: 900, isMaximized: false } });
+
+  const { host, main } = open();
+  host.channel.handle("test:question", () => "answer");
+  main.openEarly();
+  const [window] = await vi.waitFor(() => {
+    expect(host.windows.all()).toHaveLength(1);
+    return host.windows.all();
+  });
+  expect(window!.options).toMatchObject({ x: 40, width: 1000, maximized: true });
+  const answered = vi.fn();
+  void host.channel.request(window!, "test:question", []).then(answered);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(answered).not.toHaveBeenCalled();
+
+  expect(await main.showAndFocus()).toBe(window);
+  await vi.waitFor(() => expect(answered).toHaveBeenCalledWith("answer"));
+  expect([window!.bounds(), window!.isMaximized()]).toEqual([{ x: 70, y: 0, width: 900, height: 900 }, false]);
 });
 
 test("a window on a display that is gone comes to the middle of the primary one", async () => {

@@ -3,9 +3,11 @@
 // time: it may be closed and opened again while the program runs.
 import { join } from "node:path";
 import type { MainWindowState } from "@velmora/shared/types/settings.ts";
-import type { Host, HostWindow } from "../../../host/host.ts";
+import type { Host, HostWindow, Off } from "../../../host/host.ts";
 import { APP_HOST } from "../../../host/server/origins.ts";
 import { getSettings, updateSettings } from "../settings/settings-service.ts";
+import { getCurrentDataPaths } from "../storage/config-paths.ts";
+import { readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { dataAddress, failurePage } from "./plain-page.ts";
 import { closingOnlyHides, placeOnScreen, quitWithLastWindow, startsDark } from "./window-rules.ts";
 
@@ -16,8 +18,19 @@ const SAVE_DELAY_MS = 500;
 const RECOVERY_PERIOD_MS = 30_000;
 const MAX_RECOVERIES = 2;
 
+/** How a window begins. */
+interface Look {
+  place: Partial<MainWindowState>;
+  dark: boolean;
+}
+
 export interface MainWindow {
   get(): HostWindow | null;
+  /**
+   * Opens the window while the services still load, where the last one was. Its page loads meanwhile, and whatever it asks
+   * waits for the first `showAndFocus`.
+   */
+  openEarly(): Promise<HostWindow>;
   /** Brings the window to the front; opens one when there is none. Called again meanwhile, it never opens a second one. */
   showAndFocus(): Promise<HostWindow>;
   /** The same, and tells its page; the event waits while the page loads. */
@@ -25,30 +38,34 @@ export interface MainWindow {
 }
 
 export interface MainWindowOptions {
-  host: Pick<Host, "app" | "windows" | "displays" | "shell">;
+  host: Pick<Host, "app" | "windows" | "channel" | "displays" | "shell">;
   isQuitting(): boolean;
   /** On some systems closing the window leaves the program in the tray. */
   hasTray(): boolean;
-  /** The window can be seen for the first time. */
-  onFirstShow(): void;
 }
 
 export function createMainWindow(options: MainWindowOptions): MainWindow {
   const { host } = options;
   let current: HostWindow | null = null;
   let opening: Promise<HostWindow> | null = null;
+  let endWaiting: Off | undefined;
 
-  async function open(): Promise<HostWindow> {
+  const lookNow = (): Look => {
     const settings = getSettings();
-    const { isMaximized = true, ...place } = settings.mainWindowState ?? { width: 1400, height: 900 };
+    return { place: settings.mainWindowState ?? {}, dark: startsDark(settings, host.shell.prefersDark()) };
+  };
+
+  async function open({ place: { isMaximized = true, ...place }, dark }: Look): Promise<HostWindow> {
     const window = await host.windows.create({
       url: PAGE,
+      width: 1400,
+      height: 900,
       ...place,
       minWidth: 800,
       minHeight: 600,
       maximized: isMaximized,
       title: "Velmora个人版",
-      background: startsDark(settings, host.shell.prefersDark()) ? "#1c1c1e" : "#faf7f0",
+      background: dark ? "#1c1c1e" : "#faf7f0",
       bridgeScript: BRIDGE_SCRIPT,
     });
     current = window;
@@ -56,7 +73,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       if (current === window) current = null;
     });
     quitWithLastWindow(host, window);
-    showOnce(window, options.onFirstShow);
+    window.on("ready", () => window.show());
     rememberPlace(window);
     keepPageAlive(window);
     window.on("close", (event) => {
@@ -77,7 +94,6 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
 
     function showFailure(reason: string): void {
       if (!window.alive()) return;
-      options.onFirstShow();
       failureShown = true;
       page.load(dataAddress(failurePage(reason, PAGE_ADDRESS))).catch((error) => {
         console.error("[启动] 降级错误页加载失败:", error);
@@ -132,15 +148,49 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     });
   }
 
+  /** Saves soon after each change, and whenever the window closes or hides. */
+  function rememberPlace(window: HostWindow): void {
+    let timer: NodeJS.Timeout | undefined;
+    const save = () => {
+      clearTimeout(timer);
+      // Nobody has chosen it yet, and whose settings count is not known.
+      if (endWaiting) return;
+      const state: MainWindowState = { ...window.bounds(), isMaximized: window.isMaximized() };
+      try {
+        updateSettings({ mainWindowState: state });
+        writeJsonFileAtomic(lastLookFile(), lookNow(), true);
+      } catch {
+        // Logged by the settings; the window's place is not worth more.
+      }
+    };
+    const saveSoon = () => {
+      clearTimeout(timer);
+      timer = setTimeout(save, SAVE_DELAY_MS);
+    };
+    window.on("moved", saveSoon);
+    window.on("resized", saveSoon);
+    window.on("close", save);
+    window.on("closed", save);
+  }
+
+  function openOnce(look: Look): Promise<HostWindow> {
+    opening = open(look).finally(() => {
+      opening = null;
+    });
+    return opening;
+  }
+
   async function showAndFocus(): Promise<HostWindow> {
+    const isFirst = endWaiting !== undefined;
+    endWaiting?.();
+    endWaiting = undefined;
     if (opening) return opening;
-    if (!current?.alive()) {
-      opening = open().finally(() => {
-        opening = null;
-      });
-      return opening;
-    }
+    if (!current?.alive()) return openOnce(lookNow());
     const window = current;
+    if (isFirst) {
+      moveTo(window, lookNow().place);
+      return window;
+    }
     // Without an answer the window stays where it is.
     const displays = await host.displays.all().catch(() => []);
     const place = placeOnScreen(window.bounds(), displays);
@@ -156,6 +206,10 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
 
   return {
     get: () => (current?.alive() ? current : null),
+    openEarly() {
+      endWaiting = host.channel.hold();
+      return openOnce(readLastLook());
+    },
     showAndFocus,
     async send(channel, ...values) {
       const window = await showAndFocus();
@@ -164,37 +218,19 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
   };
 }
 
-/** Whichever comes first of the finished window and its loaded page. */
-function showOnce(window: HostWindow, onFirstShow: () => void): void {
-  let shown = false;
-  const show = () => {
-    if (shown || !window.alive()) return;
-    shown = true;
-    window.show();
-    onFirstShow();
-  };
-  window.on("ready", show);
-  window.page.on("loaded", show);
+/** Another account may have left its window elsewhere. */
+function moveTo(window: HostWindow, { isMaximized, ...place }: Partial<MainWindowState>): void {
+  if (isMaximized === undefined) return;
+  const bounds = window.bounds();
+  if (Object.entries(place).some(([side, value]) => bounds[side as keyof typeof bounds] !== value)) {
+    window.setBounds(place);
+  }
+  if (isMaximized !== window.isMaximized()) isMaximized ? window.maximize() : window.restore();
 }
 
-/** Saves soon after each change, and whenever the window closes or hides. */
-function rememberPlace(window: HostWindow): void {
-  let timer: NodeJS.Timeout | undefined;
-  const save = () => {
-    clearTimeout(timer);
-    const state: MainWindowState = { ...window.bounds(), isMaximized: window.isMaximized() };
-    try {
-      updateSettings({ mainWindowState: state });
-    } catch {
-      // Logged by the settings; the window's place is not worth more.
-    }
-  };
-  const saveSoon = () => {
-    clearTimeout(timer);
-    timer = setTimeout(save, SAVE_DELAY_MS);
-  };
-  window.on("moved", saveSoon);
-  window.on("resized", saveSoon);
-  window.on("close", save);
-  window.on("closed", save);
+/** The settings belong to an account, which is not known yet when the program starts. */
+const lastLookFile = () => join(getCurrentDataPaths().hostUserData, "last-window.json");
+
+function readLastLook(): Look {
+  return { place: {}, dark: false, ...readJsonFileSafe<Partial<Look>>(lastLookFile()) };
 }
