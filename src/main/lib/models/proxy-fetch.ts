@@ -1,5 +1,6 @@
 // Fetch functions that send every request through one given proxy, whatever operation they are called in.
-import { type Dispatcher, ProxyAgent } from "undici";
+import type { Dispatcher } from "undici";
+import { loadUndici } from "./load-undici.ts";
 import { withProxyScheme } from "./proxy-address.ts";
 import { forNodeFetch } from "./request-proxy.ts";
 
@@ -33,6 +34,7 @@ export function createManagedProxyFetch(proxyUrl?: string): ManagedFetch {
 }
 
 function createAgent(address: string): Dispatcher {
+  const { ProxyAgent } = loadUndici();
   return forNodeFetch(new ProxyAgent({ uri: withProxyScheme(address) }));
 }
 

@@ -1,7 +1,8 @@
 // Routes the requests of one operation through a proxy, and those of no other. The agent loop sends everything through the
 // global fetch, which looks up here which operation it works for.
 import { AsyncLocalStorage } from "node:async_hooks";
-import { Client, type Dispatcher, Dispatcher1Wrapper, EnvHttpProxyAgent, Pool } from "undici";
+import type { Dispatcher, Pool } from "undici";
+import { loadUndici } from "./load-undici.ts";
 import { withProxyScheme } from "./proxy-address.ts";
 
 export interface RequestProxyOptions {
@@ -17,11 +18,12 @@ const DEFAULT_HTTP_IDLE_TIMEOUT_MS = 300_000;
 /** None when there is no proxy. Whoever creates a dispatcher closes it. */
 export function createPiRequestProxyDispatcher(options: RequestProxyOptions): Dispatcher | undefined {
   if (!options.proxyUrl?.trim()) return undefined;
+  const undici = loadUndici();
   const proxyUrl = withProxyScheme(options.proxyUrl);
   const idle = options.httpIdleTimeoutMs ?? DEFAULT_HTTP_IDLE_TIMEOUT_MS;
   const timeout = Number.isFinite(idle) && idle > 0 ? idle : 0;
   const limits = { headersTimeout: timeout, bodyTimeout: timeout, allowH2: false };
-  const agent = new EnvHttpProxyAgent({
+  const agent = new undici.EnvHttpProxyAgent({
     httpProxy: proxyUrl,
     httpsProxy: proxyUrl,
     noProxy: options.noProxy,
@@ -29,14 +31,15 @@ export function createPiRequestProxyDispatcher(options: RequestProxyOptions): Di
     // The agent forgets the limits for plain requests, which it forwards without a tunnel.
     factory: (origin, settings: Pool.Options) =>
       settings.connections === 1
-        ? new Client(origin, { ...settings, ...limits })
-        : new Pool(origin, { ...settings, ...limits }),
+        ? new undici.Client(origin, { ...settings, ...limits })
+        : new undici.Pool(origin, { ...settings, ...limits }),
   });
   return forNodeFetch(agent);
 }
 
 /** Node's own fetch speaks an older version of the dispatcher's interface. */
 export function forNodeFetch(dispatcher: Dispatcher): Dispatcher {
+  const { Dispatcher1Wrapper } = loadUndici();
   return new Dispatcher1Wrapper(dispatcher);
 }
 
