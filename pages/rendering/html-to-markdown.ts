@@ -76,6 +76,9 @@ const WRITERS = new Map<string, Writer>(
     video: writeVideo,
     div: writeDiv,
     span: writeSpan,
+    // Copied pages bring them along. Their text is none of the page's.
+    script: () => "",
+    style: () => "",
   }),
 );
 

@@ -79,6 +79,39 @@ it("shows a hostile message without running, following or loading anything but i
   expect(page.context().pages()).toHaveLength(1);
 });
 
+const PASTED = `<h2>场地</h2>
+<p>东厅<img src="gone.png" alt="图" onerror="ran('picture')"> 在<b>二楼</b>。</p>
+<svg onload="ran('drawing')"><path d=""/></svg>
+<script>ran("script")</script><style onload="ran('style')">p { color: red }</style>
+<iframe srcdoc="<script>parent.ran('frame')</script>"></iframe><video src="gone.mp4" onerror="ran('video')"></video>
+<p onclick="ran('click')"><a href="javascript:ran('link')">报价</a></p>`;
+
+it("takes the text of a pasted web page, and runs nothing of it", async () => {
+  await open("section=try");
+  await page.evaluate((html) => {
+    const heard: string[] = [];
+    Object.assign(globalThis, { heard, ran: (what: string) => heard.push(what) });
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/html", html);
+    const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.querySelector("textarea")!.dispatchEvent(paste);
+  }, PASTED);
+  const heard = () => page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard);
+  const text = await page.getByLabel("试一段文字").inputValue();
+  expect(text.split(/\s*\n\s*/)).toEqual([
+    "## 场地",
+    "东厅![图](<gone.png>)",
+    "在**二楼**。",
+    '<video controls src="gone.mp4"></video>',
+    "[报价](<javascript:ran('link')>)",
+  ]);
+  await page.waitForTimeout(500);
+  expect(await heard()).toEqual([]);
+  // In an element of the page, the same HTML runs.
+  await page.evaluate((html) => Object.assign(document.createElement("div"), { innerHTML: html }), PASTED);
+  await eventually(heard).toContain("picture");
+});
+
 it("shows a block that can't be drawn as text, and the others", async () => {
   await open("section=try");
   await page.evaluate(() => {
@@ -152,6 +185,108 @@ it("opens a tool's row by keyboard, and its file without the row", async () => {
   await row.focus();
   await page.keyboard.press("Enter");
   await page.getByText("findStep").first().waitFor();
+});
+
+describe("for whoever uses no mouse", () => {
+  /** Presses Tab through the page. Each stop tells its name, and how it looks with the focus and without it. */
+  async function walk() {
+    await page.evaluate(() => {
+      const frames: Element[] = [];
+      const find = (root: Document | ShadowRoot) => {
+        for (const element of root.querySelectorAll("*")) {
+          if (element.shadowRoot) find(element.shadowRoot);
+          const { overflowX, overflowY } = getComputedStyle(element);
+          const isWide = /auto|scroll/.test(overflowX) && element.scrollWidth > element.clientWidth;
+          const isHigh = /auto|scroll/.test(overflowY) && element.scrollHeight > element.clientHeight;
+          if ((isWide || isHigh) && !element.matches("[data-gallery]")) frames.push(element);
+        }
+      };
+      find(document);
+      const lookOf = (element: Element) => {
+        const { outline, boxShadow, backgroundColor, borderColor } = getComputedStyle(element);
+        return [outline, boxShadow, backgroundColor, borderColor].join();
+      };
+      let last: Element | null = null;
+      const takeStop = () => {
+        const without = last && lookOf(last);
+        last = document.activeElement;
+        while (last?.shadowRoot?.activeElement) last = last.shadowRoot.activeElement;
+        if (!last || last === document.body) return { without };
+        const at = frames.findIndex((frame) => frame.contains(last));
+        if (at >= 0) frames.splice(at, 1);
+        const name = last.ariaLabel || last.textContent?.trim() || last.querySelector("img")?.alt;
+        return { without, name, look: lookOf(last), isShown: last.checkVisibility({ opacityProperty: true }) };
+      };
+      Object.assign(globalThis, { frames, takeStop });
+    });
+    type Stop = { without: string | null; name?: string; look?: string; isShown?: boolean };
+    const stops: Stop[] = [];
+    do {
+      await page.keyboard.press("Tab");
+      stops.push(await page.evaluate(() => (globalThis as unknown as { takeStop(): Stop }).takeStop()));
+    } while (stops.at(-1)!.look && stops.length < 300);
+    const missed = await page.evaluate(() =>
+      (globalThis as unknown as { frames: Element[] }).frames.map((frame) => frame.outerHTML.slice(0, 200)),
+    );
+    const faults = stops.slice(0, -1).filter(({ name, look, isShown }, index) => {
+      return !name || !isShown || look === stops[index + 1]!.without;
+    });
+    return { names: stops.map(({ name }) => name), faults, missed };
+  }
+
+  it.each([
+    ["replies", ["公式", "图表", "放大", "预算.csv", "放大图片：东厅", "复制"]],
+    ["parts", ["思考内容", "表格", "保存图片", "移除 东厅.svg"]],
+    ["results", ["文件内容", "草稿.md"]],
+  ])("every control and every frame that scrolls can be reached and seen: %s", async (section, expected) => {
+    await open(`section=${section}`);
+    await page.emulateMedia({ reducedMotion: "reduce" });
+    if (section === "replies") await page.locator(".diagram").nth(1).waitFor();
+    await page.evaluate(() => {
+      for (const closed of document.querySelectorAll<HTMLElement>("section [aria-expanded=false]")) closed.click();
+    });
+    if (section === "results") await page.locator("[data-column-number]").nth(30).waitFor();
+    await page.getByRole("button", { name: "1035" }).focus();
+    const { names, faults, missed } = await walk();
+    expect({ faults, missed }).toEqual({ faults: [], missed: [] });
+    expect(names).toEqual(expect.arrayContaining(expected));
+  });
+
+  it("the focus comes back from a picture to where it was", async () => {
+    await tryText("![东厅](images/东厅.svg)");
+    const picture = page.getByRole("button", { name: "放大图片：东厅" });
+    await picture.press("Enter");
+    await page.getByRole("dialog").waitFor();
+    await page.keyboard.press("Escape");
+    await eventually(() => picture.evaluate((element) => element === document.activeElement)).toBe(true);
+  });
+});
+
+it("moves nothing by itself for whoever asks for less motion, and still says what runs", async () => {
+  await open("");
+  const moving = () =>
+    page.evaluate(async () => {
+      const seen = new Set<string>();
+      void playReply(1, 100);
+      for (let frame = 0; frame < 60; frame++) {
+        await new Promise(requestAnimationFrame);
+        for (const animation of document.getAnimations()) {
+          seen.add(animation instanceof CSSAnimation ? animation.animationName : "transition");
+        }
+      }
+      return [...seen];
+    });
+  expect(await moving()).toEqual(expect.arrayContaining(["breathe", "shimmer", "spinner-cube"]));
+  await page.emulateMedia({ reducedMotion: "reduce" });
+  await page.reload();
+  await page.locator(".spinner").first().waitFor();
+  expect(await moving()).toEqual([]);
+  expect(
+    await page
+      .locator(".spinner > i")
+      .first()
+      .evaluate((cube) => getComputedStyle(cube).opacity),
+  ).toBe("1");
 });
 
 it("numbers diffs and excerpts as the file does", async () => {

@@ -5,7 +5,7 @@ import "../../ui/fonts.ts";
 import "../../ui/styles.css";
 import type { MarkdownFontSize } from "@velmora/shared/types/settings.ts";
 import { getDefaultStore } from "jotai";
-import { type ReactNode, useState } from "react";
+import { type ClipboardEvent, type ReactNode, useState } from "react";
 import { createRoot } from "react-dom/client";
 import { CONVERSATION_SECTIONS } from "../../conversation/gallery/sections.tsx";
 import { applyMarkdownFontSize, MARKDOWN_FONT_SIZES } from "../../settings/preferences/font-size.ts";
@@ -19,6 +19,7 @@ import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/text-field.tsx";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { BasePathsProvider } from "../chips/base-paths.tsx";
+import { htmlToMarkdown } from "../html-to-markdown.ts";
 import { MessageMarkdown } from "../markdown/message-markdown.tsx";
 import { PartSamples } from "./part-samples.tsx";
 import { PlayedReply } from "./played-reply.tsx";
@@ -114,11 +115,19 @@ function Gallery() {
 
 function TryText() {
   const [text, setText] = useState("");
+  /** A copied web page becomes Markdown, as in the composer. */
+  const paste = (event: ClipboardEvent) => {
+    const html = event.clipboardData.getData("text/html");
+    if (!html) return;
+    event.preventDefault();
+    setText(htmlToMarkdown(html));
+  };
   return (
     <>
       <TextArea
         aria-label="试一段文字"
         className="font-mono"
+        onPaste={paste}
         value={text}
         onChange={(event) => setText(event.target.value)}
       />
