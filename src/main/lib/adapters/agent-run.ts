@@ -15,6 +15,7 @@ import { contentToText, convertResultMessage } from "./messages/run-messages.ts"
 import { PromptChain } from "./prompt-chain.ts";
 import { durableFolder, PiDurableRun, type StoredRun } from "./record/durable-run.ts";
 import { PiDurableSession } from "./record/durable-session.ts";
+import { fetchCredentialsAhead } from "./requests/credential-ahead.ts";
 import { createRequestRoute, type RequestRoute } from "./requests/request-route.ts";
 import { RunEvents } from "./run-events.ts";
 import { createRunInputs } from "./run-inputs.ts";
@@ -57,11 +58,13 @@ export class AgentRun {
     this.#ready.promise.catch(() => {});
     let { apiKey } = query;
     const { freshOfficialApiKey } = query;
-    const renewApiKey = async () => {
-      apiKey = await freshOfficialApiKey!();
-      return apiKey;
-    };
-    const ownQuery = freshOfficialApiKey ? { ...query, freshOfficialApiKey: renewApiKey } : query;
+    const credentials =
+      freshOfficialApiKey &&
+      fetchCredentialsAhead(async () => {
+        apiKey = await freshOfficialApiKey();
+        return apiKey;
+      });
+    const ownQuery = credentials ? { ...query, freshOfficialApiKey: credentials.take } : query;
     this.#state = {
       query: ownQuery,
       inputs: createRunInputs({
@@ -71,6 +74,7 @@ export class AgentRun {
         fetch: (...request) => (this.#route?.fetch ?? fetch)(...request),
       }),
       inbox: new MessageInbox(),
+      credentials,
       startedAt: query.retryRunStartedAt ?? Date.now(),
       abortRequested: false,
       pauseRequested: false,

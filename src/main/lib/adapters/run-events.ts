@@ -175,6 +175,7 @@ export class RunEvents {
 
     if (isAssistantPiMessage(message)) {
       this.#replies.push(message);
+      if (message.stopReason === "toolUse") state.credentials?.prepare();
       if (message.stopReason === "error") this.#noteError(message);
       if (isAbortedAssistantMessage(message) && (state.interrupting || message.content.length === 0)) {
         // Cut off for another message, or by a stop before it said anything: shown as far as it came, but not counted.

@@ -1,12 +1,15 @@
 // What the parts of one run know of each other.
 import type { AgentQueryInput } from "../run/agent-adapter.ts";
 import type { MessageInbox } from "./message-inbox.ts";
+import type { CredentialAhead } from "./requests/credential-ahead.ts";
 import type { RunInputs } from "./run-inputs.ts";
 
 export interface RunState {
   readonly query: AgentQueryInput;
   readonly inputs: RunInputs;
   readonly inbox: MessageInbox;
+  /** Of a channel whose requests each have a credential of their own. */
+  readonly credentials?: CredentialAhead;
   /** When the core began to count the run. */
   readonly startedAt: number;
   /** Both stay true once they are. */
