@@ -86,7 +86,8 @@ export function WorkMenus({ children, ...actions }: WorkMenusProps) {
             align="start"
             onCloseAutoFocus={(event) => {
               event.preventDefault();
-              opener.current?.focus();
+              // A dialog that the menu has opened may already be written in.
+              if (!document.activeElement?.closest("[role$=dialog]")) opener.current?.focus();
             }}
           >
             <WorkMenuItems session={session} Item={DropdownMenuItem} Separator={DropdownMenuSeparator} {...actions} />
