@@ -150,24 +150,40 @@ it("returns to the place where each work was read", async () => {
   await open("", "launch-plan");
   await lastAnswer().waitFor();
   await page.waitForTimeout(800);
-  /** How far each paragraph and the like is below the upper edge of the list. */
-  const readTops = () =>
+  /** Where each paragraph and the like is, from the upper edge of the list. */
+  const readBlocks = () =>
     page.locator(".markdown > *").evaluateAll((blocks) => {
       const edge = document.querySelector(".message-list-scroll")!.getBoundingClientRect().top;
-      return blocks.map((block) => block.getBoundingClientRect().top - edge);
+      return blocks.map((block) => block.getBoundingClientRect()).map((box) => [box.top - edge, box.bottom - edge]);
     });
   await page.mouse.move(640, 300);
   await page.mouse.wheel(0, -900);
   await page.waitForTimeout(500);
-  const before = await readTops();
-  const first = before.findIndex((top) => top >= 0);
+  const before = await readBlocks();
+  const read = before.findIndex(([, bottom]) => bottom! > 0);
   await show("chapter-notes");
   // Whoever looks in for a moment only doesn't lose the place either.
   await show("launch-plan");
   await show("chapter-notes");
   await show("launch-plan");
-  await page.waitForTimeout(1000);
-  const after = await readTops();
-  expect(after).toHaveLength(before.length);
-  expect(Math.abs(after[first]! - before[first]!)).toBeLessThan(2);
+  const missedBy = async () => Math.abs((await readBlocks())[read]![0]! - before[read]![0]!);
+  await expect.poll(missedBy, { timeout: 10_000 }).toBeLessThan(2);
+  await page.waitForTimeout(500);
+  expect(await missedBy()).toBeLessThan(2);
+});
+
+it("leads to turns of a long conversation before they are drawn, and moves nothing while they are", async () => {
+  page = await pages.open("?scene=long&turns=80");
+  await show("w0");
+  const emptyRows = page.locator("[data-empty-row]");
+  const marker = page.locator("[data-minimap-target]").nth(9);
+  await marker.click();
+  const message = page.locator(`[data-message-id="${await marker.getAttribute("data-minimap-target")}"]`);
+  await message.getByText("接着整理下一段").waitFor();
+  const readTop = () => message.evaluate((row) => row.getBoundingClientRect().top);
+  const top = await readTop();
+  expect(top).toBeGreaterThan(0);
+  expect(await emptyRows.count()).toBeGreaterThan(0);
+  await expect.poll(() => emptyRows.count(), { timeout: 60_000 }).toBe(0);
+  expect(Math.abs((await readTop()) - top)).toBeLessThan(2);
 });

@@ -1,4 +1,5 @@
 import { atom } from "jotai";
+import { createContext } from "react";
 import { sessionRunningAtomFamily } from "../shell/state/run-state.ts";
 import { sessionFamily } from "../shell/state/session-cells.ts";
 import { isRunControlPendingAtomFamily } from "./controls/pause-run.ts";
@@ -13,3 +14,6 @@ export const isWorkBusyAtomFamily = sessionFamily((sessionId) =>
       get(workAtomFamily(sessionId)).isInterrupted,
   ),
 );
+
+/** The same for the messages of a long conversation. They learn of it a moment later, so that the page never waits for them. */
+export const WorkBusyContext = createContext(false);

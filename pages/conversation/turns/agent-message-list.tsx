@@ -1,6 +1,6 @@
 // The transcript of a work: every turn is drawn, the newest text stays in sight, and whoever reads further up stays there.
 import { useAtomValue, useStore } from "jotai";
-import { type ComponentProps, memo, type RefObject, useEffect, useMemo, useRef } from "react";
+import { type ComponentProps, memo, type RefObject, useDeferredValue, useEffect, useMemo, useRef } from "react";
 import { BasePathsProvider } from "../../rendering/chips/base-paths.tsx";
 import {
   type MessageList,
@@ -19,6 +19,7 @@ import { listBasePaths, workFoldersAtomFamily } from "../folders.ts";
 import { sessionHistoryAtomFamily, spokenCountsAtom } from "../history.ts";
 import { useMissingFiles } from "../results/turn-artifacts.ts";
 import { workAtomFamily } from "../work.ts";
+import { isWorkBusyAtomFamily, WorkBusyContext } from "../work-busy.ts";
 import type { AgentTurn } from "./agent-turn.ts";
 import { useMergedMessages } from "./merge-messages.ts";
 import { MessageRow } from "./message-row.tsx";
@@ -38,6 +39,7 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
   const { isRunning, startedAt } = run;
   const { modelId } = useAtomValue(workAtomFamily(sessionId));
   const folders = useAtomValue(workFoldersAtomFamily(sessionId));
+  const isBusy = useDeferredValue(useAtomValue(isWorkBusyAtomFamily(sessionId)));
   const basePaths = useMemo(() => listBasePaths(folders), [folders]);
   const messages = useMergedMessages(stored, live);
   const reports = useToolReports(stored, live);
@@ -58,7 +60,9 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
             <MessageListScroller contextRef={list} resize="instant" className={isLoaded ? undefined : "opacity-0"}>
               <MessageListContent className="min-h-full gap-8 px-8 pt-6 pb-8">
                 {messages.length === 0 && !isRunning && <WelcomeEmptyState />}
-                <TurnRows sessionId={sessionId} turns={turns} run={run} />
+                <WorkBusyContext value={isBusy}>
+                  <TurnRows sessionId={sessionId} turns={turns} run={run} />
+                </WorkBusyContext>
                 <RunPlaceholder sessionId={sessionId} />
               </MessageListContent>
               <ScrollPositionKeeper id={sessionId} ready={isLoaded} />

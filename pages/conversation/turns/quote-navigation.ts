@@ -4,7 +4,7 @@ import { atom, useAtomValue } from "jotai";
 import { type RefObject, useEffect } from "react";
 import type { QuotedSelection } from "../../files/selection-quotes.ts";
 import type { MessageList } from "../../rendering/list/message-list-scroller.tsx";
-import { takeOver } from "../../rendering/list/scroll-position-keeper.ts";
+import { goToMessage } from "../../rendering/list/scroll-position-keeper.ts";
 import { findDrawnMessage } from "../../rendering/list/visible-messages.ts";
 import { createTextRange } from "./text-offsets.ts";
 
@@ -33,7 +33,8 @@ export function useQuoteNavigation(sessionId: string, list: RefObject<MessageLis
       const message = root && findDrawnMessage(root, quote.messageId!);
       const range = message && createTextRange(message, quote.selectionStart ?? -1, quote.selectionEnd ?? -1);
       if (!list.current || !range) return;
-      message.scrollIntoView({ block: "center", behavior: takeOver(list.current) });
+      const wordsBelowTop = range.getBoundingClientRect().top - message.getBoundingClientRect().top;
+      goToMessage(list.current, quote.messageId!, root.clientHeight / 3 - wordsBelowTop);
       CSS.highlights.set(HIGHLIGHT, new Highlight(range));
     });
     return () => cancelAnimationFrame(frame);

@@ -3,7 +3,7 @@ import { useAtomValue } from "jotai";
 import { ArrowUp } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useMessageList } from "../../rendering/list/message-list-scroller.tsx";
-import { takeOver } from "../../rendering/list/scroll-position-keeper.ts";
+import { goToMessage } from "../../rendering/list/scroll-position-keeper.ts";
 import { findDrawnMessage, findRowAt } from "../../rendering/list/visible-messages.ts";
 import { stickyUserMessageAtom } from "../../shell/state/preferences.ts";
 
@@ -34,11 +34,8 @@ function Banner({ messages }: StickyUserBannerProps) {
     .trim();
   const goBack = () => {
     const list = messageList.scrollRef.current;
-    const row = list && findDrawnMessage(list, stickyId ?? "");
-    if (!row) return;
-    const behavior = takeOver(messageList);
-    const top = list.scrollTop + row.getBoundingClientRect().top - list.getBoundingClientRect().top - GAP_PX;
-    list.scrollTo({ top: Math.max(0, top), behavior });
+    if (!list || !stickyId || !findDrawnMessage(list, stickyId)) return;
+    goToMessage(messageList, stickyId, GAP_PX);
   };
   if (!message) return null;
   const { attachmentCount } = message;

@@ -82,17 +82,19 @@ function textOfResult(content: unknown): string | undefined {
 const ToolReportsContext = createContext<readonly ToolReports[]>([]);
 export const ToolReportsProvider = ToolReportsContext.Provider;
 
-/**
- * For the provider. While a run streams, only the live messages are read again, and nobody hears of it before another call
- * has come back.
- */
+/** For the provider. While a run streams, only the live messages are read again. */
 export function useToolReports(stored: SDKMessage[], live: SDKMessage[]): readonly ToolReports[] {
-  const ofStored = useMemo(() => collectToolReports(stored), [stored]);
-  const ofLive = useMemo(() => collectToolReports(live), [live]);
-  const lastOfLive = useRef(ofLive);
-  if (!sameReports(lastOfLive.current, ofLive)) lastOfLive.current = ofLive;
-  const steady = lastOfLive.current;
-  return useMemo(() => [ofStored, steady], [ofStored, steady]);
+  const ofStored = useSteadyReports(stored);
+  const ofLive = useSteadyReports(live);
+  return useMemo(() => [ofStored, ofLive], [ofStored, ofLive]);
+}
+
+/** Nobody hears of new messages before another call has come back. */
+function useSteadyReports(messages: SDKMessage[]): ToolReports {
+  const reports = useMemo(() => collectToolReports(messages), [messages]);
+  const last = useRef(reports);
+  if (!sameReports(last.current, reports)) last.current = reports;
+  return last.current;
 }
 
 function sameReports(a: ToolReports, b: ToolReports): boolean {

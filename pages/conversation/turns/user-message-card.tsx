@@ -2,7 +2,7 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { useAtomValue } from "jotai";
 import { CalendarClock, File, FileImage, Pencil, TextQuote, Workflow } from "lucide-react";
-import { type KeyboardEvent, memo, useEffect, useState } from "react";
+import { type KeyboardEvent, memo, use, useEffect, useState } from "react";
 import { useOpenFilePreview } from "../../files/open-file-preview.ts";
 import type { QuotedBlockChip } from "../../files/selection-quotes.ts";
 import { isImagePath } from "../../rendering/markdown/file-paths.ts";
@@ -23,7 +23,7 @@ import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/text-field.tsx";
 import { returnFocusToComposer } from "../composer/composer-input.ts";
 import { useCaretAtEnd } from "../requests/caret-at-end.ts";
-import { isWorkBusyAtomFamily } from "../work-busy.ts";
+import { isWorkBusyAtomFamily, WorkBusyContext } from "../work-busy.ts";
 import { AttachedImages } from "./attached-images.tsx";
 import { useConversationActions } from "./conversation-actions.ts";
 import { getMessageText, hasResultMarker, isWorkflowResultText, stripWorkflowResultMarker } from "./message-text.ts";
@@ -92,7 +92,7 @@ function UserMessageCard({ message }: { message: SDKMessage }) {
       {text && !isEditing && (
         <MessageActions className="pl-[39px]">
           <CopyButton content={text} />
-          {canEdit && <EditButton sessionId={sessionId} onEdit={() => setIsEditing(true)} />}
+          {canEdit && <EditButton onEdit={() => setIsEditing(true)} />}
         </MessageActions>
       )}
     </MessageItem>
@@ -137,8 +137,8 @@ function AttachedFileChip({ file, sessionId }: { file: AttachedFile; sessionId: 
 }
 
 /** It alone follows the run, so that no other part of an old message is drawn again when one begins. */
-function EditButton({ sessionId = "", onEdit }: { sessionId: string | undefined; onEdit: () => void }) {
-  const isBusy = useAtomValue(isWorkBusyAtomFamily(sessionId));
+function EditButton({ onEdit }: { onEdit: () => void }) {
+  const isBusy = use(WorkBusyContext);
   return (
     <MessageAction
       tooltip={isBusy ? "请先停止当前任务" : "编辑并重新发送"}

@@ -54,29 +54,32 @@ function goOn(): void {
 function drawSome(): void {
   isComing = false;
   const end = performance.now() + TASK_MS;
-  for (const row of nearestFirst([...waiting.keys()])) {
+  do {
+    const row = findNext();
+    if (!row) return;
     drawNow(row);
-    if (performance.now() > end) break;
-  }
-  if (hasEmptyRows()) goOn();
+  } while (performance.now() < end);
+  goOn();
 }
 
-/** So many rows above and below the window are compared. */
-const REACH = 8;
+/** So many rows above and below the upper edge of the window are compared. */
+const REACH = 20;
 
-function nearestFirst(rows: Element[]): Element[] {
+/** The row that is nearest to the window. In sight, the text there grows upwards and downwards. */
+function findNext(): Element | undefined {
+  const rows = [...waiting.keys()];
   let [low, high] = [0, rows.length];
   while (low < high) {
     const middle = (low + high) >> 1;
     if (rows[middle]!.getBoundingClientRect().bottom > 0) high = middle;
     else low = middle + 1;
   }
-  return rows
-    .slice(Math.max(0, low - REACH), low + REACH)
-    .map((row) => {
-      const { top, bottom } = row.getBoundingClientRect();
-      return { row, distance: Math.max(0, top - innerHeight, -bottom) };
-    })
-    .sort((a, b) => a.distance - b.distance)
-    .map(({ row }) => row);
+  let [next, nearest] = [rows[low], Number.POSITIVE_INFINITY];
+  for (const row of rows.slice(Math.max(0, low - REACH), low + REACH)) {
+    const { top, bottom } = row.getBoundingClientRect();
+    const isAlone = [row.previousElementSibling, row.nextElementSibling].every((other) => !other || waiting.has(other));
+    const distance = Math.max(0, top - innerHeight, -bottom) + (isAlone ? 1 : 0);
+    if (distance < nearest) [next, nearest] = [row, distance];
+  }
+  return next;
 }

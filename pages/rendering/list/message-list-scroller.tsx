@@ -30,6 +30,7 @@ export function MessageListContent({ className, children, ...props }: ComponentP
   const { contentRef } = useStickToBottomContext();
   useRestingRows(contentRef);
   useFollowsFrame();
+  useWheelLeaves();
   return (
     <StickToBottom.Content
       scrollClassName="message-list-scroll"
@@ -56,6 +57,24 @@ function useFollowsFrame(): void {
     observer.observe(list);
     return () => observer.disconnect();
   }, [scrollRef, scrollToBottom]);
+}
+
+/** The follower doesn't hear the wheel over code and tables, and while the list grows it can't tell the reader's way from its own. */
+function useWheelLeaves(): void {
+  const { scrollRef, stopScroll } = useStickToBottomContext();
+  useEffect(() => {
+    const list = scrollRef.current;
+    if (!list) return;
+    const onWheel = ({ deltaY, target }: WheelEvent) => {
+      if (deltaY >= 0 || list.scrollTop === 0) return;
+      // A box that can go up itself does that first.
+      for (let box = target as Element | null; box && box !== list; box = box.parentElement)
+        if (box.scrollTop > 0) return;
+      stopScroll();
+    };
+    list.addEventListener("wheel", onWheel, { passive: true });
+    return () => list.removeEventListener("wheel", onWheel);
+  }, [scrollRef, stopScroll]);
 }
 
 export function ScrollToBottomButton() {

@@ -13,7 +13,7 @@ import {
   type NavigationRailItem,
   type RailSegment,
 } from "./rail-rules.ts";
-import { takeOver } from "./scroll-position-keeper.ts";
+import { goToMessage } from "./scroll-position-keeper.ts";
 import { findActiveMessage, findDrawnMessage, useIsScrollable, useVisibleMessages } from "./visible-messages.ts";
 
 const MAX_SEGMENTS = 20;
@@ -63,15 +63,11 @@ function Rail({ items }: { items: readonly NavigationRailItem[] }) {
     const root = list.scrollRef.current;
     const message = root && findDrawnMessage(root, id);
     if (!message) return;
-    const behavior = takeOver(list);
-    const top = computeScrollTarget({
-      scrollTop: root.scrollTop,
-      scrollHeight: root.scrollHeight,
-      viewportHeight: root.clientHeight,
-      containerTop: root.getBoundingClientRect().top,
-      targetTop: message.getBoundingClientRect().top,
-    });
-    root.scrollTo({ top, behavior });
+    const { scrollTop, scrollHeight, clientHeight: viewportHeight } = root;
+    const containerTop = root.getBoundingClientRect().top;
+    const targetTop = message.getBoundingClientRect().top;
+    const target = computeScrollTarget({ scrollTop, scrollHeight, viewportHeight, containerTop, targetTop });
+    goToMessage(list, id, targetTop - containerTop + scrollTop - target);
     panel.closeNow();
   };
 

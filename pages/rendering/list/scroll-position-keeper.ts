@@ -1,5 +1,6 @@
 // Remembers for each list where the reader was, and returns there when the list is shown again.
-import { useLayoutEffect } from "react";
+import { useEffectEvent, useLayoutEffect } from "react";
+import { onSessionForgotten } from "../../shell/state/session-cells.ts";
 import { hasEmptyRows } from "./gradual-row.tsx";
 import { calmly, type MessageList, useMessageList } from "./message-list-scroller.tsx";
 import { findMessage, findTopMessage } from "./visible-messages.ts";
@@ -20,8 +21,9 @@ interface Place {
   steps: Step[];
 }
 
-/** By list id, as long as the page lives. */
+/** By list id, which is that of a work. */
 const places = new Map<string, Place>();
+onSessionForgotten((_set, id) => void places.delete(id));
 
 /** The message to which the reader will return; undefined at the end of the list. */
 export const getRememberedMessage = (id: string) => places.get(id)?.messageId;
@@ -39,15 +41,17 @@ interface ScrollPositionKeeperProps {
 
 /** Stands behind the content of the list, which must be there first. */
 export function ScrollPositionKeeper({ id, ready }: ScrollPositionKeeperProps): null {
-  const { scrollRef, contentRef, stopScroll, scrollToBottom } = useMessageList();
+  const messageList = useMessageList();
+  const { scrollRef, contentRef, scrollToBottom } = messageList;
+  const returnToPlace = useEffectEvent((place: Place) => holdPlace(messageList, place));
   useLayoutEffect(() => {
     const [list, content] = [scrollRef.current, contentRef.current];
     if (!ready || !list || !content) return;
+    shownId = id;
     const place = places.get(id);
-    if (place && holdPlace(list, content, place)) stopScroll();
-    else void scrollToBottom("instant");
+    if (!place || !returnToPlace(place)) void scrollToBottom("instant");
     const record = () => {
-      // Until it is reached, the place is still the old one.
+      // On the way to a place, that one counts.
       if (letGo) return;
       const now = readPlace(list, content);
       if (now) places.set(id, now);
@@ -58,9 +62,12 @@ export function ScrollPositionKeeper({ id, ready }: ScrollPositionKeeperProps): 
       letGo?.();
       list.removeEventListener("scroll", record);
     };
-  }, [id, ready, scrollRef, contentRef, stopScroll, scrollToBottom]);
+  }, [id, ready, scrollRef, contentRef, scrollToBottom]);
   return null;
 }
+
+/** Only one list is shown at a time. */
+let shownId = "";
 
 function readPlace(list: HTMLElement, content: Element): Place | undefined {
   if (list.scrollHeight - list.scrollTop - list.clientHeight <= AT_END_PX) return undefined;
@@ -81,42 +88,56 @@ function readPlace(list: HTMLElement, content: Element): Place | undefined {
   return place;
 }
 
-/** While the list returns to a place: ends that. */
+/** While the list goes to a place: ends that. */
 let letGo: (() => void) | undefined;
 
-/** Goes there at once, and again each time the content changes its height, until the reader moves. False if there is no such place. */
-function holdPlace(list: HTMLElement, content: HTMLElement, place: Place): boolean {
+/**
+ * Goes there, and again at once each time the content changes its height, until the reader moves. False if there is no such place.
+ */
+function holdPlace(
+  { scrollRef, contentRef, stopScroll }: MessageList,
+  place: Place,
+  behavior?: ScrollBehavior,
+): boolean {
+  const [list, content] = [scrollRef.current!, contentRef.current!];
   const row = findMessage(list, place.messageId);
   if (!row) return false;
-  const go = () => {
+  const go = (how: ScrollBehavior = "instant") => {
     let [box, top]: [Element, number] = [row, place.top];
     for (const step of place.steps) {
       const child = box.children[step.child];
       if (!child) break;
       [box, top] = [child, step.top];
     }
-    list.scrollTop += box.getBoundingClientRect().top - list.getBoundingClientRect().top - top;
+    stopScroll();
+    list.scrollBy({ top: box.getBoundingClientRect().top - list.getBoundingClientRect().top - top, behavior: how });
   };
-  go();
-  const observer = new ResizeObserver(go);
+  letGo?.();
+  go(behavior);
+  const height = content.offsetHeight;
+  let hasGrown = false;
+  const observer = new ResizeObserver(() => {
+    hasGrown ||= content.offsetHeight !== height;
+    if (hasGrown) go();
+  });
   observer.observe(content);
   const end = () => {
     letGo = undefined;
     observer.disconnect();
     clearTimeout(timer);
-    for (const move of MOVES) list.removeEventListener(move, end);
+    for (const move of MOVES) window.removeEventListener(move, end, { capture: true });
   };
   const timer = setTimeout(end, SETTLING_MS);
-  for (const move of MOVES) list.addEventListener(move, end, { passive: true });
+  // Also what is pressed beside the list may lead elsewhere in it.
+  for (const move of MOVES) window.addEventListener(move, end, { passive: true, capture: true });
   letGo = end;
   return true;
 }
 
-/** For whoever leads to another place: nothing else moves the list from now on. The answer says how to go there. */
-export function takeOver({ stopScroll, state }: MessageList): ScrollBehavior {
-  letGo?.();
-  stopScroll();
-  Object.assign(state, { animation: undefined, velocity: 0, accumulated: 0 });
+/** Leads the reader to a message, which is then so many pixels below the upper edge of the list. */
+export function goToMessage(messageList: MessageList, messageId: string, top: number): void {
+  const place = { messageId, top, steps: [] };
+  Object.assign(messageList.state, { animation: undefined, velocity: 0, accumulated: 0 });
   // On the way past empty rows there is nothing to see, and their heights change.
-  return hasEmptyRows() ? "instant" : calmly();
+  if (holdPlace(messageList, place, hasEmptyRows() ? "instant" : calmly())) places.set(shownId, place);
 }
