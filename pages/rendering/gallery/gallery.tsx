@@ -71,7 +71,7 @@ function Gallery() {
   const [width, setWidth] = useState(Number(query.get("width")) || WIDTHS[0]!);
   const only = query.get("section");
   return (
-    <div className="h-full select-text overflow-y-auto" data-gallery>
+    <div className="h-full select-text scroll-pt-14 overflow-y-auto" data-gallery>
       <header className="sticky top-0 z-20 flex flex-wrap items-center gap-6 border-line border-b bg-side px-5 py-2">
         <Switch
           label="外观"
