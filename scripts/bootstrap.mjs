@@ -45,7 +45,8 @@ function installDependencies() {
   const { status, error } = npm
     ? spawnSync(process.execPath, [npm, ...args], options)
     : spawnSync("npm", args, { ...options, shell: process.platform === "win32" });
-  if (status !== 0) fail(`The dependencies could not be installed${error ? `: ${error.message}` : "."}`);
+  if (error) fail(`The dependencies could not be installed: ${error.message}`);
+  if (status !== 0) fail("The dependencies could not be installed. Please check the network, then start again.");
   writeFileSync(marker, lock);
 }
 

@@ -12,7 +12,7 @@ const APT_STEPS = [
 export function ensureBrowser(required: boolean): void {
   if (findBrowser()) return;
   const { VELMORA_BROWSER: chosen } = process.env;
-  if (chosen) throw new Error(`VELMORA_BROWSER names no program: ${chosen}`);
+  if (chosen) throw new Error(`Please correct or unset VELMORA_BROWSER: it names no program (${chosen}).`);
   if (isDebianRoot()) installChromium();
   if (findBrowser()) return;
   const advice = "Please install Chromium, Google Chrome or Microsoft Edge";

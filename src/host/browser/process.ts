@@ -45,6 +45,8 @@ export interface BrowserOptions {
 
 export interface BrowserProcess {
   readonly client: ProtocolClient;
+  /** True once it has ended with a complaint, not by handing over to another one or by closing its last window. */
+  hasFailed(): boolean;
   /** Ends it in order, by force if it takes too long. */
   end(): Promise<void>;
 }
@@ -74,7 +76,7 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
     await ended;
     clearTimeout(force);
   }
-  return { client, end };
+  return { client, hasFailed: () => child.signalCode === null && Boolean(child.exitCode), end };
 }
 
 function openLog(file: string): number {

@@ -21,6 +21,9 @@ const PERMISSIONS = [
 const RETRIES = 20;
 const RETRY_MS = 250;
 
+/** A browser that complains, for example about the display, seldom changes its mind. */
+const RETRIES_AFTER_FAILURE = 3;
+
 /** For a popup that loads nothing. */
 const POPUP_PATIENCE_MS = 1000;
 
@@ -150,7 +153,10 @@ export class WindowBrowser {
         return await first;
       } catch (error) {
         if (client.isOpen || this.#ending) throw error;
-        if (attempt === RETRIES) throw new Error(`浏览器无法启动，原因见 ${this.#options.logFile}`);
+        await process.end();
+        if (attempt >= (process.hasFailed() ? RETRIES_AFTER_FAILURE : RETRIES)) {
+          throw new Error(`浏览器无法启动，原因见 ${this.#options.logFile}`);
+        }
         // A browser that finds its profile in use hands over to the other one and ends at once.
         await pause(RETRY_MS);
       }

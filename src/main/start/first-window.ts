@@ -13,7 +13,14 @@ export interface FirstWindow {
   say(text: string): void;
 }
 
-export function openFirstWindow(host: Host, onSeen: () => void): FirstWindow {
+export interface FirstSight {
+  onSeen(): void;
+  /** No window can be opened, and none has been seen before. */
+  onNothingShown(reason: string): void;
+}
+
+export function openFirstWindow(host: Host, { onSeen, onNothingShown }: FirstSight): FirstWindow {
+  let seen = false;
   const quitting = createQuitting(host.app);
   const first: FirstWindow = {
     quitting,
@@ -21,6 +28,7 @@ export function openFirstWindow(host: Host, onSeen: () => void): FirstWindow {
       host,
       isQuitting: quitting.isQuitting,
       hasTray: () => first.tray?.isOpen() ?? false,
+      onNothingShown: (reason) => seen || onNothingShown(reason),
     }),
     say(text) {
       const script = `document.getElementById("startup-detail")?.replaceChildren(${JSON.stringify(text)})`;
@@ -33,7 +41,12 @@ export function openFirstWindow(host: Host, onSeen: () => void): FirstWindow {
   };
   first.mainWindow
     .openEarly()
-    .then((window) => window.on("ready", onSeen))
+    .then((window) =>
+      window.on("ready", () => {
+        seen = true;
+        onSeen();
+      }),
+    )
     .catch((error) => console.error("[启动] 窗口未能提前打开:", error));
   return first;
 }

@@ -4,12 +4,15 @@ import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import packageInfo from "../../../package.json" with { type: "json" };
 import { createHost } from "../../host/create-host.ts";
+import { hasScreen } from "../../host/screen.ts";
 import { tellPerson } from "../../host/tell-person.ts";
 import type { DataRoot } from "../lib/storage/data-root.d.mts";
 import { openFirstWindow } from "./first-window.ts";
 
 const ALREADY_RUNNING = `[启动] 已有Velmora进程持有单实例锁，本次启动将退出。
   如果窗口未出现，可能旧进程已卡死。请运行 \`killall Velmora\` 后重试。`;
+
+const PATIENCE_MS = 5000;
 
 export async function startProgram(
   { root, packaged, test }: DataRoot,
@@ -32,11 +35,23 @@ export async function startProgram(
     host.app.exit(0);
     return;
   }
-  const first = openFirstWindow(host, () => {
-    tellPerson(
-      "Velmora is open. Press Ctrl+C here, or close its window, to end it.",
-      `What it does is logged in ${logFile}`,
-    );
+  const slow = setTimeout(() => hasScreen() && tellPerson("Opening the window …"), PATIENCE_MS);
+  const first = openFirstWindow(host, {
+    onSeen() {
+      clearTimeout(slow);
+      tellPerson(
+        "Velmora is open. Press Ctrl+C here, or close its window, to end it.",
+        `What it does is logged in ${logFile}`,
+      );
+    },
+    onNothingShown(reason) {
+      console.error("[启动] 没有窗口可以显示:", reason);
+      tellPerson(
+        "The browser can't open a window here. Please check the display, or unset DISPLAY and WAYLAND_DISPLAY to get an",
+        `address for a browser of your choice. What the browser said is in ${join(root, "logs/browser.log")}`,
+      );
+      host.app.exit(1);
+    },
   });
   // Loading holds up everything else in this process, so the browser is started before.
   await setImmediate();

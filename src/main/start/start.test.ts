@@ -33,11 +33,7 @@ beforeEach(() => {
     setImmediate(() => window.emit("ready"));
     return window;
   };
-  context = createStartContext(
-    host,
-    data.root,
-    openFirstWindow(host, () => {}),
-  );
+  context = createStartContext(host, data.root, openFirstWindow(host, { onSeen() {}, onNothingShown() {} }));
   context.quitting.use(QUIT_STEPS, context);
 });
 afterEach(async () => {

@@ -42,6 +42,8 @@ export interface MainWindowOptions {
   isQuitting(): boolean;
   /** On some systems closing the window leaves the program in the tray. */
   hasTray(): boolean;
+  /** Not even the page that tells of a failure can be shown. */
+  onNothingShown?(reason: string): void;
 }
 
 export function createMainWindow(options: MainWindowOptions): MainWindow {
@@ -97,6 +99,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       failureShown = true;
       page.load(dataAddress(failurePage(reason, PAGE_ADDRESS))).catch((error) => {
         console.error("[启动] 降级错误页加载失败:", error);
+        options.onNothingShown?.(reason);
       });
     }
 
