@@ -42,8 +42,10 @@ story("a tool that needs the person's word is refused, then allowed", async ({ a
   await lin.newWork();
   await lin.say("整理标签");
   await app.page.getByText("危险操作需要确认").waitFor();
-  await lin.button("拒绝").click();
+  // Without a mouse: the card's buttons come just before the composer, which has the focus and gets it back.
+  for (const key of ["Shift+Tab", "Shift+Tab", "Enter"]) await app.page.keyboard.press(key);
   await lin.message("assistant", "那就留着。").waitFor();
+  await lin.composer.and(app.page.locator(":focus")).waitFor();
   expect(await app.service.toldToModel()).not.toContain("标签“早市”已删除");
   await lin.say("还是删掉吧");
   await lin.button("允许").click();
