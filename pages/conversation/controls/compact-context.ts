@@ -2,6 +2,7 @@ import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { batch } from "../../shell/state/batch.ts";
 import { setMapKey, setMapList } from "../../shell/state/collections.ts";
+import { queuedMessagesAtomFamily } from "../../shell/state/composer.ts";
 import { agentMessagesAtom } from "../../shell/state/messages.ts";
 import { sessionRunningAtomFamily, sessionRuntimeAtomFamily } from "../../shell/state/run-state.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
@@ -19,8 +20,10 @@ export async function compactAndRetry(store: Store, sessionId: string): Promise<
   if (!(await compactSession(store, sessionId))) return;
   await runEnd(store, sessionId);
   const status = store.get(sessionRuntimeAtomFamily(sessionId))?.contextCompaction?.status;
-  // What the core holds to be small enough may have been too much all the same. Then the person sees that again.
-  if (status === "success" || status === "noop") await retryLastMessage(store, sessionId, failed?.uuid);
+  // A waiting message goes on from here by itself. What the core holds to be small enough may still be too much for the model:
+  // then the person sees that again.
+  const isNext = store.get(queuedMessagesAtomFamily(sessionId)).length === 0;
+  if (isNext && (status === "success" || status === "noop")) await retryLastMessage(store, sessionId, failed?.uuid);
 }
 
 function runEnd(store: Store, sessionId: string): Promise<void> {
