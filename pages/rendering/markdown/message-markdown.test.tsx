@@ -29,6 +29,7 @@ it.each([
   ["a single tilde strikes nothing out", "3~5天，10~20元，~~旧价~~", "3~5天，10~20元，<del>旧价</del>"],
   ["bold works beside Chinese punctuation", "**注意：**请先备份", "<strong>注意：</strong>请先备份"],
   ["HTML is only text", "<b>x</b><script>1</script>", "&lt;b&gt;x&lt;/b&gt;&lt;script&gt;1&lt;/script&gt;"],
+  ["a block of HTML keeps its lines", "a\n\n<div>\nb\n</div>", "&lt;div&gt;<br/>\nb<br/>\n&lt;/div&gt;"],
 ])("%s", (_what, text, html) => expect(draw(text)).toContain(`<p>${html}</p>`));
 
 describe("links", () => {
