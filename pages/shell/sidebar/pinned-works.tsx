@@ -47,7 +47,11 @@ function AllPinnedWorks({ works, onSelect }: PinnedWorksProps) {
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <Button variant="ghost" className="h-6 px-1.5 font-normal text-xs" aria-label={`全部置顶（${works.length}）`}>
+        <Button
+          variant="ghost"
+          className="-mr-1.5 h-6 px-1.5 font-normal text-xs"
+          aria-label={`全部置顶（${works.length}）`}
+        >
           全部 {works.length}
         </Button>
       </DropdownMenuTrigger>
