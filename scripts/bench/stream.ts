@@ -1,33 +1,46 @@
-// A reply of 3,000 pieces that streams into a conversation of 500 turns, in the real browser: whether the page stays quick, and
-// what the long conversation adds. All times are those in which the page's main thread really worked, so that other programs of
+// A reply of 3,000 pieces that streams into a work of 500 turns, in the real browser and with the whole window around it: whether
+// the page stays quick, and what the long conversation adds. Then many works, one after the other: whether the page lets go of
+// those that it has left. Tasks are measured by the time in which the page's main thread really worked, so that other programs of
 // the machine don't count.
-import type { Browser } from "playwright-core";
-import type {} from "../../pages/rendering/gallery/played-reply.tsx";
+import type { Browser, Page } from "playwright-core";
 import { startTestPages, type TestPages } from "../../pages/shell/test-pages.ts";
 import type { Measurement } from "./parts/figures.ts";
 
+const TURNS = 500;
 const PIECES = 3000;
+/** Characters that arrive at once. */
+const PIECE = 6;
 /** Slow enough for either conversation, so that both are drawn equally often. */
 const PACE_MS = 15;
+/** Until the diagrams are drawn and the code in sight has its colours. */
+const SETTLE_MS = 3000;
+const WORKS = 40;
 
 const measure: Measurement = async () => {
-  const pages = await startTestPages([], "rendering/gallery/index.html");
+  const pages = await startTestPages();
   try {
     // The browser compiles what it will before it counts.
-    await play(pages, 5);
-    const short = await play(pages, 5);
-    const long = await play(pages, 500);
+    await play(pages, 5, 300);
+    const short = await play(pages, 5, PIECES);
+    const long = await play(pages, TURNS, PIECES);
+    const memory = await openWorksTwice(pages);
     return {
-      "500 turns: open after": `${long.opening.toFixed(0)} ms`,
-      "500 turns: longest task while they open": `${longest(long.openingTasks).toFixed(0)} ms`,
-      "500 turns: longest task while a reply streams": { value: longest(long.tasks), unit: "ms", goal: 100 },
-      "500 turns: tasks above 50 ms while it streams": String(long.tasks.filter((task) => task > 50).length),
-      "500 turns: main-thread time, against that with 5 turns": {
+      [`${TURNS} turns: the newest can be read after`]: `${long.opening.toFixed(0)} ms`,
+      [`${TURNS} turns: all are drawn after`]: `${long.drawing.toFixed(0)} ms`,
+      [`${TURNS} turns: longest task until then`]: `${longest(long.openingTasks).toFixed(0)} ms`,
+      [`${TURNS} turns: longest task while a reply streams`]: { value: longest(long.tasks), unit: "ms", goal: 100 },
+      [`${TURNS} turns: tasks above 50 ms while it streams`]: String(long.tasks.filter((task) => task > 50).length),
+      [`${TURNS} turns: main-thread time, against that with 5 turns`]: {
         value: sum(long.tasks) / sum(short.tasks),
         unit: "times",
         goal: 2,
       },
       "a reader who has scrolled up is moved by": { value: long.moved, unit: "pixels", goal: 0 },
+      [`memory after ${WORKS} works were opened twice, against once`]: {
+        value: memory[1]! / memory[0]!,
+        unit: "times",
+        goal: 1.1,
+      },
     };
   } finally {
     await pages.close();
@@ -39,38 +52,101 @@ const longest = (tasks: readonly number[]) => Math.max(0, ...tasks);
 const sum = (tasks: readonly number[]) => tasks.reduce((total, task) => total + task, 0);
 
 interface Played {
+  /** Milliseconds until the newest turn was painted, and until all were. */
+  opening: number;
+  drawing: number;
   /** Milliseconds of each task while the turns were mounted, and while the reply streamed. */
   openingTasks: readonly number[];
   tasks: readonly number[];
-  opening: number;
   /** Pixels by which a reader in the middle of the list was moved. */
   moved: number;
 }
 
-async function play(pages: TestPages, turns: number): Promise<Played> {
+async function play(pages: TestPages, turns: number, pieces: number): Promise<Played> {
+  const page = await pages.open(`?scene=long&turns=${turns}&pace=${PACE_MS}&reply=${pieces * PIECE}`);
+  await page.locator('[data-session-id="w0"]').waitFor();
+  await page.waitForTimeout(SETTLE_MS);
   const opened = await recordTasks(pages.browser, async () => {
-    const page = await pages.open(`?turns=${turns}`);
-    await page.locator(`[data-message-id="turn-${turns - 1}"]`).waitFor();
-    const opening = await page.evaluate(() => performance.now());
-    // Until the diagrams are drawn and the code in sight has its colours.
-    await page.waitForTimeout(3000);
-    return { page, opening };
+    const start = Date.now();
+    const opening = await openWork(page, "w0");
+    // Turns that are out of sight get their content later.
+    await page.waitForFunction(() => !document.querySelector("[data-empty-row]"), undefined, { timeout: 0 });
+    const drawing = Date.now() - start;
+    await page.waitForTimeout(SETTLE_MS);
+    return { opening, drawing };
   });
-  const { page, opening } = opened.result;
-  const { tasks } = await recordTasks(pages.browser, () =>
-    page.evaluate(([pace, pieces]) => playReply(pace!, pieces!), [PACE_MS, PIECES]),
-  );
-  const moved = await page.evaluate(async (pace) => {
-    const list = document.querySelector(".message-list-scroll")!;
-    list.dispatchEvent(new WheelEvent("wheel", { deltaY: -100, bubbles: true }));
-    list.scrollTop = list.scrollHeight / 2;
-    await new Promise((drawn) => setTimeout(drawn, 500));
-    const place = list.scrollTop;
-    await playReply(pace, 200);
-    return Math.abs(list.scrollTop - place);
-  }, PACE_MS);
+  const { tasks } = await recordTasks(pages.browser, async () => {
+    // Told by the page: to look for a sign of it again and again would cost more than the reply.
+    const answered = page.evaluate(() => new Promise<void>((done) => pageBridge.onAgentStreamComplete(() => done())));
+    await page.locator('[data-input-mode="agent"] [contenteditable="true"]').click();
+    await page.keyboard.insertText("再写一遍");
+    await page.keyboard.press("Enter");
+    await answered;
+  });
+  const moved = await page.evaluate(measureMoved);
   await page.context().close();
-  return { openingTasks: opened.tasks, opening, tasks, moved };
+  return { ...opened.result, openingTasks: opened.tasks, tasks, moved };
+}
+
+/** In the page: milliseconds from the click to the paint of the newest turn. */
+function openWork(page: Page, id: string): Promise<number> {
+  return page.evaluate(async (id) => {
+    const nextFrame = () => new Promise(requestAnimationFrame);
+    const start = performance.now();
+    document.querySelector<HTMLElement>(`[data-session-id="${id}"] > button`)!.click();
+    const isShown = () => {
+      const newest = [...document.querySelectorAll(`[data-companion-session="${id}"] [data-message-id]`)].at(-1);
+      return newest?.textContent && newest.checkVisibility({ opacityProperty: true });
+    };
+    while (!isShown()) await nextFrame();
+    await nextFrame();
+    return performance.now() - start;
+  }, id);
+}
+
+/** In the page: someone reads in the middle of the list while another reply begins, streams and ends. */
+async function measureMoved(): Promise<number> {
+  const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
+  const list = document.querySelector(".message-list-scroll")!;
+  list.dispatchEvent(new WheelEvent("wheel", { deltaY: -100, bubbles: true }));
+  list.scrollTop = list.scrollHeight / 2;
+  await pause(1000);
+  const { left, top, width, height } = list.getBoundingClientRect();
+  const read = document.elementFromPoint(left + width / 2, top + height / 2)!;
+  const place = () => read.getBoundingClientRect().top;
+  const before = place();
+  const sent = pageBridge.sendAgentMessage({ sessionId: "w0", userMessage: "继续", channelId: "openai" });
+  let moved = 0;
+  for (let look = 0; look < 6; look++) {
+    await pause(500);
+    moved = Math.max(moved, Math.abs(place() - before));
+    if (look === 4) await pageBridge.stopAgent("w0");
+  }
+  await sent;
+  return read.isConnected ? moved : Number.POSITIVE_INFINITY;
+}
+
+/** The page's memory after each of two rounds through all works. */
+async function openWorksTwice(pages: TestPages): Promise<number[]> {
+  const page = await pages.open("?scene=long");
+  await page.locator('[data-session-id="w0"]').waitFor();
+  // What is loaded only once counts in neither round.
+  await openWork(page, "w0");
+  await page.locator(".diagram").first().waitFor();
+  const devTools = await page.context().newCDPSession(page);
+  const memory: number[] = [];
+  for (let round = 0; round < 2; round++) {
+    for (let work = 0; work < WORKS; work++) {
+      await openWork(page, `w${work}`);
+      await page.waitForTimeout(200);
+    }
+    await page.waitForTimeout(SETTLE_MS);
+    await devTools.send("HeapProfiler.collectGarbage");
+    const heap = await devTools.send("Runtime.getHeapUsage");
+    memory.push(heap.usedSize + heap.embedderHeapUsedSize + heap.backingStorageSize);
+  }
+  await page.context().close();
+  return memory;
 }
 
 interface TraceEvent {
