@@ -8,7 +8,7 @@ import {
   MessageListScroller,
 } from "../../rendering/list/message-list-scroller.tsx";
 import { MessageNavigationRail } from "../../rendering/list/message-navigation-rail.tsx";
-import { getRememberedMessage, ScrollPositionKeeper } from "../../rendering/list/scroll-position-keeper.ts";
+import { getRememberedMessage, goToEnd, ScrollPositionKeeper } from "../../rendering/list/scroll-position-keeper.ts";
 import { WelcomeEmptyState } from "../../rendering/parts/welcome-empty-state.tsx";
 import type { SessionOutlineItem } from "../../shell/rules/session-outline.ts";
 import { setMapKey } from "../../shell/state/collections.ts";
@@ -85,7 +85,7 @@ function useGoToOwnMessage(sessionId: string, list: RefObject<MessageList | null
   useEffect(() => {
     if (count === seen.current) return;
     seen.current = count;
-    void list.current?.scrollToBottom("instant");
+    if (list.current) goToEnd(list.current);
   }, [count, list]);
 }
 

@@ -4,14 +4,17 @@ import { atom, useAtomValue } from "jotai";
 import { type RefObject, useEffect } from "react";
 import type { QuotedSelection } from "../../files/selection-quotes.ts";
 import type { MessageList } from "../../rendering/list/message-list-scroller.tsx";
-import { goToMessage } from "../../rendering/list/scroll-position-keeper.ts";
+import { goTo } from "../../rendering/list/scroll-position-keeper.ts";
 import { findDrawnMessage } from "../../rendering/list/visible-messages.ts";
-import { createTextRange } from "./text-offsets.ts";
+import { createTextRange, positionAtTextOffset } from "./text-offsets.ts";
 
 /** The quote to show. The same one may be asked for again: each request is a new object. */
 export const quoteNavigationAtom = atom<{ sessionId: string; quote: QuotedSelection } | null>(null);
 
 const HIGHLIGHT = "velmora-agent-history-quote";
+/** In a message that has just been drawn, code gets its language late, and diagrams their words: until then places are shifted. */
+const SETTLING_MS = 1000;
+const withoutSpace = (text = "") => text.replace(/\s+/g, "");
 
 export function useQuoteNavigation(sessionId: string, list: RefObject<MessageList | null>): void {
   const request = useAtomValue(quoteNavigationAtom);
@@ -28,15 +31,23 @@ export function useQuoteNavigation(sessionId: string, list: RefObject<MessageLis
     CSS.highlights.delete(HIGHLIGHT);
     const quote = request?.sessionId === sessionId ? request.quote : undefined;
     if (quote?.sourceType !== "agent-history" || !quote.messageId) return;
-    const frame = requestAnimationFrame(() => {
+    const lastTry = performance.now() + SETTLING_MS;
+    let timer = 0;
+    const { text, messageId, selectionStart: start = -1, selectionEnd: end = -1 } = quote;
+    const show = () => {
       const root = list.current?.scrollRef.current;
-      const message = root && findDrawnMessage(root, quote.messageId!);
-      const range = message && createTextRange(message, quote.selectionStart ?? -1, quote.selectionEnd ?? -1);
-      if (!list.current || !range) return;
-      const wordsBelowTop = range.getBoundingClientRect().top - message.getBoundingClientRect().top;
-      goToMessage(list.current, quote.messageId!, root.clientHeight / 3 - wordsBelowTop);
+      const message = root && findDrawnMessage(root, messageId);
+      const range = message && createTextRange(message, start, end);
+      if (withoutSpace(range?.toString()) !== withoutSpace(text) && performance.now() < lastTry) {
+        timer = window.setTimeout(show, 50);
+        return;
+      }
+      const firstLetter = range && positionAtTextOffset(message, start + 1);
+      if (!list.current || !firstLetter) return;
+      goTo(list.current, firstLetter.node.parentElement!, root.clientHeight / 3);
       CSS.highlights.set(HIGHLIGHT, new Highlight(range));
-    });
-    return () => cancelAnimationFrame(frame);
+    };
+    timer = window.setTimeout(show);
+    return () => clearTimeout(timer);
   }, [request, sessionId, list]);
 }

@@ -3,7 +3,7 @@ import { useAtomValue } from "jotai";
 import { ArrowUp } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useMessageList } from "../../rendering/list/message-list-scroller.tsx";
-import { goToMessage } from "../../rendering/list/scroll-position-keeper.ts";
+import { goTo } from "../../rendering/list/scroll-position-keeper.ts";
 import { findDrawnMessage, findRowAt } from "../../rendering/list/visible-messages.ts";
 import { stickyUserMessageAtom } from "../../shell/state/preferences.ts";
 
@@ -34,8 +34,8 @@ function Banner({ messages }: StickyUserBannerProps) {
     .trim();
   const goBack = () => {
     const list = messageList.scrollRef.current;
-    if (!list || !stickyId || !findDrawnMessage(list, stickyId)) return;
-    goToMessage(messageList, stickyId, GAP_PX);
+    const row = list && findDrawnMessage(list, stickyId ?? "");
+    if (row) goTo(messageList, row, GAP_PX);
   };
   if (!message) return null;
   const { attachmentCount } = message;

@@ -13,7 +13,7 @@ import {
   type NavigationRailItem,
   type RailSegment,
 } from "./rail-rules.ts";
-import { goToMessage } from "./scroll-position-keeper.ts";
+import { goTo } from "./scroll-position-keeper.ts";
 import { findActiveMessage, findDrawnMessage, useIsScrollable, useVisibleMessages } from "./visible-messages.ts";
 
 const MAX_SEGMENTS = 20;
@@ -67,7 +67,7 @@ function Rail({ items }: { items: readonly NavigationRailItem[] }) {
     const containerTop = root.getBoundingClientRect().top;
     const targetTop = message.getBoundingClientRect().top;
     const target = computeScrollTarget({ scrollTop, scrollHeight, viewportHeight, containerTop, targetTop });
-    goToMessage(list, id, targetTop - containerTop + scrollTop - target);
+    goTo(list, message, targetTop - containerTop + scrollTop - target);
     panel.closeNow();
   };
 

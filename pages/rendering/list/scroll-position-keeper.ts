@@ -30,7 +30,7 @@ export const getRememberedMessage = (id: string) => places.get(id)?.messageId;
 
 const AT_END_PX = 5;
 /** Diagrams, pictures and coloured code get their height late. */
-const SETTLING_MS = 3000;
+const SETTLING_MS = 10_000;
 const MOVES = ["wheel", "pointerdown", "keydown"] as const;
 
 interface ScrollPositionKeeperProps {
@@ -74,18 +74,23 @@ function readPlace(list: HTMLElement, content: Element): Place | undefined {
   const row = findTopMessage(list, content);
   if (!row) return undefined;
   const edge = list.getBoundingClientRect().top;
-  const steps: Step[] = [];
   let box: Element = row;
-  let top = row.getBoundingClientRect().top - edge;
-  const place = { messageId: row.dataset.messageId!, top, steps };
-  while (top < 0) {
-    const child = [...box.children].findIndex((candidate) => candidate.getBoundingClientRect().bottom > edge);
-    if (child < 0) break;
-    box = box.children[child]!;
-    top = box.getBoundingClientRect().top - edge;
-    steps.push({ child, top });
+  while (box.getBoundingClientRect().top < edge) {
+    const next = [...box.children].find((child) => child.getBoundingClientRect().bottom > edge);
+    if (!next) break;
+    box = next;
   }
-  return place;
+  return describePlace(row, box, edge);
+}
+
+/** `edge` is where the upper edge of the list is or will be, as seen from the message. */
+function describePlace(row: HTMLElement, target: Element, edge: number): Place {
+  const steps: Step[] = [];
+  for (let box = target; box !== row; box = box.parentElement!) {
+    const child = [...box.parentElement!.children].indexOf(box);
+    steps.unshift({ child, top: box.getBoundingClientRect().top - edge });
+  }
+  return { messageId: row.dataset.messageId!, top: row.getBoundingClientRect().top - edge, steps };
 }
 
 /** While the list goes to a place: ends that. */
@@ -134,10 +139,18 @@ function holdPlace(
   return true;
 }
 
-/** Leads the reader to a message, which is then so many pixels below the upper edge of the list. */
-export function goToMessage(messageList: MessageList, messageId: string, top: number): void {
-  const place = { messageId, top, steps: [] };
+/** Leads the reader to a message or something in it, which is then so many pixels below the upper edge of the list. */
+export function goTo(messageList: MessageList, target: Element, top: number): void {
+  const row = target.closest<HTMLElement>("[data-message-id]");
+  if (!row) return;
+  const place = describePlace(row, target, target.getBoundingClientRect().top - top);
   Object.assign(messageList.state, { animation: undefined, velocity: 0, accumulated: 0 });
   // On the way past empty rows there is nothing to see, and their heights change.
   if (holdPlace(messageList, place, hasEmptyRows() ? "instant" : calmly())) places.set(shownId, place);
+}
+
+/** Leads to the newest text, which then stays in sight. */
+export function goToEnd({ scrollToBottom }: MessageList): void {
+  letGo?.();
+  void scrollToBottom("instant");
 }
