@@ -23,7 +23,13 @@ export interface Conversation {
 }
 
 export function readConversation(protocol: ModelProtocol, body: ModelBody): Conversation {
-  return { system: textOf(body.system ?? body.instructions), turns: TURNS[protocol](body), tools: readTools(body) };
+  return { system: systemText(body), turns: TURNS[protocol](body), tools: readTools(body) };
+}
+
+/** Some protocols have a field for it, others put it among the messages. */
+function systemText({ system, instructions, messages, input }: ModelBody): string {
+  const own = [...list(messages), ...list(input)].filter(({ role }) => role === "system" || role === "developer");
+  return [system ?? instructions, ...own.map(({ content }) => content)].map(textOf).filter(Boolean).join("\n\n");
 }
 
 function readTools(body: ModelBody): Conversation["tools"] {
