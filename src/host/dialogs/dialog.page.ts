@@ -5,16 +5,24 @@ import type { DialogAnswer, DialogView } from "./dialog-view.ts";
 export function showDialog(view: DialogView): Promise<DialogAnswer> {
   const style = `
     :host { all: initial; }
-    dialog { color-scheme: light dark; font: 14px/1.6 system-ui, sans-serif; color: light-dark(#222, #eee);
-      background: light-dark(#fff, #2b2b2e); border: 1px solid light-dark(#ccc, #555); border-radius: 10px;
-      box-shadow: 0 12px 40px #0006; padding: 20px; width: min(520px, 90vw); box-sizing: border-box; }
-    dialog::backdrop { background: #0005; }
-    h1 { font-size: 16px; margin: 0 0 8px; }
+    dialog { --line: light-dark(#d9d6cc, #4b4b48); --accent: light-dark(#2f6152, #8fc3b1);
+      color-scheme: light dark; font: 14px/1.6 system-ui, sans-serif; color: light-dark(#222, #eee);
+      background: light-dark(#fffefb, #262624); border: 1px solid var(--line); border-radius: 12px;
+      box-shadow: 0 12px 40px #0004; padding: 20px; width: min(520px, 90vw); box-sizing: border-box; }
+    dialog::backdrop { background: #0004; }
+    h1 { font-size: 16px; margin: 0 0 12px; }
     p { margin: 0 0 8px; white-space: pre-wrap; overflow-wrap: anywhere; max-height: 40vh; overflow: auto; }
-    input, select { font: inherit; width: 100%; box-sizing: border-box; margin-bottom: 8px; padding: 6px; }
-    select { height: 40vh; }
-    footer { display: flex; gap: 8px; justify-content: flex-end; margin-top: 12px; }
-    button { font: inherit; padding: 4px 16px; }`;
+    input, select, button { font: inherit; color: inherit; background: none; border: 1px solid var(--line); border-radius: 8px; }
+    input, select { width: 100%; box-sizing: border-box; margin-bottom: 8px; padding: 6px 10px; }
+    select { height: 40vh; padding: 4px; }
+    option { padding: 4px 8px; border-radius: 6px; }
+    footer { display: flex; gap: 8px; margin-top: 12px; }
+    button { padding: 4px 16px; }
+    button:hover { border-color: var(--accent); }
+    .question { justify-content: flex-end; }
+    .browse button:first-child { margin-right: auto; }
+    .browse button:last-child { color: light-dark(#fff, #1d1d1b); background: var(--accent); border-color: var(--accent); }
+    :focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }`;
 
   function element<Name extends keyof HTMLElementTagNameMap>(
     name: Name,
@@ -40,7 +48,11 @@ export function showDialog(view: DialogView): Promise<DialogAnswer> {
     if (view.kind === "question") {
       dialog.append(element("p", { textContent: view.message }), element("p", { textContent: view.detail }));
       dialog.append(
-        element("footer", {}, ...view.buttons.map((label, index) => button(label, () => ({ button: index })))),
+        element(
+          "footer",
+          { className: "question" },
+          ...view.buttons.map((label, index) => button(label, () => ({ button: index }))),
+        ),
       );
     } else {
       const path = element("input", { value: view.folder, ariaLabel: "文件夹" });
@@ -50,6 +62,10 @@ export function showDialog(view: DialogView): Promise<DialogAnswer> {
         list.append(
           element("option", { value: entry.name, textContent: entry.folder ? `${entry.name}/` : entry.name }),
         );
+      }
+      if (view.entries.length === 0) {
+        const text = view.choose === "folders" ? "这里没有别的文件夹" : "这个文件夹是空的";
+        list.append(element("option", { disabled: true, textContent: text }));
       }
       const chosen = (): string[] => [...list.selectedOptions].map((option) => option.value);
       const choose = (): DialogAnswer => ({ choose: view.choose === "save" ? [name.value] : chosen() });
@@ -70,7 +86,7 @@ export function showDialog(view: DialogView): Promise<DialogAnswer> {
       dialog.append(
         element(
           "footer",
-          {},
+          { className: "browse" },
           button("上一级", () => ({ enter: ".." })),
           button("取消", () => null),
           button(view.choose === "save" ? "保存" : "选择", choose),
