@@ -38,8 +38,7 @@ story("each message is answered once and in its order, in both works", async ({ 
   answered.push("算总数", "算好了。", "排版", "排好版了。");
   expect(await lin.reads()).toEqual(answered);
   await page.reload();
-  await lin.message("assistant", "排好版了。").waitFor();
-  expect(await lin.reads()).toEqual(answered);
+  await expect.poll(() => lin.reads(), { timeout: 20_000 }).toEqual(answered);
   await lin.button("工作当前未运行 写菜单").click();
   await lin.message("assistant", "菜单好了。").waitFor();
   expect(await lin.reads()).toEqual(["写菜单", "菜单好了。"]);

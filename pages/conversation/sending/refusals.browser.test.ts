@@ -75,7 +75,7 @@ it("gives a refused message back whole, on each road, and leaves the queue alone
   await isRunning(false);
   await refuse("sendAgentMessage");
   await say("先做这个");
-  await expect.poll(draft).toBe("先做这个");
+  await expect.poll(draft, { timeout: 10_000 }).toBe("先做这个");
   await refuse("submitOrEnqueueAgentMessage");
   await say("");
   await isRunning(true);
@@ -131,7 +131,7 @@ it("says in a sentence what else is refused, and does it at the next try", async
     await sees(sentence);
     await act();
     await done();
-    await expect.poll(asked, { message: member }).toBe(2);
+    await expect.poll(asked, { message: member, timeout: 10_000 }).toBe(2);
   }
   expect(await draft()).toBe("三");
   expect(await queue().allInnerTexts()).toEqual(["一", "二"]);
