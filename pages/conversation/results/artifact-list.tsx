@@ -65,7 +65,7 @@ function DeliverableList({ files, onOpen }: FileListProps) {
           className="flex h-7 min-w-0 items-center gap-2 self-start rounded-md px-1.5 text-ink-soft text-xs hover:bg-hover hover:text-ink"
         >
           <span className="shrink-0">{isExpanded ? "收起" : `还有 ${others.length} 份成果`}</span>
-          <span className="truncate opacity-75">{joinNames(others)}</span>
+          <span className="truncate">{joinNames(others)}</span>
         </button>
       )}
     </>
@@ -85,7 +85,7 @@ function ProcessFileList({ files, onOpen }: FileListProps) {
       >
         <FileCog aria-hidden className="size-3.5 shrink-0" />
         <span className="shrink-0">另有 {files.length} 个过程文件</span>
-        <span className="truncate opacity-75">{joinNames(files)}</span>
+        <span className="truncate">{joinNames(files)}</span>
         <ChevronRight
           aria-hidden
           className={classNames("size-3.5 shrink-0 transition-[rotate]", isOpen && "rotate-90")}

@@ -101,7 +101,7 @@ export function ToolTitle({ call: { name, input }, isRunning }: { call: ToolUseB
   const title = isRunning ? loadingLabel : label;
   return (
     <span className="truncate">
-      {shouldShowToolIntent(name, input, name, title) && <span className="opacity-70">{name} · </span>}
+      {shouldShowToolIntent(name, input, name, title) && <span className="text-ink-soft">{name} · </span>}
       {title}
     </span>
   );
@@ -117,7 +117,7 @@ function ToolBadges({ call: { name, input }, result, isRunning }: ToolBadgesProp
   const { diffStats } = getToolCallTitle(name, input);
   const { additions = 0, deletions = 0 } = (!isRunning && diffStats) || {};
   return (
-    <span className="flex shrink-0 items-center gap-2 text-ink-soft/80 text-xs tabular-nums">
+    <span className="flex shrink-0 items-center gap-2 text-ink-soft text-xs tabular-nums">
       {result && getToolResultSummary(name, result.text, result.isError)}
       {result?.durationMs !== undefined && result.durationMs >= SHOWN_DURATION_MS && (
         <span>{(result.durationMs / 1000).toFixed(1)} 秒</span>

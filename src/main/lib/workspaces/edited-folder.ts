@@ -23,8 +23,7 @@ export function resolveChildPath(folder: EditedFolder, relativePath: string, { a
   if (typeof relativePath !== "string" || relativePath === "") throw new Error("相对路径不能为空");
   if (isAbsolute(relativePath)) throw new Error("禁止传入绝对路径");
   const path = resolve(folder.path, relativePath.replaceAll("\\", "/"));
-  const way = relative(folder.path, path);
-  if (way === "" || way.startsWith("..") || isAbsolute(way)) {
+  if (path === resolve(folder.path) || !isPathWithinRoot(path, resolve(folder.path))) {
     throw new Error(`非法路径：禁止访问 ${folder.label} 目录外`);
   }
   const real = resolveGuardedRealPath(asEntry ? dirname(path) : path);
