@@ -13,6 +13,7 @@ import {
   SquarePen,
 } from "lucide-react";
 import { useState } from "react";
+import { toast } from "sonner";
 import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
 import {
   CopyButton,
@@ -110,10 +111,19 @@ function useRecoveries(messageUuid: string | undefined, isLatest: boolean): Map<
     ["retry_in_new_session", retryInNewSession && (() => retryInNewSession())],
     ["compact", compact && (() => compact())],
     ["select_model", () => setModelPickerOpen(true)],
-    ["open_external", (address) => address && void pageBridge.openExternal(address)],
+    ["open_external", (address) => address && void openAddress(address)],
   ];
   if (!isLatest) return new Map();
   return new Map(effects.filter((entry): entry is [TypedErrorActionKind, Effect] => entry[1] !== undefined));
+}
+
+async function openAddress(address: string): Promise<void> {
+  try {
+    await pageBridge.openExternal(address);
+  } catch (error) {
+    console.warn("[对话] 无法打开网页:", error);
+    toast.error("没能打开网页");
+  }
 }
 
 const ICONS: Partial<Record<TypedErrorActionKind, LucideIcon>> = {

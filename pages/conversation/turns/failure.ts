@@ -59,13 +59,14 @@ export function describeFailure(message: SDKAssistantMessage, offered: RecoveryK
     };
   }
   const actions = offer(ownActions);
+  const isContextFull = code === CONTEXT_FULL_CODE;
   return {
     code,
     raw,
     title: ownTitle ?? (isSignature ? THINKING_SIGNATURE_ERROR_TITLE : undefined),
-    text: isSignature ? THINKING_SIGNATURE_ERROR_MESSAGE : raw,
+    text: isSignature ? THINKING_SIGNATURE_ERROR_MESSAGE : isContextFull ? "当前对话已经超出模型的上下文。" : raw,
     isTransient: false,
-    details: ownDetails,
+    details: isContextFull ? [...new Set([raw, ...ownDetails])] : ownDetails,
     actions: actions.length > 0 ? actions : offer(defaultActions(code, isSignature)),
   };
 }
