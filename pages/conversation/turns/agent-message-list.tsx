@@ -1,6 +1,15 @@
 // The transcript of a work: every turn is drawn, the newest text stays in sight, and whoever reads further up stays there.
 import { useAtomValue, useStore } from "jotai";
-import { type ComponentProps, memo, type RefObject, useDeferredValue, useEffect, useMemo, useRef } from "react";
+import {
+  type ComponentProps,
+  memo,
+  type RefObject,
+  useDeferredValue,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { BasePathsProvider } from "../../rendering/chips/base-paths.tsx";
 import {
   type MessageList,
@@ -33,7 +42,8 @@ import { ToolReportsProvider, useToolReports } from "./tool-results.ts";
 import { type ListedTurns, useListedTurns, useTurnOutline } from "./turn-list-view.ts";
 
 export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
-  const { messages: stored, isLoaded } = useAtomValue(sessionHistoryAtomFamily(sessionId));
+  const { messages: stored, isLoaded: isKnown } = useAtomValue(sessionHistoryAtomFamily(sessionId));
+  const isLoaded = useNextTask() && isKnown;
   const live = useAtomValue(sessionAgentMessagesAtomFamily(sessionId));
   const run = useAtomValue(shownRunAtomFamily(sessionId));
   const { isRunning, startedAt } = run;
@@ -61,7 +71,7 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
               <MessageListContent className="min-h-full gap-8 px-8 pt-6 pb-8">
                 {messages.length === 0 && !isRunning && <WelcomeEmptyState />}
                 <WorkBusyContext value={isBusy}>
-                  <TurnRows sessionId={sessionId} turns={turns} run={run} />
+                  {isLoaded && <TurnRows sessionId={sessionId} turns={turns} run={run} />}
                 </WorkBusyContext>
                 <RunPlaceholder sessionId={sessionId} />
               </MessageListContent>
@@ -77,6 +87,16 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
     </div>
   );
 });
+
+/** False at first. What is long to draw then comes after the view around it, so that neither holds up the page for long. */
+function useNextTask(): boolean {
+  const [isThere, setThere] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setThere(true));
+    return () => clearTimeout(timer);
+  }, []);
+  return isThere;
+}
 
 /** Whoever says something wants to see what comes of it. */
 function useGoToOwnMessage(sessionId: string, list: RefObject<MessageList | null>): void {
