@@ -15,7 +15,13 @@ const TRIALS = ["preview.html", "gallery.html"];
 
 export default defineConfig({
   root: pages,
-  plugins: [waitForFonts(), react(), tailwindcss(), bridgeScript(join(root, "src/main/page-bridge/index.ts"))],
+  plugins: [
+    waitForFonts(),
+    react(),
+    tailwindcss(),
+    bridgeScript(join(root, "src/main/page-bridge/index.ts")),
+    preloadParts("main-window", "agent-view"),
+  ],
   build: {
     outDir: join(root, "dist/pages"),
     emptyOutDir: true,
@@ -25,6 +31,33 @@ export default defineConfig({
     chunkSizeWarningLimit: 10_000,
   },
 });
+
+/** Parts that every start needs load side by side, instead of each when the one before has run. */
+function preloadParts(...names: string[]): Plugin {
+  return {
+    name: "preload-parts",
+    apply: "build",
+    transformIndexHtml: {
+      order: "post",
+      handler(_page, { bundle = {}, chunk: entry }) {
+        const parts = Object.values(bundle).filter((file) => file.type === "chunk" && names.includes(file.name));
+        const scripts = parts.flatMap((part) => (part.type === "chunk" ? [part.fileName, ...part.imports] : []));
+        const styles = parts.flatMap((part) => [...(part.viteMetadata?.importedCss ?? [])]);
+        const link = (file: string, attrs: Record<string, string>) => ({
+          tag: "link",
+          attrs: { ...attrs, crossorigin: true, href: `/${file}` },
+          injectTo: "head" as const,
+        });
+        return [
+          ...[...new Set(scripts)]
+            .filter((file) => file !== entry?.fileName)
+            .map((file) => link(file, { rel: "modulepreload" })),
+          ...styles.map((file) => link(file, { rel: "preload", as: "style" })),
+        ];
+      },
+    },
+  };
+}
 
 /** The entry's default export receives the page's transport, which is the one argument of the finished script. */
 function bridgeScript(entry: string): Plugin {

@@ -1,26 +1,34 @@
 import type { PersonalAccountSnapshot } from "@velmora/shared/types/personal.ts";
-import { type ReactNode, useCallback, useEffect, useState } from "react";
+import { type ReactNode, useState } from "react";
+import { type EarlyPart, useEarlyPart } from "../../shell/entry/early-part.ts";
 import { SignInScreen } from "./sign-in-screen.tsx";
 import { StartupScreen } from "./startup-screen.tsx";
 
-/** Shows the workbench to whoever is signed in, and the sign-in page to everybody else. */
-export function PersonalAuthGate({ children }: { children: ReactNode }) {
-  const [snapshot, setSnapshot] = useState<PersonalAccountSnapshot | null>(null);
-  const [problem, setProblem] = useState("");
-
-  const readAccount = useCallback(async () => {
-    const result = await requestSnapshot();
-    setSnapshot(result.snapshot);
-    setProblem(result.problem);
-  }, []);
-  useEffect(() => void readAccount(), [readAccount]);
-
-  if (snapshot?.user) return children;
-  if (!snapshot && !problem) return <StartupScreen />;
-  return <SignInScreen isReady={snapshot !== null} problem={problem} onRetry={readAccount} />;
+export interface AccountAnswer {
+  snapshot: PersonalAccountSnapshot | null;
+  problem: string;
 }
 
-async function requestSnapshot(): Promise<{ snapshot: PersonalAccountSnapshot | null; problem: string }> {
+export interface PersonalAuthGateProps {
+  /** Asked for from the page's first moment on. */
+  account: EarlyPart<AccountAnswer>;
+  children: ReactNode;
+}
+
+/** Shows the workbench to whoever is signed in, and the sign-in page to everybody else. */
+export function PersonalAuthGate({ account, children }: PersonalAuthGateProps) {
+  const first = useEarlyPart(account);
+  const [later, setLater] = useState<AccountAnswer>();
+  const answer = later ?? first;
+
+  if (!answer) return <StartupScreen />;
+  const { snapshot, problem } = answer;
+  if (snapshot?.user) return children;
+  const retry = async () => setLater(await requestAccount());
+  return <SignInScreen isReady={snapshot !== null} problem={problem} onRetry={retry} />;
+}
+
+export async function requestAccount(): Promise<AccountAnswer> {
   try {
     const reply = await personalAPI.request({ action: "snapshot" });
     if (!reply.ok || !reply.snapshot) {
