@@ -41,7 +41,7 @@ export function drawNow(row: Element): void {
 }
 
 /** One task draws at least a row, and no further one after this time. */
-const TASK_MS = 12;
+const TASK_MS = 30;
 /** Even a busy page gets on with it. */
 const LONGEST_WAIT_MS = 50;
 let isComing = false;
