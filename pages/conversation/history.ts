@@ -9,7 +9,7 @@ import { bumpMapKey, removeMapKey, setBoundedMapEntry, setMapKey } from "../shel
 import { agentMessagesAtom, sessionMessageCacheAtom } from "../shell/state/messages.ts";
 import { sessionRuntimeAtomFamily } from "../shell/state/run-state.ts";
 import { sessionFamily, sessionMapAtom } from "../shell/state/session-cells.ts";
-import { keepKnownMessages } from "./turns/known-messages.ts";
+import { keepKnownMessages } from "./turns/messages/known-messages.ts";
 
 interface LoadState {
   /** The load under way. A newer one takes its place, and the answer to the older one no longer counts. */

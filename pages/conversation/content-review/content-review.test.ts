@@ -7,7 +7,7 @@ import { modelChannelsAtom } from "../../shell/state/models.ts";
 import { agentSessionsAtom } from "../../shell/state/sessions.ts";
 import { loadSessionHistory } from "../history.ts";
 import { sendComposerMessage } from "../sending/send-message.ts";
-import { answered, called, returned, said } from "../turns/test-messages.ts";
+import { answered, called, returned, said } from "../turns/messages/test-messages.ts";
 import { contentReviewAtomFamily } from "./content-review.ts";
 import { findHistoryLocations } from "./review-locations.ts";
 

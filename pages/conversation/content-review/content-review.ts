@@ -10,7 +10,7 @@ import { agentDraftAtomFamily } from "../../shell/state/composer.ts";
 import { sessionFamily, sessionMapAtom, sessionSetAtom } from "../../shell/state/session-cells.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { type ComposerContent, returnToComposer } from "../sending/composer-content.ts";
-import { getContentBlocks } from "../turns/message-text.ts";
+import { getContentBlocks } from "../turns/messages/message-text.ts";
 import { workAtomFamily } from "../work.ts";
 
 export interface ShownReview {

@@ -14,7 +14,7 @@ import { changeHistory, loadSessionHistory, sessionHistoryAtomFamily } from "../
 import { returnToComposer } from "../sending/composer-content.ts";
 import { beginRun, runInput, startRun } from "../sending/start-run.ts";
 import { syncWithCore } from "../sending/sync-with-core.ts";
-import { getMessageText, isRealUserMessage } from "../turns/message-text.ts";
+import { getMessageText, isRealUserMessage } from "../turns/messages/message-text.ts";
 import { readyWork } from "../work.ts";
 import { isRunControlPendingAtomFamily, resumeSessionRun } from "./pause-run.ts";
 

@@ -1,8 +1,8 @@
 // The agent's own list of tasks, rebuilt from the calls with which it keeps it.
 import type { ContentBlock, SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import type { AssistantTurn } from "../turns/agent-turn.ts";
-import { expandThinkTags, getContentBlocks } from "../turns/message-text.ts";
+import type { AssistantTurn } from "../turns/messages/agent-turn.ts";
+import { expandThinkTags, getContentBlocks } from "../turns/messages/message-text.ts";
 
 export interface TaskActivity {
   toolUseId: string;

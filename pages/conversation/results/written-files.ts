@@ -1,6 +1,6 @@
 // Which files the tools of a turn have touched.
 import type { SDKMessage, ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
-import { getContentBlocks } from "../turns/message-text.ts";
+import { getContentBlocks } from "../turns/messages/message-text.ts";
 
 const WRITING_TOOLS = ["Edit", "Write", "MultiEdit", "NotebookEdit"];
 

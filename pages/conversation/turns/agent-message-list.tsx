@@ -29,16 +29,16 @@ import { sessionHistoryAtomFamily, spokenCountsAtom } from "../history.ts";
 import { useMissingFiles } from "../results/turn-artifacts.ts";
 import { workAtomFamily } from "../work.ts";
 import { isWorkBusyAtomFamily, WorkBusyContext } from "../work-busy.ts";
-import type { AgentTurn } from "./agent-turn.ts";
-import { useMergedMessages } from "./merge-messages.ts";
 import { MessageRow } from "./message-row.tsx";
-import { ProcessExpansionProvider, useFreshExpansion } from "./process-expansion.ts";
+import type { AgentTurn } from "./messages/agent-turn.ts";
+import { useMergedMessages } from "./messages/merge-messages.ts";
+import { getMessageKey } from "./messages/row-keys.ts";
+import { ToolReportsProvider, useToolReports } from "./messages/tool-results.ts";
 import { useQuoteNavigation } from "./quote-navigation.ts";
-import { getMessageKey } from "./row-keys.ts";
 import { RunPlaceholder, RunProgress } from "./run-presence.tsx";
 import { type ShownRun, shownRunAtomFamily } from "./shown-run.ts";
+import { ProcessExpansionProvider, useFreshExpansion } from "./steps/process-expansion.ts";
 import { StickyUserBanner } from "./sticky-user-banner.tsx";
-import { ToolReportsProvider, useToolReports } from "./tool-results.ts";
 import { type ListedTurns, useListedTurns, useTurnOutline } from "./turn-list-view.ts";
 
 export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {

@@ -12,13 +12,10 @@ import {
 import { TurnArtifacts } from "../results/artifact-list.tsx";
 import { SkillUsageLine } from "../results/skill-usage-line.tsx";
 import { buildFileNameMap } from "../results/written-files.ts";
-import type { AssistantTurn } from "./agent-turn.ts";
 import { useConversationActions } from "./conversation-actions.ts";
-import { ErrorMessage, ErrorTurn } from "./error-card.tsx";
-import { ProcessGroup } from "./process-group.tsx";
-import { getMessageKey } from "./row-keys.ts";
-import { RunningTimer, RunSummaryLine } from "./run-summary.tsx";
-import { TurnBlock } from "./turn-block.tsx";
+import { ErrorMessage, ErrorTurn } from "./failure/error-card.tsx";
+import type { AssistantTurn } from "./messages/agent-turn.ts";
+import { getMessageKey } from "./messages/row-keys.ts";
 import {
   collectTurnBlocks,
   hasSucceeded,
@@ -26,7 +23,10 @@ import {
   joinTexts,
   readTurnUsage,
   segmentTurnBlocks,
-} from "./turn-blocks.ts";
+} from "./messages/turn-blocks.ts";
+import { RunningTimer, RunSummaryLine } from "./run-summary.tsx";
+import { ProcessGroup } from "./steps/process-group.tsx";
+import { TurnBlock } from "./steps/turn-block.tsx";
 import { TurnHeader } from "./turn-header.tsx";
 
 const ProjectTaskCards = lazy(() => import("../results/project-task-cards.tsx"));

@@ -4,7 +4,7 @@ import { useEffect, useState } from "react";
 import { ImagePreviewDialog } from "../../files/image-preview-dialog.tsx";
 import { getMimeTypeForFileName, isRootedPath } from "../../shell/rules/paths.ts";
 import { setMapKey } from "../../shell/state/collections.ts";
-import type { AttachedFile } from "./user-message-text.ts";
+import type { AttachedFile } from "./messages/user-message-text.ts";
 
 interface AttachedImagesProps {
   images: AttachedFile[];

@@ -1,9 +1,9 @@
 import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
 import { memo, type ReactNode } from "react";
 import { GradualRow } from "../../rendering/list/gradual-row.tsx";
-import type { AgentTurn } from "./agent-turn.ts";
 import { AssistantTurnCard, type AssistantTurnCardProps } from "./assistant-turn-card.tsx";
-import { getMessageKey } from "./row-keys.ts";
+import type { AgentTurn } from "./messages/agent-turn.ts";
+import { getMessageKey } from "./messages/row-keys.ts";
 import { CompactionNotice, PermissionDeniedNotice } from "./system-notices.tsx";
 import { UserMessageRow } from "./user-message-card.tsx";
 

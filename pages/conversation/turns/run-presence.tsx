@@ -7,8 +7,8 @@ import { deriveCompactionProgress, deriveImageProgress } from "../results/compac
 import { ProgressPill } from "../results/progress-pill.tsx";
 import { collectTurnTaskActivities } from "../results/task-list.ts";
 import { workAtomFamily } from "../work.ts";
-import { groupMessagesIntoTurns } from "./agent-turn.ts";
-import { RetryRecoveryNotice } from "./retry-notice.tsx";
+import { RetryRecoveryNotice } from "./failure/retry-notice.tsx";
+import { groupMessagesIntoTurns } from "./messages/agent-turn.ts";
 import { RunningTimer } from "./run-summary.tsx";
 import { shownRunAtomFamily } from "./shown-run.ts";
 import { TurnHeader } from "./turn-header.tsx";

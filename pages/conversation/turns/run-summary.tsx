@@ -2,7 +2,7 @@
 import { useEffect, useState } from "react";
 import { ShimmerText } from "../../rendering/parts/status-lines.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
-import type { TurnUsage } from "./turn-blocks.ts";
+import type { TurnUsage } from "./messages/turn-blocks.ts";
 
 const wholeSeconds = (milliseconds: number) => Math.max(1, Math.floor(milliseconds / 1000));
 

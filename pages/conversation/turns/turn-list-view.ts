@@ -4,12 +4,12 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
 import { useMemo, useRef } from "react";
 import type { SessionOutlineItem } from "../../shell/rules/session-outline.ts";
-import { type AgentTurn, getTurnPreview } from "./agent-turn.ts";
-import { getContentBlocks, getMessageText, stripWorkflowResultMarker } from "./message-text.ts";
-import { getMessageKey } from "./row-keys.ts";
+import { type AgentTurn, getTurnPreview } from "./messages/agent-turn.ts";
+import { getContentBlocks, getMessageText, stripWorkflowResultMarker } from "./messages/message-text.ts";
+import { getMessageKey } from "./messages/row-keys.ts";
+import { collectLiveTurns, EMPTY_GROUPING_CACHE, groupTurnsIncrementally } from "./messages/turn-cache.ts";
+import { parseUserMessageText } from "./messages/user-message-text.ts";
 import type { StickyMessage } from "./sticky-user-banner.tsx";
-import { collectLiveTurns, EMPTY_GROUPING_CACHE, groupTurnsIncrementally } from "./turn-cache.ts";
-import { parseUserMessageText } from "./user-message-text.ts";
 
 export interface ListedTurns {
   /** Finished turns, which nothing changes any more. The list stays the same object while another turn grows. */

@@ -26,8 +26,13 @@ import { useCaretAtEnd } from "../requests/caret-at-end.ts";
 import { isWorkBusyAtomFamily, WorkBusyContext } from "../work-busy.ts";
 import { AttachedImages } from "./attached-images.tsx";
 import { useConversationActions } from "./conversation-actions.ts";
-import { getMessageText, hasResultMarker, isWorkflowResultText, stripWorkflowResultMarker } from "./message-text.ts";
-import { type AttachedFile, parseUserMessageText, spliceEditedText } from "./user-message-text.ts";
+import {
+  getMessageText,
+  hasResultMarker,
+  isWorkflowResultText,
+  stripWorkflowResultMarker,
+} from "./messages/message-text.ts";
+import { type AttachedFile, parseUserMessageText, spliceEditedText } from "./messages/user-message-text.ts";
 
 export const UserMessageRow = memo(({ message }: { message: SDKMessage }) => {
   const text = getMessageText(message) ?? "";

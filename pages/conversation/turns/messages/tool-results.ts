@@ -1,7 +1,7 @@
 // What came back from each tool call. A result may arrive in a later turn than its call, so calls look it up here, by id.
 import type { SDKMessage, SDKSystemMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import { createContext, use, useMemo, useRef } from "react";
-import { sameMap } from "../../shell/state/collections.ts";
+import { sameMap } from "../../../shell/state/collections.ts";
 import { getContentBlocks } from "./message-text.ts";
 
 export interface ToolResult {

@@ -1,8 +1,8 @@
 import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
 import type { TypedErrorAction, TypedErrorActionKind } from "@velmora/shared/types/typed-error.ts";
 import { describe, expect, it } from "vitest";
+import { answered } from "../messages/test-messages.ts";
 import { adviseOnFailure, describeFailure } from "./failure.ts";
-import { answered } from "./test-messages.ts";
 
 const ALL: TypedErrorActionKind[] = ["retry", "select_model", "compact", "retry_in_new_session"];
 const action = (kind: TypedErrorActionKind): TypedErrorAction => ({ key: kind, label: kind, action: kind });

@@ -1,8 +1,8 @@
 // One block of a turn: a text, a thought, or a tool call with all that happened inside it.
 import type { ContentBlock } from "@velmora/shared/types/agent-message.ts";
 import { memo } from "react";
-import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
-import { useSmoothStreamingText } from "../../rendering/markdown/smooth-streaming.ts";
+import { MessageMarkdown } from "../../../rendering/markdown/message-markdown.tsx";
+import { useSmoothStreamingText } from "../../../rendering/markdown/smooth-streaming.ts";
 import { SubagentCall } from "./subagent-call.tsx";
 import { ToolCall } from "./tool-call.tsx";
 

@@ -14,18 +14,18 @@ import {
 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
-import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
+import { MessageMarkdown } from "../../../rendering/markdown/message-markdown.tsx";
 import {
   CopyButton,
   MessageActions,
   MessageContent,
   MessageHeader,
   MessageItem,
-} from "../../rendering/parts/message-frame.tsx";
-import { formatMessageTime } from "../../rendering/parts/message-time.ts";
-import { modelPickerOpenAtom } from "../../shell/state/models.ts";
-import { Button } from "../../ui/button.tsx";
-import { classNames } from "../../ui/class-names.ts";
+} from "../../../rendering/parts/message-frame.tsx";
+import { formatMessageTime } from "../../../rendering/parts/message-time.ts";
+import { modelPickerOpenAtom } from "../../../shell/state/models.ts";
+import { Button } from "../../../ui/button.tsx";
+import { classNames } from "../../../ui/class-names.ts";
 import {
   Dialog,
   DialogContent,
@@ -33,9 +33,9 @@ import {
   DialogHeader,
   DialogTitle,
   DialogTrigger,
-} from "../../ui/dialog.tsx";
-import { Tooltip } from "../../ui/tooltip.tsx";
-import { useConversationActions } from "./conversation-actions.ts";
+} from "../../../ui/dialog.tsx";
+import { Tooltip } from "../../../ui/tooltip.tsx";
+import { useConversationActions } from "../conversation-actions.ts";
 import { adviseOnFailure, CONTENT_REVIEW_CODE, describeFailure, type Failure, type RecoveryAction } from "./failure.ts";
 
 interface ErrorMessageProps {

@@ -2,15 +2,15 @@
 import type { ContentBlock } from "@velmora/shared/types/agent-message.ts";
 import { Brain, ChevronRight } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
-import { useMessageList } from "../../rendering/list/message-list-scroller.tsx";
-import { ShimmerText } from "../../rendering/parts/status-lines.tsx";
-import { formatToolLabel, getToolIcon } from "../../rendering/tools/tool-faces.ts";
-import { classNames } from "../../ui/class-names.ts";
-import { Tooltip } from "../../ui/tooltip.tsx";
+import { useMessageList } from "../../../rendering/list/message-list-scroller.tsx";
+import { ShimmerText } from "../../../rendering/parts/status-lines.tsx";
+import { formatToolLabel, getToolIcon } from "../../../rendering/tools/tool-faces.ts";
+import { classNames } from "../../../ui/class-names.ts";
+import { Tooltip } from "../../../ui/tooltip.tsx";
+import { useToolResults } from "../messages/tool-results.ts";
+import type { IndexedBlock } from "../messages/turn-blocks.ts";
 import { useProcessExpansion } from "./process-expansion.ts";
 import { describeProcessGroup, getProcessGroupTitle } from "./process-title.ts";
-import { useToolResults } from "./tool-results.ts";
-import type { IndexedBlock } from "./turn-blocks.ts";
 
 const SHOWN_TOOLS = 4;
 const CLOSING_MS = 500;

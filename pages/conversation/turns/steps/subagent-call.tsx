@@ -2,11 +2,11 @@
 import type { ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
 import { ChevronRight, MessageSquareText } from "lucide-react";
 import { type ReactNode, useState } from "react";
-import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
-import { classNames } from "../../ui/class-names.ts";
+import { MessageMarkdown } from "../../../rendering/markdown/message-markdown.tsx";
+import { classNames } from "../../../ui/class-names.ts";
+import { useSubagentUsage, useToolResults } from "../messages/tool-results.ts";
 import { formatElapsedShort, parseSubagentResult } from "./subagent-result.ts";
 import { ToolStatus, ToolTitle } from "./tool-call.tsx";
-import { useSubagentUsage, useToolResults } from "./tool-results.ts";
 
 const PROMPT_PREVIEW = 60;
 

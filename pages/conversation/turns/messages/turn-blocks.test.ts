@@ -1,7 +1,7 @@
 import type { ContentBlock } from "@velmora/shared/types/agent-message.ts";
 import { describe, expect, it } from "vitest";
+import { getProcessGroupTitle } from "../steps/process-title.ts";
 import { type AssistantTurn, groupMessagesIntoTurns } from "./agent-turn.ts";
-import { getProcessGroupTitle } from "./process-title.ts";
 import { answered, called, ended, noted, returned } from "./test-messages.ts";
 import { collectToolReports } from "./tool-results.ts";
 import { collectTurnBlocks, readTurnUsage, segmentTurnBlocks } from "./turn-blocks.ts";

@@ -2,17 +2,21 @@
 import type { ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
 import { ChevronRight, CircleX } from "lucide-react";
 import { type ReactNode, useState } from "react";
-import { useBasePaths } from "../../rendering/chips/base-paths.tsx";
-import { getTaskStatusLabel, parseTaskDetailsResult, parseTaskListResult } from "../../rendering/tools/task-output.ts";
-import { getToolResultSummary } from "../../rendering/tools/tool-badges.ts";
-import { getToolIcon } from "../../rendering/tools/tool-faces.ts";
-import { ToolFilePreviewLink } from "../../rendering/tools/tool-file-preview-link.tsx";
-import { getToolInputPath, shownToolName } from "../../rendering/tools/tool-input.ts";
-import { ToolResultContent } from "../../rendering/tools/tool-result-content.tsx";
-import { getToolCallTitle, shouldShowToolIntent } from "../../rendering/tools/tool-titles.ts";
-import { classNames } from "../../ui/class-names.ts";
-import { Spinner } from "../../ui/spinner.tsx";
-import { type ToolResult, useToolResults } from "./tool-results.ts";
+import { useBasePaths } from "../../../rendering/chips/base-paths.tsx";
+import {
+  getTaskStatusLabel,
+  parseTaskDetailsResult,
+  parseTaskListResult,
+} from "../../../rendering/tools/task-output.ts";
+import { getToolResultSummary } from "../../../rendering/tools/tool-badges.ts";
+import { getToolIcon } from "../../../rendering/tools/tool-faces.ts";
+import { ToolFilePreviewLink } from "../../../rendering/tools/tool-file-preview-link.tsx";
+import { getToolInputPath, shownToolName } from "../../../rendering/tools/tool-input.ts";
+import { ToolResultContent } from "../../../rendering/tools/tool-result-content.tsx";
+import { getToolCallTitle, shouldShowToolIntent } from "../../../rendering/tools/tool-titles.ts";
+import { classNames } from "../../../ui/class-names.ts";
+import { Spinner } from "../../../ui/spinner.tsx";
+import { type ToolResult, useToolResults } from "../messages/tool-results.ts";
 
 const FILE_TOOLS = ["Read", "Edit", "Write"];
 const DELAYED_ROWS = 10;

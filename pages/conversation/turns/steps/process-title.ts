@@ -1,6 +1,6 @@
 // The line above a group of steps: what the agent is doing now, or how much it did.
 import type { ContentBlock, ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
-import type { FindToolResult } from "./tool-results.ts";
+import type { FindToolResult } from "../messages/tool-results.ts";
 
 type Input = Record<string, unknown>;
 
