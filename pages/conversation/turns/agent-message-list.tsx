@@ -17,6 +17,7 @@ import {
   MessageListScroller,
 } from "../../rendering/list/message-list-scroller.tsx";
 import { MessageNavigationRail } from "../../rendering/list/message-navigation-rail.tsx";
+import { inChunks } from "../../rendering/list/row-chunks.tsx";
 import { getRememberedMessage, goToEnd, ScrollPositionKeeper } from "../../rendering/list/scroll-position-keeper.ts";
 import { WelcomeEmptyState } from "../../rendering/parts/welcome-empty-state.tsx";
 import type { SessionOutlineItem } from "../../shell/rules/session-outline.ts";
@@ -123,10 +124,7 @@ interface TurnRowsProps {
   run: ShownRun;
 }
 
-/**
- * All rows are children of one parent: a turn that ends moves from the live ones to the settled ones, and must stay the same row
- * there. The settled ones are made only once.
- */
+/** A turn that ends moves from the live ones to the settled ones, and stays the same row there. The settled ones are made only once. */
 function TurnRows({ sessionId, turns: { settled, live }, run }: TurnRowsProps) {
   const { isRunning, isQuiet, isStopped, startedAt } = run;
   const stoppedTurn = isStopped && !isRunning ? lastAnswer(settled) : undefined;
@@ -148,7 +146,7 @@ function TurnRows({ sessionId, turns: { settled, live }, run }: TurnRowsProps) {
   const liveRows = numberTurns(live, countUserItems(settled)).map(([turn, number]) =>
     makeRow(turn, number, { isLive: true, isLatest: turn === latest, timer: turn === growing ? timer : undefined }),
   );
-  return [...settledRows, ...liveRows];
+  return inChunks([...settledRows, ...liveRows]);
 }
 
 function makeRow(turn: AgentTurn, turnNumber: number, state: Partial<ComponentProps<typeof MessageRow>>) {

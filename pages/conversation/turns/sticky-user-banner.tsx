@@ -1,10 +1,10 @@
 // While the reader is in the middle of a long answer, one line above the list says which instruction it answers.
 import { useAtomValue } from "jotai";
 import { ArrowUp } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { useMessageList } from "../../rendering/list/message-list-scroller.tsx";
 import { goTo } from "../../rendering/list/scroll-position-keeper.ts";
-import { findDrawnMessage, findRowAt } from "../../rendering/list/visible-messages.ts";
+import { findDrawnMessage, findRowAt, findRowBefore, useListLook } from "../../rendering/list/visible-messages.ts";
 import { stickyUserMessageAtom } from "../../shell/state/preferences.ts";
 
 /** One for each message of the person, in the order of the list. */
@@ -65,33 +65,13 @@ function maskCodeBlocks(text: string): string {
 
 /** The message of the person to which everything under the banner belongs, if it has scrolled out at the top. */
 function useStickyMessageId(): string | undefined {
-  const { scrollRef, contentRef } = useMessageList();
   const [stickyId, setStickyId] = useState<string>();
-  useEffect(() => {
-    const [list, content] = [scrollRef.current, contentRef.current];
-    if (!list || !content) return;
-    let frame = 0;
-    const choose = () => {
-      const edge = list.getBoundingClientRect().top;
-      let row: Element | null | undefined = findRowAt(content, edge + BANNER_PX);
-      while (row && row.getAttribute("data-message-role") !== "user") row = row.previousElementSibling;
-      const isAbove = row && row.getBoundingClientRect().bottom <= edge;
-      setStickyId((isAbove && row?.getAttribute("data-message-id")) || undefined);
-    };
-    const soon = () => {
-      cancelAnimationFrame(frame);
-      frame = requestAnimationFrame(choose);
-    };
-    soon();
-    const observer = new ResizeObserver(soon);
-    observer.observe(list);
-    observer.observe(content);
-    list.addEventListener("scroll", soon, { passive: true });
-    return () => {
-      cancelAnimationFrame(frame);
-      observer.disconnect();
-      list.removeEventListener("scroll", soon);
-    };
-  }, [scrollRef, contentRef]);
+  useListLook(useMessageList(), (list, content) => {
+    const edge = list.getBoundingClientRect().top;
+    let row = findRowAt(content, edge + BANNER_PX);
+    while (row && row.dataset.messageRole !== "user") row = findRowBefore(row);
+    const isAbove = row && row.getBoundingClientRect().bottom <= edge;
+    setStickyId(isAbove ? row?.dataset.messageId : undefined);
+  });
   return stickyId;
 }

@@ -16,7 +16,7 @@ export function GradualRow({ isUrgent, children, ...props }: GradualRowProps) {
     if (!row?.matches(EMPTY_ROW)) return;
     waiting.set(row, () => {
       flushSync(() => setDrawn(true));
-      restSoon([row]);
+      restSoon([row.closest(".message-list-rows > *")]);
     });
     goOn();
     return () => void waiting.delete(row);

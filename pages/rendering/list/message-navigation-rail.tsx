@@ -28,7 +28,7 @@ function Rail({ items }: { items: readonly NavigationRailItem[] }) {
   const list = useMessageList();
   const turns = useMemo(() => groupRailItemsIntoTurns(items), [items]);
   const segments = useMemo(() => buildRailSegments(turns, MAX_SEGMENTS), [turns]);
-  const visible = useVisibleMessages(list.scrollRef);
+  const visible = useVisibleMessages(list);
   const panel = usePanelPhases();
   const [previewedId, setPreviewedId] = useState<string | null>(null);
   /** How often a search was asked for since the panel opened. */

@@ -16,12 +16,15 @@ export function useRestingRows(column: RefObject<HTMLElement | null>): void {
   }, [column]);
 }
 
-export function restSoon(nodes: Node[]): void {
-  const rows = nodes.filter((node) => node instanceof HTMLElement && !node.matches(EMPTY_ROW)) as HTMLElement[];
+/** Boxes with an empty row don't rest yet: they have no height to remember. */
+export function restSoon(nodes: (Node | null)[]): void {
+  const isReady = (node: Node | null): node is HTMLElement =>
+    node instanceof HTMLElement && !node.matches(EMPTY_ROW) && !node.querySelector(EMPTY_ROW);
+  const boxes = nodes.filter(isReady);
   // The browser takes note of a height at the end of the frame in which it was laid out.
   requestAnimationFrame(() => {
     requestAnimationFrame(() => {
-      for (const row of rows) row.style.contentVisibility = "auto";
+      for (const box of boxes) box.style.contentVisibility = "auto";
     });
   });
 }

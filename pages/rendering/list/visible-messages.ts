@@ -1,54 +1,48 @@
 // Which messages of a list are on the screen, and whether the list scrolls at all.
-import { type RefObject, useEffect, useState } from "react";
+import { type RefObject, useEffect, useEffectEvent, useState } from "react";
 import { sameSet } from "../../shell/state/collections.ts";
 import { drawNow } from "./gradual-row.tsx";
 
-const MESSAGE = "[data-message-id]";
-const idOf = (element: Element) => element.getAttribute("data-message-id")!;
+/** The scrolling element of a list, and the column in it. */
+export interface ListElements {
+  scrollRef: RefObject<HTMLElement | null>;
+  contentRef: RefObject<HTMLElement | null>;
+}
 
-/** In the order in which they came into sight. */
-export function useVisibleMessages(list: RefObject<HTMLElement | null>): ReadonlySet<string> {
-  const [visible, setVisible] = useState<Set<string>>(new Set());
+/** Looks at the list now, and once in each frame in which it has scrolled or changed its size. */
+export function useListLook(
+  { scrollRef, contentRef }: ListElements,
+  onLook: (list: HTMLElement, content: HTMLElement) => void,
+) {
+  const look = useEffectEvent(onLook);
   useEffect(() => {
-    const root = list.current;
-    if (!root) return;
-    const inSight = new Set<string>();
-    const publish = () => setVisible((known) => (sameSet(known, inSight) ? known : new Set(inSight)));
-    const sight = new IntersectionObserver(
-      (entries) => {
-        for (const { target, isIntersecting } of entries) {
-          if (isIntersecting) inSight.add(idOf(target));
-          else inSight.delete(idOf(target));
-        }
-        publish();
-      },
-      { root },
-    );
-    const each = (nodes: NodeList, handle: (message: Element) => void) => {
-      for (const node of nodes) {
-        if (!(node instanceof Element)) continue;
-        if (node.matches(MESSAGE)) handle(node);
-        for (const message of node.querySelectorAll(MESSAGE)) handle(message);
-      }
+    const [list, content] = [scrollRef.current, contentRef.current];
+    if (!list || !content) return;
+    let frame = 0;
+    const soon = () => {
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(() => look(list, content));
     };
-    // Only what came or went is looked at: the list may be long, and a reply changes it all the time.
-    const changes = new MutationObserver((records) => {
-      for (const { addedNodes, removedNodes } of records) {
-        each(removedNodes, (message) => {
-          sight.unobserve(message);
-          inSight.delete(idOf(message));
-        });
-        each(addedNodes, (message) => sight.observe(message));
-      }
-      publish();
-    });
-    for (const message of root.querySelectorAll(MESSAGE)) sight.observe(message);
-    changes.observe(root, { childList: true, subtree: true });
+    soon();
+    const observer = new ResizeObserver(soon);
+    observer.observe(list);
+    observer.observe(content);
+    list.addEventListener("scroll", soon, { passive: true });
     return () => {
-      sight.disconnect();
-      changes.disconnect();
+      cancelAnimationFrame(frame);
+      observer.disconnect();
+      list.removeEventListener("scroll", soon);
     };
-  }, [list]);
+  }, [scrollRef, contentRef]);
+}
+
+export function useVisibleMessages(elements: ListElements): ReadonlySet<string> {
+  const [visible, setVisible] = useState<Set<string>>(new Set());
+  useListLook(elements, (list, content) => {
+    const { top, bottom } = list.getBoundingClientRect();
+    const inSight = new Set(Array.from(rowsBetween(content, top, bottom), (row) => row.dataset.messageId!));
+    setVisible((known) => (sameSet(known, inSight) ? known : inSight));
+  });
   return visible;
 }
 
@@ -99,18 +93,28 @@ export function findTopMessage(list: HTMLElement, content: Element): HTMLElement
   return findRowAt(content, list.getBoundingClientRect().top);
 }
 
-/** The first one that reaches below this line of the window. Children follow each other downwards, whatever boxes they lie in. */
+/** The first one that reaches below this line of the window. */
 export function findRowAt(box: Element, edge: number): HTMLElement | undefined {
+  return rowsBetween(box, edge).next().value;
+}
+
+/** The one above it, which may lie in the box before. */
+export function findRowBefore(row: HTMLElement): HTMLElement | undefined {
+  const before = row.previousElementSibling ?? row.parentElement?.previousElementSibling?.lastElementChild;
+  return before instanceof HTMLElement && before.dataset.messageId ? before : undefined;
+}
+
+/** Children follow each other downwards, whatever boxes they lie in. */
+function* rowsBetween(box: Element, top: number, bottom = Number.POSITIVE_INFINITY): Generator<HTMLElement, undefined> {
   let [low, high] = [0, box.children.length];
   while (low < high) {
     const middle = (low + high) >> 1;
-    if (box.children[middle]!.getBoundingClientRect().bottom > edge) high = middle;
+    if (box.children[middle]!.getBoundingClientRect().bottom > top) high = middle;
     else low = middle + 1;
   }
-  for (let index = low; index < box.children.length; index++) {
-    const child = box.children[index]!;
-    const row = child instanceof HTMLElement && child.dataset.messageId ? child : findRowAt(child, edge);
-    if (row) return row;
+  for (const child of [...box.children].slice(low)) {
+    if (child.getBoundingClientRect().top >= bottom) return;
+    if (child instanceof HTMLElement && child.dataset.messageId) yield child;
+    else yield* rowsBetween(child, top, bottom);
   }
-  return undefined;
 }
