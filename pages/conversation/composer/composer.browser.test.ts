@@ -316,3 +316,15 @@ it("says in a sentence what the core refuses, keeps what was there, and works at
   await command(2);
   await menu().getByText("没能读取，请返回后再试").waitFor();
 });
+
+it("quotes the paragraph on which someone clicks three times, without the head of the code below it", async () => {
+  page = await pages.open("?scene=conversation");
+  await show("launch-plan");
+  await page.getByText("先装依赖，再运行：").click({ clickCount: 3 });
+  await page.getByRole("button", { name: "引用" }).click();
+  await press("Enter");
+  await expect.poll(sent).toHaveLength(1);
+  const [message] = await sent();
+  expect(message).toContain("先装依赖，再运行：");
+  expect(message).not.toContain("复制");
+});

@@ -61,13 +61,12 @@ function findRectangle(range: Range): DOMRect | undefined {
 const touches = (a: DOMRect, b: DOMRect) =>
   a.bottom > b.top && a.top < b.bottom && a.right > b.left && a.left < b.right;
 
-function placeWithin(message: Element, messageRole: QuoteRole, range: Range, { text, isCut }: ExtractedText) {
-  const selectionStart = textOffsetWithin(message, range.startContainer, range.startOffset);
+function placeWithin(message: Element, messageRole: QuoteRole, range: Range, { lastNode, lastOffset }: ExtractedText) {
   return {
     messageId: message.getAttribute("data-message-id")!,
     messageRole,
-    selectionStart,
-    selectionEnd: isCut ? selectionStart + text.length : textOffsetWithin(message, range.endContainer, range.endOffset),
+    selectionStart: textOffsetWithin(message, range.startContainer, range.startOffset),
+    selectionEnd: textOffsetWithin(message, lastNode, lastOffset),
     turn: Number(message.getAttribute("data-message-turn")) || undefined,
   };
 }
@@ -75,12 +74,16 @@ function placeWithin(message: Element, messageRole: QuoteRole, range: Range, { t
 interface ExtractedText {
   text: string;
   isCut: boolean;
+  /** Where the text ends. */
+  lastNode: Text;
+  lastOffset: number;
 }
 
 /** Null when the selection touches something that is no part of what was said. */
 function extractSelectionText(range: Range, root: Element, limit: number): ExtractedText | null {
   const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   let text = "";
+  let extracted: ExtractedText | null = null;
   for (let node = texts.nextNode() as Text | null; node; node = texts.nextNode() as Text | null) {
     if (!range.intersectsNode(node)) {
       if (text) break;
@@ -89,9 +92,20 @@ function extractSelectionText(range: Range, root: Element, limit: number): Extra
     const from = node === range.startContainer ? range.startOffset : 0;
     const to = node === range.endContainer ? range.endOffset : node.length;
     if (to <= from) continue;
-    if (node.parentElement?.closest(EXCLUDED)) return null;
+    const { parentElement } = node;
+    if (parentElement?.closest(EXCLUDED)) return null;
+    const rest = limit - text.length;
     text += node.data.slice(from, to);
-    if (text.length > limit) return { text: text.slice(0, limit), isCut: true };
+    // Three clicks on a paragraph reach to the code below it, past the block's head.
+    if (parentElement && getComputedStyle(parentElement).userSelect === "none") continue;
+    const isCut = text.length > limit;
+    extracted = {
+      text: text.slice(0, limit),
+      isCut,
+      lastNode: node,
+      lastOffset: isCut ? from + Math.max(0, rest) : to,
+    };
+    if (isCut) break;
   }
-  return { text, isCut: false };
+  return extracted;
 }
