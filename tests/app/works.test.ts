@@ -92,6 +92,8 @@ story("works are arranged by mouse and keyboard, and a refusal changes nothing",
     await pageBridge.createAgentProject({ name: "发布会" });
   });
   await page.reload();
+  // Until then the composer would take the focus from the list.
+  await lin.composer.and(page.locator(":focus")).waitFor();
   await menu("写菜单", "改工作名称");
   await page.keyboard.insertText("晚宴菜单");
   await app.fillDisk(true);
