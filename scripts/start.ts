@@ -29,6 +29,9 @@ async function start(programArgs: string[]): Promise<number> {
   const { root: dataRoot, test } = findDataRoot();
   mkdirSync(dataRoot, { recursive: true, mode: 0o700 });
 
+  // Before the builds: the page builder leaves its own NODE_ENV behind, which must not reach the commands of agents.
+  const env = programEnvironment(process.env);
+
   // Without a screen, the person's own browser elsewhere shows the program.
   ensureBrowser(test || hasScreen());
   await announce("Building the pages", () =>
@@ -39,7 +42,6 @@ async function start(programArgs: string[]): Promise<number> {
     ? announce("Starting the local personal service", () => startPersonalService({ root, dataRoot, test }))
     : Promise.resolve(null);
   const lateEnv = starting.then((service) => (service ? serviceEnvironment(process.env, service.origin) : {}));
-  const env = programEnvironment(process.env);
   if (dev) env.VELMORA_VERBOSE = "1";
   try {
     const core = runCore({ root, dataRoot, args: programArgs, env, lateEnv });

@@ -31,6 +31,9 @@ process.on("SIGINT", () => {
   interrupted = true;
 });
 
+// Made before the builds, which change NODE_ENV.
+const env = { ...process.env, TMPDIR: folder, TEMP: folder, TMP: folder, VELMORA_TEST_RUN: folder };
+
 try {
   ensureBrowser(true);
   try {
@@ -39,7 +42,6 @@ try {
     console.error((error as Error).message);
     failed.push("building the pages");
   }
-  const env = { ...process.env, TMPDIR: folder, TEMP: folder, TMP: folder, VELMORA_TEST_RUN: folder };
   for (const { name, args } of STEPS) {
     if (interrupted) break;
     console.log(`\n== ${name}`);

@@ -8,6 +8,8 @@ import { BUILD_MARKER, BUILT_PAGES } from "./pages.ts";
 /** Builds aside and swaps, so that a program that is running always finds whole pages. */
 export async function buildPages(root: string): Promise<void> {
   const begun = Date.now();
+  // Whatever a person or a test has set: with another value, React draws everything twice.
+  process.env.NODE_ENV = "production";
   const target = join(root, BUILT_PAGES);
   const aside = `${target}.${process.pid}`;
   try {
