@@ -328,3 +328,21 @@ it("quotes the paragraph on which someone clicks three times, without the head o
   expect(message).toContain("先装依赖，再运行：");
   expect(message).not.toContain("复制");
 });
+
+it("leaves a menu open that someone opens just when the composer takes the focus", async () => {
+  await open();
+  await page.evaluate(async () => {
+    const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
+    // As on a busy computer.
+    const soon = window.requestAnimationFrame.bind(window);
+    window.requestAnimationFrame = (step) => {
+      setTimeout(() => soon(step), 300);
+      return 0;
+    };
+    document.querySelector<HTMLElement>('[data-active][data-session-id="chapter-notes"] > button')!.click();
+    await pause(200);
+    document.querySelector<HTMLElement>('[aria-label="模型与运行设置"]')!.click();
+    await pause(600);
+  });
+  await page.getByRole("textbox", { name: "搜索模型" }).and(page.locator(":focus")).waitFor();
+});

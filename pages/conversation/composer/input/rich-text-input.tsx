@@ -129,7 +129,8 @@ function useAutoFocus(editor: Editor, isEnabled: boolean, trigger: unknown): voi
   useEffect(() => {
     if (!isEnabled) return;
     const timer = setTimeout(() => {
-      if (!document.activeElement?.closest(HAS_THE_FOCUS)) editor.commands.focus();
+      // At once: the editor's own command waits for the next frame, and would close a menu that was opened meanwhile.
+      if (!document.activeElement?.closest(HAS_THE_FOCUS)) editor.view.focus();
     }, FOCUS_DELAY_MS);
     return () => clearTimeout(timer);
   }, [editor, isEnabled, trigger]);
