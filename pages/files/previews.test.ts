@@ -82,8 +82,8 @@ it.each([
   ["/a//c.md", "/a/c.md"],
   ["/../x.md", "/x.md"],
   ["../x.md", "../x.md"],
-  ["C:\\Work\\Notes.md", "c:work/notes.md"],
-  ["c:/work/notes.md", "c:work/notes.md"],
+  ["C:\\Docs\\Notes.md", "c:docs/notes.md"],
+  ["c:/docs/notes.md", "c:docs/notes.md"],
   ["\\\\Server\\share\\A.md", "//server/share/a.md"],
   ["/Work/Notes.md", "/Work/Notes.md"],
 ])("calls %s %s", (filePath, name) => expect(resolvePreviewCacheKey({ filePath })).toBe(name));

@@ -1,6 +1,7 @@
+import { CREATE_ISSUE_TOOL } from "@velmora/shared/channels/velmora-mvp.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { expect, it } from "vitest";
-import { CREATE_ISSUE_TOOL, collectProjectTaskCreations, getProjectTaskStatusLabel } from "./project-tasks.ts";
+import { collectProjectTaskCreations, getProjectTaskStatusLabel } from "./project-tasks.ts";
 
 const PROJECT = "3f0c2b1e-5a4d-4c8e-9b7a-1d2e3f4a5b6c";
 const ISSUE = {

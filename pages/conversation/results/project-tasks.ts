@@ -1,9 +1,9 @@
 // The tasks that a turn has created in a project of the team edition's cloud, and those that it failed to create.
+
+import { CREATE_ISSUE_TOOL } from "@velmora/shared/channels/velmora-mvp.ts";
 import type { ContentBlock, SDKMessage, ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
 import { type VelmoraMvpIssue, velmoraMvpIssueSchema } from "@velmora/shared/types/project-issue.ts";
 import { getContentBlocks } from "../turns/messages/message-text.ts";
-
-export const CREATE_ISSUE_TOOL = "mcp__velmora_cloud__create_issue";
 
 export interface ProjectTaskCreation {
   toolId: string;

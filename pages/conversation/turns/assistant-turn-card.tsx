@@ -1,4 +1,5 @@
 // One turn of the agent: its steps behind a line, its answer, what went wrong, and what can be done from here.
+import { CREATE_ISSUE_TOOL } from "@velmora/shared/channels/velmora-mvp.ts";
 import { GitBranch, Undo2 } from "lucide-react";
 import { lazy, memo, Suspense, useMemo } from "react";
 import { FileNameMapProvider } from "../../rendering/chips/base-paths.tsx";
@@ -117,7 +118,7 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
 
 /** Only transcripts of the team edition hold such calls. */
 function createsProjectTask(block: IndexedBlock["block"]): boolean {
-  return block.type === "tool_use" && block.name === "mcp__velmora_cloud__create_issue";
+  return block.type === "tool_use" && block.name === CREATE_ISSUE_TOOL;
 }
 
 /** Tasks of the agent's own list stand beside the conversation. */

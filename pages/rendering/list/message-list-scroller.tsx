@@ -25,7 +25,7 @@ export function MessageListScroller({ className, resize, ...props }: ComponentPr
   );
 }
 
-/** The centred column of the list. Each of its children is a row. */
+/** The centred column of the list. Each of its children is a row, or a box of rows. */
 export function MessageListContent({ className, children, ...props }: ComponentProps<typeof StickToBottom.Content>) {
   const { contentRef } = useStickToBottomContext();
   useRestingRows(contentRef);

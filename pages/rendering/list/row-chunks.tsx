@@ -14,9 +14,6 @@ export function inChunks(rows: readonly ReactNode[]): ReactNode[] {
   ));
 }
 
-/** In which box a row lies. */
-export const chunkOfRow = (index: number) => Math.floor(index / ROWS);
-
 const Chunk = memo(
   ({ rows }: { rows: readonly ReactNode[] }) => <div className="message-list-chunk">{rows}</div>,
   (before, after) => sameList(before.rows, after.rows),

@@ -23,8 +23,8 @@ it("keeps a created file created, in its place", () => {
 });
 
 it("marks files by what happened to them, and just now", () => {
-  const changes = [change("C:\\Work\\Plan.md", "created"), change("/x/Plan.md", "edited", "2")];
-  expect(getFileChangeBadges("c:/work/plan.md/", changes, "1")).toEqual(["Velmora生成", "刚改"]);
+  const changes = [change("C:\\Docs\\Plan.md", "created"), change("/x/Plan.md", "edited", "2")];
+  expect(getFileChangeBadges("c:/docs/plan.md/", changes, "1")).toEqual(["Velmora生成", "刚改"]);
   expect(getFileChangeBadges("/x/Plan.md", changes, "1")).toEqual(["Velmora修改"]);
   expect(getFileChangeBadges("/x/plan.md", changes, "1")).toEqual([]);
 });

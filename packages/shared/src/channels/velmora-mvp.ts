@@ -11,6 +11,9 @@ export const VELMORA_MVP_IPC_CHANNELS = {
 
 export const VELMORA_MVP_INVITATION_LINK_EVENT = "velmora-mvp:invitation-link";
 
+/** With it an agent creates a task in a project. */
+export const CREATE_ISSUE_TOOL = "mcp__velmora_cloud__create_issue";
+
 export interface VelmoraMvpRequests {
   "velmora-mvp:principals:get-avatar-data-url": { args: [input: { principal_id: string }]; reply: string };
   "velmora-mvp:projects:get": { args: [projectId: string]; reply: { id: string; name: string } };
