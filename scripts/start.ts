@@ -1,11 +1,12 @@
-// The steps of `npm start`, once the dependencies are there: browser, pages, local personal service, and the program itself,
-// until it has ended for good. `--dev` builds the pages again after each change; all other arguments go to the program.
+// The steps of `npm start`, once the dependencies are there: browser, font, pages, local personal service, and the program
+// itself, until it has ended for good. `--dev` builds the pages again after each change; all other arguments go to the program.
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { hasScreen } from "../src/host/screen.ts";
 import { findDataRoot } from "../src/main/lib/storage/data-root.mjs";
 import { announce } from "./start/announce.ts";
 import { ensureBrowser } from "./start/browser.ts";
+import { ensureChineseFont } from "./start/chinese-font.ts";
 import { runCore } from "./start/core.ts";
 import { needsLocalService, programEnvironment, serviceEnvironment } from "./start/environment.ts";
 import { preparePages } from "./start/pages.ts";
@@ -34,9 +35,10 @@ async function start(programArgs: string[]): Promise<number> {
 
   // Without a screen, the person's own browser elsewhere shows the program.
   ensureBrowser(test || hasScreen());
-  await announce("Building the pages", () =>
-    Promise.all([dev ? watchPages() : preparePages(root), prepareSkills(root)]),
-  );
+  await Promise.all([
+    ensureChineseFont(),
+    announce("Building the pages", () => Promise.all([dev ? watchPages() : preparePages(root), prepareSkills(root)])),
+  ]);
   // Both start side by side: the program needs the service only after its window has opened.
   const starting = needsLocalService(root, process.env)
     ? announce("Starting the local personal service", () => startPersonalService({ root, dataRoot, test }))

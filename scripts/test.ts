@@ -8,6 +8,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { findMarkedProcesses } from "./processes.ts";
 import { ensureBrowser } from "./start/browser.ts";
+import { ensureChineseFont } from "./start/chinese-font.ts";
 import { preparePages } from "./start/pages.ts";
 import { prepareSkills } from "./start/skills.ts";
 
@@ -36,6 +37,7 @@ const env = { ...process.env, TMPDIR: folder, TEMP: folder, TMP: folder, VELMORA
 
 try {
   ensureBrowser(true);
+  await ensureChineseFont();
   try {
     await Promise.all([preparePages(root), prepareSkills(root)]);
   } catch (error) {
