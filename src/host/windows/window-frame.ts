@@ -62,7 +62,8 @@ export class WindowFrame {
     this.#windowId = (await session.send("Browser.getWindowForTarget")).windowId as number;
     this.#session = session;
     const now = await this.#read();
-    if (now) await this.#fulfil(now);
+    // The page loads while the system brings the window to its place.
+    if (now) void this.#fulfil(now);
   }
 
   detach(): void {
