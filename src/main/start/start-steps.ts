@@ -8,6 +8,7 @@ import { removeProviderVariables } from "../lib/environment/provider-variables.t
 import { initializeRuntime } from "../lib/environment/runtime-status.ts";
 import { listAttachedFolders } from "../lib/files/named-folders.ts";
 import { installSecureStorage } from "../lib/models/safe-storage.ts";
+import { saveStepsOfInterruptedRuns } from "../lib/orchestrator/run-stages/interrupted-run.ts";
 import { isAgentMarketPreviewEnabled } from "../lib/settings/settings-service.ts";
 import { ensureSkillLibraryForActiveScope } from "../lib/skills/library-setup.ts";
 import { upgradeDefaultSkillsInWorkspaces } from "../lib/skills/workspace-default-skills.ts";
@@ -64,6 +65,11 @@ export const START_STEPS: readonly StartStep[] = [
     name: "markRunningDelegationsAsInterrupted",
     isolated: true,
     run: ({ services }) => services.agents.sessions.markRunningDelegationsAsInterrupted(),
+  },
+  {
+    name: "saveStepsOfInterruptedRuns",
+    isolated: true,
+    run: ({ services }) => saveStepsOfInterruptedRuns(services.agents.sessions),
   },
   { name: "sayReady", run: say("准备就绪，正在打开工作台…") },
   // It opens since the first moment of the start; from now on its page gets answers.

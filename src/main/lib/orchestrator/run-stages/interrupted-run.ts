@@ -1,28 +1,56 @@
-// Gives up a run that an earlier process, or a failed attempt, left unfinished. What it had already shown stays in the
-// transcript.
+// A run that an earlier process, or a failed attempt, left unfinished. What it had shown is in its record alone, since a
+// transcript gets a run's messages at each result.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import type { OpenRecordOptions } from "../../adapters/record/durable-file.ts";
 import { durableFolder, PiDurableRun } from "../../adapters/record/durable-run.ts";
-import type { SessionTranscripts } from "../../sessions/session-store.ts";
+import type { SessionStore, SessionTranscripts } from "../../sessions/session-store.ts";
 import { getSdkConfigDir } from "../../storage/config-paths.ts";
 import { persistSDKMessages } from "./active-run.ts";
 
-/** Fails when the record can't be opened, or when what it holds can't be saved. The run can then be given up later. */
-export async function abortInterruptedRun(sessionId: string, transcripts: SessionTranscripts): Promise<void> {
+/**
+ * Gives it up; what it had shown stays in the transcript. Fails when the record can't be opened, or when what it holds can't
+ * be saved. The run can then be given up later.
+ */
+export function abortInterruptedRun(sessionId: string, transcripts: SessionTranscripts): Promise<void> {
+  return withPendingRecord(sessionId, async (record) => {
+    saveShownMessages(sessionId, record, transcripts);
+    await record.abort();
+  });
+}
+
+/** For the start after a crash: whoever decides whether a run goes on must see what it has done so far. */
+export async function saveStepsOfInterruptedRuns(sessions: SessionStore): Promise<void> {
+  for (const { id, durablePending } of sessions.listAgentSessions()) {
+    if (!durablePending) continue;
+    // The start waits for no agent process that is still ending. Its steps come when the run is resumed or given up.
+    await withPendingRecord(id, (record) => saveShownMessages(id, record, sessions), { waitMs: 0 }).catch((error) =>
+      console.error(`[Agent 编排] 保存中断任务的步骤失败 (${id}):`, error),
+    );
+  }
+}
+
+async function withPendingRecord(
+  sessionId: string,
+  use: (record: PiDurableRun) => void | Promise<void>,
+  options?: OpenRecordOptions,
+): Promise<void> {
   const folder = durableFolder(join(getSdkConfigDir(), "sessions"), sessionId);
   if (!existsSync(folder)) return;
-  const record = await PiDurableRun.open(folder);
+  const record = await PiDurableRun.open(folder, options);
   try {
-    if (!record.pending()) return;
-    const known = new Set(transcripts.getAgentSessionSDKMessages(sessionId).map((message) => message.uuid));
-    const kept = record.savedMessages().map(({ message }) => message);
-    persistSDKMessages(
-      transcripts,
-      sessionId,
-      kept.filter((message) => !known.has(message.uuid)),
-    );
-    await record.abort();
+    if (record.pending()) await use(record);
   } finally {
     record.close();
   }
+}
+
+function saveShownMessages(sessionId: string, record: PiDurableRun, transcripts: SessionTranscripts): void {
+  const known = new Set(transcripts.getAgentSessionSDKMessages(sessionId).map((message) => message.uuid));
+  const shown = record.savedMessages().map(({ message }) => message);
+  persistSDKMessages(
+    transcripts,
+    sessionId,
+    shown.filter((message) => !known.has(message.uuid)),
+  );
 }
