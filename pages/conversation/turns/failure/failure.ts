@@ -59,16 +59,23 @@ export function describeFailure(message: SDKAssistantMessage, offered: RecoveryK
     };
   }
   const actions = offer(ownActions);
-  const isContextFull = code === CONTEXT_FULL_CODE;
+  const plainWords = sayPlainly(code, raw);
   return {
     code,
     raw,
     title: ownTitle ?? (isSignature ? THINKING_SIGNATURE_ERROR_TITLE : undefined),
-    text: isSignature ? THINKING_SIGNATURE_ERROR_MESSAGE : isContextFull ? "当前对话已经超出模型的上下文。" : raw,
+    text: isSignature ? THINKING_SIGNATURE_ERROR_MESSAGE : (plainWords ?? raw),
     isTransient: false,
-    details: isContextFull ? [...new Set([raw, ...ownDetails])] : ownDetails,
+    details: plainWords ? [...new Set([raw, ...ownDetails])] : ownDetails,
     actions: actions.length > 0 ? actions : offer(defaultActions(code, isSignature)),
   };
+}
+
+/** For failures whose own words tell a person nothing. */
+function sayPlainly(code: string | undefined, raw: string): string | undefined {
+  if (code === CONTEXT_FULL_CODE) return "当前对话已经超出模型的上下文。";
+  if (raw.startsWith("Agent runtime exited")) return "执行这项工作的进程意外退出了，已完成的步骤都已保留。";
+  return undefined;
 }
 
 const CONTINUE_ELSEWHERE: RecoveryAction = {

@@ -1,5 +1,6 @@
 // One message of a session, from the first check to its completion: the message is saved, the run is checked, prepared and
 // followed, and its end is written down. Whatever happens, there is exactly one completion.
+
 import { randomUUID } from "node:crypto";
 import { VELMORA_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/permission-modes.ts";
 import type { SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
@@ -8,6 +9,7 @@ import type { TypedError } from "@velmora/shared/types/typed-error.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import { isAgentMarketPreviewEnabled } from "../../settings/settings-service.ts";
+import { explainWriteFailure } from "../../storage/write-failure.ts";
 import type { RunServices } from "../run-services.ts";
 import { ActiveRun, persistSDKMessages, type RunIdentity } from "./active-run.ts";
 import { executeRun } from "./execute-run.ts";
@@ -62,8 +64,7 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
     message = takeMessage(input, sessions);
   } catch (error) {
     console.error("[Agent 编排] 持久化用户消息失败:", error);
-    const reason = error instanceof Error ? error.message : String(error);
-    callbacks.onError(`消息保存失败：${reason}`, { runGeneration: identity.runGeneration });
+    callbacks.onError(`消息保存失败：${explainWriteFailure(error)}`, { runGeneration: identity.runGeneration });
     endBeforeRun();
     return;
   }
