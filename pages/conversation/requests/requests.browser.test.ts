@@ -207,6 +207,10 @@ it("keeps the card and says why when an answer or a stop is refused", async () =
   }, PERMISSION);
   await page.getByRole("button", { name: "允许", exact: true }).click();
   await page.getByText("连接断开了").waitFor();
+  // The notice covers nothing of the card that it speaks of.
+  const card = (await page.getByRole("region", { name: "危险操作需要确认" }).boundingBox())!;
+  const notice = page.locator("[data-sonner-toast]");
+  await expect.poll(() => notice.evaluate((shown) => shown.getBoundingClientRect().bottom)).toBeLessThan(card.y);
   await page.getByRole("button", { name: "关闭并终止 Velmora" }).click();
   await page.getByText("任务正在收尾").waitFor();
   await page.getByRole("button", { name: "拒绝" }).click();

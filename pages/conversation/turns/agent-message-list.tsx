@@ -64,7 +64,7 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
   useMissingFiles(sessionId);
 
   return (
-    <div data-agent-presentation="default" className="flex min-h-0 flex-1 flex-col">
+    <div data-agent-presentation="default" className="flex min-h-0 flex-1 flex-col [anchor-name:--above-controls]">
       <BasePathsProvider basePaths={basePaths}>
         <ToolReportsProvider value={reports}>
           <ProcessExpansionProvider value={sessionId}>

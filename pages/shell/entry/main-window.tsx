@@ -13,6 +13,9 @@ import { TabStatePersistence } from "../tabs/tab-state-persistence.tsx";
 import { ThemeInitializer } from "../theme/theme-initializer.tsx";
 import { DataScopeBoundary } from "./data-scope-boundary.tsx";
 
+/** A notice often speaks of the very buttons that it would cover. A view with buttons at its foot names what is above them. */
+const ABOVE_CONTROLS = "calc(anchor(--above-controls bottom, 46px) + 12px)";
+
 export default function MainWindow() {
   return (
     <DataScopeBoundary>
@@ -29,8 +32,7 @@ export default function MainWindow() {
           <ShellFrame />
         </TabErrorBoundary>
       </TooltipProvider>
-      {/* Above the composer: a notice often speaks of the very buttons that it would cover. */}
-      <AppToaster position="bottom-right" offset={{ right: 58, bottom: 200 }} />
+      <AppToaster position="bottom-right" offset={{ right: 58, bottom: ABOVE_CONTROLS }} />
     </DataScopeBoundary>
   );
 }

@@ -80,7 +80,7 @@ export function QueuedMessageList({ items, onMove, ...actions }: QueuedMessageLi
               message.id === target?.id && DROP_LINE[target.placement],
             )}
           >
-            <GripVertical aria-hidden className="mt-1 size-3.5 shrink-0 cursor-grab text-ink-soft/60" />
+            <GripVertical aria-hidden className="mt-1.75 size-3.5 shrink-0 cursor-grab text-ink-soft/60" />
             <MessageText message={message} />
             <RowButtons id={message.id} {...actions} />
           </li>
@@ -101,7 +101,7 @@ function MessageText({ message }: { message: QueuedMessage }) {
   const parts = splitMentionSegments(labelQuoteTokens(text));
   const nameOf = ({ id, label }: MentionReference) => sessions.get(id)?.title ?? label;
   return (
-    <div className="min-w-0 grow py-0.5">
+    <div className="min-w-0 grow py-1">
       {quote && <Detail icon={<Quote />}>{`引用：${quote.sourceLabel ?? quote.filePath}`}</Detail>}
       {attachments.length > 0 && (
         <Detail icon={<FileText />}>
