@@ -20,6 +20,7 @@ export default defineConfig({
           include: ["tests/**/*.test.ts", "src/**/*.browser.test.ts", "pages/**/*.browser.test.ts"],
           testTimeout: 120_000,
           hookTimeout: 120_000,
+          expect: { poll: { timeout: 15_000 } },
           maxWorkers: 4,
           // One unlucky moment of a browser on a busy machine is no finding; the same failure twice is.
           retry: process.env.CI ? 1 : 0,

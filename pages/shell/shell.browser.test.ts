@@ -19,8 +19,11 @@ const text = (content: string) => page.getByText(content, { exact: true });
 /** Goes through the open menu to an item, as someone without a mouse would. */
 const choose = async (label: string) => {
   const highlighted = page.locator("[role^=menuitem][data-highlighted]");
-  await highlighted.waitFor();
-  while (!(await highlighted.textContent())?.startsWith(label)) await page.keyboard.press("ArrowDown");
+  for (let item = await highlighted.textContent(); !item?.startsWith(label); item = await highlighted.textContent()) {
+    await page.keyboard.press("ArrowDown");
+    // The highlight follows a moment after the key.
+    await expect.poll(() => highlighted.textContent(), { message: `"${label}" is not below` }).not.toBe(item);
+  }
   await page.keyboard.press("Enter");
 };
 const openMenu = async (id: string) => {

@@ -69,6 +69,8 @@ export function personAt(app: App): Person {
     },
     sees: (status, title) => person.button(`${status} ${title}`).waitFor(),
     async reads() {
+      // Older messages get their content after the newest.
+      await person.conversation.locator("[data-empty-row]").first().waitFor({ state: "detached" });
       const texts = await person.conversation.locator("[data-message-role] .markdown").allInnerTexts();
       return texts.map((text) => text.trim());
     },

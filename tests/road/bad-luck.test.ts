@@ -4,26 +4,36 @@ import { story } from "./story.ts";
 
 story.beforeEach(({ lin }) => lin.newWork());
 
-story("the core is killed while a tool runs", async ({ app, lin }) => {
-  await app.service.script({ tools: [{ name: "bash", args: { command: "sleep 600" } }] });
+story("the core is killed while a tool runs", async ({ app, lin, moment }) => {
+  await app.service.script(
+    { tools: [{ name: "ls", args: {} }] },
+    { tools: [{ name: "bash", args: { command: "sleep 600" } }] },
+  );
   await lin.say("等十分钟");
   await lin.conversation.getByRole("img", { name: "执行命令" }).waitFor();
   await app.kill("core");
   await app.restart();
   await app.service.script({ text: "不等了。" });
+  const steps = lin.conversation.getByRole("button", { name: /2 项操作/ });
+  await steps.click();
+  await moment("core-killed");
   await lin.button("继续任务").click();
   await lin.message("assistant", "不等了。").waitFor();
-  expect(await lin.reads()).toEqual(["等十分钟", "不等了。"]);
+  await expect.poll(lin.reads).toEqual(["等十分钟", "不等了。"]);
+  await app.page.reload();
+  await steps.waitFor();
 });
 
-story("the agent's process is killed", async ({ app, lin }) => {
+story("the agent's process is killed", async ({ app, lin, moment }) => {
   await app.service.script({ text: "说到一半", hang: true }, { text: "从头说完。" });
   await lin.say("说说看");
   await lin.message("assistant", "说到一半").waitFor();
   await app.kill("agent");
+  await lin.conversation.getByText("进程意外退出了").waitFor();
+  await moment("agent-killed");
   await lin.button("再试一次").click();
   await lin.message("assistant", "从头说完。").waitFor();
-  expect(await lin.reads()).toEqual(["说说看", "从头说完。"]);
+  await expect.poll(lin.reads).toEqual(["说说看", "从头说完。"]);
 });
 
 story("the browser is killed and the page reloaded while a question waits", async ({ app, lin }) => {
@@ -40,7 +50,7 @@ story("the browser is killed and the page reloaded while a question waits", asyn
   expect(await app.service.toldToModel()).toMatch(/哪种颜色？[^[]*蓝/);
 });
 
-story("the local service goes away, in the middle of a reply and before the next", async ({ app, lin }) => {
+story("the local service goes away, in the middle of a reply and before the next", async ({ app, lin, moment }) => {
   await app.service.script({ text: "我看看", hang: true });
   await lin.say("列出文件");
   await lin.message("assistant", "我看看").waitFor();
@@ -50,6 +60,7 @@ story("the local service goes away, in the middle of a reply and before the next
   await app.kill("service");
   await lin.say("再列出文件");
   await lin.button("再试一次").waitFor();
+  await moment("service-away");
   const isBack = () => app.service.requests().then(Boolean, () => false);
   await expect.poll(isBack, { timeout: 30_000 }).toBe(true);
   await lin.button("再试一次").click();
@@ -60,20 +71,21 @@ story("the provider is busy, broken and cut off", async ({ app, lin }) => {
   await app.service.script({ status: 429 }, { status: 500 }, { text: "话说到", cut: true }, { text: "终于说完。" });
   await lin.say("多试几次");
   await lin.message("assistant", "终于说完。").waitFor({ timeout: 60_000 });
-  expect(await lin.reads()).toEqual(["多试几次", "终于说完。"]);
+  await expect.poll(lin.reads).toEqual(["多试几次", "终于说完。"]);
 });
 
-story("the credit is used up", async ({ app, lin }) => {
+story("the credit is used up", async ({ app, lin, moment }) => {
   await app.service.state({ credit_cny: "0" });
   await lin.say("还有额度吗");
   await lin.conversation.getByText("个人额度不足").waitFor();
+  await moment("no-credit");
   await app.service.state({ credit_cny: "10" });
   await app.service.script({ text: "又有了。" });
   await lin.button("再试一次").click();
   await lin.message("assistant", "又有了。").waitFor();
 });
 
-story("the disk is full", async ({ app, lin }) => {
+story("the disk is full", async ({ app, lin, moment }) => {
   await app.service.script({ text: "记下了。" }, { text: "这也记下了。" });
   await lin.say("记一下");
   await lin.message("assistant", "记下了。").waitFor();
@@ -81,8 +93,10 @@ story("the disk is full", async ({ app, lin }) => {
   await app.fillDisk(true);
   await lin.say("还有一件");
   await app.page.getByText("消息未发送，请稍后重试").waitFor();
+  await app.page.getByText("磁盘空间不足").waitFor();
+  await moment("disk-full");
   await app.fillDisk(false);
   await lin.button("交代工作").click();
   await lin.message("assistant", "这也记下了。").waitFor();
-  expect(await lin.reads()).toEqual(["记一下", "记下了。", "还有一件", "这也记下了。"]);
+  await expect.poll(lin.reads).toEqual(["记一下", "记下了。", "还有一件", "这也记下了。"]);
 });

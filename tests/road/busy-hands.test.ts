@@ -2,7 +2,7 @@
 import { expect } from "vitest";
 import { story } from "./story.ts";
 
-story("each message is answered once and in its order, in both works", async ({ app, lin }) => {
+story("each message is answered once and in its order, in both works", async ({ app, lin, moment }) => {
   const { page, service } = app;
   const [report, menu] = [{ model: "scripted-anthropic" }, { model: "scripted-openai" }];
   await service.script(
@@ -18,6 +18,7 @@ story("each message is answered once and in its order, in both works", async ({ 
   await lin.message("assistant", "报告写了一半").waitFor();
   for (const text of ["画图", "排版", "先查数字"]) await lin.say(text);
   const waiting = page.getByRole("region", { name: "队列" }).getByRole("listitem");
+  await moment("queue");
   await waiting.filter({ hasText: "先查数字" }).getByRole("button", { name: "立即发送（打断当前执行）" }).click();
 
   await lin.message("assistant", "图画了一半").waitFor();
@@ -30,16 +31,17 @@ story("each message is answered once and in its order, in both works", async ({ 
   await lin.message("assistant", "图画了一半").waitFor();
   await lin.button("取消任务").click();
   await lin.sees("工作当前未运行", "写报告");
+  await moment("stopped");
   await lin.say("算总数");
   await lin.message("assistant", "排好版了。").waitFor();
   await lin.sees("工作已完成", "写菜单");
 
   const answered = ["写报告", "报告写了一半", "先查数字", "先查了数字。", "画图", "图画了一半"];
   answered.push("算总数", "算好了。", "排版", "排好版了。");
-  expect(await lin.reads()).toEqual(answered);
+  await expect.poll(lin.reads).toEqual(answered);
   await page.reload();
-  await expect.poll(() => lin.reads(), { timeout: 20_000 }).toEqual(answered);
+  await expect.poll(lin.reads).toEqual(answered);
   await lin.button("工作当前未运行 写菜单").click();
   await lin.message("assistant", "菜单好了。").waitFor();
-  expect(await lin.reads()).toEqual(["写菜单", "菜单好了。"]);
+  await expect.poll(lin.reads).toEqual(["写菜单", "菜单好了。"]);
 });

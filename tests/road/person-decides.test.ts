@@ -7,29 +7,34 @@ import { story } from "./story.ts";
 const PLANNING_SERVER = join(import.meta.dirname, "planning-server.ts");
 
 // Nothing is scripted yet, so that the demonstration plays the agent.
-story("a plan is refused with a reason, then approved; a question is answered by keyboard", async ({ app, lin }) => {
-  await lin.button("完全自动").click();
-  await lin.say("制定计划");
-  await lin.message("assistant", "计划分三步").waitFor();
-  await lin.say("同意");
-  await lin.sees("工作等你确认", "制定计划");
-  await app.page.getByRole("button", { name: "提供修改意见" }).click();
-  await app.page.getByLabel("修改意见").fill("先写测试");
-  await lin.button("发送").click();
-  await lin.message("assistant", "先写测试").waitFor();
+story(
+  "a plan is refused with a reason, then approved; a question is answered by keyboard",
+  async ({ app, lin, moment }) => {
+    await lin.button("完全自动").click();
+    await lin.say("制定计划");
+    await lin.message("assistant", "计划分三步").waitFor();
+    await lin.say("同意");
+    await lin.sees("工作等你确认", "制定计划");
+    await app.page.getByRole("button", { name: "提供修改意见" }).click();
+    await app.page.getByLabel("修改意见").fill("先写测试");
+    await moment("plan");
+    await lin.button("发送").click();
+    await lin.message("assistant", "先写测试").waitFor();
 
-  await lin.say("同意");
-  await app.page.getByRole("button", { name: "批准并完全自动执行" }).click();
-  await lin.message("assistant", "计划已获批准").waitFor();
-  await lin.button("完全自动").waitFor();
+    await lin.say("同意");
+    await app.page.getByRole("button", { name: "批准并完全自动执行" }).click();
+    await lin.message("assistant", "计划已获批准").waitFor();
+    await lin.button("完全自动").waitFor();
 
-  await lin.say("问我一个问题");
-  await app.page.getByText("接下来想看什么？").waitFor();
-  for (const key of ["ArrowDown", "Enter"]) await app.page.keyboard.press(key);
-  await lin.message("assistant", "当前文件夹里有这些").waitFor();
-});
+    await lin.say("问我一个问题");
+    await app.page.getByText("接下来想看什么？").waitFor();
+    await moment("question");
+    for (const key of ["ArrowDown", "Enter"]) await app.page.keyboard.press(key);
+    await lin.message("assistant", "当前文件夹里有这些").waitFor();
+  },
+);
 
-story("a tool that needs the person's word is refused, then allowed", async ({ app, lin }) => {
+story("a tool that needs the person's word is refused, then allowed", async ({ app, lin, moment }) => {
   const planning = { type: "stdio" as const, enabled: true, command: process.execPath, args: [PLANNING_SERVER] };
   await app.page.evaluate(async (planning) => {
     const [project] = await pageBridge.listAgentWorkspaces();
@@ -42,6 +47,7 @@ story("a tool that needs the person's word is refused, then allowed", async ({ a
   await lin.newWork();
   await lin.say("整理标签");
   await app.page.getByText("危险操作需要确认").waitFor();
+  await moment("permission");
   // Without a mouse: the card's buttons come just before the composer, which has the focus and gets it back.
   for (const key of ["Shift+Tab", "Shift+Tab", "Enter"]) await app.page.keyboard.press(key);
   await lin.message("assistant", "那就留着。").waitFor();
@@ -50,5 +56,6 @@ story("a tool that needs the person's word is refused, then allowed", async ({ a
   await lin.say("还是删掉吧");
   await lin.button("允许").click();
   await lin.message("assistant", "删掉了。").waitFor();
+  await moment("allowed");
   expect(await app.service.toldToModel()).toContain("标签“早市”已删除");
 });

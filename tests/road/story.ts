@@ -1,27 +1,59 @@
 // A story is a test in the running program, with a person who has just signed in. The stories of a file share one program.
-// When one fails, the report says what the window showed.
+// When one fails, the report says what the window showed, and the next story gets a new program.
+//
+// With a folder in VELMORA_PICTURES, each `moment` of a story leaves pictures there, by day and by night and in two widths.
+import { join } from "node:path";
+import type { Page } from "playwright-core";
 import { test } from "vitest";
 import { type App, launchApp, signIn } from "../app/index.ts";
 import { type Person, personAt } from "../app/person.ts";
 
+const { VELMORA_PICTURES: PICTURES } = process.env;
+const WIDTHS = [1035, 1280];
+
 export const story = test
   .extend(
-    "app",
+    "shared",
     { scope: "file" }, // biome-ignore lint/correctness/noEmptyPattern: Vitest reads the needed fixtures from the pattern
-    async ({}, { onCleanup }): Promise<App> => {
-      const app = await launchApp();
-      onCleanup(() => app[Symbol.asyncDispose]());
-      await signIn(app);
-      return app;
+    ({}, { onCleanup }) => {
+      const shared: { app?: App } = {};
+      onCleanup(async () => shared.app?.[Symbol.asyncDispose]());
+      return shared;
     },
   )
-  .extend("lin", { scope: "file" }, ({ app }): Person => personAt(app))
-  .extend("report", { auto: true }, ({ app, task }, { onCleanup }) => {
+  .extend("app", async ({ shared, task }, { onCleanup }): Promise<App> => {
+    const isNew = !shared.app;
+    shared.app ??= await launchApp();
+    const { app } = shared;
     onCleanup(async () => {
       if (task.result?.state !== "fail") return;
-      const shown = await app.page.locator("body").ariaSnapshot().catch(String);
-      console.error(
-        `The window at the end of "${task.name}":\n${shown}\n\nThe program's last words:\n${app.log().slice(-3000)}`,
-      );
+      await report(app, task.name);
+      shared.app = undefined;
+      await app[Symbol.asyncDispose]();
     });
+    if (isNew) await signIn(app);
+    return app;
+  })
+  .extend("lin", ({ app }): Person => personAt(app))
+  .extend("moment", ({ app }) => async (name: string) => {
+    if (PICTURES) await takePictures(app.page, join(PICTURES, name));
   });
+
+async function report(app: App, name: string): Promise<void> {
+  const shown = await app.page.locator("body").ariaSnapshot().catch(String);
+  console.error(
+    `The window at the end of "${name}":\n${shown}\n\nThe program's last words:\n${app.log().slice(-3000)}`,
+  );
+}
+
+/** Ends as the story began: by day, in the wide window. */
+async function takePictures(page: Page, stem: string): Promise<void> {
+  const { height } = page.viewportSize()!;
+  for (const look of ["dark", "light"]) {
+    await page.evaluate(`document.documentElement.classList.toggle("dark", ${look === "dark"})`);
+    for (const width of WIDTHS) {
+      await page.setViewportSize({ width, height });
+      await page.screenshot({ path: `${stem}-${look}-${width}.png`, animations: "disabled" });
+    }
+  }
+}
