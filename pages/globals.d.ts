@@ -1,5 +1,5 @@
 // The two objects through which pages reach the core. The bridge script publishes them before the page's own script runs.
-import type { PageBridge } from "@velmora/shared/channels/bridge.ts";
+import type { PageBridge } from "@velmora/shared/channels/bridge/bridge.ts";
 import type { PersonalAPI } from "@velmora/shared/channels/personal.ts";
 
 declare global {

@@ -6,7 +6,7 @@ import {
   REQUEST_MEMBERS,
   SUBSCRIPTION_MEMBERS,
   SYNC_MEMBERS,
-} from "@velmora/shared/channels/bridge.ts";
+} from "@velmora/shared/channels/bridge/bridge.ts";
 
 type RequestMember = keyof typeof REQUEST_MEMBERS;
 type SyncMember = keyof typeof SYNC_MEMBERS;

@@ -5,8 +5,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { getAdapter } from "../../packages/core/src/providers/registry.ts";
 import { streamSSE } from "../../packages/core/src/providers/stream-reader.ts";
-import { friendlyErrorMessage } from "../../packages/shared/src/utils/friendly-error.ts";
-import { mapSDKErrorToTypedError } from "../../packages/shared/src/utils/typed-errors.ts";
+import { friendlyErrorMessage } from "../../packages/shared/src/utils/errors/friendly-error.ts";
+import { mapSDKErrorToTypedError } from "../../packages/shared/src/utils/errors/typed-errors.ts";
 import { loadAgentLoop } from "../../src/main/lib/adapters/agent-loop.ts";
 import { buildModel } from "../../src/main/lib/adapters/models/pi-model-registry.ts";
 

@@ -119,7 +119,7 @@ test("a first task: a project, a message, a question, a changed file, a title; a
 });
 
 test("each request is answered or refused at once, and a refusal is a sentence for the person", async () => {
-  const { REQUEST_MEMBERS } = await import("@velmora/shared/channels/bridge.ts");
+  const { REQUEST_MEMBERS } = await import("@velmora/shared/channels/bridge/bridge.ts");
   // They open a dialog, or end the window.
   const waiting = /Dialog$|^selectWorkflowPath$|^chooseExportPath$|^saveImageAs$|^saveResourceFileAs$|^windowClose$/;
   const members = Object.keys(REQUEST_MEMBERS).filter((name) => !waiting.test(name));

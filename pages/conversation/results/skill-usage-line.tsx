@@ -1,6 +1,6 @@
 // The skills that a turn has used. Each opens the file that describes it.
 import type { SDKMessage, SkillActivation } from "@velmora/shared/types/agent-message.ts";
-import { collectSkillActivations } from "@velmora/shared/utils/skill-activations.ts";
+import { collectSkillActivations } from "@velmora/shared/utils/capabilities/skill-activations.ts";
 import { Sparkles } from "lucide-react";
 import { memo, useMemo } from "react";
 import { useOpenFilePreview } from "../../files/open-file-preview.ts";

@@ -2,7 +2,7 @@
 // that was written here is taken back.
 import type { SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
-import { inferAgentSdkContextWindow, inferContextWindow } from "@velmora/shared/utils/context-window.ts";
+import { inferAgentSdkContextWindow, inferContextWindow } from "@velmora/shared/utils/models/context-window.ts";
 import type { Store } from "jotai/vanilla";
 import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
 import type { SessionRuntimeState } from "../../shell/rules/session-runtime.ts";

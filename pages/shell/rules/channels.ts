@@ -1,6 +1,6 @@
 // Which model connections agents may use, which one new works start with, and what models are called.
 import type { ModelChannel, ModelProvider } from "@velmora/shared/types/model-channel.ts";
-import { RECOMMENDED_MODEL_ID } from "@velmora/shared/utils/model-recommendations.ts";
+import { RECOMMENDED_MODEL_ID } from "@velmora/shared/utils/models/model-recommendations.ts";
 
 /** Connections that older versions let people set up by hand are kept, but no run can use them. */
 export function agentUsableChannelIds(channels: ModelChannel[]): string[] {

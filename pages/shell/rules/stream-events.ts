@@ -9,7 +9,7 @@ import type {
   RetryAttemptData,
   VelmoraEvent,
 } from "@velmora/shared/types/agent-stream.ts";
-import { inferAgentSdkContextWindow, inferContextWindow } from "@velmora/shared/utils/context-window.ts";
+import { inferAgentSdkContextWindow, inferContextWindow } from "@velmora/shared/utils/models/context-window.ts";
 
 export interface UsageCounts {
   inputTokens?: number;

@@ -1,6 +1,6 @@
 // Tells the person when the abilities of the current project change: its skills and the servers its agents can reach.
 import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
-import { type CapabilityChange, diffCapabilities } from "@velmora/shared/utils/capability-diff.ts";
+import { type CapabilityChange, diffCapabilities } from "@velmora/shared/utils/capabilities/capability-diff.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { capabilitiesVersionAtom, workspaceFilesVersionAtom } from "../state/files.ts";

@@ -1,7 +1,7 @@
 // Requests about the records of agent sessions.
 import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
-import { PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/reasoning-profiles.ts";
+import { PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { resolvePiReasoningCapability } from "../lib/adapters/models/pi-model-defaults.ts";
 import { listSessionMedia } from "../lib/media/media-registry.ts";
 import { getChannelById } from "../lib/models/channel-manager.ts";

@@ -1,5 +1,5 @@
 // How a family of requests is served: a record of handlers whose arguments and replies come from the channel catalogue.
-import { SYNC_MEMBERS } from "@velmora/shared/channels/bridge.ts";
+import { SYNC_MEMBERS } from "@velmora/shared/channels/bridge/bridge.ts";
 import type { Requests, SyncSends } from "@velmora/shared/channels/index.ts";
 import type { Caller, Channel, Host, HostWindow, Off } from "../../host/host.ts";
 import type { PathGuard } from "../lib/files/path-guard.ts";

@@ -1,6 +1,6 @@
 // The group of the page bridge for specialists, the skill library and the market. Its requests carry exactly one value:
 // a record made from the arguments, the one argument as it is, or nothing.
-import type { AgentMarketBridge } from "@velmora/shared/channels/bridge.ts";
+import type { AgentMarketBridge } from "@velmora/shared/channels/bridge/bridge.ts";
 import type { AGENT_MARKET_IPC_CHANNELS } from "@velmora/shared/channels/index.ts";
 
 type MarketChannel = (typeof AGENT_MARKET_IPC_CHANNELS)[keyof typeof AGENT_MARKET_IPC_CHANNELS];

@@ -7,7 +7,7 @@ import {
   REQUEST_MEMBERS,
   SUBSCRIPTION_MEMBERS,
   SYNC_MEMBERS,
-} from "@velmora/shared/channels/bridge.ts";
+} from "@velmora/shared/channels/bridge/bridge.ts";
 import type { PageTransport } from "../../host/bridge/page-transport.ts";
 import { createEventSource } from "./event-source.ts";
 import { MARKET_MEMBERS } from "./market-members.ts";

@@ -11,7 +11,7 @@ import type {
   ThinkingCapability,
   TitleRequestInput,
 } from "@velmora/shared/types/provider-adapter.ts";
-import { extractZhipuCodingTeamApiToken } from "@velmora/shared/utils/zhipu-credentials.ts";
+import { extractZhipuCodingTeamApiToken } from "@velmora/shared/utils/models/zhipu-credentials.ts";
 import { resolveAnthropicMessagesUrl } from "./base-urls.ts";
 import { describeFailure, type ProviderFailure, parsePayload } from "./stream-payload.ts";
 import { detectThinkingCapability } from "./thinking-capability.ts";

@@ -1,6 +1,6 @@
 // How a provider and its model are told to think, or not to, in the Anthropic protocol.
 import type { ThinkingCapability } from "@velmora/shared/types/provider-adapter.ts";
-import { resolveReasoningProfile } from "@velmora/shared/utils/reasoning-profiles.ts";
+import { resolveReasoningProfile } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 
 const PROVIDERS_WITHOUT_THINKING_FIELDS = [
   "kimi-api",

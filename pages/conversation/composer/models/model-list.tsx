@@ -3,7 +3,7 @@ import {
   getModelRecommendation,
   listRecommendedModels,
   RECOMMENDED_MODEL_ID,
-} from "@velmora/shared/utils/model-recommendations.ts";
+} from "@velmora/shared/utils/models/model-recommendations.ts";
 import { Check } from "lucide-react";
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import { classNames } from "../../../ui/class-names.ts";

@@ -4,12 +4,12 @@ import type { ReasoningCapability, ReasoningLevel } from "@velmora/shared/types/
 import {
   normalizeReasoningCapabilityLevel,
   resolveReasoningCapability,
-} from "@velmora/shared/utils/reasoning-capability.ts";
+} from "@velmora/shared/utils/models/reasoning-capability.ts";
 import {
   inferReasoningTransport,
   normalizeReasoningLevel,
   resolveReasoningProfile,
-} from "@velmora/shared/utils/reasoning-profiles.ts";
+} from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { atom, useAtomValue, useSetAtom } from "jotai";
 import { useEffect } from "react";
 import { uiCopy } from "../../../shell/rules/ui-copy.ts";

@@ -6,7 +6,7 @@ import {
   THINKING_SIGNATURE_ERROR_CODE,
   THINKING_SIGNATURE_ERROR_MESSAGE,
   THINKING_SIGNATURE_ERROR_TITLE,
-} from "@velmora/shared/utils/thinking-signature.ts";
+} from "@velmora/shared/utils/errors/thinking-signature.ts";
 
 export const CONTENT_REVIEW_CODE = "content_review_required";
 const CONTEXT_FULL_CODE = "prompt_too_long";

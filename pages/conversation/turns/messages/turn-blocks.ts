@@ -7,7 +7,7 @@ import type {
   SDKResultMessage,
   ToolUseBlock,
 } from "@velmora/shared/types/agent-message.ts";
-import { inferAgentSdkContextWindow, inferContextWindow } from "@velmora/shared/utils/context-window.ts";
+import { inferAgentSdkContextWindow, inferContextWindow } from "@velmora/shared/utils/models/context-window.ts";
 import type { AssistantTurn } from "./agent-turn.ts";
 import { expandThinkTags, getContentBlocks } from "./message-text.ts";
 

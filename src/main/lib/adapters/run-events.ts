@@ -2,8 +2,8 @@
 // reply may be repeated, and a turn may be followed by another one.
 import type { SDKMessage, SDKResultMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import { parseContentError } from "@velmora/shared/utils/content-scan.ts";
+import { mapSDKErrorToTypedError } from "@velmora/shared/utils/errors/typed-errors.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
-import { mapSDKErrorToTypedError } from "@velmora/shared/utils/typed-errors.ts";
 import type { AgentMessage, AgentSession, AgentSessionEvent, AssistantMessage } from "./agent-loop.ts";
 import { isCompactionNoopError, shouldDeferPiOverflowTerminalMessage } from "./context/compaction.ts";
 import { createPiAssistantUuidTracker, serializePiAssistantDelta } from "./messages/assistant-stream.ts";

@@ -2,8 +2,8 @@
 import { existsSync } from "node:fs";
 import { readdir, rename, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { calculatePiAutoCompactionReserveTokens } from "@velmora/shared/utils/context-window.ts";
-import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/reasoning-profiles.ts";
+import { calculatePiAutoCompactionReserveTokens } from "@velmora/shared/utils/models/context-window.ts";
+import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import type { AgentQueryInput } from "../run/agent-adapter.ts";
 import type { AgentLoop, AgentSession, ExtensionFactory, ResourceLoader, SessionManager } from "./agent-loop.ts";
 import { buildCurrentSessionCompactionTool, installCurrentSessionCompactionHooks } from "./context/compaction.ts";

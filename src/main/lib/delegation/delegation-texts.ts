@@ -1,6 +1,6 @@
 // What agents write into delegations, checked and cut to length. Lengths count UTF-16 code units.
 import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
-import { PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/reasoning-profiles.ts";
+import { PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 
 export const RESULT_SUMMARY_CHAR_LIMIT = 50_000;
 export const DELEGATION_GOAL_CHAR_LIMIT = 1000;

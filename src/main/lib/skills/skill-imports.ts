@@ -12,7 +12,7 @@ import type {
   WorkspaceSkillGroup,
 } from "@velmora/shared/types/skill.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
-import { parseSkillFrontmatter } from "@velmora/shared/utils/skill-front-matter.ts";
+import { parseSkillFrontmatter } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
 import { parseSkillVersion } from "../storage/default-skills.ts";
 import { renameIfDestinationAbsentWithRetry } from "../storage/fs-retry.ts";
 import { getAgentWorkspaceBySlug, listAgentWorkspaces } from "../workspaces/workspace-index.ts";

@@ -3,8 +3,8 @@
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SkillImportSource, SkillMeta } from "@velmora/shared/types/skill.ts";
+import { parseSkillFrontmatter } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import { parseSkillFrontmatter } from "@velmora/shared/utils/skill-front-matter.ts";
 import { parseSkillVersion } from "../storage/default-skills.ts";
 import { isFolderName, requireFolderName } from "../storage/folder-name.ts";
 import { renameWithRetry, rmSyncWithRetry } from "../storage/fs-retry.ts";

@@ -2,8 +2,8 @@
 import { mkdirSync } from "node:fs";
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
 import type { WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
+import { inferMcpTransportType, normalizeMcpTransportType } from "@velmora/shared/utils/capabilities/mcp-transport.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import { inferMcpTransportType, normalizeMcpTransportType } from "@velmora/shared/utils/mcp-transport.ts";
 import { RESERVED_BUILTIN_KEYS } from "../builtin-mcp/catalog.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { workspacePath } from "./workspace-paths.ts";

@@ -2,7 +2,7 @@
 // failed request was simply too long.
 import { AGENT_RUNTIME_LABEL } from "@velmora/shared/config/agent-runtime.ts";
 import type { SDKResultMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
-import { isPromptTooLongError } from "@velmora/shared/utils/error-patterns.ts";
+import { isPromptTooLongError } from "@velmora/shared/utils/errors/error-patterns.ts";
 import type { CanUseTool } from "../../run/agent-adapter.ts";
 import { COMPACTION_CONTINUATION_PROMPT } from "../../run/continuation-prompts.ts";
 import type { AgentSession, AssistantMessage, LoopTool } from "../agent-loop.ts";

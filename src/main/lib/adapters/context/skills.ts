@@ -2,8 +2,8 @@
 import { readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { parseSkillFrontmatter } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
-import { parseSkillFrontmatter } from "@velmora/shared/utils/skill-front-matter.ts";
 import { isPathWithinRoot, resolveGuardedRealPath } from "../../files/real-path.ts";
 import { hasSkillEntry, listSkillSlugs } from "../../skills/skill-folders.ts";
 import type { ResourceDiagnostic, ResourceLoader, Skill } from "../agent-loop.ts";

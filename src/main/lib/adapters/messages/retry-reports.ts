@@ -1,7 +1,7 @@
 // The agent loop repeats failed model requests by itself. Here its repetitions become reports for the person, and the
 // failed reply is held back until it is known whether it was the last one.
 import type { RetryAttemptData, RetryProgress, RetryUpdate } from "@velmora/shared/types/agent-stream.ts";
-import { stripProviderMeta } from "@velmora/shared/utils/provider-errors.ts";
+import { stripProviderMeta } from "@velmora/shared/utils/errors/provider-errors.ts";
 import type { AgentSessionEvent } from "../agent-loop.ts";
 
 type RetryEvent = Extract<AgentSessionEvent, { type: "auto_retry_start" | "auto_retry_end" }>;

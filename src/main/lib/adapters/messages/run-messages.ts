@@ -12,7 +12,7 @@ import type {
   SDKUserMessage,
   ToolResultBlock,
 } from "@velmora/shared/types/agent-message.ts";
-import { isMalformedResponseError, isTransientNetworkError } from "@velmora/shared/utils/error-patterns.ts";
+import { isMalformedResponseError, isTransientNetworkError } from "@velmora/shared/utils/errors/error-patterns.ts";
 import type { AgentSessionEvent, AssistantMessage } from "../agent-loop.ts";
 import { displayToolName, normalizeToolUseInput } from "./tool-display.ts";
 

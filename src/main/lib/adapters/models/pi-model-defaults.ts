@@ -8,13 +8,13 @@ import type {
 import {
   inferAgentSdkContextWindow,
   inferCodexAlignedGPT5ContextWindow,
-} from "@velmora/shared/utils/context-window.ts";
-import { resolveReasoningCapability } from "@velmora/shared/utils/reasoning-capability.ts";
+} from "@velmora/shared/utils/models/context-window.ts";
+import { resolveReasoningCapability } from "@velmora/shared/utils/models/reasoning-capability.ts";
 import {
   type EffortMap,
   type ReasoningEncodingKind,
   resolveReasoningProfile,
-} from "@velmora/shared/utils/reasoning-profiles.ts";
+} from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { type CatalogModel, findPiCatalogModel, isDeepSeekVisionModel } from "./pi-model-catalog.ts";
 import { normalizePiApi, stripAgentSdkContextSuffix, toReasoningTransport } from "./pi-providers.ts";
 

@@ -7,8 +7,8 @@ import {
 } from "@velmora/core/providers/base-urls.ts";
 import { getVelmoraUserAgent, requiresVelmoraUserAgent } from "@velmora/core/providers/user-agent.ts";
 import type { OfficialCloudMetadata } from "@velmora/shared/types/model-channel.ts";
-import { type EffortMap, PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/reasoning-profiles.ts";
-import { extractZhipuCodingTeamApiToken } from "@velmora/shared/utils/zhipu-credentials.ts";
+import { type EffortMap, PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/models/reasoning-profiles.ts";
+import { extractZhipuCodingTeamApiToken } from "@velmora/shared/utils/models/zhipu-credentials.ts";
 import type { AgentLoop, Api, Model, ModelRuntime } from "../agent-loop.ts";
 import { createMemoryCredentials } from "./memory-credentials.ts";
 import { type PiCompatFlags, resolvePiModelDefaults } from "./pi-model-defaults.ts";

@@ -1,5 +1,5 @@
 // How the agent loop reaches each provider: the kind of API it speaks, and where the model catalogue knows its models.
-import type { ReasoningTransport } from "@velmora/shared/utils/reasoning-profiles.ts";
+import type { ReasoningTransport } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 
 export type PiApi = "anthropic-messages" | "openai-completions" | "openai-responses" | "google-generative-ai";
 

@@ -3,8 +3,8 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ReasoningCapability, ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
 import type { AppSettings } from "@velmora/shared/types/settings.ts";
-import { normalizeReasoningCapabilityLevel } from "@velmora/shared/utils/reasoning-capability.ts";
-import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/reasoning-profiles.ts";
+import { normalizeReasoningCapabilityLevel } from "@velmora/shared/utils/models/reasoning-capability.ts";
+import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 
 export function resolvePiThinkingLevel(
   { agentThinking, agentEffort }: Partial<Pick<AppSettings, "agentThinking" | "agentEffort">>,

@@ -7,7 +7,7 @@ import {
   type ReasoningProfile,
   type ReasoningTransport,
   resolveReasoningProfile,
-} from "@velmora/shared/utils/reasoning-profiles.ts";
+} from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import type { ExtensionFactory, SimpleStreamOptions } from "../agent-loop.ts";
 
 export interface ReasoningRequestSettings {

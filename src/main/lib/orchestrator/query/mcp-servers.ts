@@ -1,6 +1,6 @@
 // Turns configured MCP servers into what the MCP client needs to reach them.
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
-import { normalizeMcpTransportType } from "@velmora/shared/utils/mcp-transport.ts";
+import { normalizeMcpTransportType } from "@velmora/shared/utils/capabilities/mcp-transport.ts";
 import type { McpServerLaunchConfig } from "../run-services.ts";
 
 const DEFAULT_STARTUP_TIMEOUT_SEC = 30;

@@ -7,8 +7,8 @@ import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.t
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { normalizePathForCompare } from "@velmora/shared/utils/path-compare.ts";
-import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/reasoning-profiles.ts";
 import { isUnattended } from "../../approvals/tool-policies.ts";
 import { buildDynamicContext } from "../../prompts/dynamic-context.ts";
 import { buildContextPrompt, type SessionHint } from "../../prompts/session-context.ts";

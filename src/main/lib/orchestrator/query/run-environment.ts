@@ -2,7 +2,7 @@
 // own environment never does, since every child process inherits that, and several runs share it.
 import type { AgentRuntimeEnv } from "@velmora/shared/types/agent-runtime.ts";
 import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
-import { extractZhipuCodingTeamApiToken } from "@velmora/shared/utils/zhipu-credentials.ts";
+import { extractZhipuCodingTeamApiToken } from "@velmora/shared/utils/models/zhipu-credentials.ts";
 import { mergeRuntimeEnv } from "../../run/runtime-env.ts";
 import { getSettings } from "../../settings/settings-service.ts";
 import { getAgentDataDir, getSdkConfigDir } from "../../storage/config-paths.ts";

@@ -1,6 +1,6 @@
 // Runs the query of a checked message.
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
-import { isSessionNotFoundError } from "@velmora/shared/utils/error-patterns.ts";
+import { isSessionNotFoundError } from "@velmora/shared/utils/errors/error-patterns.ts";
 import { type ApprovalContext, createToolApproval } from "../../approvals/tool-approval.ts";
 import { buildRecoveryPrompt } from "../../prompts/session-context.ts";
 import type { AgentQueryInput } from "../../run/agent-adapter.ts";

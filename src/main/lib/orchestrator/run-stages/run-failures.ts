@@ -3,16 +3,16 @@
 import { randomUUID } from "node:crypto";
 import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
 import type { TypedError } from "@velmora/shared/types/typed-error.ts";
-import { isPromptTooLongError } from "@velmora/shared/utils/error-patterns.ts";
-import { friendlyErrorMessage } from "@velmora/shared/utils/friendly-error.ts";
-import { stripProviderMeta } from "@velmora/shared/utils/provider-errors.ts";
+import { isPromptTooLongError } from "@velmora/shared/utils/errors/error-patterns.ts";
+import { friendlyErrorMessage } from "@velmora/shared/utils/errors/friendly-error.ts";
+import { stripProviderMeta } from "@velmora/shared/utils/errors/provider-errors.ts";
 import {
   isThinkingSignatureError,
   THINKING_SIGNATURE_ERROR_CODE,
   THINKING_SIGNATURE_ERROR_MESSAGE,
   THINKING_SIGNATURE_ERROR_TITLE,
-} from "@velmora/shared/utils/thinking-signature.ts";
-import { mapSDKErrorToTypedError } from "@velmora/shared/utils/typed-errors.ts";
+} from "@velmora/shared/utils/errors/thinking-signature.ts";
+import { mapSDKErrorToTypedError } from "@velmora/shared/utils/errors/typed-errors.ts";
 
 const CONTENT_GUARD_CODES: readonly string[] = [
   "content_review_required",

@@ -2,7 +2,10 @@
 import { setImmediate } from "node:timers/promises";
 import type { SDKAssistantMessage, SDKMessage, SDKResultMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentStreamPayload, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
-import { collectSkillActivations, type SkillCollectionOptions } from "@velmora/shared/utils/skill-activations.ts";
+import {
+  collectSkillActivations,
+  type SkillCollectionOptions,
+} from "@velmora/shared/utils/capabilities/skill-activations.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import { type ActiveRun, belongsInTranscript, isVisibleRunMessage } from "./active-run.ts";
 

@@ -2,7 +2,7 @@
 // whether the run could be resumed. Reports of a run that is over change nothing any more.
 import type { DurableRunInput } from "@velmora/shared/types/agent-session.ts";
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
-import { inferAgentSdkContextWindow } from "@velmora/shared/utils/context-window.ts";
+import { inferAgentSdkContextWindow } from "@velmora/shared/utils/models/context-window.ts";
 import type { AgentQueryFunctions } from "../../run/agent-adapter.ts";
 import type { OrchestratorNeeds, RunOrder, RunRegistry } from "./run-order.ts";
 

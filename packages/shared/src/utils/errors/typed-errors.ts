@@ -1,7 +1,7 @@
 // Turns a failed run into what the user sees: a short title, an explanation and buttons that help. The order of the rules
 // is the behaviour: the first one that fits decides.
-import type { TypedError, TypedErrorAction } from "../types/typed-error.ts";
-import { type ContentError, parseContentError } from "./content-scan.ts";
+import type { TypedError, TypedErrorAction } from "../../types/typed-error.ts";
+import { type ContentError, parseContentError } from "../content-scan.ts";
 import {
   hasOnOneLine,
   isMalformedResponseError,

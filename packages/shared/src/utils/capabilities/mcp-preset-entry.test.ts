@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { MCP_PRESETS, type McpPreset } from "../config/mcp-presets.ts";
-import { mcpServerEntrySchema, mcpServerNameSchema } from "../types/mcp.ts";
+import { MCP_PRESETS, type McpPreset } from "../../config/mcp-presets.ts";
+import { mcpServerEntrySchema, mcpServerNameSchema } from "../../types/mcp.ts";
+import { parseWithSchema } from "../schema.ts";
 import { buildMcpPresetEntry } from "./mcp-preset-entry.ts";
-import { parseWithSchema } from "./schema.ts";
 
 function preset(id: string): McpPreset {
   return MCP_PRESETS.find((candidate) => candidate.id === id)!;

@@ -1,6 +1,6 @@
 // The reasoning levels that one model offers, taken from its profile or from the model catalogue, and the rule that
 // brings a wanted level onto them.
-import type { ReasoningCapability, ReasoningLevel } from "../types/model-channel.ts";
+import type { ReasoningCapability, ReasoningLevel } from "../../types/model-channel.ts";
 import { type EffortMap, PI_EXTENDED_THINKING_LEVELS, type ReasoningProfile } from "./reasoning-profiles.ts";
 
 /** What a catalogue entry says about reasoning. */

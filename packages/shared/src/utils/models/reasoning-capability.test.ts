@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ReasoningCapability, ReasoningLevel } from "../types/model-channel.ts";
+import type { ReasoningCapability, ReasoningLevel } from "../../types/model-channel.ts";
 import { normalizeReasoningCapabilityLevel, resolveReasoningCapability } from "./reasoning-capability.ts";
 import { K3_PROFILE } from "./reasoning-profiles.ts";
 

@@ -1,5 +1,5 @@
 // What changed between two views of a workspace's capabilities, so that a page can tell the person.
-import type { WorkspaceCapabilities } from "../types/workspace.ts";
+import type { WorkspaceCapabilities } from "../../types/workspace.ts";
 
 type Change = "added" | "removed" | "enabled" | "disabled";
 

@@ -1,6 +1,6 @@
 // Reasoning profiles: for the model families that need it, which reasoning levels a person may choose, how any level is
 // brought onto them, and what the provider is sent for each. Models without a profile follow the model catalogue.
-import type { ReasoningLevel } from "../types/model-channel.ts";
+import type { ReasoningLevel } from "../../types/model-channel.ts";
 
 /** All levels in ascending order; searches for the nearest level rely on it. */
 export const PI_EXTENDED_THINKING_LEVELS: readonly ReasoningLevel[] = [

@@ -1,6 +1,6 @@
 // Reads the block at the top of a "SKILL.md". People write it by hand and copy it from elsewhere, so this is a small lenient
 // grammar of its own, not YAML: what it doesn't know it skips.
-import type { SkillMeta } from "../types/skill.ts";
+import type { SkillMeta } from "../../types/skill.ts";
 
 const BLOCK = /^---[^\S\n]*\n([\s\S]*?)\n---/;
 const FIELDS = ["name", "description", "group", "icon", "version"] as const;

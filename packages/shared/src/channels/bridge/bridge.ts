@@ -1,11 +1,11 @@
 // The one object through which pages reach the core. Its members stand in tables, by which the bridge is built; the type
 // `PageBridge` follows from the same tables and from the declarations of the channels.
-import type { CreateLibrarySkillInput, UpdateLibrarySkillInput } from "../types/skill-library.ts";
-import type { CreateAgentPersonaInput, UpdateAgentPersonaInput } from "../types/specialist.ts";
+import type { CreateLibrarySkillInput, UpdateLibrarySkillInput } from "../../types/skill-library.ts";
+import type { CreateAgentPersonaInput, UpdateAgentPersonaInput } from "../../types/specialist.ts";
+import type { Events, Requests, SyncSends } from "../index.ts";
 import { AGENT_MEMBERS } from "./bridge-agent.ts";
 import type { RequestMembers, SubscriptionMembers, SyncMembers } from "./bridge-member.ts";
 import { SYSTEM_MEMBERS } from "./bridge-system.ts";
-import type { Events, Requests, SyncSends } from "./index.ts";
 
 export const REQUEST_MEMBERS = { ...AGENT_MEMBERS, ...SYSTEM_MEMBERS };
 

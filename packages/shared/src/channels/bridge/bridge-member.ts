@@ -1,7 +1,7 @@
 // How the tables of the page bridge describe a member: the channel it uses, and how many arguments travel on it. A request
 // always sends that many, absent ones included, since some handlers count them. The type check compares the number with
 // the channel's declaration.
-import type { Events, Requests, SyncSends } from "./index.ts";
+import type { Events, Requests, SyncSends } from "../index.ts";
 
 type Members<Channels extends Record<keyof Channels, { args: unknown[] }>> = Record<
   string,

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { SDKMessage } from "../types/agent-message.ts";
+import type { SDKMessage } from "../../types/agent-message.ts";
 import {
   collectSkillActivations,
   getReadPath,

@@ -1,5 +1,5 @@
-import type { McpPreset } from "../config/mcp-presets.ts";
-import type { McpServerEntry } from "../types/mcp.ts";
+import type { McpPreset } from "../../config/mcp-presets.ts";
+import type { McpServerEntry } from "../../types/mcp.ts";
 
 /**
  * The server entry that a preset gives with what the user filled in. A field that was cleared stays empty, also when it

@@ -1,5 +1,5 @@
 import { expect, expectTypeOf, test } from "vitest";
-import type { AgentSessionMeta } from "../types/agent-session.ts";
+import type { AgentSessionMeta } from "../../types/agent-session.ts";
 import { type PageBridge, REQUEST_MEMBERS, SUBSCRIPTION_MEMBERS } from "./bridge.ts";
 
 test("the bridge has all its members", () => {

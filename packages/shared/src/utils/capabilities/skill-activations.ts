@@ -1,6 +1,6 @@
 // Which skills took part in a turn: those that it asked for, and those whose "SKILL.md" the agent read. Activations are
 // stored on transcript messages, so what comes from there is checked again.
-import type { ContentBlock, SDKMessage, SkillActivation, SkillActivationSource } from "../types/agent-message.ts";
+import type { ContentBlock, SDKMessage, SkillActivation, SkillActivationSource } from "../../types/agent-message.ts";
 
 /** Lists of sources keep this order. */
 export const ACTIVATION_SOURCES: readonly SkillActivationSource[] = ["explicit", "read"];

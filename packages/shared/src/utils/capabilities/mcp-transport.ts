@@ -1,5 +1,5 @@
 // The kinds of connection to an MCP server. People and other programs name them in several ways.
-import type { McpTransport } from "../types/mcp.ts";
+import type { McpTransport } from "../../types/mcp.ts";
 
 export const STREAMABLE_HTTP_ALIASES: readonly unknown[] = ["streamableHttp", "streamable-http", "streamable_http"];
 
