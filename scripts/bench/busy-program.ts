@@ -24,12 +24,17 @@ const measure: Measurement = async () => {
   await signIn(app);
   const person = personAt(app);
   const calls = await measureCalls(app, person);
-  const runs = await measureRuns(app);
+  const [before = 0, ...after] = await measureRuns(app);
   const typing = await measureTyping(app, person);
   return {
     [`key press to paint, ${TURNS} turns, another work streams (95 of 100)`]: { value: typing, unit: "ms", goal: 50 },
     [`a run of ${CALLS} tool calls, against the library alone`]: { value: calls, unit: "times", goal: 1.7 },
-    [`the core's memory after ${RUNS} runs at once, against before`]: { value: runs, unit: "%", goal: 120 },
+    "the core's memory, round by round": `${[before, ...after].join(", ")} MB`,
+    [`the core's memory after ${RUNS} runs at once, against before`]: {
+      value: (100 * middle(after)) / before,
+      unit: "%",
+      goal: 120,
+    },
   };
 };
 export default measure;
@@ -51,17 +56,16 @@ async function measureCalls(app: App, person: Person): Promise<number> {
   return middle(whole) / middle(bare);
 }
 
-/** The share of its memory that the core needs after the runs, once the first such round has loaded everything. */
-async function measureRuns(app: App): Promise<number> {
-  const memory = async () => {
+/** The core's memory after each round of runs. The first one loads everything, and is what the others are held against. */
+async function measureRuns(app: App): Promise<number[]> {
+  const sizes: number[] = [];
+  for (let round = 0; round <= ROUNDS; round++) {
+    await runAtOnce(app);
     await pause(SETTLE_MS);
     const started = await findMarkedProcesses(`VELMORA_PERSONAL_TEST_HOME=${app.dataRoot}`);
-    return proportionalMemory(started.filter(({ command }) => command === "Velmora"));
-  };
-  await runAtOnce(app);
-  const before = await memory();
-  await runAtOnce(app);
-  return (100 * (await memory())) / before;
+    sizes.push(proportionalMemory(started.filter(({ command }) => command === "Velmora")));
+  }
+  return sizes;
 }
 
 async function runAtOnce(app: App): Promise<void> {
