@@ -41,6 +41,8 @@ function installDependencies() {
   console.log("Installing dependencies; the first time this takes a minute or two …");
   const npm = process.env.npm_execpath;
   const args = ["install", "--no-save", "--include=dev", "--include=optional", "--loglevel=error"];
+  // With npm's own pauses between attempts, a missing network is told only after minutes of silence.
+  args.push("--fetch-retry-mintimeout=1000", "--fetch-retry-maxtimeout=5000");
   const options = { cwd: join(modules, ".."), stdio: ["ignore", "ignore", "inherit"] };
   const { status, error } = npm
     ? spawnSync(process.execPath, [npm, ...args], options)
