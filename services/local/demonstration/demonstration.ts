@@ -247,6 +247,8 @@ function afterTools(calls: ToolCall[], since: Turn[], talk: Conversation, models
   return { text: TOLD[call.name]?.(result, call) ?? `${call.name} 工具的结果：\n\n${quote(result)}` };
 }
 
+const PLAN_STEPS = PLAN.map(([title], index) => `${index + 1}. ${title}`).join("\n");
+
 /** How the result of each tool is told. */
 const TOLD: Record<string, (result: string, call: ToolCall) => string> = {
   ls: (result) => `当前文件夹里有这些：\n\n${quote(result)}`,
@@ -254,11 +256,10 @@ const TOLD: Record<string, (result: string, call: ToolCall) => string> = {
   write: (_result, call) => {
     const path = pathOf(call);
     if (!isPlan(path)) return `已经写好：**${path}**`;
-    const steps = PLAN.map(([title], index) => `${index + 1}. ${title}`).join("\n");
-    return `计划分三步：\n\n${steps}\n\n完整的计划在：\n\n\`${path}\`\n\n同意的话，回复“同意”，我就提交审批。`;
+    return `计划分三步：\n\n${PLAN_STEPS}\n\n完整的计划在：\n\n\`${path}\`\n\n同意的话，回复“同意”，我就提交审批。`;
   },
   bash: (result) => `命令运行完了，输出是：\n\n${quote(result)}`,
-  TaskUpdate: () => "计划已经列好：一共三个任务，第一个正在进行。你可以在任务列表里看到它们。",
+  TaskUpdate: () => `计划已经列好，第一个任务正在进行：\n\n${PLAN_STEPS}`,
   ExitPlanMode: () => "计划已获批准。演示只会做到这里；接入真正的模型后，它会接着把计划做完。",
 };
 
