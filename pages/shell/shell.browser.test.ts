@@ -5,7 +5,7 @@ import { startTestPages, type TestPages } from "./test-pages.ts";
 let pages: TestPages;
 let page: Page;
 beforeAll(async () => {
-  pages = await startTestPages();
+  pages = await startTestPages({ development: true });
 });
 afterAll(() => pages.close());
 afterEach(() => page.context().close());

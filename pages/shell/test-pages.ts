@@ -21,8 +21,18 @@ export interface TestPages {
   close(): Promise<void>;
 }
 
-/** `browserArgs` go to the browser beside what it always gets. `entry` is the page, below `pages`. */
-export async function startTestPages(browserArgs: string[] = [], entry = "preview.html"): Promise<TestPages> {
+interface TestPagesOptions {
+  /** The page, below `pages`. */
+  entry?: string;
+  /** For the browser, beside what it always gets. */
+  browserArgs?: string[];
+  /** React then warns, and runs effects twice. Such pages are several times slower than those that people get. */
+  development?: boolean;
+}
+
+export async function startTestPages(options: TestPagesOptions = {}): Promise<TestPages> {
+  const { entry = "preview.html", browserArgs = [], development = false } = options;
+  process.env.NODE_ENV = development ? "development" : "production";
   const outDir = mkdtempSync(join(tmpdir(), "velmora-pages-"));
   const configFile = join(ROOT, "vite.config.ts");
   const input = join(ROOT, "pages", entry);

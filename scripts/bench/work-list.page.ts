@@ -42,7 +42,7 @@ async function measureList(): Promise<Record<string, Figure>> {
 
 async function measureMemory(): Promise<Record<string, string>> {
   // The compilers go on filling the memory with faster code for as long as a page is busy. That is no leak of ours.
-  const pages = await startTestPages(["--js-flags=--no-opt,--no-maglev,--no-sparkplug"]);
+  const pages = await startTestPages({ browserArgs: ["--js-flags=--no-opt,--no-maglev,--no-sparkplug"] });
   try {
     const page = await pages.open("?scene=new");
     await page.getByRole("textbox", { name: "交代工作" }).waitFor();

@@ -320,6 +320,9 @@ it("says in a sentence what the core refuses, keeps what was there, and works at
 it("quotes the paragraph on which someone clicks three times, without the head of the code below it", async () => {
   page = await pages.open("?scene=conversation");
   await show("launch-plan");
+  // Whatever is drawn later would move the paragraph from under the pointer.
+  await page.locator("[data-empty-row]").first().waitFor({ state: "detached" });
+  await page.locator(".diagram").first().waitFor();
   await page.getByText("先装依赖，再运行：").click({ clickCount: 3 });
   await page.getByRole("button", { name: "引用" }).click();
   await press("Enter");

@@ -9,7 +9,7 @@ declare global {
 let pages: TestPages;
 let page: Page;
 beforeAll(async () => {
-  pages = await startTestPages([], "rendering/gallery/index.html");
+  pages = await startTestPages({ entry: "rendering/gallery/index.html" });
 });
 afterAll(() => pages.close());
 afterEach(() => page.context().close());
