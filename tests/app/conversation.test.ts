@@ -2,6 +2,7 @@
 import type { Locator } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import type { TestStep } from "../../services/local/test-control.ts";
+import { createGate } from "./gate.ts";
 import { type App, launchApp, signIn } from "./index.ts";
 
 let app: App;
@@ -25,7 +26,8 @@ async function say(text: string): Promise<void> {
   await app.page.keyboard.press("Enter");
 }
 
-const slowly = (text: string): TestStep => ({ text: text.match(/.{1,4}/g)!, pieceMs: 60 });
+/** A reply that begins, and never ends by itself. */
+const unfinished = (text: string): TestStep => ({ text, hang: true });
 
 /** What the person has said, as the model got it with its last request. */
 async function toldToModel(): Promise<string[]> {
@@ -44,7 +46,7 @@ beforeEach(async () => {
 });
 
 it("stops a reply, keeps what was said, and goes on", async () => {
-  await app.service.script(slowly("一二三四五六七八九十".repeat(20)), { text: "第二个回答" });
+  await app.service.script(unfinished("一二三四五六"), { text: "第二个回答" });
   await say("数到很多");
   await answers().getByText("一二三四五六").waitFor();
   await button("取消任务").click();
@@ -61,7 +63,7 @@ it("has each message in exactly one place: the transcript, the queue or the comp
   const queue = app.page.getByLabel("队列", { exact: true }).locator("li");
   const inQueue = (text: string, action: string) =>
     queue.filter({ hasText: text }).getByRole("button", { name: action });
-  await app.service.script(slowly("先做第一件。".repeat(40)), slowly("插进来的。".repeat(40)), { text: "乙好了" });
+  await app.service.script(unfinished("先做第一件。"), unfinished("插进来的。"), { text: "乙好了" });
   await say("甲");
   await answers().getByText("先做第一件").waitFor();
   for (const text of ["乙", "丙", "丁"]) await say(text);
@@ -143,7 +145,7 @@ it.each([
 });
 
 it("pauses and goes on", async () => {
-  await app.service.script(slowly("先想一想。".repeat(40)), { text: "想好了" });
+  await app.service.script(unfinished("先想一想。"), { text: "想好了" });
   await say("慢慢来");
   await answers().getByText("先想一想").waitFor();
   await button("暂停任务").click();
@@ -154,7 +156,9 @@ it("pauses and goes on", async () => {
 });
 
 it("shows a run and its queue again after the page was loaded anew", async () => {
-  await app.service.script(slowly("还在写。".repeat(60)), { text: "轮到我了" });
+  const gate = createGate(app);
+  const slowly = { text: Array.from({ length: 60 }, () => "还在写。"), pieceMs: 60 };
+  await app.service.script({ ...slowly, tools: gate.tools }, { text: "写完了" }, { text: "轮到我了" });
   await say("写很久");
   await isRunning(true);
   await say("然后这个");
@@ -163,12 +167,13 @@ it("shows a run and its queue again after the page was loaded anew", async () =>
   await app.page.reload();
   await queue.waitFor();
   await isRunning(true);
+  gate.open();
   await answers().getByText("轮到我了").waitFor({ timeout: 30_000 });
   expect(await texts(people())).toEqual(["写很久", "然后这个"]);
 });
 
 it("offers to go on after the core was killed", async () => {
-  await app.service.script(slowly("还在写。".repeat(60)));
+  await app.service.script(unfinished("还在写。"));
   await say("写很久");
   await answers().getByText("还在写").waitFor();
   await app.kill("core");

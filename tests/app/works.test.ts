@@ -1,9 +1,8 @@
 // Works side by side in the whole program: what runs, waits or is done stays known, whatever happens to the window.
-import { writeFileSync } from "node:fs";
-import { join } from "node:path";
 import { expect } from "vitest";
 import type {} from "../../pages/globals.d.ts";
 import { story } from "../road/story.ts";
+import { createGate } from "./gate.ts";
 
 /** The page's own notices, kept in place of being shown. */
 declare global {
@@ -26,11 +25,11 @@ story("a question, a run and a waiting message outlast a reload, and the last wo
   const { page, service } = app;
   const [asking, busy] = [{ model: "scripted-anthropic" }, { model: "scripted-openai" }];
   const question = { question: "在哪里办？", header: "场地", options: [{ label: "江边" }, { label: "图书馆" }] };
-  const goOn = join(app.dataRoot, "go-on");
+  const gate = createGate(app);
   await service.script(
     { ...asking, tools: [{ name: "AskUserQuestion", args: { questions: [question] } }] },
     { ...asking, text: "那就在江边。" },
-    { ...busy, tools: [{ name: "bash", args: { command: `until [ -e "${goOn}" ]; do sleep 0.1; done` } }] },
+    { ...busy, tools: gate.tools },
     { ...busy, text: "名单写好了。" },
     { ...busy, text: "也排好了。" },
   );
@@ -56,7 +55,7 @@ story("a question, a run and a waiting message outlast a reload, and the last wo
   expect(problems).toEqual([]);
 
   await page.evaluate(goToBackground);
-  writeFileSync(goOn, "");
+  gate.open();
   await lin.sees("工作已完成", "写名单");
   await page.waitForFunction(() => notices.length > 0);
   const { title, body } = await page.evaluate(() => {

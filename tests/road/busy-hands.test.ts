@@ -1,17 +1,19 @@
 // Busy hands: messages that wait, interrupt and stop, in two works that run at the same time.
 import { expect } from "vitest";
+import { createGate } from "../app/gate.ts";
 import { story } from "./story.ts";
 
 story("each message is answered once and in its order, in both works", async ({ app, lin, moment }) => {
   const { page, service } = app;
   const [report, menu] = [{ model: "scripted-anthropic" }, { model: "scripted-openai" }];
+  const gate = createGate(app);
   await service.script(
     { ...report, text: "报告写了一半", hang: true },
     { ...report, text: "先查了数字。" },
     { ...report, text: "图画了一半", hang: true },
     { ...report, text: "算好了。" },
     { ...report, text: "排好版了。" },
-    { ...menu, text: "菜单", tools: [{ name: "bash", args: { command: "sleep 3" } }] },
+    { ...menu, text: "菜单", tools: gate.tools },
     { ...menu, text: "菜单好了。" },
   );
   await lin.say("写报告");
@@ -32,6 +34,7 @@ story("each message is answered once and in its order, in both works", async ({ 
   await lin.button("取消任务").click();
   await lin.sees("工作当前未运行", "写报告");
   await moment("stopped");
+  gate.open();
   await lin.say("算总数");
   await lin.message("assistant", "排好版了。").waitFor();
   await lin.sees("工作已完成", "写菜单");

@@ -16,7 +16,7 @@ story("a task in a folder of one's own, and the day after", async ({ app, lin, m
   await app.service.script(
     { text: "先看看现在的页面。", tools: [{ name: "read", args: { path: "index.html" } }] },
     { tools: [{ name: "edit", args: { path: "index.html", edits: [{ oldText: "Market", newText: "早市" }] } }] },
-    { text: ["标题已经", "改成中文。"], pieceMs: 1500 },
+    { text: ["标题已经", "改成中文。"], pieceMs: 2500 },
   );
   await lin.say("把标题改成中文");
   await lin

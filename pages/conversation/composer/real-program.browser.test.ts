@@ -3,6 +3,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { CDPSession } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { createGate } from "../../../tests/app/gate.ts";
 import { type App, launchApp, signIn } from "../../../tests/app/index.ts";
 import { type Person, personAt } from "../../../tests/app/person.ts";
 import { paste } from "./test-paste.ts";
@@ -60,11 +61,13 @@ async function lastToldToModel(): Promise<string> {
 it.each(["at once", "from the queue"])("sends all of it %s", async (road) => {
   await lin.newWork();
   const isQueued = road === "from the queue";
-  await app.service.script(...(isQueued ? [{ text: ["先忙", "完这个"], pieceMs: 3000 }] : []), { text: "都收到了" });
+  const gate = createGate(app);
+  await app.service.script(...(isQueued ? [{ tools: gate.tools }, { text: "忙完了" }] : []), { text: "都收到了" });
   if (isQueued) await lin.say("等一下");
   await writeEverything();
   await app.page.keyboard.press("Enter");
   if (isQueued) await app.page.getByLabel("队列", { exact: true }).getByText("汇总").waitFor();
+  gate.open();
   await lin.message("assistant", "都收到了").waitFor();
 
   const told = await lastToldToModel();
