@@ -36,7 +36,8 @@ async function start(programArgs: string[]): Promise<number> {
   // Without a screen, the person's own browser elsewhere shows the program.
   ensureBrowser(test || hasScreen());
   await Promise.all([
-    ensureChineseFont(),
+    // `npm test` has seen to it once, for all its starts.
+    test || ensureChineseFont(),
     announce("Building the pages", () => Promise.all([dev ? watchPages() : preparePages(root), prepareSkills(root)])),
   ]);
   // Both start side by side: the program needs the service only after its window has opened.
