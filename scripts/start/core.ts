@@ -9,6 +9,8 @@ import { announce } from "./announce.ts";
 const STATE_FILE = /^start-(\d+)\.json$/;
 /** One Ctrl+C may arrive twice: from the terminal, and passed on by npm. */
 const SAME_WISH_MS = 1000;
+/** Left to itself, the space for new objects grows beyond 100 MB during many runs, and stays so. */
+const SMALL_YOUNG_HEAP = "--max-semi-space-size=8";
 
 export interface CoreOptions {
   root: string;
@@ -71,7 +73,7 @@ export function runCore({ root, dataRoot, args, env, lateEnv }: CoreOptions): Co
 }
 
 function startCore(root: string, args: string[], env: NodeJS.ProcessEnv): ChildProcess {
-  return spawn(process.execPath, [...NODE_FLAGS, join(root, "src/main/index.ts"), ...args], {
+  return spawn(process.execPath, [...NODE_FLAGS, SMALL_YOUNG_HEAP, join(root, "src/main/index.ts"), ...args], {
     env,
     // A file named on the command line is meant from where the person typed it.
     cwd: process.env.INIT_CWD ?? process.cwd(),
