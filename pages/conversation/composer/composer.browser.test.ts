@@ -320,9 +320,11 @@ it("says in a sentence what the core refuses, keeps what was there, and works at
 it("quotes the paragraph on which someone clicks three times, without the head of the code below it", async () => {
   page = await pages.open("?scene=conversation");
   await show("launch-plan");
-  // Whatever is drawn later would move the paragraph from under the pointer.
   await page.locator("[data-empty-row]").first().waitFor({ state: "detached" });
-  await page.locator(".diagram").first().waitFor();
+  // With the wheel, as a reader does: else the list goes back to its end when a diagram there is drawn.
+  await page.mouse.move(640, 300);
+  await page.mouse.wheel(0, -600);
+  await page.getByRole("button", { name: "回到最下方" }).waitFor();
   await page.getByText("先装依赖，再运行：").click({ clickCount: 3 });
   await page.getByRole("button", { name: "引用" }).click();
   await press("Enter");
