@@ -1,5 +1,5 @@
 // The system's clipboard; without a screen, or in a test, that of a page of ours.
-import { getImageBinary, getText, hasImage, setImageBinary, setText } from "@crosscopy/clipboard";
+import { getImageBinary, getText, hasImage, setImageBinary, setText } from "@mariozechner/clipboard";
 import type { BrowserAccess, PageAccess } from "./browser/access.ts";
 import type { Clipboard } from "./host.ts";
 
