@@ -1,10 +1,40 @@
-// One name for each previewed file, however it was called.
+// Where a previewed file lies, and one name for it, however it was called.
+import type { FileAccess } from "@velmora/shared/types/files.ts";
+import { isRootedPath, uniqueNonEmptyStrings } from "../shell/rules/paths.ts";
+import type { PreviewTarget } from "../shell/state/files.ts";
 
 interface PreviewFile {
   filePath: string;
   dirPath?: string;
   gitRoot?: string;
   basePaths?: readonly string[];
+}
+
+export function isAbsolutePath(path: string): boolean {
+  return isRootedPath(path) || path.startsWith("\\\\");
+}
+
+export function mergeCandidateBasePaths(
+  paths: readonly string[] | null | undefined,
+  ...further: (string | null | undefined)[]
+): string[] {
+  return uniqueNonEmptyStrings([...(paths ?? []), ...further]);
+}
+
+/** Only a missing base gives way to the next one. An empty one leaves the path as it stands. */
+export function resolvePreviewFilePath(target: PreviewTarget, fallbackFolder: string): string {
+  const { filePath } = target;
+  const base = (target.previewOnly ? target.basePaths?.[0] : target.gitRoot) ?? target.dirPath ?? fallbackFolder;
+  if (isAbsolutePath(filePath) || !base) return filePath;
+  return `${base.replace(/[/\\]+$/, "")}/${filePath.replace(/^[/\\]+/, "")}`;
+}
+
+export function buildOpenFileContext(
+  sessionId: string,
+  { basePaths, gitRoot, dirPath }: PreviewTarget,
+  fallbackFolder: string,
+): FileAccess {
+  return { sessionId, candidateBasePaths: mergeCandidateBasePaths(basePaths, gitRoot, dirPath, fallbackFolder) };
 }
 
 const isWindowsStyle = (path: string) => /^(?:[A-Za-z]:[/\\]|\\\\)/.test(path);
