@@ -1,5 +1,5 @@
 // The desktop host for real use: windows of an installed browser, and the services of the system's desktop.
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { createApp, quitWhenAsked } from "./app.ts";
 import { applicationMenu } from "./application-menu.ts";
 import { createPageClipboard, systemClipboard } from "./clipboard.ts";
@@ -7,6 +7,7 @@ import { watchColorScheme } from "./color-scheme.ts";
 import { createDialogs } from "./dialogs/dialogs.ts";
 import { createSystemDialogs } from "./dialogs/system-dialogs.ts";
 import { createDisplays } from "./displays.ts";
+import { createFolders } from "./folders.ts";
 import type { Host, HostOptions } from "./host.ts";
 import { createNotify } from "./notify.ts";
 import { runProgram } from "./run-program.ts";
@@ -23,6 +24,7 @@ export async function createHost(options: HostOptions): Promise<Host> {
   const keyPlaces = options.test
     ? { keyring: testKeys, "key-file": testKeys }
     : { keyring: userKeyring, "key-file": keyFiles(userKeyFolder()) };
+  const folders = createFolders(options.test ? { run: null, home: dirname(options.folder) } : { run: runProgram });
   const app = createApp(options, browser);
   quitWhenAsked(app);
   return {
@@ -41,6 +43,7 @@ export async function createHost(options: HostOptions): Promise<Host> {
       run: runProgram,
       scheme: watchColorScheme(browser, onScreen ? runProgram : null),
     }),
+    folders,
     menu: applicationMenu,
     tray: createTray(process.platform, onScreen),
   };

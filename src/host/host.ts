@@ -14,6 +14,7 @@ export interface Host {
   notify: Notify;
   displays: Displays;
   shell: Shell;
+  folders: Folders;
   menu: ApplicationMenu;
   tray: Tray;
 }
@@ -316,6 +317,12 @@ export interface TrayEntry {
 export interface Displays {
   /** The primary display first. */
   all(): Promise<{ bounds: Rect; workArea: Rect; primary: boolean; scale: number }[]>;
+}
+
+/** The person's own folders, wherever they have moved them. Each exists when it is told. */
+export interface Folders {
+  downloads(): Promise<string>;
+  desktop(): Promise<string>;
 }
 
 export interface Shell {

@@ -33,12 +33,17 @@ export interface App extends AsyncDisposable {
   fillDisk(isFull: boolean): Promise<void>;
 }
 
+const isBrowser = (command: string) => command.includes("--remote-debugging-pipe") && !command.includes("--type=");
+
 /** By their command lines. */
 const PROCESSES = {
   core: (command: string) => command === "Velmora",
   /** One for each query. */
   agent: (command: string) => command === "Velmora Agent Runtime",
-  browser: (command: string) => command.includes("--remote-debugging-pipe") && !command.includes("--type="),
+  /** The one that shows the windows. */
+  browser: (command: string) => isBrowser(command) && command.includes("--app="),
+  /** One for each profile in use. */
+  managedBrowser: (command: string) => isBrowser(command) && command.includes("/partitions/"),
   service: (command: string) => command.includes("services/local/main.ts"),
 };
 

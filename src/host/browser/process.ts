@@ -20,11 +20,9 @@ const FLAGS = [
   "--disable-background-timer-throttling",
   "--disable-renderer-backgrounding",
   "--disable-backgrounding-occluded-windows",
-  // The pages keep no passwords: no reason to ask for the person's keyring.
-  "--password-store=basic",
-  "--use-mock-keychain",
   "--disable-blink-features=AutomationControlled",
 ];
+const WITHOUT_KEYRING = ["--password-store=basic", "--use-mock-keychain"];
 
 /** `Browser.close` writes fresh page storage to the disk first, which takes a moment. */
 const END_PATIENCE_MS = 5000;
@@ -34,9 +32,15 @@ export interface BrowserOptions {
   profileFolder: string;
   /** Gets what the browser has complained about since its last start. */
   logFile?: string;
-  /** Address of the first window, which gets no tabs and no address bar. */
-  app: string;
+  /** Address of the first window, which gets no tabs and no address bar. Without one it starts with no page at all. */
+  app?: string;
   headless: boolean;
+  /** A headless browser draws none unless a person is to drag them. */
+  scrollbars?: boolean;
+  /** The profile holds sign-ins, which the person's keyring is to protect. For others there is no reason to ask it. */
+  keyring?: boolean;
+  /** Further flags of the command line. */
+  flags?: string[];
   /** Lets a test join. Only tests may set it: any program on this computer could. */
   openPort: boolean;
   /** "NAME ADDRESS" pairs: hosts that lead to a server of ours. */
@@ -89,9 +93,10 @@ function flagsFor(options: BrowserOptions): string[] {
   // Without "test type" a bar in every window warns about the host rule, and about the sandbox when root runs the program.
   flags.push("--test-type", `--host-resolver-rules=${options.hosts.map((pair) => `MAP ${pair}`).join(", ")}`);
   if (process.getuid?.() === 0) flags.push("--no-sandbox");
-  if (options.headless) flags.push("--headless=new", "--hide-scrollbars");
+  if (options.headless) flags.push("--headless=new", ...(options.scrollbars ? [] : ["--hide-scrollbars"]));
+  if (!options.keyring) flags.push(...WITHOUT_KEYRING);
   if (options.openPort) flags.push("--remote-debugging-port=0");
-  return [...flags, `--app=${options.app}`];
+  return [...flags, ...(options.flags ?? []), options.app ? `--app=${options.app}` : "--no-startup-window"];
 }
 
 function kill(child: ChildProcess): void {

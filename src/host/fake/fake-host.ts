@@ -5,6 +5,8 @@
 //   host.dialogs.answers.open.push(["/tmp/a.txt"]);
 //   expect(await host.call("files:choose")).toEqual(["/tmp/a.txt"]);
 //   expect(host.callsOf("shell.openPath")).toEqual([["/tmp/a.txt"]]);
+import { tmpdir } from "node:os";
+import { createFolders } from "../folders.ts";
 import type { Displays, Host, HostOptions } from "../host.ts";
 import { createFakeApp, type FakeApp } from "./fake-app.ts";
 import { createFakeChannel, type FakeChannel } from "./fake-channel.ts";
@@ -87,6 +89,7 @@ export function createFakeHost(options: FakeHostOptions = {}): FakeHost {
     notify: createFakeNotify(record),
     displays: { list, all: async () => list },
     shell: createFakeShell(record),
+    folders: createFolders({ run: null, home: options.folder ?? tmpdir() }),
     menu: { available: () => true, set: (menus) => record("menu.set", menus) },
     tray: {
       async open(options) {
