@@ -22,7 +22,15 @@ export interface WorkflowDefinition {
 }
 
 /** Phases, actors and steps as the compiler found them in the script. */
-export type WorkflowPreview = unknown;
+export interface WorkflowPreview {
+  phases: string[];
+  /** One for each `agent(…)` in the script. */
+  actors: { id: string; name: string }[];
+  /** A step that may run on several actors or in several phases is listed once for each. `actorId` may name no actor. */
+  steps: { id: string; actorId: string; label: string; phase?: string }[];
+  /** Between steps. A loop gives cycles, and edges from a step to itself. */
+  dependencies: { from: string; to: string }[];
+}
 
 export interface WorkflowDraft extends WorkflowDefinition {
   /** Also the id of its run. */
