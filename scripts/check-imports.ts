@@ -12,6 +12,8 @@ interface FolderRule {
   packages?: "no-node" | string[];
 }
 
+const PAGE_GROUND = ["pages/shell/rules", "pages/shell/state", "packages/shared/src"];
+
 /** The first rule whose folder contains the file holds. */
 const RULES: FolderRule[] = [
   { folder: "packages/shared/src", may: ["packages/shared/src"], packages: ["zod"] },
@@ -33,10 +35,18 @@ const RULES: FolderRule[] = [
     folder: "src/main/ipc",
     may: ["src/main/ipc", "src/main/lib", "src/personal", "src/host", "src/shared", "packages"],
   },
+  { folder: "src/main/lib/storage", may: ["src/main/lib/storage", "src/host", "src/shared", "packages"] },
   { folder: "src/main/lib", may: ["src/main/lib", "src/host", "src/shared", "packages"] },
   { folder: "src/main", may: ["src", "packages", "services/local"] },
   { folder: "src/personal", may: ["src/personal", "src/main/lib/storage", "src/host", "packages"] },
   { folder: "src/utility", may: ["src/utility", "src/main/lib", "src/host", "packages"] },
+  {
+    folder: "pages/ui",
+    may: ["pages/ui", "pages/shell/rules/platform.ts", "packages/shared/src"],
+    packages: "no-node",
+  },
+  { folder: "pages/shell/rules", may: PAGE_GROUND, packages: "no-node" },
+  { folder: "pages/shell/state", may: PAGE_GROUND, packages: "no-node" },
   { folder: "pages", may: ["pages", "packages/shared/src"], packages: "no-node" },
   { folder: "services/local", may: ["services/local", "packages/shared/src"] },
 ];

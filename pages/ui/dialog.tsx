@@ -28,16 +28,21 @@ export function DialogContent({ className, children, hideClose = false, ...props
       <Kit.Overlay className={OVERLAY} />
       <Kit.Content className={classNames(DIALOG_BOX, className)} {...props} {...useFocusReturn(props)}>
         {children}
-        {!hideClose && (
-          <Kit.Close asChild>
-            <Button variant="ghost" size="icon-sm" className="absolute top-4 right-4">
-              <X />
-              <span className="sr-only">Close</span>
-            </Button>
-          </Kit.Close>
-        )}
+        {!hideClose && <DialogCloseButton />}
       </Kit.Content>
     </Kit.Portal>
+  );
+}
+
+/** The cross in the corner. A dialog that gives it a name of its own draws it itself, with `hideClose`. */
+export function DialogCloseButton({ label = "Close", disabled }: { label?: string; disabled?: boolean }) {
+  return (
+    <Kit.Close asChild>
+      <Button variant="ghost" size="icon-sm" className="absolute top-4 right-4" disabled={disabled}>
+        <X />
+        <span className="sr-only">{label}</span>
+      </Button>
+    </Kit.Close>
   );
 }
 

@@ -1,0 +1,64 @@
+// A question before a deed that may take a while. The caller closes it when the deed is over.
+import type { ReactNode } from "react";
+import {
+  AlertDialog,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from "./alert-dialog.tsx";
+import { Button } from "./button.tsx";
+
+export interface ConfirmDialogProps {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  title: ReactNode;
+  description?: ReactNode;
+  /** A longer body, shown in place of the description. */
+  children?: ReactNode;
+  confirmLabel?: string;
+  cancelLabel?: string;
+  loadingLabel?: string;
+  onConfirm: () => unknown;
+  /** The deed is under way: nothing can be pressed, and the dialog stays. */
+  loading?: boolean;
+  variant?: "destructive" | "default";
+}
+
+export function ConfirmDialog({
+  open,
+  onOpenChange,
+  title,
+  description,
+  children,
+  confirmLabel = "确认",
+  cancelLabel = "取消",
+  loadingLabel = confirmLabel,
+  onConfirm,
+  loading = false,
+  variant = "destructive",
+}: ConfirmDialogProps) {
+  const body = children ?? description;
+  return (
+    <AlertDialog open={open} onOpenChange={(next) => loading || onOpenChange(next)}>
+      <AlertDialogContent className="max-w-md" {...(body ? {} : { "aria-describedby": undefined })}>
+        <AlertDialogHeader>
+          <AlertDialogTitle>{title}</AlertDialogTitle>
+          {body && (
+            <AlertDialogDescription asChild>
+              <div className="wrap-anywhere whitespace-pre-line">{body}</div>
+            </AlertDialogDescription>
+          )}
+        </AlertDialogHeader>
+        <AlertDialogFooter>
+          <AlertDialogCancel disabled={loading}>{cancelLabel}</AlertDialogCancel>
+          <Button variant={variant} disabled={loading} onClick={() => onConfirm()}>
+            {loading ? loadingLabel : confirmLabel}
+          </Button>
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
+  );
+}
