@@ -79,10 +79,14 @@ async function joinMainWindow(home: string): Promise<Page> {
   const [port] = readFileSync(join(home, "host/browser/DevToolsActivePort"), "utf8").split("\n");
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const pages = browser.contexts().flatMap((context) => context.pages());
-  const page = pages.find((candidate) => new URL(candidate.url()).pathname === "/index.html");
+  const page = pages.find((candidate) => isMainWindow(new URL(candidate.url())));
   if (!page) throw new Error("The main window is not open yet.");
   // Left to Playwright, the question before a close would be answered at once, and a window that is held open closes.
   page.on("dialog", () => {});
   await page.waitForLoadState();
   return page;
+}
+
+function isMainWindow({ pathname, searchParams }: URL): boolean {
+  return pathname === "/index.html" && !searchParams.has("window");
 }

@@ -12,7 +12,8 @@ import { type PreviewTarget, previewPanelOpenAtom, previewTargetAtom } from "../
 import { previewModePrefAtom } from "../shell/state/layout.ts";
 import { sessionPathAtom } from "../shell/state/sessions.ts";
 import { activeTabIdAtom, tabsAtom } from "../shell/state/tabs.ts";
-import { TAB_PAGES } from "../shell/views.ts";
+
+const HAS_PREVIEW_PAGE: boolean = false;
 
 export type OpenFilePreview = (sessionId: string, target: PreviewTarget) => void;
 
@@ -23,7 +24,7 @@ export function useOpenFilePreview(): OpenFilePreview {
 
 function openFilePreview(store: Store, sessionId: string, target: PreviewTarget): void {
   store.set(previewTargetAtom, (targets) => setMapKey(targets, sessionId, target));
-  if (!TAB_PAGES.preview) {
+  if (!HAS_PREVIEW_PAGE) {
     void openWithSystem(store, sessionId, target);
     return;
   }

@@ -1,7 +1,9 @@
 // The service's database. One connection, used synchronously, so that a change is one transaction without waiting
 // in between.
+
 import { closeSync, openSync } from "node:fs";
 import { DatabaseSync } from "node:sqlite";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 
 /** Times are epoch milliseconds, amounts of money units of 10^-9 yuan, tokens their SHA-256. */
 const FIRST_TABLES = `
@@ -104,7 +106,7 @@ export class Database {
       this.#db.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;");
       this.#prepareTables();
     } catch (error) {
-      throw new Error(`无法打开本机服务的数据库 ${path}：${error instanceof Error ? error.message : error}`, {
+      throw new Error(`无法打开本机服务的数据库 ${path}：${errorMessage(error)}`, {
         cause: error,
       });
     }

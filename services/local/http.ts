@@ -1,7 +1,9 @@
 // The service's own small HTTP layer: a table of routes, checked JSON bodies, and failures as `{ "detail": "…" }`.
 // Web pages must not reach the service, so whatever comes with an `Origin`, or under another host's name, is refused.
+
 import { randomUUID } from "node:crypto";
 import type { IncomingMessage, RequestListener, ServerResponse } from "node:http";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { parseWithSchema } from "@velmora/shared/utils/schema.ts";
 import type * as z from "zod";
 import type { Log } from "./log.ts";
@@ -181,7 +183,7 @@ export async function readBody<Schema extends z.ZodType>(call: Call, schema: Sch
   try {
     return parseWithSchema(schema, value);
   } catch (error) {
-    throw new ServiceError(422, error instanceof Error ? error.message : "请检查输入格式");
+    throw new ServiceError(422, errorMessage(error, "请检查输入格式"));
   }
 }
 

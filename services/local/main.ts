@@ -2,8 +2,10 @@
 // When it can't start, it says why on standard error and ends with code 1. It ends with its standard input, so that a
 // start script which was killed leaves nothing behind.
 // Usage: node --use-env-proxy services/local/main.ts --data FOLDER [--test]
+
 import { setTimeout as pause } from "node:timers/promises";
 import { parseArgs } from "node:util";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { AlreadyRunning } from "./instance.ts";
 import { type LocalService, startLocalService } from "./service.ts";
 
@@ -26,7 +28,7 @@ try {
   service = await startOrJoin(values.data);
   if (ending) await service?.close();
 } catch (error) {
-  console.error(error instanceof Error ? error.message : error);
+  console.error(errorMessage(error));
   process.exit(1);
 }
 

@@ -1,9 +1,11 @@
 // The account of this launch. At start it signs in with the saved login, moves every store into the account's data folder
 // and makes the account's models usable; then it serves the rest of the core. Another account means another launch.
+
 import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { PersonalCatalogModel, PersonalUser } from "@velmora/shared/types/personal.ts";
 import { DEFAULT_USER_NAME, type UserProfile } from "@velmora/shared/types/user-profile.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type * as z from "zod";
 import type { Secrets } from "../host/host.ts";
 import {
@@ -74,7 +76,7 @@ export function getPersonalDesktop(): PersonalDesktop {
 }
 
 export function messageOf(error: unknown, fallback: string): string {
-  return (error instanceof Error && error.message) || fallback;
+  return errorMessage(error, fallback);
 }
 
 async function openDesktop(dataRoot: string, services: PersonalDesktopServices): Promise<PersonalDesktop> {

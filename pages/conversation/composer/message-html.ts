@@ -1,11 +1,11 @@
 // A message text as the composer's own HTML, for texts that come back without it: the tokens in them become chips again.
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
+import { decodePercent, type MentionKind } from "../../rendering/markdown/message-urls.ts";
 import {
   formatAgentHistoryQuoteLabel,
   parseAgentHistoryQuoteToken,
   type QuotedSelection,
-} from "../../files/selection-quotes.ts";
-import { decodePercent, type MentionKind } from "../../rendering/markdown/message-urls.ts";
+} from "../../shell/rules/selection-quotes.ts";
 import { type MentionReference, splitMentionSegments } from "./mention-tokens.ts";
 
 export function plainTextToParagraphHtml(text: string): string {

@@ -1,8 +1,8 @@
 // What a person has prepared in the composer, as one thing: it leaves the composer when the key is pressed, and comes back
 // whole when it cannot be sent. Whatever was written or attached meanwhile stays.
 import type { Getter, Setter } from "jotai";
-import type { QuotedSelection } from "../../files/selection-quotes.ts";
 import type { QueuedMessage } from "../../shell/rules/queued-message.ts";
+import type { QuotedSelection } from "../../shell/rules/selection-quotes.ts";
 import { bumpMapKey, removeMapKey, setMapKey } from "../../shell/state/collections.ts";
 import {
   agentDraftHtmlAtom,

@@ -1,8 +1,8 @@
 import type { AgentEnqueueMessageInput, AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import { createStore } from "jotai";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { encodeAgentHistoryQuoteToken, type QuotedSelection } from "../../files/selection-quotes.ts";
 import { createFakeCore, type FakeCore, publishFakeCore } from "../../shell/fake-core.ts";
+import { encodeAgentHistoryQuoteToken, type QuotedSelection } from "../../shell/rules/selection-quotes.ts";
 import {
   agentDraftHtmlAtom,
   agentDraftsAtom,

@@ -2,10 +2,10 @@
 import "./quote-navigation.css";
 import { atom, useAtomValue } from "jotai";
 import { type RefObject, useEffect } from "react";
-import type { QuotedSelection } from "../../files/selection-quotes.ts";
 import type { MessageList } from "../../rendering/list/message-list-scroller.tsx";
 import { goTo } from "../../rendering/list/scroll-position-keeper.ts";
 import { findDrawnMessage } from "../../rendering/list/visible-messages.ts";
+import type { QuotedSelection } from "../../shell/rules/selection-quotes.ts";
 import { createTextRange, positionAtTextOffset } from "./text-offsets.ts";
 
 /** The quote to show. The same one may be asked for again: each request is a new object. */

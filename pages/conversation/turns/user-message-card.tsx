@@ -4,7 +4,6 @@ import { useAtomValue } from "jotai";
 import { CalendarClock, File, FileImage, Pencil, TextQuote, Workflow } from "lucide-react";
 import { type KeyboardEvent, memo, use, useEffect, useState } from "react";
 import { useOpenFilePreview } from "../../files/open-file-preview.ts";
-import type { QuotedBlockChip } from "../../files/selection-quotes.ts";
 import { isImagePath } from "../../rendering/markdown/file-paths.ts";
 import { getDirectoryName } from "../../rendering/parts/attachment-files.ts";
 import {
@@ -18,6 +17,7 @@ import { formatMessageTime } from "../../rendering/parts/message-time.ts";
 import { UserMessageContent } from "../../rendering/parts/user-message-content.tsx";
 import { UserAvatar } from "../../settings/account/user-avatar.tsx";
 import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import type { QuotedBlockChip } from "../../shell/rules/selection-quotes.ts";
 import { userProfileAtom } from "../../shell/state/sessions.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/text-field.tsx";

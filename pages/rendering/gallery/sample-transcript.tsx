@@ -1,6 +1,6 @@
 // A transcript as a plain list of its messages: every part that a conversation is made of, without the conversation's own rules.
 import type { ContentBlock, SDKMessage, ToolResultBlock } from "@velmora/shared/types/agent-message.ts";
-import { extractQuotedBlocks } from "../../files/selection-quotes.ts";
+import { extractQuotedBlocks } from "../../shell/rules/selection-quotes.ts";
 import { MessageMarkdown } from "../markdown/message-markdown.tsx";
 import { CopyButton, MessageActions, MessageItem } from "../parts/message-frame.tsx";
 import { Reasoning, ReasoningContent, ReasoningTrigger } from "../parts/reasoning.tsx";

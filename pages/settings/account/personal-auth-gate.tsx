@@ -1,4 +1,5 @@
 import type { PersonalAccountSnapshot } from "@velmora/shared/types/personal.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { type ReactNode, useState } from "react";
 import { type EarlyPart, useEarlyPart } from "../../shell/entry/early-part.ts";
 import { SignInScreen } from "./sign-in-screen.tsx";
@@ -39,6 +40,6 @@ export async function requestAccount(): Promise<AccountAnswer> {
     const problem = notice === "fetch failed" ? "暂时无法连接登录服务，请检查网络后重新登录。" : notice;
     return { snapshot, problem };
   } catch (error) {
-    return { snapshot: null, problem: error instanceof Error ? error.message : "读取账号失败" };
+    return { snapshot: null, problem: errorMessage(error, "读取账号失败") };
   }
 }

@@ -1,5 +1,7 @@
 // What the sign-in form asks of the core, and the sentences for what can go wrong.
+
 import type { PersonalRequest } from "@velmora/shared/channels/personal.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 
 export type SignInMode = "login" | "register" | "reset";
 
@@ -26,7 +28,7 @@ export async function requestEmailCode(
       retryAfterSeconds: reply.retryAfterSeconds ?? CODE_COOLDOWN,
     };
   } catch (error) {
-    return { error: (error instanceof Error && error.message) || NO_CONNECTION };
+    return { error: errorMessage(error, NO_CONNECTION) };
   }
 }
 
@@ -56,7 +58,7 @@ export async function submitSignIn(mode: SignInMode, values: SignInValues): Prom
     const reply = await personalAPI.request(toRequest(mode, values));
     return reply.ok ? "" : describeRefusal(reply.error, "操作失败");
   } catch (error) {
-    return (error instanceof Error && error.message) || NO_CONNECTION;
+    return errorMessage(error, NO_CONNECTION);
   }
 }
 

@@ -1,5 +1,6 @@
 import type { PersonalRequest, PersonalResponse } from "@velmora/shared/channels/personal.ts";
 import type { PersonalAccountSnapshot } from "@velmora/shared/types/personal.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { useCallback, useEffect, useState } from "react";
 
 const REOPENING = "正在退出并重新打开登录页…";
@@ -28,7 +29,7 @@ export function usePersonalAccount() {
       if (request.action === "logout" || request.action === "password") setMessage(REOPENING);
       return reply;
     } catch (error) {
-      const text = (error instanceof Error && error.message) || "这次操作没能完成";
+      const text = errorMessage(error, "这次操作没能完成");
       tell(text);
       return { ok: false, error: text };
     } finally {

@@ -1,9 +1,11 @@
 // What the pages of the preferences are built from: a group, a field and a choice.
+
 import { useAtom } from "jotai";
 import type { ReactNode } from "react";
 import { classNames } from "../../ui/class-names.ts";
 import { Switch } from "../../ui/switch.tsx";
 import type { PreferenceToggle } from "./preference-toggles.ts";
+import { PREFERENCE_TOGGLES } from "./preference-toggles.ts";
 
 interface PreferenceGroupProps {
   title: string;
@@ -81,4 +83,11 @@ export function PreferenceChoice<Value extends string>(props: PreferenceChoicePr
       ))}
     </div>
   );
+}
+
+/** The switches that belong to one page. */
+export function PreferenceToggles({ page }: { page: string }) {
+  return PREFERENCE_TOGGLES.filter((toggle) => toggle.page === page).map((toggle) => (
+    <PreferenceToggleField key={toggle.id} toggle={toggle} />
+  ));
 }

@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { matchPreferenceTile, PREFERENCE_TILES, preferencePageForSection } from "./preference-tiles.ts";
 
 it.each([
-  ["", ["remind", "input", "appearance"]],
+  ["", PREFERENCE_TILES.map((tile) => tile.id)],
   [" 提示音 ", ["remind"]],
   ["响一声", ["remind"]],
   ["2000", ["input"]],
@@ -13,6 +13,6 @@ it.each([
 });
 
 it("opens a section's page where there is one, else the tiles", () => {
-  const pages = ["appearance", "voice-input", "general", "about", "tools"].map(preferencePageForSection);
-  expect(pages).toEqual(["appearance", "input", null, null, null]);
+  const pages = ["appearance", "voice-input", "general", "tools"].map(preferencePageForSection);
+  expect(pages).toEqual(["appearance", "input", null, null]);
 });

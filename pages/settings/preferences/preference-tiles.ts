@@ -1,5 +1,7 @@
 // The pages of the preferences that exist, as tiles that can be searched. A new page is a line here.
+
 import { Bell, type LucideIcon, MessageSquareText, Palette } from "lucide-react";
+import { type ComponentType, lazy } from "react";
 import { PREFERENCE_TOGGLES } from "./preference-toggles.ts";
 
 export interface PreferenceTile {
@@ -9,6 +11,8 @@ export interface PreferenceTile {
   icon: LucideIcon;
   /** Words to be found by, beside the texts of the tile and its switches. */
   keywords: string;
+  /** Loaded when it is first shown. */
+  page: ComponentType;
 }
 
 export const PREFERENCE_TILES: readonly PreferenceTile[] = [
@@ -18,6 +22,7 @@ export const PREFERENCE_TILES: readonly PreferenceTile[] = [
     description: "通知与提示音",
     icon: Bell,
     keywords: "做完工作时 等我确认时 等我审批计划时 工作完成时提醒 桌面通知弹窗 窗口不在前台",
+    page: lazy(() => import("./remind-page.tsx")),
   },
   {
     id: "input",
@@ -25,6 +30,7 @@ export const PREFERENCE_TILES: readonly PreferenceTile[] = [
     description: "粘贴、格式与工作预览",
     icon: MessageSquareText,
     keywords: "长文自动放进附件 输入时显示文字格式 把我的交代留在顶部 停留时预览工作",
+    page: lazy(() => import("./input-page.tsx")),
   },
   {
     id: "appearance",
@@ -33,6 +39,7 @@ export const PREFERENCE_TILES: readonly PreferenceTile[] = [
     icon: Palette,
     keywords:
       "读写底色 阅读文字大小 整个界面的大小 明亮留白 纸面 夜读 随设备作息 紧凑阅读 舒适阅读 放大阅读 主题正文字号 界面缩放 恢复原大小",
+    page: lazy(() => import("./reading-appearance-page.tsx")),
   },
 ];
 

@@ -1,34 +1,11 @@
 import { useAtom, useSetAtom } from "jotai";
 import { ArrowLeft, Search, X } from "lucide-react";
-import { type ComponentType, useEffect, useState } from "react";
+import { Suspense, useEffect, useState } from "react";
 import { preferencesOpenAtom, preferencesPageAtom, preferencesSectionAtom } from "../../shell/state/navigation.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog, DialogContent, DialogTitle } from "../../ui/dialog.tsx";
 import { TextField } from "../../ui/text-field.tsx";
-import { PreferenceGroup, PreferenceToggleField } from "./preference-fields.tsx";
 import { matchPreferenceTile, PREFERENCE_TILES, preferencePageForSection } from "./preference-tiles.ts";
-import { PREFERENCE_TOGGLES } from "./preference-toggles.ts";
-import { ReadingAppearancePage } from "./reading-appearance-page.tsx";
-
-const PAGES: Record<string, ComponentType> = {
-  remind: () => (
-    <PreferenceGroup title="工作提醒" description="Velmora做完工作，或停下来等你确认时，用什么方式告诉你。">
-      <Toggles page="remind" />
-    </PreferenceGroup>
-  ),
-  input: () => (
-    <PreferenceGroup title="对话与输入" description="让交代工作、粘贴资料和翻阅内容更顺手。">
-      <Toggles page="input" />
-    </PreferenceGroup>
-  ),
-  appearance: ReadingAppearancePage,
-};
-
-function Toggles({ page }: { page: string }) {
-  return PREFERENCE_TOGGLES.filter((toggle) => toggle.page === page).map((toggle) => (
-    <PreferenceToggleField key={toggle.id} toggle={toggle} />
-  ));
-}
 
 /** The preferences: tiles to choose from or search in, or the page of one of them. */
 export function PreferencesDialog() {
@@ -41,7 +18,7 @@ export function PreferencesDialog() {
     if (section !== "general") setPage(preferencePageForSection(section));
   }, [section, setPage]);
 
-  const Page = page && search.trim() === "" && Object.hasOwn(PAGES, page) ? PAGES[page] : null;
+  const Page = search.trim() === "" ? PREFERENCE_TILES.find((tile) => tile.id === page)?.page : undefined;
   const goToTiles = () => {
     setPage(null);
     setSection("general");
@@ -53,7 +30,11 @@ export function PreferencesDialog() {
   };
   return (
     <Dialog open onOpenChange={setOpen}>
-      <DialogContent hideClose aria-describedby={undefined} className="flex h-[27rem] flex-col overflow-hidden p-0">
+      <DialogContent
+        hideClose
+        aria-describedby={undefined}
+        className="flex h-[38rem] max-w-3xl flex-col overflow-hidden p-0"
+      >
         <header className="flex items-center gap-2 border-line border-b py-3 pr-3 pl-5">
           {page && (
             <Button variant="ghost" size="icon-sm" className="-ml-2" aria-label="回到偏好宫格" onClick={goToTiles}>
@@ -76,8 +57,8 @@ export function PreferencesDialog() {
             <X />
           </Button>
         </header>
-        <div className="flex-1 overflow-y-auto p-5">
-          {Page ? <Page /> : <Tiles search={search} onOpen={openPage} />}
+        <div key={page} className="flex-1 overflow-y-auto p-5">
+          <Suspense>{Page ? <Page /> : <Tiles search={search} onOpen={openPage} />}</Suspense>
         </div>
       </DialogContent>
     </Dialog>

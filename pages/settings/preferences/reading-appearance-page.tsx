@@ -5,7 +5,7 @@ import { AppearanceChooser } from "./appearance-chooser.tsx";
 import { MARKDOWN_FONT_SIZES, saveMarkdownFontSize } from "./font-size.ts";
 import { PreferenceChoice, PreferenceField, PreferenceGroup } from "./preference-fields.tsx";
 
-export function ReadingAppearancePage() {
+export default function ReadingAppearancePage() {
   const [size, setSize] = useAtom(markdownFontSizeAtom);
   return (
     <PreferenceGroup title="把读写空间调舒服" description="选好底色与字号，按你的习惯打开资料。">

@@ -1,7 +1,7 @@
 // A message that waits behind a busy run, as pages keep it. The core holds the same message in its own queue.
 import type { QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
-import { type QuotedSelection, reopenQuotes } from "../../files/selection-quotes.ts";
 import { getMimeTypeForFileName } from "./paths.ts";
+import { type QuotedSelection, reopenQuotes } from "./selection-quotes.ts";
 
 /** An attachment that was saved where the agent can read it. */
 export interface SentAttachment {

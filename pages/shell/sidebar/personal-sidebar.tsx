@@ -1,7 +1,8 @@
 import { useSetAtom } from "jotai";
-import { Archive, LayoutGrid, MessageSquareText, PanelLeftClose, Settings } from "lucide-react";
+import { Archive, LayoutGrid, PanelLeftClose, Settings, Smartphone } from "lucide-react";
 import type { ReactNode } from "react";
 import { AccountMenuButton } from "../../settings/account/account-menu-button.tsx";
+import { preferencePageForSection } from "../../settings/preferences/preference-tiles.ts";
 import { BrandMark } from "../../ui/brand-mark.tsx";
 import { Button } from "../../ui/button.tsx";
 import {
@@ -14,6 +15,8 @@ import {
 import { Tooltip } from "../../ui/tooltip.tsx";
 import { sidebarCollapsedAtom } from "../state/layout.ts";
 import { openPreferencesAtom, showArchivedWorksAtom, sidebarSectionAtom } from "../state/navigation.ts";
+import { hasSectionPage } from "../views.ts";
+import { NAV_ITEMS } from "./nav-items.ts";
 
 interface PersonalSidebarProps {
   collapsed?: boolean;
@@ -74,6 +77,7 @@ function useGoToWorks() {
 
 function ToolsMenu() {
   const goToWorks = useGoToWorks();
+  const setSection = useSetAtom(sidebarSectionAtom);
   const openPreferences = useSetAtom(openPreferencesAtom);
   return (
     <DropdownMenu>
@@ -88,15 +92,27 @@ function ToolsMenu() {
         </Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent side="top" align="start" aria-label="工作与工具" className="w-56">
-        <DropdownMenuItem onSelect={() => goToWorks(false)}>
-          <MessageSquareText />
-          工作
-        </DropdownMenuItem>
+        {NAV_ITEMS.filter(({ section }) => hasSectionPage(section)).map(({ section, label, icon: Icon, companion }) => (
+          <DropdownMenuItem
+            key={section}
+            data-companion={companion}
+            onSelect={() => (section === "work" ? goToWorks(false) : setSection(section))}
+          >
+            <Icon />
+            {label}
+          </DropdownMenuItem>
+        ))}
         <DropdownMenuItem onSelect={() => goToWorks(true)}>
           <Archive />
           已归档
         </DropdownMenuItem>
         <DropdownMenuSeparator />
+        {preferencePageForSection("bots") && (
+          <DropdownMenuItem onSelect={() => openPreferences("bots")}>
+            <Smartphone />
+            手机连接
+          </DropdownMenuItem>
+        )}
         <DropdownMenuItem onSelect={() => openPreferences()}>
           <Settings />
           设置

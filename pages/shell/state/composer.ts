@@ -2,8 +2,8 @@
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import { VELMORA_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/permission-modes.ts";
 import { atom, type PrimitiveAtom } from "jotai";
-import type { QuotedSelection } from "../../files/selection-quotes.ts";
 import type { QueuedMessage } from "../rules/queued-message.ts";
+import type { QuotedSelection } from "../rules/selection-quotes.ts";
 import { applyUpdate, type Update } from "./cells.ts";
 import { removeMapKey, setMapKey, setMapList } from "./collections.ts";
 import { onSessionForgotten, sessionFamily, sessionMapAtom, sessionSetAtom } from "./session-cells.ts";

@@ -1,3 +1,4 @@
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { CircleAlert, RotateCw } from "lucide-react";
 import { Component, type ErrorInfo, type ReactNode } from "react";
 import { Button } from "../../ui/button.tsx";
@@ -18,7 +19,7 @@ export class TabErrorBoundary extends Component<{ children: ReactNode }, State> 
   override state: State = { errorMessage: null };
 
   static getDerivedStateFromError(error: unknown): State {
-    return { errorMessage: error instanceof Error ? error.message : String(error) };
+    return { errorMessage: errorMessage(error) };
   }
 
   override componentDidCatch(error: unknown, info: ErrorInfo): void {

@@ -1,7 +1,9 @@
 // Which models the service offers, at which price and from which provider. A person names providers in "models.json",
 // which is read again whenever it changes, or in the environment. Without a provider the built-in model is offered.
+
 import { chmodSync, readFileSync, statSync } from "node:fs";
 import type { PersonalCatalogModel } from "@velmora/shared/types/personal.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import * as z from "zod";
 import { zhCN } from "zod/locales";
 import { ServiceError } from "../http.ts";
@@ -111,7 +113,7 @@ function readOffer(
     }
     return { credit: content.credit_cny, searchUrl: content.search_url, models };
   } catch (error) {
-    return new ServiceError(503, `模型配置有误（${place}）：${error instanceof Error ? error.message : error}`);
+    return new ServiceError(503, `模型配置有误（${place}）：${errorMessage(error)}`);
   }
 }
 

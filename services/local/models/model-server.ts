@@ -7,6 +7,7 @@
 //   …requests to provider.url…
 //   expect(provider.requests).toHaveLength(2);
 //   await provider.close();
+
 import { randomUUID } from "node:crypto";
 import {
   createServer,
@@ -16,6 +17,7 @@ import {
   type ServerResponse,
 } from "node:http";
 import type { AddressInfo } from "node:net";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { sendJson } from "../http.ts";
 import {
   errorBody,
@@ -82,7 +84,7 @@ async function chooseStep(next: ScriptedStep | undefined, request: ModelRequest)
   try {
     return await next(request);
   } catch (error) {
-    return refuse(error instanceof Error ? error.message : String(error));
+    return refuse(errorMessage(error));
   }
 }
 

@@ -1,4 +1,5 @@
 // Reads a web page as a person would: its article, without menus and advertisements, as Markdown.
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { ServiceError } from "../http.ts";
 
 const LIMIT_MS = 30_000;
@@ -28,7 +29,7 @@ async function download(url: string): Promise<{ type: string; bytes: Buffer }> {
     }
   } catch (error) {
     const { cause = error } = error as Error;
-    throw new ServiceError(422, `无法打开网页：${cause instanceof Error ? cause.message : cause}`);
+    throw new ServiceError(422, `无法打开网页：${errorMessage(cause)}`);
   }
   if (!response.ok) throw new ServiceError(422, `网页返回了错误 ${response.status}`);
   const type = response.headers.get("content-type") ?? "text/html";

@@ -1,5 +1,7 @@
 // Web search and page reading for agents, on the paths below the gateway that the cloud's service has. Free of charge.
+
 import { randomUUID } from "node:crypto";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import * as z from "zod";
 import type { Database } from "../database.ts";
 import { type Call, type Handler, type Routes, readBody, ServiceError } from "../http.ts";
@@ -100,6 +102,6 @@ async function askSearxng(input: SearchInput, searchUrl: string | undefined) {
       results: results.slice(0, max_results),
     };
   } catch (error) {
-    throw new ServiceError(503, `搜索服务没有给出可用的结果：${error instanceof Error ? error.message : error}`);
+    throw new ServiceError(503, `搜索服务没有给出可用的结果：${errorMessage(error)}`);
   }
 }

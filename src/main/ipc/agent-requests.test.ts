@@ -25,7 +25,7 @@ const createWatcher = () => createWorkspaceWatcher({ getMainWindow: () => null, 
 function serve(world: TestWorld, watcher = createWatcher()) {
   const { host } = world;
   onTestFinished(() => watcher.stop());
-  const services = { agents: world, watcher, guard: createPathGuard(world.sessions) };
+  const services = { agents: world, later: {}, watcher, guard: createPathGuard(world.sessions) };
   const context = { host, services, getMainWindow: () => null };
   for (const family of [agentSessionHandlers, agentRunHandlers, agentWorkspaceHandlers]) {
     registerHandlers(host.channel, family(context));

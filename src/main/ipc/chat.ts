@@ -5,10 +5,10 @@ import type { FileFilter } from "../../host/host.ts";
 import { extractTextFromAttachment } from "../lib/files/document-text.ts";
 import { resolveFilePath } from "../lib/files/find-file.ts";
 import { isUnder, readFileAccess } from "../lib/files/path-guard.ts";
-import { realPath } from "../lib/files/real-path.ts";
 import { readAttachmentAsBase64 } from "../lib/sessions/attachments.ts";
 import { openFileDialog } from "../lib/sessions/file-pickers.ts";
 import { getConfigDir } from "../lib/storage/config-paths.ts";
+import { realPath } from "../lib/storage/real-path.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
 type ChatRequest = `chat:${"open-file-dialog" | "read-attachment" | "extract-attachment-text" | "save-image-as"}`;

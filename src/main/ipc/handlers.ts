@@ -1,10 +1,12 @@
 // How a family of requests is served: a record of handlers whose arguments and replies come from the channel catalogue.
+
 import { SYNC_MEMBERS } from "@velmora/shared/channels/bridge/bridge.ts";
 import type { Requests, SyncSends } from "@velmora/shared/channels/index.ts";
 import type { Caller, Channel, Host, HostWindow, Off } from "../../host/host.ts";
 import type { PathGuard } from "../lib/files/path-guard.ts";
 import type { WorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
 import type { AgentServices } from "../lib/orchestrator/agent-services.ts";
+import type { LaterServices } from "../lib/orchestrator/run-services.ts";
 
 /** What pages may ask for; for the second kind they stand still until they have the answer. */
 export type Exchanges = Requests & SyncSends;
@@ -28,6 +30,8 @@ export interface IpcContext {
 /** The services that are made at start, since they need each other. */
 export interface CoreServices {
   agents: AgentServices;
+  /** The hooks of a run. A feature fills its members from a start file of its own; a run reads them when it calls. */
+  later: LaterServices;
   guard: PathGuard;
   watcher: WorkspaceWatcher;
 }

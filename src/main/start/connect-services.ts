@@ -15,7 +15,7 @@ import { getChannelById, listChannels } from "../lib/models/channel-manager.ts";
 import { getEffectiveProxyUrl } from "../lib/models/proxy-settings.ts";
 import { connectAgentServices } from "../lib/orchestrator/connect-agent-services.ts";
 import { createAgentAdapter } from "../lib/orchestrator/create-agent-adapter.ts";
-import type { InputServices, RunServices } from "../lib/orchestrator/run-services.ts";
+import type { InputServices, LaterServices, RunServices } from "../lib/orchestrator/run-services.ts";
 import { buildAgentRuntimeEnv } from "../lib/run/agent-runtime-env.ts";
 import { resolveProjectInstructions } from "../lib/run/project-instructions.ts";
 import { requestTitle } from "../lib/sessions/title-request.ts";
@@ -33,16 +33,18 @@ export async function connectServices({
   host,
   getMainWindow,
 }: Pick<StartContext, "host" | "getMainWindow">): Promise<CoreServices> {
+  const later: LaterServices = {};
   const agents = connectAgentServices({
     adapter: await createAgentAdapter(host.utility),
     secrets: host.secrets,
     listWindows: () => host.windows.all(),
-    services: runServices,
+    services: { ...runServices, later },
   });
   const { sessions, agent } = agents;
   agent.setOfficialModelAuthorizer(authorizePersonalChannel);
   return {
     agents,
+    later,
     guard: createPathGuard(sessions),
     watcher: createWorkspaceWatcher({ getMainWindow, isNamed: (folder) => isNamedFolder(folder, sessions) }),
   };

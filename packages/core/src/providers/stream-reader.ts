@@ -1,11 +1,13 @@
 // Sends an adapter's request and reads the streamed answer, event by event. A failure is repeated only while the caller has
 // seen nothing of the answer, so that it never sees an answer twice.
+
 import type {
   ProviderAdapter,
   ProviderRequest,
   ProviderStreamEvent,
   ProviderStreamResult,
 } from "@velmora/shared/types/provider-adapter.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { redactApiKeys } from "@velmora/shared/utils/log-redaction.ts";
 import { AnswerCollector } from "./answer-collector.ts";
 
@@ -63,7 +65,7 @@ export async function streamSSE(options: StreamSSEOptions, sleep = sleepWithAbor
       const delay = isFinal ? 0 : getSSERetryDelayMs(attempt, waited);
       if (delay === 0) throw error;
       waited += delay;
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = errorMessage(error);
       console.warn(`[streamSSE] 首字节前出错，${delay}ms 后第 ${attempt} 次重试: ${reason}`);
       await sleep(delay, signal);
     }

@@ -5,7 +5,7 @@ import {
   encodeAgentHistoryQuoteToken,
   formatAgentHistoryQuoteLabel,
   type QuotedSelection,
-} from "../../../files/selection-quotes.ts";
+} from "../../../shell/rules/selection-quotes.ts";
 import { MENTION, type MentionAttributes } from "./mention-node.tsx";
 
 export interface FileToMention {

@@ -1,5 +1,5 @@
 // What a stored user message consists of: the text, the files that were attached, and what was quoted.
-import { extractQuotedBlocks, type QuotedBlockChip } from "../../../files/selection-quotes.ts";
+import { extractQuotedBlocks, type QuotedBlockChip } from "../../../shell/rules/selection-quotes.ts";
 
 export interface AttachedFile {
   filename: string;

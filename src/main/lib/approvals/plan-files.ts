@@ -4,7 +4,7 @@ import { createHash } from "node:crypto";
 import { lstatSync, readFileSync, realpathSync } from "node:fs";
 import { basename, extname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { PlanDocument } from "@velmora/shared/types/agent-session.ts";
-import { isPathWithinRoot } from "../files/real-path.ts";
+import { isPathWithinRoot } from "../storage/real-path.ts";
 
 const MAX_PLAN_DOCUMENT_BYTES = 1_048_576;
 

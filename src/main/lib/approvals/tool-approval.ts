@@ -1,9 +1,11 @@
 // Decides about every tool call of a run: it is allowed, refused with a reason that the model reads, or put to the user. The
 // only modes are "bypassPermissions", which allows what no rule stops, and "plan", in which nothing may change.
+
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { PermissionDecision } from "@velmora/shared/types/agent-runtime.ts";
 import type { AgentRunTrigger } from "@velmora/shared/types/agent-session.ts";
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type {
   ApprovalOptions,
   AskUserService,
@@ -220,7 +222,7 @@ async function confirmWrite(
     if (!preview) throw new Error(`工具不可用: ${call.name}`);
     shown = preview(call.name.replace("mcp__collaboration__", ""), call.input);
   } catch (error) {
-    return deny(error instanceof Error ? error.message : String(error));
+    return deny(errorMessage(error));
   }
   const options = { ...call.options, title: shown.text, description: undefined };
   const answer = await askUser({ ...call, options }, context, { confirmation: shown.confirmation });

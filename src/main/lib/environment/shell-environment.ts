@@ -1,5 +1,6 @@
 // A program started from the desktop doesn't get the environment that the person has in a terminal. An installed Velmora takes
 // it over: on macOS from the login shell, on Windows the search path from the registry.
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { joinPath, type Machine, thisMachine } from "./machine.ts";
 import { readRegistryValue } from "./windows-registry.ts";
 
@@ -38,7 +39,7 @@ async function loadLoginShellEnv(machine: Machine): Promise<EnvLoadResult> {
     console.log(`[Shell 环境] 成功加载 ${loadedCount} 个环境变量`);
     return { success: true, loadedCount, error: null };
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = errorMessage(error);
     console.warn(`[Shell 环境] 加载失败: ${message}`);
     console.log("[Shell 环境] 应用 fallback 路径...");
     const atHome = FALLBACK_FOLDERS_AT_HOME.map((folder) => joinPath(machine, machine.homeFolder, folder));
@@ -116,7 +117,7 @@ async function loadWindowsEnv(machine: Machine): Promise<EnvLoadResult> {
     console.log(`[Windows 环境] 共新增 ${loadedCount} 项`);
     return { success: true, loadedCount, error: null };
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = errorMessage(error);
     console.warn(`[Windows 环境] 加载失败: ${message}`);
     return { success: false, loadedCount: 0, error: message };
   }

@@ -1,8 +1,8 @@
 // Tells which of many mentioned files are gone. Nothing is said about places that the session may not see.
 import { realpath } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
+import { isPathWithinRoot, realPath } from "../storage/real-path.ts";
 import { exists } from "./file-changes.ts";
-import { isPathWithinRoot, realPath } from "./real-path.ts";
 
 const MAX_PATHS = 1000;
 const CONCURRENCY = 16;

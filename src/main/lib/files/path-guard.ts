@@ -7,6 +7,7 @@ import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { copiesFolder } from "../media/picture-files.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 import { getAgentWorkspacesDir, getAppTempDir } from "../storage/config-paths.ts";
+import { isPathWithinRoot, realPath } from "../storage/real-path.ts";
 import {
   getWorkspaceAttachedDirectories,
   getWorkspaceAttachedFiles,
@@ -14,7 +15,6 @@ import {
 } from "../workspaces/attached-paths.ts";
 import { getAgentWorkspace, listAgentWorkspaces, resolveProjectFilesPath } from "../workspaces/workspace-index.ts";
 import { getMainRepoRoot, normalizeGitRoot } from "./git-roots.ts";
-import { isPathWithinRoot, realPath } from "./real-path.ts";
 
 export interface PathGuard {
   /** By the path's real place. A path that doesn't exist is never allowed. */

@@ -1,7 +1,9 @@
 // Gives the files of a session to the media service, and tells the model under which numbers it can refer to them.
+
 import { readFile, realpath } from "node:fs/promises";
 import { basename } from "node:path";
-import { isPathWithinRoot } from "../files/real-path.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { isPathWithinRoot } from "../storage/real-path.ts";
 import { type RegistryPlace, remember } from "./media-registry.ts";
 import { ensureRemoteMedia, type MediaAccess, type RemoteMediaAsset } from "./media-service.ts";
 import { mediaTypeOf } from "./media-types.ts";
@@ -27,7 +29,7 @@ export async function syncMediaBytes(
   try {
     asset = await ensureRemoteMedia(context, bytes, mediaType, basename(localPath));
   } catch (error) {
-    remember(context, localPath, mediaType, bytes, { error: error instanceof Error ? error.message : String(error) });
+    remember(context, localPath, mediaType, bytes, { error: errorMessage(error) });
     throw error;
   }
   remember(context, localPath, mediaType, bytes, asset);

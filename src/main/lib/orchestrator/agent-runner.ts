@@ -1,8 +1,10 @@
 // Runs messages for pages and for callers without one, and tells everybody of their end in one fixed order. Each run holds
 // the session's start, and stays in the account's data folder in which it began.
+
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamCompletePayload, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { Page } from "../../../host/host.ts";
 import type { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
@@ -10,7 +12,14 @@ import { toSessionView } from "../sessions/session-view.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
 import type { PageStreams } from "../streams/page-streams.ts";
 import type { StreamRoute } from "../streams/stream-routes.ts";
-import type { AgentEventBus, HeadlessRunCallbacks, RunExtensions } from "./agent-services.ts";
+import type {
+  AgentEventBus,
+  EndedRun,
+  HeadlessRunCallbacks,
+  RunEndListener,
+  RunExtensions,
+  RunOutcome,
+} from "./agent-services.ts";
 import type { AgentOrchestrator } from "./orchestrator.ts";
 import { assertProjectWorkspaceExecutionAllowed, type ProjectStatusResolver } from "./project-guard.ts";
 import type { RunServices } from "./run-services.ts";
@@ -53,28 +62,37 @@ interface Prepared {
 
 export class AgentRunner {
   readonly #needs: RunnerNeeds;
+  readonly #endListeners = new Set<RunEndListener>();
 
   constructor(needs: RunnerNeeds) {
     this.#needs = needs;
   }
 
+  onRunEnded(listener: RunEndListener): () => void {
+    this.#endListeners.add(listener);
+    return () => this.#endListeners.delete(listener);
+  }
+
   runForPage(input: AgentSendMessageInput, page: Page, start: SessionStart): Promise<void> {
     return this.#hold(start, async () => {
       const { sessions, events, streams } = this.#needs;
-      const { sessionId } = input;
+      const { sessionId, startedAt } = input;
+      const source = input.triggeredBy ?? "desktop";
       let prepared: Prepared;
       try {
         prepared = await this.#prepare(input);
         if (input.editOfMessageUuid) await this.#prepareEdit(input, input.editOfMessageUuid);
       } catch (error) {
-        reportFailedPreparation(page, input, textOf(error, "TEAM_AGENT_PREPARE_FAILED"));
+        const text = errorMessage(error, "TEAM_AGENT_PREPARE_FAILED");
+        this.#tellEnd({ sessionId, source, startedAt, outcome: { status: "failed", error: text } });
+        reportFailedPreparation(page, input, text);
         if (input.editOfMessageUuid) throw error;
         return;
       }
       const route = streams.claim(sessionId, page);
       this.#beginWork(sessions.getAgentSessionMeta(sessionId), input);
       await this.#run(prepared, start, route, {
-        source: input.triggeredBy ?? "desktop",
+        source,
         servedMessageId: input.queueMessageId ?? (input.resumePending ? input.userMessageUuid : undefined),
         announce: ({ startedAt, runGeneration }) =>
           events.emit(sessionId, eventPayload({ type: "run_started", startedAt, runGeneration })),
@@ -90,14 +108,16 @@ export class AgentRunner {
   ): Promise<void> {
     return this.#hold(start, async () => {
       const { sessions, events, streams } = this.#needs;
-      const { sessionId, modelId } = input;
+      const { sessionId, modelId, startedAt } = input;
       const { source = "bridge", originSessionId } = callbacks;
       let prepared: Prepared;
       try {
         prepared = await this.#prepare(input);
       } catch (error) {
-        quietly("onError", () => callbacks.onError(textOf(error, "TEAM_AGENT_PREPARE_FAILED")));
-        quietly("onComplete", () => callbacks.onComplete());
+        const outcome = { status: "failed", error: errorMessage(error, "TEAM_AGENT_PREPARE_FAILED") } as const;
+        quietly("onError", () => callbacks.onError(outcome.error));
+        quietly("onComplete", () => callbacks.onComplete(undefined, outcome));
+        this.#tellEnd({ sessionId, source, startedAt, outcome });
         return;
       }
       const caller: Caller = {
@@ -121,6 +141,10 @@ export class AgentRunner {
       const page = streams.targetFor(originSessionId);
       await this.#run(prepared, start, page && streams.claim(sessionId, page), caller, extensions);
     });
+  }
+
+  #tellEnd(run: EndedRun): void {
+    for (const listener of this.#endListeners) quietly("onRunEnded", () => listener(run));
   }
 
   /** Nothing of the session is read before everything that came earlier is over. */
@@ -176,14 +200,14 @@ export class AgentRunner {
   ): Promise<void> {
     const { orchestrator, streams } = this.#needs;
     const { sessionId } = input;
-    const end = new RunEnd(input, start, route, caller, this.#needs);
+    const end = new RunEnd(input, start, route, caller, this.#needs, (run) => this.#tellEnd(run));
     try {
       const callbacks = this.#createCallbacks(input, route, caller, end);
       const { piCustomTools: extraTools } = extensions;
       await orchestrator.sendMessage({ input, stop: start.stop, callbacks, teamRuntime, extraTools });
     } catch (error) {
       console.error(`[Agent 服务] ${caller.headless ? "runAgentHeadless" : "runAgent"} 未处理异常:`, error);
-      const text = textOf(error, "未知错误");
+      const text = errorMessage(error, "未知错误");
       end.showError(text, input.runGeneration);
       end.complete(() => [], { startedAt: input.startedAt, runGeneration: input.runGeneration, errorText: text });
     } finally {
@@ -230,6 +254,7 @@ class RunEnd {
   readonly #route: StreamRoute | undefined;
   readonly #caller: Caller;
   readonly #needs: RunnerNeeds;
+  readonly #tellEnd: RunEndListener;
   #errorText: string | undefined;
   #isComplete = false;
 
@@ -239,12 +264,14 @@ class RunEnd {
     route: StreamRoute | undefined,
     caller: Caller,
     needs: RunnerNeeds,
+    tellEnd: RunEndListener,
   ) {
     this.#input = input;
     this.#start = start;
     this.#route = route;
     this.#caller = caller;
     this.#needs = needs;
+    this.#tellEnd = tellEnd;
   }
 
   showError(error: string, runGeneration: number | undefined): void {
@@ -266,8 +293,8 @@ class RunEnd {
     const { services, events, queue } = this.#needs;
     const { sessionId } = this.#input;
     const { source, headless, servedMessageId } = this.#caller;
-    const { stoppedByUser = false, startedAt, runGeneration, resultSubtype, backgroundTasksPending } = details;
-    const hasFailed = errorText !== undefined && !stoppedByUser && resultSubtype !== "paused";
+    const { stoppedByUser = false, startedAt, runGeneration, backgroundTasksPending } = details;
+    const outcome = outcomeOf({ ...details, errorText });
     const steps: [string, () => void][] = [
       ["记录用量", () => services.recordUsage("run.finished", { ...details, source }, sessionId)],
       ["释放会话", () => this.#start.giveBack()],
@@ -277,8 +304,9 @@ class RunEnd {
           if (stoppedByUser) events.emit(sessionId, eventPayload({ type: "run_stopped", startedAt, runGeneration }));
         },
       ],
-      ["onError", () => hasFailed && headless?.onError(errorText)],
-      ["onComplete", () => headless?.onComplete(readTranscript())],
+      ["onError", () => outcome.status === "failed" && headless?.onError(outcome.error)],
+      ["onComplete", () => headless?.onComplete(readTranscript(), outcome)],
+      ["onRunEnded", () => !backgroundTasksPending && this.#tellEnd({ sessionId, source, startedAt, outcome })],
       ["发送完成", () => this.#showCompletion(details)],
       [
         "队列",
@@ -311,6 +339,12 @@ class RunEnd {
   }
 }
 
+function outcomeOf({ stoppedByUser, resultSubtype, errorText }: RunCompletionDetails): RunOutcome {
+  if (stoppedByUser) return { status: "stopped" };
+  if (resultSubtype === "paused") return { status: "paused" };
+  return errorText === undefined ? { status: "finished" } : { status: "failed", error: errorText };
+}
+
 function quietly(step: string, work: () => unknown): void {
   try {
     work();
@@ -327,8 +361,4 @@ function reportFailedPreparation(page: Page, { sessionId, startedAt }: AgentSend
 
 function eventPayload(event: VelmoraEvent) {
   return { kind: "velmora_event" as const, event };
-}
-
-function textOf(error: unknown, fallback: string): string {
-  return error instanceof Error ? error.message : fallback;
 }

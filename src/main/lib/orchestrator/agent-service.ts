@@ -24,6 +24,7 @@ import type {
   AgentService,
   HeadlessRunCallbacks,
   OfficialModelAuthorizer,
+  RunEndListener,
   RunExtensions,
 } from "./agent-services.ts";
 import type { AgentOrchestrator } from "./orchestrator.ts";
@@ -83,6 +84,10 @@ export class RunningAgentService implements AgentService {
 
   reserveAgentSessionStart(sessionId: string): SessionStart {
     return this.#starts.reserve(sessionId);
+  }
+
+  onRunEnded(listener: RunEndListener): () => void {
+    return this.#runner.onRunEnded(listener);
   }
 
   async runAgent(

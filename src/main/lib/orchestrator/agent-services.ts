@@ -55,6 +55,8 @@ export interface AgentService {
   ): Promise<void>;
   /** One start for each session at a time; after the user's stop, the next one is accepted and waits for its end. */
   reserveAgentSessionStart(sessionId: string): SessionStart;
+  /** Tells how each run of any session has ended, exactly once. The returned function ends the subscription. */
+  onRunEnded(listener: RunEndListener): () => void;
 
   stopAgent(sessionId: string): Promise<void>;
   /** For a session that is being deleted: nothing more is written, and no new run begins. */
@@ -92,6 +94,18 @@ export interface AgentService {
   setOfficialModelAuthorizer(authorize: OfficialModelAuthorizer): void;
 }
 
+export type RunOutcome = { status: "finished" | "stopped" | "paused" } | { status: "failed"; error: string };
+
+export interface EndedRun {
+  sessionId: string;
+  /** Who has started it: "desktop", or the source of a caller without a page. */
+  source: string;
+  startedAt?: number;
+  outcome: RunOutcome;
+}
+
+export type RunEndListener = (run: EndedRun) => void;
+
 export interface HeadlessRunCallbacks {
   /** "bridge" when absent. */
   source?: string;
@@ -100,7 +114,7 @@ export interface HeadlessRunCallbacks {
   /** At most once, just before `onComplete`; never for a run that was stopped or paused. */
   onError(text: string): void;
   /** Exactly once. Without messages when the run never began. */
-  onComplete(messages?: SDKMessage[]): void;
+  onComplete(messages: SDKMessage[] | undefined, outcome: RunOutcome): void;
   onTitleUpdated?(title: string): void;
 }
 

@@ -1,11 +1,13 @@
 // Finds the rules that a project has for its agents: the "AGENTS.md" of each folder from the project's root down to the one
 // in question, or the older "CLAUDE.md" where a folder has no other.
+
 import { createHash } from "node:crypto";
 import { existsSync, lstatSync, readFileSync, realpathSync, statSync } from "node:fs";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import type { ProjectInstructionSource } from "@velmora/shared/types/agent-runtime.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { decodeText } from "../files/plain-text.ts";
-import { isPathWithinRoot } from "../files/real-path.ts";
+import { isPathWithinRoot } from "../storage/real-path.ts";
 
 export interface ProjectInstructionManifest {
   /** With every link resolved. */
@@ -113,7 +115,7 @@ function readSource({ path: place, kind }: Candidate, root: string, bytesSoFar: 
 
 const withSlashes = (path: string) => path.split(sep).join("/");
 
-const reasonOf = (error: unknown) => (error instanceof Error && error.message) || "未知错误";
+const reasonOf = (error: unknown) => errorMessage(error, "未知错误");
 
 /** Asks the agent for the "AGENTS.md" that is missing beside each older file. Undefined when there is none. */
 export function formatLegacyMigrationRequirement(sources: readonly ProjectInstructionSource[]): string | undefined {

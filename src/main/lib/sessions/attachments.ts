@@ -4,9 +4,9 @@ import { randomUUID } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { extname, isAbsolute, join } from "node:path";
 import type { AttachmentRecord, SaveAttachmentInput } from "@velmora/shared/types/chat.ts";
-import { isPathWithinRoot, resolveGuardedRealPath } from "../files/real-path.ts";
 import { getAttachmentsDir, getConfigDir, getConversationAttachmentsDir } from "../storage/config-paths.ts";
 import { requireFolderName } from "../storage/folder-name.ts";
+import { isPathWithinRoot, resolveGuardedRealPath } from "../storage/real-path.ts";
 
 /** Of a file that people attach, choose or drop: all of it passes through memory. */
 export const MAX_FILE_BYTES = 100 * 1024 * 1024;

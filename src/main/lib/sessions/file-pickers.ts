@@ -1,8 +1,10 @@
 // The dialogs in which people choose what to attach. Small files are read into memory, large ones go by their path, and what
 // can't be read is named instead of failing the rest.
+
 import { readFileSync, type Stats, statSync } from "node:fs";
 import { basename, extname } from "node:path";
 import type { FileOrFolderPickResult, FilePickResult } from "@velmora/shared/types/files.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { Dialogs, FileFilter, HostWindow } from "../../../host/host.ts";
 import { MAX_FILE_BYTES } from "./attachments.ts";
 import { getMimeType, SUGGESTED_EXTENSIONS } from "./media-types.ts";
@@ -48,7 +50,7 @@ function readPicked(paths: readonly string[], acceptsFolders: boolean): FileOrFo
   for (const path of paths) {
     const file = { filename: basename(path), mediaType: getMimeType(extname(path)), path };
     const skip = (error: unknown, fallback: string, size?: number) => {
-      const message = (error instanceof Error && error.message) || fallback;
+      const message = errorMessage(error, fallback);
       console.warn(`[附件服务] ${fallback}，跳过: ${path}`);
       result.skippedFiles.push({ ...file, ...(size !== undefined && { size }), reason: "unreadable", message });
     };

@@ -1,9 +1,11 @@
 // Moves skills into the shared library, once for each account. A skill that every workspace has in the same form moves; all
 // others stay with their workspaces. Each step is noted before it is made, so that a later start can take back whatever a
 // crash has left.
+
 import { existsSync, mkdirSync, renameSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { LibrarySkillOrigin } from "@velmora/shared/types/skill.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { getDefaultSkillsDir } from "../storage/config-paths.ts";
 import { isRetiredDefaultSkill } from "../storage/default-skills.ts";
 import { retryWhileBusy, rmSyncWithRetry } from "../storage/fs-retry.ts";
@@ -144,7 +146,7 @@ export function runSkillLibraryMigration(): SkillLibraryMigrationResult {
     writeSkillLibraryMigrationState({ ...state, status: "done", finishedAt: Date.now() });
   } catch (error) {
     console.error("[能力库] 迁移失败，回滚:", error);
-    const message = error instanceof Error ? error.message : String(error);
+    const message = errorMessage(error);
     rollBack(state, message);
     return { status: "failed", plan, error: message };
   }

@@ -1,4 +1,5 @@
 // Copies skills from one workspace to another, and renews the copies from where they came.
+
 import { randomUUID } from "node:crypto";
 import { existsSync, readFileSync, realpathSync } from "node:fs";
 import { cp, mkdir, rm } from "node:fs/promises";
@@ -13,6 +14,7 @@ import type {
 } from "@velmora/shared/types/skill.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { parseSkillFrontmatter } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { parseSkillVersion } from "../storage/default-skills.ts";
 import { renameIfDestinationAbsentWithRetry } from "../storage/fs-retry.ts";
 import { getAgentWorkspaceBySlug, listAgentWorkspaces } from "../workspaces/workspace-index.ts";
@@ -123,7 +125,7 @@ export async function batchImportSkillsFromWorkspaces(
       items.push({ slug, name, status: "imported" });
     } catch (error) {
       const status = error instanceof SkillAlreadyExistsError ? "skipped" : "failed";
-      items.push({ slug, name: slug, status, reason: (error instanceof Error && error.message) || "未知错误" });
+      items.push({ slug, name: slug, status, reason: errorMessage(error, "未知错误") });
     }
   }
   const count = (status: BulkImportItem["status"]) => items.filter((item) => item.status === status).length;

@@ -3,7 +3,7 @@
 import { randomBytes } from "node:crypto";
 import { cpSync, existsSync, lstatSync, type RmOptions, realpathSync, renameSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { isPathWithinRoot } from "../files/real-path.ts";
+import { isPathWithinRoot } from "./real-path.ts";
 
 const MAX_ATTEMPTS = 5;
 const FIRST_WAIT_MS = 50;

@@ -1,4 +1,5 @@
 // Why a write has failed, in words on which a person can act.
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 
 const NO_ROOM = "磁盘空间不足，请先腾出一些空间";
 const NOT_ALLOWED = "数据文件夹不能写入，请检查它的权限";
@@ -17,5 +18,5 @@ export function explainWriteFailure(error: unknown): string {
     const reason = REASONS[(cause as NodeJS.ErrnoException).code ?? ""];
     if (reason) return reason;
   }
-  return error instanceof Error ? error.message : String(error);
+  return errorMessage(error);
 }

@@ -1,4 +1,5 @@
 // Error texts of MCP servers go to logs, pages and the model. They may quote what the person has configured as a secret.
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { McpServerRuntimeConfig } from "./mcp-config.ts";
 
 const MAX_LENGTH = 600;
@@ -8,7 +9,7 @@ const BEARER = /^bearer\s+(.+)$/is;
 const OPTION = /^--?[\w.-]+=(.+)$/s;
 
 export function redactMcpError(error: unknown, config: McpServerRuntimeConfig): string {
-  let text = error instanceof Error ? error.message : String(error);
+  let text = errorMessage(error);
   // The longest first, so that no rest of a longer secret stays.
   for (const secret of collectSecrets(config).sort((one, other) => other.length - one.length)) {
     text = text.replaceAll(secret, HIDDEN);

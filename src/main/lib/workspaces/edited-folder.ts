@@ -3,8 +3,8 @@
 import { closeSync, mkdirSync, openSync, readdirSync, readFileSync, readSync, statSync } from "node:fs";
 import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
-import { isPathWithinRoot, resolveGuardedRealPath } from "../files/real-path.ts";
 import { replaceTextFile } from "../storage/edited-file.ts";
+import { isPathWithinRoot, resolveGuardedRealPath } from "../storage/real-path.ts";
 
 const FILE_SIZE_LIMIT = 10 * 1024 * 1024;
 const BINARY_SAMPLE_SIZE = 8192;

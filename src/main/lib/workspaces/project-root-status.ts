@@ -1,9 +1,11 @@
 // Whether the folders can be used that people have chosen for their projects. They may lie on a drive that is gone or slow, so
 // checks don't block, run a few at a time, and are shared.
+
 import { constants } from "node:fs";
 import { access, realpath, stat } from "node:fs/promises";
 import { resolve } from "node:path";
 import type { AgentWorkspace, ProjectRootStatus } from "@velmora/shared/types/workspace.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { fsErrorCode } from "../storage/fs-retry.ts";
 import { listAgentWorkspaces } from "./workspace-index.ts";
 
@@ -65,7 +67,7 @@ export async function validateProjectRoot(path: string): Promise<string> {
     if (status !== "available") throw new Error("选择的文件夹不可访问");
     return folder;
   } catch (error) {
-    const reason = (error instanceof Error && error.message) || "无法访问选择的文件夹";
+    const reason = errorMessage(error, "无法访问选择的文件夹");
     throw new Error(`项目文件夹无效: ${reason}`, { cause: error });
   }
 }

@@ -1,9 +1,11 @@
 // Making, renaming, ordering and deleting workspaces. The folder is ready before the record is written, and the record is gone
 // before the folder is removed. After an `await` the index is read anew.
+
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import type { AgentWorkspace, CreateWorkspaceInput } from "@velmora/shared/types/workspace.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { copyDefaultSkills, getDefaultSkillSlugs } from "../skills/workspace-default-skills.ts";
 import { rmSyncWithRetry } from "../storage/fs-retry.ts";
 import { migrateWorkspaceInstructionFiles } from "./instruction-file.ts";
@@ -46,7 +48,7 @@ function prepareFolder(slug: string): void {
   } catch (error) {
     console.error(`[Agent 工作区] 创建项目失败: ${slug}`, error);
     for (const path of created) removeQuietly(path);
-    const reason = (error instanceof Error && error.message) || "初始化项目目录失败";
+    const reason = errorMessage(error, "初始化项目目录失败");
     throw new Error(`创建项目失败: ${reason}`, { cause: error });
   }
 }

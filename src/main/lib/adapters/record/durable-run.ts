@@ -3,9 +3,11 @@
 // one row for every tool call. One process at a time owns the record; the lock ends with the process.
 //
 // The core opens records too, to cancel a run, so nothing here may load the agent loop.
+
 import { join } from "node:path";
 import type { DatabaseSync, SQLInputValue, StatementSync } from "node:sqlite";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { normalizePiToolResultDetails } from "../tools/plain-data.ts";
 import { type OpenRecordOptions, openRecordFile } from "./durable-file.ts";
 
@@ -386,5 +388,5 @@ function readReceipt(receipt: ToolReceipt): unknown {
 }
 
 function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
+  return errorMessage(error);
 }

@@ -1,5 +1,6 @@
 // Some models now and then end a turn without a word and without a tool call. Such a reply is asked for again, with a
 // short reminder that only this request carries, before the turn counts as failed.
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type {
   AgentLoop,
   AssistantMessage,
@@ -58,9 +59,7 @@ export function wrapStreamWithEmptyResponseRetry(
         onRetry?.({ attempt: attempts, maxRetries, responseId: message.responseId });
       }
     };
-    run().catch((error) =>
-      finish(output, failedMessage(model, "error", error instanceof Error ? error.message : String(error))),
-    );
+    run().catch((error) => finish(output, failedMessage(model, "error", errorMessage(error))));
     return output;
   };
 }

@@ -1,5 +1,6 @@
 // The layer around each model request that decides about its pictures: which of them travel, which are looked at first, and
 // that all of them travel as links.
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import {
   ImageAnalysisPaused,
   type ImageAnalysisProgress,
@@ -139,5 +140,5 @@ function textOf({ content }: AssistantMessage): string {
 function explain(error: unknown): string {
   const cause = error instanceof ImageAnalysisPaused && error.cause instanceof Error ? error.cause.message : "";
   if (cause.includes("MODEL_CONTENT_REVIEW_REQUIRED")) return cause;
-  return error instanceof Error ? error.message : String(error);
+  return errorMessage(error);
 }

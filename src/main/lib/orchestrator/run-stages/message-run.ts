@@ -6,6 +6,7 @@ import { VELMORA_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/permissi
 import type { SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { TypedError } from "@velmora/shared/types/typed-error.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import { isAgentMarketPreviewEnabled } from "../../settings/settings-service.ts";
@@ -177,7 +178,7 @@ async function startMentionedSpecialist(
     await unlessStopped(stop, later.delegation.startMentionedSpecialist(parent, order));
   } catch (error) {
     if (error instanceof RunStoppedError) throw error;
-    throw new PreflightError(preflightErrors.mentionFailed(error instanceof Error ? error.message : String(error)));
+    throw new PreflightError(preflightErrors.mentionFailed(errorMessage(error)));
   }
   return true;
 }

@@ -1,8 +1,10 @@
 // A failed run leaves one line in the transcript: a short title, an explanation, and buttons that help. This module makes
 // that line, whichever way the run failed.
+
 import { randomUUID } from "node:crypto";
 import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
 import type { TypedError } from "@velmora/shared/types/typed-error.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isPromptTooLongError } from "@velmora/shared/utils/errors/error-patterns.ts";
 import { friendlyErrorMessage } from "@velmora/shared/utils/errors/friendly-error.ts";
 import { stripProviderMeta } from "@velmora/shared/utils/errors/provider-errors.ts";
@@ -87,7 +89,7 @@ export function engineFailure({ error, _channelModelId, _channelProvider }: SDKA
 
 /** An exception out of the run. */
 export function executionFailure(error: unknown): RunFailure {
-  const raw = error instanceof Error ? error.message : "";
+  const raw = errorMessage(error, "");
   const stack = error instanceof Error ? (error.stack ?? raw) : "";
   const guard = mapSDKErrorToTypedError("unknown_error", raw, raw);
   if (CONTENT_GUARD_CODES.includes(guard.code)) {
