@@ -1,5 +1,6 @@
 // The pages that exist. Whatever is not named here has no entry anywhere: no menu item, no button, no shortcut. A page is
 // loaded when it is first shown; a new one is a line in this table.
+import type { Getter } from "jotai";
 import type { ComponentType, lazy } from "react";
 import type { TabType } from "./rules/tabs.ts";
 import { type MainView, type SidebarSection, VIEW_OF_SECTION } from "./state/navigation.ts";
@@ -13,6 +14,18 @@ export const MAIN_VIEW_PAGES: Partial<Record<MainView, LazyPage<object>>> = {};
 type TabPage = ComponentType<{ sessionId: string }> | LazyPage<{ sessionId: string }>;
 
 export const TAB_PAGES: Partial<Record<TabType, TabPage>> = { agent: WorkPage };
+
+export type RightPaneName = "browser" | "reader" | "scratch";
+
+interface RightPane {
+  /** The id is empty while the active tab is no conversation. */
+  isOpen(get: Getter, sessionId: string): boolean;
+  /** It fills its column, and closes itself. */
+  Page: LazyPage<{ sessionId: string }>;
+}
+
+/** What may stand at the right of the active tab. Which of the open ones show is up to `frame/split-layout.tsx`. */
+export const RIGHT_PANES: Partial<Record<RightPaneName, RightPane>> = {};
 
 export function hasSectionPage(section: SidebarSection): boolean {
   return section === "work" || VIEW_OF_SECTION[section] in MAIN_VIEW_PAGES;

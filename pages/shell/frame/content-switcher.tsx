@@ -1,5 +1,5 @@
 import { useAtomValue, useSetAtom } from "jotai";
-import { Suspense, useEffect } from "react";
+import { Suspense, useDeferredValue, useEffect } from "react";
 import { setMapKey } from "../state/collections.ts";
 import { mainViewAtom } from "../state/navigation.ts";
 import { activeTabAtom, activeTabIdAtom, sessionPreviewTabStateAtom, tabsAtom } from "../state/tabs.ts";
@@ -7,11 +7,12 @@ import { EmptyTabsPlaceholder } from "../tabs/empty-tabs-placeholder.tsx";
 import { PageSpinner, TabContent } from "../tabs/tab-content.tsx";
 import { TabErrorBoundary } from "../tabs/tab-error-boundary.tsx";
 import { MAIN_VIEW_PAGES, TAB_PAGES } from "../views.ts";
+import { SplitLayout } from "./split-layout.tsx";
 
 /** The page of the main view. A view without a page shows the open work, and so does a tab without one. */
 export function ContentSwitcher() {
   const view = useAtomValue(mainViewAtom);
-  const tab = useAtomValue(activeTabAtom);
+  const tab = useShownTab();
   useActiveTab();
   useRememberTabView();
   const Page = MAIN_VIEW_PAGES[view];
@@ -24,7 +25,19 @@ export function ContentSwitcher() {
       </TabErrorBoundary>
     );
   }
-  return tab && TAB_PAGES[tab.type] ? <TabContent tabId={tab.id} /> : <EmptyTabsPlaceholder />;
+  return (
+    <SplitLayout sessionId={tab?.type === "agent" ? tab.sessionId : ""}>
+      {tab && TAB_PAGES[tab.type] ? <TabContent tabId={tab.id} /> : <EmptyTabsPlaceholder />}
+    </SplitLayout>
+  );
+}
+
+/** A conversation shows at once. Any other page follows when there is time, as long as the tab that it replaces is still there. */
+function useShownTab() {
+  const active = useAtomValue(activeTabAtom);
+  const lateId = useDeferredValue(active?.id);
+  const late = useAtomValue(tabsAtom).find((tab) => tab.id === lateId);
+  return !active || active.type === "agent" ? active : (late ?? active);
 }
 
 /** Where there are tabs, one of them is active. */

@@ -1,0 +1,101 @@
+// The active tab, and at its right whichever panes are open: the managed browser, or the reader and the scratch pad.
+import { atom, useAtom, useAtomValue } from "jotai";
+import { type AnimationEvent, type ReactNode, Suspense, useMemo, useState } from "react";
+import { classNames } from "../../ui/class-names.ts";
+import { PanelColumn } from "../../ui/panel-column.tsx";
+import { previewSplitRatioAtom, rightWorkspaceSplitRatioAtom } from "../state/layout.ts";
+import { PageSpinner } from "../tabs/tab-content.tsx";
+import { TabErrorBoundary } from "../tabs/tab-error-boundary.tsx";
+import { RIGHT_PANES, type RightPaneName } from "../views.ts";
+import { Splitter } from "./splitter.tsx";
+
+interface SplitLayoutProps {
+  /** The work of the active tab; empty while that is no conversation. */
+  sessionId: string;
+  children: ReactNode;
+}
+
+export function SplitLayout({ sessionId, children }: SplitLayoutProps) {
+  const [ratio, setRatio] = useAtom(previewSplitRatioAtom);
+  const [readerRatio, setReaderRatio] = useAtom(rightWorkspaceSplitRatioAtom);
+  const isReading = useIsOpen("reader", sessionId);
+  const hasBrowser = useIsOpen("browser", sessionId) && !isReading;
+  const hasScratch = useIsOpen("scratch", sessionId) && !hasBrowser;
+  // Where another pane takes the reader's place, nothing slides.
+  const [isClosing, endClosing] = useClosing(sessionId, isReading, !hasBrowser && !hasScratch);
+  const hasReader = isReading || isClosing;
+  const isSplit = isReading || hasBrowser || hasScratch;
+  const onAnimationEnd = (event: AnimationEvent) => {
+    if (event.target === event.currentTarget) endClosing();
+  };
+  return (
+    <div data-personal-reading={isReading} className="relative flex h-full overflow-hidden">
+      <PanelColumn variant={isSplit ? "shrink" : "grow"} width={`calc(${ratio * 100}% - 6px)`}>
+        {children}
+      </PanelColumn>
+      {isSplit && <Splitter label="调整对话与预览宽度" ratio={ratio} min={0.3} max={0.8} onChange={setRatio} />}
+      {(isSplit || isClosing) && (
+        <PanelColumn
+          variant="grow"
+          className={classNames(
+            "flex bg-page",
+            isClosing && "pointer-events-none absolute right-0 z-30 animate-slide-out border-line border-l",
+          )}
+          style={isClosing ? { left: `${ratio * 100}%` } : undefined}
+          onAnimationEnd={onAnimationEnd}
+        >
+          {hasBrowser && (
+            <PanelColumn variant="grow">
+              <Pane key={sessionId} name="browser" sessionId={sessionId} />
+            </PanelColumn>
+          )}
+          {hasReader && (
+            <PanelColumn
+              variant={hasScratch ? "shrink" : "grow"}
+              width={`calc(${readerRatio * 100}% - 4px)`}
+              className={classNames(hasScratch && "min-w-75 shrink")}
+            >
+              <Pane key={sessionId} name="reader" sessionId={sessionId} />
+            </PanelColumn>
+          )}
+          {hasReader && hasScratch && (
+            <Splitter label="调整预览与草稿宽度" ratio={readerRatio} min={0.3} max={0.7} onChange={setReaderRatio} />
+          )}
+          {hasScratch && (
+            <PanelColumn variant="grow" className={classNames(hasReader && "min-w-65")}>
+              <Pane name="scratch" sessionId={sessionId} />
+            </PanelColumn>
+          )}
+        </PanelColumn>
+      )}
+    </div>
+  );
+}
+
+function Pane({ name, sessionId }: { name: RightPaneName; sessionId: string }) {
+  const { Page } = RIGHT_PANES[name]!;
+  return (
+    <TabErrorBoundary>
+      <Suspense fallback={<PageSpinner />}>
+        <Page sessionId={sessionId} />
+      </Suspense>
+    </TabErrorBoundary>
+  );
+}
+
+function useIsOpen(name: RightPaneName, sessionId: string): boolean {
+  return useAtomValue(
+    useMemo(() => atom((get) => RIGHT_PANES[name]?.isOpen(get, sessionId) ?? false), [name, sessionId]),
+  );
+}
+
+/** True from the moment at which a work's reader is closed until it has slid out. */
+function useClosing(sessionId: string, isOpen: boolean, maySlide: boolean): [boolean, () => void] {
+  const [last, setLast] = useState({ sessionId, isOpen, isClosing: false });
+  if (last.sessionId !== sessionId || last.isOpen !== isOpen || (last.isClosing && !maySlide)) {
+    // Without motion there is no animation whose end could be waited for.
+    const moves = maySlide && !matchMedia("(prefers-reduced-motion: reduce)").matches;
+    setLast({ sessionId, isOpen, isClosing: moves && last.sessionId === sessionId && last.isOpen && !isOpen });
+  }
+  return [last.isClosing, () => setLast((state) => ({ ...state, isClosing: false }))];
+}
