@@ -1,16 +1,24 @@
-// Shows a picture, or several in turn, over the whole window.
-import { ChevronLeft, ChevronRight, Download, X } from "lucide-react";
+// Shows a picture, or several in turn, over the whole window, and lets the person edit it where the caller takes the result.
+import { ChevronLeft, ChevronRight, Download, Pencil, X } from "lucide-react";
 import { Dialog as Kit } from "radix-ui";
-import type { KeyboardEvent, MouseEvent } from "react";
+import { type KeyboardEvent, lazy, type MouseEvent, Suspense, useState } from "react";
 import { Button } from "../ui/button.tsx";
+import { classNames } from "../ui/class-names.ts";
 import { Dialog, OVERLAY } from "../ui/dialog.tsx";
 import { useFocusReturn } from "../ui/focus-return.ts";
+import { IconButton, ToolbarDivider } from "../ui/icon-button.tsx";
+
+const ImageEditor = lazy(async () => ({ default: (await import("./images/image-editor.tsx")).ImageEditor }));
+
+const LAYER = "col-start-1 row-start-1 flex flex-col items-center justify-center gap-4";
 
 export interface GalleryItem {
   src: string;
   alt?: string;
   /** Offers to save the picture. */
   onSave?: () => void;
+  /** Offers to edit it, and gets the result as a PNG data address. */
+  onEditComplete?: (dataUrl: string) => void;
 }
 
 interface ImagePreviewDialogProps extends Partial<GalleryItem> {
@@ -20,16 +28,27 @@ interface ImagePreviewDialogProps extends Partial<GalleryItem> {
   images?: readonly GalleryItem[];
   index?: number;
   onIndexChange?: (index: number) => void;
+  initialMode?: "preview" | "editing";
 }
 
 export function ImagePreviewDialog(props: ImagePreviewDialogProps) {
-  const { open, onOpenChange, images = [], index = 0, onIndexChange } = props;
+  const { open, onOpenChange, images = [], index = 0, onIndexChange, initialMode = "preview" } = props;
   const focusReturn = useFocusReturn({});
+  const firstMode = open ? initialMode : "preview";
+  const [{ mode, since }, setMode] = useState({ mode: firstMode, since: { open, initialMode } });
+  if (since.open !== open || since.initialMode !== initialMode)
+    setMode({ mode: firstMode, since: { open, initialMode } });
   const position = Math.min(Math.max(index, 0), Math.max(0, images.length - 1));
-  const current = images[position] ?? (props.src ? { src: props.src, alt: props.alt, onSave: props.onSave } : null);
+  const current = images[position] ?? (props.src ? { ...props, src: props.src } : null);
   if (!current) return null;
-  const { src, alt, onSave } = current;
-  const hasOthers = images.length > 1;
+  const { src, alt, onSave, onEditComplete } = current;
+  const isEditing = mode === "editing" && onEditComplete !== undefined;
+  const hasOthers = images.length > 1 && !isEditing;
+  const deliver = (dataUrl: string) => {
+    onEditComplete?.(dataUrl);
+    onOpenChange(false);
+  };
+  const cancelEditing = () => (initialMode === "editing" ? onOpenChange(false) : setMode({ mode: "preview", since }));
   const go = (steps: number) => onIndexChange?.((position + steps + images.length) % images.length);
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -38,39 +57,49 @@ export function ImagePreviewDialog(props: ImagePreviewDialogProps) {
     event.preventDefault();
     go(steps);
   };
+  // By the press, not by the click: a stroke that ends beside the picture must not throw the work away.
   const closeFromOutside = (event: MouseEvent) => {
-    if (event.target === event.currentTarget) onOpenChange(false);
+    if (event.button === 0 && !(event.target as Element).closest("img, button, [data-stays-open]")) onOpenChange(false);
   };
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
       <Kit.Portal>
         <Kit.Overlay className={OVERLAY} />
         <Kit.Content
-          className="no-drag fixed inset-0 z-100 grid place-items-center content-center gap-4 data-[state=closed]:animate-vanish data-[state=open]:animate-appear focus-visible:outline-none"
+          className="no-drag fixed inset-0 z-100 grid place-items-center data-[state=closed]:animate-vanish data-[state=open]:animate-appear focus-visible:outline-none"
           onKeyDown={onKeyDown}
-          onClick={closeFromOutside}
+          onMouseDown={closeFromOutside}
           {...focusReturn}
         >
           <Kit.Title className="sr-only">{alt || "图片预览"}</Kit.Title>
           <Kit.Description className="sr-only">{alt ? `预览图片：${alt}` : "图像作品"}</Kit.Description>
-          <img
-            src={src}
-            alt={alt ?? ""}
-            draggable={false}
-            className="max-h-[85vh] max-w-[90vw] rounded-md object-contain"
-          />
-          <div className="flex gap-1 rounded-lg border border-line bg-raised p-1 shadow-menu">
-            <Button variant="ghost" size="icon-sm" title="收起来" onClick={() => onOpenChange(false)}>
-              <X />
-              <span className="sr-only">收起来</span>
-            </Button>
-            {onSave && (
-              <Button variant="ghost" size="icon-sm" title="保存图片" onClick={onSave}>
-                <Download />
-                <span className="sr-only">保存图片</span>
-              </Button>
-            )}
+          <div className={classNames(LAYER, isEditing && "invisible")}>
+            <img
+              src={src}
+              alt={alt ?? ""}
+              draggable={false}
+              className="max-h-[85vh] max-w-[90vw] rounded-md object-contain"
+            />
+            <div
+              data-stays-open
+              className="flex items-center gap-1 rounded-lg border border-line bg-raised p-1 shadow-menu"
+            >
+              <IconButton label="收起来" icon={X} onClick={() => onOpenChange(false)} />
+              {onEditComplete && <ToolbarDivider />}
+              {onEditComplete && (
+                <IconButton label="编辑图片" icon={Pencil} onClick={() => setMode({ mode: "editing", since })} />
+              )}
+              {onSave && <ToolbarDivider />}
+              {onSave && <IconButton label="保存图片" icon={Download} onClick={onSave} />}
+            </div>
           </div>
+          {onEditComplete && (
+            <div data-stays-open className={classNames(LAYER, !isEditing && "invisible")}>
+              <Suspense>
+                <ImageEditor src={src} onSave={deliver} onCancel={cancelEditing} />
+              </Suspense>
+            </div>
+          )}
           {hasOthers && (
             <>
               <Step side="left-4" label="上一张" onClick={() => go(-1)} icon={<ChevronLeft />} />

@@ -12,7 +12,11 @@ import {
   sessionPendingAttachmentsAtomFamily,
 } from "../../shell/state/composer.ts";
 import { AttachedPathChip } from "./attachments/attached-path.tsx";
-import { removePendingAttachment, writeClipboardDraft } from "./attachments/pending-attachments.ts";
+import {
+  removePendingAttachment,
+  replaceWithEditedImage,
+  writeClipboardDraft,
+} from "./attachments/pending-attachments.ts";
 import { attachedPathsAtomFamily } from "./attachments/session-attachments.ts";
 import { QuoteChip } from "./quotes/quote-chip.tsx";
 
@@ -60,8 +64,9 @@ export function ComposerTray({ sessionId, trigger, onOpenList }: ComposerTrayPro
 function PendingFiles({ sessionId, files }: { sessionId: string; files: PendingAttachment[] }) {
   const store = useStore();
   const openFilePreview = useOpenFilePreview();
+  const replacerOf = (id: string) => (dataUrl: string) => replaceWithEditedImage(store, sessionId, id, dataUrl);
   const pictures = files.flatMap(({ id, filename, mediaType, previewUrl }) =>
-    previewUrl && isImageMediaType(mediaType) ? [{ id, filename, previewUrl }] : [],
+    previewUrl && isImageMediaType(mediaType) ? [{ id, filename, previewUrl, onEditComplete: replacerOf(id) }] : [],
   );
   const openDraft = async (file: PendingAttachment) => {
     const filePath = await writeClipboardDraft(store, sessionId, file);
@@ -85,6 +90,7 @@ function PendingFiles({ sessionId, files }: { sessionId: string; files: PendingA
           previewUrl={file.previewUrl}
           onRemove={() => removePendingAttachment(store, sessionId, file)}
           onClick={file.filename.startsWith("clipboard-") ? () => void openDraft(file) : undefined}
+          onEditComplete={replacerOf(file.id)}
           imageSiblings={pictures}
           siblingIndex={pictures.findIndex(({ id }) => id === file.id)}
         />

@@ -1,9 +1,12 @@
 // The pictures that went along with a message, small in the conversation and large on a click.
+import { useStore } from "jotai";
 import { Download } from "lucide-react";
 import { useEffect, useState } from "react";
 import { ImagePreviewDialog } from "../../files/image-preview-dialog.tsx";
 import { getMimeTypeForFileName, isRootedPath } from "../../shell/rules/paths.ts";
 import { setMapKey } from "../../shell/state/collections.ts";
+import { currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
+import { attachEditedImage } from "../composer/attachments/pending-attachments.ts";
 import type { AttachedFile } from "./messages/user-message-text.ts";
 
 interface AttachedImagesProps {
@@ -14,6 +17,11 @@ interface AttachedImagesProps {
 export function AttachedImages({ images, sessionId }: AttachedImagesProps) {
   const [sources, setSources] = useState(new Map<string, string>());
   const [shown, setShown] = useState<number | null>(null);
+  const store = useStore();
+  const attachEdited = (dataUrl: string) => {
+    const target = sessionId ?? store.get(currentAgentSessionIdAtom);
+    if (target) attachEditedImage(store, target, dataUrl);
+  };
   return (
     <div className="flex flex-wrap gap-2">
       {images.map((image, index) => (
@@ -32,6 +40,7 @@ export function AttachedImages({ images, sessionId }: AttachedImagesProps) {
           src: sources.get(image.path) ?? "",
           alt: image.filename,
           onSave: () => saveImage(image, sessionId),
+          onEditComplete: attachEdited,
         }))}
         index={shown ?? 0}
         open={shown !== null}

@@ -8,6 +8,7 @@ import { isImageMediaType, truncateFileName } from "./attachment-files.ts";
 export interface AttachmentSibling {
   previewUrl: string;
   filename: string;
+  onEditComplete?: (dataUrl: string) => void;
 }
 
 interface AttachmentChipProps {
@@ -16,6 +17,8 @@ interface AttachmentChipProps {
   previewUrl?: string;
   onRemove(): void;
   onClick?(): void;
+  /** Offers to edit a picture, and gets the result as a PNG data address. */
+  onEditComplete?: (dataUrl: string) => void;
   /** The pictures of the same row, to look at them one after the other. */
   imageSiblings?: readonly AttachmentSibling[];
   siblingIndex?: number;
@@ -48,13 +51,17 @@ export function AttachmentChip(props: AttachmentChipProps) {
 }
 
 function PictureChip(props: AttachmentChipProps & { previewUrl: string }) {
-  const { filename, previewUrl, onRemove, imageSiblings = [], siblingIndex = 0 } = props;
+  const { filename, previewUrl, onRemove, onEditComplete, imageSiblings = [], siblingIndex = 0 } = props;
   const [shown, setShown] = useState<number | null>(null);
   const [isBroken, setIsBroken] = useState(false);
   const pictures: GalleryItem[] =
     imageSiblings.length > 1
-      ? imageSiblings.map((sibling) => ({ src: sibling.previewUrl, alt: sibling.filename }))
-      : [{ src: previewUrl, alt: filename }];
+      ? imageSiblings.map((sibling) => ({
+          src: sibling.previewUrl,
+          alt: sibling.filename,
+          onEditComplete: sibling.onEditComplete,
+        }))
+      : [{ src: previewUrl, alt: filename, onEditComplete }];
   const own = imageSiblings.length > 1 ? siblingIndex : 0;
   return (
     <Frame filename={filename} onRemove={onRemove} className="size-18">

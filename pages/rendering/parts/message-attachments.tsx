@@ -13,7 +13,13 @@ const saveImage = ({ localPath, filename }: AttachmentRecord) => {
     .catch((error) => console.error("[MessageAttachments] 保存图片失败:", error));
 };
 
-export function MessageAttachments({ attachments }: { attachments: readonly AttachmentRecord[] }) {
+interface MessageAttachmentsProps {
+  attachments: readonly AttachmentRecord[];
+  /** Offers to edit the pictures, and gets a result as a PNG data address. */
+  onImageEditComplete?: (dataUrl: string) => void;
+}
+
+export function MessageAttachments({ attachments, onImageEditComplete }: MessageAttachmentsProps) {
   const images = attachments.filter(({ mediaType }) => isImageMediaType(mediaType));
   const files = attachments.filter(({ mediaType }) => !isImageMediaType(mediaType));
   const isSingle = images.length === 1 && files.length === 0;
@@ -40,6 +46,7 @@ export function MessageAttachments({ attachments }: { attachments: readonly Atta
               src: loaded.get(image.id) ?? "",
               alt: image.filename,
               onSave: () => saveImage(image),
+              onEditComplete: onImageEditComplete,
             }))}
             index={shown ?? 0}
             open={shown !== null}

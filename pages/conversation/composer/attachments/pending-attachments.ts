@@ -168,6 +168,30 @@ export async function pickAttachmentFolder(store: Store, sessionId: string): Pro
   }
 }
 
+/** The edited picture takes the place of the one that it was made from. */
+export function replaceWithEditedImage(store: Store, sessionId: string, id: string, dataUrl: string): void {
+  const cell = sessionPendingAttachmentsAtomFamily(sessionId);
+  const old = store.get(cell).find((attachment) => attachment.id === id);
+  const edited = readEditedImage(dataUrl);
+  if (!old || !edited) return;
+  const { data, ...picture } = edited;
+  releaseAttachments([old]);
+  pendingAttachmentData.set(id, data);
+  const filename = `${old.filename.replace(/\.[^.]*$/, "")}_edited.png`;
+  store.set(cell, (present) => present.map((other) => (other.id === id ? { ...picture, id, filename } : other)));
+}
+
+/** A picture of a sent message, edited, goes along with the next one. */
+export function attachEditedImage(store: Store, sessionId: string, dataUrl: string): void {
+  const edited = readEditedImage(dataUrl);
+  if (edited) add(store, sessionId, { ...edited, filename: `edited_image_${Date.now()}.png` });
+}
+
+function readEditedImage(dataUrl: string) {
+  const data = dataUrl.split(",")[1];
+  return data && { data, mediaType: "image/png", size: Math.round(data.length * 0.75), previewUrl: dataUrl };
+}
+
 export function removePendingAttachment(store: Store, sessionId: string, attachment: PendingAttachment): void {
   releaseAttachments([attachment]);
   store.set(sessionPendingAttachmentsAtomFamily(sessionId), (present) =>
