@@ -1,14 +1,19 @@
 // The system's clipboard; without a screen, or in a test, that of a page of ours.
-import { getImageBinary, getText, hasImage, setImageBinary, setText } from "@mariozechner/clipboard";
 import type { BrowserAccess, PageAccess } from "./browser/access.ts";
 import type { Clipboard } from "./host.ts";
 
+/** A native library: whatever keeps it from loading must not keep the program from starting. */
+const library = () => import("@mariozechner/clipboard");
+
 export const systemClipboard: Clipboard = {
   available: () => true,
-  readText: getText,
-  writeText: setText,
-  readImage: async () => (hasImage() ? Uint8Array.from(await getImageBinary()) : null),
-  writeImage: (png) => setImageBinary([...png]),
+  readText: async () => (await library()).getText(),
+  writeText: async (text) => (await library()).setText(text),
+  async readImage() {
+    const { hasImage, getImageBinary } = await library();
+    return hasImage() ? Uint8Array.from(await getImageBinary()) : null;
+  },
+  writeImage: async (png) => (await library()).setImageBinary([...png]),
 };
 
 export function createPageClipboard(browser: Pick<BrowserAccess, "page">): Clipboard {

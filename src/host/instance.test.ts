@@ -1,6 +1,8 @@
 import { mkdtempSync, rmSync } from "node:fs";
+import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { claimInstance, type SecondStart } from "./instance.ts";
 
@@ -26,4 +28,14 @@ test("of several starts at once one gets the folder, and hears the others' argum
   const next = await claimInstance(folder, { argv: [], cwd: "/" }, () => {});
   expect(next).not.toBeNull();
   next!.release();
+});
+
+test("a second start is answered without closing its half of the connection, which Windows can't", async () => {
+  const heard: SecondStart[] = [];
+  const instance = await claimInstance(folder, { argv: [], cwd: "/" }, (start) => heard.push(start));
+  const socket = connect(join(folder, "instance.sock"));
+  socket.write(`${JSON.stringify({ argv: ["a\nb"], cwd: "/" })}\n`);
+  expect(await text(socket)).toBe("taken");
+  expect(heard).toEqual([{ argv: ["a\nb"], cwd: "/" }]);
+  instance!.release();
 });

@@ -23,6 +23,8 @@ export interface Instance {
 
 /** Longest path that every system takes for a socket. */
 const MAX_SOCKET_PATH = 100;
+/** Ends a message. Closing one half of the connection would not: the pipes of Windows have no halves. */
+const END = "\n";
 const TAKEN = "taken";
 const TRIES = 100;
 const PAUSE_MS = 100;
@@ -82,14 +84,13 @@ function socketAddress(dataFolder: string): string {
 async function listen(address: string, onSecondStart: (start: SecondStart) => void): Promise<Server> {
   // What a killed holder left behind.
   if (process.platform !== "win32") rmSync(address, { force: true });
-  const server = createServer({ allowHalfOpen: true }, (socket) => {
+  const server = createServer((socket) => {
     let message = "";
     socket.setEncoding("utf8");
     socket.on("error", () => {});
     socket.on("data", (piece) => {
       message += piece;
-    });
-    socket.on("end", () => {
+      if (!message.endsWith(END) || socket.writableEnded) return;
       const start = readStart(message);
       socket.end(start ? TAKEN : "");
       if (start) onSecondStart(start);
@@ -114,9 +115,9 @@ function readStart(message: string): SecondStart | null {
 }
 
 async function handOver(address: string, start: SecondStart): Promise<boolean> {
-  const socket = connect({ path: address, allowHalfOpen: true });
+  const socket = connect(address);
   try {
-    socket.end(JSON.stringify(start));
+    socket.write(JSON.stringify(start) + END);
     return (await text(socket)) === TAKEN;
   } catch {
     return false;

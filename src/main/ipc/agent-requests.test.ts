@@ -1,7 +1,8 @@
 // The requests about sessions, runs and projects, with the real services and a scripted run engine.
+
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, realpathSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createPathGuard } from "../lib/files/path-guard.ts";
@@ -9,6 +10,7 @@ import { createWorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "../lib/orchestrator/test-agent-services.ts";
 import { reply, type Script, workUntilStopped } from "../lib/orchestrator/test-scripted-adapter.ts";
 import { getAgentSessionsIndexPath } from "../lib/storage/config-paths.ts";
+import { createAgentWorkspace } from "../lib/workspaces/workspace-lifecycle.ts";
 import { agentRunHandlers } from "./agent-runs.ts";
 import { agentSessionHandlers } from "./agent-sessions.ts";
 import { agentWorkspaceHandlers } from "./agent-workspaces.ts";
@@ -193,4 +195,14 @@ test("a session works in a linked worktree of its project's repository, and in n
   expect(await choose(here.root)).toBe("无权将该目录设为活动 worktree");
   expect(await choose(7)).toBe("活动 worktree 参数无效");
   expect(await choose(null)).toMatchObject({ activeWorktree: undefined });
+});
+
+test("a work's path is its own folder, also when its agent works in the project's", async () => {
+  using here = world();
+  const ask = serve(here);
+  const workspace = await createAgentWorkspace({ name: "资料" });
+  const id = here.newSession({ workspaceId: workspace.id });
+  here.sessions.updateAgentSessionMeta(id, { agentCwdMode: "project" });
+  expect(basename((await ask("agent:get-session-path", workspace.id, id)) as string)).toBe(id);
+  expect(await ask("agent:get-session-path", "unknown", id)).toBeNull();
 });

@@ -117,8 +117,7 @@ export function agentWorkspaceHandlers({ services }: IpcContext): Handlers<Works
       toSessionView(await setActiveWorktree(input, { sessions, guard })),
     "agent:get-session-path"(_from, workspaceId, sessionId) {
       const workspace = getAgentWorkspace(workspaceId);
-      const { agentCwdMode, activeWorktree } = sessions.getAgentSessionMeta(sessionId) ?? {};
-      return (workspace && sessions.resolveAgentCwd(workspace, sessionId, agentCwdMode, activeWorktree)) ?? null;
+      return workspace?.externalPath ?? sessions.resolveAgentWorkbenchDir(workspace, sessionId) ?? null;
     },
   };
 }

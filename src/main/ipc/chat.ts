@@ -1,5 +1,6 @@
 // The requests of plain chat that agent conversations use too: picking files, and reading and saving what was attached.
-import { readFile, writeFile } from "node:fs/promises";
+
+import { readFile } from "node:fs/promises";
 import { extname, isAbsolute } from "node:path";
 import type { FileFilter } from "../../host/host.ts";
 import { extractTextFromAttachment } from "../lib/files/document-text.ts";
@@ -9,6 +10,7 @@ import { readAttachmentAsBase64 } from "../lib/sessions/attachments.ts";
 import { openFileDialog } from "../lib/sessions/file-pickers.ts";
 import { getConfigDir } from "../lib/storage/config-paths.ts";
 import { realPath } from "../lib/storage/real-path.ts";
+import { replaceFile } from "../lib/storage/replace-file.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
 type ChatRequest = `chat:${"open-file-dialog" | "read-attachment" | "extract-attachment-text" | "save-image-as"}`;
@@ -42,7 +44,7 @@ export function chatHandlers({ host, services: { guard } }: IpcContext): Handler
     async "chat:save-image-as"({ window }, localPath, defaultPath, access) {
       const image = await readImage(localPath, access);
       const path = await host.dialogs.save({ defaultPath, filters: imageFilters(defaultPath) }, window);
-      if (path) await writeFile(path, image);
+      if (path) await replaceFile(path, image);
       return path !== null;
     },
   };

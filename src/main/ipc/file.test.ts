@@ -91,6 +91,8 @@ test("saves to the very file that was opened, never to another of the same name"
   renameSync(join(project, "README.md"), join(project, "LIESMICH.md"));
   expect(await host.call("file:write-text", join(project, "README.md"), "lost", access())).toBe(false);
   expect(await host.call("file:write-text", "README.md", "lost", access())).toBe(false);
+  const withDocs = { ...access(), candidateBasePaths: [project, join(project, "docs")] };
+  expect(await host.call("file:write-text", "README.md", "lost", withDocs)).toBe(false);
   expect(await host.call("file:write-text", join(folder, "outside/notes.md"), "x", access())).toBe(false);
   expect(await host.call("file:write-text", join(project, "LIESMICH.md"), 7, access())).toBe(false);
   const texts = ["project/LIESMICH.md", "project/docs/README.md", "outside/notes.md"];

@@ -1,14 +1,16 @@
 // Requests about the files that messages and previews refer to. Whatever is only read may lie anywhere; what is changed, and what
 // is said to be missing, must lie where the session may work.
-import { readFile, stat, writeFile } from "node:fs/promises";
+
+import { readFile, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import type { FileRequests } from "@velmora/shared/channels/file.ts";
 import type { SystemRequests } from "@velmora/shared/channels/system.ts";
 import type { ResolvedFile } from "@velmora/shared/types/files.ts";
-import { findExactPath, readTextFile, resolveFilePath, resolveTargetPath } from "../lib/files/find-file.ts";
+import { findFileToSave, readTextFile, resolveFilePath, resolveTargetPath } from "../lib/files/find-file.ts";
 import { handleVelmoraFileRequest, registerVelmoraFilePath } from "../lib/files/local-file-scheme.ts";
 import { findMissingFilePaths } from "../lib/files/missing-files.ts";
 import { readFileAccess } from "../lib/files/path-guard.ts";
+import { replaceFile } from "../lib/storage/replace-file.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
 type FileRequest =
@@ -46,12 +48,12 @@ export function fileHandlers({ host, services: { guard } }: IpcContext): Handler
     async "file:write-text"(_from, filePath, content, access) {
       if (typeof content !== "string") return false;
       const options = readFileAccess(access);
-      const path = await findExactPath(filePath, guard.allowedBases(options));
+      const path = await findFileToSave(filePath, guard.allowedBases(options));
       if (!path || !guard.isAllowed(path, options)) {
         console.warn("[IPC] file:write-text 拒绝越界路径:", path ?? filePath);
         return false;
       }
-      await writeFile(path, content, "utf8");
+      await replaceFile(path, content);
       return true;
     },
     async "shell:show-item-in-folder"(_from, filePath, basePaths) {

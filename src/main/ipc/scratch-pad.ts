@@ -1,8 +1,10 @@
 // Requests about the page of notes.
-import { mkdir, writeFile } from "node:fs/promises";
+
+import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { ScratchPadRequests, ScratchPadSyncSends } from "@velmora/shared/channels/scratch-pad.ts";
 import { createScratchPad } from "../lib/settings/scratch-pad.ts";
+import { replaceFile } from "../lib/storage/replace-file.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
 export function scratchPadHandlers({
@@ -11,12 +13,12 @@ export function scratchPadHandlers({
   const pad = createScratchPad();
   return {
     "scratch-pad:load": () => pad.load(),
-    "scratch-pad:save": (_from, content) => pad.save(content),
+    "scratch-pad:save": (_from, content, sentAt) => pad.save(content, sentAt),
     "scratch-pad:save-sync": (_from, content) => pad.saveFinally(content),
     async "scratch-pad:export"(_from, markdown, dirPath, filename) {
       const path = filename ? join(dirPath, filename) : dirPath;
       await mkdir(dirname(path), { recursive: true });
-      await writeFile(path, markdown, "utf8");
+      await replaceFile(path, markdown);
       console.log("[ScratchPad] 已导出:", path);
       return path;
     },

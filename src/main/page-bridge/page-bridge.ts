@@ -55,6 +55,8 @@ export function createPageBridge(transport: PageTransport): PageBridge {
     ...mapValues(SUBSCRIPTION_MEMBERS, ([channel, count]) => subscription(channel, count)),
     onWorkspaceFilesChanged: (callback: Callback) =>
       subscribe("agent:workspace-files-changed", (paths) => callback(onlyTexts(paths))),
+    // A blocking save can overtake this one; the time tells the core which text is newer.
+    saveScratchPad: (content: unknown, sentAt = Date.now()) => transport.invoke("scratch-pad:save", [content, sentAt]),
     // Absent when the core's handler failed.
     ...mapValues(
       SYNC_MEMBERS,

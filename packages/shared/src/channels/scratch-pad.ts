@@ -12,7 +12,7 @@ export const SCRATCH_PAD_IPC_CHANNELS = {
 export interface ScratchPadRequests {
   "scratch-pad:load": { args: []; reply: string };
   /** False when it could not be written. */
-  "scratch-pad:save": { args: [content: string]; reply: boolean };
+  "scratch-pad:save": { args: [content: string, sentAt?: number]; reply: boolean };
   /** Without a file name, the folder path names the file itself. Gives the path written. */
   "scratch-pad:export": { args: [markdown: string, dirPath: string, filename?: string]; reply: string };
   "scratch-pad:choose-export-path": { args: [defaultName: string]; reply: string | null };

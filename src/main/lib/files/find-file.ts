@@ -26,7 +26,13 @@ export async function resolveTargetPath(filePath: string, basePaths: BasePaths =
   return isAbsolutePath(filePath) ? normalize(filePath) : resolve(basePaths.find(Boolean) ?? "", filePath);
 }
 
-/** Only the places that the path itself names, without a search. Whatever is to be changed is found this way. */
+/** A relative path counts from the first base only: when that file is gone, another of its name must not be changed. */
+export async function findFileToSave(filePath: string, [base]: BasePaths): Promise<string | null> {
+  const place = isAbsolutePath(filePath) ? normalize(filePath) : base && resolve(base, filePath);
+  return place && (await pathExists(place)) ? place : null;
+}
+
+/** Only the places that the path itself names, without a search. */
 export async function findExactPath(filePath: string, basePaths: BasePaths = []): Promise<string | null> {
   for (const place of exactPlaces(filePath, basePaths.filter(Boolean))) {
     if (await pathExists(place)) return place;

@@ -1,6 +1,8 @@
 // Runs through the whole service, with a scripted run engine.
+
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { RunOutcome } from "./agent-services.ts";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "./test-agent-services.ts";
 import { answer, reply, result, type Script, workUntilStopped } from "./test-scripted-adapter.ts";
 
@@ -106,6 +108,34 @@ test("neither a stopped nor a paused run is an error for its caller", async () =
     expect(await heard).toEqual([["complete", expect.any(Number)]]);
   }
   expect(world.sessions.getAgentSessionMeta(id)).toMatchObject({ durablePending: true });
+});
+
+test("listeners and the caller hear once how each run has ended; a paused work saves no further message", async () => {
+  using world = openTestWorld({ scripts: [reply("Done"), fails("broken"), workUntilStopped(), workUntilStopped()] });
+  const id = world.newSession();
+  const heard: RunOutcome[] = [];
+  const told: RunOutcome[] = [];
+  world.agent.onRunEnded(({ outcome }) => heard.push(outcome));
+  for (const end of [null, null, "stopAgent", "pauseAgent", null] as const) {
+    const run = world.agent.runAgentHeadless(world.message(id, `message ${told.length}`), {
+      onError() {},
+      onComplete: (_messages, outcome) => told.push(outcome),
+    });
+    if (end) {
+      await until(() => world.agent.getLiveAgentSessionSDKMessages(id).length > 0);
+      await world.agent[end](id);
+    }
+    await run;
+  }
+  expect(heard).toEqual([
+    { status: "finished" },
+    { status: "failed", error: expect.stringContaining("broken") },
+    { status: "stopped" },
+    { status: "paused" },
+    { status: "failed", error: "该会话有未完成任务，请先恢复或取消。" },
+  ]);
+  expect(told).toEqual(heard);
+  expect(world.transcript(id)).not.toContain("user: message 4");
 });
 
 test("a start is refused while there is one, and accepted after a stop, when it waits for the old run's end", async () => {

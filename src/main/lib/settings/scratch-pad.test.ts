@@ -36,9 +36,16 @@ test("a save that was still on its way doesn't undo the last one of a closing pa
   let now = 1000;
   const pad = createScratchPad(() => now);
   pad.saveFinally("最后");
-  expect(pad.save("之前")).toBe(true);
+  expect(pad.save("之前", 999)).toBe(true);
   expect(readFileSync(getScratchPadPath(), "utf8")).toBe("最后");
-  now += 1000;
-  pad.save("窗口没有关");
+  now += 5;
+  pad.save("窗口没有关", now);
   expect(pad.load()).toBe("窗口没有关");
+
+  now += 5;
+  mkdirSync(`${getScratchPadPath()}.tmp`);
+  expect(pad.saveFinally("写不进去")).toBe(false);
+  rmSync(`${getScratchPadPath()}.tmp`, { recursive: true });
+  pad.save("稍早一点", now - 1);
+  expect(pad.load()).toBe("稍早一点");
 });

@@ -4,14 +4,11 @@ import { getScratchPadPath } from "../storage/config-paths.ts";
 import { fsErrorCode } from "../storage/fs-retry.ts";
 import { writeTextFileAtomic } from "../storage/safe-file.ts";
 
-/** An ordinary save may still be on its way when the page, which is closing, has made its last one. */
-const LATE_MS = 500;
-
 export interface ScratchPad {
   /** Fails when the text is there but can't be read. Then nothing is saved until it can. */
   load(): string;
-  /** False when the text could not be written. */
-  save(content: string): boolean;
+  /** False when the text could not be written. One that was sent before the last `saveFinally`, and overtaken, is dropped. */
+  save(content: string, sentAt?: number): boolean;
   /** The last save of a page that is closing. */
   saveFinally(content: string): boolean;
 }
@@ -44,10 +41,16 @@ export function createScratchPad(now = Date.now): ScratchPad {
         throw new Error("便签内容无法读取，暂时不会保存新内容", { cause: error });
       }
     },
-    save: (content) => now() - finalSave < LATE_MS || write(content, "保存失败"),
+    save(content, sentAt = Number.POSITIVE_INFINITY) {
+      // After the clock was set back, the times say nothing.
+      const isOvertaken = sentAt <= finalSave && finalSave <= now();
+      return isOvertaken || write(content, "保存失败");
+    },
     saveFinally(content) {
-      finalSave = now();
-      return write(content, "同步保存失败");
+      const askedAt = now();
+      const isWritten = write(content, "同步保存失败");
+      if (isWritten) finalSave = askedAt;
+      return isWritten;
     },
   };
 }

@@ -150,7 +150,7 @@ export const SYSTEM_MEMBERS = {
   // Scratch pad
   loadScratchPad: ["scratch-pad:load", 0],
   /** False when it could not be written. */
-  saveScratchPad: ["scratch-pad:save", 1],
+  saveScratchPad: ["scratch-pad:save", 2],
   /** Without a file name, `dirPath` names the file itself. Gives the path written. */
   exportScratchPad: ["scratch-pad:export", 3],
   /** Null when the user cancelled. */

@@ -45,3 +45,9 @@ function buildMentionedToolsPrompt(
     "</mentioned_tools>",
   ].join("\n");
 }
+
+export const COMPACT_COMMAND = "/compact";
+
+export function isCompactCommand(userMessage: string): boolean {
+  return userMessage.trim() === COMPACT_COMMAND;
+}

@@ -24,11 +24,10 @@ import { unlessStopped } from "../run-stages/run-stop.ts";
 import type { TeamAgentRuntime } from "../team-agent-runtime.ts";
 import { buildPiAdditionalDirectoriesPrompt, collectAttachedDirectories } from "./attached-directories.ts";
 import { buildMcpServers } from "./mcp-servers.ts";
-import { buildMessageText } from "./message-text.ts";
+import { buildMessageText, COMPACT_COMMAND, isCompactCommand } from "./message-text.ts";
 import { buildSdkRuntimeEnv } from "./run-environment.ts";
 
 const DEFAULT_MODEL_ID = "claude-sonnet-5";
-const COMPACT_COMMAND = "/compact";
 
 export interface AssembledQuery {
   query: AgentQueryInput;
@@ -99,7 +98,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
     allowedMcpServerNames: teamRuntime && [...(teamServerNames(teamRuntime) ?? [])],
   });
   const contextualMessage = `${context}\n\n${message}`;
-  const isCompactRequest = input.userMessage.trim() === COMPACT_COMMAND;
+  const isCompactRequest = isCompactCommand(input.userMessage);
 
   const instructions = workspace && (await unlessStopped(stop, readInstructions(workspace, services)));
   const memory = services.later?.personalMemoryTurn?.(

@@ -11,6 +11,7 @@ import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import { isAgentMarketPreviewEnabled } from "../../settings/settings-service.ts";
 import { explainWriteFailure } from "../../storage/write-failure.ts";
+import { isCompactCommand } from "../query/message-text.ts";
 import type { RunServices } from "../run-services.ts";
 import { ActiveRun, persistSDKMessages, type RunIdentity } from "./active-run.ts";
 import { executeRun } from "./execute-run.ts";
@@ -46,7 +47,14 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
     return;
   }
 
-  if (!sessions.getAgentSessionMeta(sessionId)) throw new Error(`Agent 会话不存在: ${sessionId}`);
+  const stored = sessions.getAgentSessionMeta(sessionId);
+  if (!stored) throw new Error(`Agent 会话不存在: ${sessionId}`);
+  // The run engine would refuse it too, but only after it was saved.
+  if (stored.durablePending && !input.resumePending && !isCompactCommand(input.userMessage)) {
+    callbacks.onError("该会话有未完成任务，请先恢复或取消。", { runGeneration: reserved });
+    callbacks.onComplete(noMessages, { startedAt, runGeneration: reserved });
+    return;
+  }
 
   const identity: RunIdentity = {
     sessionId,

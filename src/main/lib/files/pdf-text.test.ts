@@ -1,0 +1,11 @@
+import { expect, test, vi } from "vitest";
+import { openPdf } from "./pdf-text.ts";
+import { pdfOf } from "./test-documents.ts";
+
+vi.mock("node:path", async (original) => ({ ...(await original<object>()), sep: "\\" }));
+
+test("a PDF opens where paths are written with backslashes", async () => {
+  const pdf = await openPdf(pdfOf([["text"]]));
+  expect(pdf.numPages).toBe(1);
+  await pdf.loadingTask.destroy();
+});

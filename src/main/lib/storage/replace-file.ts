@@ -1,0 +1,24 @@
+// Saves a file of the person's own. Whatever goes wrong on the way, a full disk for instance, the old content stays whole.
+import { randomUUID } from "node:crypto";
+import { constants, renameSync } from "node:fs";
+import { access, chmod, rm, stat, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { retryWhileBusy } from "./fs-retry.ts";
+import { realPath } from "./real-path.ts";
+
+/** Makes the file when there is none. One that exists keeps its mode, and a link to it stays a link. */
+export async function replaceFile(path: string, content: string | Uint8Array): Promise<void> {
+  const target = realPath(path) ?? path;
+  const old = await stat(target).catch(() => null);
+  // A rename would not ask.
+  if (old) await access(target, constants.W_OK);
+  const aside = join(dirname(target), `.${randomUUID()}.tmp`);
+  try {
+    await writeFile(aside, content, { flag: "wx", flush: true, mode: old?.mode });
+    if (old) await chmod(aside, old.mode);
+    retryWhileBusy(() => renameSync(aside, target));
+  } catch (error) {
+    await rm(aside, { force: true });
+    throw error;
+  }
+}
