@@ -2,10 +2,12 @@
 // watcher of files, which tells the page.
 import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
 import { getEffectiveProxyUrl } from "../lib/models/proxy-settings.ts";
+import { resolveSessionSpecialist } from "../lib/sessions/session-specialist.ts";
 import * as skillEditing from "../lib/skills/skill-editing.ts";
 import * as skillImports from "../lib/skills/skill-imports.ts";
 import { getDefaultSkillSlugs } from "../lib/skills/workspace-default-skills.ts";
 import { deleteWorkspaceSkill, getAllWorkspaceSkills, toggleWorkspaceSkill } from "../lib/skills/workspace-skills.ts";
+import { specialistCapabilitiesView } from "../lib/specialists/specialist-runtime.ts";
 import { getWorkspaceCapabilities } from "../lib/workspaces/workspace-capabilities.ts";
 import { getAgentWorkspace } from "../lib/workspaces/workspace-index.ts";
 import {
@@ -31,7 +33,9 @@ export const agentCapabilityHandlers = ({ services }: IpcContext): Handlers<Capa
   "agent:get-capabilities"(_from, slug, sessionId) {
     const session = sessionId ? services.agents.sessions.getAgentSessionMeta(sessionId) : undefined;
     if (session && getAgentWorkspace(session.workspaceId ?? "")?.slug !== slug) throw new Error("会话与工作区不匹配");
-    return getWorkspaceCapabilities(slug);
+    const specialist = resolveSessionSpecialist(session);
+    const capabilities = getWorkspaceCapabilities(slug);
+    return specialist ? specialistCapabilitiesView(capabilities, specialist) : capabilities;
   },
 
   /** As they stand in "mcp.json", since people edit them there. */

@@ -1,6 +1,7 @@
 // Everything that pages may ask of the core, family by family. A request that no family serves is refused at once.
 import { agentCapabilityHandlers } from "./agent-capabilities.ts";
 import { agentFileHandlers } from "./agent-files.ts";
+import { agentMarketHandlers } from "./agent-market.ts";
 import { agentRunHandlers } from "./agent-runs.ts";
 import { agentSessionHandlers } from "./agent-sessions.ts";
 import { agentWorkspaceHandlers } from "./agent-workspaces.ts";
@@ -26,6 +27,7 @@ const FAMILIES: readonly Family[] = [
   agentSessionHandlers,
   agentWorkspaceHandlers,
   agentCapabilityHandlers,
+  agentMarketHandlers,
   agentFileHandlers,
   fileHandlers,
   agentRunHandlers,

@@ -12,6 +12,7 @@ import { saveStepsOfInterruptedRuns } from "../lib/orchestrator/run-stages/inter
 import { isAgentMarketPreviewEnabled } from "../lib/settings/settings-service.ts";
 import { ensureSkillLibraryForActiveScope } from "../lib/skills/library-setup.ts";
 import { upgradeDefaultSkillsInWorkspaces } from "../lib/skills/workspace-default-skills.ts";
+import { seedDefaultPersonalAgents } from "../lib/specialists/default-specialists.ts";
 import { getSdkConfigDir } from "../lib/storage/config-paths.ts";
 import { seedDefaultSkills } from "../lib/storage/default-skills.ts";
 import { prepareBundledWindowsRuntime } from "../lib/storage/windows-runtime-archive.ts";
@@ -52,6 +53,7 @@ export const START_STEPS: readonly StartStep[] = [
     when: hasPersonalAccount,
     run: () => ensureSkillLibraryForActiveScope({ previewEnabled: isAgentMarketPreviewEnabled() }),
   },
+  { name: "seedDefaultPersonalAgents", isolated: true, when: hasPersonalAccount, run: seedDefaultPersonalAgents },
   { name: "upgradeDefaultSkillsInWorkspaces", isolated: true, run: () => upgradeDefaultSkillsInWorkspaces() },
   { name: "seedProjectFilesInWorkspaces", isolated: true, run: () => seedProjectFilesInWorkspaces() },
   { name: "installApplicationMenu", run: ({ host }) => installApplicationMenu(host) },

@@ -1,5 +1,6 @@
 // The shared skill library as pages see and change it.
 import * as z from "zod";
+import { maxUnits } from "../utils/schema.ts";
 
 export const skillSlugSchema = z.string().trim().min(1).max(128);
 
@@ -32,9 +33,9 @@ const skillDescription = z.string().trim().min(1, "请填写用途说明");
 const skillInstructions = z.string().trim().min(1, "请填写技能内容");
 
 export const createLibrarySkillInputSchema = z.strictObject({
-  name: skillName.max(40),
-  description: skillDescription.max(500),
-  instructions: skillInstructions.max(20_000),
+  name: skillName.check(maxUnits(40)),
+  description: skillDescription.check(maxUnits(500)),
+  instructions: skillInstructions.check(maxUnits(20_000)),
 });
 
 export type CreateLibrarySkillInput = z.infer<typeof createLibrarySkillInputSchema>;

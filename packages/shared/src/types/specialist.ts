@@ -1,5 +1,6 @@
 // Specialists, also called personas: agents with instructions, skills and MCP servers of their own.
 import * as z from "zod";
+import { maxUnits } from "../utils/schema.ts";
 import { mcpServersSchema } from "./mcp.ts";
 import { skillSlugSchema } from "./skill-library.ts";
 
@@ -55,10 +56,10 @@ export interface SpecialistSnapshot {
 
 export const createAgentPersonaInputSchema = z.strictObject({
   enabled: z.boolean().optional(),
-  name: z.string().trim().min(1).max(40),
-  avatar: z.string().max(64),
-  description: z.string().max(200),
-  instructions: z.string().max(20_000),
+  name: z.string().trim().min(1).check(maxUnits(40)),
+  avatar: z.string().check(maxUnits(64)),
+  description: z.string().check(maxUnits(200)),
+  instructions: z.string().check(maxUnits(20_000)),
   skills: z.array(skillSlugSchema).max(200),
   connections: z.array(z.string().trim().min(1).max(128)).max(50).optional(),
   mcpServers: mcpServersSchema.optional(),

@@ -24,6 +24,13 @@ function innermostText(issue: z.core.$ZodIssue | undefined): string {
   return issue?.message ?? "无效输入";
 }
 
+/** A text's limit in UTF-16 units, as input fields count. Zod's own `max` counts code points. */
+export const maxUnits = (maximum: number) =>
+  z.check<string>(({ value, issues }) => {
+    if (value.length <= maximum) return;
+    issues.push({ code: "too_big", origin: "string", maximum, inclusive: true, input: value, continue: true });
+  });
+
 const DATE_TIME =
   /^(?<date>\d{4}-\d{2}-\d{2})T(?:[01]\d|2[0-3]):[0-5]\d(?::[0-5]\d(?:\.\d+)?)?(?:Z|[+-](?:[01]\d|2[0-3]):[0-5]\d)$/;
 

@@ -21,6 +21,7 @@ import {
   teamAgent,
 } from "./sections/run.ts";
 import { type SkillLibrary, skillLibrary } from "./sections/skill-library.ts";
+import { specialistRole } from "./sections/specialist.ts";
 import { buildWorkspacePromptPaths, type WorkspacePromptPaths } from "./workspace-prompt-paths.ts";
 
 interface Facts extends SystemPromptContext {
@@ -35,11 +36,18 @@ interface Facts extends SystemPromptContext {
 }
 
 /** A section without a text is left out. */
-type Section = readonly [heading: string, text: (facts: Facts) => string | false | undefined];
+type Section = readonly [
+  heading: string | ((facts: Facts) => string),
+  text: (facts: Facts) => string | false | undefined,
+];
 
 const SECTIONS: readonly Section[] = [
   ["## 内置办公运行环境", ({ bundledOfficePythonPath: path }) => path && officeRuntime(path)],
   ["# Velmora Agent", () => IDENTITY],
+  [
+    ({ specialist }) => `## 你在本会话中的身份：${specialist?.name}`,
+    ({ specialist, teamAgent }) => specialist && !teamAgent && specialistRole(specialist),
+  ],
   ["## Team Agent 普通对话", (facts) => facts.teamAgent && teamAgent(facts.teamAgent)],
   [`## ${AGENT_RUNTIME_LABEL} Runtime`, (facts) => agentRuntime(facts.currentModelId?.trim())],
   ["## 工具使用指南", () => TOOL_USAGE],
@@ -89,7 +97,7 @@ export function buildSystemPrompt(
   const facts = gatherFacts(context, dependencies);
   return SECTIONS.map(([heading, text]) => [heading, text(facts)] as const)
     .filter(([, text]) => text)
-    .map(([heading, text]) => `${heading}\n\n${text}`)
+    .map(([heading, text]) => `${typeof heading === "string" ? heading : heading(facts)}\n\n${text}`)
     .join("\n\n");
 }
 

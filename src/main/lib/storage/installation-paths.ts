@@ -35,6 +35,11 @@ export function getBundledDefaultSkillsDir(): string {
   return join(resourcesFolder(), "default-skills");
 }
 
+/** The skills that are installed from the market only. */
+export function getBundledCuratedSkillsDir(): string {
+  return join(resourcesFolder(), "curated-skills");
+}
+
 export function getBundledCliPath(platform = process.platform): string | undefined {
   return ifPresent(join(resourcesFolder(), "bin", platform === "win32" ? "velmora.exe" : "velmora"));
 }

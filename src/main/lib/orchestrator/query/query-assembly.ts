@@ -14,6 +14,7 @@ import { buildDynamicContext } from "../../prompts/dynamic-context.ts";
 import { buildContextPrompt, type SessionHint } from "../../prompts/session-context.ts";
 import { buildSystemPrompt } from "../../prompts/system-prompt.ts";
 import type { AgentQueryInput } from "../../run/agent-adapter.ts";
+import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
 import { getSettings } from "../../settings/settings-service.ts";
 import { getAgentSessionWorkspacePath, getAgentWorkspacePath, getSdkConfigDir } from "../../storage/config-paths.ts";
 import { getBundledOfficePythonPath } from "../../storage/installation-paths.ts";
@@ -43,7 +44,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
   const { sessionId, stop } = run;
   const settings = getSettings();
   const modelId = input.modelId || DEFAULT_MODEL_ID;
-  const specialist = session.teamAgentId ? undefined : session.specialistSnapshot;
+  const specialist = resolveSessionSpecialist(session);
 
   const proxyUrl = await unlessStopped(stop, services.models.getEffectiveProxyUrl());
   const agentCwd = await unlessStopped(stop, resolveWorkingFolder(session, workspace, needs));
@@ -283,7 +284,7 @@ function buildRunSystemPrompt(order: RunOrder, facts: PromptFacts): string {
     computerUseEnabled: facts.computerUseTools.size > 0 && !isUnattended(input.triggeredBy),
     missingToolFamilies: builtin.missingToolFamilies,
     currentModelId: facts.modelId,
-    specialist: session.teamAgentId ? undefined : session.specialistSnapshot,
+    specialist: resolveSessionSpecialist(session),
     teamAgent: teamRuntime,
     legacyProjectInstructions: instructions?.sources,
   });

@@ -4,6 +4,7 @@ import { isSessionNotFoundError } from "@velmora/shared/utils/errors/error-patte
 import { type ApprovalContext, createToolApproval } from "../../approvals/tool-approval.ts";
 import { buildRecoveryPrompt } from "../../prompts/session-context.ts";
 import type { AgentQueryInput } from "../../run/agent-adapter.ts";
+import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
 import { getWorkspaceSkillsDir } from "../../storage/config-paths.ts";
 import { type AssembledQuery, assembleQuery, ensurePlanFolder } from "../query/query-assembly.ts";
 import { abortInterruptedRun } from "./interrupted-run.ts";
@@ -135,7 +136,7 @@ function createApprovalContext(
   { computerUseTools }: AssembledQuery,
 ): ApprovalContext {
   const specialists = services.later?.specialists;
-  const snapshot = session.teamAgentId || !workspace ? undefined : session.specialistSnapshot;
+  const snapshot = workspace && resolveSessionSpecialist(session);
   return {
     run,
     triggeredBy: input.triggeredBy,

@@ -1,0 +1,117 @@
+// Requests about specialists, the skill library and the market. They are for the main window only.
+import type { AgentMarketRequests } from "@velmora/shared/channels/agent-market.ts";
+import * as market from "@velmora/shared/types/market.ts";
+import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
+import * as library from "@velmora/shared/types/skill-library.ts";
+import * as specialist from "@velmora/shared/types/specialist.ts";
+import { parseWithSchema } from "@velmora/shared/utils/schema.ts";
+import * as z from "zod";
+import type { Caller } from "../../host/host.ts";
+import { isAgentMarketPreviewEnabled } from "../lib/settings/settings-service.ts";
+import { assertSkillLibraryReady, assertSkillNameFree } from "../lib/skills/library-checks.ts";
+import { setWorkspaceLibrarySkillEnabled } from "../lib/skills/library-choice.ts";
+import { isSkillLibraryMigrated } from "../lib/skills/library-state.ts";
+import * as libraryStore from "../lib/skills/library-store.ts";
+import { getLibrarySkillDetail, getLibrarySkillView, listLibrarySkillViews } from "../lib/specialists/library-views.ts";
+import { snapshotAgentPersona } from "../lib/specialists/specialist-runtime.ts";
+import * as specialists from "../lib/specialists/specialist-store.ts";
+import { getAgentWorkspaceBySlug } from "../lib/workspaces/workspace-index.ts";
+import { normalizeWorkspaceMcpConfig } from "../lib/workspaces/workspace-mcp.ts";
+import { type Handlers, type IpcContext, isFromMainWindow } from "./handlers.ts";
+
+/** For the requests that take no argument. */
+const anything = z.unknown();
+const asPersona = (persona: unknown) => parseWithSchema(specialist.agentPersonaSchema, persona);
+const asSkillView = (view: unknown) => parseWithSchema(library.librarySkillViewSchema, view);
+/** The catalogue is large, and most starts never show it. */
+const loadMarket = () => import("../lib/specialists/market-service.ts");
+
+export function agentMarketHandlers(context: IpcContext): Handlers<keyof AgentMarketRequests> {
+  const { getMainWindow } = context;
+
+  const request =
+    <Schema extends z.ZodType, Reply>(schema: Schema, serve: (input: z.output<Schema>) => Reply) =>
+    (from: Caller, ...args: unknown[]): Reply => {
+      if (!isFromMainWindow(from, getMainWindow)) throw new Error("UNTRUSTED_SENDER");
+      if (args.length > 1) throw new Error("INVALID_ARGUMENTS");
+      return serve(parseWithSchema(schema, args[0] ?? {}));
+    };
+  /** When it has succeeded, the page loads what it shows anew. */
+  const change = <Schema extends z.ZodType, Reply>(schema: Schema, serve: (input: z.output<Schema>) => Reply) =>
+    request(schema, async (input): Promise<Awaited<Reply>> => {
+      const reply = await serve(input);
+      getMainWindow()?.page.send("agent:capabilities-changed");
+      return reply;
+    });
+
+  return {
+    "agent-market:state": request(anything, () =>
+      parseWithSchema(market.agentMarketStateSchema, {
+        previewEnabled: isAgentMarketPreviewEnabled(),
+        libraryMigrated: isSkillLibraryMigrated(),
+      }),
+    ),
+
+    "agent-market:agents:list": request(anything, () => specialists.listAgentPersonas().map(asPersona)),
+    "agent-market:agents:create": change(specialist.createAgentPersonaInputSchema, (input) =>
+      asPersona(specialists.createAgentPersona(withNormalServers(input))),
+    ),
+    "agent-market:agents:update": change(specialist.updateAgentPersonaInputSchema, ({ id, updates }) =>
+      asPersona(specialists.updateAgentPersona(id, withNormalServers(updates))),
+    ),
+    "agent-market:agents:delete": change(specialist.agentIdInputSchema, ({ id }) => specialists.deleteAgentPersona(id)),
+
+    "agent-market:library:list": request(anything, () => listLibrarySkillViews().map(asSkillView)),
+    "agent-market:library:create": change(library.createLibrarySkillInputSchema, (texts) => {
+      assertSkillLibraryReady();
+      assertSkillNameFree(texts.name);
+      return asSkillView(getLibrarySkillView(libraryStore.createLibrarySkill(texts).slug));
+    }),
+    "agent-market:library:get": request(library.librarySkillSlugInputSchema, ({ slug }) =>
+      parseWithSchema(library.librarySkillDetailSchema, getLibrarySkillDetail(slug)),
+    ),
+    "agent-market:library:update": change(library.updateLibrarySkillInputSchema, (input) => {
+      assertSkillLibraryReady();
+      assertSkillNameFree(input.name, input.slug);
+      libraryStore.updateLibrarySkill(input);
+      return asSkillView(getLibrarySkillView(input.slug));
+    }),
+    "agent-market:library:set-enabled": change(library.setLibrarySkillEnabledInputSchema, ({ slug, enabled }) =>
+      libraryStore.setLibrarySkillEnabled(slug, enabled),
+    ),
+    "agent-market:library:remove": change(library.librarySkillSlugInputSchema, ({ slug }) =>
+      libraryStore.removeLibrarySkill(slug),
+    ),
+    "agent-market:library:set-workspace-enabled": change(
+      library.setWorkspaceLibrarySkillEnabledInputSchema,
+      ({ workspaceSlug, slug, enabled }) => {
+        if (!getAgentWorkspaceBySlug(workspaceSlug)) throw new Error("找不到这个工作区");
+        setWorkspaceLibrarySkillEnabled(workspaceSlug, slug, enabled);
+      },
+    ),
+
+    "agent-market:sessions:assign-specialist": request(
+      specialist.assignSessionSpecialistInputSchema,
+      ({ sessionId, agentId }) => {
+        const persona = specialists.getAgentPersona(agentId);
+        if (!persona) throw new Error("这位专员已被删除");
+        if (persona.enabled === false) throw new Error("这位专员已停用，请先启用");
+        return context.services.agents.sessions.assignAgentSessionSpecialist(sessionId, snapshotAgentPersona(persona));
+      },
+    ),
+
+    "agent-market:market:view": request(anything, async () => (await loadMarket()).getMarketView()),
+    "agent-market:market:add-agents": change(market.marketAddAgentsInputSchema, async ({ templateIds }) =>
+      (await loadMarket()).addMarketAgents(templateIds),
+    ),
+    "agent-market:market:install-skill": change(market.marketInstallSkillInputSchema, async ({ skillId }) =>
+      (await loadMarket()).installMarketSkill(skillId),
+    ),
+  };
+}
+
+/** Fields that say nothing of servers must go on saying nothing: in an update, a key without a value removes them. */
+function withNormalServers<Fields extends { mcpServers?: Record<string, McpServerEntry> }>(fields: Fields): Fields {
+  const servers = fields.mcpServers;
+  return servers ? { ...fields, mcpServers: normalizeWorkspaceMcpConfig({ servers }).servers } : fields;
+}

@@ -1,0 +1,99 @@
+// Turns what the market offers into the person's own: a template into a specialist, a skill into one of the library.
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { MarketCatalog, MarketInstallResult, MarketSkill, MarketView } from "@velmora/shared/types/market.ts";
+import { isSkillLibraryMigrated } from "../skills/library-state.ts";
+import { installLibrarySkill, listLibrarySkills } from "../skills/library-store.ts";
+import { hashSkillDir } from "../skills/skill-folders.ts";
+import { getDefaultSkillsDir } from "../storage/config-paths.ts";
+import { getBundledCuratedSkillsDir, getBundledDefaultSkillsDir } from "../storage/installation-paths.ts";
+import { MARKET_CATALOG } from "./market-catalog.ts";
+import { createAgentPersona, listAgentPersonas } from "./specialist-store.ts";
+
+export function getMarketView(catalog = MARKET_CATALOG): MarketView {
+  const switches = new Map(listLibrarySkills().map(({ slug, enabled }) => [slug, enabled]));
+  const installed = catalog.skills.filter((skill) => switches.has(skill.package.slug));
+  return {
+    catalog,
+    addedAgents: Object.fromEntries(addedAgentMap()),
+    installedSkills: Object.fromEntries(installed.map((skill) => [skill.id, switches.get(skill.package.slug)!])),
+    libraryReady: isSkillLibraryMigrated(),
+  };
+}
+
+/** An unknown id fails before anything is written. What was added before a later failure stays. */
+export function addMarketAgents(templateIds: readonly string[], catalog = MARKET_CATALOG): MarketInstallResult {
+  assertLibraryReady();
+  const wanted = [...new Set(templateIds)]
+    .map((id) => findTemplate(catalog, id))
+    .map((template) => ({ template, skills: template.skills.map((id) => findSkill(catalog, id)) }));
+  const known = addedAgentMap();
+  const result = emptyResult();
+  for (const { template, skills } of wanted.filter(({ template }) => !known.has(template.id))) {
+    for (const skill of skills) ensureSkill(skill, result);
+    const { id: templateId, version: templateVersion, name, avatar, description, instructions } = template;
+    const persona = createAgentPersona({
+      name,
+      avatar,
+      description,
+      instructions,
+      skills: skills.map((skill) => skill.package.slug),
+      source: { type: "market", templateId, templateVersion },
+    });
+    result.added.push(persona);
+  }
+  return result;
+}
+
+export function installMarketSkill(skillId: string, catalog = MARKET_CATALOG): MarketInstallResult {
+  assertLibraryReady();
+  const result = emptyResult();
+  ensureSkill(findSkill(catalog, skillId), result);
+  return result;
+}
+
+export function findTemplate(catalog: MarketCatalog, id: string) {
+  const template = catalog.agents.find((candidate) => candidate.id === id);
+  if (!template) throw new Error(`市场里没有这个智能体: ${id}`);
+  return template;
+}
+
+function findSkill(catalog: MarketCatalog, id: string): MarketSkill {
+  const skill = catalog.skills.find((candidate) => candidate.id === id);
+  if (!skill) throw new Error(`市场里没有这个技能: ${id}`);
+  return skill;
+}
+
+const emptyResult = (): MarketInstallResult => ({ added: [], installedSkills: [], disabledSkills: [] });
+
+/** A skill that the library has is never overwritten, switched on or renewed here. */
+function ensureSkill({ name, package: { type, slug } }: MarketSkill, result: MarketInstallResult): void {
+  const entry = listLibrarySkills().find((candidate) => candidate.slug === slug);
+  if (entry) {
+    if (!entry.enabled && !result.disabledSkills.includes(name)) result.disabledSkills.push(name);
+    return;
+  }
+  const isCurated = type === "curated";
+  const sourceDir = join(isCurated ? getBundledCuratedSkillsDir() : defaultSkillsFolder(), slug);
+  const contentHash = hashSkillDir(sourceDir);
+  installLibrarySkill({ sourceDir, slug, origin: isCurated ? "market" : "default", contentHash });
+  result.installedSkills.push(name);
+}
+
+function defaultSkillsFolder(): string {
+  const shipped = getBundledDefaultSkillsDir();
+  return existsSync(shipped) ? shipped : getDefaultSkillsDir();
+}
+
+/** Template id to the id of the first specialist made from it. */
+function addedAgentMap(): Map<string, string> {
+  const added = new Map<string, string>();
+  for (const { id, source } of listAgentPersonas()) {
+    if (source.type === "market" && !added.has(source.templateId)) added.set(source.templateId, id);
+  }
+  return added;
+}
+
+function assertLibraryReady(): void {
+  if (!isSkillLibraryMigrated()) throw new Error("技能库还没准备好（旧技能尚未迁入）。请重启Velmora后再试。");
+}

@@ -1,0 +1,137 @@
+// The skills of the market. Each id is also the name of its folder, among the program's resources and in the library.
+import type { MarketSkill } from "@velmora/shared/types/market.ts";
+
+const PUBLISHER = "Velmora内置";
+
+/** They ship in "default-skills", and reach the library at the first start. */
+const DEFAULT_SKILLS: readonly [id: string, version: string, name: string, category: string, description: string][] = [
+  ["docx", "1", "Word 文档", "办公文档", "读取、新建和修改 Word 文档，改动时保留原有的样式和版式。"],
+  ["xlsx", "1", "Excel 表格", "数据分析", "读写 Excel 表格：公式、分类汇总和图表。"],
+  ["pdf", "1", "PDF 处理", "办公文档", "提取 PDF 的内容，合并、拆分页面，也能阅读扫描件。"],
+  ["ppt-studio", "2.0.0", "PPT 样式与制作", "办公文档", "先看图选样式，再制作、检查和修改可编辑的幻灯片。"],
+  ["study-explainer", "1.0.0", "交互式知识讲解", "学习辅导", "把概念和题目讲成可以动手尝试、离线就能打开的网页。"],
+  ["pptx", "1", "PPT 制作", "办公文档", "读取、新建和修改 PowerPoint 演示文稿。"],
+  ["tessivo-ppt-skill", "1", "网页演示文稿", "办公文档", "制作在浏览器里翻页放映的演示文稿，适合现场演讲。"],
+  ["in-app-browser", "1", "网页调研", "通用", "用内置浏览器打开网页、搜索资料并整理要点。"],
+  ["automation", "1", "定时任务", "通用", "把重复的工作变成按时自动运行的任务。"],
+  ["agent-collaboration", "1", "多专员协作", "通用", "把一件大活拆给多位专员并行完成，再汇总结果。"],
+  ["writing-plans", "1", "拆解计划", "通用", "动手之前，把多步骤的任务拆成可以执行的计划。"],
+  ["executing-plans", "1", "按计划执行", "通用", "按写好的计划逐步执行，每一步都有检查点。"],
+  ["skill-creator", "1", "技能制作师", "通用", "把你的做事方法整理成一个新技能。"],
+  ["find-skills", "1", "找技能", "通用", "查找合适的技能，经你确认后装进技能库。"],
+  ["tool-builder", "1", "工具制作", "通用", "把一个 HTTP 接口变成聊天中可以调用的工具。"],
+  ["session-cleaner", "1", "会话整理", "通用", "把很长的对话整理成好读的 Markdown 文档。"],
+  ["velmora-dev-context", "1", "开发上下文管家", "软件开发", "维护软件项目的背景、决策和开发记录。"],
+  ["velmora-research-context", "1", "科研上下文管家", "通用", "维护实验记录和研究背景，随时可以接着做。"],
+  ["velmora-coach", "1", "Velmora使用顾问", "通用", "找出你使用中卡住或重复的地方，给出更顺手的做法。"],
+];
+
+const NOTHING_NEEDED = "不需要另外安装任何软件。";
+
+/** They ship in "curated-skills", and are installed from the market only. */
+const CURATED_SKILLS: readonly [id: string, name: string, category: string, description: string, needs: string][] = [
+  [
+    "internal-comms",
+    "内部沟通与汇报",
+    "办公文档",
+    "按公司的格式写周报、项目进展、内部通知和常见问题。",
+    NOTHING_NEEDED,
+  ],
+  ["theme-factory", "文档与演示主题", "办公文档", "十套配色和字体主题，可用于报告、幻灯片和网页。", NOTHING_NEEDED],
+  [
+    "canvas-design",
+    "海报与静态视觉",
+    "办公文档",
+    "设计海报、封面等静态画面，并导出为图片或 PDF。",
+    "导出时使用本机已安装的浏览器，系统里需要有中文字体。",
+  ],
+  [
+    "frontend-design",
+    "前端界面设计",
+    "软件开发",
+    "设计网页和应用的界面，并落实到代码。",
+    "运行和预览需要项目自己的前端工具。",
+  ],
+  [
+    "webapp-testing",
+    "网页功能测试",
+    "软件开发",
+    "用浏览器自动化工具测试本地网页的功能。",
+    "项目里需要装有 Playwright 和它能启动的浏览器。",
+  ],
+  [
+    "mcp-builder",
+    "MCP 服务开发",
+    "软件开发",
+    "从一个完整的小示例出发，开发并测试 MCP 服务。",
+    "运行做好的服务需要 Node.js，或你所选语言的运行环境。",
+  ],
+  [
+    "systematic-debugging",
+    "系统化排错",
+    "软件开发",
+    "先复现、取证、找到根因，再做最小的修复并验证。",
+    "需要能在本机运行出问题的项目。",
+  ],
+  [
+    "verification-before-completion",
+    "交付前验证",
+    "通用",
+    "交付之前，对照真实输出核对测试、构建和需求。",
+    "使用项目已有的测试和构建命令，不需要另外安装软件。",
+  ],
+  [
+    "test-driven-development",
+    "测试驱动开发",
+    "软件开发",
+    "先写一个会失败的测试，再写最少的实现。",
+    "项目里需要有可以运行的测试工具。",
+  ],
+  [
+    "vercel-react-best-practices",
+    "React 性能实践",
+    "软件开发",
+    "检查 React 和 Next.js 项目的请求瀑布、包体积和渲染。",
+    "需要一个 React 或 Next.js 项目的源代码。",
+  ],
+  [
+    "web-design-guidelines",
+    "网页体验检查",
+    "软件开发",
+    "按界面规范检查无障碍、表单和键盘操作。",
+    "需要网页的源代码；规则随技能提供，不必联网。",
+  ],
+  [
+    "supabase-postgres-best-practices",
+    "PostgreSQL 实践",
+    "数据分析",
+    "检查 SQL、索引、连接管理、表结构和行级安全。",
+    "需要 SQL 或表结构；查看执行计划时还需要能连上数据库。",
+  ],
+];
+
+export const MARKET_SKILLS: MarketSkill[] = [
+  ...DEFAULT_SKILLS.map(
+    ([id, version, name, category, description]): MarketSkill => ({
+      id,
+      version,
+      name,
+      category,
+      description,
+      publisher: PUBLISHER,
+      package: { type: "default", slug: id },
+    }),
+  ),
+  ...CURATED_SKILLS.map(
+    ([id, name, category, description, requirements]): MarketSkill => ({
+      id,
+      version: "1.0.0",
+      name,
+      category,
+      description,
+      publisher: PUBLISHER,
+      requirements,
+      package: { type: "curated", slug: id },
+    }),
+  ),
+];

@@ -1,0 +1,58 @@
+// A session that runs as a specialist. It keeps a copy of name, instructions and skills from the moment of the binding; the
+// MCP servers are read from the specialist as it is now, so that their passwords never lie in a session's record.
+import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
+import type { AgentPersona, SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
+import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
+import { listLibrarySkillMetas } from "../skills/library-choice.ts";
+import { getWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
+import { getAgentPersona, isBuiltinAgentPersona } from "./specialist-store.ts";
+
+export function snapshotAgentPersona(persona: AgentPersona): SpecialistSnapshot {
+  const { id, name, avatar, instructions, skills, connections, updatedAt } = persona;
+  if (isBuiltinAgentPersona(id)) throw new Error("Velmora Agent 是主理人，不需要作为专员指定");
+  return {
+    id,
+    name,
+    avatar,
+    instructions,
+    skills: skills === "all" ? skills : [...skills],
+    ...(connections && { connections: [...connections] }),
+    personaUpdatedAt: updatedAt,
+  };
+}
+
+/** None once the specialist has been deleted. */
+export function getSpecialistMcpServers({ id }: Pick<SpecialistSnapshot, "id">): Record<string, McpServerEntry> {
+  return (getAgentPersona(id)?.mcpServers ?? {}) as Record<string, McpServerEntry>;
+}
+
+/** What a specialist's session can use: its own skills and servers in place of the workspace's. */
+export function specialistCapabilitiesView(
+  capabilities: WorkspaceCapabilities,
+  snapshot: SpecialistSnapshot,
+): WorkspaceCapabilities {
+  const { skills } = snapshot;
+  return {
+    ...capabilities,
+    skills: [],
+    librarySkills: listLibrarySkillMetas()
+      .filter(({ slug }) => skills === "all" || skills.includes(slug))
+      .map(({ origin: _, ...skill }) => ({ ...skill, libraryEnabled: skill.enabled })),
+    mcpServers: Object.entries(getSpecialistMcpServers(snapshot)).map(([name, { enabled, type }]) => ({
+      name,
+      enabled,
+      type,
+    })),
+  };
+}
+
+/** Everything but the tools of the workspace's servers. A name that both have is the specialist's. */
+export function isSpecialistToolAllowed(
+  snapshot: SpecialistSnapshot,
+  workspaceSlug: string,
+  toolName: string,
+): boolean {
+  if (!toolName.startsWith("mcp__")) return true;
+  const isOneOf = (servers: object) => Object.keys(servers).some((name) => toolName.startsWith(`mcp__${name}__`));
+  return isOneOf(getSpecialistMcpServers(snapshot)) || !isOneOf(getWorkspaceMcpConfig(workspaceSlug).servers);
+}
