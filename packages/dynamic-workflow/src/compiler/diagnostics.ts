@@ -1,0 +1,47 @@
+// The type checker's findings, as lines and columns of the script that the author wrote.
+import ts from "typescript-api";
+import type { CompileDiagnostic } from "./compiled-workflow.ts";
+import type { WorkflowProgram } from "./program.ts";
+
+const MISPLACED_MODIFIER_CODE = 1184;
+
+/** "Modifiers cannot appear here" says nothing to an author who doesn't know of the wrapper. */
+const AMBIENT_MODIFIER_MESSAGES = new Map([
+  [
+    "declare",
+    "The `declare` modifier is not allowed in a workflow script: the script is compiled inside a function body, where ambient declarations are illegal. Remove `declare` and write a plain declaration (e.g. `interface Foo { ... }`).",
+  ],
+  [
+    "export",
+    "`export` is not allowed in a workflow script: the script is compiled inside a function body. Remove `export` — the workflow's output is its final `return` value.",
+  ],
+]);
+
+export function collectDiagnostics(workflow: WorkflowProgram): CompileDiagnostic[] {
+  const { program } = workflow;
+  return [...program.getSyntacticDiagnostics(), ...program.getSemanticDiagnostics()].map((diagnostic) =>
+    toCompileDiagnostic(diagnostic, workflow),
+  );
+}
+
+/** A finding of one of our own rules, at the start of a node. */
+export function diagnosticAt(
+  workflow: WorkflowProgram,
+  node: ts.Node,
+  code: number,
+  message: string,
+): CompileDiagnostic {
+  return { code, ...workflow.locOf(node), message };
+}
+
+function toCompileDiagnostic(diagnostic: ts.Diagnostic, workflow: WorkflowProgram): CompileDiagnostic {
+  const { code, file, start, length = 0 } = diagnostic;
+  const message = ts.flattenDiagnosticMessageText(diagnostic.messageText, "\n");
+  if (!file || start === undefined) return { code, line: 1, column: 1, message };
+  if (file !== workflow.scriptFile) {
+    const { line, character } = file.getLineAndCharacterOfPosition(start);
+    return { code, line: line + 1, column: character + 1, message };
+  }
+  const modifier = code === MISPLACED_MODIFIER_CODE ? file.text.slice(start, start + length) : "";
+  return { code, ...workflow.toScriptLoc(start), message: AMBIENT_MODIFIER_MESSAGES.get(modifier) ?? message };
+}

@@ -1,0 +1,19 @@
+// The compile worker's process: it gets one script and gives one answer.
+import { runInNewContext } from "node:vm";
+import { compileWorkflowSource } from "@velmora/dynamic-workflow/compiler/compile.ts";
+import type { CompileReply } from "@velmora/dynamic-workflow/compiler/compiled-workflow.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { connectToParent } from "../../../host/utility/parent.ts";
+import type { CompileRequest } from "./workflow-compiler.ts";
+
+const parent = connectToParent((request) => parent?.post(answer(request as CompileRequest)));
+
+function answer({ script, timeoutMs }: CompileRequest): CompileReply {
+  try {
+    // The core's own timer comes first. This limit is for a core that was killed, which a busy worker wouldn't notice.
+    const compile = () => compileWorkflowSource(script);
+    return { ok: true, compiled: runInNewContext("compile()", { compile }, { timeout: timeoutMs * 2 }) };
+  } catch (error) {
+    return { ok: false, message: errorMessage(error) };
+  }
+}
