@@ -1,4 +1,4 @@
-// Sees to it that the scripts of the default skills are built from their present sources.
+// Sees to it that the scripts of the shipped skills and the command-line tool are built from their present sources.
 import { join } from "node:path";
 import { newestChange } from "./newest-change.ts";
 
@@ -11,19 +11,18 @@ const SOURCES = [
   "package-lock.json",
 ];
 
-export const SKILLS_WITH_SCRIPTS = ["docx", "xlsx", "pptx", "pdf"] as const;
+const inSkills = (folder: string, skills: string[]) =>
+  skills.map((skill) => [skill, `resources/${folder}/${skill}/scripts/${skill}.mjs`] as const);
 
-export function builtScript(skill: string): string {
-  return `resources/default-skills/${skill}/scripts/${skill}.mjs`;
-}
+/** From a folder of "scripts/skills" to the file that is built of its "main.ts". */
+export const BUILT_SCRIPTS = new Map([
+  ...inSkills("default-skills", ["docx", "xlsx", "pptx", "pdf", "ppt-studio", "study-explainer"]),
+]);
 
 export async function prepareSkills(root: string): Promise<void> {
-  if (skillsAreBuilt(root)) return;
+  const changed = Math.max(...SOURCES.map((path) => newestChange(join(root, path))));
+  const stale = [...BUILT_SCRIPTS].filter(([, file]) => newestChange(join(root, file)) <= changed);
+  if (stale.length === 0) return;
   const { buildSkills } = await import("./build-skills.ts");
-  await buildSkills(root);
-}
-
-function skillsAreBuilt(root: string): boolean {
-  const built = SKILLS_WITH_SCRIPTS.map((skill) => newestChange(join(root, builtScript(skill))));
-  return Math.min(...built) > Math.max(...SOURCES.map((path) => newestChange(join(root, path))));
+  await buildSkills(root, new Map(stale));
 }

@@ -1,8 +1,5 @@
 // "pdf.mjs" of the skill "pdf".
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join, resolve } from "node:path";
-import { pathToFileURL } from "node:url";
+import { join } from "node:path";
 import { Problem, requireNames, runCommands } from "../shared/commands.ts";
 import { assertFree, readBytes, readText, toPath, writeResult } from "../shared/files.ts";
 import { readNumbers } from "../shared/ranges.ts";
@@ -10,7 +7,7 @@ import { withPdf } from "./document.ts";
 import { makePage } from "./page.ts";
 import { mergePages, rotatePages, splitPages } from "./pages.ts";
 import { takePictures } from "./pictures.ts";
-import { type Print, printPage } from "./print.ts";
+import { printPage } from "./print.ts";
 import { readPages } from "./read.ts";
 
 const pages = { pages: { type: "string" } } as const;
@@ -78,7 +75,9 @@ await runCommands({
     async run(names, { overwrite }) {
       const [draft, output] = requireNames(names, ["草稿", "输出文件"]);
       assertFree(output, overwrite);
-      const { bytes, missing } = await print(draft);
+      const { bytes, missing } = await printPage(
+        /\.html?$/i.test(draft) ? { file: draft } : { html: makePage(readText(draft), draft) },
+      );
       writeResult(output, bytes, overwrite);
       const count = await withPdf(bytes, async (pdf) => pdf.numPages);
       return [
@@ -88,18 +87,3 @@ await runCommands({
     },
   },
 });
-
-async function print(draft: string): Promise<Print> {
-  if (/\.html?$/i.test(draft)) {
-    readBytes(draft);
-    return printPage({ address: pathToFileURL(resolve(toPath(draft))).href, numbered: false });
-  }
-  const folder = mkdtempSync(join(tmpdir(), "velmora-page-"));
-  try {
-    const page = join(folder, "page.html");
-    writeFileSync(page, makePage(readText(draft), draft));
-    return await printPage({ address: pathToFileURL(page).href, numbered: true });
-  } finally {
-    rmSync(folder, { recursive: true, force: true });
-  }
-}

@@ -5,7 +5,7 @@ import type { Nodes } from "mdast";
 import { type Handler, toHast } from "mdast-util-to-hast";
 import { COLORS } from "../shared/design.ts";
 import { commentText, isOn, lonePicture, parseDraft, plainText, tableCaption } from "../shared/draft.ts";
-import { readPicture } from "../shared/pictures.ts";
+import { dataAddress, readPicture } from "../shared/pictures.ts";
 import { alignColumns } from "../shared/table-columns.ts";
 
 const SETTINGS = ["title", "author", "date", "landscape"];
@@ -43,10 +43,7 @@ export function makePage(source: string, file: string): string {
   const title = escapeMarkup(settings.title ?? "");
   let pictures = 0;
 
-  const address = (url: string) => {
-    const { bytes, type } = readPicture(url, file);
-    return `data:image/${type === "jpg" ? "jpeg" : type};base64,${Buffer.from(bytes).toString("base64")}`;
-  };
+  const address = (url: string) => dataAddress(readPicture(url, file));
   const paragraph: Handler = (state, node) => {
     const picture = lonePicture(node);
     if (!picture)

@@ -1,4 +1,5 @@
 // An existing deck: its slides in order, and on each the shapes that people see, with numbers.
+import type { Series } from "../shared/chart-data.ts";
 import { OfficeFile } from "../shared/office-file.ts";
 import { attribute, child, childElements, descendants, type Element, isElement } from "../shared/xml.ts";
 
@@ -87,4 +88,16 @@ export function paragraphsOf(shape: Element): Element[] {
 
 export function tableRows(shape: Element): Element[][] {
   return descendants(shape, "a:tr").map((row) => childElements(row, "a:tc"));
+}
+
+/** With the values that a chart has stored for showing. */
+export function chartSeries(chart: Element): Series[] {
+  const points = (parent: Element | undefined) =>
+    parent ? descendants(parent, "c:pt").map((point) => descendants(point, "c:v")[0]?.textContent ?? "") : [];
+  return descendants(chart, "c:ser").map((series) => {
+    const [name = "系列"] = points(child(series, "c:tx"));
+    const labels = points(child(series, "c:cat"));
+    const values = points(child(series, "c:val")).map(Number);
+    return { name, labels: values.map((_, index) => labels[index] ?? String(index + 1)), values };
+  });
 }

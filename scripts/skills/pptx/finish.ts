@@ -1,12 +1,12 @@
 // Puts right what the library leaves undone in a new deck: fonts and colours as a theme, so that whatever people add fits,
 // and paragraphs as PowerPoint wants them.
-import { CHART_COLORS, COLORS, FONTS } from "../shared/design.ts";
 import { OfficeFile } from "../shared/office-file.ts";
 import { child, childElements, create, descendants, remove, setAttribute } from "../shared/xml.ts";
+import type { DeckStyle } from "./style.ts";
 
-export function finishDeck(deck: Uint8Array): Uint8Array {
+export function finishDeck(deck: Uint8Array, style: DeckStyle): Uint8Array {
   const file = new OfficeFile(deck, "pptx");
-  dressTheme(file);
+  dressTheme(file, style);
   for (const part of file.list(/^ppt\/slides\/slide\d+\.xml$/)) {
     const slide = file.xml(part);
     // A paragraph's look may stand only at its beginning, not before each run: PowerPoint would call the file damaged.
@@ -16,19 +16,21 @@ export function finishDeck(deck: Uint8Array): Uint8Array {
   return file.save();
 }
 
-function dressTheme(file: OfficeFile): void {
+function dressTheme(file: OfficeFile, { fonts: typefaces, colors, chartColors }: DeckStyle): void {
   for (const part of file.list(/^ppt\/theme\/theme\d+\.xml$/)) {
     const theme = file.xml(part);
     for (const kind of ["a:majorFont", "a:minorFont"] as const) {
+      const { latin, chinese } = kind === "a:majorFont" ? typefaces.heading : typefaces.text;
       for (const fonts of descendants(theme, kind)) {
-        setAttribute(child(fonts, "a:latin")!, "typeface", FONTS.latin);
-        setAttribute(child(fonts, "a:ea")!, "typeface", FONTS.chinese);
+        setAttribute(child(fonts, "a:latin")!, "typeface", latin);
+        setAttribute(child(fonts, "a:ea")!, "typeface", chinese);
         // They would win over the font for Chinese.
         for (const font of childElements(fonts, "a:font")) remove(font);
       }
     }
-    const accents = CHART_COLORS.map((color, index) => [`a:accent${index + 1}`, color] as const);
-    for (const [name, color] of [["a:dk2", COLORS.accent], ["a:lt2", COLORS.soft], ...accents] as const) {
+    const accents = chartColors.map((color, index) => [`a:accent${index + 1}`, color] as const);
+    const grounds = { "a:dk1": colors.ink, "a:lt1": colors.paper, "a:dk2": colors.accent, "a:lt2": colors.soft };
+    for (const [name, color] of [...Object.entries(grounds), ["a:hlink", colors.accent], ...accents] as const) {
       for (const entry of descendants(theme, name as "a:dk2")) {
         for (const old of childElements(entry)) remove(old);
         entry.appendChild(create(entry, "a:srgbClr", { val: color }));

@@ -2,15 +2,16 @@
 // restyled in PowerPoint.
 import type { Table } from "mdast";
 import PptxGenJS from "pptxgenjs";
-import { COLORS } from "../shared/design.ts";
 import { parseDraft, plainText } from "../shared/draft.ts";
-import { fitPicture, readPicture } from "../shared/pictures.ts";
+import { dataAddress, fitPicture, readPicture } from "../shared/pictures.ts";
 import { alignColumns, shareWidth } from "../shared/table-columns.ts";
+import { CARD_LAYOUTS, type Pen } from "./cards.ts";
 import { addChart } from "./chart.ts";
 import { finishDeck } from "./finish.ts";
-import { defineMasters, PAGE } from "./masters.ts";
-import { type SlideDraft, splitSlides } from "./slides.ts";
-import { type Box, fitTexts, runsOf } from "./text.ts";
+import { defineMasters } from "./masters.ts";
+import { layoutOf, type SlideDraft, splitSlides } from "./slides.ts";
+import { type Box, type DeckStyle, PLAIN_STYLE, type TextPlace } from "./style.ts";
+import { fitTexts, fitWords, rowsOf, runsOf } from "./text.ts";
 
 const SETTINGS = ["title", "author", "date"];
 const TEXT_SIZES = [22, 20, 18, 16, 14];
@@ -26,7 +27,7 @@ export interface Deck {
   warnings: string[];
 }
 
-export async function makeDeck(source: string, file: string): Promise<Deck> {
+export async function makeDeck(source: string, file: string, style = PLAIN_STYLE): Promise<Deck> {
   const draft = parseDraft(source, SETTINGS);
   const slides = splitSlides(draft);
   const { title = slides[0]!.title, author, date } = draft.settings;
@@ -34,106 +35,94 @@ export async function makeDeck(source: string, file: string): Promise<Deck> {
   deck.layout = "LAYOUT_WIDE";
   deck.title = title;
   deck.author = author || "Velmora";
-  defineMasters(deck, title);
-  const warnings: string[] = [];
+  defineMasters(deck, title, style);
+  const warnings = new Set<string>();
 
   for (const [index, content] of slides.entries()) {
-    const warn = (text: string) => warnings.push(`第 ${index + 1} 页${text}`);
-    const isBare = !content.table && !content.chart && content.pictures.length === 0 && content.cards.length === 0;
-    const words = content.texts.map(plainText).join("\n");
-    let slide: PptxGenJS.Slide;
-    if (index === 0 && isBare && !content.texts.some(({ type }) => type === "list")) {
-      slide = deck.addSlide({ masterName: "封面" });
-      slide.addText(content.title, { placeholder: "title" });
-      slide.addText(words || " ", { placeholder: "subtitle" });
-      slide.addText([author, date].filter(Boolean).join("　·　") || " ", { placeholder: "details" });
-    } else if (isBare && content.texts.every(({ type }) => type === "paragraph") && words.length <= 40) {
-      slide = deck.addSlide({ masterName: "章节" });
-      slide.addText(content.title, { placeholder: "title" });
-      slide.addText(words || " ", { placeholder: "subtitle" });
+    const masterName = layoutOf(content, index);
+    const slide = deck.addSlide({ masterName });
+    const sheet: Sheet = { slide, style, warn: (text) => warnings.add(`第 ${index + 1} 页${text}`) };
+    if (masterName === "封面" || masterName === "章节") {
+      const layout = masterName === "封面" ? style.cover : style.section;
+      putWords(sheet, content.title, layout.title, { placeholder: "title" });
+      putWords(sheet, content.texts.map(plainText).join("\n"), layout.subtitle, { placeholder: "subtitle" });
+      const details = [author, date].filter(Boolean).join("　·　");
+      if (masterName === "封面") putWords(sheet, details, style.cover.details, { placeholder: "details" });
     } else {
-      slide = addContent(deck, content, file, warn);
+      putWords(sheet, content.title, style.page.title, { placeholder: "title" });
+      if (masterName === "正文") putTexts(sheet, content.texts, style.page.body, TEXT_SIZES, { placeholder: "body" });
+      else putFigures(sheet, content, file);
     }
     if (content.notes) slide.addNotes(content.notes);
   }
   const bytes = (await deck.write({ outputType: "uint8array" })) as Uint8Array;
-  return { bytes: finishDeck(bytes), slides: slides.length, warnings };
+  return { bytes: finishDeck(bytes, style), slides: slides.length, warnings: [...warnings] };
 }
 
-function addContent(deck: PptxGenJS, content: SlideDraft, file: string, warn: (text: string) => void): PptxGenJS.Slide {
-  const { texts, cards, pictures, table, chart } = content;
-  const hasFigure = Boolean(table || chart || pictures.length > 0);
-  const slide = deck.addSlide({ masterName: hasFigure || cards.length > 0 ? "图表" : "正文" });
-  slide.addText(content.title, { placeholder: "title" });
+/** The slide that is being filled. */
+interface Sheet {
+  slide: PptxGenJS.Slide;
+  style: DeckStyle;
+  warn(text: string): void;
+}
 
-  const putTexts = (
-    nodes: SlideDraft["texts"],
-    box: Box,
-    sizes: readonly number[],
-    look: PptxGenJS.TextPropsOptions = {},
-  ) => {
-    const { text, fits } = fitTexts(nodes, box, sizes);
-    if (!fits) warn("文字太多，可能超出边框。删减或拆成两页");
-    slide.addText(text, { ...box, ...TEXT_LOOK, ...look });
-  };
-
-  if (!hasFigure && cards.length === 0) {
-    putTexts(texts, PAGE.body, TEXT_SIZES, { placeholder: "body" });
-    return slide;
-  }
-  let rest = PAGE.body;
-  if (texts.length > 0 && (table || cards.length > 0)) {
-    const lead = { ...rest, h: 0.5 + 0.35 * Math.min(texts.length, 3) };
-    putTexts(texts, lead, CARD_SIZES);
+function putFigures(sheet: Sheet, { texts, cards, pictures, table, chart }: SlideDraft, file: string): void {
+  const { slide, style } = sheet;
+  let rest = style.page.body;
+  if (texts.length > 0 && (table || cards.length > 0 || style.figure === "below")) {
+    const { height } = fitTexts(texts, { ...rest, h: rest.h * 0.3 }, CARD_SIZES, style.colors);
+    const lead = { ...rest, h: Math.min(height, rest.h * 0.3) + 0.25 };
+    putTexts(sheet, texts, lead, CARD_SIZES);
     rest = { ...rest, y: rest.y + lead.h, h: rest.h - lead.h };
   } else if (texts.length > 0) {
-    const width = rest.w * 0.42;
-    putTexts(texts, { ...rest, w: width }, TEXT_SIZES);
-    rest = { ...rest, x: rest.x + width + 0.4, w: rest.w - width - 0.4 };
+    const w = rest.w * 0.42;
+    const isLeft = style.figure === "left";
+    putTexts(sheet, texts, { ...rest, x: isLeft ? rest.x + rest.w - w : rest.x, w }, TEXT_SIZES);
+    rest = { ...rest, x: isLeft ? rest.x : rest.x + w + 0.4, w: rest.w - w - 0.4 };
   }
-  if (table) putTable(slide, table, rest, warn);
-  if (chart) addChart(deck, slide, chart, rest);
-  if (cards.length > 0) putCards(deck, slide, cards, rest, putTexts);
+  if (table) putTable(sheet, table, rest);
+  if (chart) addChart(slide, chart, rest, style);
+  if (cards.length > 0) CARD_LAYOUTS[style.cards](penFor(sheet), cards, rest);
   for (const [index, image] of pictures.entries()) {
     const width = (rest.w - 0.3 * (pictures.length - 1)) / pictures.length;
-    putPicture(slide, image, file, { ...rest, x: rest.x + index * (width + 0.3), w: width });
+    putPicture(sheet, image, file, { ...rest, x: rest.x + index * (width + 0.3), w: width });
   }
-  return slide;
 }
 
-const TEXT_LOOK: PptxGenJS.TextPropsOptions = { color: COLORS.ink, valign: "top", margin: 4 };
+const TEXT_LOOK: PptxGenJS.TextPropsOptions = { valign: "top", margin: 4 };
 
-type PutTexts = (
+function putWords({ slide, warn }: Sheet, words: string, place: TextPlace, look: PptxGenJS.TextPropsOptions): void {
+  const { text, fits } = fitWords(words, place);
+  if (!fits) warn("的标题太长，可能超出边框。写短一些");
+  slide.addText(text, look);
+}
+
+function putTexts(
+  { slide, style: { colors }, warn }: Sheet,
   nodes: SlideDraft["texts"],
   box: Box,
   sizes: readonly number[],
-  look?: PptxGenJS.TextPropsOptions,
-) => void;
-
-function putCards(
-  deck: PptxGenJS,
-  slide: PptxGenJS.Slide,
-  cards: SlideDraft["cards"],
-  box: Box,
-  putTexts: PutTexts,
+  look: PptxGenJS.TextPropsOptions = {},
 ): void {
-  const width = (box.w - 0.3 * (cards.length - 1)) / cards.length;
-  const inner = { ...box, y: box.y + 0.85, w: width - 0.4, h: box.h - 1.05 };
-  // Short texts don't float in high cards.
-  const needed = Math.max(...cards.map(({ texts }) => fitTexts(texts, inner, CARD_SIZES).height));
-  const height = Math.min(box.h, Math.max(needed + 1.3, 2.4));
-  for (const [index, { title, texts }] of cards.entries()) {
-    const card = { x: box.x + index * (width + 0.3), y: box.y, w: width };
-    slide.addShape(deck.ShapeType.rect, { ...card, h: height, fill: { color: COLORS.soft } });
-    slide.addShape(deck.ShapeType.rect, { ...card, h: 0.06, fill: { color: COLORS.accent } });
-    const heading = { x: card.x + 0.2, y: card.y + 0.22, w: inner.w, h: 0.5 };
-    slide.addText(title, { ...heading, ...TEXT_LOOK, fontSize: 20, bold: true, color: COLORS.accent });
-    if (texts.length > 0) putTexts(texts, { ...inner, x: heading.x }, CARD_SIZES);
-  }
+  if (nodes.length === 0) return;
+  const { text, fits } = fitTexts(nodes, box, sizes, colors);
+  if (!fits) warn("文字太多，可能超出边框。删减或拆成两页");
+  slide.addText(text, { ...box, ...TEXT_LOOK, color: colors.ink, ...look });
+}
+
+function penFor(sheet: Sheet): Pen {
+  const { colors } = sheet.style;
+  return {
+    colors,
+    shape: ({ color, shape = "rect", ...box }) => sheet.slide.addShape(shape, { ...box, fill: { color } }),
+    heading: (text, place) => putWords(sheet, text, place, { ...TEXT_LOOK, bold: true, ...place }),
+    texts: (nodes, box) => putTexts(sheet, nodes, box, CARD_SIZES),
+    measure: (nodes, box) => fitTexts(nodes, box, CARD_SIZES, colors).height,
+  };
 }
 
 function putPicture(
-  slide: PptxGenJS.Slide,
+  { slide, style }: Sheet,
   { url, alt }: SlideDraft["pictures"][number],
   file: string,
   box: Box,
@@ -142,7 +131,7 @@ function putPicture(
   const room = alt ? { ...box, h: box.h - CAPTION_HEIGHT } : box;
   const size = fitPicture(picture, { width: room.w, height: room.h }, LARGEST_PIXEL);
   slide.addImage({
-    data: `image/${picture.type === "jpg" ? "jpeg" : picture.type};base64,${Buffer.from(picture.bytes).toString("base64")}`,
+    data: dataAddress(picture),
     x: room.x + (room.w - size.width) / 2,
     y: room.y + (room.h - size.height) / 2,
     w: size.width,
@@ -153,34 +142,37 @@ function putPicture(
   if (!alt) return;
   const bottom = room.y + (room.h + (picture.turn % 180 ? size.width : size.height)) / 2;
   const caption = { x: box.x, y: bottom + 0.05, w: box.w, h: CAPTION_HEIGHT - 0.05 };
-  slide.addText(alt, { ...caption, ...TEXT_LOOK, fontSize: 12, color: COLORS.muted, align: "center" });
+  slide.addText(alt, { ...caption, ...TEXT_LOOK, fontSize: 12, color: style.colors.muted, align: "center" });
 }
 
-function putTable(
-  slide: PptxGenJS.Slide,
-  { children: rows, align }: Table,
-  box: Box,
-  warn: (text: string) => void,
-): void {
+function putTable({ slide, style, warn }: Sheet, { children: rows, align }: Table, box: Box): void {
+  const { colors } = style;
+  const isFilled = style.tableHead === "filled";
   const texts = rows.map((row) => row.children.map(plainText));
   const widths = shareWidth(texts, box.w);
   const alignments = alignColumns(texts, align);
   const size = rows.length <= 7 ? 16 : rows.length <= 10 ? 14 : 12;
-  const height = Math.min(box.h / rows.length, 0.56);
-  if (height < 0.34) warn(`的表格有 ${rows.length} 行，一页放不下。拆成两页或只留重点`);
-  const line = { type: "solid", pt: 0.75, color: COLORS.line } as const;
+  const heights = texts.map((row) => {
+    const lines = Math.max(...widths.map((width, column) => rowsOf(row[column] ?? "", width - 0.24, size)));
+    return Math.max(Math.min(box.h / rows.length, 0.56), (lines * size * 1.32) / 72 + 0.1);
+  });
+  if (heights.reduce((sum, height) => sum + height) > box.h + 0.1) {
+    warn(`的表格有 ${rows.length} 行，一页放不下。拆成两页或只留重点`);
+  }
+  const line = { type: "solid", pt: 0.75, color: colors.line } as const;
+  const rule = { type: "solid", pt: 2, color: colors.accent } as const;
   const none = { type: "none" } as const;
   const cells = rows.map((row, index) =>
     alignments.map((alignment, column) => ({
-      text: runsOf(row.children[column]?.children ?? []),
+      text: runsOf(row.children[column]?.children ?? [], colors),
       options: {
         align: alignment,
         valign: "middle" as const,
         fontSize: size,
         bold: index === 0,
-        color: index === 0 ? "FFFFFF" : COLORS.ink,
-        fill: { color: index === 0 ? COLORS.accent : "FFFFFF" },
-        border: [none, none, line, none] as [typeof none, typeof none, typeof line, typeof none],
+        color: index > 0 ? colors.ink : isFilled ? colors.onAccent : colors.accent,
+        fill: { color: index === 0 && isFilled ? colors.accent : colors.paper },
+        border: [index === 1 && !isFilled ? rule : none, none, index === 0 && !isFilled ? rule : line, none],
         margin: [0.04, 0.12, 0.04, 0.12] as [number, number, number, number],
       },
     })),
@@ -190,6 +182,6 @@ function putTable(
     y: box.y,
     w: box.w,
     colW: widths,
-    rowH: rows.map(() => height),
+    rowH: heights,
   });
 }

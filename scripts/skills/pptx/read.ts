@@ -3,7 +3,7 @@ import { basename } from "node:path";
 import { LONGEST_ANSWER } from "../shared/commands.ts";
 import type { NumberRange } from "../shared/ranges.ts";
 import { attribute, childElements, descendants, type Element, isElement } from "../shared/xml.ts";
-import { type Deck, notesShape, paragraphsOf, type Shape, type Slide, tableRows } from "./deck.ts";
+import { chartSeries, type Deck, notesShape, paragraphsOf, type Shape, type Slide, tableRows } from "./deck.ts";
 
 export function readDeck(deck: Deck, name: string, range?: NumberRange): string {
   const { slides } = deck;
@@ -80,14 +80,10 @@ function cellText(cell: Element): string {
 
 /** Its series, with the values that it shows. */
 function chartText(chart: Element): string {
-  const points = (parent: Element | undefined) =>
-    parent ? descendants(parent, "c:pt").map((point) => descendants(point, "c:v")[0]?.textContent ?? "") : [];
-  return descendants(chart, "c:ser")
-    .map((series) => {
-      const [name = "系列"] = points(childElements(series, "c:tx")[0]);
-      const labels = points(childElements(series, "c:cat")[0]);
-      const values = points(childElements(series, "c:val")[0]);
-      return `${name}（${values.map((value, index) => `${labels[index] ?? index + 1} ${value}`).join("，")}）`;
-    })
+  return chartSeries(chart)
+    .map(
+      ({ name, labels, values }) =>
+        `${name}（${values.map((value, index) => `${labels[index]} ${value}`).join("，")}）`,
+    )
     .join("；");
 }

@@ -24,6 +24,15 @@ export function splitSlides({ content }: Draft): SlideDraft[] {
   return slides.filter((nodes) => nodes.length > 0).map((nodes, index) => readSlide(nodes, index + 1));
 }
 
+/** `index` is the slide's place in the deck, from 0. */
+export function layoutOf(slide: SlideDraft, index: number): "封面" | "章节" | "正文" | "图表" {
+  const { texts, table, chart, pictures, cards } = slide;
+  if (table || chart || pictures.length > 0 || cards.length > 0) return "图表";
+  if (index === 0 && !texts.some(({ type }) => type === "list")) return "封面";
+  const isShort = texts.every(({ type }) => type === "paragraph") && texts.map(plainText).join("\n").length <= 40;
+  return isShort ? "章节" : "正文";
+}
+
 function readSlide(nodes: RootContent[], number: number): SlideDraft {
   const [heading, ...rest] = nodes.filter((node) => commentText(node) === undefined);
   if (heading?.type !== "heading")

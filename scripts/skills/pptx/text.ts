@@ -1,17 +1,12 @@
 // Turns the words of a draft into text for slides, and finds the size in which they fit.
 import type { List, PhrasingContent, RootContent } from "mdast";
 import type PptxGenJS from "pptxgenjs";
-import { COLORS, FONTS } from "../shared/design.ts";
+import { FONTS } from "../shared/design.ts";
 import { plainText } from "../shared/draft.ts";
 import { textWidth } from "../shared/text-width.ts";
+import type { Box, DeckStyle, TextPlace } from "./style.ts";
 
-/** In inches. */
-export interface Box {
-  x: number;
-  y: number;
-  w: number;
-  h: number;
-}
+type Colors = DeckStyle["colors"];
 
 interface Line {
   runs: PptxGenJS.TextProps[];
@@ -32,8 +27,13 @@ export interface FittedText {
 }
 
 /** In the largest of the sizes that fits into the box. */
-export function fitTexts(nodes: readonly RootContent[], { w, h }: Box, sizes: readonly number[]): FittedText {
-  const lines = nodes.flatMap((node) => linesOf(node));
+export function fitTexts(
+  nodes: readonly RootContent[],
+  { w, h }: Box,
+  sizes: readonly number[],
+  colors: Colors,
+): FittedText {
+  const lines = nodes.flatMap((node) => linesOf(node, colors));
   const size = sizes.find((candidate) => heightOf(lines, w, candidate) <= h) ?? sizes.at(-1)!;
   const height = heightOf(lines, w, size);
   return {
@@ -43,30 +43,52 @@ export function fitTexts(nodes: readonly RootContent[], { w, h }: Box, sizes: re
   };
 }
 
+/** A title or another short text, in its place's size or down to 60% of it. */
+export function fitWords(text: string, { w, h, fontSize }: TextPlace): Omit<FittedText, "height"> {
+  const lines = text.split("\n");
+  const fits = (size: number) => {
+    const rows = lines.reduce((sum, line) => sum + rowsOf(line, w - 0.12, size), 0);
+    return (rows * size * LINE_HEIGHT) / 72 <= h - 0.08;
+  };
+  let size = fontSize;
+  while (!fits(size) && size - 2 >= fontSize * 0.6) size -= 2;
+  return {
+    text: lines.map((line, index) => ({
+      text: line || " ",
+      options: { fontSize: size, breakLine: index < lines.length - 1 },
+    })),
+    fits: fits(size),
+  };
+}
+
+/** Latin letters are a little more than half as wide as high. */
+export function rowsOf(text: string, room: number, size: number): number {
+  return Math.max(1, Math.ceil((textWidth(text) * (size / 72) * 0.52) / room));
+}
+
 function heightOf(lines: readonly Line[], width: number, size: number): number {
   return lines.reduce((sum, { runs, level, mark }) => {
     const room = width - 0.2 - INDENT * (level + (mark ? 1 : 0));
     const em = size / 72;
-    // Latin letters are a little more than half as wide as high.
     const rows = runs
       .map(({ text = "" }) => text)
       .join("")
       .split("\n")
-      .reduce((count, row) => count + Math.max(1, Math.ceil((textWidth(row) * em * 0.52) / room)), 0);
+      .reduce((count, row) => count + rowsOf(row, room, size), 0);
     return sum + em * (rows * LINE_HEIGHT + GAP);
   }, 0);
 }
 
-function linesOf(node: RootContent, level = 0): Line[] {
+function linesOf(node: RootContent, colors: Colors, level = 0): Line[] {
   switch (node.type) {
     case "paragraph":
-      return [{ runs: runsOf(node.children), level }];
+      return [{ runs: runsOf(node.children, colors), level }];
     case "list":
-      return listLines(node, level);
+      return listLines(node, colors, level);
     case "blockquote":
       return node.children
-        .flatMap((child) => linesOf(child, level))
-        .map((line) => ({ ...line, runs: line.runs.map(quote) }));
+        .flatMap((child) => linesOf(child, colors, level))
+        .map((line) => ({ ...line, runs: line.runs.map((run) => quote(run, colors)) }));
     case "code":
       return [{ runs: [{ text: node.value, options: { fontFace: FONTS.code } }], level }];
     default:
@@ -74,32 +96,33 @@ function linesOf(node: RootContent, level = 0): Line[] {
   }
 }
 
-function listLines(list: List, level: number): Line[] {
+function listLines(list: List, colors: Colors, level: number): Line[] {
   return list.children.flatMap(({ children }) =>
     children.flatMap((child, index): Line[] => {
-      if (child.type !== "paragraph") return linesOf(child, level + 1);
+      if (child.type !== "paragraph") return linesOf(child, colors, level + 1);
       const mark = index > 0 ? undefined : list.ordered ? "number" : "bullet";
-      return [{ runs: runsOf(child.children), level, mark }];
+      return [{ runs: runsOf(child.children, colors), level, mark }];
     }),
   );
 }
 
-function quote({ text, options }: PptxGenJS.TextProps): PptxGenJS.TextProps {
-  return { text, options: { ...options, italic: true, color: COLORS.muted } };
+function quote({ text, options }: PptxGenJS.TextProps, colors: Colors): PptxGenJS.TextProps {
+  return { text, options: { ...options, italic: true, color: colors.muted } };
 }
 
 export function runsOf(
   nodes: readonly PhrasingContent[],
+  colors: Colors,
   options: PptxGenJS.TextPropsOptions = {},
 ): PptxGenJS.TextProps[] {
   return nodes.flatMap((node): PptxGenJS.TextProps[] => {
     switch (node.type) {
       case "strong":
-        return runsOf(node.children, { ...options, bold: true, color: COLORS.accent });
+        return runsOf(node.children, colors, { ...options, bold: true, color: colors.accent });
       case "emphasis":
-        return runsOf(node.children, { ...options, italic: true });
+        return runsOf(node.children, colors, { ...options, italic: true });
       case "delete":
-        return runsOf(node.children, { ...options, strike: "sngStrike" });
+        return runsOf(node.children, colors, { ...options, strike: "sngStrike" });
       case "link":
         return [{ text: plainText(node), options: { ...options, hyperlink: { url: node.url } } }];
       default:

@@ -81,3 +81,10 @@ export function requireNames<const Names extends readonly string[]>(
   }
   return given as { [Index in keyof Names]: string };
 }
+
+/** The answer of a check, which fails when it has found something. */
+export function reportFaults(faults: readonly string[], allWell: string, more: readonly string[] = []): string {
+  if (faults.length === 0) return [allWell, ...more].join("\n");
+  process.exitCode = 1;
+  return [`发现 ${faults.length} 个问题：`, ...faults.map((fault) => `- ${fault}。`), ...more].join("\n");
+}

@@ -40,3 +40,8 @@ export function assertFree(file: string, overwrite = false): void {
   if (overwrite || !existsSync(toPath(file))) return;
   throw new Problem(`${file} 已存在，没有改动它。换一个输出文件名；确认要覆盖时加 --overwrite。`);
 }
+
+/** A text that lies in the skill's folder. The script that runs lies in its "scripts". */
+export function readSkillFile(name: string): string {
+  return readFileSync(resolve(process.argv[1]!, "../..", name), "utf8");
+}

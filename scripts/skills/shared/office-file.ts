@@ -59,7 +59,10 @@ export class OfficeFile {
   /** With the changes made so far. */
   current(part: string): Uint8Array {
     const document = this.#documents.get(part);
-    return document ? strToU8(printXml(document)) : this.bytes(part);
+    if (!document) return this.bytes(part);
+    // Printing changes quotes and line ends, also of a part that was only looked at.
+    const printed = printXml(document);
+    return printed === printXml(parseXml(this.text(part), part)) ? this.bytes(part) : strToU8(printed);
   }
 
   text(part: string): string {

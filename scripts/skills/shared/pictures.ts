@@ -36,6 +36,10 @@ export function readPicture(address: string, base = "-"): Picture {
   return { bytes, type: known, width, height, turn: TURNS[orientation] ?? 0 };
 }
 
+export function dataAddress({ bytes, type }: { bytes: Uint8Array; type: string }): string {
+  return `data:image/${type === "jpg" ? "jpeg" : type};base64,${Buffer.from(bytes).toString("base64")}`;
+}
+
 /** The size that fits into a frame, in the frame's unit. Small pictures aren't blown up beyond `unitsPerPixel`. */
 export function fitPicture(
   { width, height, turn }: Picture,

@@ -1,0 +1,97 @@
+// The ways in which two to four parts, each under its own heading, share a slide.
+import type { RootContent } from "mdast";
+import type { SlideDraft } from "./slides.ts";
+import type { Box, DeckStyle, Ornament, TextPlace } from "./style.ts";
+
+const GAP = 0.3;
+
+/** Draws on one slide. */
+export interface Pen {
+  colors: DeckStyle["colors"];
+  shape(ornament: Ornament): void;
+  /** In bold, and smaller than wished when it doesn't fit. */
+  heading(text: string, place: TextPlace): void;
+  texts(nodes: RootContent[], box: Box): void;
+  /** How high the words would be in that box. */
+  measure(nodes: RootContent[], box: Box): number;
+}
+
+type Cards = SlideDraft["cards"];
+
+export const CARD_LAYOUTS: Record<DeckStyle["cards"], (pen: Pen, cards: Cards, box: Box) => void> = {
+  /** Side by side, each on a panel with a bar. */
+  panels(pen, cards, box) {
+    const { accent, soft } = pen.colors;
+    for (const { title, texts, x, y, w, h } of columns(pen, cards, box, 0.85)) {
+      pen.shape({ x, y, w, h, color: soft });
+      pen.shape({ x, y, w, h: 0.06, color: accent });
+      pen.heading(title, { x: x + 0.2, y: y + 0.22, w: w - 0.4, h: 0.55, fontSize: 20, color: accent });
+      pen.texts(texts, { x: x + 0.2, y: y + 0.85, w: w - 0.4, h: h - 1.05 });
+    }
+  },
+
+  /** Below one another between thin lines, the heading beside its words. */
+  rows(pen, cards, { x, y: top, w, h: height }) {
+    const h = height / cards.length;
+    for (const [index, { title, texts }] of cards.entries()) {
+      const y = top + index * h;
+      if (index > 0) pen.shape({ x, y, w, h: 0.015, color: pen.colors.line });
+      pen.heading(title, { x, y: y + 0.15, w: w * 0.3, h: h - 0.25, fontSize: 22, color: pen.colors.accent });
+      pen.texts(texts, { x: x + w * 0.32, y: y + 0.17, w: w * 0.68, h: h - 0.25 });
+    }
+  },
+
+  /** Side by side on panels, each under a large number. */
+  numbers(pen, cards, box) {
+    const { accent, ink, soft } = pen.colors;
+    for (const [index, { title, texts, x, y, w, h }] of columns(pen, cards, box, 1.85).entries()) {
+      const inner = { x: x + 0.2, w: w - 0.4 };
+      pen.shape({ x, y, w, h, color: soft });
+      pen.heading(`0${index + 1}`, { ...inner, y: y + 0.2, h: 0.95, fontSize: 44, color: accent });
+      pen.heading(title, { ...inner, y: y + 1.2, h: 0.55, fontSize: 22, color: ink });
+      pen.texts(texts, { ...inner, y: y + 1.85, h: h - 2.05 });
+    }
+  },
+
+  /** Wide tiles whose heading stands on a block of colour; four of them make two rows. */
+  tiles(pen, cards, box) {
+    const { accent, onAccent, soft } = pen.colors;
+    const across = cards.length === 4 ? 2 : 1;
+    const down = cards.length / across;
+    const w = (box.w - GAP * (across - 1)) / across;
+    const h = (box.h - GAP * (down - 1)) / down;
+    const block = Math.min(2.8, w * 0.36);
+    for (const [index, { title, texts }] of cards.entries()) {
+      const x = box.x + (index % across) * (w + GAP);
+      const y = box.y + Math.floor(index / across) * (h + GAP);
+      pen.shape({ x, y, w, h, color: soft });
+      pen.shape({ x, y, w: block, h, color: accent });
+      pen.heading(title, { x, y, w: block, h, fontSize: 24, color: onAccent, align: "center", valign: "middle" });
+      const words = { x: x + block + 0.25, y, w: w - block - 0.45, h: h - 0.1 };
+      const above = Math.max(0.05, (h - pen.measure(texts, words)) / 2);
+      pen.texts(texts, { ...words, y: y + above, h: h - above });
+    }
+  },
+
+  /** Side by side under numbered dots on a line. */
+  steps(pen, cards, box) {
+    const { accent, line, onAccent } = pen.colors;
+    pen.shape({ x: box.x + 0.3, y: box.y + 0.63, w: box.w - 0.3, h: 0.04, color: line });
+    for (const [index, { title, texts, x, y, w }] of columns(pen, cards, box, 1.9).entries()) {
+      const dot = { x: x + 0.05, y: y + 0.3, w: 0.7, h: 0.7 };
+      pen.shape({ ...dot, color: accent, shape: "ellipse" });
+      pen.heading(String(index + 1), { ...dot, fontSize: 22, color: onAccent, align: "center", valign: "middle" });
+      pen.heading(title, { x, y: y + 1.25, w, h: 0.6, fontSize: 24, color: accent });
+      pen.texts(texts, { x, y: y + 1.9, w, h: box.h - 1.9 });
+    }
+  },
+};
+
+/** `head` is the room above a card's words. Short texts don't float in high cards. */
+function columns(pen: Pen, cards: Cards, box: Box, head: number): (Cards[number] & Box)[] {
+  const w = (box.w - GAP * (cards.length - 1)) / cards.length;
+  const words = { ...box, w: w - 0.4, h: box.h - head - 0.2 };
+  const needed = Math.max(1.1, ...cards.map(({ texts }) => pen.measure(texts, words)));
+  const h = Math.min(box.h, head + needed + 0.45);
+  return cards.map((card, index) => ({ ...card, x: box.x + index * (w + GAP), y: box.y, w, h }));
+}

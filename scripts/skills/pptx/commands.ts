@@ -1,0 +1,42 @@
+// What the skills for decks have in common: reading, changing, and writing a new one.
+import { type Command, type Options, Problem, requireNames } from "../shared/commands.ts";
+import { assertFree, readBytes, readText, writeResult } from "../shared/files.ts";
+import { readOperations } from "../shared/operations.ts";
+import { readRange } from "../shared/ranges.ts";
+import { openDeck } from "./deck.ts";
+import { changeDeck, deckOperation } from "./edit.ts";
+import { makeDeck } from "./new.ts";
+import { readDeck } from "./read.ts";
+import type { DeckStyle } from "./style.ts";
+
+export const DECK_COMMANDS: Record<"read" | "edit", Command> = {
+  read: {
+    usage: "<文件.pptx> [--slides 2-5]",
+    options: { slides: { type: "string" } },
+    run(names, { slides }) {
+      const [file] = requireNames(names, ["文件"]);
+      return readDeck(openDeck(readBytes(file)), file, slides ? readRange(String(slides)) : undefined);
+    },
+  },
+  edit: {
+    usage: "<文件.pptx> <操作.json 或 -> <输出.pptx>",
+    run(names, { overwrite }) {
+      const [input, source, output] = requireNames(names, ["文件", "操作", "输出文件"]);
+      assertFree(output, overwrite);
+      const deck = openDeck(readBytes(input));
+      const operations = readOperations(source, deckOperation);
+      if (operations.length === 0) throw new Problem("没有给出任何操作。");
+      const done = changeDeck(deck, operations);
+      writeResult(output, deck.file.save(), overwrite);
+      return [...done, `已写入 ${output}。编号可能变了，继续修改前重新 read。`].join("\n");
+    },
+  },
+};
+
+export async function writeNewDeck(names: string[], { overwrite }: Options, style?: DeckStyle): Promise<string> {
+  const [draft, output] = requireNames(names, ["草稿", "输出文件"]);
+  assertFree(output, overwrite);
+  const { bytes, slides, warnings } = await makeDeck(readText(draft), draft, style);
+  writeResult(output, bytes, overwrite);
+  return [`已生成 ${output}，${slides} 页`, ...warnings.map((warning) => `注意：${warning}。`)].join("\n");
+}
