@@ -1,9 +1,11 @@
 // Runs the core process, again and again while it asks for a relaunch.
+
 import { type ChildProcess, spawn } from "node:child_process";
 import { readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { NODE_FLAGS } from "../../src/host/node-flags.ts";
 import { readStartState, updateStartState } from "../../src/host/start-state.ts";
+import { killProcessGroup } from "../../src/host/utility/process-tree.ts";
 import { announce } from "./announce.ts";
 
 const STATE_FILE = /^start-(\d+)\.json$/;
@@ -45,6 +47,8 @@ export function runCore({ root, dataRoot, args, env, lateEnv }: CoreOptions): Co
       // It may have ended meanwhile, as a second start does, which is no failure.
       lateEnv.then((variables) => told.connected && told.send(variables, () => {})).catch(() => told.kill());
       const [code, signal] = await endOf(core);
+      // A core that was killed could not end its MCP servers, which belong to its group.
+      if (signal && core.pid) killProcessGroup(core.pid);
       if (stopping) return 0;
       const { relaunch } = readStartState(coreEnv);
       if (!relaunch) {

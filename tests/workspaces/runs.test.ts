@@ -125,7 +125,8 @@ test("the agent finds the tools of each kind of server, and a killed one answers
 
   const pid = Number(/\d+/.exec(local)![0]);
   process.kill(pid, "SIGKILL");
-  await send(id, search, call("mcp__local__pid", {}), { text: "done" });
+  // What was found once needs no second search.
+  await send(id, call("mcp__local__pid", {}), { text: "done" });
   const again = Number(/\d+/.exec(answers().at(-1))![0]);
   expect(again).not.toBe(pid);
   await disposePiMcpConnections();

@@ -1,7 +1,7 @@
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { Folder, FolderPlus, GripVertical, PencilLine, Plus, Trash2 } from "lucide-react";
-import { type DragEvent, type KeyboardEvent, type PointerEvent, useRef, useState } from "react";
+import { type DragEvent, type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from "react";
 import {
   AlertDialog,
   AlertDialogAction,
@@ -16,6 +16,7 @@ import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { TextField } from "../../ui/text-field.tsx";
 import { type DropSide, dropSideAt, moveBeside } from "../rules/drop-order.ts";
+import { describeProjectDeletion } from "../rules/project-deletion.ts";
 import { uiCopy } from "../rules/ui-copy.ts";
 import { workspaceListHeightAtom } from "../state/layout.ts";
 import { currentWorkspaceIdAtom, workspacesAtom } from "../state/sessions.ts";
@@ -130,7 +131,7 @@ export function WorkspaceSelector({ onCreated }: WorkspaceSelectorProps) {
           <AlertDialogContent className="max-w-md">
             <AlertDialogHeader>
               <AlertDialogTitle>确认删除项目</AlertDialogTitle>
-              <AlertDialogDescription>删除后项目配置将被移除，但目录文件会保留。确定要删除吗？</AlertDialogDescription>
+              <DeletionWarning project={doomed} />
             </AlertDialogHeader>
             <AlertDialogFooter>
               <AlertDialogCancel>{uiCopy.c020}</AlertDialogCancel>
@@ -143,6 +144,18 @@ export function WorkspaceSelector({ onCreated }: WorkspaceSelectorProps) {
       )}
     </div>
   );
+}
+
+function DeletionWarning({ project }: { project: AgentWorkspace }) {
+  const [works, setWorks] = useState<number>();
+  // The page's own list lacks the archived ones.
+  useEffect(() => {
+    pageBridge.listAgentSessions().then(
+      (all) => setWorks(all.filter(({ workspaceId }) => workspaceId === project.id).length),
+      (error) => console.warn("[项目] 无法统计项目中的工作:", error),
+    );
+  }, [project.id]);
+  return <AlertDialogDescription>{describeProjectDeletion(project, works)}</AlertDialogDescription>;
 }
 
 interface ProjectRowProps {

@@ -52,7 +52,7 @@ export interface Accounts {
   routes: Routes;
   /** The login of the call's access token, or 401. */
   signedIn(call: Call): Login;
-  /** Forgets wrong passwords. For tests. */
+  /** Forgets wrong passwords and codes. For tests. */
   forgetFailures(): void;
 }
 
@@ -145,6 +145,7 @@ export function createAccounts(db: Database, logins: Logins, log: Log): Accounts
 
     "POST /api/auth/password/reset-code": async (call) => {
       const { email: address } = await readBody(call, SCHEMAS.email);
+      codes.refuseEarlyAsk(address);
       const account = findBy("email", address);
       let requestId = newRequestId();
       if (account?.email_verified) {
@@ -188,7 +189,14 @@ export function createAccounts(db: Database, logins: Logins, log: Log): Accounts
     },
   };
 
-  return { routes, signedIn, forgetFailures: () => passwords.forget() };
+  return {
+    routes,
+    signedIn,
+    forgetFailures() {
+      passwords.forget();
+      codes.forgetFailures();
+    },
+  };
 }
 
 function publicUser({ id, username, display_name, email: address, email_verified }: Account) {

@@ -1,7 +1,9 @@
 // Six-digit codes that prove an e-mail address. The service sends no e-mail: whoever asks for a code learns it from the
 // reply or from the log. Codes live in memory; a restart only means asking for a new one.
+
 import { randomBytes, randomInt } from "node:crypto";
 import { ServiceError } from "../http.ts";
+import { WrongTries } from "./wrong-tries.ts";
 
 const LIFETIME_S = 600;
 const RETRY_AFTER_S = 10;
@@ -34,6 +36,25 @@ export function newRequestId(): string {
 
 export class EmailCodes {
   readonly #open = new Map<string, OpenCode>();
+  /** By purpose and address, across new codes. */
+  readonly #wrong = new WrongTries("验证码");
+  /** By address: when the next secret code may be asked for. */
+  readonly #nextAsk = new Map<string, number>();
+
+  /** Holds callers to `retry_after`, for known and unknown addresses alike. */
+  refuseEarlyAsk(email: string): void {
+    for (const [address, time] of this.#nextAsk) if (time <= Date.now()) this.#nextAsk.delete(address);
+    const address = email.toLowerCase();
+    if (this.#nextAsk.has(address)) {
+      throw new ServiceError(429, "验证码获取过于频繁，请稍后再试", { "retry-after": String(RETRY_AFTER_S) });
+    }
+    this.#nextAsk.set(address, Date.now() + RETRY_AFTER_S * 1000);
+  }
+
+  forgetFailures(): void {
+    this.#wrong.forget();
+    this.#nextAsk.clear();
+  }
 
   create(purpose: CodePurpose, email: string): { requestId: string; code: string } {
     for (const [id, { expiresAt }] of this.#open) if (expiresAt <= Date.now()) this.#open.delete(id);
@@ -49,7 +70,12 @@ export class EmailCodes {
     if (open?.purpose !== purpose || open.expiresAt <= Date.now()) {
       throw new ServiceError(403, "验证码已失效，请重新获取");
     }
-    if (open.code === code) return open.email;
+    const tried = `${purpose} ${open.email}`;
+    this.#wrong.count(tried);
+    if (open.code === code) {
+      this.#wrong.forget(tried);
+      return open.email;
+    }
     open.wrong += 1;
     if (open.wrong >= WRONG_TRIES) this.consume(requestId);
     throw new ServiceError(403, "验证码错误");

@@ -1,7 +1,9 @@
 // Keeps passwords as salted scrypt hashes, and slows down whoever tries one after the other.
+
 import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
 import { ServiceError } from "../http.ts";
+import { WrongTries } from "./wrong-tries.ts";
 
 const derive = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt);
 /** These need 32 MB, the limit that Node.js sets by default. */
@@ -24,34 +26,18 @@ async function matches(password: string, stored: string = NOBODY): Promise<boole
   return timingSafeEqual(derived, Buffer.from(hash, "base64url"));
 }
 
-const FREE_TRIES = 5;
-const FIRST_PAUSE_MS = 60_000;
-const LONGEST_PAUSE_MS = 15 * 60_000;
-
 export class PasswordCheck {
-  readonly #failures = new Map<string, { count: number; pausedUntil: number }>();
+  readonly #wrong = new WrongTries("密码");
 
   /** Passes for the right password only. `name` is what the wrong ones are counted for, whatever they were tried for. */
   async check(name: string, password: string, stored: string | undefined, refusal: string): Promise<void> {
-    const key = name.toLowerCase();
-    const before = this.#failures.get(key) ?? { count: 0, pausedUntil: 0 };
-    const wait = before.pausedUntil - Date.now();
-    if (wait > 0) {
-      throw new ServiceError(429, `密码错误次数过多，请在 ${Math.ceil(wait / 60_000)} 分钟后重试`, {
-        "retry-after": String(Math.ceil(wait / 1000)),
-      });
-    }
-    // Counted before the slow comparison, or tries sent together would all pass.
-    const count = before.count + 1;
-    const pause = Math.min(FIRST_PAUSE_MS * 2 ** (count - FREE_TRIES), LONGEST_PAUSE_MS);
-    this.#failures.set(key, { count, pausedUntil: count >= FREE_TRIES ? Date.now() + pause : 0 });
+    this.#wrong.count(name);
     if (!(await matches(password, stored))) throw new ServiceError(403, refusal);
-    this.#failures.delete(key);
+    this.#wrong.forget(name);
   }
 
   /** Of one name, or of all. */
   forget(name?: string): void {
-    if (name === undefined) this.#failures.clear();
-    else this.#failures.delete(name.toLowerCase());
+    this.#wrong.forget(name);
   }
 }

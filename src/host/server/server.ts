@@ -16,7 +16,7 @@ export interface ServerOptions {
   answerApp(request: IncomingMessage, response: ServerResponse): Promise<void>;
   answerFile(request: IncomingMessage, response: ServerResponse, token: string): Promise<void>;
   /** A socket that a page of ours has opened; it has not shown its secret yet. */
-  onSocket(socket: WebSocket): void;
+  onSocket(socket: WebSocket, connection: Duplex): void;
 }
 
 export interface PageServer {
@@ -48,11 +48,13 @@ export async function startServer(options: ServerOptions): Promise<PageServer> {
   }
 
   server.on("upgrade", (request: IncomingMessage, connection: Duplex, head: Buffer) => {
+    // From here on the server no longer listens for its errors. A broken connection closes, which is all that matters.
+    connection.on("error", () => {});
     const { host, origin } = request.headers;
     const allowed =
       ownHostName(host) === APP_HOST && origin === `http://${host}` && request.url === `${HOST_PATH}/socket`;
     if (!allowed) connection.end("HTTP/1.1 403 Forbidden\r\n\r\n");
-    else sockets.handleUpgrade(request, connection, head, options.onSocket);
+    else sockets.handleUpgrade(request, connection, head, (socket) => options.onSocket(socket, connection));
   });
 
   await listen(server, options.port ?? 0);

@@ -1,19 +1,35 @@
 // A page's socket belongs to nobody until it has shown the page's secret.
+import type { Duplex } from "node:stream";
 import type { WebSocket } from "ws";
 import { SOCKET_REFUSED } from "../bridge/messages.ts";
 import type { PageLink } from "../bridge/page-link.ts";
 
 const PATIENCE_MS = 10_000;
 
-export function acceptSocket(socket: WebSocket, findLink: (secret: string) => PageLink | undefined): void {
+/** What a stranger may send. The library would gather a whole message first, however large. */
+const STRANGER_BYTES = 4096;
+
+export function acceptSocket(
+  socket: WebSocket,
+  connection: Duplex,
+  findLink: (secret: string) => PageLink | undefined,
+): void {
   const refuse = (): void => socket.close(SOCKET_REFUSED);
   const timer = setTimeout(refuse, PATIENCE_MS);
   // A broken connection ends with "close", which is all that matters.
   socket.on("error", () => {});
   socket.once("close", () => clearTimeout(timer));
+  // The library has read each piece before this listener sees it.
+  let received = 0;
+  let isKnown = false;
+  connection.on("data", (piece: Buffer) => {
+    received += piece.length;
+    if (!isKnown && received > STRANGER_BYTES) socket.terminate();
+  });
   socket.once("message", (data: Buffer) => {
     clearTimeout(timer);
     const link = findLink(data.toString());
+    isKnown = link !== undefined;
     if (link) link.connect(socket);
     else refuse();
   });

@@ -1,4 +1,6 @@
 // The inside of a process that `Utility.fork` started: its line to the core.
+import type { ChildProcess } from "node:child_process";
+import { subscribe } from "node:diagnostics_channel";
 import type { Port } from "../host.ts";
 import { createProcessLink, type Frame } from "./process-link.ts";
 import { killProcessTree } from "./process-tree.ts";
@@ -15,6 +17,12 @@ export function connectToParent(onMessage: (value: unknown, ports: Port[]) => vo
   process.on("message", (frame) => link.receive(frame as Frame));
   process.on("uncaughtExceptionMonitor", (error) => {
     send({ kind: "fatal", name: error.name, message: error.message, stack: error.stack });
+  });
+  // Programs may lead groups of their own. When this process is killed, only the core can still end them.
+  subscribe("child_process", (message) => {
+    const program = (message as { process: ChildProcess }).process;
+    const tell = (isRunning: boolean) => send({ kind: "program", pid: program.pid!, isRunning });
+    program.once("spawn", () => tell(true)).once("exit", () => tell(false));
   });
   // Without the core nobody needs the work, or could stop it.
   process.on("disconnect", () => killProcessTree(process.pid));

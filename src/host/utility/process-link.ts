@@ -7,6 +7,8 @@ export type Frame =
   | { kind: "message"; value: unknown; ports: string[] }
   | { kind: "port"; id: string; value: unknown }
   | { kind: "close"; id: string }
+  /** The utility has started a program, or that one has ended. */
+  | { kind: "program"; pid: number; isRunning: boolean }
   | { kind: "fatal"; name: string; message: string; stack?: string };
 
 export interface ProcessLink {

@@ -3,15 +3,22 @@ import { spawnSync } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
 
 export function killProcessTree(pid: number): void {
+  noteProcessTree(pid)();
+}
+
+/** Finds the tree now, since an orphan has no known parent, and gives the function that ends what is left of it. */
+export function noteProcessTree(pid: number): () => void {
   if (process.platform === "win32") {
-    spawnSync("taskkill", ["/PID", String(pid), "/T", "/F"], { windowsHide: true });
-    return;
+    return () => void spawnSync("taskkill", ["/PID", String(pid), "/T", "/F"], { windowsHide: true });
   }
-  // Found before anything ends, since an orphan has no known parent; the process itself comes last, as it may be this one.
-  for (const member of [...descendantsOf(pid), pid]) {
-    killQuietly(-member);
-    killQuietly(member);
-  }
+  // The process itself comes last, as it may be this one.
+  const members = [...descendantsOf(pid), pid];
+  return () => {
+    for (const member of members) {
+      killQuietly(-member);
+      killQuietly(member);
+    }
+  };
 }
 
 /** What is left of the group that a process has led. */

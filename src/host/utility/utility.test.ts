@@ -49,3 +49,11 @@ test("an error that ends the process is told before its exit", async () => {
   await vi.waitFor(() => expect(seen).toContainEqual(["exit", 1]), 5000);
   expect(seen).toEqual(["ready", "RangeError: broken", ["exit", 1], "port closed"]);
 });
+
+test("a program with a group of its own does not outlive a process that is killed from outside", async () => {
+  const { child, ask } = start();
+  const program = (await ask("start a program")) as number;
+  await ask("told by now");
+  process.kill(child.pid!, "SIGKILL");
+  await vi.waitFor(() => expect(() => process.kill(program, 0)).toThrow("ESRCH"), 5000);
+});

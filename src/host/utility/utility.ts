@@ -34,9 +34,11 @@ function forkUtility(entry: string, { name, env }: { name: string; env: Record<s
     },
     (value, ports) => events.emit("message", value, ports),
   );
+  const programs = new Set<number>();
   child.on("message", (frame) => {
     const received = frame as Frame;
     if (received.kind === "fatal") events.emit("error", fatalError(received));
+    else if (received.kind === "program") programs[received.isRunning ? "add" : "delete"](received.pid);
     else link.receive(received);
   });
   child.on("spawn", () => events.emit("spawn"));
@@ -45,6 +47,7 @@ function forkUtility(entry: string, { name, env }: { name: string; env: Record<s
     if (child.pid !== undefined) killProcessGroup(child.pid);
     // Its last messages may still be on their way.
     if (child.connected) await once(child, "disconnect");
+    for (const pid of programs) killProcessTree(pid);
     link.end();
     events.emit("exit", code);
   });

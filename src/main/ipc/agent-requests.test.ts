@@ -9,7 +9,8 @@ import { createPathGuard } from "../lib/files/path-guard.ts";
 import { createWorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "../lib/orchestrator/test-agent-services.ts";
 import { reply, type Script, workUntilStopped } from "../lib/orchestrator/test-scripted-adapter.ts";
-import { getAgentSessionsIndexPath } from "../lib/storage/config-paths.ts";
+import { getSettings, updateSettings } from "../lib/settings/settings-service.ts";
+import { getAgentSessionsIndexPath, getSettingsPath } from "../lib/storage/config-paths.ts";
 import { createAgentWorkspace } from "../lib/workspaces/workspace-lifecycle.ts";
 import { agentRunHandlers } from "./agent-runs.ts";
 import { agentSessionHandlers } from "./agent-sessions.ts";
@@ -205,4 +206,36 @@ test("a work's path is its own folder, also when its agent works in the project'
   here.sessions.updateAgentSessionMeta(id, { agentCwdMode: "project" });
   expect(basename((await ask("agent:get-session-path", workspace.id, id)) as string)).toBe(id);
   expect(await ask("agent:get-session-path", "unknown", id)).toBeNull();
+});
+
+test("junk is not stored, and a record that holds some loses only that field", async () => {
+  using here = world();
+  const ask = serve(here);
+  const id = here.newSession();
+  expect(await ask("agent:update-title", id, { a: 1 })).toBe("会话内容无效: title");
+  expect(await ask("agent:create-session", "好", ["c1"])).toBe("会话内容无效: channelId");
+  expect(() => updateSettings({ agentModelId: {} as string })).toThrow("设置内容无效: agentModelId");
+
+  const sessions = [{ ...here.sessions.getAgentSessionMeta(id), title: { a: 1 }, modelId: [], starred: true }];
+  writeFileSync(getAgentSessionsIndexPath(), JSON.stringify({ version: 2, sessions }));
+  const [listed] = (await ask("agent:list-sessions")) as AgentSessionMeta[];
+  expect([typeof listed!.title, listed!.modelId, listed!.starred]).toEqual(["string", undefined, true]);
+  writeFileSync(getSettingsPath(), JSON.stringify({ themeMode: {}, agentModelId: "m1" }));
+  expect(getSettings()).toMatchObject({ themeMode: expect.any(String), agentModelId: "m1" });
+});
+
+test("the mode that was chosen last holds for a paused run and for a message that waits", async () => {
+  using here = world(workUntilStopped(), reply("resumed"), reply("next"));
+  const ask = serve(here);
+  const id = here.newSession({ workspaceId: WORKSPACE.id });
+  const first = here.send(id, "one", { permissionModeOverride: "bypassPermissions" });
+  await until(() => here.agent.getLiveAgentSessionSDKMessages(id).length > 0);
+  const waiting = here.message(id, "two", { permissionModeOverride: "bypassPermissions" });
+  await ask("agent:enqueue-queued-message", { ...waiting, queueMessageId: "q1" });
+  await ask("agent:pause", id);
+  await first;
+  await ask("agent:update-session-permission-mode", id, "plan");
+  await ask("agent:resume", id);
+  await until(() => here.adapter.queries.length === 3 && !here.agent.isAgentSessionBusy(id));
+  expect(here.adapter.queries.map((query) => query.permissionMode)).toEqual(["bypassPermissions", "plan", "plan"]);
 });

@@ -100,7 +100,7 @@ export function agentRunHandlers({ services }: IpcContext): Handlers<RunRequest>
     async "agent:update-session-permission-mode"(_from, sessionId, permissionMode) {
       if (!isVelmoraPermissionMode(permissionMode)) throw new Error(`无效的权限模式: ${permissionMode}`);
       sessions.updateAgentSessionMeta(sessionId, { permissionMode });
-      if (agent.isAgentSessionActive(sessionId)) await agent.updateAgentPermissionMode(sessionId, permissionMode);
+      await agent.updateAgentPermissionMode(sessionId, permissionMode);
     },
   };
 }

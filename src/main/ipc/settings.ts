@@ -16,7 +16,7 @@ export function settingsHandlers({ host }: Pick<IpcContext, "host">): Handlers<S
   return {
     "settings:get": () => getSettings(),
     "settings:update"(from, updates) {
-      const settings = updateSettings(checked(updates));
+      const settings = updateSettings(updates);
       if (LOOKS.some((key) => updates[key] !== undefined)) {
         const { themeMode, themeStyle, interfaceVariant } = settings;
         for (const { page } of host.windows.all()) {
@@ -28,15 +28,9 @@ export function settingsHandlers({ host }: Pick<IpcContext, "host">): Handlers<S
       return settings;
     },
     "settings:update-sync"(_from, updates) {
-      updateSettings(checked(updates));
+      updateSettings(updates);
       return true;
     },
     "settings:get-system-theme": () => host.shell.prefersDark(),
   };
-}
-
-/** Anything else would be spread over the stored settings piece by piece. */
-function checked(updates: Partial<AppSettings>): Partial<AppSettings> {
-  if (typeof updates !== "object" || updates === null || Array.isArray(updates)) throw new Error("设置内容无效");
-  return updates;
 }

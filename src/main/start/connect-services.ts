@@ -42,11 +42,13 @@ export async function connectServices({
   });
   const { sessions, agent } = agents;
   agent.setOfficialModelAuthorizer(authorizePersonalChannel);
+  const watcher = createWorkspaceWatcher({ getMainWindow, isNamed: (folder) => isNamedFolder(folder, sessions) });
+  agent.onRunEnded(watcher.flush);
   return {
     agents,
     later,
     guard: createPathGuard(sessions),
-    watcher: createWorkspaceWatcher({ getMainWindow, isNamed: (folder) => isNamedFolder(folder, sessions) }),
+    watcher,
   };
 }
 

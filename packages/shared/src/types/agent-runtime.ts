@@ -103,6 +103,8 @@ export interface AgentQueryData {
   persistedMessageUuids?: string[];
   /** Compact the session's context instead of running a prompt. */
   compactRequest?: boolean;
+  /** The run is written down and ends as paused, without asking a model. */
+  beginsPaused?: boolean;
 
   model?: string;
   provider?: ModelProvider;

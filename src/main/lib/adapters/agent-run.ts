@@ -49,12 +49,13 @@ export class AgentRun {
   #route: RequestRoute | undefined;
   #unsubscribe: (() => void) | undefined;
   #readyRun: ReadyRun | undefined;
-  #isPauseWanted = false;
+  #isPauseWanted: boolean;
   #isOver = false;
   #cleaning: Promise<void> | undefined;
 
   constructor(query: AgentQueryInput, queue: MessageQueue<SDKMessage>) {
     this.#queue = queue;
+    this.#isPauseWanted = query.beginsPaused === true;
     this.#ready.promise.catch(() => {});
     let { apiKey } = query;
     const { freshOfficialApiKey } = query;

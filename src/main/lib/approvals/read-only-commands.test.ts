@@ -2,6 +2,11 @@ import { expect, test } from "vitest";
 import { isReadOnlyCommand } from "./read-only-commands.ts";
 
 const LOOKING = [
+  '"$VELMORA_CLI" session outline abc',
+  "tar tzf a.tgz; unzip -l a.zip; gzip -dc a.gz | sort -rn | uniq -c",
+  "git branch -a; git tag -l 'v*'; git remote -v; git config user.name",
+  "sed -n '/new line/p;s/a/the b/' a.txt",
+  "/usr/bin/grep -c a b",
   "ls -la src | head -20",
   "ls missing 2>/dev/null; make -n 2>&1 | tail",
   "cat a.txt &>/dev/null && echo yes",
@@ -23,6 +28,17 @@ const LOOKING = [
 ];
 
 const WRITING = [
+  ...[
+    "./script.sh",
+    "sudo bin/tool --list",
+    "~/x",
+    "sort -uo b a",
+    "uniq a b",
+    "sed -n 'w file' a",
+    "sed 's/a/b/w c' a",
+  ],
+  ...["tar cf a.tar b", "tar -xzf a.tgz", "gzip a", "gunzip a.gz", "unzip a.zip", "make", "npm run build", "npx tool"],
+  ...["git init", "git clone x", "git branch new", "git config user.name me", "git diff --output=a"],
   "ls > files.txt",
   "ls 2>errors.txt",
   "ls &> all.txt",

@@ -22,16 +22,36 @@ const WRITING_PATTERNS: readonly RegExp[] = [
 
 const HARMLESS_REDIRECTION = /[0-9&]>>?\s*(?:&[\d-]|\/dev\/null)/g;
 
+const SYSTEM_FOLDER = /^(\/usr(\/local)?|\/opt\/homebrew)?\/s?bin\/[^/]+$/;
+
 type Arguments = readonly string[];
 
 const always = () => true;
+const hasOption = (args: Arguments, option: RegExp) => args.some((arg) => option.test(arg));
 
 /** By program: whether a call with these arguments may change something. */
 const WRITING_PROGRAMS: readonly [RegExp, (args: Arguments) => boolean][] = [
   [/^(tee|dd|ln|patch|wget|eval|source|\.)$/, always],
   // Also where the patterns above don't see them: quoted, or at the end of a line behind "xargs".
   [/^(rm|rmdir|unlink|mv|cp|mkdir|touch|mktemp|chmod|chown|chattr|truncate|kill|killall|pkill)$/, always],
-  [/^g?sed$/, (args) => args.some((arg) => /^(-[a-z]*i|--in-place)/i.test(arg))],
+  [/^g?sed$/, sedWrites],
+  [/^(install|rsync|scp|split|csplit|shred|mkfifo|mknod|chgrp|rename|trash|zip|cpio|sponge|ditto|ar)$/, always],
+  [/^(npx|pnpx|bunx|uvx|pipx)$/, runsCode],
+  [
+    /^(npm|pnpm|yarn)$/,
+    ([command = ""]) => /^(run|run-script|exec|dlx|x|ci|init|create|start|test|t|build|pack|publish)$/.test(command),
+  ],
+  [/^make$/, (args) => !hasOption(args, /^(-[a-zA-Z]*[nqvh]|--(dry-run|just-print|question|version|help))/)],
+  [/^(sort|shuf|iconv|tree|pandoc|base64)$/, (args) => hasOption(args, /^(-[a-zA-Z]*o|--output)/)],
+  [/^(uniq|xxd)$/, (args) => args.filter((arg) => !/^-|^\d+$/.test(arg)).length > 1],
+  [/^[gm]?awk$/, (args) => hasOption(args, /^(inplace|-f)$|\bsystem\s*\(/)],
+  [/^(g|bsd)?tar$/, (args) => !/^-?[a-zA-Z]*t[a-zA-Z]*$/.test(args[0] ?? "") && !hasOption(args, /^(-t|--list)$/)],
+  [
+    /^(g|b|pig)(un)?z(ip2?)?$|^(un)?(xz|lzma|zstd|lz4|compress)$/,
+    (args) => !hasOption(args, /^(-[a-z]*[clt]|--(stdout|list|test))/),
+  ],
+  [/^unzip$/, (args) => !hasOption(args, /^-[a-z]*[lptvZ]/)],
+  [/^(7z[az]?|unrar|rar)$/, ([command = ""]) => !/^[lt]$/.test(command)],
   [/^(ba|z|da|k|c|tc|fi)?sh$|^(pwsh|powershell|cmd)$/, runsCode],
   [/^(node|nodejs|bun|deno|tsx|python[\d.]*|ruby|perl|php|lua|osascript)$/, runsCode],
   // The program's own Node.js, as skills call it.
@@ -63,6 +83,8 @@ export function isReadOnlyCommand(line: string): boolean {
 function writes(words: Arguments): boolean {
   const [program, ...args] = unwrap(words);
   if (program === undefined) return false;
+  // Nobody knows what a program does that is not one of the system's.
+  if (/[/\\]/.test(program) && !SYSTEM_FOLDER.test(program)) return true;
   const name = program.replace(/^.*[/\\](?=.)/, "").replace(/\.exe$/i, "");
   return WRITING_PROGRAMS.some(([pattern, mayWrite]) => pattern.test(name) && mayWrite(args));
 }
@@ -88,18 +110,35 @@ function runsCode(args: Arguments): boolean {
   return args.length === 0 || !args.every((arg) => /^(-v|-V|-h|--version|--help)$/.test(arg));
 }
 
+/** In place, by a script that can't be seen, or by the commands and flags "w" and "e" behind an address or a replacement. */
+function sedWrites(args: Arguments): boolean {
+  return hasOption(args, /^(-[a-zA-Z]*[iIf]|--in-place|--file)|(^|[;{}\n\d$!]|\/[gpiI]*)\s*[wWe]\s+\S/);
+}
+
 function findWrites(args: Arguments): boolean {
   return args.some(
     (arg, index) => /^-(delete|fls|fprint.*)$/.test(arg) || (/^-(exec|ok)/.test(arg) && writes(args.slice(index + 1))),
   );
 }
 
+const GIT_WRITING_COMMANDS =
+  /^(clean|restore|checkout|switch|pull|init|clone|fetch|am|revert|mv|rm|gc|prune|format-patch|update-ref|bisect)$/;
+const isOperand = (arg: string) => !arg.startsWith("-");
+
 function gitWrites(args: Arguments): boolean {
   let start = 0;
   while (args[start]?.startsWith("-")) start += /^-[cC]$/.test(args[start]!) ? 2 : 1;
   const [command = "", action] = args.slice(start);
   if (command === "stash") return action !== "list" && action !== "show";
-  if (/^(clean|restore|checkout|switch|pull)$/.test(command)) return true;
+  if (GIT_WRITING_COMMANDS.test(command) || hasOption(args, /^--output\b/)) return true;
+  if (command === "config")
+    return !hasOption(args, /^(--get|--list|-l$|get$|list$)/) && args.slice(start).filter(isOperand).length > 2;
+  if (command === "branch" || command === "tag") {
+    const lists = hasOption(args, /^(-l$|--(list|contains|merged|no-merged|points-at))/);
+    return !lists && args.slice(start + 1).some(isOperand);
+  }
+  if (/^(remote|worktree|submodule|notes)$/.test(command))
+    return !/^(-v|--verbose|list|show|status|get-url)$/.test(action ?? "list");
   return WRITING_PATTERNS.some((pattern) => pattern.test(`git ${args.slice(start).join(" ")}`));
 }
 

@@ -1,10 +1,12 @@
 // The text of a document, as agents and conversations read it. The readers are large, so each is loaded at its first use.
+
 import { readFile } from "node:fs/promises";
 import { extname } from "node:path";
 import { findAttachment } from "../sessions/attachments.ts";
 import { extractPdf } from "./pdf-text.ts";
 import { decodeText, isBinary } from "./plain-text.ts";
 import { parseRtf } from "./rtf-text.ts";
+import { writeSheets } from "./sheet-text.ts";
 
 type Reader = (path: string, extension: string) => Promise<string>;
 
@@ -85,7 +87,8 @@ async function extractOffice(path: string): Promise<string> {
   const { OfficeParser } = await import("officeparser");
   // Documents may name pictures on the network.
   const document = await OfficeParser.parseOffice(bytes, { allowRemoteAssets: false });
-  const { value: text } = await document.to("text");
+  const sheets = document.content.filter(({ type }) => type === "sheet");
+  const text = sheets.length > 0 ? writeSheets(sheets) : (await document.to("text")).value;
   console.log(`[文档解析] Office 提取完成: ${text.length} 字符`);
   return text;
 }

@@ -1,5 +1,6 @@
 // Text files as they come, in whichever character set they were saved. Excel on a Chinese Windows, for one, still writes
 // GB18030.
+import { isUtf8 } from "node:buffer";
 
 const BYTE_ORDER_MARKS = [
   { encoding: "utf-8", bytes: [0xef, 0xbb, 0xbf] },
@@ -9,10 +10,34 @@ const BYTE_ORDER_MARKS = [
 
 /** With `ignoreBOM`, the mark at the beginning stays in the text. */
 export function decodeText(bytes: Uint8Array, options?: { ignoreBOM: boolean }): string {
+  return new TextDecoder(detectEncoding(bytes), options).decode(bytes);
+}
+
+/** `text` in the character set of the file that it was read from with `ignoreBOM`. Fails where something would be lost. */
+export async function encodeLike(original: Uint8Array, text: string): Promise<Buffer> {
+  const detected = detectEncoding(original);
+  const decode = (bytes: Uint8Array) => new TextDecoder(detected, { ignoreBOM: true }).decode(bytes);
+  const before = decode(original);
+  // Whoever reads GBK need not know the longer codes of GB18030.
+  for (const encoding of detected === "gb18030" ? ["gbk", detected] : [detected]) {
+    if (!(await encode(before, encoding)).equals(original)) continue;
+    const bytes = await encode(text, encoding);
+    if (decode(bytes) === text) return bytes;
+    throw new Error(`新内容里有 ${encoding.toUpperCase()} 编码无法保存的字符，文件没有改动`);
+  }
+  throw new Error("无法确定这个文件的字符编码，修改会损坏其中的内容，文件没有改动");
+}
+
+async function encode(text: string, encoding: string): Promise<Buffer> {
+  if (encoding === "utf-8") return Buffer.from(text);
+  const { default: iconv } = await import("iconv-lite");
+  return iconv.encode(text, encoding);
+}
+
+function detectEncoding(bytes: Uint8Array): string {
   const marked = findMark(bytes);
-  if (marked) return new TextDecoder(marked.encoding, options).decode(bytes);
-  const text = new TextDecoder().decode(bytes);
-  return isMostlyBroken(text) && !isBinary(bytes) ? new TextDecoder("gb18030").decode(bytes) : text;
+  if (marked || isUtf8(bytes) || isBinary(bytes)) return marked?.encoding ?? "utf-8";
+  return isMostlyBroken(new TextDecoder().decode(bytes)) ? "gb18030" : "utf-8";
 }
 
 /** A single broken byte doesn't make a log Chinese. */

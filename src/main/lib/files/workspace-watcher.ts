@@ -16,6 +16,8 @@ export interface WorkspaceWatcher {
   /** Before that, folders are watched, but nobody is told. */
   start(attachedFolders: readonly string[]): void;
   stop(): void;
+  /** Tells of changed files now. A page gives them to a run only while that one lasts. */
+  flush(): void;
   /** Calling it again for the same folder does no harm. */
   watchFolder(path: string): void;
   /** Ends the watch, unless a project or a session still names the folder. */
@@ -156,6 +158,7 @@ export function createWorkspaceWatcher(options: WorkspaceWatcherOptions): Worksp
       trees.clear();
       ancestors.clear();
     },
+    flush: files.flush,
     watchFolder,
     releaseFolder(path) {
       if (isNamed(path)) return;
@@ -176,21 +179,21 @@ function collectNews(send: (paths: string[]) => void) {
     latest = undefined;
     paths.clear();
   };
+  const flush = () => {
+    if (latest === undefined) return;
+    const news = [...paths];
+    forget();
+    send(news);
+  };
   return {
     add(path?: string) {
       if (path !== undefined) paths.add(path);
       const now = performance.now();
       latest ??= now + LONGEST_DELAY_MS;
       clearTimeout(timer);
-      timer = setTimeout(
-        () => {
-          const news = [...paths];
-          forget();
-          send(news);
-        },
-        Math.min(DEBOUNCE_MS, latest - now),
-      );
+      timer = setTimeout(flush, Math.min(DEBOUNCE_MS, latest - now));
     },
+    flush,
     forget,
   };
 }

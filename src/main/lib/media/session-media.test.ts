@@ -73,6 +73,7 @@ test("attached media get references, as long as they lie in a folder of the run"
   expect(second).toMatch(`b.mp4：视频素材 media:${ids[1]}，文件链接 https://`);
   expect(await attach("- c.pdf: /c.pdf")).not.toContain("media_references");
   await expect(attach(`- link.png: ${join(folder, "in/link.png")}`)).rejects.toThrow("图片或视频不在当前授权目录内");
+  await expect(attach(`- 走了.png: ${join(folder, "in/gone.png")}`)).rejects.toThrow("找不到附件“走了.png”");
 });
 
 test.each([

@@ -48,7 +48,9 @@ export async function syncAttachedMedia(
 ): Promise<string> {
   const references: string[] = [];
   for (const { label, path } of listAttachedMedia(prompt)) {
-    const file = await realpath(path);
+    const file = await realpath(path).catch((cause) => {
+      throw new Error(`找不到附件“${label}”，它可能已被移动或删除。请重新添加后再发送。`, { cause });
+    });
     if (!(await isWithinAny(file, roots))) throw new Error("图片或视频不在当前授权目录内");
     const { id, url } = await syncLocalMedia(context, file);
     references.push(

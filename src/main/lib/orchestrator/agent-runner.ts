@@ -204,7 +204,14 @@ export class AgentRunner {
     try {
       const callbacks = this.#createCallbacks(input, route, caller, end);
       const { piCustomTools: extraTools } = extensions;
-      await orchestrator.sendMessage({ input, stop: start.stop, callbacks, teamRuntime, extraTools });
+      await orchestrator.sendMessage({
+        input,
+        stop: start.stop,
+        pause: start.pause,
+        callbacks,
+        teamRuntime,
+        extraTools,
+      });
     } catch (error) {
       console.error(`[Agent 服务] ${caller.headless ? "runAgentHeadless" : "runAgent"} 未处理异常:`, error);
       const text = errorMessage(error, "未知错误");

@@ -271,7 +271,7 @@ test("a run that is paused while planning comes back planning", async () => {
   });
 
   using restarted = openTestWorld({ root: world.root, host: world.host, adapter: world.adapter });
-  // Whoever has switched the session meanwhile meant the next message.
+  // The run has its own mode, which only a choice of the person changes.
   restarted.sessions.updateAgentSessionMeta(id, { permissionMode: "bypassPermissions" });
   await restarted.agent.resumeAgent(id, restarted.page);
   const query = restarted.adapter.queries[1]!;
@@ -503,4 +503,50 @@ test("deltas build the live message, which the finished one replaces", async () 
   goOn();
   await run;
   expect(world.transcript(id)).toEqual(["user: go", "assistant: Hello", "result: success"]);
+});
+
+test.each(["credential", "MCP server", "quit"])("a pause holds while a run is being prepared: %s", async (wait) => {
+  using world = openTestWorld({ scripts: [workUntilStopped(), reply("Done")] });
+  const id = world.newSession({ workspaceId: WORKSPACE.id });
+  const never = vi.fn(() => new Promise<never>(() => {}));
+  const servers = { slow: { type: "stdio", command: "slow", enabled: true } } as const;
+  vi.spyOn(world.services.workspaces, "getWorkspaceMcpConfig").mockReturnValue({ servers });
+  if (wait === "credential") world.agent.setOfficialModelAuthorizer(never);
+  else vi.spyOn(world.services.tools, "buildPiMcpTools").mockImplementationOnce(never);
+  const run = world.send(id, "go");
+  await until(() => never.mock.calls.length > 0);
+  if (wait === "quit") await world.agent.suspendAllAgents();
+  else await world.agent.pauseAgent(id).then(() => run);
+  expect(completionsOf(world)).toMatchObject([{ resultSubtype: "paused" }]);
+  world.agent.setOfficialModelAuthorizer(async () => "key");
+  await world.agent.resumeAgent(id, world.page);
+  expect(world.transcript(id)).toContain("assistant: Done");
+});
+
+test("a run waits for a service that is restarting", async () => {
+  using world = openTestWorld({ scripts: [reply("Done")] });
+  const authorize = vi.fn(async () => "key").mockRejectedValueOnce(new TypeError("fetch failed"));
+  world.agent.setOfficialModelAuthorizer(authorize);
+  const id = world.newSession();
+  await world.send(id, "go");
+  expect(world.transcript(id)).toContain("assistant: Done");
+});
+
+test("a message that was stopped before the model heard it can be edited, or goes along with the next", async () => {
+  using world = openTestWorld({ scripts: [reply("Done")] });
+  const id = world.newSession();
+  await world.send(id, "first");
+  world.sessions.updateAgentSessionMeta(id, { sdkSessionId: "loop-1" });
+  const stopAtOnce = async (text: string) => {
+    const run = world.send(id, text, { userMessageUuid: text });
+    await Promise.all([world.agent.stopAgent(id), run]);
+  };
+  await stopAtOnce("tpyo");
+  await world.send(id, "typo", { editOfMessageUuid: "tpyo" });
+  expect(world.transcript(id).filter((line) => line.startsWith("user"))).toEqual(["user: first", "user: typo"]);
+  await stopAtOnce("unheard");
+  await world.send(id, "go on");
+  await world.send(id, "and on");
+  const brought = world.adapter.queries.map(({ prompt }) => prompt?.match(/\[user\]: \w+/g)?.join());
+  expect(brought).toEqual([undefined, undefined, "[user]: unheard", undefined]);
 });

@@ -124,8 +124,8 @@ export class RunningAgentService implements AgentService {
     return this.#control.resume(sessionId, page);
   }
 
-  suspendAllAgents(): Promise<void> {
-    return this.#needs.orchestrator.suspendAll();
+  async suspendAllAgents(): Promise<void> {
+    await Promise.all([this.#starts.pauseAll(), this.#needs.orchestrator.suspendAll()]);
   }
 
   stopAllAgents(): void {
@@ -266,7 +266,11 @@ export class RunningAgentService implements AgentService {
       reserveStart: (sessionId) => this.#starts.reserve(sessionId),
       reserveRunGeneration: (sessionId) => orchestrator.reserveRunGeneration(sessionId),
       sendStarted: (page, status) => page.send("agent:queued-message-status", status),
-      startRun: (input, page, start) => this.#runner.runForPage(input, page, start),
+      startRun: (input, page, start) => {
+        // The message carries the mode of the moment when it was written; the person may have chosen another since.
+        const chosen = sessions.getAgentSessionMeta(input.sessionId)?.permissionMode;
+        return this.#runner.runForPage(chosen ? { ...input, permissionModeOverride: chosen } : input, page, start);
+      },
       isSaved: (sessionId, messageId) => sessions.hasUserMessage(sessionId, messageId),
       admittedMessageId: (sessionId) => {
         const session = sessions.getAgentSessionMeta(sessionId);

@@ -89,7 +89,7 @@ export interface AgentService {
 
   generateAgentTitle(input: GenerateAgentTitleInput): Promise<string | null>;
   rewindAgentSession(sessionId: string, assistantMessageUuid: string): Promise<RewindSessionResult>;
-  /** For the run under way; the session's record is the caller's. */
+  /** For the run that is under way or paused; the session's record is the caller's. */
   updateAgentPermissionMode(sessionId: string, mode: VelmoraPermissionMode): Promise<void>;
   setOfficialModelAuthorizer(authorize: OfficialModelAuthorizer): void;
 }

@@ -134,10 +134,10 @@ export class AgentOrchestrator {
     return uuid;
   }
 
-  /** Only for a run in progress; the session's record is the caller's. */
+  /** For a run that is in progress or paused; the session's own mode is the caller's. */
   async updateSessionPermissionMode(sessionId: string, mode: VelmoraPermissionMode): Promise<void> {
     const run = this.#runs.get(sessionId);
-    if (!run || run.stop.aborted) return;
+    if (!run || run.stop.aborted) return this.#keepModeForResume(sessionId, mode);
     const active = mode === "plan";
     const event = { type: "plan_mode_changed", sessionId, active, source: "permission" } as const;
     const switched = this.#switchMode(run, mode);
@@ -147,16 +147,18 @@ export class AgentOrchestrator {
   }
 
   /** The record of an interrupted run keeps the mode too: a planning run must not come back able to write. */
+  #keepModeForResume(sessionId: string, mode: VelmoraPermissionMode): void {
+    const { sessions } = this.#needs;
+    const { durableInput } = sessions.getAgentSessionMeta(sessionId) ?? {};
+    if (durableInput)
+      sessions.updateAgentSessionMeta(sessionId, { durableInput: { ...durableInput, permissionModeOverride: mode } });
+  }
+
   async #switchMode(run: ActiveRun, mode: VelmoraPermissionMode): Promise<void> {
-    const { adapter, sessions } = this.#needs;
+    const { adapter } = this.#needs;
     run.permissionMode = mode;
-    const { durableInput } = sessions.getAgentSessionMeta(run.sessionId) ?? {};
     try {
-      if (durableInput) {
-        sessions.updateAgentSessionMeta(run.sessionId, {
-          durableInput: { ...durableInput, permissionModeOverride: mode },
-        });
-      }
+      this.#keepModeForResume(run.sessionId, mode);
       await adapter.setPermissionMode(run.sessionId, VELMORA_PERMISSION_MODE_CONFIG[mode].sdkMode);
     } catch (error) {
       // The core decides about tools, so the new mode holds all the same.

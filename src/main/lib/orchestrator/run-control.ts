@@ -80,7 +80,8 @@ export class RunControl {
 
   async pause(sessionId: string): Promise<void> {
     await withAgentDataScope(async () => {
-      const { orchestrator, services } = this.#needs;
+      const { orchestrator, starts, services } = this.#needs;
+      starts.pause(sessionId);
       await services.later?.controlSessionWorkflows?.(sessionId, "pause");
       const children = this.#childrenOf(sessionId).map((child) => this.pause(child.id));
       await Promise.all([orchestrator.pause(sessionId), ...children]);

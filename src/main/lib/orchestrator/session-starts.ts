@@ -6,6 +6,8 @@ export interface SessionStart {
   readonly sessionId: string;
   /** Aborted by the user's stop of this start. */
   readonly stop: AbortSignal;
+  /** Aborted by a pause, which the run engine can't hear of while the run is being prepared. */
+  readonly pause: AbortSignal;
   /** Resolves when everything before this start is over. */
   readonly ready: Promise<void>;
   /** For whoever has reserved the start. Once its run has begun, this does nothing. */
@@ -29,6 +31,8 @@ interface Stop {
 interface SessionState {
   /** Of the latest start, until it is given back. */
   current?: AbortController;
+  /** Of the same start. */
+  pause?: AbortController;
   latestStop?: Stop;
   /** Settles when all starts and stops so far are over. */
   everything: Promise<void>;
@@ -52,6 +56,7 @@ export class SessionStarts {
     const over = Promise.withResolvers<void>();
     const ready = session.everything;
     session.current = controller;
+    session.pause = new AbortController();
     this.#follow(sessionId, session, over.promise);
 
     let hasBegun = false;
@@ -67,6 +72,7 @@ export class SessionStarts {
     return {
       sessionId,
       stop: controller.signal,
+      pause: session.pause.signal,
       ready,
       begin: () => {
         hasBegun = true;
@@ -114,6 +120,17 @@ export class SessionStarts {
       }),
     );
     return done;
+  }
+
+  pause(sessionId: string): void {
+    this.#sessions.get(sessionId)?.pause?.abort();
+  }
+
+  /** Resolves when every start so far is over. */
+  async pauseAll(): Promise<void> {
+    const sessions = [...this.#sessions.values()];
+    for (const { pause } of sessions) pause?.abort();
+    await Promise.all(sessions.map(({ everything }) => everything));
   }
 
   /** Waits for the end of a stopped run, not for that of one that nobody has stopped. */

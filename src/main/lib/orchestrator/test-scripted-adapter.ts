@@ -51,7 +51,8 @@ export function createScriptedAdapter(...scripts: Script[]): ScriptedAdapter {
           adapter.queries.push(query);
           const script = adapter.scripts.length > 1 ? adapter.scripts.shift()! : adapter.scripts[0]!;
           const controller = new AbortController();
-          const run: Running = { controller, paused: false, over: Promise.resolve() };
+          const run: Running = { controller, paused: query.beginsPaused === true, over: Promise.resolve() };
+          if (run.paused) controller.abort();
           running.set(sessionId, run);
           run.over = (async () => {
             try {

@@ -5,7 +5,7 @@ import type { DynamicContextInput } from "./prompt-contracts.ts";
 import { testDependencies } from "./test-dependencies.ts";
 
 const SERVERS: Record<string, McpServerEntry> = {
-  files: { type: "stdio", command: "npx", args: ["-y", "mcp-files"], enabled: true },
+  files: { type: "stdio", command: "npx", args: ["-y", "mcp-files", "--api-key=s3cret"], enabled: true },
   bridge: { type: "stdio", command: "npx", args: ["mcp-remote", "https://a.test/mcp?key=s3cret"], enabled: true },
   maps: { type: "http", url: "https://lin:s3cret@maps.test/mcp?ak=s3cret#s3cret", enabled: false },
   plain: { type: "sse", url: "https://plain.test", enabled: true },
@@ -25,9 +25,9 @@ test("a message of a project carries its servers without their secrets, its memo
       "<workspace_state>",
       "项目: 周报",
       "MCP 服务器:",
-      "- files (stdio, 已启用): npx -y mcp-files",
-      "- bridge (stdio, 已启用): npx mcp-remote https://a.test/mcp?…",
-      "- maps (http, 已禁用): https://maps.test/mcp?…",
+      "- files (stdio, 已启用): npx",
+      "- bridge (stdio, 已启用): npx",
+      "- maps (http, 已禁用): https://maps.test",
       "- plain (sse, 已启用): https://plain.test",
       "- broken (http, 已启用): （网址格式无法解析）",
       "</workspace_state>",

@@ -2,7 +2,7 @@
 // folder. It stands in front of the message, and is not kept in the transcript.
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
 import { buildProjectMemoryBlock } from "../workspaces/project-file.ts";
-import { redactUrl } from "../workspaces/redact-url.ts";
+import { commandWithoutArguments, originOf } from "../workspaces/server-names.ts";
 import { defaultDependencies } from "./default-dependencies.ts";
 import type { DynamicContextInput, PromptBuilderDependencies } from "./prompt-contracts.ts";
 
@@ -55,8 +55,8 @@ function workspaceState(
   ];
 }
 
-/** These lines go out with every message, so an address must not carry its password or key along. */
-function describeServer({ type, command, args = [], url }: McpServerEntry): string {
-  if (type !== "stdio") return url ? redactUrl(url) : "";
-  return [command, ...args].join(" ").replace(/\b[a-z][a-z0-9+.-]*:\/\/\S+/gi, redactUrl);
+/** These lines go out with every message, and keys stand in arguments and paths as often as anywhere. */
+function describeServer({ type, command = "", url }: McpServerEntry): string {
+  if (type === "stdio") return commandWithoutArguments(command);
+  return url ? originOf(url) : "";
 }

@@ -12,7 +12,7 @@ import type { AgentWorkspace, ProjectRootStatus } from "@velmora/shared/types/wo
 import { getAgentSessionWorkspacePath } from "../storage/config-paths.ts";
 import { requireFolderName } from "../storage/folder-name.ts";
 import { fsErrorCode } from "../storage/fs-retry.ts";
-import { isPathWithinRoot } from "../storage/real-path.ts";
+import { isPathWithinRoot, resolveGuardedRealPath } from "../storage/real-path.ts";
 import { estimateBytes, MAX_FILE_BYTES } from "./attachments.ts";
 import { createLocalProjectRootUnavailableError } from "./project-root-error.ts";
 
@@ -86,7 +86,7 @@ async function writeUniqueWorkspaceFile(folder: string, filename: string, bytes:
   }
 }
 
-/** The name may hold folders, in the notation of any system, but it must not lead out. */
+/** The name may hold folders, in the notation of any system, but it must not lead out, neither through a link. */
 function resolveSafeWorkspaceFilePath(folder: string, name: string): string {
   const parts = name.split(/[/\\]+/);
   const path = resolve(folder, name);
@@ -96,7 +96,7 @@ function resolveSafeWorkspaceFilePath(folder: string, name: string): string {
     win32.isAbsolute(name) ||
     parts.includes("..") ||
     path === resolve(folder) ||
-    !isPathWithinRoot(path, resolve(folder));
+    !isPathWithinRoot(resolveGuardedRealPath(dirname(path)), resolveGuardedRealPath(folder));
   if (isUnsafe) throw new Error(`项目文件名不安全，拒绝保存: ${name}`);
   return path;
 }

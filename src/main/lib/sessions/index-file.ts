@@ -1,11 +1,13 @@
 // The file of the session index. It is read again only when it has changed on disk, since nearly every request and step of
 // a run asks for a session. Older files are brought up to date when they are read.
+
 import { statSync } from "node:fs";
 import { migratePermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentSessionIndex, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import * as z from "zod";
 import { getAgentSessionsIndexPath } from "../storage/config-paths.ts";
 import { readJsonFileForUpdate, writeJsonFileAtomic } from "../storage/safe-file.ts";
+import { soundSession } from "./session-fields.ts";
 import { assertTeamAssociation } from "./team-association.ts";
 
 const INDEX_VERSION = 2;
@@ -58,7 +60,7 @@ export function createIndexFile(): IndexFile {
       return { version: INDEX_VERSION, sessions: [], openAIThinkingDefaultEnabledMigrationCompleted: true };
     }
     for (const session of stored.sessions) assertTeamAssociation(session);
-    const { index, notes } = migrate(stored);
+    const { index, notes } = migrate({ ...stored, sessions: stored.sessions.map(soundSession) });
     if (notes) {
       save(index);
       for (const note of notes) console.log(`[Agent 会话] ${note}`);

@@ -1,12 +1,14 @@
 // Takes a session back to an earlier point, or lets a new one go on from there. A conversation exists twice, as the
 // transcript that people see and as the agent loop's memory; both change together or not at all. So everything is checked
 // first, and the changes themselves happen without a pause in which other work could come between.
+
 import { existsSync } from "node:fs";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { ConversationFile, loadConversationBranches } from "../adapters/session-branches.ts";
 import type { SessionFolders, SessionIndex } from "./session-store.ts";
+import { isReply, userTextOf } from "./transcript-lines.ts";
 import { readStrictly, transcriptPath, writeTranscript } from "./transcripts.ts";
 
 export interface BranchNeeds {
@@ -60,9 +62,14 @@ export async function prepareEditedAgentMessage(sessionId: string, uuid: string,
   const path = transcriptPath(sessionId);
   const messages = existsSync(path) ? readStrictly(path, `读取 SDKMessage (${sessionId})`) : [];
   const position = messages.findIndex((message) => message?.uuid === uuid);
+  if (userTextOf(messages[position]) === undefined) throw new Error("未找到可编辑的用户消息");
+  // One that was stopped in its first second is not in the agent loop's memory: that is cut where it next knows something.
+  const entryOf = (line?: SDKMessage) => session.piEntryBindings?.[line?.uuid ?? ""];
+  const firstKnown = messages.slice(position).find((line) => entryOf(line) || isReply(line));
+  if (!firstKnown) return writeTranscript(path, messages.slice(0, position));
   const file = session.piSessionFile;
-  if (!isEditable(messages[position]) || !file || !existsSync(file)) throw new Error("未找到可编辑的用户消息");
-  const entryId = session.piEntryBindings?.[uuid];
+  if (!file || !existsSync(file)) throw new Error("未找到可编辑的用户消息");
+  const entryId = firstKnown.type === "user" && entryOf(firstKnown);
   if (!entryId) throw new Error("该消息缺少原始上下文映射，不能安全编辑重发");
 
   const cwd = workingFolder(session, needs);
@@ -70,12 +77,6 @@ export async function prepareEditedAgentMessage(sessionId: string, uuid: string,
   const branch = branches.before(file, cwd, entryId);
   if (!branch) throw new Error("无法建立编辑分支");
   changeBoth(session, branch, messages.slice(0, position), { completedButUnconfirmed: false }, needs.index);
-}
-
-function isEditable(message: SDKMessage | undefined): boolean {
-  if (message?.type !== "user" || message.parent_tool_use_id || message.isSynthetic) return false;
-  const { content } = message.message;
-  return typeof content === "string" || !content.some((block) => block.type === "tool_result");
 }
 
 /** When the transcript can't be written, the session keeps its old memory. */

@@ -1,6 +1,6 @@
 // Attachments, file dialogs and dropped files.
 import { mkdirSync, readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createFakeHost } from "../../../host/fake/fake-host.ts";
 import { readAttachmentAsBase64, saveAttachment } from "./attachments.ts";
@@ -97,6 +97,9 @@ test("dropped files never replace others, and their names never lead out", async
     await expect(saveFilesToWorkspaceFiles(input, needs)).rejects.toThrow("项目文件名不安全");
   }
   expect(readdirSync(place.project)).not.toContain("new.txt");
+  symlinkSync(dirname(place.project), join(place.project, "link"));
+  const throughLink = { ...inSession, files: [file("link/deep/a.txt")] };
+  await expect(saveFilesToWorkspaceFiles(throughLink, needs)).rejects.toThrow("项目文件名不安全");
 
   const withLarge = { ...inSession, files: [{ filename: "b.txt", data: TOO_LARGE }, file("b.txt")] };
   expect(saveFilesToAgentSession(withLarge).map(({ filename }) => filename)).toEqual(["b-1.txt"]);

@@ -1,10 +1,12 @@
 // The person's settings. There is no cache: "settings.json" of the data root is the state, so that settings follow the
 // signed-in account and every caller sees the last change. All calls are synchronous: a page may save while it unloads.
+
 import { existsSync } from "node:fs";
 import { type AppSettings, createDefaultSettings } from "@velmora/shared/types/settings.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getActiveAgentDataScopeKey, getAgentProfileSettingsPath, getSettingsPath } from "../storage/config-paths.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
+import { SETTINGS_FIELDS } from "./settings-fields.ts";
 
 type StoredSettings = Record<string, unknown>;
 
@@ -19,6 +21,7 @@ export function getSettings(): AppSettings {
 
 /** A member of `updates` without a value removes the key; null is stored as null. */
 export function updateSettings(updates: Partial<AppSettings>): AppSettings {
+  SETTINGS_FIELDS.assert(updates);
   try {
     const current = toSettings(read(readJsonFileForUpdate) ?? {});
     const updated = dropRetired({ ...current, ...updates });
@@ -59,7 +62,8 @@ function readScopedWorkspaceId(): string | undefined {
   return stored?.agentWorkspaceId as string | undefined;
 }
 
-function toSettings(stored: StoredSettings): AppSettings {
+function toSettings(read: StoredSettings): AppSettings {
+  const stored = SETTINGS_FIELDS.dropBad(read);
   const missing = Object.entries(createDefaultSettings()).filter(
     ([key]) => stored[key] === undefined || stored[key] === null || (stored[key] === "" && NEVER_EMPTY.includes(key)),
   );

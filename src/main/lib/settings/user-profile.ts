@@ -1,8 +1,12 @@
 // The name and the picture of the person, kept for each account. Agents are told the name.
+
 import { DEFAULT_USER_AVATAR, DEFAULT_USER_NAME, type UserProfile } from "@velmora/shared/types/user-profile.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getUserProfilePath } from "../storage/config-paths.ts";
+import { defineFields } from "../storage/record-fields.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
+
+const FIELDS = defineFields<UserProfile>("用户档案", { text: ["userName", "avatar"] });
 
 /** A missing or empty field reads as its default. Never fails. */
 export function getUserProfile(): UserProfile {
@@ -10,6 +14,7 @@ export function getUserProfile(): UserProfile {
 }
 
 export function updateUserProfile(updates: Partial<UserProfile>): UserProfile {
+  FIELDS.assert(updates);
   const path = getUserProfilePath();
   try {
     const profile = { ...withDefaults(readJsonFileForUpdate(path, undefined, isRecord)), ...updates };
@@ -23,5 +28,6 @@ export function updateUserProfile(updates: Partial<UserProfile>): UserProfile {
 }
 
 function withDefaults(stored: Partial<UserProfile> | null): UserProfile {
-  return { userName: stored?.userName || DEFAULT_USER_NAME, avatar: stored?.avatar || DEFAULT_USER_AVATAR };
+  const { userName, avatar } = FIELDS.dropBad(stored ?? {});
+  return { userName: userName || DEFAULT_USER_NAME, avatar: avatar || DEFAULT_USER_AVATAR };
 }

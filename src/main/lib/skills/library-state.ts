@@ -3,7 +3,7 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getSkillLibraryDir } from "../storage/config-paths.ts";
-import { readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
+import { isJsonFileDamaged, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 
 /** Written before each step, so that after a crash it names everything that may have been done. */
 export interface SkillLibraryMigrationState {
@@ -23,7 +23,13 @@ export function isSkillLibraryMigrated(): boolean {
 }
 
 export function readSkillLibraryMigrationState(read = readJsonFileSafe): SkillLibraryMigrationState | null {
-  return read(statePath(), undefined, isRecord);
+  const isDamaged = isJsonFileDamaged(statePath());
+  const state = read<SkillLibraryMigrationState>(statePath(), undefined, isRecord);
+  if (!isDamaged || state?.status !== "in-progress") return state;
+  // The backup of a finished migration says this too. To take it back would delete skills that have been in use since.
+  const done = { ...state, status: "done" } as const;
+  writeSkillLibraryMigrationState(done);
+  return done;
 }
 
 export function writeSkillLibraryMigrationState(state: SkillLibraryMigrationState): void {

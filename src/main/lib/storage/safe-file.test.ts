@@ -36,7 +36,12 @@ test.each<[string, Files, number | null, Files]>([
   ["a blank file", { "": " \n" }, null, { "": " \n" }],
   ["the main file wins", { "": V2, ".tmp": V3, ".bak": V1 }, 2, { "": V2, ".tmp": V3, ".bak": V1 }],
   ["a write that was cut off before the rename", { ".tmp": V2, ".bak": V1 }, 2, { "": V2, ".bak": V1 }],
-  ["damaged, with a half new version", { "": "{", ".tmp": "{", ".bak": V1 }, 1, { "": V1, ".bak": V1 }],
+  [
+    "damaged, with a half new version",
+    { "": "{", ".tmp": "{", ".bak": V1 },
+    1,
+    { "": V1, ".bak": V1, ".corrupt": "{" },
+  ],
   ["deleted, with a backup", { ".bak": V1 }, 1, { "": V1, ".bak": V1 }],
   ["damaged, and the backup too", { "": "{", ".bak": "[" }, null, { "": "{", ".bak": "[" }],
 ])("reading: %s", (_, before, version, after) => {

@@ -59,11 +59,17 @@ export function readJsonFileForUpdate<T = unknown>(filePath: string, mode?: numb
   const { record, main } = recover(filePath, mode, accepts);
   if (main.state === "unreadable") throw main.error;
   if (main.state === "damaged") {
-    const aside = `${filePath}.corrupt-${Date.now()}`;
+    const aside = asidePath(filePath);
     retryWhileBusy(() => renameSync(filePath, aside));
     console.warn(`[数据恢复] 损坏的文件已保留为: ${aside}`);
   }
   return record as T | null;
+}
+
+/** Whether a read would have to take the record from a companion, which may be a write behind. */
+export function isJsonFileDamaged(filePath: string): boolean {
+  const { state } = readVersion(filePath, isPresent);
+  return state === "damaged" || state === "blank";
 }
 
 export function restrictFileMode(filePath: string, mode: number | undefined): void {
@@ -76,6 +82,8 @@ function restrictAll(filePath: string, mode: number | undefined): { temporary: s
   for (const path of [filePath, companions.temporary, companions.backup]) restrictFileMode(path, mode);
   return companions;
 }
+
+const asidePath = (filePath: string) => `${filePath}.corrupt-${Date.now()}`;
 
 const isPresent = (value: unknown): boolean => value !== null;
 
@@ -99,11 +107,15 @@ function recover(
   const serve = (record: unknown, source: string, repair: () => void): { record: unknown; main: Version } => {
     // An unreadable file may be whole, and newer than its companions.
     if (main.state === "unreadable") return { record, main };
+    // The companion may be a write behind; only the damaged bytes still hold that one.
+    const aside = main.state === "damaged" ? asidePath(filePath) : undefined;
     try {
+      if (aside) copyFileSync(filePath, aside);
       repair();
       console.log(`[数据恢复] 从 ${source} 文件恢复: ${filePath}`);
       return { record, main: { state: "readable", record } };
     } catch (error) {
+      if (aside) removeQuietly(aside);
       console.error(`[数据恢复] 无法修复: ${filePath}`, error);
       return { record, main: { state: "unreadable", error } };
     }

@@ -173,3 +173,15 @@ test("servers on this computer need no proxy", () => {
   expect(local.filter(isLocalMcpUrl)).toEqual(local);
   expect(["https://localhost.test", "http://10.0.0.1", "x", undefined].filter(isLocalMcpUrl)).toEqual([]);
 });
+
+test("the model gets a large result cut, and is told so; scripts get the whole", () => {
+  const text = "数".repeat(80_000);
+  const { content, structuredContent } = convertMcpResult({
+    content: [{ type: "text", text }],
+    structuredContent: { text },
+  });
+  const texts = content.map((part) => (part.type === "text" ? part.text : ""));
+  expect(texts.slice(0, -1).join("")).toHaveLength(100_000);
+  expect(texts.at(-1)).toContain("只保留了前 100000 个");
+  expect(structuredContent).toMatchObject({ structuredContent: { text } });
+});

@@ -109,6 +109,8 @@ function resultSchema(structuredContent: object): object {
 
 // --- Results -----------------------------------------------------------------------------------------------------------
 
+const MAX_RESULT_CHARACTERS = 100_000;
+
 type Part = ToolResult["content"][number];
 
 const textPart = (text: string): Part => ({ type: "text", text });
@@ -124,7 +126,21 @@ export function convertMcpResult(result: McpCallResult): ToolResult {
   if (parts.length === 0) parts.push(textPart(toJson(result)));
   if (isError === true) parts.unshift(textPart("MCP tool returned isError=true."));
   const { _meta, ...structured } = result;
-  return { content: parts, details: result, structuredContent: structured };
+  return { content: limitTexts(parts), details: result, structuredContent: structured };
+}
+
+/** Scripts of the agent read the structured result, which stays whole. */
+function limitTexts(parts: Part[]): Part[] {
+  let length = 0;
+  const kept = parts.flatMap((part) => {
+    if (part.type !== "text") return [part];
+    const room = MAX_RESULT_CHARACTERS - length;
+    length += part.text.length;
+    return room > 0 ? [textPart(part.text.slice(0, room).toWellFormed())] : [];
+  });
+  if (length <= MAX_RESULT_CHARACTERS) return parts;
+  const note = `[结果共 ${length} 个字符，只保留了前 ${MAX_RESULT_CHARACTERS} 个。请缩小查询范围，或在 codemode 脚本中调用此工具并筛选完整结果。]`;
+  return [...kept, textPart(note)];
 }
 
 function convertBlock(block: Record<string, unknown>): Part {

@@ -1,11 +1,16 @@
 // The three ways to reach an MCP server: a program started here, Streamable HTTP, and server-sent events.
+import { setTimeout as pause } from "node:timers/promises";
 import { SSEClientTransport } from "@modelcontextprotocol/sdk/client/sse.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
 import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { noteProcessTree } from "../../../host/utility/process-tree.ts";
 import { createManagedProxyFetch } from "../models/proxy-fetch.ts";
 import type { McpServerRuntimeConfig } from "./mcp-config.ts";
+
+/** How long a server may take to end by itself once its input is closed. */
+const GRACE_MS = 1000;
 
 export interface OpenTransport {
   transport: Transport;
@@ -19,7 +24,7 @@ export function createTransport(name: string, config: McpServerRuntimeConfig): O
   if (type === "stdio") {
     if (!command?.trim()) return skip(name, "缺少 command");
     const args = Array.isArray(config.args) ? config.args.filter((item) => typeof item === "string") : [];
-    const transport = new StdioClientTransport({ command, args, env: textMembers(config.env), stderr: "ignore" });
+    const transport = new ProgramTransport({ command, args, env: textMembers(config.env), stderr: "ignore" });
     return { transport, closeProxy: async () => {} };
   }
   if (type !== "http" && type !== "sse") return skip(name, `使用暂不支持的类型 ${type}`);
@@ -28,6 +33,17 @@ export function createTransport(name: string, config: McpServerRuntimeConfig): O
   const RemoteTransport = type === "http" ? StreamableHTTPClientTransport : SSEClientTransport;
   const transport = new RemoteTransport(new URL(url), { requestInit: { headers: textMembers(config.headers) }, fetch });
   return { transport, closeProxy: close };
+}
+
+/** The library ends only the program that it has started, and that is often a wrapper such as `npx`. */
+class ProgramTransport extends StdioClientTransport {
+  override async close(): Promise<void> {
+    const killTree = this.pid === null ? undefined : noteProcessTree(this.pid);
+    const closing = super.close();
+    await Promise.race([closing, pause(GRACE_MS, undefined, { ref: false })]);
+    killTree?.();
+    await closing;
+  }
 }
 
 function skip(name: string, reason: string): undefined {

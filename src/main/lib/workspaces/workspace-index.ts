@@ -1,11 +1,13 @@
 // The list of workspaces, which people know as projects. "agent-workspaces.json" is the only record of which ones exist; it
 // is read anew each time, and changed only by the modules of this folder.
+
 import { existsSync, mkdirSync } from "node:fs";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import * as z from "zod";
 import { getAgentWorkspacesIndexPath } from "../storage/config-paths.ts";
 import { isFolderName } from "../storage/folder-name.ts";
 import { renameWithRetry } from "../storage/fs-retry.ts";
+import { defineFields } from "../storage/record-fields.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { workspacePath } from "./workspace-paths.ts";
 
@@ -21,7 +23,12 @@ interface WorkspaceIndex {
 
 /** What every operation relies on. A file without it counts as damaged. */
 const indexSchema = z.looseObject({
-  workspaces: z.array(z.looseObject({ id: z.string(), name: z.string(), slug: z.custom<string>(isFolderName) })),
+  workspaces: z.array(z.looseObject({ id: z.string(), slug: z.custom<string>(isFolderName) })),
+});
+
+const FIELDS = defineFields<AgentWorkspace>("项目", {
+  text: ["name", "projectRootPath", "externalPath"],
+  number: ["createdAt", "updatedAt"],
 });
 
 // --- Looking -----------------------------------------------------------------------------------------------------------
@@ -74,6 +81,7 @@ export function readWorkspacesForChange(): AgentWorkspace[] {
 }
 
 export function writeWorkspaces(workspaces: readonly AgentWorkspace[]): void {
+  for (const workspace of workspaces) FIELDS.assert(workspace);
   try {
     writeJsonFileAtomic(getAgentWorkspacesIndexPath(), { version: INDEX_VERSION, workspaces });
   } catch (error) {
@@ -84,12 +92,10 @@ export function writeWorkspaces(workspaces: readonly AgentWorkspace[]): void {
 
 function load(read: typeof readJsonFileSafe): WorkspaceIndex {
   const accepts = (value: unknown) => indexSchema.safeParse(value).success;
-  return (
-    read<WorkspaceIndex>(getAgentWorkspacesIndexPath(), undefined, accepts) ?? {
-      version: INDEX_VERSION,
-      workspaces: [],
-    }
-  );
+  const index = read<WorkspaceIndex>(getAgentWorkspacesIndexPath(), undefined, accepts);
+  if (!index) return { version: INDEX_VERSION, workspaces: [] };
+  const sound = index.workspaces.map((stored) => FIELDS.dropBad(stored));
+  return { ...index, workspaces: sound.map((workspace) => ({ ...workspace, name: workspace.name ?? workspace.slug })) };
 }
 
 function isCurrent({ version = 1 }: WorkspaceIndex): boolean {

@@ -93,5 +93,25 @@ const LEADING_STATUS =
 
 /** 0 when the text doesn't begin with one. */
 function leadingStatus(body: string): number {
-  return Number(LEADING_STATUS.exec(body)?.[1] ?? 0);
+  return Number(LEADING_STATUS.exec(withoutProviderName(body))?.[1] ?? 0);
+}
+
+/** For the responses protocol the agent loop writes "NAME API error (401): …", with a name that is ours and internal. */
+export function withoutProviderName(text: string): string {
+  return text.replace(/^[^\n{]{1,200}? API error \((\d{3})\): (?:\1 )?/, "$1: ");
+}
+
+/** The sentence inside a provider's JSON; the text itself where there is none. */
+export function providerMessage(text: string): string {
+  const body = stripProviderMeta(text);
+  const start = body.indexOf("{");
+  if (start < 0) return text;
+  try {
+    const reply = JSON.parse(body.slice(start));
+    return (
+      [reply.error?.message, reply.message, reply.error].find((value) => value && typeof value === "string") ?? text
+    );
+  } catch {
+    return text;
+  }
 }

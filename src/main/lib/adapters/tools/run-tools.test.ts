@@ -9,7 +9,8 @@ import {
   preparePromptWithVelmoraSkills,
   stripSkillFrontmatter,
 } from "../context/skills.ts";
-import { createVelmoraBashToolOptions, findFiles } from "./builtin-tools.ts";
+import { createVelmoraBashToolOptions, EDIT_OPERATIONS } from "./builtin-tools.ts";
+import { findFiles } from "./find-files.ts";
 import { buildVelmoraProductToolDefinitions } from "./product-tools.ts";
 import { wrapToolWithPermission } from "./tool-permission.ts";
 import { buildWslCommand, createWslBashOperations, windowsPathToWslPath } from "./wsl-bash.ts";
@@ -81,6 +82,26 @@ test("finding files respects what is ignored, whatever the pattern", async () =>
   expect(await find("*.log")).toEqual([]);
   expect(await find("*.ts", 1)).toEqual(["B.ts"]);
   await expect(find("{a")).rejects.toThrow("glob");
+  expect(await find(`${folder}/src/**/*.ts`)).toEqual(["src/c.ts", "src/deep/d.ts"]);
+  expect(await find(`${folder}/*.ts`)).toEqual(["B.ts"]);
+  expect(await find(`${folder}/src/c.ts`)).toEqual(["src/c.ts"]);
+  await mkdir(join(folder, "src/dead"));
+  expect(await find("de*")).toEqual(["src/dead/", "src/deep/"]);
+});
+
+test.each([
+  ["GBK", "d0d5c3fb2c31", "二", "d0d5c3fb2cb6fe"],
+  ["UTF-16 with its mark", "fffed3593100", "2", "fffed3593200"],
+  ["UTF-8 with its mark", "efbbbfe5a79331", "2", "efbbbfe5a79332"],
+  ["GBK, which has no emoji", "d0d5c3fb2c31", "😀", /GBK 编码无法保存/],
+  ["a broken byte", "e5a793e5a793ff31", "2", /无法确定/],
+])("an edit keeps the character set, or leaves the file alone: %s", async (_, before, text, after) => {
+  const file = join(folder, "table.csv");
+  await writeFile(file, before, "hex");
+  const edited = EDIT_OPERATIONS.writeFile(file, String(await EDIT_OPERATIONS.readFile(file)).replace("1", text));
+  if (after instanceof RegExp) await expect(edited).rejects.toThrow(after);
+  else await edited;
+  expect(await readFile(file, "hex")).toBe(after instanceof RegExp ? before : after);
 });
 
 describe("commands", () => {

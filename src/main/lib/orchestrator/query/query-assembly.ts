@@ -1,4 +1,5 @@
 // Makes a query for the run engine out of a message and its session: working folder, tools, prompts, limits.
+
 import { mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
@@ -21,12 +22,13 @@ import { getBundledOfficePythonPath } from "../../storage/installation-paths.ts"
 import type { BuiltinTools } from "../../tools/run-tool-context.ts";
 import type { ProjectInstructions, RunServices } from "../run-services.ts";
 import type { OrchestratorNeeds, RunOrder } from "../run-stages/run-order.ts";
-import { unlessStopped } from "../run-stages/run-stop.ts";
+import { unlessStopped, untilPaused } from "../run-stages/run-stop.ts";
 import type { TeamAgentRuntime } from "../team-agent-runtime.ts";
 import { buildPiAdditionalDirectoriesPrompt, collectAttachedDirectories } from "./attached-directories.ts";
 import { buildMcpServers } from "./mcp-servers.ts";
 import { buildMessageText, COMPACT_COMMAND, isCompactCommand } from "./message-text.ts";
 import { buildSdkRuntimeEnv } from "./run-environment.ts";
+import { buildUnheardMessagesPrompt } from "./unheard-messages.ts";
 
 const DEFAULT_MODEL_ID = "claude-sonnet-5";
 
@@ -73,10 +75,14 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
   );
   const mcpTools = await unlessStopped(
     stop,
-    connectMcpServers(
-      buildMcpServers(specialistServers ?? mcpConfig?.servers ?? {}, teamServerNames(teamRuntime)),
-      proxyUrl,
-      services,
+    untilPaused(
+      order.pause,
+      connectMcpServers(
+        buildMcpServers(specialistServers ?? mcpConfig?.servers ?? {}, teamServerNames(teamRuntime)),
+        proxyUrl,
+        services,
+      ),
+      [],
     ),
   );
   const computerUseTools = new Set(
@@ -134,7 +140,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
     prompt: isCompactRequest
       ? COMPACT_COMMAND
       : session.sdkSessionId
-        ? contextualMessage
+        ? buildUnheardMessagesPrompt(sessions, sessionId, contextualMessage)
         : buildContextPrompt(sessions, sessionId, contextualMessage, hint),
     initialUserMessageUuid: order.message.uuid,
     ...(input.resumePending && {

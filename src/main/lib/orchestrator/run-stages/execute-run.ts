@@ -92,6 +92,7 @@ async function follow(
   order.run.queryStartedAt = Date.now();
   const query: AgentQueryInput = {
     ...assembled.query,
+    ...(order.pause.aborted && { beginsPaused: true }),
     ...createRunReports(order, needs, runs),
     canUseTool: createToolApproval(createApprovalContext(order, needs, runs, assembled)),
   };

@@ -92,7 +92,7 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
     let checked: CheckedRun;
     try {
       if (stop.aborted) throw new RunStoppedError();
-      checked = await checkBeforeRun(input, session, services, credential, stop);
+      checked = await checkBeforeRun(input, session, services, credential, request);
       if (await startMentionedSpecialist(request, session, message, services)) {
         endBeforeRun();
         return;

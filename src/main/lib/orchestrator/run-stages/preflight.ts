@@ -6,8 +6,11 @@ import { getLegacyClaudeContinuationBlocker } from "../../sessions/legacy-transc
 import type { RunServices } from "../run-services.ts";
 import { enterpriseSeatError, getMissingChannelCredentialError, preflightErrors } from "./preflight-errors.ts";
 import type { RunCredential } from "./run-credential.ts";
-import type { CheckedRun } from "./run-order.ts";
-import { RunStoppedError, unlessStopped } from "./run-stop.ts";
+import type { CheckedRun, MessageRequest } from "./run-order.ts";
+import { RunStoppedError, unlessStopped, untilPaused } from "./run-stop.ts";
+
+/** Enough for a run that is paused before it asks a model. */
+const NO_CREDENTIAL = "paused-before-authorization";
 
 export class PreflightError extends Error {
   readonly typed: TypedError;
@@ -24,7 +27,7 @@ export async function checkBeforeRun(
   session: AgentSessionMeta,
   { workspaces, inputs, models }: RunServices,
   credential: RunCredential,
-  stop: AbortSignal,
+  { stop, pause }: Pick<MessageRequest, "stop" | "pause">,
 ): Promise<CheckedRun> {
   const refuseIf = (problem: TypedError | null | undefined | false | "") => {
     if (problem) throw new PreflightError(problem);
@@ -51,7 +54,7 @@ export async function checkBeforeRun(
 
   let apiKey: string;
   try {
-    apiKey = await unlessStopped(stop, credential.renew());
+    apiKey = await unlessStopped(stop, untilPaused(pause, credential.open(), NO_CREDENTIAL));
   } catch (error) {
     if (error instanceof RunStoppedError) throw error;
     console.error("[Agent 编排] 获取模型凭据失败:", error);

@@ -1,5 +1,13 @@
 // The credential of one run. The run asks for fresh ones while it works; each is given back, also one that arrives after
 // the run has ended.
+import { setTimeout as pause } from "node:timers/promises";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { isTransientNetworkError } from "@velmora/shared/utils/errors/error-patterns.ts";
+
+/** The local service is back about a second after it has ended. */
+const PATIENCE_MS = 5000;
+const RETRY_MS = 250;
+
 export class RunCredential {
   readonly #authorize: () => Promise<string>;
   /** Never fails. */
@@ -10,6 +18,17 @@ export class RunCredential {
   constructor(authorize: () => Promise<string>, release: (credential: string) => Promise<void>) {
     this.#authorize = authorize;
     this.#release = release;
+  }
+
+  /** The run's first one. A message that has waited its turn is not given up because the service is restarting. */
+  async open(): Promise<string> {
+    for (const limit = Date.now() + PATIENCE_MS; ; await pause(RETRY_MS)) {
+      try {
+        return await this.renew();
+      } catch (error) {
+        if (this.#isClosed || Date.now() > limit || !isTransientNetworkError(errorMessage(error))) throw error;
+      }
+    }
   }
 
   /** A new credential in place of the one before. */

@@ -7,7 +7,11 @@ import type { TypedError } from "@velmora/shared/types/typed-error.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isPromptTooLongError } from "@velmora/shared/utils/errors/error-patterns.ts";
 import { friendlyErrorMessage } from "@velmora/shared/utils/errors/friendly-error.ts";
-import { stripProviderMeta } from "@velmora/shared/utils/errors/provider-errors.ts";
+import {
+  providerMessage,
+  stripProviderMeta,
+  withoutProviderName,
+} from "@velmora/shared/utils/errors/provider-errors.ts";
 import {
   isThinkingSignatureError,
   THINKING_SIGNATURE_ERROR_CODE,
@@ -72,12 +76,15 @@ export function preflightFailure(error: TypedError): RunFailure {
 
 /** An error that the run engine reported as the end of the run. */
 export function engineFailure({ error, _channelModelId, _channelProvider }: SDKAssistantMessage): RunFailure {
-  const failure = error?.message?.trim() || "Unknown error";
+  const failure = withoutProviderName(error?.message?.trim() || "Unknown error");
+  const sentence = providerMessage(failure);
   const code = isPromptTooLongError(failure) ? PROMPT_TOO_LONG_CODE : error?.errorType || "unknown_error";
-  const typed = mapSDKErrorToTypedError(code, friendlyErrorMessage(failure), failure);
+  const typed = mapSDKErrorToTypedError(code, friendlyErrorMessage(sentence), failure);
   const details = [
     ...(typed.details ?? []),
-    ...(CODES_WITH_ORIGINAL_ERROR.includes(typed.code) ? [typed.originalError ?? typed.message] : []),
+    ...(CODES_WITH_ORIGINAL_ERROR.includes(typed.code) || (sentence !== failure && typed.originalError)
+      ? [typed.originalError ?? typed.message]
+      : []),
   ].map((detail) => stripProviderMeta(detail));
   const created = createFailure({
     ...typed,

@@ -44,6 +44,8 @@ export interface MessageRequest {
   input: AgentSendMessageInput;
   /** Aborted when the user stops this start. */
   stop: AbortSignal;
+  /** Aborted when the user, or the end of the program, pauses it. */
+  pause: AbortSignal;
   callbacks: AgentRunCallbacks;
   teamRuntime?: TeamAgentRuntime;
   extraTools?: readonly CustomToolDefinition[];

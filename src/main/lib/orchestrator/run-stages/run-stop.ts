@@ -21,3 +21,11 @@ export async function unlessStopped<T>(stop: AbortSignal, work: Promise<T> | T):
     stop.removeEventListener("abort", onStop);
   }
 }
+
+/** The result of `work`, or `instead` as soon as `pause` fires: a run that is paused at its start needs nothing. */
+export function untilPaused<T>(pause: AbortSignal, work: Promise<T>, instead: T): Promise<T> {
+  return unlessStopped(pause, work).catch((error) => {
+    if (pause.aborted) return instead;
+    throw error;
+  });
+}

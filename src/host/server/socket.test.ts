@@ -1,0 +1,45 @@
+import { once } from "node:events";
+import { connect } from "node:net";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { WebSocket } from "ws";
+import { HOST_PATH } from "../bridge/messages.ts";
+import type { PageLink } from "../bridge/page-link.ts";
+import { APP_HOST } from "./origins.ts";
+import { startServer } from "./server.ts";
+import { acceptSocket } from "./socket.ts";
+
+test("only who has shown the secret may send much, and a stranger's reset harms nobody", async () => {
+  const heard: number[] = [];
+  const link = { connect: (socket: WebSocket) => void socket.on("message", (data: Buffer) => heard.push(data.length)) };
+  const server = await startServer({
+    withPort: false,
+    answerApp: async () => {},
+    answerFile: async () => {},
+    onSocket: (socket, connection) =>
+      acceptSocket(socket, connection, (secret) => (secret === "secret" ? (link as unknown as PageLink) : undefined)),
+  });
+  onTestFinished(() => server.close());
+  const open = async () => {
+    const headers = { host: APP_HOST, origin: `http://${APP_HOST}` };
+    const socket = new WebSocket(`ws://127.0.0.1:${server.port}${HOST_PATH}/socket`, { headers });
+    await once(
+      socket.on("error", () => {}),
+      "open",
+    );
+    return socket;
+  };
+
+  const refused = connect(server.port, "127.0.0.1");
+  refused.write("GET / HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n");
+  await once(refused, "data");
+  refused.resetAndDestroy();
+
+  const stranger = await open();
+  stranger.send(Buffer.alloc(100_000), { fin: false });
+  expect((await once(stranger, "close"))[0]).toBe(1006);
+
+  const page = await open();
+  page.send("secret");
+  page.send(Buffer.alloc(1_000_000));
+  await vi.waitFor(() => expect(heard).toEqual([1_000_000]), 5000);
+});

@@ -1,0 +1,17 @@
+import { expect, test } from "vitest";
+import { answer } from "../test-scripted-adapter.ts";
+import { engineFailure } from "./run-failures.ts";
+
+const BODY = '{"error":{"message":"温度太高"}}';
+
+test.each([
+  [`velmora-1f API error (401): ${BODY}`, "invalid_api_key", "认证失败"],
+  [`velmora-1f API error (400): 400 ${BODY}`, "invalid_request", "请求无效: 温度太高"],
+  [`400 ${BODY}`, "invalid_request", "请求无效: 温度太高"],
+])("a refusal is told by its status and its sentence, with the JSON in the details: %s", (message, code, text) => {
+  const failed = answer("", { error: { message, errorType: "provider_error" } });
+  const failure = engineFailure(failed as Parameters<typeof engineFailure>[0]);
+  expect(failure).toMatchObject({ code, text: expect.stringContaining(text) });
+  expect(failure.record._errorDetails).toEqual([expect.stringContaining(BODY)]);
+  expect(JSON.stringify(failure)).not.toContain("velmora-1f");
+});
