@@ -1,18 +1,31 @@
 // Writes the HTML of our editors, and of what people paste, as Markdown. The HTML is parsed in a document of its own, in which
 // no script runs and no picture loads: beside the bridge to the core, foreign HTML must never come alive.
-import { codeFence, escapeAttribute, escapeText, inlineCode, linkDestination } from "./markdown-escapes.ts";
+import {
+  codeFence,
+  escapeStoredText,
+  escapeText,
+  imageTag,
+  inlineCode,
+  linkDestination,
+  linkTarget,
+  videoTag,
+} from "./markdown-escapes.ts";
+import { emphasize, finishLine, HARD_BREAK } from "./stored-lines.ts";
 
 export interface HtmlToMarkdownOptions {
   /** Follows every paragraph; an empty line by default. */
   paragraphSeparator?: string;
   /** For text that was typed as Markdown, or as plain text: it stays as it is. */
   skipMarkdownEscape?: boolean;
+  /** For a document that is kept only as this Markdown: all of it is read back as what it was. */
+  storedForm?: boolean;
 }
 
 export function htmlToMarkdown(html: string, options: HtmlToMarkdownOptions = {}): string {
   if (!html || html === "<p></p>") return "";
   const { body } = new DOMParser().parseFromString(html, "text/html");
-  return writeChildren(body, { paragraphSeparator: "\n\n", skipMarkdownEscape: false, ...options }).trim();
+  const defaults = { paragraphSeparator: "\n\n", skipMarkdownEscape: false, storedForm: false };
+  return writeChildren(body, { ...defaults, ...options }).trim();
 }
 
 /** For the clipboard: paragraphs on lines of their own. */
@@ -31,11 +44,13 @@ function writeNode(node: Node, options: Options): string {
   if (node.nodeType === 3) {
     const text = node.textContent ?? "";
     const isCode = /^(pre|code)$/i.test(node.parentNode?.nodeName ?? "");
-    return isCode || options.skipMarkdownEscape ? text : escapeText(text);
+    if (isCode || options.skipMarkdownEscape) return text;
+    return options.storedForm ? writeStoredText(node) : escapeText(text);
   }
   if (node.nodeType !== 1) return "";
   const element = node as Element;
-  const write = WRITERS.get(element.tagName.toLowerCase()) ?? writeChildren;
+  const tag = element.tagName.toLowerCase();
+  const write = (options.storedForm && STORED_WRITERS.get(tag)) || WRITERS.get(tag) || writeChildren;
   return write(element, options);
 }
 
@@ -82,6 +97,71 @@ const WRITERS = new Map<string, Writer>(
   }),
 );
 
+const storedHeading =
+  (level: number): Writer =>
+  (element, options) =>
+    `${"#".repeat(level)} ${finishLine(writeChildren(element, options))}\n\n`;
+
+/** Beside bold text, the asterisks of italics would run together with its own. */
+const storedEmphasis =
+  (signs: string, besideBold = signs): Writer =>
+  (element, options) => {
+    const touchesBold = [element.previousSibling, element.nextSibling].some((node) => node?.nodeName === "STRONG");
+    return emphasize(writeChildren(element, options), touchesBold ? besideBold : signs);
+  };
+
+/** Where the stored form differs. */
+const STORED_WRITERS = new Map<string, Writer>(
+  Object.entries({
+    br: (element) => (element.closest("th, td, h1, h2, h3") ? "<br>" : HARD_BREAK),
+    // At the very beginning, dashes would open front matter.
+    hr: (element) => (element.previousElementSibling ? "---\n\n" : "***\n\n"),
+    h1: storedHeading(1),
+    h2: storedHeading(2),
+    h3: storedHeading(3),
+    strong: storedEmphasis("**"),
+    em: storedEmphasis("*", "_"),
+    s: storedEmphasis("~~"),
+    a: (element, options) =>
+      `[${writeChildren(element, options)}](${linkTarget(attribute(element, "href"), attribute(element, "title"))})`,
+    code({ textContent: text }) {
+      // Reading takes one blank off either end.
+      const isPadded = /^ .*\S.* $/s.test(text) && !text.includes("`");
+      return inlineCode(isPadded ? ` ${text} ` : text);
+    },
+    img: (element) => writeStoredMedia(element) + (isInLine(element) ? "" : "\n\n"),
+    video: (element) => (isInLine(element) ? writeStoredMedia(element) : `${writeVideo(element)}\n`),
+    th: writeStoredCell,
+    td: writeStoredCell,
+  } satisfies Record<string, Writer>),
+);
+
+/** A picture or video that is part of a line of text. */
+export function isInLine(media: Element): boolean {
+  return media.closest("p, a, h1, h2, h3, h4, h5, h6") !== null;
+}
+
+function writeStoredText(node: Node): string {
+  const parent = node.parentElement!;
+  const text = escapeStoredText(node.textContent ?? "", parent.closest("th, td") !== null);
+  // Neither an address nor an exclamation mark may make a link or picture of what was none.
+  const plain = parent.closest("a") ? text : text.replace(/:(?=\/\/)/g, "\\:");
+  return node.nextSibling?.nodeName === "A" ? plain.replace(/!$/, "\\!") : plain;
+}
+
+function writeStoredMedia(element: Element): string {
+  const [src, alt, title] = ["src", "alt", "title"].map((name) => attribute(element, name)) as [string, string, string];
+  const width = parseImageWidth(element.getAttribute("width"));
+  if (width) return imageTag({ src, alt, width, title });
+  const [text, caption] = element.tagName === "VIDEO" ? [title, ""] : [alt, title];
+  return `![${escapeStoredText(text, element.closest("th, td") !== null)}](${linkTarget(src, caption)})`;
+}
+
+function writeStoredCell(cell: Element, options: Options): string {
+  const lines = writeChildren(cell, options).trim().split(/\n+/);
+  return lines.join("<br>").replaceAll("|", "\\|");
+}
+
 const attribute = (element: Element, name: string) => element.getAttribute(name) ?? "";
 
 /** A list right below an item's text follows on the next line, as people write it. */
@@ -90,7 +170,9 @@ function writeParagraph(element: Element, options: Options): string {
   const leadsList = element.closest("li") !== null && /^[UO]L$/.test(next?.tagName ?? "");
   // Below text, the mark of an empty item would read as a heading's underline.
   const hasText = Boolean(next?.firstElementChild?.textContent?.trim());
-  return writeChildren(element, options) + (leadsList && hasText ? "\n" : options.paragraphSeparator);
+  const content = writeChildren(element, options);
+  const line = options.storedForm ? finishLine(content) : content;
+  return line + (leadsList && hasText ? "\n" : options.paragraphSeparator);
 }
 
 function writeCode(element: Element, options: Options): string {
@@ -106,22 +188,35 @@ function writeCodeBlock(element: Element, options: Options): string {
   return `${fence}${language}\n${text}\n${fence}\n`;
 }
 
-function codeText(code: Element): string {
+export function codeText(code: Element): string {
   return Array.from(code.childNodes, (node) => (node.nodeName === "BR" ? "\n" : (node.textContent ?? ""))).join("");
 }
 
 function writeList(list: Element, options: Options): string {
   const isTaskList = list.getAttribute("data-type") === "taskList";
+  const [dot, bullet] = options.storedForm && needsOtherMarker(list) ? ")*" : ".-";
   const items = Array.from(list.children, (item, index) => {
-    const marker = list.tagName === "OL" ? `${index + 1}. ` : "- ";
-    const box = isTaskList ? `[${attribute(item, "data-checked") === "true" ? "x" : " "}] ` : "";
+    const marker = list.tagName === "OL" ? `${index + 1}${dot} ` : `${bullet} `;
+    const isTask = isTaskList || item.getAttribute("data-type") === "taskItem";
+    const box = isTask ? `[${attribute(item, "data-checked") === "true" ? "x" : " "}] ` : "";
+    // Below an empty task, what it holds must not move up into its line.
+    const isEmptyTask = options.storedForm && isTask && !item.firstElementChild?.hasChildNodes();
     // What follows the first line belongs to the item only when it is indented as far as its text.
-    const text = writeNode(item, options)
-      .trim()
-      .replace(/\n(?=.)/g, `\n${" ".repeat(marker.length)}`);
+    const content = writeNode(item, options);
+    const text = (isEmptyTask ? content.trimEnd() : content.trim()).replace(
+      /\n(?=.)/g,
+      `\n${" ".repeat(marker.length)}`,
+    );
     return marker + box + text;
   });
   return `${items.join("\n")}\n\n`;
+}
+
+/** Two lists with the same marker and only empty lines between them are read as one. */
+function needsOtherMarker(list: Element): boolean {
+  let previous = list.previousElementSibling;
+  while (previous?.tagName === "P" && !previous.hasChildNodes()) previous = previous.previousElementSibling;
+  return previous?.tagName === list.tagName && !needsOtherMarker(previous);
 }
 
 function writeQuote(element: Element, options: Options): string {
@@ -147,31 +242,30 @@ function writeCell(cell: Element, options: Options): string {
   const text = writeNode(cell, options)
     .trim()
     .replace(/[\r\n]+/g, " ");
-  if (options.skipMarkdownEscape) return text;
+  if (options.skipMarkdownEscape || options.storedForm) return text;
   return text.replace(/(\\*)\|/g, (bar, slashes: string) => (slashes.length % 2 === 0 ? `${slashes}\\|` : bar));
 }
 
 function writeImage(element: Element): string {
   const [src, alt, title] = ["src", "alt", "title"].map((name) => attribute(element, name)) as [string, string, string];
   const width = parseImageWidth(element.getAttribute("width"));
-  if (width) {
-    const more = title && ` title="${escapeAttribute(title)}"`;
-    return `<img src="${escapeAttribute(src)}" alt="${escapeAttribute(alt)}" width="${width}"${more}>\n\n`;
-  }
+  if (width) return `${imageTag({ src, alt, width, title })}\n\n`;
   const more = title && ` "${title.replaceAll('"', '\\"')}"`;
   return `![${escapeText(alt)}](${linkDestination(src)}${more})\n\n`;
 }
 
 /** Whole pixels from 1 to 10,000; anything else is no width. */
-function parseImageWidth(text: string | null): number | undefined {
+export function parseImageWidth(text: string | null | undefined): number | undefined {
   const width = text && /^[0-9]+$/.test(text) ? Number(text) : 0;
   return width >= 1 && width <= 10_000 ? width : undefined;
 }
 
+export function videoSource(video: Element): string {
+  return attribute(video, "src") || (video.querySelector("source")?.getAttribute("src") ?? "");
+}
+
 function writeVideo(element: Element): string {
-  const src = attribute(element, "src") || (element.querySelector("source")?.getAttribute("src") ?? "");
-  const title = attribute(element, "title");
-  return `<video controls src="${escapeAttribute(src)}"${title && ` title="${escapeAttribute(title)}"`}></video>\n`;
+  return `${videoTag({ src: videoSource(element), title: attribute(element, "title") })}\n`;
 }
 
 function writeDiv(element: Element, options: Options): string {

@@ -7,6 +7,19 @@ export function escapeText(text: string): string {
     .replace(/^(\s*\d+)\.(?=\s)/gm, "$1\\.");
 }
 
+const ENTITY_START = /&(?=#?\w+;)/g;
+
+/** Leaves nothing that would be read as something else. Bars are left to a table's cell, which escapes all that it holds. */
+export function escapeStoredText(text: string, isInCell: boolean): string {
+  return text
+    .replace(isInCell ? /[\\`*_[\]<>~$]/g : /[\\`*_[\]<>~$|]/g, "\\$&")
+    .replace(ENTITY_START, "\\&")
+    .replace(/^(\s*)([#+=-])/, "$1\\$2")
+    .replace(/^(\s*\d+)([.)])(?=\s|$)/, "$1\\$2")
+    .replace(/(?<=\s)#+\s*$/, "\\$&")
+    .replaceAll("\n", " ");
+}
+
 /** A value between double quotes, on one line. */
 export function escapeAttribute(value: string): string {
   return value
@@ -20,6 +33,33 @@ export function escapeAttribute(value: string): string {
 
 export function linkDestination(address: string): string {
   return `<${address.replace(/[<>\r\n]/g, encodeURIComponent)}>`;
+}
+
+/** What stands between the parentheses of a link or picture, so that backslashes and entities in it are read back too. */
+export function linkTarget(address: string, title: string): string {
+  const guard = (text: string) => text.replace(/\\(?=[!-/:-@[-`{-~]|$)/g, "\\\\").replace(ENTITY_START, "\\&");
+  return linkDestination(guard(address)) + (title && ` "${guard(title).replaceAll('"', '\\"')}"`);
+}
+
+const optionalAttribute = (name: string, value = "") => value && ` ${name}="${escapeAttribute(value)}"`;
+
+export function imageTag({
+  src,
+  alt,
+  width,
+  title,
+}: {
+  src: string;
+  alt: string;
+  width: number;
+  title: string;
+}): string {
+  return `<img src="${escapeAttribute(src)}" alt="${escapeAttribute(alt)}" width="${width}"${optionalAttribute("title", title)}>`;
+}
+
+export function videoTag({ src, poster, title }: { src: string; poster?: string; title: string }): string {
+  const more = optionalAttribute("poster", poster) + optionalAttribute("title", title);
+  return `<video controls src="${escapeAttribute(src)}"${more}></video>`;
 }
 
 export function inlineCode(text: string): string {

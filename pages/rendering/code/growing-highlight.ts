@@ -6,9 +6,12 @@ import type { CodeToken } from "./highlighter.ts";
 export type GrowingHighlight = (code: string, language: string) => HighlightedPart;
 
 /** Colours of the theme that are too pale to read on our surface. */
-const READABLE = { "#d73a49": "#cf222e", "#e36209": "#b04a00", "#22863a": "#1f7a34" };
+const READABLE = {
+  "github-light": { "#d73a49": "#cf222e", "#e36209": "#b04a00", "#22863a": "#1f7a34" },
+  "github-dark": { "#6a737d": "#9198a1" },
+};
 
-export function createGrowingHighlight(highlighter: HighlighterCore): GrowingHighlight {
+export function createGrowingHighlight(highlighter: HighlighterCore, theme = "github-light"): GrowingHighlight {
   let finishedText = "";
   let finishedLines = 0;
   let state: GrammarState | undefined;
@@ -18,7 +21,7 @@ export function createGrowingHighlight(highlighter: HighlighterCore): GrowingHig
     const colour = (text: string) => {
       const { tokens, fg, grammarState } = highlighter.codeToTokens(text, {
         lang: language,
-        theme: "github-light",
+        theme,
         colorReplacements: READABLE,
         grammarState: state,
         // A line that is given up half-way colours all that follow it wrong, and the first one of a language may take long.
@@ -41,6 +44,6 @@ export function createGrowingHighlight(highlighter: HighlighterCore): GrowingHig
       finishedLines += finished.lines.length;
     }
     const last = colour(code.slice(end));
-    return { first, lines: lines.concat(last.lines), foreground: last.foreground };
+    return { first, lines: lines.concat(last.lines), foreground: last.foreground, language };
   };
 }

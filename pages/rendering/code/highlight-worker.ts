@@ -11,7 +11,11 @@ export interface HighlightRequest {
   code: string;
   language: string;
   /** Names the piece of code, which may grow. */
-  block: string;
+  block?: string;
+  /** The light one by default. */
+  theme?: string;
+  /** For a language that the worker doesn't have. */
+  grammars?: LanguageRegistration[];
 }
 
 export interface HighlightedPart extends HighlightedCode {
@@ -23,7 +27,7 @@ export type HighlightResponse = { id: number } & (HighlightedPart | { error: str
 
 const ready = createHighlighterCore({
   engine: createOnigurumaEngine(import("shiki/wasm")),
-  themes: [import("shiki/themes/github-light.mjs")],
+  themes: [import("shiki/themes/github-light.mjs"), import("shiki/themes/github-dark.mjs")],
 });
 
 /** Those that code in messages is coloured in. Each is loaded when it is first needed. */
@@ -62,12 +66,13 @@ function takeBlock(block: string, highlighter: HighlighterCore): GrowingHighligh
   return highlight;
 }
 
-async function answer({ code, language, block }: HighlightRequest): Promise<HighlightedPart> {
+async function answer({ code, language, block, theme, grammars }: HighlightRequest): Promise<HighlightedPart> {
   const highlighter = await ready;
   const name = resolveLanguage(language);
-  const load = COMMON_LANGUAGES.get(name);
-  if (load && !highlighter.getLoadedLanguages().includes(name)) await highlighter.loadLanguage(await load());
-  return takeBlock(block, highlighter)(code, load ? name : "text");
+  const isLoaded = () => highlighter.getLoadedLanguages().includes(name);
+  if (!isLoaded()) await highlighter.loadLanguage(grammars ?? (await COMMON_LANGUAGES.get(name)?.()) ?? []);
+  const highlight = block ? takeBlock(block, highlighter) : createGrowingHighlight(highlighter, theme);
+  return highlight(code, isLoaded() ? name : "text");
 }
 
 addEventListener("message", async ({ data }: MessageEvent<HighlightRequest>) => {

@@ -1,6 +1,8 @@
 // Colours code. The grammars are heavy, so all of it happens in a worker: code in a message gets its colours without ever holding up
 // the page. The worker starts with the first code that comes into sight.
+import { RecentMap } from "../../files/recent-map.ts";
 import type { HighlightedPart, HighlightRequest, HighlightResponse } from "./highlight-worker.ts";
+import { resolveLanguage } from "./languages.ts";
 
 export interface CodeToken {
   content: string;
@@ -12,6 +14,8 @@ export interface HighlightedCode {
   lines: readonly (readonly CodeToken[])[];
   /** The theme's colour for all other text. */
   foreground: string;
+  /** "text" when the language that was asked for is unknown. */
+  language: string;
 }
 
 interface Waiting {
@@ -48,6 +52,26 @@ function ask(request: Omit<HighlightRequest, "id">): Promise<HighlightedPart> {
   return new Promise((resolve, reject) => waiting.set(id, { resolve, reject }));
 }
 
+const results = new RecentMap<HighlightedCode>(160);
+
+/** What the worker has answered about this very code; nothing before that. */
+export function highlightCode(code: string, language: string, theme: string): HighlightedCode | undefined {
+  return results.get(theme, language, code);
+}
+
+/** In any language that has a grammar. Those that the worker lacks are fetched, and stay with it. */
+export async function highlightCodeAsync(code: string, language: string, theme: string): Promise<HighlightedCode> {
+  let result = await ask({ code, language, theme });
+  const name = resolveLanguage(language);
+  if (result.language !== name) {
+    const { bundledLanguages } = await import("shiki/langs");
+    const load = Object.hasOwn(bundledLanguages, name) && bundledLanguages[name as keyof typeof bundledLanguages];
+    if (load) result = await ask({ code, language, theme, grammars: (await load()).default });
+  }
+  results.set(result, theme, language, code);
+  return result;
+}
+
 const REST_MS = 80;
 
 export interface GrowingCode {
@@ -73,9 +97,9 @@ export function createGrowingCode(onColoured: (code: HighlightedCode) => void): 
     isBusy = true;
     const current = wanted;
     try {
-      const { first, lines, foreground } = await ask({ ...current, block });
+      const { first, lines, foreground, language } = await ask({ ...current, block });
       known = [...known.slice(0, first), ...lines];
-      onColoured({ lines: known, foreground });
+      onColoured({ lines: known, foreground, language });
     } catch (error) {
       console.error("[代码高亮] 失败:", error);
     }

@@ -91,7 +91,7 @@ function indexCombos(): void {
  * now and another later.
  */
 export function dispatchShortcut(event: KeyboardEvent): void {
-  if (event.isComposing) return;
+  if (event.isComposing || isKeyOfEditor(event)) return;
   const id = combos.find(([, combo]) => matchesCombo(event, combo))?.[0];
   const registered = id && handlers.get(id);
   if (!registered) return;
@@ -99,4 +99,11 @@ export function dispatchShortcut(event: KeyboardEvent): void {
   event.stopPropagation();
   const exclusive = [...registered].findLast((handler) => handler.exclusive);
   for (const handler of exclusive ? [exclusive] : [...registered]) handler.callback();
+}
+
+/** An editable text names in `data-own-keys` the letters that it keeps for itself when they come with the command key. */
+export function isKeyOfEditor({ target, key, metaKey, ctrlKey, shiftKey, altKey }: KeyboardEvent): boolean {
+  const element = target as HTMLElement | null;
+  if (!element?.isContentEditable || !(metaKey || ctrlKey) || shiftKey || altKey) return false;
+  return element.dataset.ownKeys?.split(" ").includes(key.toLowerCase()) ?? false;
 }

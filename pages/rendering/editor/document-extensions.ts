@@ -1,0 +1,85 @@
+// What a Markdown document can hold, in the rich editor and in the scratch pad. Each adds its own kind of code block.
+import { type AnyExtension, Editor, type EditorOptions, type Mark, type Node } from "@tiptap/core";
+import { TableKit } from "@tiptap/extension-table";
+import { type Node as DocumentNode, DOMParser as DocumentParser, type Schema } from "@tiptap/pm/model";
+import StarterKit, { type StarterKitOptions } from "@tiptap/starter-kit";
+import { FULL_WIDTH_MARKS } from "../markdown/bare-links.ts";
+import { documentLinks } from "./document-links.ts";
+import { taskNodes } from "./list-nodes.ts";
+import { createMarkdownImageNode, createMarkdownVideoNode } from "./media-nodes.ts";
+import type { FileAccessReference } from "./media-source.ts";
+import { mathBlock, mathInline, rawHtmlBlock, rawHtmlInline } from "./raw-nodes.ts";
+
+/** For the editor's content element. While it is editable, its own keys go before the window's shortcuts. */
+export const DOCUMENT_ATTRIBUTES = {
+  class: "markdown velmora-document reading-text",
+  role: "textbox",
+  "aria-multiline": "true",
+  "data-own-keys": "b i u e k",
+  spellcheck: "false",
+};
+
+export function createDocumentExtensions(
+  access: FileAccessReference | null,
+  codeBlock: AnyExtension,
+  kit: Partial<StarterKitOptions> = {},
+): AnyExtension[] {
+  return [
+    createMarkdownImageNode(access),
+    createMarkdownImageNode(access, true),
+    createMarkdownVideoNode(access),
+    createMarkdownVideoNode(access, true),
+    rawHtmlBlock,
+    rawHtmlInline,
+    mathBlock,
+    mathInline,
+    ...taskNodes,
+    TableKit,
+    codeBlock,
+    MarkdownKit.configure({
+      codeBlock: false,
+      // It would add a paragraph at the first click, which counts as an edit.
+      trailingNode: false,
+      dropcursor: { color: "var(--accent)" },
+      link: {
+        openOnClick: false,
+        isAllowedUri: (address) => !/^(?:javascript|vbscript|data):/i.test(address.replace(/[\s\p{C}]/gu, "")),
+        // A file's name such as "notes.md" is no address.
+        shouldAutoLink: (address) => TYPED_ADDRESS.test(address),
+      },
+      ...kit,
+    }),
+    documentLinks,
+  ];
+}
+
+const TYPED_ADDRESS = new RegExp(`^(?:[a-z][a-z0-9+.-]*://|mailto:|www\\.)[^${FULL_WIDTH_MARKS}]+$`, "i");
+
+/** Where the kit allows less than Markdown does. */
+const WIDENED: Record<string, (extension: AnyExtension) => AnyExtension> = {
+  // Code goes together with links and emphasis, and lies inside them.
+  code: (code) => (code as Mark).extend({ excludes: "code", priority: 90 }),
+  link: (link) => (link as Mark).extend({ inclusive: false }),
+  listItem: (item) => (item as Node).extend({ content: "block+" }),
+};
+
+const MarkdownKit = StarterKit.extend({
+  addExtensions() {
+    return this.parent!().map((extension) => WIDENED[extension.name]?.(extension) ?? extension);
+  },
+});
+
+/** In a document of its own, where nothing runs or loads. Blanks stay as they are: in code they count. */
+export function parseEditorHtml(schema: Schema, html: string): DocumentNode {
+  const { body } = new DOMParser().parseFromString(html, "text/html");
+  return DocumentParser.fromSchema(schema).parse(body, { preserveWhitespace: true });
+}
+
+export function createDocumentEditor(html: string, options: Partial<EditorOptions>): Editor {
+  return new Editor({
+    ...options,
+    onBeforeCreate({ editor }) {
+      editor.options.content = parseEditorHtml(editor.schema, html).toJSON();
+    },
+  });
+}

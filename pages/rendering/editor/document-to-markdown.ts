@@ -1,0 +1,238 @@
+// Writes the rich editor's document as Markdown, by way of a syntax tree: its writer knows what has to be escaped where.
+import type { Mark, Node } from "@tiptap/pm/model";
+import type * as Tree from "mdast";
+import { gfmToMarkdown } from "mdast-util-gfm";
+import { defaultHandlers, type Handle, type Options, type State, toMarkdown } from "mdast-util-to-markdown";
+import { cjkFriendlyToMarkdown } from "mdast-util-to-markdown-cjk-friendly";
+import { imageTag, linkTarget, videoTag } from "../markdown-escapes.ts";
+
+/** Every typed letter writes the whole text. The blocks that it left alone are the same objects as before. */
+const written = new WeakMap<Node, string>();
+
+export function documentToMarkdown(doc: Node): string {
+  // Lists that follow each other are written together, so that they get different bullets and stay apart.
+  const runs: Node[][] = [];
+  for (const block of doc.children.filter(hasContent)) {
+    const run = runs.at(-1);
+    if (run && isList(block) && isList(run[0]!)) run.push(block);
+    else runs.push([block]);
+  }
+  const texts = runs.map((run) => {
+    if (run.length > 1) return write(run);
+    const text = written.get(run[0]!) ?? write(run);
+    written.set(run[0]!, text);
+    return text;
+  });
+  // At the very beginning, dashes would open front matter.
+  if (texts[0] === "---") texts[0] = "***";
+  return texts.filter(Boolean).join("\n\n");
+}
+
+const write = (blocks: Node[]) => toMarkdown({ type: "root", children: toBlocks(blocks) }, OPTIONS).replace(/\n$/, "");
+
+const isList = (block: Node) => block.type.name.endsWith("List");
+const hasContent = (block: Node) => block.type.name !== "paragraph" || block.childCount > 0;
+const html = (value: string): Tree.Html => ({ type: "html", value });
+const toBlocks = (blocks: readonly Node[]) => blocks.filter(hasContent).map(toBlock);
+
+function toBlock(node: Node): Tree.BlockContent {
+  const { attrs, children } = node;
+  if (isList(node)) {
+    const ordered = node.type.name === "orderedList" || attrs.ordered === true;
+    return {
+      type: "list",
+      ordered,
+      start: ordered ? attrs.start : null,
+      spread: false,
+      children: children.map(toItem),
+    };
+  }
+  switch (node.type.name) {
+    case "heading":
+      return { type: "heading", depth: attrs.level, children: toLine(node, true) };
+    case "blockquote":
+      return { type: "blockquote", children: toBlocks(children) };
+    case "horizontalRule":
+      return { type: "thematicBreak" };
+    case "codeBlock":
+      return { type: "code", lang: attrs.language === "text" ? null : attrs.language, value: node.textContent };
+    case "table":
+      return toTable(node);
+    case "mathBlock":
+      return html(`$$\n${attrs.latex}\n$$`);
+    case "rawHtmlBlock":
+      return html(attrs.markdown || attrs.html);
+    case "markdownVideo":
+      return html(videoTag({ src: attrs.src, poster: attrs.poster, title: attrs.title }));
+    case "markdownImage": {
+      const image = toLeaf(node, false);
+      return image.type === "html" ? image : { type: "paragraph", children: [image] };
+    }
+    default:
+      return { type: "paragraph", children: toLine(node, false) };
+  }
+}
+
+function toItem(item: Node): Tree.ListItem {
+  if (item.type.name !== "taskItem") return { type: "listItem", spread: false, children: toBlocks(item.children) };
+  // The tree's own box is lost when no text follows it.
+  const line = toLine(item.firstChild!, false);
+  const box = html(`[${item.attrs.checked ? "x" : " "}]${line.length > 0 ? " " : ""}`);
+  const first: Tree.Paragraph = { type: "paragraph", children: [box, ...line] };
+  return { type: "listItem", spread: false, children: [first, ...toBlocks(item.children.slice(1))] };
+}
+
+function toTable(table: Node): Tree.Table {
+  const cellsOf = (row: Node) =>
+    row.children.flatMap((cell): (Node | null)[] => [cell, ...Array(cell.attrs.colspan - 1).fill(null)]);
+  const rows = table.children.map(cellsOf);
+  const columns = Array.from({ length: Math.max(...rows.map((cells) => cells.length)) }, (_, column) => column);
+  return {
+    type: "table",
+    align: columns.map((column) => rows.find((cells) => cells[column]?.attrs.align)?.[column]?.attrs.align ?? null),
+    children: rows.map((cells) => ({
+      type: "tableRow",
+      children: columns.map((column) => ({ type: "tableCell", children: cells[column] ? toCell(cells[column]) : [] })),
+    })),
+  };
+}
+
+/** A cell is one line. Whatever blocks it holds follow each other there. */
+function toCell(cell: Node): Tree.PhrasingContent[] {
+  const lines: Tree.PhrasingContent[][] = [];
+  cell.descendants((node) => {
+    if (node.type.spec.code) {
+      for (const value of node.textContent.split("\n")) lines.push(value ? [{ type: "inlineCode", value }] : []);
+    } else if (node.isTextblock) lines.push(toLine(node, true));
+    else if (node.isLeaf) lines.push([toLeaf(node, true)]);
+    return !node.isTextblock;
+  });
+  return lines.flatMap((line, index) => (index === 0 ? line : [html("<br>"), ...line]));
+}
+
+interface Piece {
+  content: Tree.PhrasingContent;
+  marks: readonly Mark[];
+}
+
+function toLine(block: Node, isOneLine: boolean): Tree.PhrasingContent[] {
+  const pieces = block.children.map((node) => ({
+    content: toLeaf(node, isOneLine),
+    marks: node.marks.filter(({ type }) => type.name !== "code"),
+  }));
+  // Markdown has no break, and no blank, at the end of a paragraph.
+  while (pieces.length > 0 && isBlank(pieces.at(-1)!.content)) pieces.pop();
+  const last = pieces.at(-1)?.content;
+  if (last?.type === "text") last.value = last.value.replace(/ +$/, "");
+  return nest(pieces);
+}
+
+const isBlank = (content: Tree.PhrasingContent) =>
+  content.type === "break" || (content.type === "text" && /^ *$/.test(content.value));
+
+function toLeaf(node: Node, isOneLine: boolean): Tree.PhrasingContent {
+  const { src, alt, title, width, latex } = node.attrs;
+  switch (node.type.name) {
+    case "text":
+      return { type: node.marks.some(({ type }) => type.name === "code") ? "inlineCode" : "text", value: node.text! };
+    case "hardBreak":
+      return isOneLine ? html("<br>") : { type: "break" };
+    case "mathInline":
+    case "mathBlock":
+      return html(`$${latex}$`);
+    case "markdownImage":
+    case "markdownInlineImage":
+      return width ? html(imageTag({ src, alt, title, width })) : { type: "image", url: src, alt, title };
+    case "markdownVideo":
+    case "markdownInlineVideo":
+      return { type: "image", url: src, alt: title };
+    case "horizontalRule":
+      return html("<hr>");
+    default:
+      return html(node.attrs.markdown || node.attrs.html);
+  }
+}
+
+/** Of marks that begin together, the one that goes on longest lies outside. */
+function nest(pieces: Piece[]): Tree.PhrasingContent[] {
+  const nested: Tree.PhrasingContent[] = [];
+  for (let start = 0; start < pieces.length; ) {
+    const endOf = (mark: Mark) => {
+      let end = start + 1;
+      while (end < pieces.length && mark.isInSet(pieces[end]!.marks)) end++;
+      return end;
+    };
+    const { content, marks } = pieces[start]!;
+    const [outer] = marks.toSorted((a, b) => endOf(b) - endOf(a));
+    const end = outer ? endOf(outer) : start + 1;
+    const inner = outer && pieces.slice(start, end).map((one) => ({ ...one, marks: outer.removeFromSet(one.marks) }));
+    for (const next of inner ? wrap(outer, nest(inner)) : [content]) {
+      // What must be escaped depends on the letters around it, so text stays in one piece.
+      const previous = nested.at(-1);
+      if (previous?.type === "text" && next.type === "text") previous.value += next.value;
+      else nested.push(next);
+    }
+    start = end;
+  }
+  return nested;
+}
+
+const EMPHASES = { bold: "strong", italic: "emphasis", strike: "delete" } as const;
+
+function wrap({ type, attrs }: Mark, children: Tree.PhrasingContent[]): Tree.PhrasingContent[] {
+  if (type.name === "link") return [{ type: "link", url: attrs.href ?? "", title: attrs.title, children }];
+  if (type.name === "underline") return [html("<u>"), ...children, html("</u>")];
+  const [before, after] = [takeBlanks(children, 0), takeBlanks(children, -1)];
+  const emphasis = { type: EMPHASES[type.name as keyof typeof EMPHASES], children };
+  return [...before, ...(children.length > 0 ? [emphasis] : []), ...after];
+}
+
+/** Asterisks beside a blank mean nothing. This takes the blanks off one edge. */
+function takeBlanks(children: Tree.PhrasingContent[], edge: 0 | -1): Tree.PhrasingContent[] {
+  const child = children.at(edge);
+  if (!child) return [];
+  if (child.type === "break" || (child.type === "text" && !child.value.trim())) {
+    children.splice(edge, 1);
+    const further = takeBlanks(children, edge);
+    return edge === 0 ? [child, ...further] : [...further, child];
+  }
+  if (child.type !== "text") return [];
+  const value = (edge === 0 ? /^\s*/ : /\s*$/).exec(child.value)![0];
+  child.value = edge === 0 ? child.value.trimStart() : child.value.trimEnd();
+  return value ? [{ type: "text", value }] : [];
+}
+
+/** A bare bar ends a cell, also in code and formulas. */
+const inCell = (state: State, text: string) =>
+  state.stack.includes("tableCell") ? text.replaceAll("|", "\\|").replaceAll("\n", " ") : text;
+
+const writeImage: Handle = (node: Tree.Image, _parent, state) => {
+  const exit = state.enter("label");
+  const alt = state.safe(node.alt, { before: "[", after: "]" });
+  exit();
+  return `![${alt}](${inCell(state, linkTarget(node.url, node.title ?? ""))})`;
+};
+const writeHtml: Handle = (node: Tree.Html, _parent, state) => inCell(state, node.value);
+const writeCode: Handle = (node, parent, state) => inCell(state, defaultHandlers.inlineCode(node, parent, state));
+
+/** Mail addresses and "www." are plain text here. Escaped, they would be links nowhere else either. */
+const gfm = gfmToMarkdown({ tablePipeAlign: false }).extensions!.map((extension) => ({
+  ...extension,
+  unsafe: extension.unsafe?.filter(({ character }) => character !== "@" && character !== "."),
+}));
+
+const OPTIONS: Options = {
+  bullet: "-",
+  rule: "-",
+  extensions: [...gfm, cjkFriendlyToMarkdown()],
+  unsafe: [
+    { character: "$", inConstruct: "phrasing", notInConstruct: ["autolink", "destinationLiteral", "destinationRaw"] },
+  ],
+  handlers: {
+    image: Object.assign(writeImage, { peek: () => "!" }),
+    html: Object.assign(writeHtml, { peek: (node: Tree.Html) => node.value.charAt(0) }),
+    inlineCode: Object.assign(writeCode, { peek: () => "`" }),
+  },
+  // In a tight list too, a raw block or a table needs an empty line around it.
+  join: [(left, right) => ([left, right].some(({ type }) => type === "html" || type === "table") ? 1 : undefined)],
+};

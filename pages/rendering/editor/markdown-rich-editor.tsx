@@ -1,0 +1,264 @@
+// Shows a Markdown text as a document and, on request, lets it be edited in place. Markdown goes in and Markdown comes out: no
+// host sees the editor's own document.
+import "../markdown/markdown.css";
+import "./editor.css";
+import type { Editor } from "@tiptap/core";
+import { EditorState, TextSelection } from "@tiptap/pm/state";
+import type { FileAccess } from "@velmora/shared/types/files.ts";
+import { type MouseEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { classNames } from "../../ui/class-names.ts";
+import { TooltipProvider } from "../../ui/tooltip.tsx";
+import { createCodeBlockNode } from "./code-block-node.ts";
+import {
+  createDocumentEditor,
+  createDocumentExtensions,
+  DOCUMENT_ATTRIBUTES,
+  parseEditorHtml,
+} from "./document-extensions.ts";
+import { documentToMarkdown } from "./document-to-markdown.ts";
+import { EditorToolbar } from "./editor-toolbar.tsx";
+import { markdownToEditorHtml } from "./markdown-to-editor-html.ts";
+import { readingAids } from "./reading-aids.ts";
+import { TableBubbleMenu } from "./table-bubble-menu.tsx";
+
+export interface EditorScrollPosition {
+  top: number;
+  left: number;
+}
+
+export interface EditorSelection {
+  from: number;
+  to: number;
+}
+
+export interface MarkdownRichEditorProps {
+  value: string;
+  /** With a toolbar, as high as its host, and scrolling on its own. Otherwise it grows with its text. */
+  editing: boolean;
+  /** Gets the whole text after each edit. */
+  onChange(markdown: string): void;
+  onSave(): void;
+  onCancel(): void;
+  disabled?: boolean;
+  /** Where relative pictures and videos are looked for. */
+  fileAccess?: FileAccess;
+  codeTheme?: string;
+  initialScrollPosition?: EditorScrollPosition;
+  onScrollPositionChange?: (position: EditorScrollPosition) => void;
+  initialSelection?: EditorSelection;
+  onSelectionChange?: (selection: EditorSelection) => void;
+}
+
+type Latest = RefObject<MarkdownRichEditorProps>;
+
+const DEFAULT_THEME = "github-dark";
+
+export function MarkdownRichEditor(props: MarkdownRichEditorProps) {
+  const { editing, codeTheme = DEFAULT_THEME } = props;
+  const latest = useRef(props);
+  useLayoutEffect(() => {
+    latest.current = props;
+  });
+  const area = useRef<HTMLDivElement>(null);
+  const page = useRef<HTMLDivElement>(null);
+  const [isLinkOpen, setLinkOpen] = useState(false);
+  const editor = useRichEditor(latest, area, page, setLinkOpen);
+  const isEditable = isEditableBy(props);
+  useValue(editor, props.value, latest, area);
+  useEditable(editor, isEditable);
+  useRestoredPlace(editor, isEditable, latest, area);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the colours look at the theme with every transaction
+  useEffect(() => {
+    if (editor && !editor.isDestroyed) editor.view.dispatch(editor.state.tr);
+  }, [editor, codeTheme]);
+
+  const focusFromMargin = (event: MouseEvent) => {
+    if (!isEditable || event.button !== 0 || event.target !== page.current) return;
+    event.preventDefault();
+    editor?.commands.focus("end");
+  };
+  return (
+    <TooltipProvider delayDuration={200}>
+      <div data-code-theme={codeTheme} className={classNames("flex min-w-0 flex-col", editing && "h-full min-h-0")}>
+        {editing && editor && (
+          <EditorToolbar
+            editor={editor}
+            disabled={!isEditable}
+            isLinkOpen={isLinkOpen}
+            onLinkOpenChange={setLinkOpen}
+          />
+        )}
+        <div
+          ref={area}
+          className={classNames("relative", editing && "min-h-0 flex-1 overflow-auto")}
+          onScroll={({ currentTarget }) => props.onScrollPositionChange?.(scrollPositionOf(currentTarget))}
+        >
+          {/* biome-ignore lint/a11y/noStaticElementInteractions: it only widens the text's own field */}
+          <div ref={page} className="velmora-document-page min-h-full" onMouseDown={focusFromMargin} />
+          {editing && editor && <TableBubbleMenu editor={editor} />}
+        </div>
+      </div>
+    </TooltipProvider>
+  );
+}
+
+const isEditableBy = ({ editing, disabled }: MarkdownRichEditorProps) => editing && !disabled;
+const scrollPositionOf = (area: HTMLElement) => ({ top: area.scrollTop, left: area.scrollLeft });
+const selectionOf = ({ state: { selection } }: Editor) => ({ from: selection.from, to: selection.to });
+
+function useRichEditor(
+  latest: Latest,
+  area: RefObject<HTMLElement | null>,
+  page: RefObject<HTMLElement | null>,
+  setLinkOpen: (open: boolean) => void,
+): Editor | null {
+  const [editor, setEditor] = useState<Editor | null>(null);
+  useLayoutEffect(() => {
+    const access = {
+      get current() {
+        return latest.current.fileAccess;
+      },
+    };
+    const theme = {
+      get current() {
+        return latest.current.codeTheme ?? DEFAULT_THEME;
+      },
+    };
+    const actionOf = ({ key, metaKey, ctrlKey, shiftKey }: KeyboardEvent) => {
+      if (key === "Escape") return () => latest.current.onCancel();
+      if (key === "Enter" && (metaKey || ctrlKey)) return () => latest.current.onSave();
+      return key.toLowerCase() === "k" && (metaKey || ctrlKey) && !shiftKey ? () => setLinkOpen(true) : undefined;
+    };
+    const created = createDocumentEditor(markdownToEditorHtml(latest.current.value), {
+      element: page.current,
+      editable: isEditableBy(latest.current),
+      extensions: [...createDocumentExtensions(access, createCodeBlockNode(theme)), readingAids],
+      editorProps: {
+        attributes: { ...DOCUMENT_ATTRIBUTES, "aria-label": "文档内容" },
+        handleKeyDown(view, event) {
+          const action = view.editable && !event.isComposing && actionOf(event);
+          if (!action) return false;
+          event.stopPropagation();
+          action();
+          return true;
+        },
+      },
+      onSelectionUpdate: () => created.isEditable && latest.current.onSelectionChange?.(selectionOf(created)),
+    });
+    shownTexts.set(created, [latest.current.value]);
+    setEditor(created);
+    const scroller = area.current!;
+    return () => {
+      latest.current.onScrollPositionChange?.(scrollPositionOf(scroller));
+      if (created.isEditable) latest.current.onSelectionChange?.(selectionOf(created));
+      created.destroy();
+    };
+  }, [latest, area, page, setLinkOpen]);
+  return editor;
+}
+
+/** The text that the host knows, then those that it was told of and hasn't handed back yet. It may do so late. */
+const shownTexts = new WeakMap<Editor, string[]>();
+const REMEMBERED_TEXTS = 30;
+
+/** Reports edits, and takes a text that is not the editor's own. */
+function useValue(editor: Editor | null, value: string, latest: Latest, area: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    if (!editor) return;
+    const report = () => {
+      if (!editor.isEditable) return;
+      const body = documentToMarkdown(editor.state.doc);
+      const markdown = body && latest.current.value.endsWith("\n") ? `${body}\n` : body;
+      shownTexts.set(editor, [...shownTexts.get(editor)!, markdown].slice(-REMEMBERED_TEXTS));
+      latest.current.onChange(markdown);
+    };
+    editor.on("update", report);
+    return () => void editor.off("update", report);
+  }, [editor, latest]);
+
+  useLayoutEffect(() => {
+    if (!editor || editor.isDestroyed) return;
+    const texts = shownTexts.get(editor)!;
+    const known = texts.lastIndexOf(value);
+    shownTexts.set(editor, known < 0 ? [value] : texts.slice(known));
+    if (known >= 0) return;
+
+    const [scroller, selection] = [area.current!, selectionOf(editor)];
+    const position = scrollPositionOf(scroller);
+    // A new state has no history: undo must not bring back what the host has replaced.
+    const doc = parseEditorHtml(editor.schema, markdownToEditorHtml(value));
+    editor.view.updateState(EditorState.create({ doc, plugins: editor.state.plugins }));
+    select(editor, selection);
+    scroller.scrollTo(position);
+    const frame = requestAnimationFrame(() => scroller.scrollTo(position));
+    return () => cancelAnimationFrame(frame);
+  }, [editor, value, area]);
+}
+
+/** As far as the document allows. */
+function select({ view, state: { doc, tr } }: Editor, { from, to }: EditorSelection): void {
+  const within = (position: number) => doc.resolve(Math.min(Math.max(0, position), doc.content.size));
+  view.dispatch(tr.setSelection(TextSelection.between(within(from), within(Math.max(from, to)))));
+}
+
+/** A host disables the editor while it saves. That neither breaks off a word that is being composed nor costs the focus. */
+function useEditable(editor: Editor | null, isEditable: boolean): void {
+  const hadFocus = useRef(false);
+  useLayoutEffect(() => {
+    if (!editor || editor.isDestroyed || editor.isEditable === isEditable) return;
+    const { view } = editor;
+    let timer: ReturnType<typeof setTimeout>;
+    const change = () => {
+      if (view.composing) {
+        timer = setTimeout(change, 50);
+        return;
+      }
+      if (!isEditable) hadFocus.current = view.hasFocus();
+      editor.setEditable(isEditable, false);
+      if (isEditable && hadFocus.current && [document.body, view.dom].includes(document.activeElement as HTMLElement)) {
+        view.focus();
+      }
+    };
+    change();
+    return () => clearTimeout(timer);
+  }, [editor, isEditable]);
+}
+
+const STEADY_FRAMES = 3;
+
+/** On entering editing: the host's selection, and its scroll position once the text has stopped growing. */
+function useRestoredPlace(
+  editor: Editor | null,
+  isEditable: boolean,
+  latest: Latest,
+  area: RefObject<HTMLElement | null>,
+): void {
+  const appliedScroll = useRef("");
+  useEffect(() => {
+    if (!editor || !isEditable) return;
+    const { initialSelection, initialScrollPosition: position } = latest.current;
+    const { doc } = editor.state;
+    const timer = setTimeout(() => {
+      const isUntouched = !editor.isDestroyed && editor.state.doc === doc && !editor.view.composing;
+      if (initialSelection && isUntouched) select(editor, initialSelection);
+    });
+    const key = position ? `${position.top}:${position.left}` : appliedScroll.current;
+    let frame = 0;
+    const watch = (lastHeight: number, steadyFrames: number) => {
+      const scroller = area.current!;
+      if (steadyFrames < STEADY_FRAMES) {
+        frame = requestAnimationFrame(() =>
+          watch(scroller.scrollHeight, scroller.scrollHeight === lastHeight ? steadyFrames + 1 : 0),
+        );
+        return;
+      }
+      scroller.scrollTo(position);
+      appliedScroll.current = key;
+    };
+    if (key !== appliedScroll.current) watch(-1, 0);
+    return () => {
+      clearTimeout(timer);
+      cancelAnimationFrame(frame);
+    };
+  }, [editor, isEditable, latest, area]);
+}

@@ -1,0 +1,112 @@
+// Reads Markdown into the HTML that the editors' nodes understand. What an editor can't show as a node of its own travels as a raw
+// block or a raw piece of a line, with the text that is to be written back.
+import MarkdownIt, { type Env, type Token } from "markdown-it";
+import cjkFriendly from "markdown-it-cjk-friendly";
+import { FULL_WIDTH_MARKS } from "../markdown/bare-links.ts";
+import { escapeAttribute } from "../markdown-escapes.ts";
+import { type Details, readBlocks } from "./read-blocks.ts";
+import { readInline } from "./read-inline.ts";
+import { isWrittenMediaTag, refineTokens } from "./refine-tokens.ts";
+
+interface ReadOptions {
+  /** For text that was not written as Markdown: a single line break stays one. */
+  keepsLineBreaks?: boolean;
+}
+
+type Environment = Env &
+  ReadOptions & {
+    /** The HTML is only shown, inside a raw block. It never becomes nodes. */
+    isShown?: boolean;
+  };
+
+export function markdownToEditorHtml(markdown: string | null | undefined, options: ReadOptions = {}): string {
+  if (!markdown) return "";
+  const text = markdown.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n");
+  const [front, inner = ""] = FRONT_MATTER.exec(text) ?? [];
+  if (!front || !/^[\p{L}\p{N}_-]+\s*:/mu.test(inner)) return parser.render(text, { ...options });
+  const panel = `<details open class="front-matter"><summary>前置元数据</summary><pre>${escapeHtml(inner.trim())}</pre></details>`;
+  return rawBlock(front.trimEnd(), panel) + parser.render(text.slice(front.length), { ...options });
+}
+
+const FRONT_MATTER = /^---[ \t]*\n([\s\S]*?)\n(?:---|\.\.\.)[ \t]*(?:\n|$)/;
+const VIDEO_ADDRESS = /\.(?:mp4|webm|ogg|ogv|mov|m4v)(?:[?#].*)?$/i;
+const OWN_BLOCK = /^<div\s[^>]*data-type="(?:raw-html-block|math-block)"/;
+
+const parser = new MarkdownIt({ html: true, linkify: true }).use(cjkFriendly).use(readBlocks).use(readInline);
+refineTokens(parser);
+const { escapeHtml, unescapeAll } = parser.utils;
+
+// An address is written back as it stood, so it is not encoded on its way in.
+parser.normalizeLink = (address) => address;
+parser.normalizeLinkText = (address) => address;
+parser.validateLink = (address) => !/^\s*(?:javascript:|vbscript:|data:(?!image\/))/i.test(address);
+
+const { linkify } = parser;
+linkify.set({ fuzzyLink: false, fuzzyEmail: false }).add("//", null);
+const [match, matchAtStart] = [linkify.match.bind(linkify), linkify.matchAtStart.bind(linkify)];
+const ADDRESS_END = new RegExp(`[${FULL_WIDTH_MARKS}]`, "g");
+linkify.match = (text) => match(text.replace(ADDRESS_END, " "));
+linkify.matchAtStart = (text) => matchAtStart(text.split(/\s/, 1)[0]!.replace(ADDRESS_END, " "));
+// Its own test tries every pattern on the megabytes of a pasted picture.
+linkify.test = (text) => /:\/\/|mailto:/i.test(text) && linkify.match(text) !== null;
+
+const element = (tag: string, attributes: Record<string, string>) => {
+  const written = Object.entries(attributes).map(([name, value]) => ` ${name}="${escapeAttribute(value)}"`);
+  return `<${tag}${written.join("")}>${tag === "img" ? "" : `</${tag}>`}`;
+};
+
+const rawBlock = (markdown: string, html: string) =>
+  element("div", { "data-type": "raw-html-block", "data-markdown": markdown, "data-html": html });
+
+/** Raw blocks lie side by side in the document, never inside each other. */
+const raw = (markdown: string, html: string, environment: Environment) =>
+  environment.isShown ? html : rawBlock(markdown, html);
+
+const show = (markdown: string, environment: Environment) => parser.render(markdown, { ...environment, isShown: true });
+
+function code(text: string, info: string): string {
+  const [language] = unescapeAll(info).trim().split(/\s+/);
+  // The last line feed ends the last line. It is no part of the code.
+  const html = escapeHtml(text.replace(/\n$/, "")).replaceAll("\n\n", "<br>\n");
+  return `<pre><code${language ? ` class="language-${escapeHtml(language)}"` : ""}>${html}</code></pre>`;
+}
+
+function media(token: Token, environment: Environment): string {
+  const [src, title] = [String(token.attrGet("src") ?? ""), String(token.attrGet("title") ?? "")];
+  const alt = parser.renderer.renderInlineAsText(token.children ?? [], parser.options, environment);
+  if (!VIDEO_ADDRESS.test(src)) return element("img", { src, alt, ...(title && { title }) });
+  return element("video", { "data-type": "markdown-video", src, title: alt || title, controls: "" });
+}
+
+const RENDERERS: Record<string, (token: Token, environment: Environment) => string> = {
+  softbreak: (_token, { keepsLineBreaks }) => (keepsLineBreaks ? "<br>" : " "),
+  hardbreak: () => "<br>",
+  fence: ({ content, info }) => code(content, info),
+  code_block: ({ content }) => code(content, ""),
+  image: media,
+  math_inline: ({ content }) => element("span", { "data-type": "math-inline", "data-latex": content }),
+  math_block: ({ content }) => element("div", { "data-type": "math-block", "data-latex": content }),
+  editor_html: ({ content }) => content,
+  html_inline: ({ content }, { isShown }) =>
+    isShown ? content : element("span", { "data-type": "raw-html-inline", "data-html": content }),
+  html_block({ content }, environment) {
+    const html = content.trim();
+    if (!html || OWN_BLOCK.test(html) || isWrittenMediaTag(html)) return html;
+    return raw(html, environment.isShown ? content : html, environment);
+  },
+  details({ content, meta }, environment) {
+    const { opening, summary, body, rest } = meta as unknown as Details;
+    const html = `${opening}<summary>${summary}</summary>${show(body, environment)}</details>${rest}`;
+    return raw(content, html, environment);
+  },
+  footnote({ content }, environment) {
+    const text = show(content.replace(/^\[/, "\\[").replace(/^(?: {4}|\t)/gm, ""), environment);
+    return raw(content, `<div class="footnote">${text}</div>`, environment);
+  },
+  definitions: ({ content }, environment) =>
+    raw(content, `<div class="definitions">${escapeHtml(content)}</div>`, environment),
+};
+
+for (const [type, render] of Object.entries(RENDERERS)) {
+  parser.renderer.rules[type] = (tokens, index, _options, environment) => render(tokens[index]!, environment ?? {});
+}

@@ -1,0 +1,73 @@
+// From the source that a document names to an address that the page can load, and from there to the clipboard.
+import type { FileAccess } from "@velmora/shared/types/files.ts";
+import { uniqueNonEmptyStrings } from "../../shell/rules/paths.ts";
+import { decodePercent } from "../markdown/message-urls.ts";
+
+/** Read whenever a source is resolved. An editor without one shows its sources as they are written. */
+export interface FileAccessReference {
+  readonly current: FileAccess | undefined;
+}
+
+/** `show` may be called twice: with the source as it stands, then with its address. Returns what cancels that. */
+export function resolveMediaSource(
+  source: string,
+  access: FileAccessReference | null,
+  show: (address: string) => void,
+): () => void {
+  let isWanted = true;
+  const isFile = /^file:/i.test(source);
+  show(isFile ? "" : source);
+  const path = isFile ? source.replace(/^file:(?:\/\/(?:localhost)?(?=\/))?(?:\/(?=[A-Za-z]:))?/i, "") : source;
+  // Two slashes name another computer. Only looking at such a path would make Windows sign in there.
+  const isLocal =
+    path && !/^(?:https?:|data:|blob:|velmora-file:)/i.test(path) && !/^[/\\]{2}/.test(decodePercent(path));
+  if (access && isLocal) void findAddress(path, access).then((address) => isWanted && show(address));
+  return () => {
+    isWanted = false;
+  };
+}
+
+async function findAddress(path: string, access: FileAccessReference): Promise<string> {
+  try {
+    for (const candidate of uniqueNonEmptyStrings([path, decodePercent(path)])) {
+      const resolved = await pageBridge.resolveFilePath(candidate, access.current);
+      if (resolved?.url) return resolved.url;
+    }
+  } catch {
+    // The empty picture says it.
+  }
+  return "";
+}
+
+interface CopyResult {
+  success: boolean;
+  message?: string;
+}
+
+export async function copyImageFromSource(
+  address: string,
+  copy: (dataUrl: string) => Promise<CopyResult>,
+): Promise<CopyResult> {
+  if (!address) return { success: false, message: "无效的图片数据" };
+  try {
+    const result = await copy(address.startsWith("data:") ? address : await download(address));
+    return result.success ? result : { success: false, message: result.message || "复制失败" };
+  } catch {
+    return { success: false, message: "复制失败，请检查图片是否可访问" };
+  }
+}
+
+async function download(address: string): Promise<string> {
+  const response = await fetch(address);
+  if (!response.ok) throw new Error(`HTTP ${response.status}`);
+  return readAsDataUrl(await response.blob());
+}
+
+export function readAsDataUrl(blob: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(reader.result as string);
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(blob);
+  });
+}

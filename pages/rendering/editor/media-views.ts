@@ -1,0 +1,164 @@
+// How pictures and videos are drawn in an editor. A resolved address stays in the view: it lives for an hour only.
+import type { NodeViewRendererProps } from "@tiptap/core";
+import type { Node, NodeType } from "@tiptap/pm/model";
+import type { NodeView } from "@tiptap/pm/view";
+import { toast } from "sonner";
+import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { createButton, createElement, createIcon } from "./dom.ts";
+import { copyImageFromSource, type FileAccessReference, resolveMediaSource } from "./media-source.ts";
+
+/** Bubbles from a picture of the scratch pad that is to be shown or edited. */
+export const EDIT_IMAGE_EVENT = "scratch-pad-edit-image";
+
+export interface EditImageRequest {
+  src: string;
+  getPos(): number | undefined;
+  nodeType: NodeType;
+  mode: "preview" | "editing";
+}
+
+export function createImageView(props: NodeViewRendererProps, access: FileAccessReference | null): NodeView {
+  const image = createElement("img", "");
+  image.draggable = false;
+  const source = followSource(image, "src", access);
+  const frame = createElement("span", "scratch-pad-image-resize-wrapper", image, createResizeHandle(props, image));
+  if (!access) frame.append(createImageActions(props, image));
+  const draw = ({ attrs: { src, alt, title, width } }: Node) => {
+    Object.assign(image, { alt, title });
+    image.style.width = width ? `${width}px` : "";
+    source.show(src);
+  };
+  const view = createFigure(props.node, frame, draw, source.stop);
+  (view.dom as HTMLElement).classList.add("scratch-pad-image-resize-container");
+  return view;
+}
+
+export function createVideoView({ node }: NodeViewRendererProps, access: FileAccessReference | null): NodeView {
+  const video = createElement("video", "");
+  video.controls = true;
+  video.preload = "metadata";
+  const [source, poster] = [followSource(video, "src", access), followSource(video, "poster", access)];
+  const draw = ({ attrs }: Node) => {
+    video.title = attrs.title;
+    source.show(attrs.src);
+    poster.show(attrs.poster);
+  };
+  return createFigure(node, video, draw, () => {
+    source.stop();
+    poster.stop();
+  });
+}
+
+function createFigure(first: Node, media: HTMLElement, draw: (node: Node) => void, destroy: () => void): NodeView {
+  const dom = createElement(first.isInline ? "span" : "figure", "velmora-media", media);
+  dom.contentEditable = "false";
+  const caption = createElement("figcaption", "");
+  const update = (node: Node) => {
+    if (node.type !== first.type) return false;
+    draw(node);
+    if (caption.textContent !== node.attrs.title) caption.textContent = node.attrs.title;
+    if (node.attrs.title && node.isBlock) dom.append(caption);
+    else caption.remove();
+    return true;
+  };
+  update(first);
+  return {
+    dom,
+    update,
+    destroy,
+    ignoreMutation: (mutation) => mutation.type !== "selection",
+    stopEvent: ({ target }) => target instanceof Element && target.closest(CONTROLS) !== null,
+  };
+}
+
+const CONTROLS = "button, .scratch-pad-image-resize-handle";
+
+/** An address that fails when it is this old is asked for again. */
+const AGED_MS = 50 * 60_000;
+
+function followSource(element: HTMLElement, attribute: string, access: FileAccessReference | null) {
+  let shown: string | undefined;
+  let askedAt = 0;
+  let cancel = () => {};
+  const resolve = (source: string) => {
+    cancel();
+    [shown, askedAt] = [source, Date.now()];
+    cancel = resolveMediaSource(source, access, (address) => {
+      if (address) element.setAttribute(attribute, address);
+      else element.removeAttribute(attribute);
+    });
+  };
+  element.addEventListener("error", () => shown && Date.now() - askedAt > AGED_MS && resolve(shown));
+  return { show: (source: string) => source !== shown && resolve(source), stop: () => cancel() };
+}
+
+const SMALLEST_PX = 50;
+
+/** The style sheet shows it while the editor is editable. */
+function createResizeHandle({ editor, getPos }: NodeViewRendererProps, image: HTMLImageElement): HTMLElement {
+  const handle = createElement("span", "scratch-pad-image-resize-handle");
+  handle.addEventListener("pointerdown", (press) => {
+    press.preventDefault();
+    const start = image.getBoundingClientRect();
+    const smallest = SMALLEST_PX * Math.max(1, start.width / (start.height || 1));
+    const frame = handle.parentElement!;
+    const drag = new AbortController();
+    let width = 0;
+    const move = ({ clientX }: PointerEvent) => {
+      const wanted = Math.max(smallest, start.width + clientX - press.clientX);
+      width = Math.round(Math.min(editor.view.dom.clientWidth, wanted));
+      image.style.width = `${width}px`;
+    };
+    const release = () => {
+      drag.abort();
+      frame.classList.remove("scratch-pad-image-resizing");
+      const position = getPos();
+      if (!width || position === undefined || !editor.isEditable) return;
+      editor.view.dispatch(editor.state.tr.setNodeAttribute(position, "width", width));
+      editor.view.focus();
+    };
+    frame.classList.add("scratch-pad-image-resizing");
+    handle.setPointerCapture(press.pointerId);
+    handle.addEventListener("pointermove", move, { signal: drag.signal });
+    handle.addEventListener("lostpointercapture", release, { signal: drag.signal });
+  });
+  return handle;
+}
+
+function createImageActions({ editor, getPos, node }: NodeViewRendererProps, image: HTMLImageElement): HTMLElement {
+  const address = () => image.getAttribute("src") ?? "";
+  const open = (mode: EditImageRequest["mode"]) => {
+    const detail: EditImageRequest = { src: address(), getPos, nodeType: node.type, mode };
+    image.dispatchEvent(new CustomEvent(EDIT_IMAGE_EVENT, { bubbles: true, detail }));
+  };
+  const copy = async () => {
+    const { success, message } = await copyImageFromSource(address(), (data) => pageBridge.copyImageToClipboard(data));
+    if (success) toast.success(uiCopy.c059);
+    else toast.error(message);
+  };
+  const remove = () => {
+    const from = getPos();
+    if (from !== undefined)
+      editor
+        .chain()
+        .focus()
+        .deleteRange({ from, to: from + node.nodeSize })
+        .run();
+  };
+  const action = (label: string, icon: Parameters<typeof createIcon>[0], run: () => void) =>
+    Object.assign(createButton(run, createIcon(icon)), { title: label, ariaLabel: label });
+
+  image.style.cursor = "pointer";
+  image.addEventListener("click", (event) => {
+    event.stopPropagation();
+    event.preventDefault();
+    open("preview");
+  });
+  return createElement(
+    "span",
+    "velmora-image-actions",
+    action("复制图片", "copy", copy),
+    action("编辑图片", "edit", () => open("editing")),
+    action("删除图片", "delete", remove),
+  );
+}

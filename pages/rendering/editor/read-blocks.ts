@@ -1,0 +1,136 @@
+// Blocks that the Markdown parser doesn't know by itself. They are rules of the parser, not changes to the text before it, so that
+// none of them can ever touch code.
+import type { MarkdownIt, StateBlock } from "markdown-it";
+
+type BlockRule = (state: StateBlock, first: number, end: number, isProbe: boolean) => boolean;
+
+export function readBlocks({ block: { ruler } }: MarkdownIt): void {
+  const interrupts = { alt: ["paragraph", "reference", "blockquote", "list"] };
+  ruler.before("table", "math_block", unindented(readFormula), interrupts);
+  ruler.before("reference", "footnote", unindented(readFootnote), { alt: ["paragraph", "reference"] });
+  ruler.before("html_block", "details", unindented(readDetails));
+  ruler.before("html_block", "media_line", unindented(readMediaLine));
+  ruler.before("heading", "unclean_heading", unindented(readUncleanHeading), interrupts);
+}
+
+/** Four blanks make code of anything. */
+const unindented =
+  (rule: BlockRule): BlockRule =>
+  (state, first, end, isProbe) =>
+    state.sCount[first]! - state.blkIndent < 4 && rule(state, first, end, isProbe);
+
+const lineAt = (state: StateBlock, line: number) =>
+  state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line]);
+
+/** False for the first line after the list item or quote that is being read. */
+const isInside = (state: StateBlock, line: number, end: number) =>
+  line < end && (state.isEmpty(line) || state.sCount[line]! >= state.blkIndent);
+
+const textOf = (state: StateBlock, first: number, next: number) => state.getLines(first, next, state.blkIndent, false);
+
+function pushText(state: StateBlock, type: string, tag: string, text: string): void {
+  state.push(`${type}_open`, tag, 1);
+  Object.assign(state.push("inline", "", 0), { content: text, children: [] });
+  state.push(`${type}_close`, tag, -1);
+}
+
+const readFormula: BlockRule = (state, first, end, isProbe) => {
+  const line = lineAt(state, first);
+  if (!line.startsWith("$$")) return false;
+  const rest = line.slice(2);
+  const closing = rest.lastIndexOf("$$");
+  // With words after it, the formula is part of a sentence.
+  if (closing > 0 && rest.slice(closing + 2).trim()) return false;
+  if (isProbe) return true;
+  let next = first + 1;
+  let [latex, after] = [rest.slice(0, closing), ""];
+  if (closing <= 0) {
+    while (isInside(state, next, end) && !lineAt(state, next).includes("$$")) next++;
+    if (isInside(state, next, end)) next++;
+    const [inner, ...behind] = textOf(state, first + 1, next).split("$$");
+    [latex, after] = [`${rest}\n${inner}`, behind.join("$$").trim()];
+  }
+  state.push("math_block", "", 0).content = latex.trim();
+  if (after) pushText(state, "paragraph", "p", after);
+  state.line = next;
+  return true;
+};
+
+const FOOTNOTE = /^\[\^[^\s[\]]+\]:/;
+
+/** Its first paragraph, and whatever is indented below it. */
+const readFootnote: BlockRule = (state, first, end, isProbe) => {
+  if (!FOOTNOTE.test(lineAt(state, first))) return false;
+  if (isProbe) return true;
+  const beginnings = state.md.block.ruler.getRules("paragraph");
+  let next = first + 1;
+  for (let line = next; isInside(state, line, end); line++) {
+    if (state.isEmpty(line)) continue;
+    const isIndented = state.sCount[line]! - state.blkIndent >= 4;
+    if (!isIndented && (line > next || beginnings.some((begins) => begins(state, line, end, true)))) break;
+    next = line + 1;
+  }
+  state.push("footnote", "", 0).content = textOf(state, first, next).trim();
+  state.line = next;
+  return true;
+};
+
+export interface Details {
+  opening: string;
+  summary: string;
+  /** Markdown. */
+  body: string;
+  /** What follows the closing tag in its line. */
+  rest: string;
+}
+
+const DETAILS = /^(<details(?:\s[^>]*)?>)\s*<summary>([\s\S]*?)<\/summary>([\s\S]*)<\/details>(.*)$/i;
+
+const readDetails: BlockRule = (state, first, end) => {
+  if (!/^<details[\s>]/i.test(lineAt(state, first))) return false;
+  const last = findDetailsEnd(state, first, end);
+  const content = last === null ? "" : textOf(state, first, last + 1).trim();
+  const [, opening, summary = "", body = "", rest = ""] = DETAILS.exec(content) ?? [];
+  if (!opening) return false;
+  const meta = { opening, summary: summary.trim(), body: body.trim(), rest } satisfies Details;
+  Object.assign(state.push("details", "", 0), { content, meta });
+  state.line = last! + 1;
+  return true;
+};
+
+/** The line of the closing tag. Tags that stand in code don't count. */
+function findDetailsEnd(state: StateBlock, first: number, end: number): number | null {
+  let depth = 0;
+  let fence = "";
+  for (let line = first; isInside(state, line, end); line++) {
+    const text = lineAt(state, line);
+    const marks = /^(?:`{3,}(?!.*`)|~{3,})/.exec(text)?.[0] ?? "";
+    if (fence || marks) {
+      fence = fence ? (marks.startsWith(fence) ? "" : fence) : marks;
+      continue;
+    }
+    for (const [, slash] of text.replace(/(`+).+?\1/g, "").matchAll(/<(\/?)details(?=[\s>])/gi))
+      depth += slash ? -1 : 1;
+    if (depth <= 0) return line;
+  }
+  return null;
+}
+
+/** A picture or video on a line of its own doesn't take the Markdown below it into its HTML block. */
+const readMediaLine: BlockRule = (state, first) => {
+  const line = lineAt(state, first);
+  if (!/^(?:<img\s[^>]*>|<video(?:\s[^>]*)?>.*<\/video>)\s*$/i.test(line)) return false;
+  state.push("html_block", "", 0).content = line;
+  state.line = first + 1;
+  return true;
+};
+
+/** Text that was copied from web pages has invisible characters before its headings. */
+const readUncleanHeading: BlockRule = (state, first, _end, isProbe) => {
+  const [, marks, text = ""] =
+    /^[\u200B\uFEFF\u00A0][\u200B\uFEFF\u00A0 ]*(#{1,6})\s(.*)$/.exec(lineAt(state, first)) ?? [];
+  if (!marks || isProbe) return Boolean(marks);
+  pushText(state, "heading", `h${marks.length}`, text.replace(/\s#+\s*$/, "").trim());
+  state.line = first + 1;
+  return true;
+};

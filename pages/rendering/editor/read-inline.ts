@@ -1,0 +1,41 @@
+// Formulas and footnote marks within a line.
+import type { MarkdownIt, StateInline } from "markdown-it";
+
+export function readInline({ inline: { ruler } }: MarkdownIt): void {
+  ruler.after("escape", "math_inline", readFormula);
+  ruler.before("link", "footnote_mark", readFootnoteMark);
+}
+
+/** Of two dollars on either side, the inner ones stay with the formula. So it is written back as it stood. */
+const FORMULA = /\$(\$[^$]+\$)\$|\$(?!\$)([\s\S]*?[^\\])\$/y;
+
+function readFormula(state: StateInline, isProbe: boolean): boolean {
+  const found = matchHere(state, FORMULA);
+  const latex = found?.[1] ?? found?.[2];
+  if (!latex || cutsMarkup(latex)) return false;
+  if (!isProbe) state.push("math_inline", "", 0).content = latex;
+  state.pos += latex.length + 2;
+  return true;
+}
+
+/** Between two prices there may lie one half of a piece of code, of a link or of bold text. */
+function cutsMarkup(latex: string): boolean {
+  return /`|\]\((?:<|\w+:|[./#])/.test(latex) || latex.split("**").length % 2 === 0;
+}
+
+const FOOTNOTE_MARK = /\[\^[^\s[\]]+\](?!\()/y;
+
+function readFootnoteMark(state: StateInline, isProbe: boolean): boolean {
+  // A probe looks for the end of a link's text, and would take the mark for a link inside it.
+  const mark = !isProbe && matchHere(state, FOOTNOTE_MARK)?.[0];
+  if (!mark) return false;
+  state.push("html_inline", "", 0).content = mark;
+  state.pos += mark.length;
+  return true;
+}
+
+function matchHere({ src, pos, posMax }: StateInline, pattern: RegExp): RegExpExecArray | null {
+  pattern.lastIndex = pos;
+  const found = pattern.exec(src);
+  return found && pattern.lastIndex <= posMax ? found : null;
+}

@@ -1,0 +1,158 @@
+// What is done to the parser's tokens before they become the editor's HTML.
+import type { MarkdownIt, StateCore, Token } from "markdown-it";
+import { parseImageWidth } from "../html-to-markdown.ts";
+import { linkDestination } from "../markdown-escapes.ts";
+
+export function refineTokens({ core: { ruler } }: MarkdownIt): void {
+  // Definitions go only when it is known which of them are used.
+  ruler.disable("strip_references");
+  ruler.before("inline", "tasks", markTasks);
+  ruler.before("text_join", "emoji", ({ tokens }) => {
+    for (const { children } of tokens) replaceEmoji(children ?? []);
+  });
+  ruler.push("definitions", keepUnusedDefinitions);
+  ruler.push("lines", refineLines);
+}
+
+const VALUE = '"[^"<>]*"';
+const IMAGE_TAG = new RegExp(`^<img src=${VALUE} alt=${VALUE} width="([1-9]\\d*)"(?: title=${VALUE})?>$`);
+const VIDEO_TAG = new RegExp(`^<video controls src=${VALUE}(?: poster=${VALUE})?(?: title=${VALUE})?></video>$`);
+
+/** A tag as the writers make it. It says nothing that its node can't hold. */
+export function isWrittenMediaTag(html: string): boolean {
+  return VIDEO_TAG.test(html) || parseImageWidth(IMAGE_TAG.exec(html)?.[1]) !== undefined;
+}
+
+/** By the text as it was written: a box whose bracket is escaped is no box, and neither is a link. */
+function markTasks({ tokens }: StateCore): void {
+  const lists: { token: Token; items: number; tasks: number }[] = [];
+  tokens.forEach((token, index) => {
+    if (token.type.endsWith("_list_open")) lists.push({ token, items: 0, tasks: 0 });
+    if (token.type.endsWith("_list_close")) {
+      const { token: list, items, tasks } = lists.pop()!;
+      if (tasks > 0) list.attrSet("data-type", tasks === items && list.tag === "ul" ? "taskList" : "mixedList");
+    }
+    if (token.type !== "list_item_open") return;
+    lists.at(-1)!.items++;
+    const line = tokens[index + 1]?.type === "paragraph_open" ? tokens[index + 2] : undefined;
+    const box = /^\s*\[([ xX])\](?![([])\s*/.exec(line?.content ?? "");
+    if (!line || !box) return;
+    lists.at(-1)!.tasks++;
+    line.content = line.content.slice(box[0].length);
+    token.attrSet("data-type", "taskItem");
+    token.attrSet("data-checked", String(box[1] !== " "));
+  });
+}
+
+const EMOJI = new Map(
+  Object.entries({
+    "+1": "👍",
+    "-1": "👎",
+    clap: "👏",
+    confused: "😕",
+    cry: "😢",
+    heart: "❤\uFE0F",
+    joy: "😂",
+    laugh: "😆",
+    ok_hand: "👌",
+    rocket: "🚀",
+    smile: "😄",
+    sob: "😭",
+    tada: "🎉",
+    thinking: "🤔",
+    thumbsup: "👍",
+    thumbsdown: "👎",
+    warning: "⚠\uFE0F",
+  }),
+);
+
+export function replaceEmojiCodes(text: string): string {
+  return text.replace(/:([\w+-]+):/g, (code, name: string) => EMOJI.get(name) ?? code);
+}
+
+function replaceEmoji(pieces: Token[]): void {
+  pieces.forEach((piece, index) => {
+    const isAddress = pieces[index - 1]?.type === "link_open" && pieces[index - 1]!.info === "auto";
+    if (piece.type === "text" && !isAddress) piece.content = replaceEmojiCodes(piece.content);
+  });
+}
+
+/** A definition that a link uses lives on in that link, unless a raw block needs it too. */
+function keepUnusedDefinitions(state: StateCore): void {
+  const { tokens, md } = state;
+  if (!tokens.some(({ type }) => type === "reference_definition")) return;
+  const used = new Set(tokens.flatMap(({ children }) => children ?? []).map(({ meta }) => meta?.label));
+  const rawTexts = tokens.filter(({ type }) => type === "details" || type === "footnote").map(({ content }) => content);
+  const rawText = md.utils.normalizeReference(rawTexts.join("\n"));
+  const lines = state.src.split("\n");
+  const kept: Token[] = [];
+  for (const token of tokens) {
+    if (token.type !== "reference_definition") {
+      kept.push(token);
+      continue;
+    }
+    const label = token.meta?.label;
+    if (used.has(label) && !rawText.includes(`[${label}]`)) continue;
+    // Without the marks of the quotes and lists around it.
+    const text = lines
+      .slice(...token.map!)
+      .map((line, index) => line.replace(index === 0 ? /^[^[]*/ : token.level > 0 ? /^[\s>]*/ : /^/, ""))
+      .join("\n");
+    const previous = kept.at(-1);
+    if (previous?.type === "definitions") previous.content += `\n${text}`;
+    else kept.push(Object.assign(token, { type: "definitions", content: text, hidden: false }));
+  }
+  state.tokens = kept;
+}
+
+function refineLines(state: StateCore): void {
+  const { tokens } = state;
+  tokens.forEach((line, index) => {
+    if (line.type !== "inline") return;
+    const [opening, closing, pieces] = [tokens[index - 1]!, tokens[index + 1]!, line.children ?? []];
+    const isParagraph = opening.type === "paragraph_open";
+    readOwnTags(pieces, isParagraph);
+    keepOddLinks(pieces);
+    if (isParagraph) {
+      // The editor has a paragraph in every list item. A picture that stands alone needs none.
+      const isInTask = tokens[index - 2]?.attrGet("data-type") === "taskItem";
+      opening.hidden = closing.hidden = pieces.length === 1 && pieces[0]!.type === "image" && !isInTask;
+    } else if (/^t[hd]$/.test(opening.tag)) {
+      const html = (content: string) => Object.assign(new state.Token("editor_html", "", 0), { content });
+      line.children = [html("<p>"), ...pieces, html("</p>")];
+    }
+  });
+}
+
+/** Tags that the writers use where Markdown has no sign. A heading or a cell has no other way to break its line. */
+function readOwnTags(pieces: Token[], isParagraph: boolean): void {
+  let underline: Token | undefined;
+  for (const piece of pieces) {
+    if (piece.type !== "html_inline") continue;
+    if (piece.content === "<u>") underline = piece;
+    else if (piece.content === "</u>" && underline) {
+      underline.type = piece.type = "editor_html";
+      underline = undefined;
+    } else if (isWrittenMediaTag(piece.content) || (piece.content === "<br>" && !isParagraph)) {
+      piece.type = "editor_html";
+    }
+  }
+}
+
+/** A link without text has nothing to carry its mark, and a data address is never a link. Both stay as text. */
+function keepOddLinks(pieces: Token[]): void {
+  pieces.forEach((opening, index) => {
+    if (opening.type !== "link_open") return;
+    const address = String(opening.attrGet("href"));
+    const isEmpty = pieces[index + 1]?.type === "link_close";
+    if (!isEmpty && !/^\s*data:/i.test(address)) return;
+    const closing = pieces.find((piece, at) => at > index && piece.type === "link_close")!;
+    if (isEmpty) {
+      Object.assign(opening, { type: "html_inline", content: `[](${linkDestination(address)})` });
+      Object.assign(closing, { type: "text", content: "" });
+    } else {
+      Object.assign(opening, { type: "text", content: "[" });
+      Object.assign(closing, { type: "text", content: `](${address})` });
+    }
+  });
+}
