@@ -1,9 +1,10 @@
 // The pages that exist. Whatever is not named here has no entry anywhere: no menu item, no button, no shortcut. A page is
 // loaded when it is first shown; a new one is a line in this table.
 import type { Getter } from "jotai";
-import type { ComponentType, lazy } from "react";
+import { type ComponentType, lazy } from "react";
 import type { TabType } from "./rules/tabs.ts";
 import { type MainView, type SidebarSection, VIEW_OF_SECTION } from "./state/navigation.ts";
+import { scratchPadSplitOpenAtom } from "./state/scratch-pad.ts";
 import { WorkPage } from "./tabs/work-page.tsx";
 
 type LazyPage<Props> = ReturnType<typeof lazy<ComponentType<Props>>>;
@@ -13,7 +14,10 @@ export const MAIN_VIEW_PAGES: Partial<Record<MainView, LazyPage<object>>> = {};
 
 type TabPage = ComponentType<{ sessionId: string }> | LazyPage<{ sessionId: string }>;
 
-export const TAB_PAGES: Partial<Record<TabType, TabPage>> = { agent: WorkPage };
+export const TAB_PAGES: Partial<Record<TabType, TabPage>> = {
+  scratch: lazy(async () => ({ default: (await import("../files/scratch-pad/scratch-pad.tsx")).ScratchPadTabPage })),
+  agent: WorkPage,
+};
 
 export type RightPaneName = "browser" | "reader" | "scratch";
 
@@ -25,7 +29,12 @@ interface RightPane {
 }
 
 /** What may stand at the right of the active tab. Which of the open ones show is up to `frame/split-layout.tsx`. */
-export const RIGHT_PANES: Partial<Record<RightPaneName, RightPane>> = {};
+export const RIGHT_PANES: Partial<Record<RightPaneName, RightPane>> = {
+  scratch: {
+    isOpen: (get) => get(scratchPadSplitOpenAtom),
+    Page: lazy(async () => ({ default: (await import("../files/scratch-pad/scratch-pad.tsx")).ScratchPadSplitPane })),
+  },
+};
 
 export function hasSectionPage(section: SidebarSection): boolean {
   return section === "work" || VIEW_OF_SECTION[section] in MAIN_VIEW_PAGES;

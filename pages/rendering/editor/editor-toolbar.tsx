@@ -27,6 +27,7 @@ import { Fragment, type KeyboardEvent, useState } from "react";
 import { isMac } from "../../shell/commands/key-combos.ts";
 import { Button, type ButtonProps } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
+import { ToolbarDivider } from "../../ui/icon-button.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
 import { TextField } from "../../ui/text-field.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
@@ -108,12 +109,12 @@ export function EditorToolbar({ editor, disabled, isLinkOpen, onLinkOpenChange }
               onClick={perform(run)}
             />
           ))}
-          <ToolbarSeparator />
+          <ToolbarDivider />
         </Fragment>
       ))}
       <LinkPopover editor={editor} active={state.isInLink} open={isLinkOpen} onOpenChange={onLinkOpenChange} />
       <TableSizePicker editor={editor} />
-      <ToolbarSeparator />
+      <ToolbarDivider />
       <EditorToolbarButton
         icon={Undo2}
         label="撤销"
@@ -133,10 +134,6 @@ export function EditorToolbar({ editor, disabled, isLinkOpen, onLinkOpenChange }
 }
 
 const withCommandKey = (key: string) => (isMac() ? `⌘${key}` : `Ctrl+${key}`);
-
-export function ToolbarSeparator() {
-  return <span aria-hidden className="mx-1 h-4 w-px bg-line" />;
-}
 
 interface EditorToolbarButtonProps extends ButtonProps {
   icon: LucideIcon;

@@ -34,7 +34,10 @@ export function offerCodeToFind(host: HTMLElement, viewer: Viewer, phase: string
   if (phase === "unmount") return;
   const content = viewer.fileDiff ?? viewer.file?.contents;
   const known = shown.get(host);
-  if (known && known.content === content) return known.repaint?.();
+  if (known && known.content === content) {
+    known.repaint?.();
+    return;
+  }
   const entry: Shown = { content };
   shown.set(host, entry);
   offerOwnSearch(host, (search) => searchViewer(search, host, viewer, entry));

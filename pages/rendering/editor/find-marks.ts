@@ -72,7 +72,8 @@ export class Search {
     if (node instanceof Element) {
       if (node.matches(SKIPPED)) return;
       const ownSearch = ownSearches.get(node);
-      if (ownSearch) return ownSearch(this);
+      ownSearch?.(this);
+      if (ownSearch) return;
     }
     for (const child of [...node.childNodes]) this.visit(child);
     if (node instanceof Element && node.shadowRoot) this.visit(node.shadowRoot);

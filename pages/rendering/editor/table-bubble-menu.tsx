@@ -13,8 +13,9 @@ import {
 } from "lucide-react";
 import { Fragment } from "react";
 import { classNames } from "../../ui/class-names.ts";
+import { ToolbarDivider } from "../../ui/icon-button.tsx";
 import { FLOATING } from "../../ui/menu-styles.ts";
-import { type EditorAction, EditorToolbarButton, ToolbarSeparator } from "./editor-toolbar.tsx";
+import { type EditorAction, EditorToolbarButton } from "./editor-toolbar.tsx";
 
 /** All but the first group take something away. */
 const GROUPS: EditorAction[][] = [
@@ -41,7 +42,7 @@ export function TableBubbleMenu({ editor }: { editor: Editor }) {
     >
       {GROUPS.map((group, index) => (
         <Fragment key={group[0]!.label}>
-          {index > 0 && <ToolbarSeparator />}
+          {index > 0 && <ToolbarDivider />}
           {group.map(({ icon, label, run }) => (
             <EditorToolbarButton
               key={label}

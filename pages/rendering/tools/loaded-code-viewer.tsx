@@ -5,6 +5,7 @@ import { File, FileDiff, Virtualizer, WorkerPoolContextProvider } from "@pierre/
 import { useAtomValue } from "jotai";
 import { type ReactNode, useMemo } from "react";
 import { resolvedThemeAtom } from "../../shell/theme/theme.ts";
+import { offerCodeToFind } from "../editor/find-in-code.ts";
 import type { CodeExcerptProps, TextDiffProps } from "./code-viewer.tsx";
 import { hashText, shiftDiffLines } from "./edit-diff.ts";
 
@@ -80,6 +81,7 @@ export function LoadedExcerpt({ path, contents, lineNumberStart, maxLineNumber }
           theme: THEME,
           themeType,
           disableFileHeader: true,
+          onPostRender: offerCodeToFind,
           overflow: "scroll",
           unsafeCSS: COMMON_STYLES + countFrom(lineNumberStart, digits),
         }}
@@ -104,6 +106,7 @@ export function LoadedDiff({ path, oldText, newText, startLine = 1 }: TextDiffPr
           hunkSeparators: "line-info",
           lineDiffType: "none",
           disableFileHeader: true,
+          onPostRender: offerCodeToFind,
           overflow: "scroll",
           unsafeCSS: COMMON_STYLES + CHANGES,
         }}

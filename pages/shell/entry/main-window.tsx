@@ -8,6 +8,7 @@ import { AgentSettingsInitializer } from "../start/agent-settings-initializer.ts
 import { AppToaster } from "../start/app-toaster.tsx";
 import { DockBadgeInitializer } from "../start/dock-badge-initializer.tsx";
 import { PreferencesInitializer } from "../start/preferences-initializer.tsx";
+import { ScratchPadInitializer } from "../start/scratch-pad-initializer.tsx";
 import { TabErrorBoundary } from "../tabs/tab-error-boundary.tsx";
 import { TabStatePersistence } from "../tabs/tab-state-persistence.tsx";
 import { ThemeInitializer } from "../theme/theme-initializer.tsx";
@@ -25,6 +26,7 @@ export default function MainWindow() {
       <DockBadgeInitializer />
       <GlobalAgentListeners />
       <TabStatePersistence />
+      <ScratchPadInitializer />
       <ApplicationCommands />
       <SessionSwitcher />
       <TooltipProvider delayDuration={400}>

@@ -1,14 +1,27 @@
-import { useAtomValue, useSetAtom } from "jotai";
-import { ChevronDown, MessageSquareText, PanelLeftOpen, SquarePen } from "lucide-react";
+import { atom, useAtomValue, useSetAtom } from "jotai";
+import { ChevronDown, FileText, MessageSquareText, NotebookPen, PanelLeftOpen, SquarePen } from "lucide-react";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
-import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "../../ui/dropdown-menu.tsx";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from "../../ui/dropdown-menu.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
+import type { TabEntry } from "../rules/tabs.ts";
 import { SECTION_LABELS, sidebarSectionAtom } from "../state/navigation.ts";
-import { currentWorkspaceAtom, recentWorkIdsAtom, sessionsByIdAtom } from "../state/sessions.ts";
-import { activeTabAtom } from "../state/tabs.ts";
+import {
+  currentWorkspaceAtom,
+  draftSessionIdsAtom,
+  recentWorkIdsAtom,
+  sessionsByIdAtom,
+  workspacesAtom,
+} from "../state/sessions.ts";
+import { activeSessionIdAtom, activeTabAtom, activeTabIdAtom, tabsAtom } from "../state/tabs.ts";
 import { createWorkAtom } from "../tabs/create-work.ts";
-import { openTabAtom } from "../tabs/navigation.ts";
+import { openTabAtom, selectTabTargetAtom } from "../tabs/navigation.ts";
 import { isNewWorkAtom } from "./new-work.ts";
 
 interface PersonalTopBarProps {
@@ -18,10 +31,16 @@ interface PersonalTopBarProps {
   onExpand: () => void;
 }
 
+/** The project of the open work, which need not be the one that was chosen last. */
+const shownWorkspaceAtom = atom((get) => {
+  const work = get(sessionsByIdAtom).get(get(activeSessionIdAtom) ?? "");
+  return work ? get(workspacesAtom).find(({ id }) => id === work.workspaceId) : get(currentWorkspaceAtom);
+});
+
 /** Says where the person is, and moves the window. */
 export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopBarProps) {
   const section = useAtomValue(sidebarSectionAtom);
-  const workspace = useAtomValue(currentWorkspaceAtom);
+  const workspace = useAtomValue(shownWorkspaceAtom);
   const isNewWork = useAtomValue(isNewWorkAtom);
   const createWork = useSetAtom(createWorkAtom);
   const isWork = section === "work";
@@ -57,11 +76,12 @@ export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopB
 function RecentWorksMenu() {
   const activeTab = useAtomValue(activeTabAtom);
   const sessions = useAtomValue(sessionsByIdAtom);
+  const drafts = useAtomValue(draftSessionIdsAtom);
   const recent = useAtomValue(recentWorkIdsAtom)
     .flatMap((id) => sessions.get(id) ?? [])
-    .filter((session) => !session.archived);
+    .filter((session) => !session.archived && !drafts.has(session.id));
   const openTab = useSetAtom(openTabAtom);
-  const title = activeTab?.title ?? "选择一项工作";
+  const title = activeTab ? labelOf(activeTab) : "选择一项工作";
   return (
     <>
       <span aria-hidden className="text-line">
@@ -87,8 +107,33 @@ function RecentWorksMenu() {
             </DropdownMenuItem>
           ))}
           {recent.length === 0 && <DropdownMenuItem disabled>打开过的工作会留在这里</DropdownMenuItem>}
+          <OtherTabItems />
         </DropdownMenuContent>
       </DropdownMenu>
+    </>
+  );
+}
+
+const labelOf = (tab: TabEntry) => (tab.type === "scratch" ? "随手记" : tab.title);
+
+/** Such a tab only becomes the active one. The work's tab stays open behind it. */
+function OtherTabItems() {
+  const tabs = useAtomValue(tabsAtom).filter(({ type }) => type !== "agent");
+  const setActiveId = useSetAtom(activeTabIdAtom);
+  const selectTarget = useSetAtom(selectTabTargetAtom);
+  const choose = (tab: TabEntry) => {
+    setActiveId(tab.id);
+    selectTarget(tab);
+  };
+  return (
+    <>
+      {tabs.length > 0 && <DropdownMenuSeparator />}
+      {tabs.map((tab) => (
+        <DropdownMenuItem key={tab.id} onSelect={() => choose(tab)}>
+          {tab.type === "scratch" ? <NotebookPen /> : <FileText />}
+          <span className="truncate">{labelOf(tab)}</span>
+        </DropdownMenuItem>
+      ))}
     </>
   );
 }

@@ -13,6 +13,7 @@ import { removeMapKey, setMapKey, setMember } from "../state/collections.ts";
 import { previewPanelOpenAtom, previewTargetAtom } from "../state/files.ts";
 import { mainViewAtom, preferencesOpenAtom } from "../state/navigation.ts";
 import { sessionStatusMapAtom, unviewedCompletionsAtom } from "../state/run-state.ts";
+import { scratchPadSplitOpenAtom } from "../state/scratch-pad.ts";
 import {
   agentSessionsAtom,
   currentAgentSessionIdAtom,
@@ -48,7 +49,9 @@ export const openTabAtom = atom(null, (get, set, target: TabToOpen, { restorePre
       ? previewRestoreState(target.sessionId, get(sessionPreviewTabStateAtom), get(previewTargetAtom))
       : undefined;
   const { tabs, activeTabId } = openTab(get(tabsAtom), target, restore);
-  set(tabsAtom, tabs);
+  // The scratch pad is either beside the work or in its tab.
+  if (target.type === "scratch") set(scratchPadSplitOpenAtom, false);
+  set(tabsAtom, get(scratchPadSplitOpenAtom) ? tabs.filter(({ id }) => id !== SCRATCH_TAB_ID) : tabs);
   set(activeTabIdAtom, activeTabId);
   set(mainViewAtom, "conversations");
   set(preferencesOpenAtom, false);

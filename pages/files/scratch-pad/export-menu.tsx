@@ -1,0 +1,94 @@
+// Writes the scratch pad as a Markdown file: into the work's folder, into the project, or wherever the person likes.
+import type { Editor } from "@tiptap/core";
+import { useAtomValue } from "jotai";
+import { FileDown } from "lucide-react";
+import type { ReactNode } from "react";
+import { toast } from "sonner";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { ProjectRootBadge } from "../../shell/sidebar/project-root-badge.tsx";
+import { agentSessionsAtom, currentWorkspaceIdAtom, workspacesAtom } from "../../shell/state/sessions.ts";
+import { tabsAtom } from "../../shell/state/tabs.ts";
+import { Button } from "../../ui/button.tsx";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuLabel,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from "../../ui/dropdown-menu.tsx";
+import { targetSessionIdAtom } from "./pad-actions.ts";
+import { toEdit } from "./pad-document.ts";
+import { exportFileName, resolveExportWorkspaceId } from "./pad-rules.ts";
+
+export function ExportMenu({ editor, className }: { editor: Editor | null; className: string }) {
+  const sessionId = useAtomValue(targetSessionIdAtom);
+  const tab = useAtomValue(tabsAtom).find((one) => one.type === "agent" && one.sessionId === sessionId);
+  const workspaceId = resolveExportWorkspaceId(
+    sessionId,
+    useAtomValue(agentSessionsAtom),
+    useAtomValue(currentWorkspaceIdAtom),
+  );
+  const workspace = useAtomValue(workspacesAtom).find(({ id }) => id === workspaceId);
+
+  /** `findPlace` gives a folder, or the file itself when the person names it. */
+  const exportTo =
+    (findPlace: (name: string) => Promise<string | null> | null, isFile = false) =>
+    async () => {
+      const markdown = editor && toEdit(editor.state.doc).toMarkdown();
+      if (!markdown) return;
+      try {
+        const name = exportFileName(new Date());
+        const place = await findPlace(name);
+        if (place) await pageBridge.exportScratchPad(markdown, place, isFile ? "" : name);
+      } catch (error) {
+        console.error("[ScratchPad] 导出失败:", error);
+        toast.error(`导出失败：${getIpcErrorMessage(error, String(error).replace(/^.*Error: /, ""))}`);
+      }
+    };
+  const workFolder = () => (workspaceId ? pageBridge.getAgentSessionPath(workspaceId, sessionId!) : null);
+  const projectFolder = () => (workspace?.slug ? pageBridge.getWorkspaceFilesPath(workspace.slug) : null);
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button variant="ghost" title="导出为 Markdown" disabled={!editor} className={className}>
+          <FileDown />
+          导出
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent side="top" align="end" className="w-64">
+        <DropdownMenuLabel>导出为 Markdown</DropdownMenuLabel>
+        <Place label="保存到工作目录" disabled={!sessionId} onSelect={exportTo(workFolder)}>
+          <span className="truncate">{tab?.title ?? "无活跃工作"}</span>
+        </Place>
+        <Place label="保存到项目根目录" disabled={!workspace} onSelect={exportTo(projectFolder)}>
+          <span className="truncate">{workspace?.name ?? "无当前项目"}</span>
+          <ProjectRootBadge
+            projectRootPath={workspace?.projectRootPath}
+            projectRootStatus={workspace?.projectRootStatus}
+          />
+        </Place>
+        <DropdownMenuSeparator />
+        <DropdownMenuItem onSelect={exportTo((name) => pageBridge.chooseExportPath(name), true)}>
+          浏览选择位置...
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+interface PlaceProps {
+  label: string;
+  disabled: boolean;
+  onSelect(): void;
+  children: ReactNode;
+}
+
+function Place({ label, children, ...props }: PlaceProps) {
+  return (
+    <DropdownMenuItem className="h-auto flex-col items-stretch gap-0 py-1.5" {...props}>
+      {label}
+      <span className="flex items-center gap-1.5 text-ink-soft text-xs">{children}</span>
+    </DropdownMenuItem>
+  );
+}

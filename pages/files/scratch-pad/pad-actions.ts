@@ -1,0 +1,34 @@
+// What the scratch pad does to the window's state.
+import { atom } from "jotai";
+import { markdownToEditorHtml } from "../../rendering/editor/markdown-to-editor-html.ts";
+import { SCRATCH_TAB_ID } from "../../shell/rules/tabs.ts";
+import { scratchPadContentAtom, scratchPadLoadedAtom, scratchPadSplitOpenAtom } from "../../shell/state/scratch-pad.ts";
+import { agentSessionsAtom, currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
+import { activeTabAtom, activeTabIdAtom, tabsAtom } from "../../shell/state/tabs.ts";
+import { selectTabTargetAtom } from "../../shell/tabs/navigation.ts";
+import { pickSplitTargetTab, pickTargetSessionId } from "./pad-rules.ts";
+
+/** Rejects when the file is there but can't be read. */
+export const loadScratchPadAtom = atom(null, async (get, set) => {
+  if (get(scratchPadLoadedAtom)) return;
+  const markdown = await pageBridge.loadScratchPad();
+  // An earlier reading may have ended meanwhile, and the person may be writing already.
+  if (get(scratchPadLoadedAtom)) return;
+  set(scratchPadContentAtom, markdownToEditorHtml(markdown));
+  set(scratchPadLoadedAtom, true);
+});
+
+export const targetSessionIdAtom = atom((get) => pickTargetSessionId(get(tabsAtom), get(activeTabAtom)));
+
+/** False when there is no work that the pad could stand beside. */
+export const moveScratchPadToSplitAtom = atom(null, (get, set): boolean => {
+  const tabs = get(tabsAtom);
+  const others = tabs.filter(({ id }) => id !== SCRATCH_TAB_ID);
+  const target = pickSplitTargetTab(tabs, get(agentSessionsAtom), get(currentAgentSessionIdAtom));
+  if (!target || others.length === tabs.length) return false;
+  set(tabsAtom, others.includes(target) ? others : [...others, target]);
+  set(activeTabIdAtom, target.id);
+  set(selectTabTargetAtom, target);
+  set(scratchPadSplitOpenAtom, true);
+  return true;
+});

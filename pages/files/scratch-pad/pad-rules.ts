@@ -1,0 +1,45 @@
+// Which work the scratch pad goes with, and what it makes of a selection and of an export.
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { TabEntry } from "../../shell/rules/tabs.ts";
+import { uiCopy } from "../../shell/rules/ui-copy.ts";
+
+type Session = Pick<AgentSessionMeta, "id" | "title" | "archived" | "workspaceId">;
+
+/** The work beside which the pad can stand. */
+export function pickSplitTargetTab(
+  tabs: readonly TabEntry[],
+  sessions: readonly Session[],
+  currentSessionId: string | null,
+): TabEntry | undefined {
+  const open = tabs.findLast(({ type }) => type === "agent");
+  const session = sessions.find(({ id, archived }) => id === currentSessionId && !archived);
+  return (
+    open ?? (session && { id: session.id, type: "agent", sessionId: session.id, title: session.title || uiCopy.c061 })
+  );
+}
+
+/** The work that gets the pad's quotes and exports. */
+export function pickTargetSessionId(tabs: readonly TabEntry[], active: TabEntry | null): string | undefined {
+  const isWork = active?.type === "agent" || active?.type === "preview";
+  return (isWork ? active : tabs.findLast(({ type }) => type === "agent"))?.sessionId;
+}
+
+export function resolveExportWorkspaceId(
+  sessionId: string | undefined,
+  sessions: readonly Session[],
+  fallbackWorkspaceId: string | null,
+): string | null {
+  const session = sessions.find(({ id }) => id === sessionId);
+  return session ? (session.workspaceId ?? null) : fallbackWorkspaceId;
+}
+
+export function normalizeSelectionText(text: string): string {
+  return text.replace(/\s*\n\s*/g, "\n").trim();
+}
+
+export function exportFileName(time: Date): string {
+  const [month, day, hour, minute] = [time.getMonth() + 1, time.getDate(), time.getHours(), time.getMinutes()].map(
+    (value) => String(value).padStart(2, "0"),
+  );
+  return `scratch-pad-${time.getFullYear()}-${month}-${day}-${hour}${minute}.md`;
+}

@@ -1,0 +1,41 @@
+import type { Editor } from "@tiptap/core";
+import { useStore } from "jotai";
+import { type RefObject, useEffectEvent, useLayoutEffect, useState } from "react";
+import { useDictatedText } from "../../conversation/composer/dictated-text.ts";
+import { createDocumentEditor, DOCUMENT_ATTRIBUTES } from "../../rendering/editor/document-extensions.ts";
+import { scratchPadContentAtom, scratchPadEditAtom } from "../../shell/state/scratch-pad.ts";
+import { copyAsMarkdown, insertText, pasteIntoPad } from "./pad-clipboard.ts";
+import { createPadExtensions, toEdit } from "./pad-document.ts";
+
+/** The editor of one mounted pad, made from the cell once the file has been read. */
+export function usePadEditor(page: RefObject<HTMLElement | null>, isLoaded: boolean): Editor | null {
+  const store = useStore();
+  const [editor, setEditor] = useState<Editor | null>(null);
+  const takeDictation = useEffectEvent(
+    useDictatedText(editor !== null, (text) => {
+      insertText(editor!, text);
+      editor!.view.focus();
+    }),
+  );
+
+  useLayoutEffect(() => {
+    if (!isLoaded) return;
+    const created: Editor = createDocumentEditor(store.get(scratchPadContentAtom), {
+      element: page.current,
+      extensions: createPadExtensions(),
+      editorProps: {
+        attributes: { ...DOCUMENT_ATTRIBUTES, "aria-label": "草稿", "data-own-keys": "b i u e" },
+        handleDOMEvents: { copy: copyAsMarkdown, paste: (_view, event) => pasteIntoPad(created, event) },
+      },
+      onFocus: () => takeDictation(),
+      onUpdate: () => store.set(scratchPadEditAtom, toEdit(created.state.doc)),
+    });
+    setEditor(created);
+    return () => {
+      const edit = store.get(scratchPadEditAtom);
+      if (edit) store.set(scratchPadContentAtom, edit.toHtml());
+      created.destroy();
+    };
+  }, [store, page, isLoaded]);
+  return editor;
+}

@@ -1,0 +1,84 @@
+// The editor, the find bar and the outline in a host of their own, on the fake core: for tests and measurements.
+import "../../ui/fonts.ts";
+import "../../ui/styles.css";
+import { getSchema } from "@tiptap/core";
+import { useRef, useState } from "react";
+import { createRoot } from "react-dom/client";
+import { createPadExtensions, toEdit } from "../../files/scratch-pad/pad-document.ts";
+import { createFakeCore, publishFakeCore } from "../../shell/fake-core.ts";
+import { SAMPLE_FILE_ANSWERS } from "../gallery/sample-files.ts";
+import { CodeExcerpt, TextDiff } from "../tools/code-viewer.tsx";
+import { createCodeBlockNode } from "./code-block-node.ts";
+import { createDocumentExtensions, parseEditorHtml } from "./document-extensions.ts";
+import { DocumentOutline } from "./document-outline.tsx";
+import { documentToMarkdown } from "./document-to-markdown.ts";
+import { FindInDocumentBar } from "./find-in-document-bar.tsx";
+import { MarkdownRichEditor } from "./markdown-rich-editor.tsx";
+import { markdownToEditorHtml } from "./markdown-to-editor-html.ts";
+import type { Shown } from "./test-support.ts";
+
+const core = createFakeCore();
+core.answer(SAMPLE_FILE_ANSWERS);
+publishFakeCore(core);
+
+const richSchema = getSchema(createDocumentExtensions(null, createCodeBlockNode({ current: "" })));
+const padSchema = getSchema(createPadExtensions());
+const read = (markdown: string) => parseEditorHtml(richSchema, markdownToEditorHtml(markdown));
+
+globalThis.editorTrial = {
+  show: () => {},
+  heard: [],
+  rewrite: (markdown) => documentToMarkdown(read(markdown)),
+  outline: (markdown) => read(markdown).toString(),
+  rawBlocks(markdown) {
+    const texts: string[] = [];
+    read(markdown).descendants(({ type, attrs }) => void (type.name === "rawHtmlBlock" && texts.push(attrs.markdown)));
+    return texts;
+  },
+  savePad: (markdown) => toEdit(parseEditorHtml(padSchema, markdownToEditorHtml(markdown))).toMarkdown(),
+  restartPad(html) {
+    const before = toEdit(parseEditorHtml(padSchema, html));
+    const after = toEdit(parseEditorHtml(padSchema, markdownToEditorHtml(before.toMarkdown())));
+    return { before: before.toHtml(), stored: before.toMarkdown(), after: after.toHtml() };
+  },
+};
+
+function Host() {
+  const [shown, setShown] = useState<Shown>({ value: "" });
+  const show = (changes: Partial<Shown>) => setShown((known) => ({ ...known, ...changes }));
+  editorTrial.show = show;
+  const body = useRef<HTMLDivElement>(null);
+  const { value, editing = false, codeOf, oldCode } = shown;
+  const onChange = (markdown: string) => {
+    editorTrial.heard.push(markdown);
+    if (!shown.isSlow) show({ value: markdown });
+  };
+  return (
+    <div className="relative flex h-full">
+      <DocumentOutline containerRef={body} contentKey="" enabled={!editing} />
+      <main ref={body} className="min-w-0 flex-1 overflow-auto">
+        {codeOf && oldCode && <TextDiff path={codeOf} oldText={oldCode} newText={value} />}
+        {codeOf && !oldCode && <CodeExcerpt path={codeOf} contents={value} lineNumberStart={1} maxLineNumber={9999} />}
+        {!codeOf && (
+          <MarkdownRichEditor
+            value={value}
+            editing={editing}
+            disabled={shown.disabled}
+            codeTheme={shown.codeTheme ?? "github-light"}
+            onChange={onChange}
+            onSave={() => editorTrial.heard.push("(save)")}
+            onCancel={() => editorTrial.heard.push("(cancel)")}
+          />
+        )}
+      </main>
+      <FindInDocumentBar
+        open={shown.finds ?? false}
+        rootRef={body}
+        contentKey=""
+        onOpenChange={(finds) => show({ finds })}
+      />
+    </div>
+  );
+}
+
+createRoot(document.getElementById("root")!).render(<Host />);

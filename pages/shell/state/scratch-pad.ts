@@ -1,0 +1,27 @@
+// The person's one page of notes: what it holds, whether that is safe on disk, and where it is shown.
+import { atom } from "jotai";
+import { makeScratchTab, SCRATCH_TAB_ID } from "../rules/tabs.ts";
+import { tabsAtom } from "./tabs.ts";
+
+/** The editor's HTML. While the person types it lags behind: it is brought up to date when the pad is saved, moved or closed. */
+export const scratchPadContentAtom = atom("");
+/** False until the file has been read. Before that there is no editor, and so nothing that could replace the file. */
+export const scratchPadLoadedAtom = atom(false);
+export const scratchPadSaveFailsAtom = atom(false);
+
+/** The pad after one edit. Writing it out takes time, which is spent only when somebody asks. */
+export interface ScratchPadEdit {
+  toHtml(): string;
+  toMarkdown(): string;
+}
+
+export const scratchPadEditAtom = atom<ScratchPadEdit | null>(null);
+
+/** The pad stands beside the work, and has no tab meanwhile. */
+export const scratchPadSplitOpenAtom = atom(false);
+
+/** The pad gets its tab back. The active tab stays what it is. */
+export const closeScratchPadSplitAtom = atom(null, (_get, set) => {
+  set(scratchPadSplitOpenAtom, false);
+  set(tabsAtom, (tabs) => (tabs.some(({ id }) => id === SCRATCH_TAB_ID) ? tabs : [makeScratchTab(), ...tabs]));
+});
