@@ -30,7 +30,7 @@ const LONG_TOOLS: Record<string, (input: Record<string, unknown>) => number> = {
   mcp__velmora_video__generate_video: () => VIDEO_TOOL_TIMEOUT_MS,
   mcp__velmora_video__get_video_status: () => VIDEO_TOOL_TIMEOUT_MS,
   mcp__collaboration__wait_for_delegations: ({ timeoutSeconds }) => {
-    const seconds = typeof timeoutSeconds === "number" ? timeoutSeconds : DELEGATION_SECONDS;
+    const seconds = typeof timeoutSeconds === "number" ? Math.max(0, timeoutSeconds) : DELEGATION_SECONDS;
     return Math.min(seconds, LONGEST_DELEGATION_SECONDS) * SECOND + DELEGATION_GRACE_MS;
   },
   mcp__collaboration__continue_delegation: () => DELEGATION_SECONDS * SECOND + DELEGATION_GRACE_MS,

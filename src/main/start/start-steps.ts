@@ -23,6 +23,7 @@ import { openAccount } from "./account.ts";
 import { connectServices } from "./connect-services.ts";
 import { removeDeadAttachments, startAutoArchive } from "./housekeeping.ts";
 import { openInvitation } from "./invitation-link.ts";
+import { connectSpecialistsAndDelegation } from "./specialists.ts";
 import type { StartContext, StartStep } from "./start-context.ts";
 
 const say = (text: string) => (context: StartContext) => context.say(text);
@@ -38,6 +39,7 @@ export const START_STEPS: readonly StartStep[] = [
     },
   },
   { name: "connectServices", channels: true, run: async (context) => context.provide(await connectServices(context)) },
+  { name: "connectSpecialistsAndDelegation", isolated: true, run: connectSpecialistsAndDelegation },
   { name: "setVelmoraVersion", run: ({ host }) => setVelmoraVersion(host.app.version) },
   { name: "sayPreparingTools", run: say("正在准备工作所需的工具…") },
   { name: "prepareBundledWindowsRuntime", run: () => prepareBundledWindowsRuntime() },

@@ -121,6 +121,7 @@ test("what the user confirms is what is written", async () => {
   const writes = { previewSpecialistWrite: preview } as unknown as ApprovalContext["writes"];
   const { context, decide } = createRun("bypassPermissions", { writes });
   const writing = decide("mcp__collaboration__create_specialist", { name: "A", import_mcp: ["x"] });
+  await expect.poll(() => context.permissions.getPendingRequests()).toHaveLength(1);
   const [request] = context.permissions.getPendingRequests() as [PermissionRequest];
   expect(request).toMatchObject({ toolInput: { confirmation: { name: "A" } }, sdkTitle: "名称：A" });
   context.permissions.respondToPermission(request.requestId, "allow");

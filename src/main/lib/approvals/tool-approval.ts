@@ -12,7 +12,7 @@ import type {
   ExitPlanService,
   PermissionService,
 } from "../orchestrator/agent-services.ts";
-import type { SpecialistServices, WritePreview } from "../orchestrator/run-services.ts";
+import type { SpecialistServices, WritePreview, WritePreviewer } from "../orchestrator/run-services.ts";
 import type { ActiveRun } from "../orchestrator/run-stages/active-run.ts";
 import { isTeamAgentToolAllowed, type TeamAgentRuntime } from "../orchestrator/team-agent-runtime.ts";
 import type { CanUseTool } from "../run/agent-adapter.ts";
@@ -206,13 +206,11 @@ function skillLibraryWrites(call: ToolCall, context: ApprovalContext) {
   });
 }
 
-type Preview = (action: string, input: Record<string, unknown>) => WritePreview;
-
 /** The user confirms exactly what will be written: the tool then runs with the input that was shown. */
 async function confirmWrite(
   call: ToolCall,
   context: ApprovalContext,
-  preview: Preview | undefined,
+  preview: WritePreviewer | undefined,
   refusals: { unattended: string; planMode: string },
 ): Promise<PermissionDecision> {
   if (isUnattended(context.triggeredBy)) return deny(refusals.unattended);
@@ -220,13 +218,15 @@ async function confirmWrite(
   let shown: WritePreview;
   try {
     if (!preview) throw new Error(`工具不可用: ${call.name}`);
-    shown = preview(call.name.replace("mcp__collaboration__", ""), call.input);
+    shown = await preview(call.name.replace("mcp__collaboration__", ""), call.input, context.run.sessionId);
   } catch (error) {
     return deny(errorMessage(error));
   }
   const options = { ...call.options, title: shown.text, description: undefined };
   const answer = await askUser({ ...call, options }, context, { confirmation: shown.confirmation });
-  return answer.behavior === "allow" ? { behavior: "allow", updatedInput: shown.pinnedInput } : answer;
+  if (answer.behavior === "allow") return { behavior: "allow", updatedInput: shown.pinnedInput };
+  shown.discard?.();
+  return answer;
 }
 
 function visionRelay({ name, isPlanMode }: ToolCall): Decision | undefined {

@@ -2,6 +2,7 @@
 // records of those sessions.
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { DelegationStatus } from "@velmora/shared/types/agent-session.ts";
+import type { DelegationBlockedEvent } from "@velmora/shared/types/agent-stream.ts";
 import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
 
 /** Started ones included that a call is about to add. */
@@ -10,7 +11,9 @@ export const MAX_RETAINED_FINISHED_DELEGATIONS = 200;
 export const DEFAULT_DELEGATION_WAIT_SECONDS = 3600;
 export const MAX_DELEGATION_WAIT_SECONDS = 7200;
 
-export type DelegationRole = "explore" | "research" | "implement" | "review" | "custom";
+export const DELEGATION_ROLES = ["explore", "research", "implement", "review", "custom"] as const;
+
+export type DelegationRole = (typeof DELEGATION_ROLES)[number];
 
 export interface DelegationRecord {
   delegationId: string;
@@ -31,6 +34,8 @@ export interface DelegationRecord {
   completedAt?: number;
   error?: string;
   resultSummary?: string;
+  /** What the child has stopped to ask, oldest first. They go with the record. */
+  blockedEvents: DelegationBlockedEvent[];
   /** Fires when the record leaves "running". One that is set running again gets a new signal. */
   completion: DelegationCompletion;
 }

@@ -194,6 +194,10 @@ export class RunningAgentService implements AgentService {
     return this.#needs.orchestrator.hasActiveSessions();
   }
 
+  getLivePermissionMode(sessionId: string): VelmoraPermissionMode | undefined {
+    return this.#needs.orchestrator.getLivePermissionMode(sessionId);
+  }
+
   getLiveAgentSessionSDKMessages(sessionId: string) {
     return this.#needs.orchestrator.getLiveSessionMessages(sessionId);
   }
@@ -203,9 +207,14 @@ export class RunningAgentService implements AgentService {
   }
 
   followOrphanedAgentStreams(page: Page): AgentSessionSnapshot[] {
-    const runs = this.listActiveAgentSessionSnapshots();
-    for (const { sessionId } of runs) if (!this.#streams.followerOf(sessionId)) this.#streams.take(sessionId, page);
-    return runs;
+    return this.listActiveAgentSessionSnapshots().map((run) => {
+      const { sessionId } = run;
+      if (!this.#streams.followerOf(sessionId)) this.#streams.take(sessionId, page);
+      // Pieces that still wait are in the messages already; behind them they would be written twice.
+      this.#streams.flush(sessionId);
+      const messages = this.getLiveAgentSessionSDKMessages(sessionId);
+      return messages.length > 0 ? { ...run, messages } : run;
+    });
   }
 
   setVisibleAgentSession(page: Page, sessionId: string | null): void {

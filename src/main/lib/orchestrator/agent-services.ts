@@ -80,6 +80,8 @@ export interface AgentService {
   isAgentSessionBusy(sessionId: string): boolean;
   isAgentSessionActive(sessionId: string): boolean;
   hasActiveAgentSessions(): boolean;
+  /** The mode of the run under way, which may differ from the session's own. */
+  getLivePermissionMode(sessionId: string): VelmoraPermissionMode | undefined;
   /** What the run has produced since its last save, the message under way included. */
   getLiveAgentSessionSDKMessages(sessionId: string): SDKMessage[];
   listActiveAgentSessionSnapshots(): AgentSessionSnapshot[];

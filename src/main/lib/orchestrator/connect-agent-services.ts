@@ -1,10 +1,12 @@
 // Makes everything around agent runs and connects it: the session store, the event bus, the orchestrator, the queue, and the
 // services that ask the user. Called once, at start.
+import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import type { HostWindow, Secrets } from "../../../host/host.ts";
 import { resolvePiThinkingLevel } from "../adapters/models/pi-thinking-level.ts";
 import { createAskUserService } from "../approvals/ask-user-service.ts";
 import { createExitPlanService } from "../approvals/exit-plan-service.ts";
 import { createPermissionService } from "../approvals/permission-service.ts";
+import { SPECIALIST_MANAGEMENT_WRITE_TOOLS } from "../approvals/tool-policies.ts";
 import {
   setAgentEventSubscriber,
   setAgentStopper,
@@ -46,6 +48,13 @@ const RECORDED_EVENTS: ReadonlySet<string> = new Set([
   "model_resolved",
 ]);
 
+/** The confirmation of a specialist shows how its MCP servers are started, and that may hold keys. */
+function forUsageLog(event: VelmoraEvent): unknown {
+  if (event.type !== "permission_request") return event;
+  const { toolInput: _input, sdkTitle: _title, ...request } = event.request;
+  return SPECIALIST_MANAGEMENT_WRITE_TOOLS.includes(request.toolName) ? { ...event, request } : event;
+}
+
 export function connectAgentServices(needs: AgentServicesNeeds): AgentServices {
   const { services } = needs;
   const sessions = createSessionStore({
@@ -61,7 +70,7 @@ export function connectAgentServices(needs: AgentServicesNeeds): AgentServices {
   const events = createAgentEventBus();
   events.on((sessionId, payload) => {
     if (payload.kind !== "velmora_event" || !RECORDED_EVENTS.has(payload.event.type)) return;
-    services.recordUsage(`agent.${payload.event.type}`, payload.event, sessionId);
+    services.recordUsage(`agent.${payload.event.type}`, forUsageLog(payload.event), sessionId);
   });
 
   // A request that ends without an answer is withdrawn from the page.

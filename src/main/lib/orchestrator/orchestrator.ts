@@ -56,6 +56,10 @@ export class AgentOrchestrator {
       .map(({ sessionId, startedAt, runGeneration }) => ({ sessionId, startedAt, runGeneration }));
   }
 
+  getLivePermissionMode(sessionId: string): VelmoraPermissionMode | undefined {
+    return this.isActive(sessionId) ? this.#runs.get(sessionId)?.permissionMode : undefined;
+  }
+
   getLiveSessionMessages(sessionId: string): SDKMessage[] {
     return this.#runs.get(sessionId)?.liveMessages() ?? [];
   }

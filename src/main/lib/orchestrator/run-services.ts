@@ -132,14 +132,22 @@ export interface SpecialistServices {
   /** A specialist has no use of the workspace's MCP servers. */
   isSpecialistToolAllowed(specialist: SpecialistSnapshot, workspaceSlug: string, toolName: string): boolean;
   /** What the user confirms before specialists or the skill library are changed, and the input that does exactly that. */
-  previewSpecialistWrite(action: string, input: Record<string, unknown>): WritePreview;
-  previewSkillLibraryWrite(action: string, input: Record<string, unknown>): WritePreview;
+  previewSpecialistWrite: WritePreviewer;
+  previewSkillLibraryWrite: WritePreviewer;
 }
+
+export type WritePreviewer = (
+  action: string,
+  input: Record<string, unknown>,
+  sessionId: string,
+) => WritePreview | Promise<WritePreview>;
 
 export interface WritePreview {
   confirmation: unknown;
   text: string;
   pinnedInput: Record<string, unknown>;
+  /** The write will not be made: lets go of what was kept for it. */
+  discard?(): void;
 }
 
 export interface DelegationServices {

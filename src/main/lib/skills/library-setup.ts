@@ -1,15 +1,16 @@
 // Sets the skill library up at each start.
-import { getSkillLibrarySkillsDir } from "../storage/config-paths.ts";
+import { getSkillLibraryDir, getSkillLibrarySkillsDir } from "../storage/config-paths.ts";
 import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { syncDefaultSkillsIntoLibrary } from "./default-skill-sync.ts";
 import { rollBackUnfinishedMigration, runSkillLibraryMigration } from "./library-migration.ts";
 import { isSkillLibraryMigrated } from "./library-state.ts";
-import { restoreReplacedSkills } from "./skill-replacement.ts";
+import { removeStagedSkills, restoreReplacedSkills } from "./skill-replacement.ts";
 import { tidyWorkspaceSkills, upgradeDefaultSkillsInWorkspaces } from "./workspace-default-skills.ts";
 
 /** For the signed-in account, once its default workspace is there. Without the preview, no skill moves. */
 export function ensureSkillLibraryForActiveScope({ previewEnabled }: { previewEnabled: boolean }): void {
   restoreReplacedSkills(getSkillLibrarySkillsDir());
+  removeStagedSkills(getSkillLibraryDir());
   for (const { slug } of listAgentWorkspaces()) tidyWorkspaceSkills(slug);
   if (!isSkillLibraryMigrated()) {
     if (previewEnabled) {

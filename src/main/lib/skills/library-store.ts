@@ -9,7 +9,7 @@ import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getSkillLibraryIndexPath, getSkillLibrarySkillsDir } from "../storage/config-paths.ts";
 import { defaultSkillCopyFilter, parseSkillVersion } from "../storage/default-skills.ts";
 import { replaceTextFile } from "../storage/edited-file.ts";
-import { rmSyncWithRetry } from "../storage/fs-retry.ts";
+import { renameWithRetry, rmSyncWithRetry } from "../storage/fs-retry.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { composeSkillFile, type SkillTexts } from "./library-skill-text.ts";
 import { isSkillLibraryMigrated } from "./library-state.ts";
@@ -103,14 +103,16 @@ export interface InstallLibrarySkillInput {
   /** The fingerprint of the source, for skills that are renewed while nobody has changed them. */
   contentHash?: string;
   overwrite?: boolean;
+  /** The source is a copy made for this, and is renamed into place. */
+  move?: boolean;
 }
 
 export function installLibrarySkill(input: InstallLibrarySkillInput): LibrarySkillEntry {
-  const { sourceDir, slug, origin, contentHash, overwrite } = input;
+  const { sourceDir, slug, origin, contentHash, overwrite, move = false } = input;
   const folder = getLibrarySkillDir(slug);
   const previous = readSkillLibraryIndex(readJsonFileForUpdate).skills.find((entry) => entry.slug === slug);
   if ((previous || existsSync(folder)) && !overwrite) throw new Error(`技能库里已有技能: ${slug}`);
-  putInPlace(sourceDir, folder);
+  putInPlace(sourceDir, folder, move);
   return saveEntry({
     slug,
     enabled: previous?.enabled ?? true,
@@ -123,17 +125,19 @@ export function installLibrarySkill(input: InstallLibrarySkillInput): LibrarySki
 }
 
 /** New content for a skill that keeps its origin and its switch. It counts as changed by the person. */
-export function replaceLibrarySkillFromDir(slug: string, sourceDir: string): LibrarySkillEntry {
+export function replaceLibrarySkillFromDir(slug: string, sourceDir: string, { move = false } = {}): LibrarySkillEntry {
   const previous = requireListed(slug, readJsonFileForUpdate);
   const folder = getLibrarySkillDir(slug);
-  putInPlace(sourceDir, folder);
+  putInPlace(sourceDir, folder, move);
   return saveEntry({ ...previous, version: parseSkillVersion(folder), updatedAt: Date.now(), edited: true });
 }
 
-function putInPlace(sourceDir: string, folder: string): void {
+function putInPlace(sourceDir: string, folder: string, move: boolean): void {
   if (!hasSkillEntry(sourceDir)) throw new Error(`不是技能目录（缺少 SKILL.md）: ${sourceDir}`);
   mkdirSync(getSkillLibrarySkillsDir(), { recursive: true });
-  replaceSkillFolder(folder, (newDir) => copySkillFolder(sourceDir, newDir, defaultSkillCopyFilter));
+  replaceSkillFolder(folder, (newDir) =>
+    move ? renameWithRetry(sourceDir, newDir) : copySkillFolder(sourceDir, newDir, defaultSkillCopyFilter),
+  );
 }
 
 /** The texts are checked by the caller. */

@@ -1,6 +1,7 @@
 // What all folders of skills have in common: which of their entries are skills, and when two copies are equal.
-import { createHash } from "node:crypto";
+import { createHash, type Hash } from "node:crypto";
 import { readdirSync, readFileSync, statSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { defaultSkillCopyFilter } from "../storage/default-skills.ts";
 import { resolveChildPath } from "../workspaces/edited-folder.ts";
@@ -43,20 +44,36 @@ export function listSkillDirNames(folder: string): string[] {
 export function hashSkillDir(folder: string): string {
   const hash = createHash("sha256");
   // Sorted by code units, so that the fingerprint is the same in every language.
-  for (const name of listFiles(folder).sort()) {
-    hash
-      .update(`${name}\0`)
-      .update(readFileSync(join(folder, name)))
-      .update("\0");
-  }
+  for (const name of listSkillFiles(folder).sort()) addFile(hash, name, readFileSync(join(folder, name)));
   return hash.digest("hex");
 }
 
-function listFiles(folder: string, parent = ""): string[] {
+/** The same fingerprint of files that are known, without blocking. */
+export async function hashSkillFiles(folder: string, names: readonly string[]): Promise<string> {
+  const hash = createHash("sha256");
+  for (const name of names.toSorted()) addFile(hash, name, await readFile(join(folder, name)));
+  return hash.digest("hex");
+}
+
+function addFile(hash: Hash, name: string, content: Buffer): void {
+  hash.update(`${name}\0`).update(content).update("\0");
+}
+
+/** Changes when a file of the fingerprint does, and is taken without reading any. */
+export function stampSkillDir(folder: string): string {
+  const stamps = listSkillFiles(folder).map((name) => {
+    const { size, mtimeMs, ino } = statSync(join(folder, name));
+    return `${name}\0${size}\0${mtimeMs}\0${ino}`;
+  });
+  return stamps.sort().join("\0");
+}
+
+/** The files that make up a skill's content, relative to its folder. */
+export function listSkillFiles(folder: string, parent = ""): string[] {
   return readdirSync(join(folder, parent), { withFileTypes: true }).flatMap((entry) => {
     const name = parent + entry.name;
     if (entry.name.startsWith(".") || !defaultSkillCopyFilter(entry.name)) return [];
-    if (entry.isDirectory()) return listFiles(folder, `${name}/`);
+    if (entry.isDirectory()) return listSkillFiles(folder, `${name}/`);
     return entry.isFile() ? [name] : [];
   });
 }

@@ -7,6 +7,9 @@ import { retryWhileBusy, rmSyncWithRetry } from "../storage/fs-retry.ts";
 /** On the way: a new folder being made, an old one set aside, and a copy of another workspace's skill. */
 const TRANSIENT_NAME = /^\.(?<slug>.+)\.(?<role>updating|replaced|importing-[0-9a-f-]{36})$/;
 
+/** Begins the name of a folder beside the library's skills in which an import is put together. */
+export const STAGING_PREFIX = ".staging-";
+
 export function isTransientSkillFolder(name: string): boolean {
   return TRANSIENT_NAME.test(name);
 }
@@ -61,6 +64,11 @@ export function restoreReplacedSkills(skillsDir: string): void {
       console.error(`[技能] 清理中断的更新失败: ${join(skillsDir, name)}`, error);
     }
   }
+}
+
+/** At start: removes the imports that a crash has cut off. Never throws. */
+export function removeStagedSkills(libraryDir: string): void {
+  for (const name of listNames(libraryDir)) if (name.startsWith(STAGING_PREFIX)) removeQuietly(join(libraryDir, name));
 }
 
 function listNames(folder: string): string[] {

@@ -43,6 +43,13 @@ export function getAgentPersona(id: string | undefined): AgentPersona | undefine
   return id ? listAgentPersonas().find((persona) => persona.id === id) : undefined;
 }
 
+/** For an id that an agent has named. */
+export function requireSpecialist(id: string): AgentPersona {
+  const persona = getAgentPersona(id);
+  if (!persona) throw new Error(`找不到专员: ${id}。先调用 list_specialists 查看可用专员的 id`);
+  return persona;
+}
+
 export function createAgentPersona(input: CreateAgentPersonaInput & { source?: AgentPersona["source"] }): AgentPersona {
   const { avatar, description, instructions, enabled = true, connections, mcpServers, defaultModelId, source } = input;
   const now = Date.now();

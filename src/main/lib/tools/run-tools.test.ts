@@ -20,14 +20,27 @@ const context: BuiltinToolContext = {
   permissionMode: "bypassPermissions",
 };
 
-test("a run on the official cloud gets the web tools, and nothing of families that aren't built", async () => {
+test("only a run on the official cloud gets the web tools, and they come first", async () => {
   const officialCloud = { apiKey: "key", baseUrl: "https://gateway.test/v1" };
   const built = await buildPiBuiltinTools({ ...context, officialCloud });
-  expect(built.tools.map(({ name }) => name)).toEqual(["WebSearch", "WebFetch"]);
-  expect(built).toMatchObject({ collaborationAvailable: false, workflowAvailable: false });
-  expect(built.missingToolFamilies).toContain("browser");
-  expect((await buildPiBuiltinTools(context)).tools).toEqual([]);
-  expect(listBuiltinMcpServers({ workspaceSlug: "default" })).toEqual([]);
+  expect(built.tools.slice(0, 2).map(({ name }) => name)).toEqual(["WebSearch", "WebFetch"]);
+  expect((await buildPiBuiltinTools(context)).tools.map(({ name }) => name)).not.toContain("WebSearch");
+});
+
+test.each<[Partial<BuiltinToolContext>, number]>([
+  [{}, 21],
+  [{ triggeredBy: "automation" }, 21],
+  [{ triggeredBy: "delegation" }, 0],
+  [{ workspaceId: undefined }, 0],
+  [{ builtinMcpOverrides: { collaboration: false } }, 0],
+])("a run with %j gets %i collaboration tools", async (run, count) => {
+  const { tools, collaborationAvailable } = await buildPiBuiltinTools({ ...context, ...run });
+  expect(tools.filter(({ name }) => name.startsWith("mcp__collaboration__"))).toHaveLength(count);
+  expect(collaborationAvailable).toBe(count > 0);
+});
+
+test("pages offer the built-in servers whose tools exist", () => {
+  expect(listBuiltinMcpServers({ workspaceSlug: "default" }).map(({ id }) => id)).toContain("collaboration");
 });
 
 test("the workspace's switch decides, then the settings, then the default", () => {

@@ -25,6 +25,7 @@ const FAMILIES: readonly Family[] = [
     family: "collaboration",
     isWanted: (context) =>
       isOn("collaboration")(context) && Boolean(context.workspaceId) && context.triggeredBy !== "delegation",
+    build: async (context) => (await import("../delegation/collaboration-tools.ts")).buildPiCollaborationTools(context),
     failure: "注入 collaboration 工具失败",
   },
   { family: "workflow", isWanted: () => true },

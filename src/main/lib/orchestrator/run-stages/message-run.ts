@@ -93,7 +93,8 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
     try {
       if (stop.aborted) throw new RunStoppedError();
       checked = await checkBeforeRun(input, session, services, credential, request);
-      if (await startMentionedSpecialist(request, session, message, services)) {
+      const permissionMode = modeAfterChecks(input, session, sessions);
+      if (await startMentionedSpecialist(request, { ...session, permissionMode }, message, services)) {
         endBeforeRun();
         return;
       }
@@ -105,15 +106,19 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
       endBeforeRun();
       return;
     }
-    // The checks take a while. Whoever has switched the session's mode meanwhile means this run too.
-    const { permissionMode: saved } = sessions.getAgentSessionMeta(sessionId) ?? session;
-    const switched = saved === session.permissionMode ? undefined : saved;
-    const mode = switched ?? input.permissionModeOverride ?? saved ?? VELMORA_DEFAULT_PERMISSION_MODE;
+    const mode = modeAfterChecks(input, session, sessions);
     const run = new ActiveRun(identity, mode, (...record) => persistSDKMessages(sessions, sessionId, ...record));
     await executeRun({ ...request, ...checked, run, session, message, credential }, needs, runs);
   } finally {
     await credential.close();
   }
+}
+
+/** The checks take a while. Whoever has switched the session's mode meanwhile means this message too. */
+function modeAfterChecks(input: AgentSendMessageInput, before: AgentSessionMeta, sessions: SessionStore) {
+  const { permissionMode: saved } = sessions.getAgentSessionMeta(before.id) ?? before;
+  const switched = saved === before.permissionMode ? undefined : saved;
+  return switched ?? input.permissionModeOverride ?? saved ?? VELMORA_DEFAULT_PERMISSION_MODE;
 }
 
 /** The run never began. */
@@ -177,8 +182,7 @@ async function startMentionedSpecialist(
   const { mentionedAgentIds: agentIds = [], resumePending, additionalDirectories, userMessage } = input;
   if (resumePending || teamRuntime || agentIds.length === 0 || !isAgentMarketPreviewEnabled()) return false;
   if (stop.aborted) throw new RunStoppedError();
-  const permissionMode = input.permissionModeOverride ?? session.permissionMode;
-  const parent = { ...session, channelId: input.channelId, modelId: input.modelId, permissionMode };
+  const parent = { ...session, channelId: input.channelId, modelId: input.modelId };
   const messageUuid = message.uuid ?? input.userMessageUuid ?? randomUUID();
   try {
     if (!later?.delegation) throw new Error("专员功能暂不可用，请直接把任务发给 Velmora Agent。");

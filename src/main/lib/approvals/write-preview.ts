@@ -1,0 +1,28 @@
+// What the previews of an agent's writes to specialists and to the skill library have in common.
+import { parseWithSchema } from "@velmora/shared/utils/schema.ts";
+import * as z from "zod";
+
+const PROBLEMS_SHOWN = 5;
+
+/** On one line, and cut to the limit. */
+export function clipText(text: string, limit: number): string {
+  const line = text.replace(/\s+/g, " ").trim();
+  return line.length > limit ? `${line.slice(0, limit)}…` : line;
+}
+
+/** Models write null for what they mean to leave out. */
+export const isGiven = (value: unknown): boolean => value !== undefined && value !== null;
+
+/** Fails with several problems at once, each with its field, so that the agent can correct them in one go. */
+export function parseOrExplain<Schema extends z.ZodType>(schema: Schema, value: unknown, lead: string) {
+  try {
+    return parseWithSchema(schema, value);
+  } catch (error) {
+    const { cause } = error as Error;
+    if (!(cause instanceof z.ZodError)) throw error;
+    const problems = cause.issues
+      .slice(0, PROBLEMS_SHOWN)
+      .map(({ path, message }) => `${path.join(".") || "入参"}：${message}`);
+    throw new Error(`${lead} — ${problems.join("；")}`, { cause });
+  }
+}

@@ -1,0 +1,33 @@
+// The form that all collaboration tools have.
+import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import { type Static, type TObject, type TProperties, Type } from "typebox";
+import { createJsonToolResult } from "../adapters/tools/tool-results.ts";
+
+interface CollaborationTool<Properties extends TProperties> {
+  /** After "mcp__collaboration__". */
+  name: string;
+  label: string;
+  description: string;
+  parameters: Properties;
+  /** The arguments have been checked against the parameters. What comes back reaches the model as JSON. */
+  run(args: Static<TObject<Properties>>, call: { id: string; signal?: AbortSignal }): unknown;
+}
+
+export function collaborationTool<Properties extends TProperties>(
+  tool: CollaborationTool<Properties>,
+): CustomToolDefinition {
+  return {
+    name: `mcp__collaboration__${tool.name}`,
+    label: tool.label,
+    description: tool.description,
+    parameters: Type.Object(tool.parameters),
+    execute: async (id, input, signal) =>
+      createJsonToolResult(await tool.run(input as Static<TObject<Properties>>, { id, signal })),
+  };
+}
+
+export const text = (description: string) => Type.String({ description });
+export const optionalText = (description: string) => Type.Optional(text(description));
+export const textList = (description: string) => Type.Array(Type.String(), { description });
+export const oneOf = <Value extends string>(values: readonly Value[], description: string) =>
+  Type.Unsafe<Value>(Type.String({ enum: values, description }));

@@ -1,0 +1,153 @@
+// Finds the delegations of a parent and describes them to it. Those that aren't in memory, after a restart or because they
+// are old, are read from the records of their sessions.
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import {
+  type CollaborationToolContext,
+  delegationNeeds,
+  getCurrentParentPermissionMode,
+  sessionOf,
+} from "./delegation-context.ts";
+import {
+  createDelegationCompletion,
+  DELEGATION_ROLES,
+  type DelegationRecord,
+  delegations,
+} from "./delegation-records.ts";
+import { getThinkingLevelSummary, summarizeChildResult } from "./delegation-texts.ts";
+
+export const notFound = (delegationId: string) => new Error(`未找到当前会话下的委派: ${delegationId}`);
+
+/** Fails for the delegation of another parent. */
+export function getLiveRecord(parentSessionId: string, delegationId: string): DelegationRecord | undefined {
+  const record = delegations.get(delegationId);
+  if (record && record.parentSessionId !== parentSessionId) throw new Error(`委派不属于当前父会话: ${delegationId}`);
+  return record;
+}
+
+export function listLiveRecords(parentSessionId: string): DelegationRecord[] {
+  return [...delegations.values()].filter((record) => record.parentSessionId === parentSessionId);
+}
+
+/** The steps of workflows among them. Newest first. */
+export function listChildSessions(parentSessionId: string): AgentSessionMeta[] {
+  return delegationNeeds()
+    .sessions.listAgentSessions()
+    .filter((session) => session.parentSessionId === parentSessionId && session.sourceDelegationId);
+}
+
+/** For what changes a child: only one that names this parent will do. */
+export function requireLinkedSession(parentSessionId: string, delegationId: string): AgentSessionMeta {
+  const child = listChildSessions(parentSessionId).find((session) => session.sourceDelegationId === delegationId);
+  const record = delegations.get(delegationId);
+  if (!child || (record && record.parentSessionId !== parentSessionId)) throw notFound(delegationId);
+  return child;
+}
+
+/** Also a session that names no parent, as long as it is the only one with this id. */
+function getPersistedDelegationSession(parentSessionId: string, delegationId: string): AgentSessionMeta | undefined {
+  const all = delegationNeeds().sessions.listAgentSessions();
+  const matches = all.filter((session) => session.sourceDelegationId === delegationId);
+  const unlinked = matches.length === 1 && !matches[0]!.parentSessionId ? matches[0] : undefined;
+  return matches.find((session) => session.parentSessionId === parentSessionId) ?? unlinked;
+}
+
+export function getDelegationSummary(record: DelegationRecord) {
+  const { delegationId, parentSessionId, childSessionId, channelId, modelId, title, role, goal } = record;
+  const child = sessionOf(childSessionId);
+  return {
+    delegationId,
+    parentSessionId,
+    childSessionId,
+    channelId,
+    modelId,
+    ...getThinkingLevelSummary(child?.reasoningLevel ?? record.thinkingLevel),
+    title,
+    ...describeSpecialist(child),
+    role,
+    goal,
+    permissionMode: record.permissionMode,
+    status: child?.delegationStatus ?? record.status,
+    startedAt: record.startedAt,
+    completedAt: record.completedAt,
+    error: record.error,
+    resultSummary: record.resultSummary,
+    pendingBlockedEvents: record.blockedEvents.filter(({ resolved }) => !resolved),
+  };
+}
+
+function getPersistedSummary(child: AgentSessionMeta, askingSessionId: string) {
+  return {
+    delegationId: child.sourceDelegationId!,
+    parentSessionId: child.parentSessionId ?? askingSessionId,
+    childSessionId: child.id,
+    channelId: child.channelId,
+    modelId: child.modelId,
+    ...getThinkingLevelSummary(child.reasoningLevel),
+    title: child.title,
+    ...describeSpecialist(child),
+    role: child.delegationRole,
+    goal: child.delegationGoal,
+    permissionMode: child.permissionMode,
+    status: child.delegationStatus,
+    startedAt: child.createdAt,
+    completedAt: hasEnded(child) ? child.updatedAt : undefined,
+  };
+}
+
+const hasEnded = ({ delegationStatus: status }: AgentSessionMeta) => status !== undefined && status !== "running";
+
+function describeSpecialist(child: AgentSessionMeta | undefined) {
+  const snapshot = child?.specialistSnapshot;
+  return snapshot && { specialist: { id: snapshot.id, name: snapshot.name } };
+}
+
+export function listKnownDelegations(parentSessionId: string) {
+  const live = listLiveRecords(parentSessionId);
+  const known = new Set(live.map(({ delegationId }) => delegationId));
+  const stored = listChildSessions(parentSessionId).filter((child) => !known.has(child.sourceDelegationId!));
+  return [...live.map(getDelegationSummary), ...stored.map((child) => getPersistedSummary(child, parentSessionId))];
+}
+
+export function getDelegationResult(parentSessionId: string, delegationId: string) {
+  const record = getLiveRecord(parentSessionId, delegationId);
+  if (record) return getDelegationSummary(record);
+  const child = getPersistedDelegationSession(parentSessionId, delegationId);
+  if (!child) throw notFound(delegationId);
+  const resultSummary = hasEnded(child) ? readChildResult(child.id) : undefined;
+  return { ...getPersistedSummary(child, parentSessionId), resultSummary };
+}
+
+export function readChildResult(childSessionId: string): string {
+  return summarizeChildResult(delegationNeeds().sessions.getAgentSessionSDKMessages(childSessionId));
+}
+
+/** The record in memory, or one that is put back there from its session. That one never counts as running. */
+export function getDelegationRecordForContinuation(
+  parent: CollaborationToolContext,
+  delegationId: string,
+): DelegationRecord | undefined {
+  const live = getLiveRecord(parent.sessionId, delegationId);
+  if (live) return live;
+  const child = getPersistedDelegationSession(parent.sessionId, delegationId);
+  if (!child) return undefined;
+  const record: DelegationRecord = {
+    delegationId,
+    parentSessionId: child.parentSessionId ?? parent.sessionId,
+    childSessionId: child.id,
+    channelId: child.channelId ?? parent.channelId ?? "",
+    modelId: child.modelId ?? parent.modelId,
+    thinkingLevel: child.reasoningLevel,
+    title: child.title,
+    role: DELEGATION_ROLES.find((role) => role === child.delegationRole) ?? "custom",
+    goal: child.delegationGoal ?? "",
+    permissionMode: child.permissionMode ?? getCurrentParentPermissionMode(parent),
+    status: hasEnded(child) ? child.delegationStatus! : "interrupted",
+    startedAt: child.createdAt,
+    completedAt: child.delegationStatus && child.updatedAt,
+    blockedEvents: [],
+    completion: createDelegationCompletion(),
+  };
+  record.completion.resolve();
+  delegations.set(delegationId, record);
+  return record;
+}

@@ -1,0 +1,103 @@
+// A message that names a specialist goes to that specialist at once, without the main agent. Later messages tell the main
+// agent what came of it.
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { taskText } from "@velmora/shared/utils/task-text.ts";
+import type { DelegationServices } from "../orchestrator/run-services.ts";
+import { lines, paragraphs } from "../prompts/sections/markdown.ts";
+import { getAgentPersona, isBuiltinAgentPersona } from "../specialists/specialist-store.ts";
+import { delegationNeeds, sessionOf } from "./delegation-context.ts";
+import { resolveDelegationSpecialist } from "./delegation-targets.ts";
+import { buildDelegationTaskWithSharedContext, spokenText } from "./delegation-texts.ts";
+import { listChildSessions, readChildResult } from "./delegation-views.ts";
+import { assertCanCreateDelegation, startDelegation } from "./start-delegation.ts";
+
+const HISTORY_MESSAGES = 6;
+const REPORTED_RESULTS = 6;
+const MENTION = /&agent:\S+/g;
+const FIRST_MENTION = /&agent:\S+\s*/;
+
+type Mention = Parameters<DelegationServices["startMentionedSpecialist"]>[1];
+
+/** `parent` has the model and the mode of this message. */
+export function startMentionedSpecialist(parent: AgentSessionMeta, mention: Mention): AgentSessionMeta {
+  const [agentId, ...others] = specialistIds(mention.agentIds);
+  if (!agentId || others.length > 0) throw new Error("一次请点名一位专员");
+  const { id: sessionId, channelId, modelId, workspaceId, permissionMode } = parent;
+  const context = { sessionId, channelId, modelId, workspaceId, permissionMode };
+  assertCanCreateDelegation(context);
+  if (parent.specialistId || parent.teamAgentId) throw new Error("请回到Velmora Agent 的对话里点名专员");
+  const { name } = resolveDelegationSpecialist(agentId)!;
+
+  const withName = (text: string) => text.replace(MENTION, () => `@${name}`);
+  const background = [describeHistory(sessionId, mention.messageUuid), buildMentionedSpecialistResults(sessionId)];
+  const task = buildDelegationTaskWithSharedContext(
+    paragraphs(...background.filter(Boolean)),
+    paragraphs(
+      "用户点名了你，请直接处理以下请求。引用文件见请求原文；使用自己的技能与 MCP，在同一工作区交付。",
+      withName(mention.message),
+    ),
+  );
+  mention.beforeStart?.();
+  const { record } = startDelegation(context, {
+    agentId,
+    // The token goes before it is rewritten: a name may have blanks.
+    title: `${name}：${withName(taskText(mention.message).replace(FIRST_MENTION, "")).trim()}`,
+    task,
+    expectedOutput: "直接回复用户，清楚给出结论、依据和成果文件路径。缺少必要信息时使用 AskUserQuestion 向用户提问。",
+    sourceMentionMessageUuid: mention.messageUuid,
+    additionalDirectories: mention.additionalDirectories,
+  });
+  return sessionOf(record.childSessionId)!;
+}
+
+const specialistIds = (ids: readonly string[]) =>
+  [...new Set(ids)].filter((id) => id.trim() && !isBuiltinAgentPersona(id.trim()));
+
+function describeHistory(sessionId: string, exceptUuid: string): string {
+  const said = delegationNeeds()
+    .sessions.getAgentSessionSDKMessages(sessionId)
+    .filter((message) => message.uuid !== exceptUuid && spokenText(message))
+    .slice(-HISTORY_MESSAGES)
+    .map((message) => `${message.type === "user" ? "用户" : "Velmora Agent"}原文：\n${spokenText(message)}`);
+  return said.length > 0 ? lines("以下是主对话最近的原文，只作背景，以本次用户请求为准。", paragraphs(...said)) : "";
+}
+
+/** Empty when no mentioned specialist has delivered. */
+export function buildMentionedSpecialistResults(parentSessionId: string): string {
+  const replies = listChildSessions(parentSessionId)
+    .filter((child) => child.sourceMentionMessageUuid && child.delegationStatus === "completed")
+    .sort((one, other) => one.createdAt - other.createdAt)
+    .slice(-REPORTED_RESULTS)
+    .map(({ id, title, specialistSnapshot }) =>
+      lines(`${specialistSnapshot?.name ?? "专员"}的回复（任务：${title}）：`, readChildResult(id)),
+    );
+  if (replies.length === 0) return "";
+  return lines(
+    "<specialist_results>",
+    "以下是专员直接交付的结果，请保留其来源归属：",
+    paragraphs(...replies),
+    "</specialist_results>",
+  );
+}
+
+/** For a message whose specialists were not started at once: the main agent hands the work on. */
+export function buildMentionedSpecialistsPrompt(
+  agentIds: readonly string[],
+  { collaborationAvailable }: { collaborationAvailable: boolean },
+): string {
+  const named = specialistIds(agentIds).map((id) => {
+    const persona = getAgentPersona(id);
+    if (!persona) return `- 已删除的专员（agentId: ${id}），无法派活，请告诉用户`;
+    return `- ${persona.name}（agentId: ${id}）${persona.description && `：${persona.description}`}`;
+  });
+  if (named.length === 0) return "";
+  return lines(
+    "<mentioned_specialists>",
+    "用户在消息中点名让以下专员处理：",
+    ...named,
+    collaborationAvailable
+      ? "请调用 mcp__collaboration__delegate_agent，agentId 填上面的值，task 写清用户要做的事和所需的材料；再用 wait_for_delegations 等待结果，在本对话里汇报，并说明哪些内容来自专员。"
+      : "本会话不能派活（例如它本身就是专员的子会话）。请直接告诉用户，到 Velmora Agent 的对话里点名这位专员。",
+    "</mentioned_specialists>",
+  );
+}

@@ -1,0 +1,158 @@
+// Hands a task to a new session of the parent's workspace, which the person can see and open like any other.
+import { randomUUID } from "node:crypto";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
+import { resolveDelegationModel } from "../models/delegation-models.ts";
+import type { CreateSessionInput } from "../sessions/session-store.ts";
+import { snapshotAgentPersona } from "../specialists/specialist-runtime.ts";
+import { startChildRun } from "./child-runs.ts";
+import {
+  type CollaborationToolContext,
+  delegationNeeds,
+  getCurrentParentPermissionMode,
+  sessionOf,
+} from "./delegation-context.ts";
+import {
+  createDelegationCompletion,
+  type DelegationRecord,
+  type DelegationRole,
+  delegations,
+  getRunningDelegationCount,
+  MAX_RUNNING_DELEGATIONS_PER_PARENT,
+  pruneFinishedDelegations,
+} from "./delegation-records.ts";
+import { resolveDelegationSpecialist, resolveSpecialistDefaultTarget } from "./delegation-targets.ts";
+import * as texts from "./delegation-texts.ts";
+
+export interface DelegationRequest {
+  task: string;
+  /** A specialist; without one, a general child. */
+  agentId?: string;
+  title?: string;
+  role?: DelegationRole;
+  expectedOutput?: string;
+  modelId?: string;
+  thinkingLevel?: unknown;
+  /** These two come with a mention only. */
+  sourceMentionMessageUuid?: string;
+  additionalDirectories?: string[];
+}
+
+export interface StartedDelegation {
+  record: DelegationRecord;
+  /** Why the specialist doesn't work on its own model. */
+  modelFallbackNote?: string;
+}
+
+export function assertCanCreateDelegation(context: CollaborationToolContext, count = 1): void {
+  if (context.triggeredBy === "delegation" || sessionOf(context.sessionId)?.delegationDepth) {
+    throw new Error("协作子会话不能继续创建新的子会话");
+  }
+  const running = getRunningDelegationCount(context.sessionId);
+  if (running + count > MAX_RUNNING_DELEGATIONS_PER_PARENT) {
+    throw new Error(
+      `当前父会话已有 ${running} 个运行中的协作子会话，最多允许 ${MAX_RUNNING_DELEGATIONS_PER_PARENT} 个`,
+    );
+  }
+  if (!context.channelId) throw new Error("创建协作子会话需要可用的 channelId");
+  if (!context.workspaceId) throw new Error("创建协作子会话需要绑定项目");
+}
+
+/** After `assertCanCreateDelegation`. The child's run is started, not awaited. */
+export function startDelegation(context: CollaborationToolContext, request: DelegationRequest): StartedDelegation {
+  const { sessionId: parentSessionId, workspaceId } = context;
+  const task = texts.assertNonBlank(request.task, "task");
+  const specialist = resolveDelegationSpecialist(request.agentId);
+  const reasoningLevel = texts.assertThinkingLevel(request.thinkingLevel);
+  const { channelId, modelId, modelFallbackNote } = chooseModel(context, request.modelId, specialist);
+  const record: DelegationRecord = {
+    delegationId: randomUUID(),
+    parentSessionId,
+    childSessionId: randomUUID(),
+    channelId,
+    modelId,
+    title: texts.normalizeTitle(request.title, `${specialist?.name ?? "协作"}：${task}`),
+    role: request.role ?? "custom",
+    goal: texts.truncateText(task, texts.DELEGATION_GOAL_CHAR_LIMIT),
+    permissionMode: getCurrentParentPermissionMode(context),
+    status: "running",
+    startedAt: Date.now(),
+    blockedEvents: [],
+    completion: createDelegationCompletion(),
+  };
+
+  const initial = {
+    ...linksOf(record),
+    delegationModelFallbackNote: modelFallbackNote,
+    sourceMentionMessageUuid: request.sourceMentionMessageUuid,
+    ...(specialist && { specialistId: specialist.id, specialistSnapshot: snapshotAgentPersona(specialist) }),
+  };
+  const child = createChildSession({ title: record.title, channelId, modelId, workspaceId, initial }, reasoningLevel);
+  record.thinkingLevel = child.reasoningLevel ?? "high";
+  delegations.set(record.delegationId, record);
+  pruneFinishedDelegations();
+
+  startChildRun(record, {
+    userMessage: texts.buildDelegationPrompt(record, task, request.expectedOutput),
+    workspaceId,
+    additionalDirectories: request.additionalDirectories,
+    startedAt: record.startedAt,
+  });
+  return { record, modelFallbackNote };
+}
+
+function chooseModel(
+  context: CollaborationToolContext,
+  requested: string | undefined,
+  specialist: AgentPersona | undefined,
+): { channelId: string; modelId?: string; modelFallbackNote?: string } {
+  if (typeof requested === "string") {
+    return resolveDelegationModel({
+      modelId: requested,
+      parentChannelId: context.channelId,
+      purpose: "创建协作子会话",
+    });
+  }
+  const own = resolveSpecialistDefaultTarget(context, specialist);
+  if (own && "modelId" in own) return own;
+  const modelId = context.modelId?.trim() || undefined;
+  return { channelId: context.channelId!, modelId, modelFallbackNote: own?.fallbackReason };
+}
+
+/** All that outlives the program of a delegation. */
+function linksOf(record: DelegationRecord) {
+  const { parentSessionId } = record;
+  const parent = sessionOf(parentSessionId);
+  return {
+    id: record.childSessionId,
+    parentSessionId,
+    rootSessionId: parent?.rootSessionId ?? parentSessionId,
+    sourceDelegationId: record.delegationId,
+    sourceAutomationId: parent?.sourceAutomationId,
+    delegationRole: record.role,
+    delegationStatus: record.status,
+    delegationDepth: (parent?.delegationDepth ?? 0) + 1,
+    delegationGoal: record.goal,
+    permissionMode: record.permissionMode,
+  } satisfies Partial<AgentSessionMeta>;
+}
+
+/** The links are written with the record itself, so that no crash can leave the child as a work of its own. */
+function createChildSession(
+  input: CreateSessionInput & { initial: { id: string } },
+  reasoningLevel: AgentSessionMeta["reasoningLevel"],
+): AgentSessionMeta {
+  const { sessions } = delegationNeeds();
+  const { id } = input.initial;
+  try {
+    const child = sessions.createAgentSession(input);
+    return reasoningLevel ? sessions.updateAgentSessionMeta(id, { reasoningLevel }) : child;
+  } catch (error) {
+    try {
+      if (sessionOf(id)) sessions.deleteAgentSession(id);
+    } catch (failure) {
+      console.error(`[协作工具] 清理未能启动的子会话失败: ${id}`, failure);
+    }
+    throw error;
+  }
+}

@@ -1,0 +1,131 @@
+// What can be done with a child once it has started: stop it, let it go on, and change how hard it thinks.
+import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { markDelegationFinished, runChild, startChildRun, storeStatus } from "./child-runs.ts";
+import {
+  type CollaborationToolContext,
+  delegationNeeds,
+  getCurrentParentPermissionMode,
+  sessionOf,
+} from "./delegation-context.ts";
+import {
+  createDelegationCompletion,
+  DEFAULT_DELEGATION_WAIT_SECONDS,
+  type DelegationRecord,
+  delegations,
+} from "./delegation-records.ts";
+import { assertNonBlank, assertThinkingLevel, getThinkingLevelSummary } from "./delegation-texts.ts";
+import * as views from "./delegation-views.ts";
+import { waitForLiveRecords } from "./delegation-waits.ts";
+import { stopRegisteredAgent } from "./headless-runner-registry.ts";
+
+export async function stopDelegation(parentSessionId: string, delegationId: string) {
+  const child = views.requireLinkedSession(parentSessionId, delegationId);
+  const record = delegations.get(delegationId);
+  const stopped = record?.status === "running" || child.durablePending === true;
+  if (stopped) {
+    const completion = record?.completion;
+    await stopRegisteredAgent(child.id);
+    // A continuation that came while the stop was under way is a new run, and stays as it is.
+    if (record && record.completion === completion) cancel(record);
+    storeStatus(child.id, record?.status ?? "cancelled");
+  }
+  return { delegation: views.getDelegationResult(parentSessionId, delegationId), stopped };
+}
+
+function cancel(record: DelegationRecord): void {
+  markDelegationFinished(record, "cancelled");
+  record.status = "cancelled";
+  record.completedAt = Date.now();
+}
+
+/** The child goes on in its own session, in the mode that its parent has now. */
+export async function continueDelegation(
+  context: CollaborationToolContext,
+  { delegationId, message }: { delegationId: string; message: string },
+  signal?: AbortSignal,
+) {
+  const record = views.getDelegationRecordForContinuation(context, delegationId);
+  const child = record && sessionOf(record.childSessionId);
+  if (!record || !child) throw views.notFound(delegationId);
+  if (record.status === "running") throw new Error(`委派正在运行中，无法追加指令: ${delegationId}`);
+  const mode = getCurrentParentPermissionMode(context);
+
+  if (child.durablePending) {
+    setRunning(record, mode);
+    startChildRun(record, prepareResume(child, message));
+    return { delegation: views.getDelegationSummary(record), note: "正在继续专员的未完成任务。" };
+  }
+  const userMessage = assertNonBlank(message, "message");
+  setRunning(record, mode);
+  startChildRun(record, { userMessage, workspaceId: context.workspaceId });
+  const outcome = await waitForLiveRecords([record], DEFAULT_DELEGATION_WAIT_SECONDS, 1, signal);
+  return {
+    delegation: views.getDelegationSummary(record),
+    note: outcome === "timeout" ? "子会话仍在运行中（等待超时），可稍后用 wait_for_delegations 等待结果。" : undefined,
+  };
+}
+
+/** After a pause or a restart. Resolves when the resumed run is over. */
+export async function resumePendingDelegation(childSessionId: string): Promise<void> {
+  const child = sessionOf(childSessionId);
+  if (!child?.durablePending || !child.parentSessionId || !child.sourceDelegationId) {
+    throw new Error("该专员没有可继续的任务。");
+  }
+  const parent = { sessionId: child.parentSessionId, channelId: child.channelId, workspaceId: child.workspaceId };
+  const record = views.getDelegationRecordForContinuation(parent, child.sourceDelegationId);
+  if (!record) throw new Error("未找到专员任务。");
+  if (record.status === "running") throw new Error("专员任务仍在运行。");
+  // It keeps its own mode, unless the parent has gone over to planning meanwhile.
+  const isPlanning = getCurrentParentPermissionMode(parent) === "plan";
+  setRunning(record, isPlanning ? "plan" : (child.permissionMode ?? record.permissionMode));
+  await runChild(record, prepareResume(child, ""));
+}
+
+/** Starts them, and waits for none. */
+export function resumePendingDelegations(parentSessionId: string, exceptSessionIds: readonly string[] = []): void {
+  for (const { id, durablePending } of views.listChildSessions(parentSessionId)) {
+    if (!durablePending || exceptSessionIds.includes(id)) continue;
+    resumePendingDelegation(id).catch((error) => console.error("[专员] 恢复任务失败", error));
+  }
+}
+
+/** Lets the child's own children go on, and gives the input with which it does. */
+function prepareResume({ id, durableInput, workspaceId }: AgentSessionMeta, userMessage: string) {
+  resumePendingDelegations(id);
+  return { ...durableInput, userMessage, resumePending: true, workspaceId };
+}
+
+/** The session first: when that can't be written, nothing has changed. */
+function setRunning(record: DelegationRecord, permissionMode: VelmoraPermissionMode): void {
+  const { sessions } = delegationNeeds();
+  sessions.updateAgentSessionMeta(record.childSessionId, { delegationStatus: "running", permissionMode });
+  Object.assign(record, {
+    status: "running",
+    permissionMode,
+    error: undefined,
+    resultSummary: undefined,
+    completedAt: undefined,
+    completion: createDelegationCompletion(),
+  } satisfies Partial<DelegationRecord>);
+}
+
+export function setDelegationThinkingLevel(parentSessionId: string, delegationId: string, level: unknown) {
+  const reasoningLevel = assertThinkingLevel(level ?? "");
+  const { id } = views.requireLinkedSession(parentSessionId, delegationId);
+  const child = delegationNeeds().sessions.updateAgentSessionMeta(id, { reasoningLevel });
+  const record = delegations.get(delegationId);
+  if (record) record.thinkingLevel = reasoningLevel;
+  return {
+    delegationId,
+    childSessionId: id,
+    modelId: child.modelId,
+    status: record?.status ?? child.delegationStatus,
+    ...getThinkingLevelSummary(child.reasoningLevel),
+    effectiveTiming: "next_turn",
+    note:
+      record?.status === "running"
+        ? "子会话当前 turn 已按启动时的思考强度运行；新强度从下一轮或续跑开始生效。"
+        : "新强度将在该子会话下一次续跑时生效。",
+  };
+}
