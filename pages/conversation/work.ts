@@ -46,12 +46,14 @@ export const workAtomFamily = sessionFamily((sessionId) =>
       const workspaceId = (record ? record.workspaceId : get(currentWorkspaceIdAtom)) || undefined;
       const permissionMode =
         get(sessionPermissionModeAtom).get(sessionId) ?? record?.permissionMode ?? get(defaultPermissionModeAtom);
+      const channel = channels.find(({ id }) => id === channelId);
+      const chosenModel = record?.modelId || get(sessionModelIdAtom).get(sessionId) || get(defaultAgentModelIdAtom);
       return {
         sessionId,
         record,
         channelId,
-        channel: channels.find((channel) => channel.id === channelId),
-        modelId: record?.modelId || get(sessionModelIdAtom).get(sessionId) || get(defaultAgentModelIdAtom) || undefined,
+        channel,
+        modelId: chosenModel || channel?.models.find((model) => model.enabled)?.id,
         hasUsableModel: channels.some((channel) => channel.enabled && channel.models.some((model) => model.enabled)),
         workspaceId,
         workspace: get(workspacesAtom).find((workspace) => workspace.id === workspaceId),

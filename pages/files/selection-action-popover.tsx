@@ -14,6 +14,9 @@ interface SelectionActionPopoverProps {
   onOpenChat?: () => void;
 }
 
+/** It stands above its point, and below the top bar also when the selection begins out of sight. */
+const LOWEST_Y = 96;
+
 /** Tells a press on the popover from one that begins a new selection. */
 export const SELECTION_POPOVER = "[data-selection-action-popover]";
 
@@ -24,7 +27,7 @@ export function SelectionActionPopover({ x, y, onAddToAgent, onOpenChat }: Selec
     <div
       data-selection-action-popover
       onMouseDown={(event) => event.preventDefault()}
-      style={{ left: x, top: y }}
+      style={{ left: x, top: Math.max(y, LOWEST_Y) }}
       className={classNames(FLOATING, "fixed z-60 flex -translate-x-1/2 -translate-y-full animate-appear p-1")}
     >
       <Button variant="ghost" size="sm" className="px-2 text-ink" onClick={onAddToAgent}>

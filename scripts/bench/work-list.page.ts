@@ -10,7 +10,7 @@ const ROUNDS = 5;
 const measure: Measurement = async () => ({ ...(await measureList()), ...(await measureMemory()) });
 export default measure;
 
-async function measureList(): Promise<Record<string, Figure>> {
+async function measureList(): Promise<Record<string, Figure | string>> {
   const pages = await startTestPages();
   try {
     const page = await pages.open("?scene=many");
@@ -32,6 +32,7 @@ async function measureList(): Promise<Record<string, Figure>> {
       await page.keyboard.press("Escape");
     }
     return {
+      "rows that scrolling reaches": String(await scrollToEnd(page)),
       "the list of 2,000 works appears": { value: middle(openings), unit: "ms", goal: 100 },
       "one search in it": { value: middle(searches), unit: "ms", goal: 100 },
     };
@@ -55,6 +56,17 @@ async function measureMemory(): Promise<Record<string, string>> {
   } finally {
     await pages.close();
   }
+}
+
+/** Fails when the list stops growing before its last row. */
+async function scrollToEnd(page: Page): Promise<number> {
+  const [rows, more] = [page.locator("aside [data-session-id]"), page.locator("[data-more-rows]")];
+  while ((await more.count()) > 0) {
+    const before = await rows.count();
+    await more.scrollIntoViewIfNeeded();
+    await rows.nth(before).or(page.locator("body:not(:has([data-more-rows]))")).first().waitFor();
+  }
+  return rows.count();
 }
 
 function timeSearch(page: Page, text: string): Promise<number> {

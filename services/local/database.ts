@@ -1,7 +1,7 @@
 // The service's database. One connection, used synchronously, so that a change is one transaction without waiting
 // in between.
 
-import { closeSync, openSync } from "node:fs";
+import { closeSync, openSync, statSync } from "node:fs";
 import { DatabaseSync } from "node:sqlite";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 
@@ -98,17 +98,22 @@ const FORMAT = [FIRST_TABLES, MEDIA_TABLE];
 export class Database {
   readonly #db: DatabaseSync;
 
-  constructor(path: string) {
+  /** `hasRunBefore`: the service has had a database, so an empty file is none to start anew with. */
+  constructor(path: string, hasRunBefore = false) {
     try {
+      if (hasRunBefore && statSync(path, { throwIfNoEntry: false })?.size === 0) throw new Error("文件是空的");
       // SQLite gives its side files the same rights.
       closeSync(openSync(path, "a", 0o600));
       this.#db = new DatabaseSync(path, { timeout: 5_000 });
       this.#db.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;");
       this.#prepareTables();
     } catch (error) {
-      throw new Error(`无法打开本机服务的数据库 ${path}：${errorMessage(error)}`, {
-        cause: error,
-      });
+      throw new Error(
+        `无法打开本机服务的数据库 ${path}：${errorMessage(error)}。请从备份恢复这个文件；或者把它移走，然后重新注册账号。`,
+        {
+          cause: error,
+        },
+      );
     }
   }
 

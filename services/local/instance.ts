@@ -2,7 +2,7 @@
 // If another program sits on that port, the service must not move elsewhere, and nobody may send it a saved login: so a
 // running service proves with a key that only this data folder holds that it is the same one.
 import { createHmac, randomBytes, randomInt, timingSafeEqual } from "node:crypto";
-import { linkSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, linkSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { Agent, get, type Server } from "node:http";
 import { join } from "node:path";
 import { json } from "node:stream/consumers";
@@ -36,7 +36,10 @@ export async function listenAsInstance(server: Server, dataDir: string): Promise
     const known = readInstance(file);
     const instance = known ?? drawInstance();
     if (await listen(server, instance.port)) {
-      if (known || keepInstance(file, instance)) return instance;
+      if (known || keepInstance(file, instance)) {
+        keepInstance(copyOf(file), instance);
+        return instance;
+      }
       // Another first start was faster; its port holds.
       await new Promise((resolve) => server.close(resolve));
     } else if (known) {
@@ -48,18 +51,32 @@ export async function listenAsInstance(server: Server, dataDir: string): Promise
   }
 }
 
+const copyOf = (file: string) => `${file}.bak`;
+
+/** The port is all that leads to the accounts' data, so a record that is damaged or gone comes back from its copy. */
 function readInstance(file: string): Instance | undefined {
-  let text: string;
-  try {
-    text = readFileSync(file, "utf8");
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
-    throw error;
+  const [main, copy] = [readRecord(file), readRecord(copyOf(file))];
+  const instance = [main, copy].find((record) => typeof record === "object");
+  if (!instance) {
+    if (!main && !copy) return undefined;
+    throw new Error(
+      `无法读取本机服务的端口记录 ${file}。请从备份恢复这个文件；或者删除它和 ${copyOf(file)}，账号会保留，但会从一个空的数据文件夹开始。`,
+    );
   }
+  for (const [path, record] of [[file, main] as const, [copyOf(file), copy] as const]) {
+    if (record === "damaged") renameSync(path, `${path}.corrupt-${Date.now()}`);
+  }
+  if (instance !== main) keepInstance(file, instance);
+  return instance;
+}
+
+function readRecord(file: string): Instance | "damaged" | undefined {
+  if (!existsSync(file)) return undefined;
+  const text = readFileSync(file, "utf8");
   try {
     return instanceSchema.parse(JSON.parse(text));
-  } catch (error) {
-    throw new Error(`无法读取本机服务的端口记录 ${file}`, { cause: error });
+  } catch {
+    return "damaged";
   }
 }
 

@@ -1,6 +1,6 @@
 // The personal service for one machine: accounts, model keys, a wallet and the gateway to the models, for whoever uses
 // the program without a cloud. It stands in for the cloud's service on the same paths.
-import { chmodSync, mkdirSync, realpathSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, realpathSync } from "node:fs";
 import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join, sep } from "node:path";
@@ -66,7 +66,7 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
 
 function createService({ dataDir, test, env = process.env }: LocalServiceOptions, instance: Instance) {
   const modelsFile = join(dataDir, "models.json");
-  const db = new Database(join(dataDir, "service.sqlite"));
+  const db = new Database(join(dataDir, "service.sqlite"), existsSync(join(dataDir, "service.log")));
   const log = openLog(join(dataDir, "service.log"));
   const logins = new Logins(db);
   const accounts = createAccounts(db, logins, log);

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -37,5 +37,12 @@ test("a second start is answered without closing its half of the connection, whi
   socket.write(`${JSON.stringify({ argv: ["a\nb"], cwd: "/" })}\n`);
   expect(await text(socket)).toBe("taken");
   expect(heard).toEqual([{ argv: ["a\nb"], cwd: "/" }]);
+  instance!.release();
+});
+
+test("a garbled lock file is made anew", async () => {
+  writeFileSync(join(folder, "instance.lock"), "garbled".repeat(200));
+  const instance = await claimInstance(folder, { argv: [], cwd: "/" }, () => {});
+  expect(instance).not.toBeNull();
   instance!.release();
 });

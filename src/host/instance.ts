@@ -70,7 +70,10 @@ function takeLock(file: string): DatabaseSync | null {
   } catch (error) {
     database.close();
     if (/locked/.test(String(error))) return null;
-    throw error;
+    if (!/not a database|malformed/.test(String(error))) throw error;
+    // It holds no data, and nobody holds it: whoever did would have made this "locked".
+    rmSync(file);
+    return takeLock(file);
   }
 }
 

@@ -55,7 +55,8 @@ test("every kind of document gives its text, and one that can't be read says why
     files,
     Object.keys(files).map((name) => read(name)),
   );
-  expect(results.splice(0, Object.keys(readable).length)).toEqual(Object.keys(readable).map(() => `<- ${text}`));
+  const texts = Object.keys(readable).map((name) => `<- ${/\.(xl..|ods|et)$/.test(name) ? "## S\n" : ""}${text}`);
+  expect(results.splice(0, texts.length)).toEqual(texts);
   expect(results).toEqual([
     "<- [未提取到文字；扫描文档可能需要 OCR]",
     "x- 暂不支持解析 .et 原生格式，请在 WPS 中另存为 DOCX/XLSX/PPTX 或 PDF 后重试",

@@ -79,6 +79,8 @@ function useLingering({ activities, isStreaming, progress }: ProgressPillProps) 
   const key = current && isOver ? signature : "";
   useEffect(() => {
     setIsFading(false);
+    // The next outcome may have the same words.
+    if (!key) setDismissed("");
     if (!key || key === dismissed) return;
     const fade = setTimeout(() => setIsFading(true), STAY_MS - FADE_MS);
     const hide = setTimeout(() => {

@@ -8,6 +8,9 @@ export interface ConversationActions {
   retry?(errorUuid?: string): void;
   retryInNewSession?(): void;
   compact?(): void;
+  /** For a project whose folder is gone: choose another, or make an empty one in its place. */
+  relinkProjectRoot?(): void;
+  restoreProjectRoot?(): void;
   fork?(messageUuid: string): void;
   rewind?(messageUuid: string): void;
   /** Rejects with a sentence for the editor. */

@@ -1,13 +1,14 @@
 // Cuts a text into its top-level blocks. Each is drawn by itself, so that a reply which grows changes its last block only, and
 // only that one is read again.
+
 import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
-import remarkMath from "remark-math";
 import remarkParse from "remark-parse";
 import { type PluggableList, unified } from "unified";
+import { remarkFormulas } from "./formulas.ts";
 
 /** The grammar of messages. A single tilde strikes nothing out: "3~5天，10~20元" is no deletion. */
-export const MARKDOWN_GRAMMAR: PluggableList = [[remarkGfm, { singleTilde: false }], remarkMath, remarkCjkFriendly];
+export const MARKDOWN_GRAMMAR: PluggableList = [[remarkGfm, { singleTilde: false }], remarkFormulas, remarkCjkFriendly];
 
 const parser = unified().use(remarkParse).use(MARKDOWN_GRAMMAR).freeze();
 

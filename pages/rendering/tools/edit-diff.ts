@@ -25,7 +25,8 @@ export function shiftDiffLines(diff: FileDiffMetadata, line: number): FileDiffMe
       return `${minus}${Number(from) + by}${plus}${Number(to) + by}`;
     }),
   }));
-  return { ...diff, hunks };
+  // The viewer would show what it has kept for the same texts at another line.
+  return { ...diff, hunks, cacheKey: `${diff.cacheKey}:${line}` };
 }
 
 /** Names a text in the keys of the diff viewer's cache. */

@@ -55,10 +55,12 @@ function MatchGroup({ group: { file, matches }, pattern }: { group: GrepGroup; p
   );
 }
 
+const NOTHING_LISTED = /^(No files found matching pattern|\(empty directory\))\s*$/;
 const listed = (text: string) => text.split("\n").filter(Boolean);
 
 export function GlobResultView({ result, isError }: ToolResultProps) {
   if (isError) return <ErrorBlock text={result} />;
+  if (NOTHING_LISTED.test(result)) return <ResultHeading>{filesCount(0)}</ResultHeading>;
   return (
     <>
       <ResultHeading>{filesCount(listed(result).length)}</ResultHeading>

@@ -3,6 +3,7 @@ import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { type ReactNode, useState } from "react";
 import { type EarlyPart, useEarlyPart } from "../../shell/entry/early-part.ts";
 import { SignInScreen } from "./sign-in-screen.tsx";
+import { StartupNotice } from "./startup-notice.tsx";
 import { StartupScreen } from "./startup-screen.tsx";
 
 export interface AccountAnswer {
@@ -24,7 +25,14 @@ export function PersonalAuthGate({ account, children }: PersonalAuthGateProps) {
 
   if (!answer) return <StartupScreen />;
   const { snapshot, problem } = answer;
-  if (snapshot?.user) return children;
+  if (snapshot?.user) {
+    return (
+      <>
+        {children}
+        {problem && <StartupNotice text={problem} />}
+      </>
+    );
+  }
   const retry = async () => setLater(await requestAccount());
   return <SignInScreen isReady={snapshot !== null} problem={problem} onRetry={retry} />;
 }
@@ -36,8 +44,9 @@ export async function requestAccount(): Promise<AccountAnswer> {
       return { snapshot: null, problem: (!reply.ok && reply.error) || "读取账号失败" };
     }
     const { snapshot } = reply;
-    const notice = snapshot.user ? "" : (snapshot.notice ?? "");
-    const problem = notice === "fetch failed" ? "暂时无法连接登录服务，请检查网络后重新登录。" : notice;
+    const { notice = "", user } = snapshot;
+    const offline = user ? "暂时无法连接个人服务，请检查网络。" : "暂时无法连接登录服务，请检查网络后重新登录。";
+    const problem = notice === "fetch failed" ? offline : notice;
     return { snapshot, problem };
   } catch (error) {
     return { snapshot: null, problem: errorMessage(error, "读取账号失败") };

@@ -55,6 +55,7 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
   const [cooldown, startCooldown] = useCooldown();
   const [isPasswordVisible, setPasswordVisible] = useState(false);
   const emailField = useRef<HTMLInputElement>(null);
+  const passwordField = useRef<HTMLInputElement>(null);
   const codeField = useRef<HTMLInputElement>(null);
 
   const isLocked = submitting || sending;
@@ -67,6 +68,11 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
   useEffect(() => {
     if (challengeId) codeField.current?.focus();
   }, [challengeId]);
+
+  // The fields were locked while the form was sent, which took the focus from them.
+  useEffect(() => {
+    if (!submitting && ownError && mode === "login") passwordField.current?.select();
+  }, [submitting, ownError, mode]);
 
   /** A code belongs to one address: with another one everything about it is void. */
   const forgetCode = () => {
@@ -199,6 +205,7 @@ export function SignInPanel({ isReady, problem, onRetry }: SignInPanelProps) {
           label={mode === "reset" ? "新密码" : "密码"}
           name="password"
           {...passwordProps}
+          ref={passwordField}
           autoComplete={hasEmail ? "new-password" : "current-password"}
           placeholder={hasEmail ? "8–128 位，包含字母和数字" : "输入你的密码"}
           className="pr-10"
@@ -291,12 +298,12 @@ function Field({ label, note, beside, within, ...props }: FieldProps) {
   const id = useId();
   return (
     <div className="flex min-w-0 flex-col gap-1.5">
-      <div className="flex justify-between gap-3 text-xs">
+      <div className="flex flex-wrap justify-between gap-x-3 gap-y-1 text-xs">
         <label htmlFor={id} className="shrink-0 font-medium">
           {label}
         </label>
         {note && (
-          <p role="status" className="select-text text-right text-accent">
+          <p role="status" className="min-w-0 select-text break-words text-accent">
             {note}
           </p>
         )}

@@ -12,7 +12,9 @@ export function StartupScreen() {
         <p role="status" className="flex items-center gap-2 text-ink-soft">
           <Spinner />
           {/* The core writes here which stage of the program's start is running. */}
-          <span id="startup-detail">正在确认账号信息，请稍候…</span>
+          <span id="startup-detail">
+            {document.documentElement.dataset.startupStage ?? "正在确认账号信息，请稍候…"}
+          </span>
         </p>
       </div>
     </main>

@@ -12,6 +12,7 @@ import { openQuickTask } from "./quick-task.ts";
 import { useShortcut } from "./shortcut-registry.ts";
 import { openTraySession } from "./tray-session.ts";
 
+const OPEN_DIALOG = ":is([role=dialog], [role=alertdialog])[data-state=open]";
 const STOP_EVENT = "velmora:stop-generation";
 
 /** Acts on the window's shortcuts, and on what the menu, the tray and the quick-task window ask for. */
@@ -59,14 +60,16 @@ export function ApplicationCommands() {
   return null;
 }
 
-/** One press closes one thing: the preferences, else the open tab. */
+/** One press closes one thing: the topmost dialog, the preferences, else the open tab. */
 function useCloseFrontmost(): () => void {
   const arePreferencesOpen = useAtomValue(preferencesOpenAtom);
   const setPreferencesOpen = useSetAtom(preferencesOpenAtom);
   const activeTabId = useAtomValue(activeTabIdAtom);
   const closeTab = useSetAtom(closeTabAtom);
   return () => {
-    if (arePreferencesOpen) setPreferencesOpen(false);
+    const dialog = document.querySelector(OPEN_DIALOG);
+    if (dialog) dialog.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true }));
+    else if (arePreferencesOpen) setPreferencesOpen(false);
     else if (activeTabId) closeTab(activeTabId);
   };
 }

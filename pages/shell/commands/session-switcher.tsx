@@ -89,6 +89,9 @@ function useVisitOrder(): void {
   useEffect(() => setOrder((ids) => moveToFrontLimited(ids, sessionId ?? "")), [sessionId, setOrder]);
 }
 
+const ROW_HEIGHT = 36;
+const NEAR_ROWS = 30;
+
 interface SwitcherPanelProps {
   highlight: number;
   onHighlight: (index: number) => void;
@@ -99,6 +102,7 @@ function SwitcherPanel({ highlight, onHighlight, onConfirm }: SwitcherPanelProps
   const sections = useAtomValue(sectionsAtom);
   const hasPointerMoved = usePointerMoved();
   const list = useRef<HTMLDivElement>(null);
+  const [topRow, setTopRow] = useState(0);
   const last = sections.reduce((count, section) => count + section.candidates.length, 0) - 1;
   const shown = Math.min(highlight, last);
   useEffect(() => {
@@ -118,6 +122,7 @@ function SwitcherPanel({ highlight, onHighlight, onConfirm }: SwitcherPanelProps
     if (index !== null) onConfirm(index);
   };
 
+  const isNear = (index: number) => [shown, topRow].some((row) => Math.abs(index - row) < NEAR_ROWS);
   let offset = 0;
   return (
     <div className="no-drag fixed inset-0 z-[200] grid animate-appear place-items-center bg-shade">
@@ -138,6 +143,7 @@ function SwitcherPanel({ highlight, onHighlight, onConfirm }: SwitcherPanelProps
         <div
           ref={list}
           className="max-h-[420px] divide-y divide-line overflow-y-auto"
+          onScroll={(event) => setTopRow(Math.floor(event.currentTarget.scrollTop / ROW_HEIGHT))}
           onPointerMove={onPointerOver}
           onMouseDown={(event) => event.preventDefault()}
           onClick={onClick}
@@ -145,7 +151,7 @@ function SwitcherPanel({ highlight, onHighlight, onConfirm }: SwitcherPanelProps
           {sections.map((section) => {
             const first = offset;
             offset += section.candidates.length;
-            return <Section key={section.id} section={section} first={first} highlight={shown} />;
+            return <Section key={section.id} section={section} first={first} highlight={shown} isNear={isNear} />;
           })}
         </div>
         <footer className="flex h-10 items-center gap-1.5 border-line border-t px-4 text-ink-soft text-xs">
@@ -180,23 +186,29 @@ interface SectionProps {
   /** The index of its first row. */
   first: number;
   highlight: number;
+  /** Of a thousand rows, those that are far away only keep their place. */
+  isNear(index: number): boolean;
 }
 
-function Section({ section, first, highlight }: SectionProps) {
+function Section({ section, first, highlight, isNear }: SectionProps) {
   return (
     <section className="p-2">
       <h3 className="flex items-baseline gap-2 px-2 pt-1 pb-1.5 text-xs">
         {section.title}
         <span className="text-ink-soft">{section.description}</span>
       </h3>
-      {section.candidates.map((candidate, index) => (
-        <Row
-          key={candidate.id}
-          candidate={candidate}
-          index={first + index}
-          isHighlighted={first + index === highlight}
-        />
-      ))}
+      {section.candidates.map((candidate, index) =>
+        isNear(first + index) ? (
+          <Row
+            key={candidate.id}
+            candidate={candidate}
+            index={first + index}
+            isHighlighted={first + index === highlight}
+          />
+        ) : (
+          <div key={candidate.id} className="h-9" />
+        ),
+      )}
     </section>
   );
 }

@@ -1,6 +1,7 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { useEffect, useRef } from "react";
 import { PreferencesDialog } from "../../settings/preferences/preferences-dialog.tsx";
+import { classNames } from "../../ui/class-names.ts";
 import { useShortcut } from "../commands/shortcut-registry.ts";
 import { isMacPlatform, isWindowsPlatform } from "../rules/platform.ts";
 import { moveToFrontLimited } from "../rules/session-switcher.ts";
@@ -18,6 +19,7 @@ import {
 import { recentWorkIdsAtom, userProfileAtom } from "../state/sessions.ts";
 import { activeTabAtom } from "../state/tabs.ts";
 import { FOCUS_INPUT_EVENT } from "../tabs/composer-focus.ts";
+import { interfaceVariantAtom } from "../theme/theme.ts";
 import { hasSectionPage } from "../views.ts";
 import { ContentSwitcher } from "./content-switcher.tsx";
 import { PersonalTopBar } from "./personal-top-bar.tsx";
@@ -33,6 +35,7 @@ export function ShellFrame() {
   const isWindows = isWindowsPlatform();
   const { hideList, isReading, expandList } = useFrameLayout();
   const arePreferencesOpen = useAtomValue(preferencesOpenAtom);
+  const isClassic = useAtomValue(interfaceVariantAtom) === "classic";
   const openPreferences = useSetAtom(openPreferencesAtom);
   useShortcut("open-settings", () => openPreferences(), true, { exclusive: true });
   useFocusStays(hideList);
@@ -56,7 +59,10 @@ export function ShellFrame() {
         </PersonalSidebar>
         <div className="flex min-w-0 flex-1 flex-col">
           <PersonalTopBar isWindows={isWindows} listHidden={hideList} onExpand={expandList} />
-          <main data-reading={isReading} className="min-h-0 flex-1">
+          <main
+            data-reading={isReading}
+            className={classNames("min-h-0 flex-1", isClassic && "m-2 mt-0 overflow-hidden rounded-2xl shadow-menu")}
+          >
             <ContentSwitcher />
           </main>
         </div>

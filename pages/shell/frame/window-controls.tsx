@@ -1,7 +1,10 @@
+import { useAtomValue } from "jotai";
 import { type ReactNode, useEffect, useState } from "react";
+import { interfaceVariantAtom } from "../theme/theme.ts";
 
 /** The buttons of a Windows window that has no frame of its own. */
 export function WindowControls() {
+  const isClassic = useAtomValue(interfaceVariantAtom) === "classic";
   const [isMaximized, setMaximized] = useState(false);
   useEffect(() => {
     const read = () => void pageBridge.windowIsMaximized().then(setMaximized);
@@ -13,7 +16,7 @@ export function WindowControls() {
     setMaximized(await pageBridge.windowIsMaximized());
   };
   return (
-    <div className="no-drag fixed top-[5px] right-2 z-50 flex">
+    <div className={`no-drag fixed z-50 flex ${isClassic ? "top-3 right-4" : "top-[5px] right-2"}`}>
       <ControlButton label="最小化" onClick={() => pageBridge.windowMinimize()}>
         <path d="M1 6h10" />
       </ControlButton>

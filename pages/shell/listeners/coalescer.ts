@@ -5,6 +5,8 @@ import { isCoalescibleStreamEvent, isSameDelta, mergeStreamEvents } from "../rul
 
 export interface StreamEventCoalescer {
   push(event: AgentStreamEvent): void;
+  /** Applies all that waits, now. */
+  flush(): void;
   /** Drops what waits for the work. */
   clear(sessionId: string): void;
   dispose(): void;
@@ -59,6 +61,7 @@ export function createStreamEventCoalescer({
       waiting.set(sessionId, left ? mergeStreamEvents(left, event) : event);
       schedule ??= { frame: requestFrame(releaseAll), timer: setTimeout(releaseAll, fallbackDelayMs) };
     },
+    flush: releaseAll,
     clear(sessionId) {
       waiting.delete(sessionId);
       if (waiting.size === 0) cancelSchedule();

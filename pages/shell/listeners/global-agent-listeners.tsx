@@ -39,7 +39,7 @@ export function installAgentListeners(store: Store): () => void {
   const prune = setInterval(() => {
     store.set(recentlyChangedFilesAtom, (recent) => pruneRecentChanges(recent, Date.now()));
   }, PRUNE_INTERVAL);
-  void loadWhatWasGoingOn(context, () => isInstalled);
+  void loadWhatWasGoingOn(context, () => isInstalled, coalescer.flush);
 
   return () => {
     isInstalled = false;

@@ -1,9 +1,12 @@
 // What was going on before this page opened: runs at work, messages that wait behind them, and questions that nobody has
 // answered yet. All of it arrives while live events already come in.
+import { catchUp } from "../rules/live-messages.ts";
 import { readQueuedMessage } from "../rules/queued-message.ts";
 import { mergeRunStarted } from "../rules/run-identity.ts";
 import { batch } from "../state/batch.ts";
+import { setMapKey } from "../state/collections.ts";
 import { queuedMessagesAtomFamily } from "../state/composer.ts";
+import { agentMessagesAtom } from "../state/messages.ts";
 import {
   addRequest,
   pendingAskUserRequestsAtom,
@@ -13,9 +16,14 @@ import {
 import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../state/run-state.ts";
 import type { ListenerContext } from "./listener-context.ts";
 
-export async function loadWhatWasGoingOn(context: ListenerContext, isInstalled: () => boolean): Promise<void> {
+/** `flushStream` applies the events that have arrived and still wait for a frame. */
+export async function loadWhatWasGoingOn(
+  context: ListenerContext,
+  isInstalled: () => boolean,
+  flushStream: () => void,
+): Promise<void> {
   await Promise.all([
-    report("恢复运行状态", loadActiveRuns(context)),
+    report("恢复运行状态", loadActiveRuns(context, flushStream)),
     report("恢复待处理请求", loadPendingRequests(context)),
   ]);
   await report("恢复队列消息", loadQueuedMessages(context, isInstalled));
@@ -25,10 +33,16 @@ async function report(what: string, load: Promise<void>): Promise<void> {
   await load.catch((error) => console.error(`[GlobalAgentListeners] ${what}失败:`, error));
 }
 
-async function loadActiveRuns({ store, completedRuns }: ListenerContext): Promise<void> {
+async function loadActiveRuns({ store, completedRuns }: ListenerContext, flushStream: () => void): Promise<void> {
   const runs = await pageBridge.listActiveAgentSessionSnapshots();
+  flushStream();
   batch(store, (_get, set) => {
-    for (const run of runs) {
+    for (const { messages, ...run } of runs) {
+      if (messages) {
+        set(agentMessagesAtom, (all) =>
+          setMapKey(all, run.sessionId, catchUp(all.get(run.sessionId) ?? [], messages, run.startedAt)),
+        );
+      }
       set(sessionRuntimeAtomFamily(run.sessionId), (state) =>
         mergeRunStarted(state, run, completedRuns.get(run.sessionId)),
       );

@@ -75,3 +75,12 @@ export function storeMessage(messages: SDKMessage[], message: SDKMessage): SDKMe
 function isPartial(message: SDKMessage): boolean {
   return message.type === "assistant" && message._partial === true;
 }
+
+/** What the core says a run has produced so far comes first, and holds over the pieces that the page has caught of it. */
+export function catchUp(heard: SDKMessage[], produced: SDKMessage[], startedAt: number): SDKMessage[] {
+  const known = new Set(produced.map((message) => message.uuid));
+  return [
+    ...produced.map((message) => ({ _createdAt: startedAt, ...message, _velmoraLiveRunStartedAt: startedAt })),
+    ...heard.filter((message) => !known.has(message.uuid)),
+  ];
+}

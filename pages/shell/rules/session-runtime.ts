@@ -1,4 +1,5 @@
 // What a page knows about a work's run, and how each thing that happens in the run changes it.
+import type { RetryAttemptData } from "@velmora/shared/types/agent-stream.ts";
 import type { SessionStreamEvent } from "./stream-events.ts";
 
 export interface ContextCompactionStatus {
@@ -16,6 +17,7 @@ export interface RetryStatus {
   currentAttempt?: number;
   maxAttempts?: number;
   reason?: string;
+  history?: RetryAttemptData[];
 }
 
 /** A work without a state is idle. */
@@ -207,6 +209,7 @@ function reduceRetry(state: SessionRuntimeState, event: SessionStreamEvent, now:
         currentAttempt: event.attempt,
         maxAttempts: event.maxAttempts,
         reason: event.reason,
+        history: event.attempt === 1 ? undefined : previous?.history,
         recoveryStartedAt: recoveryStart(previous, event.attempt, event.scheduledAt ?? now()),
       });
     case "retry_attempt":
@@ -215,6 +218,7 @@ function reduceRetry(state: SessionRuntimeState, event: SessionStreamEvent, now:
         currentAttempt: event.attemptData.attempt,
         maxAttempts: event.maxAttempts ?? previous?.maxAttempts ?? DEFAULT_MAX_ATTEMPTS,
         reason: event.attemptData.reason,
+        history: upsertRetryAttempt(previous?.history ?? [], event.attemptData),
         recoveryStartedAt: recoveryStart(previous, event.attemptData.attempt, event.attemptData.timestamp),
       });
     case "retry_cleared":
@@ -232,6 +236,7 @@ function reduceRetry(state: SessionRuntimeState, event: SessionStreamEvent, now:
         currentAttempt: event.finalAttempt.attempt,
         maxAttempts: event.maxAttempts ?? previous?.maxAttempts ?? DEFAULT_MAX_ATTEMPTS,
         reason: event.finalAttempt.reason,
+        history: upsertRetryAttempt(previous?.history ?? [], event.finalAttempt),
       });
     case "retry_cancelled":
       return withRetry({
@@ -250,4 +255,12 @@ function recoveryStart(previous: RetryStatus | undefined, attempt: number | unde
   const isUnderWay = previous?.phase === "scheduled" || previous?.phase === "running";
   if (!previous || (attempt === 1 && !isUnderWay)) return begins;
   return previous.recoveryStartedAt ?? begins;
+}
+
+/** Later news of an attempt keep the time at which it began, and how long it had waited. */
+export function upsertRetryAttempt(history: RetryAttemptData[], attempt: RetryAttemptData): RetryAttemptData[] {
+  const index = history.findIndex((known) => known.attempt === attempt.attempt);
+  const known = history[index];
+  if (!known) return [...history, attempt];
+  return history.with(index, { ...known, ...attempt, timestamp: known.timestamp, delaySeconds: known.delaySeconds });
 }

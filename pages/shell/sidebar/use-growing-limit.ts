@@ -1,6 +1,7 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useState } from "react";
 
 const STEP = 60;
+const NEAR = { rootMargin: "800px", scrollMargin: "800px" };
 
 /**
  * How many rows of a long list are drawn. More come while the mark at its end is near: put `endRef` on that. The number
@@ -9,14 +10,15 @@ const STEP = 60;
 export function useGrowingLimit(key: string) {
   const [grown, setGrown] = useState({ key, limit: STEP });
   const limit = grown.key === key ? grown.limit : STEP;
-  const endRef = useRef<HTMLDivElement>(null);
-  const grow = useCallback(() => setGrown({ key, limit: limit + STEP }), [key, limit]);
   // Watched anew after each step, since a mark that stays in sight reports only once.
-  useEffect(() => {
-    if (!endRef.current) return;
-    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && grow(), { rootMargin: "800px" });
-    observer.observe(endRef.current);
-    return () => observer.disconnect();
-  }, [grow]);
+  const endRef = useCallback(
+    (mark: HTMLDivElement) => {
+      const grow = () => setGrown({ key, limit: limit + STEP });
+      const observer = new IntersectionObserver((entries) => entries.at(-1)?.isIntersecting && grow(), NEAR);
+      observer.observe(mark);
+      return () => observer.disconnect();
+    },
+    [key, limit],
+  );
   return { limit, endRef };
 }

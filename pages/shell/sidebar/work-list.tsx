@@ -203,7 +203,7 @@ export function WorkList() {
                 {groups.length === 0 && (
                   <p className="px-3 py-10 text-center text-ink-soft">{emptyText(filter, isArchived)}</p>
                 )}
-                {left <= 0 && <div ref={endRef} className="h-px" />}
+                {left <= 0 && <div ref={endRef} data-more-rows className="h-px" />}
               </div>
             </div>
           </SessionHoverPreview>
@@ -245,6 +245,8 @@ function ProjectManager() {
       <PopoverContent
         align="start"
         className="w-76"
+        // In a field, Escape only gives up the name.
+        onEscapeKeyDown={(event) => event.target instanceof HTMLInputElement && event.preventDefault()}
         onCloseAutoFocus={(event) => {
           if (!goesOn.current) return;
           event.preventDefault();

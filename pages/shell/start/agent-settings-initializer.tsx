@@ -7,6 +7,9 @@ import { sameList } from "../state/collections.ts";
 import {
   agentChannelIdsAtom,
   agentEffortAtom,
+  agentMaxBudgetUsdAtom,
+  agentMaxTurnsAtom,
+  agentRuntimeAtom,
   agentThinkingAtom,
   defaultAgentChannelIdAtom,
   defaultAgentModelIdAtom,
@@ -47,6 +50,9 @@ async function loadAgentSettings(store: Store): Promise<void> {
     set(defaultAgentModelIdAtom, choice?.modelId ?? null);
     if (settings.agentThinking) set(agentThinkingAtom, settings.agentThinking);
     if (settings.agentEffort) set(agentEffortAtom, settings.agentEffort);
+    if (settings.agentRuntime) set(agentRuntimeAtom, settings.agentRuntime);
+    set(agentMaxBudgetUsdAtom, settings.agentMaxBudgetUsd ?? undefined);
+    set(agentMaxTurnsAtom, settings.agentMaxTurns ?? undefined);
   });
 
   // The settings keep up with connections that came or went. A member without a value is removed.

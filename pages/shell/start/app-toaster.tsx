@@ -8,7 +8,8 @@ export function AppToaster(props: ToasterProps) {
     <Toaster
       theme={useAtomValue(resolvedThemeAtom)}
       offset={58}
-      style={{ fontFamily: "inherit" }}
+      // Above dialogs, and below the list of models, which opens in the same corner.
+      style={{ fontFamily: "inherit", zIndex: 300 }}
       toastOptions={{
         unstyled: true,
         classNames: {

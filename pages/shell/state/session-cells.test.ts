@@ -58,7 +58,7 @@ it("forgets a deleted work in every cell, and a put-away one as far as the core 
     }
   }
   store.set(layout.sidePanelOpenAtomFamily(id), true);
-  store.set(runState.sessionRuntimeAtomFamily(id), { running: true });
+  store.set(runState.sessionRuntimeAtomFamily(id), { running: false });
   expect(tracesOf(id, store).length).toBeGreaterThan(30);
 
   store.set(closeWorksAtom, [id]);

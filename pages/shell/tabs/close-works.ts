@@ -1,6 +1,7 @@
 import { atom } from "jotai";
 import { closeTab } from "../rules/tabs.ts";
 import { setMember } from "../state/collections.ts";
+import { runningSessionIdsAtom } from "../state/run-state.ts";
 import { forgetSessionsAtom } from "../state/session-cells.ts";
 import {
   agentSessionsAtom,
@@ -30,5 +31,11 @@ export const closeWorksAtom = atom(null, (get, set, ids: Iterable<string>, { del
     set(recentWorkIdsAtom, (recent) => recent.filter(isLeft));
     set(recentSessionIdsAtom, (recent) => recent.filter(isLeft));
   }
-  set(forgetSessionsAtom, gone, deleted);
+  // An archived work goes on running, and must read so when it is brought back.
+  const running = get(runningSessionIdsAtom);
+  set(
+    forgetSessionsAtom,
+    [...gone].filter((id) => deleted || !running.has(id)),
+    deleted,
+  );
 });

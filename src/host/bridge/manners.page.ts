@@ -60,6 +60,15 @@ export function behaveLikeWindow(tell: (message: FromPage) => void, driven: bool
     location.reload();
   });
 
+  // The browser's own windows and bars: tabs, printing, saving, history, search, its tools. Keys for editing are not here.
+  const isMac = navigator.platform.startsWith("Mac");
+  addEventListener("keydown", (event) => {
+    const letters = event.shiftKey ? /^([abcdgijmnopt]|delete)$/i : /^[defghjklnopstu]$/i;
+    const isCommand = (isMac ? event.metaKey : event.ctrlKey) && !event.altKey && letters.test(event.key);
+    const navigates = !isMac && event.altKey && /^(ArrowLeft|ArrowRight|Home)$/.test(event.key);
+    if (isCommand || navigates || /^F(1|3|6|7|12)$/.test(event.key)) event.preventDefault();
+  });
+
   addEventListener("contextmenu", (event) => {
     const target = event.composedPath()[0];
     const editable =

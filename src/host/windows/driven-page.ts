@@ -114,6 +114,8 @@ export class DrivenPage implements Page {
   /** Makes a blank page of the browser this page. */
   async attach(session: PageSession): Promise<void> {
     this.#session = session;
+    // The blank page may still be loading, and that is not the document of an earlier browser coming back.
+    this.#begun = false;
     session.events.on("crash", (crash) => this.#events.emit("gone", crash));
     session.events.on("popup", (url) => this.#events.emit("leave", url));
     session.events.on("end", (reason) => this.#onSessionEnd(reason === "closed"));

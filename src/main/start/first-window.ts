@@ -21,6 +21,7 @@ export interface FirstSight {
 
 export function openFirstWindow(host: Host, { onSeen, onNothingShown }: FirstSight): FirstWindow {
   let seen = false;
+  let stage = "";
   const quitting = createQuitting(host.app);
   const first: FirstWindow = {
     quitting,
@@ -31,22 +32,34 @@ export function openFirstWindow(host: Host, { onSeen, onNothingShown }: FirstSig
       onNothingShown: (reason) => seen || onNothingShown(reason),
     }),
     say(text) {
-      const script = `document.getElementById("startup-detail")?.replaceChildren(${JSON.stringify(text)})`;
-      // Only a hint: nothing waits for it.
+      stage = text;
+      showStage();
+    },
+  };
+  function showStage(): void {
+    const text = JSON.stringify(stage);
+    const script = `document.documentElement.dataset.startupStage = ${text};
+      document.getElementById("startup-detail")?.replaceChildren(${text})`;
+    // Only a hint: nothing waits for it.
+    if (stage)
       first.mainWindow
         .get()
         ?.page.run(script)
         .catch(() => {});
-    },
-  };
+  }
   first.mainWindow
     .openEarly()
-    .then((window) =>
+    .then((window) => {
+      // A stage may be told before there is a page to show it.
+      const off = window.page.on("loaded", () => {
+        off();
+        showStage();
+      });
       window.on("ready", () => {
         seen = true;
         onSeen();
-      }),
-    )
+      });
+    })
     .catch((error) => console.error("[启动] 窗口未能提前打开:", error));
   return first;
 }

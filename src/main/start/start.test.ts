@@ -77,7 +77,7 @@ test.each(START_STEPS.map(({ name, isolated }) => [name, isolated] as const))(
     }
     expect(await host.call("personal:request", { action: "snapshot" })).toHaveProperty("ok");
     expect(await host.call("agent:list-sessions")).toEqual([]);
-    await expect(host.call("screenshot:capture", {})).rejects.toThrow("Error: 此功能暂不可用");
+    await expect(host.call("nobody:serves-this", {})).rejects.toThrow("Error: 此功能暂不可用");
   },
 );
 

@@ -1,5 +1,7 @@
 // An agent session: its record in the session index, the messages sent to it, and what its run asks the user.
+
 import type { VelmoraPermissionMode } from "../config/permission-modes.ts";
+import type { SDKMessage } from "./agent-message.ts";
 import type { ReasoningLevel } from "./model-channel.ts";
 import type { SpecialistSnapshot } from "./specialist.ts";
 
@@ -242,6 +244,8 @@ export interface AgentSessionSnapshot {
   sessionId: string;
   startedAt: number;
   runGeneration: number;
+  /** For a page that has just opened: what the transcript doesn't hold yet, the reply under way included. */
+  messages?: SDKMessage[];
 }
 
 // What a run asks of the user

@@ -1,4 +1,5 @@
 // One page of the command menu: its heading, its entries, and the keys that move through them.
+
 import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
 import { ArrowLeft, ChevronRight, type LucideIcon } from "lucide-react";
 import { type Ref, useEffect, useImperativeHandle, useRef, useState } from "react";
@@ -13,6 +14,7 @@ import {
   PAGES,
   ROOT_ITEMS,
 } from "./command-items.ts";
+import { FileListBoundary } from "./file-list-boundary.tsx";
 import { FileMentionList } from "./file-mention-list.tsx";
 import type { MenuKeys } from "./menu-keys.ts";
 import { useCommandEntries } from "./use-command-entries.ts";
@@ -26,9 +28,20 @@ interface CommandMenuPageProps {
   onChoose(id: string, label: string): void;
   onChooseFile(file: FileSearchEntry): void;
   onBack(): void;
+  /** Enter behind a "/" that was only text, as in "是/否". */
+  onNoCommand: MenuKeys;
 }
 
-export function CommandMenuPage({ ref, page, query, places, onChoose, onChooseFile, onBack }: CommandMenuPageProps) {
+export function CommandMenuPage({
+  ref,
+  page,
+  query,
+  places,
+  onChoose,
+  onChooseFile,
+  onBack,
+  onNoCommand,
+}: CommandMenuPageProps) {
   const { title, empty, icon } = PAGES[page];
   const isRoot = page === "root";
   const entries = useCommandEntries(page, query, places);
@@ -46,6 +59,7 @@ export function CommandMenuPage({ ref, page, query, places, onChoose, onChooseFi
     // The files of an earlier search are not what the person means.
     if (page === "files" && event.key === "Enter" && (entries.isLoading || !hasFiles)) return true;
     if (fileKeys.current?.(event)) return true;
+    if (isRoot && items.length === 0 && event.key === "Enter") return onNoCommand(event);
     const steps: Record<string, (() => void) | false> = {
       ArrowLeft: !isRoot && onBack,
       ...(page !== "files" && {
@@ -82,13 +96,15 @@ export function CommandMenuPage({ ref, page, query, places, onChoose, onChooseFi
       </div>
       <div className="h-88 max-h-[calc(100vh-12rem)] overflow-y-auto px-1 pb-1">
         {page === "files" && hasFiles && (
-          <FileMentionList
-            ref={fileKeys}
-            sessionEntries={sessionEntries}
-            workspaceEntries={workspaceEntries}
-            onSelect={onChooseFile}
-            onBack={onBack}
-          />
+          <FileListBoundary>
+            <FileMentionList
+              ref={fileKeys}
+              sessionEntries={sessionEntries}
+              workspaceEntries={workspaceEntries}
+              onSelect={onChooseFile}
+              onBack={onBack}
+            />
+          </FileListBoundary>
         )}
         {items.length > 0 && (
           <div role="listbox" aria-label={title}>

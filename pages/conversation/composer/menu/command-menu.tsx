@@ -78,6 +78,10 @@ export function CommandMenu({ ref, editor, typed, places, actions }: CommandMenu
         onChoose={choose}
         onChooseFile={(file) => mention(resolveMentionFilePath(file, places.workspacePath), file.name)}
         onBack={() => setPlace({ page: "root", base: "" })}
+        onNoCommand={(event) => {
+          closeCommandMenu(editor);
+          return editor.view.someProp("handleKeyDown", (handle) => handle(editor.view, event)) === true;
+        }}
       />
     </div>,
     document.body,

@@ -47,7 +47,7 @@ export function ModelPicker({ sessionId }: { sessionId: string }) {
       <PopoverContent
         side="top"
         align="end"
-        className="w-88 p-2"
+        className="z-310 w-88 p-2"
         onOpenAutoFocus={(event) => event.preventDefault()}
         onCloseAutoFocus={returnFocusToComposer}
       >

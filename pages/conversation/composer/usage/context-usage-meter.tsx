@@ -20,8 +20,13 @@ import { UsageRow } from "./usage-row.tsx";
 export function ContextUsageMeter({ sessionId }: { sessionId: string }) {
   const store = useStore();
   const state = useAtomValue(sessionUsageAtomFamily(sessionId));
-  const usage = readContextUsage(useLastCounts(state));
   const { channel } = useAtomValue(workAtomFamily(sessionId));
+  const counts = useLastCounts(state);
+  // The core compacts by what the channel says, and a guess from the model's name may be far off.
+  const usage = readContextUsage({
+    ...counts,
+    contextWindow: channel?.officialCloud?.contextWindow || counts.contextWindow,
+  });
   const isNewWork = useAtomValue(isNewWorkAtomFamily(sessionId));
   const [isArmed, setIsArmed] = useState(false);
   const popover = useHoverPopover(() => setIsArmed(false));

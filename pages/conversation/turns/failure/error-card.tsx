@@ -1,4 +1,5 @@
 // How a failed reply is shown: what happened, in words that help, and the ways on.
+
 import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
 import type { TypedErrorActionKind } from "@velmora/shared/types/typed-error.ts";
 import { useSetAtom } from "jotai";
@@ -37,6 +38,7 @@ import {
 import { Tooltip } from "../../../ui/tooltip.tsx";
 import { useConversationActions } from "../conversation-actions.ts";
 import { adviseOnFailure, CONTENT_REVIEW_CODE, describeFailure, type Failure, type RecoveryAction } from "./failure.ts";
+import { ProjectRootActions } from "./project-root-actions.tsx";
 
 interface ErrorMessageProps {
   message: SDKAssistantMessage;
@@ -84,6 +86,7 @@ export function ErrorMessage({ message, isLatest, standalone = false }: ErrorMes
         <RecoveryHelpLink failure={failure} />
         {details.length > 0 && <Details lines={details} />}
       </div>
+      {isLatest && failure.code === "local_project_root_unavailable" && <ProjectRootActions />}
       {actions.length > 0 && (
         <div className="mt-1 flex flex-wrap gap-2">
           {actions.map((action, index) => (

@@ -14,6 +14,7 @@ export interface UserMessageParts {
 
 const MEDIA_BLOCK = /\n?<media_references>[\s\S]*?<\/media_references>\n*/g;
 const FILES_BLOCK = /<attached_files>([\s\S]*?)<\/attached_files>/;
+const ANY_BLOCK = /<(attached_files|media_references|quoted_file|quoted_context)\b[\s\S]*?<\/\1>/g;
 const FILE_LINE = /^-\s+(.*?):\s+(.+)$/;
 
 export function parseUserMessageText(message: string): UserMessageParts {
@@ -28,6 +29,9 @@ export function parseUserMessageText(message: string): UserMessageParts {
 /** Changes what the person wrote, and leaves everything around it as it is. */
 export function spliceEditedText(message: string, oldText: string, newText: string): string {
   const start = oldText ? message.lastIndexOf(oldText) : -1;
-  if (start < 0) throw new Error("无法保留原消息附件与引用，已取消编辑");
-  return message.slice(0, start) + newText.trim() + message.slice(start + oldText.length);
+  if (start >= 0) return message.slice(0, start) + newText.trim() + message.slice(start + oldText.length);
+  // A quote stood in the middle of the text. The new text has no such place, so the blocks go in front of it.
+  const blocks = message.match(ANY_BLOCK);
+  if (!oldText || !blocks) throw new Error("无法保留原消息附件与引用，已取消编辑");
+  return [...blocks, newText.trim()].join("\n\n");
 }

@@ -29,7 +29,7 @@ const RUNNING_TITLES: readonly RunningTitle[] = [
 
 export function getProcessGroupTitle(blocks: ContentBlock[], findResult: FindToolResult, isStreaming: boolean): string {
   const calls = blocks.filter((block) => block.type === "tool_use");
-  if (!isStreaming) return `执行记录 · ${calls.length} 项操作`;
+  if (!isStreaming) return calls.length > 0 ? `执行记录 · ${calls.length} 项操作` : "思考过程";
   const running = calls.findLast((call) => !findResult(call.id));
   if (running) return titleOfRunningCall(running);
   const last = calls.at(-1);

@@ -1,4 +1,5 @@
 // One call of a tool as a line, which opens to what came back.
+
 import type { ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
 import { ChevronRight, CircleX } from "lucide-react";
 import { type ReactNode, useState } from "react";
@@ -103,9 +104,10 @@ export function ToolStatus({ name, isRunning, isError }: { name: string; isRunni
 export function ToolTitle({ call: { name, input }, isRunning }: { call: ToolUseBlock; isRunning: boolean }) {
   const { label, loadingLabel } = getToolCallTitle(name, input);
   const title = isRunning ? loadingLabel : label;
+  const shownName = shownToolName(name);
   return (
     <span className="truncate">
-      {shouldShowToolIntent(name, input, name, title) && <span className="text-ink-soft">{name} · </span>}
+      {shouldShowToolIntent(name, input, shownName, title) && <span className="text-ink-soft">{shownName} · </span>}
       {title}
     </span>
   );

@@ -1,9 +1,19 @@
 // Takes a session that is at rest back to one of its answers.
+
 import { realpathSync } from "node:fs";
-import type { RewindSessionResult } from "@velmora/shared/types/agent-session.ts";
+import { homedir } from "node:os";
+import type { AgentSessionMeta, RewindSessionResult } from "@velmora/shared/types/agent-session.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { normalizePathForCompare } from "@velmora/shared/utils/path-compare.ts";
+import {
+  type FileRewindResult,
+  LAST_TURN,
+  resolveUserUuidFromSDK,
+  rewindFilesFromSnapshot,
+} from "../sessions/file-snapshots.ts";
 import { createLocalProjectRootUnavailableError } from "../sessions/project-root-error.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
+import { collectAttachedDirectories } from "./query/attached-directories.ts";
 import type { RunServices, WorkspaceServices } from "./run-services.ts";
 
 export interface RewindNeeds {
@@ -39,9 +49,42 @@ export async function rewindSession(
       if (resolved === own) throw new Error("同一项目的其他会话正在运行，请先停止同项目的其他会话后再回退文件");
     }
   }
+  if (session.agentRuntime && session.agentRuntime !== "pi") {
+    refuseWhileRunning();
+    const fileRewind = restoreFiles(session, assistantMessageUuid, { sessions, services });
+    const kept = sessions.truncateSDKMessages(sessionId, assistantMessageUuid);
+    sessions.updateAgentSessionMeta(sessionId, { resumeAtMessageUuid: assistantMessageUuid });
+    return { remainingMessages: kept.length, fileRewind };
+  }
   const remaining = await sessions.rewindAgentSession(sessionId, assistantMessageUuid, refuseWhileRunning);
   // Files stay as they are.
   return { remainingMessages: remaining.length, fileRewind: { canRewind: false } };
+}
+
+/** For a session of the retired runtime. The conversation goes back even when its files can't. */
+function restoreFiles(
+  session: AgentSessionMeta,
+  assistantMessageUuid: string,
+  { sessions, services: { workspaces } }: Pick<RewindNeeds, "sessions" | "services">,
+): FileRewindResult {
+  const { id, sdkSessionId = "", forkSourceSdkSessionId: source, workspaceId, agentCwdMode, activeWorktree } = session;
+  const uuid = resolveUserUuidFromSDK(sdkSessionId, assistantMessageUuid, source);
+  if (!uuid) return { canRewind: false, error: "无法从 SDK session 中解析 user message UUID" };
+  if (uuid === LAST_TURN) return { canRewind: true, filesChanged: [] };
+  try {
+    const workspace = workspaceId ? workspaces.getAgentWorkspace(workspaceId) : undefined;
+    const cwd = sessions.resolveAgentCwd(workspace, id, agentCwdMode, activeWorktree) ?? homedir();
+    return rewindFilesFromSnapshot(
+      sdkSessionId,
+      uuid,
+      cwd,
+      source,
+      collectAttachedDirectories({ session, workspace }, workspaces),
+    );
+  } catch (error) {
+    console.warn("[Agent 编排] 文件恢复失败，继续截断对话:", error);
+    return { canRewind: false, error: errorMessage(error) };
+  }
 }
 
 /** In the form in which two roots are compared. */

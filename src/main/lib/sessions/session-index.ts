@@ -255,7 +255,7 @@ function removeRetiredFiles(sdkSessionId: string): void {
 }
 
 /** The folders in which the retired runtime kept its conversations. */
-function retiredProjectFolders(): string[] {
+export function retiredProjectFolders(): string[] {
   const projects = join(getSdkConfigDir(), "projects");
   try {
     return readdirSync(projects, { withFileTypes: true })

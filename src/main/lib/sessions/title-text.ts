@@ -1,4 +1,5 @@
 // The rules of automatic titles: which message can name a session, and what remains of a model's answer.
+import { unescape as unescapeText } from "node:querystring";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 
 /** In UTF-16 code units. */
@@ -30,9 +31,15 @@ export function createFallbackTitle(message: string): string | null {
   const text = stripAttachedFiles(message);
   const title = (firstFilledLine(text) ?? text)
     .replace(/^(?:[#>*\-.)\d]\s*)+/, "")
+    .replace(/@file:([^\s\p{Script=Han}，。！？；：、]+)/gu, (_token, path) => nameOfFileChip(path))
     .replace(/\s+/g, " ")
     .trim();
   return cutTitle(title);
+}
+
+/** A chip holds the file's path, encoded as in an address. */
+function nameOfFileChip(path: string): string {
+  return unescapeText(path).split(/[/\\]/).at(-1)!;
 }
 
 /** As it stands in the transcript. */

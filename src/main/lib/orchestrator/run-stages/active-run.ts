@@ -60,7 +60,7 @@ export class ActiveRun implements RunIdentity {
 
   /** What the transcript doesn't hold yet. */
   liveMessages(): SDKMessage[] {
-    return this.#preview ? [...this.#unsaved, this.#preview] : [...this.#unsaved];
+    return this.#preview ? [...this.#unsaved, { ...this.#preview, _partial: true }] : [...this.#unsaved];
   }
 
   turnMessages(): readonly SDKMessage[] {

@@ -64,7 +64,7 @@ export function createRunReports(
     },
     onContextWindow(reported) {
       const inferred = inferAgentSdkContextWindow(input.modelId, channel.provider) ?? 0;
-      tell({ type: "context_window", contextWindow: Math.max(reported, inferred) });
+      tell({ type: "context_window", contextWindow: reported || inferred });
     },
     onRetry: (update) => tell({ type: "retry", ...update }),
   };

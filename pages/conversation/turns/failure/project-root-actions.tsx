@@ -1,0 +1,24 @@
+import { useAtomValue } from "jotai";
+import { Button } from "../../../ui/button.tsx";
+import { workAtomFamily } from "../../work.ts";
+import { useConversationActions } from "../conversation-actions.ts";
+
+/** The ways on when a project's folder can't be reached, as far as the view offers them. */
+export function ProjectRootActions() {
+  const { sessionId = "", relinkProjectRoot, restoreProjectRoot } = useConversationActions();
+  const isMissing = useAtomValue(workAtomFamily(sessionId)).workspace?.projectRootStatus === "missing";
+  return (
+    <div className="mt-1 flex flex-wrap gap-2 empty:hidden">
+      {relinkProjectRoot && (
+        <Button size="sm" onClick={relinkProjectRoot}>
+          重新选择文件夹
+        </Button>
+      )}
+      {restoreProjectRoot && isMissing && (
+        <Button size="sm" variant="outline" onClick={restoreProjectRoot}>
+          在原路径新建空文件夹
+        </Button>
+      )}
+    </div>
+  );
+}
