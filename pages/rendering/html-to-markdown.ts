@@ -106,7 +106,11 @@ const storedHeading =
 const storedEmphasis =
   (signs: string, besideBold = signs): Writer =>
   (element, options) => {
-    const touchesBold = [element.previousSibling, element.nextSibling].some((node) => node?.nodeName === "STRONG");
+    const { previousSibling: before, nextSibling: after } = element;
+    const touch = (a: Node, b: Node) => !/\s$/.test(a.textContent!) && !/^\s/.test(b.textContent!);
+    const touchesBold =
+      (before?.nodeName === "STRONG" && touch(before, element)) ||
+      (after?.nodeName === "STRONG" && touch(element, after));
     return emphasize(writeChildren(element, options), touchesBold ? besideBold : signs);
   };
 

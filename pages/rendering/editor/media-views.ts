@@ -20,6 +20,11 @@ export interface EditImageRequest {
 export function createImageView(props: NodeViewRendererProps, access: FileAccessReference | null): NodeView {
   const image = createElement("img", "");
   image.draggable = false;
+  // A drawing without a size of its own would shrink to nothing in its frame.
+  image.addEventListener(
+    "load",
+    () => image.width === 0 && image.checkVisibility() && image.classList.add("velmora-sizeless"),
+  );
   const source = followSource(image, "src", access);
   const frame = createElement("span", "scratch-pad-image-resize-wrapper", image, createResizeHandle(props, image));
   if (!access) frame.append(createImageActions(props, image));

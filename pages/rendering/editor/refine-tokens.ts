@@ -1,12 +1,13 @@
 // What is done to the parser's tokens before they become the editor's HTML.
 import type { MarkdownIt, StateCore, Token } from "markdown-it";
 import { parseImageWidth } from "../html-to-markdown.ts";
-import { linkDestination } from "../markdown-escapes.ts";
+import { linkTarget } from "../markdown-escapes.ts";
 
 export function refineTokens({ core: { ruler } }: MarkdownIt): void {
   // Definitions go only when it is known which of them are used.
   ruler.disable("strip_references");
   ruler.before("inline", "tasks", markTasks);
+  ruler.before("inline", "surplus_cells", keepSurplusCells);
   ruler.before("text_join", "emoji", ({ tokens }) => {
     for (const { children } of tokens) replaceEmoji(children ?? []);
   });
@@ -41,6 +42,24 @@ function markTasks({ tokens }: StateCore): void {
     line.content = line.content.slice(box[0].length);
     token.attrSet("data-type", "taskItem");
     token.attrSet("data-checked", String(box[1] !== " "));
+  });
+}
+
+/** The parser drops the cells that a row has more than its table. Mostly a bar was meant as text, so they join the last cell. */
+function keepSurplusCells({ tokens, src }: StateCore): void {
+  let lines: string[] | undefined;
+  tokens.forEach((token, index) => {
+    if (token.type !== "tr_open" || !token.map) return;
+    lines ??= src.split("\n");
+    let columns = 0;
+    while (tokens[index + 1 + columns * 3]!.type === "td_open") columns++;
+    const cells = lines[token.map[0]]!.replace(/^[\s>]*\|?/, "").split(/(?<!\\)\|/);
+    if (columns === 0 || !cells.slice(columns).join("").trim()) return;
+    const rest = cells.slice(columns - 1).join("|");
+    tokens[index + columns * 3 - 1]!.content = rest
+      .replace(/(?<!\\)\|\s*$/, "")
+      .replaceAll("\\|", "|")
+      .trim();
   });
 }
 
@@ -139,20 +158,17 @@ function readOwnTags(pieces: Token[], isParagraph: boolean): void {
   }
 }
 
-/** A link without text has nothing to carry its mark, and a data address is never a link. Both stay as text. */
+/** A link without text or without an address can't be a mark, and keeps its brackets unseen. A data address is never a link. */
 function keepOddLinks(pieces: Token[]): void {
   pieces.forEach((opening, index) => {
     if (opening.type !== "link_open") return;
     const address = String(opening.attrGet("href"));
-    const isEmpty = pieces[index + 1]?.type === "link_close";
-    if (!isEmpty && !/^\s*data:/i.test(address)) return;
+    const isData = /^\s*data:/i.test(address);
+    if (address && !isData && pieces[index + 1]?.type !== "link_close") return;
     const closing = pieces.find((piece, at) => at > index && piece.type === "link_close")!;
-    if (isEmpty) {
-      Object.assign(opening, { type: "html_inline", content: `[](${linkDestination(address)})` });
-      Object.assign(closing, { type: "text", content: "" });
-    } else {
-      Object.assign(opening, { type: "text", content: "[" });
-      Object.assign(closing, { type: "text", content: `](${address})` });
-    }
+    const target = isData ? address : linkTarget(address, String(opening.attrGet("title") ?? ""));
+    const type = isData ? "text" : "html_inline";
+    Object.assign(opening, { type, content: "[" });
+    Object.assign(closing, { type, content: `](${target})` });
   });
 }

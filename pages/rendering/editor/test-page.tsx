@@ -6,7 +6,7 @@ import { useRef, useState } from "react";
 import { createRoot } from "react-dom/client";
 import { createPadExtensions, toEdit } from "../../files/scratch-pad/pad-document.ts";
 import { createFakeCore, publishFakeCore } from "../../shell/fake-core.ts";
-import { SAMPLE_FILE_ANSWERS } from "../gallery/sample-files.ts";
+import { sampleFiles } from "../gallery/sample-files.ts";
 import { CodeExcerpt, TextDiff } from "../tools/code-viewer.tsx";
 import { createCodeBlockNode } from "./code-block-node.ts";
 import { createDocumentExtensions, parseEditorHtml } from "./document-extensions.ts";
@@ -18,8 +18,14 @@ import { markdownToEditorHtml } from "./markdown-to-editor-html.ts";
 import type { Shown } from "./test-support.ts";
 
 const core = createFakeCore();
-core.answer(SAMPLE_FILE_ANSWERS);
+const PICTURE = `data:image/svg+xml,${encodeURIComponent(sampleFiles.get("images/东厅.svg")!)}`;
+core.answer({
+  resolveFilePath: async (path) => (path.endsWith("images/东 厅.svg") ? { resolvedPath: path, url: PICTURE } : null),
+  openExternal: async () => {},
+  writeClipboardText: async () => {},
+});
 publishFakeCore(core);
+globalThis.fakeCore = core;
 
 const richSchema = getSchema(createDocumentExtensions(null, createCodeBlockNode({ current: "" })));
 const padSchema = getSchema(createPadExtensions());
