@@ -19,7 +19,7 @@ story("a running turn outlasts a reload and the archive, with its words and pric
   await seesSteps();
 
   const row = page.locator("aside [data-session-id]").first();
-  const choose = async (item: RegExp) => {
+  const choose = async (item: string) => {
     await row.click({ button: "right" });
     await page.getByRole("menuitem", { name: item }).click();
   };
@@ -28,9 +28,9 @@ story("a running turn outlasts a reload and the archive, with its words and pric
     await page.getByRole("menuitemradio", { name }).click();
     await page.getByRole("menu").waitFor({ state: "detached" });
   };
-  await choose(/归档/);
+  await choose("收起这项工作");
   await showScope("已归档");
-  await choose(/归档|恢复/);
+  await choose("恢复到工作列表");
   await showScope("全部工作");
   await row.click();
   await seesSteps();

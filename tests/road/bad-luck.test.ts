@@ -50,7 +50,7 @@ story("the browser is killed and the page reloaded while a question waits", asyn
   expect(await app.service.toldToModel()).toMatch(/哪种颜色？[^[]*蓝/);
 });
 
-story("the local service goes away, in the middle of a reply and before the next", async ({ app, lin, moment }) => {
+story("the local service goes away, in the middle of a reply and before the next", async ({ app, lin }) => {
   await app.service.script({ text: "我看看", hang: true });
   await lin.say("列出文件");
   await lin.message("assistant", "我看看").waitFor();
@@ -59,11 +59,7 @@ story("the local service goes away, in the middle of a reply and before the next
   await answer.waitFor();
   await app.kill("service");
   await lin.say("再列出文件");
-  await lin.button("再试一次").waitFor();
-  await moment("service-away");
-  const isBack = () => app.service.requests().then(Boolean, () => false);
-  await expect.poll(isBack, { timeout: 30_000 }).toBe(true);
-  await lin.button("再试一次").click();
+  // The message waits for the service, which is back in a second.
   await answer.nth(1).waitFor();
 });
 
