@@ -1,5 +1,6 @@
 // Requests about what agents can use in a project: its MCP servers and skills. Changes made here are also seen by the
 // watcher of files, which tells the page.
+import { existsSync, mkdirSync } from "node:fs";
 import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
 import { getEffectiveProxyUrl } from "../lib/models/proxy-settings.ts";
 import { resolveSessionSpecialist } from "../lib/sessions/session-specialist.ts";
@@ -11,7 +12,7 @@ import { specialistCapabilitiesView } from "../lib/specialists/specialist-runtim
 import { getWorkspaceCapabilities } from "../lib/workspaces/workspace-capabilities.ts";
 import { getAgentWorkspace } from "../lib/workspaces/workspace-index.ts";
 import {
-  getWorkspaceMcpConfig,
+  getEditableWorkspaceMcpConfig,
   saveWorkspaceMcpConfig,
   setWorkspaceBuiltinMcpEnabled,
 } from "../lib/workspaces/workspace-mcp.ts";
@@ -39,7 +40,7 @@ export const agentCapabilityHandlers = ({ services }: IpcContext): Handlers<Capa
   },
 
   /** As they stand in "mcp.json", since people edit them there. */
-  "agent:get-mcp-config": (_from, slug) => getWorkspaceMcpConfig(slug),
+  "agent:get-mcp-config": (_from, slug) => getEditableWorkspaceMcpConfig(slug),
   "agent:save-mcp-config": (_from, slug, config) => saveWorkspaceMcpConfig(slug, config),
   "agent:set-builtin-mcp-enabled"(_from, slug, id, enabled) {
     setWorkspaceBuiltinMcpEnabled(slug, id, enabled);
@@ -52,7 +53,12 @@ export const agentCapabilityHandlers = ({ services }: IpcContext): Handlers<Capa
   },
 
   "agent:get-skills": (_from, slug) => getAllWorkspaceSkills(slug),
-  "agent:get-skills-dir": (_from, slug) => workspacePath(slug, "skills"),
+  "agent:get-skills-dir"(_from, slug) {
+    const folder = workspacePath(slug, "skills");
+    // A look at a deleted project must not bring its folder back.
+    if (existsSync(workspacePath(slug))) mkdirSync(folder, { recursive: true });
+    return folder;
+  },
   "agent:delete-skill": (_from, slug, skill) => deleteWorkspaceSkill(slug, skill),
   "agent:toggle-skill": (_from, slug, skill, enabled) => toggleWorkspaceSkill(slug, skill, enabled),
   "agent:get-default-skill-slugs": () => getDefaultSkillSlugs(),

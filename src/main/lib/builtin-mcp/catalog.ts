@@ -102,10 +102,3 @@ export const BUILTIN_MCP_SERVERS: readonly BuiltinMcpServerDefinition[] = [
     ],
   },
 ];
-
-/** Names that a person's own MCP servers can't have, those of the team edition's server included. */
-export const RESERVED_BUILTIN_KEYS: ReadonlySet<string> = new Set([
-  "velmora-cloud",
-  "velmora_cloud",
-  ...BUILTIN_MCP_SERVERS.flatMap(({ id, name }) => [id, name]),
-]);

@@ -1,5 +1,5 @@
 // Lets people edit the files of a workspace's skill. "SKILL.md" has two operations of its own and is out of reach of the others.
-import { lstatSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { lstatSync, mkdirSync, statSync, writeFileSync } from "node:fs";
 import { dirname, relative } from "node:path";
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
 import { replaceTextFile } from "../storage/edited-file.ts";
@@ -8,6 +8,7 @@ import {
   buildFileTree,
   type EditedFolder,
   readChildFile,
+  readEditedText,
   refuseLargeContent,
   resolveChildPath,
   writeChildFile,
@@ -20,7 +21,7 @@ const SKILL_FILE = "SKILL.md";
 export function readWorkspaceSkillContent(workspaceSlug: string, skillSlug: string): string {
   const path = resolveSkillFile(skillFolder(workspaceSlug, skillSlug).path);
   if (!statSync(path, { throwIfNoEntry: false })) throw new Error(`SKILL.md 不存在: ${path}`);
-  return readFileSync(path, "utf8");
+  return readEditedText(path);
 }
 
 export function writeWorkspaceSkillContent(workspaceSlug: string, skillSlug: string, content: string): void {

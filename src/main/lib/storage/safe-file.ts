@@ -51,6 +51,14 @@ export function readJsonFileSafe<T = unknown>(filePath: string, mode?: number, a
   return recover(filePath, mode, accepts).record as T | null;
 }
 
+/** The same, but null only when the store is empty: a file that is there without a readable version throws. */
+export function readJsonFileOrFail<T = unknown>(filePath: string, mode?: number, accepts = isPresent): T | null {
+  const { record, main } = recover(filePath, mode, accepts);
+  if (record === null && main.state === "unreadable") throw main.error;
+  if (record === null && main.state === "damaged") throw new Error(`文件已损坏: ${filePath}`);
+  return record as T | null;
+}
+
 /**
  * The stored record for a change that is written back, or null when the store starts empty. A damaged file without a
  * usable companion is set aside. Throws when the file can't be read or repaired, since the next write would destroy it.

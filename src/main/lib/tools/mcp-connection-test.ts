@@ -1,11 +1,17 @@
 // Tries one MCP server for the page on which a person writes its entry. Connections of runs are neither used nor touched.
+import { stripVTControlCharacters } from "node:util";
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import { type McpServerRuntimeConfig, withProxy } from "./mcp-config.ts";
 import { closeTransport, connectClient, listAllMcpTools } from "./mcp-connections.ts";
-import { redactMcpError } from "./mcp-redaction.ts";
+import { hideMcpSecrets, redactMcpError } from "./mcp-redaction.ts";
 import { createTransport } from "./mcp-transport.ts";
 
 const MAX_NAMES = 20;
+const KEPT_OUTPUT = 32_000;
+const SHOWN_LINES = 8;
+const SHOWN_OUTPUT = 600;
+/** Such lines would push the reason out of sight. */
+const STACK_FRAME = /^\s+at\s/;
 
 /** Never rejects. */
 export async function testMcpServerConnection(
@@ -14,8 +20,9 @@ export async function testMcpServerConnection(
   proxyUrl?: string,
 ): Promise<McpServerTestResult> {
   const config = withProxy(entry, proxyUrl);
+  const errorOutput = collectErrorOutput(config);
   try {
-    const open = createTransport(name, config);
+    const open = createTransport(name, config, errorOutput.add);
     if (!open) return { success: false, message: "配置不完整，请填写启动命令或 MCP 地址" };
     try {
       const client = await connectClient(name, config, open, "velmora-mcp-connection-test");
@@ -24,8 +31,27 @@ export async function testMcpServerConnection(
       await closeTransport(open);
     }
   } catch (error) {
-    return { success: false, message: `连接失败：${redactMcpError(error, config)}` };
+    const message = `连接失败：${redactMcpError(error, config)}\n${errorOutput.lastLines()}`;
+    return { success: false, message: message.trimEnd() };
   }
+}
+
+/** The end of what a program has written to its standard error: there it says why it gives up. */
+function collectErrorOutput(config: McpServerRuntimeConfig) {
+  let output = "";
+  const cleaned = () => hideMcpSecrets(stripVTControlCharacters(output), config);
+  return {
+    add(text: string): void {
+      output += text;
+      if (output.length > 2 * KEPT_OUTPUT) output = cleaned().slice(-KEPT_OUTPUT);
+    },
+    lastLines(): string {
+      const lines = cleaned()
+        .split(/\r?\n/)
+        .filter((line) => line.trim() && !STACK_FRAME.test(line));
+      return lines.slice(-SHOWN_LINES).join("\n").slice(-SHOWN_OUTPUT);
+    },
+  };
 }
 
 function describeTools(tools: readonly { name: string }[]): string {

@@ -9,12 +9,17 @@ const BEARER = /^bearer\s+(.+)$/is;
 const OPTION = /^--?[\w.-]+=(.+)$/s;
 
 export function redactMcpError(error: unknown, config: McpServerRuntimeConfig): string {
-  let text = errorMessage(error);
+  return hideMcpSecrets(errorMessage(error), config).slice(0, MAX_LENGTH);
+}
+
+/** Comes before any cutting: half a secret would no longer be found. */
+export function hideMcpSecrets(original: string, config: McpServerRuntimeConfig): string {
+  let text = original;
   // The longest first, so that no rest of a longer secret stays.
   for (const secret of collectSecrets(config).sort((one, other) => other.length - one.length)) {
     text = text.replaceAll(secret, HIDDEN);
   }
-  return text.slice(0, MAX_LENGTH);
+  return text;
 }
 
 function collectSecrets({ headers, env, args, url, proxyUrl }: McpServerRuntimeConfig): string[] {

@@ -116,6 +116,14 @@ test("the connection test lists tools and says what is wrong", async () => {
   expect(await message({ type: "stdio", command: "no-such-program" })).toMatch(/^连接失败：.*ENOENT/);
 });
 
+test("the connection test says why a program has ended, without any part of a secret", async () => {
+  const secret = `sk-${"0123456789".repeat(70)}`;
+  const script = `console.error("启动中\\n".repeat(30000) + "密钥无效: " + process.env.KEY); process.exitCode = 1`;
+  const config = { type: "stdio", command: process.execPath, args: ["-e", script], env: { KEY: secret } };
+  const { message } = await testMcpServerConnection("x", config as McpServerRuntimeConfig);
+  expect(message).toMatch(/^连接失败：.*(\n启动中){7}\n密钥无效: \[已隐藏\]$/);
+});
+
 test("a listing that never ends is given up", async () => {
   const endless = await listenForMcp({ loop: true });
   const listing = connections.listTools("x", { type: "http", url: `${endless.url}/mcp` });

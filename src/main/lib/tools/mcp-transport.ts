@@ -1,4 +1,6 @@
 // The three ways to reach an MCP server: a program started here, Streamable HTTP, and server-sent events.
+
+import type { Readable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
 import { SSEClientTransport } from "@modelcontextprotocol/sdk/client/sse.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
@@ -18,13 +20,22 @@ export interface OpenTransport {
   closeProxy(): Promise<void>;
 }
 
-/** Nothing when the entry doesn't say how to reach the server. An address that isn't one throws. */
-export function createTransport(name: string, config: McpServerRuntimeConfig): OpenTransport | undefined {
+/**
+ * Nothing when the entry doesn't say how to reach the server. An address that isn't one throws. `onErrorOutput` gets what a
+ * program writes to its standard error.
+ */
+export function createTransport(
+  name: string,
+  config: McpServerRuntimeConfig,
+  onErrorOutput?: (text: string) => void,
+): OpenTransport | undefined {
   const { type, command, url } = config;
   if (type === "stdio") {
     if (!command?.trim()) return skip(name, "缺少 command");
     const args = Array.isArray(config.args) ? config.args.filter((item) => typeof item === "string") : [];
-    const transport = new ProgramTransport({ command, args, env: textMembers(config.env), stderr: "ignore" });
+    const stderr = onErrorOutput ? "pipe" : "ignore";
+    const transport = new ProgramTransport({ command, args, env: textMembers(config.env), stderr });
+    if (onErrorOutput) (transport.stderr as Readable).setEncoding("utf8").on("data", onErrorOutput);
     return { transport, closeProxy: async () => {} };
   }
   if (type !== "http" && type !== "sse") return skip(name, `使用暂不支持的类型 ${type}`);

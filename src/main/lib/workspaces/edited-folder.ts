@@ -3,6 +3,7 @@
 import { closeSync, mkdirSync, openSync, readdirSync, readFileSync, readSync, statSync } from "node:fs";
 import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
+import { decodeText } from "../files/plain-text.ts";
 import { replaceTextFile } from "../storage/edited-file.ts";
 import { isPathWithinRoot, resolveGuardedRealPath } from "../storage/real-path.ts";
 
@@ -46,8 +47,13 @@ export function readChildFile(folder: EditedFolder, path: string, relativePath: 
     relativePath: relative(folder.path, path).split(sep).join("/"),
     isText,
     size: status.size,
-    ...(isText && { content: readFileSync(path, "utf8") }),
+    ...(isText && { content: readEditedText(path) }),
   };
+}
+
+/** In the character set that the file has: read as UTF-8, a GBK file would be ruined by the next save. */
+export function readEditedText(path: string): string {
+  return decodeText(readFileSync(path), { ignoreBOM: true });
 }
 
 export function writeChildFile(path: string, content: string): void {

@@ -1,11 +1,16 @@
 // The MCP servers of a workspace, in its "mcp.json". Entries may hold passwords and keys, so only the owner can read it.
 import { mkdirSync } from "node:fs";
+import { RESERVED_BUILTIN_KEYS } from "@velmora/shared/config/reserved-mcp-names.ts";
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
 import type { WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
 import { inferMcpTransportType, normalizeMcpTransportType } from "@velmora/shared/utils/capabilities/mcp-transport.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import { RESERVED_BUILTIN_KEYS } from "../builtin-mcp/catalog.ts";
-import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
+import {
+  readJsonFileForUpdate,
+  readJsonFileOrFail,
+  readJsonFileSafe,
+  writeJsonFileAtomic,
+} from "../storage/safe-file.ts";
 import { workspacePath } from "./workspace-paths.ts";
 
 const PRIVATE = 0o600;
@@ -19,6 +24,16 @@ export function getWorkspaceMcpConfig(workspaceSlug: string): WorkspaceMcpConfig
   } catch (error) {
     console.error("[Agent 工作区] 读取 MCP 配置失败:", error);
     return { servers: {} };
+  }
+}
+
+/** For the pages, which write back what they have read: a file that can't be read must not pass for an empty one. */
+export function getEditableWorkspaceMcpConfig(workspaceSlug: string): WorkspaceMcpConfig {
+  const path = mcpPath(workspaceSlug);
+  try {
+    return read(workspaceSlug, readJsonFileOrFail);
+  } catch (error) {
+    throw new Error(`MCP 配置文件已损坏或无法读取，请先修复：${path}`, { cause: error });
   }
 }
 

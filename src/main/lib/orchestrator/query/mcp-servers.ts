@@ -1,11 +1,10 @@
 // Turns configured MCP servers into what the MCP client needs to reach them.
+import { HIDDEN_MCP_SERVER_NAME } from "@velmora/shared/config/reserved-mcp-names.ts";
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
 import { normalizeMcpTransportType } from "@velmora/shared/utils/capabilities/mcp-transport.ts";
 import type { McpServerLaunchConfig } from "../run-services.ts";
 
 const DEFAULT_STARTUP_TIMEOUT_SEC = 30;
-/** Never connected. */
-const RESERVED_SERVER_NAME = "zodev-arere";
 
 /** `allowedNames` limits them, for a team agent. */
 export function buildMcpServers(
@@ -14,7 +13,7 @@ export function buildMcpServers(
 ): Record<string, McpServerLaunchConfig> {
   const launches: Record<string, McpServerLaunchConfig> = {};
   for (const [name, entry] of Object.entries(servers)) {
-    if (!entry.enabled || name === RESERVED_SERVER_NAME || allowedNames?.has(name) === false) continue;
+    if (!entry.enabled || name === HIDDEN_MCP_SERVER_NAME || allowedNames?.has(name) === false) continue;
     const launch = toLaunchConfig(entry);
     if (launch) launches[name] = launch;
     else console.warn(`[Agent 编排] MCP 服务器 "${name}" 配置不完整，已跳过`);
