@@ -3,10 +3,13 @@ import { join } from "node:path";
 import { newestChange } from "./newest-change.ts";
 
 const SOURCES = [
+  "packages/session-core/src",
   "packages/shared/src/utils",
   "scripts/skills",
   "scripts/start/build-skills.ts",
   "src/host/browser",
+  "src/main/lib/chat-tools/http-request.ts",
+  "src/main/lib/storage/safe-file.ts",
   "src/main/lib/files/plain-text.ts",
   "package-lock.json",
 ];
@@ -17,6 +20,8 @@ const inSkills = (folder: string, skills: string[]) =>
 /** From a folder of "scripts/skills" to the file that is built of its "main.ts". */
 export const BUILT_SCRIPTS = new Map([
   ...inSkills("default-skills", ["docx", "xlsx", "pptx", "pdf", "ppt-studio", "study-explainer"]),
+  ...inSkills("default-skills", ["tessivo-ppt-skill", "tool-builder"]),
+  ["cli", "resources/bin/velmora.mjs"],
 ]);
 
 export async function prepareSkills(root: string): Promise<void> {

@@ -103,15 +103,15 @@ function drawShape(element: Element, layer: Layer): string {
   const geometry = attribute(child(element, "p:spPr", "a:prstGeom"), "prst");
   const bodies = chain.map((shape) => child(shape, "p:txBody", "a:bodyPr"));
   const isText = isElement(element, "p:sp");
+  const content = isText ? drawText(chain, layer) : drawFigure(element, frame, layer);
   const css = [
     `left:${frame.x}px;top:${frame.y}px;width:${frame.width}px;height:${frame.height}px`,
     `rotate:${Number(attribute(transform, "rot") ?? 0) / 60_000}deg`,
     `background:${theme.color(inheritedChild(chain, "p:spPr", "a:solidFill")) ?? "none"}`,
     `border-radius:${geometry === "ellipse" ? "50%" : geometry === "roundRect" ? "18px" : 0}`,
     `justify-content:${ANCHORS[inherited(bodies, "anchor") ?? ""]?.[0] ?? "flex-start"}`,
-    `padding:${isText ? insets(bodies, ["tIns", "rIns", "bIns", "lIns"]) : 0}`,
+    `padding:${isText && content ? insets(bodies, ["tIns", "rIns", "bIns", "lIns"]) : 0}`,
   ];
-  const content = isText ? drawText(chain, layer) : drawFigure(element, frame, layer);
   const number = (slide?.shapes.findIndex((shape) => shape.element === element) ?? -1) + 1;
   const name = number > 0 ? `形状 ${number}` : "版式";
   const counts = content !== "" && (isText || number > 0);

@@ -15,14 +15,14 @@ const PATIENCE_MS = 60_000;
 const INSPECT = `(async () => {
   await document.fonts.ready;
   const draw = (text) => {
-    const canvas = Object.assign(document.createElement("canvas"), { width: 40, height: 40 });
+    const canvas = Object.assign(document.createElementNS("http://www.w3.org/1999/xhtml", "canvas"), { width: 40, height: 40 });
     const context = canvas.getContext("2d");
     context.font = "32px sans-serif";
     context.fillText(text, 0, 32);
     return canvas.toDataURL();
   };
   return {
-    lacksChinese: /\\p{Script=Han}/u.test(document.body.innerText) && draw("中") === draw("文"),
+    lacksChinese: /\\p{Script=Han}/u.test(document.body?.innerText ?? document.documentElement.textContent) && draw("中") === draw("文"),
     missing: [...document.images].filter((image) => image.complete && !image.naturalWidth).map((image) => image.getAttribute("src")),
   };
 })()`;

@@ -6,6 +6,9 @@ import { type ParseArgsConfig, parseArgs } from "node:util";
 /** A longer answer would be cut off by the agent's shell. */
 export const LONGEST_ANSWER = 24_000;
 
+/** The last line of the help. */
+const NO_OVERWRITING = "输出文件已存在时不会覆盖；确认要覆盖时加 --overwrite。";
+
 /** Something that the caller can put right. The text says how. */
 export class Problem extends Error {}
 
@@ -22,11 +25,15 @@ export interface Options {
 }
 
 /** Runs what the command line names. `overwrite` is an option of every command: only it lets a script replace a file. */
-export async function runCommands(commands: Record<string, Command>, argv = process.argv): Promise<void> {
+export async function runCommands(
+  commands: Record<string, Command>,
+  argv = process.argv,
+  advice = NO_OVERWRITING,
+): Promise<void> {
   const [, script = "", name = "", ...args] = argv;
   const command = Object.hasOwn(commands, name) ? commands[name] : undefined;
   if (!command) {
-    console.log(help(basename(script), commands));
+    console.log(help(basename(script), commands, advice));
     if (name && name !== "help" && name !== "--help") process.exitCode = 1;
     return;
   }
@@ -39,9 +46,9 @@ export async function runCommands(commands: Record<string, Command>, argv = proc
   }
 }
 
-function help(script: string, commands: Record<string, Command>): string {
+function help(script: string, commands: Record<string, Command>, advice: string): string {
   const lines = Object.entries(commands).map(([name, { usage }]) => `  ${script} ${name} ${usage}`);
-  return ["用法：", ...lines, "输出文件已存在时不会覆盖；确认要覆盖时加 --overwrite。"].join("\n");
+  return ["用法：", ...lines, advice].join("\n");
 }
 
 function parseArguments(given: string[], { options, usage }: Command) {

@@ -1,4 +1,5 @@
 // The list of changes that an agent writes in JSON: each is checked before the first one is made.
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import * as z from "zod/mini";
 import { Problem } from "./commands.ts";
 import { readText } from "./files.ts";
@@ -33,4 +34,15 @@ export function readOperations<Schema extends z.ZodMiniType>(source: string, ope
     return `第 ${Number(index) + 1} 个操作${path.length ? `的 ${path.join(".")}` : ""}：${rule}`;
   });
   throw new Problem(`${lines.join("；")}。什么都没有改动。`);
+}
+
+/** The arguments of a trial call, as one JSON object on the command line. */
+export function readArguments(text: string): Record<string, unknown> {
+  try {
+    const given: unknown = JSON.parse(text);
+    if (isRecord(given)) return given;
+  } catch {
+    // The sentence below says more than the parser's.
+  }
+  throw new Problem(`参数要写成一个 JSON 对象，放在单引号里，如 '{"city": "上海"}'。`);
 }

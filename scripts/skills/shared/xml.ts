@@ -13,6 +13,7 @@ export const NAMESPACES = {
   pic: `${OFFICE}/drawingml/2006/picture`,
   c: `${OFFICE}/drawingml/2006/chart`,
   x: `${OFFICE}/spreadsheetml/2006/main`,
+  xdr: `${OFFICE}/drawingml/2006/spreadsheetDrawing`,
   r: `${OFFICE}/officeDocument/2006/relationships`,
   rel: `${OFFICE}/package/2006/relationships`,
   ct: `${OFFICE}/package/2006/content-types`,

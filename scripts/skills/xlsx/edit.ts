@@ -5,6 +5,7 @@ import { readText } from "../shared/files.ts";
 import { position } from "../shared/operations.ts";
 import { type Area, areaName, cellName, readArea, readCell } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
+import { addChart } from "./chart.ts";
 import { parseCsv } from "./csv.ts";
 import { calculate, storedFormula } from "./formulas.ts";
 import type { Sheet } from "./sheet.ts";
@@ -66,6 +67,17 @@ export const workbookOperation = z.discriminatedUnion("op", [
     columns: z.optional(z.array(text)),
     unique: z.optional(z.array(text)),
     sort: z.optional(text),
+    header,
+  }),
+  z.strictObject({
+    op: z.literal("chart"),
+    from: text,
+    type: z.enum(["column", "bar", "line", "pie"]),
+    labels: text,
+    values: z.array(text).check(z.minLength(1)),
+    title: z.optional(text),
+    sheet: z.optional(text),
+    at: z.optional(text),
     header,
   }),
 ]);
@@ -160,6 +172,11 @@ export function changeWorkbook(workbook: Workbook, operations: readonly Workbook
         return addSummary(workbook, operation, setFormula);
       case "tidy":
         return tidyTable(workbook, operation);
+      case "chart": {
+        const { line, finish } = addChart(workbook, operation);
+        later.push(finish);
+        return line;
+      }
     }
   }
 

@@ -20,6 +20,9 @@ const WRITING_PATTERNS: readonly RegExp[] = [
   /\b(node|python[23]?|ruby|perl|php)\s+[^-]/,
 ];
 
+/** The program's own tool, alone and with plain words: it only reads, whatever text it is asked to look for. */
+const SESSION_TOOL = /^"\$VELMORA_CLI" session(?: +(?:[\p{L}\d_.=-]+|'[^']*'|"[^"$`\\]*"))*$/u;
+
 const HARMLESS_REDIRECTION = /[0-9&]>>?\s*(?:&[\d-]|\/dev\/null)/g;
 
 const SYSTEM_FOLDER = /^(\/usr(\/local)?|\/opt\/homebrew)?\/s?bin\/[^/]+$/;
@@ -76,6 +79,7 @@ const WRAPPERS: Partial<Record<string, RegExp>> = {
 const KEYWORDS: readonly string[] = ["!", "{", "if", "then", "elif", "else", "while", "until", "do"];
 
 export function isReadOnlyCommand(line: string): boolean {
+  if (SESSION_TOOL.test(line.trim())) return true;
   if (WRITING_PATTERNS.some((pattern) => pattern.test(line))) return false;
   return !splitShellCommands(line.replace(HARMLESS_REDIRECTION, " ")).some(writes);
 }

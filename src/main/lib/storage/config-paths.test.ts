@@ -145,6 +145,8 @@ test("shipped files are found in the resources, or not at all", () => {
   setInstallationFacts({ packaged: true, resourcesFolder: resources, homeFolder: folder });
   expect([getBundledCliPath("linux"), getBundledRuntimeResources()]).toEqual([undefined, resources]);
   mkdirSync(join(resources, "bin"), { recursive: true });
+  writeFileSync(join(resources, "bin/velmora"), "");
+  expect(getBundledCliPath("win32")).toBe(join(resources, "bin/velmora"));
   writeFileSync(join(resources, "bin/velmora.exe"), "");
   expect(getBundledCliPath("win32")).toBe(join(resources, "bin/velmora.exe"));
   const python = join(folder, "prepared/office-runtime/python");

@@ -41,7 +41,9 @@ export function getBundledCuratedSkillsDir(): string {
 }
 
 export function getBundledCliPath(platform = process.platform): string | undefined {
-  return ifPresent(join(resourcesFolder(), "bin", platform === "win32" ? "velmora.exe" : "velmora"));
+  const script = join(resourcesFolder(), "bin", "velmora");
+  // The agent's shells on Windows run a shell script too.
+  return (platform === "win32" ? ifPresent(`${script}.exe`) : undefined) ?? ifPresent(script);
 }
 
 export function getBundledOfficePythonPath(platform = process.platform): string | undefined {

@@ -1,0 +1,94 @@
+// The commands under "velmora session": an agent reads a long conversation with them, piece by piece.
+import { type Command, type Options, Problem, requireNames } from "../shared/commands.ts";
+import { readRange } from "../shared/ranges.ts";
+import { listProjects, listSessions, openSession } from "./sessions.ts";
+import { shorten, type Turn } from "./turns.ts";
+import { exportText, outlineLine, projectName, searchLines, timeText } from "./views.ts";
+
+/** In characters. A longer export would fill a good part of the agent's context unasked. */
+const LONGEST_EXPORT = 40_000;
+const LISTED_SESSIONS = 50;
+const TOOL = '"$VELMORA_CLI" session';
+
+export const SESSION_COMMANDS: Record<string, Command> = {
+  info: {
+    usage: "<ID>",
+    run(names) {
+      const session = openSession(...requireNames(names, ["会话 ID"]));
+      const { length } = exportText(session, session.turns);
+      return [
+        `标题：${session.title}`,
+        `项目：${projectName(session)}`,
+        `创建：${timeText(session.createdAt)}`,
+        `更新：${timeText(session.updatedAt)}`,
+        `轮数：${session.turns.length}`,
+        `完整导出：${length} 个字符${length > LONGEST_EXPORT ? "，需要分段读取" : ""}`,
+      ].join("\n");
+    },
+  },
+  outline: {
+    usage: "<ID>",
+    run(names) {
+      const { turns } = openSession(...requireNames(names, ["会话 ID"]));
+      return turns.map(outlineLine).join("\n") || "这个会话还没有对话。";
+    },
+  },
+  search: {
+    usage: "<ID> <文字>",
+    run(names) {
+      const [id, text] = requireNames(names, ["会话 ID", "要找的文字"]);
+      if (!text.trim()) throw new Problem("要找的文字是空的。");
+      return searchLines(openSession(id).turns, text).join("\n") || `没有哪一轮含有“${text}”。`;
+    },
+  },
+  export: {
+    usage: "<ID> [--turns A-B | --tail N | --all]",
+    options: { turns: { type: "string" }, tail: { type: "string" }, all: { type: "boolean" } },
+    run(names, options) {
+      const session = openSession(...requireNames(names, ["会话 ID"]));
+      const chosen = chooseTurns(session.turns, options);
+      const text = exportText(session, chosen ?? session.turns);
+      if (chosen || options.all || text.length <= LONGEST_EXPORT) return text;
+      throw new Problem(
+        [
+          `完整导出有 ${text.length} 个字符，超过了 ${LONGEST_EXPORT}。先看大纲，再分段读：`,
+          `  ${TOOL} outline ${session.id}`,
+          `  ${TOOL} export ${session.id} --turns 1-${Math.min(session.turns.length, 5)}`,
+          "要整份写进文件时加 --all。",
+        ].join("\n"),
+      );
+    },
+  },
+  list: {
+    usage: "[--project 项目的 slug]",
+    options: { project: { type: "string" } },
+    run(names, { project }) {
+      requireNames(names, []);
+      const slugs = listProjects().map(({ slug }) => slug);
+      if (typeof project === "string" && !slugs.includes(project)) {
+        throw new Problem(`没有项目 ${project}。现有：${slugs.join("、") || "无"}。`);
+      }
+      const sessions = listSessions()
+        .filter((session) => project === undefined || session.project?.slug === project)
+        .sort((one, other) => (other.updatedAt ?? 0) - (one.updatedAt ?? 0));
+      const lines = sessions
+        .slice(0, LISTED_SESSIONS)
+        .map((one) => [one.id, shorten(one.title ?? "", 60), projectName(one), timeText(one.updatedAt)].join(" ｜ "));
+      if (sessions.length > lines.length) lines.push(`共 ${sessions.length} 个会话，以上是最近的 ${lines.length} 个。`);
+      return lines.join("\n") || "还没有会话。";
+    },
+  },
+};
+
+/** Nothing when no range is named. A range may reach beyond the end. */
+function chooseTurns(all: readonly Turn[], { turns, tail }: Options): Turn[] | undefined {
+  if (turns !== undefined && tail !== undefined) throw new Problem("--turns 和 --tail 只能用一个。");
+  if (tail !== undefined) {
+    if (!/^[1-9]\d*$/.test(String(tail))) throw new Problem("--tail 后面写轮数，从 1 开始，如 --tail 3。");
+    return all.slice(-Number(tail));
+  }
+  if (turns === undefined) return undefined;
+  const { from, to } = readRange(String(turns));
+  if (from > all.length) throw new Problem(`没有第 ${from} 轮，共 ${all.length} 轮。`);
+  return all.slice(from - 1, to);
+}

@@ -1,0 +1,68 @@
+// Finds the sessions of an account. It only reads: the program may be writing these files at the same moment.
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { normalizePersistedSDKMessage, parseJsonlLenient, splitTranscriptLines } from "@velmora/session-core/read.ts";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { Problem } from "../shared/commands.ts";
+import { toPath } from "../shared/files.ts";
+import { splitTurns, type Turn } from "./turns.ts";
+
+export interface Project {
+  id: string;
+  slug: string;
+  name: string;
+}
+
+export type Session = Pick<AgentSessionMeta, "id" | "title"> &
+  Partial<Pick<AgentSessionMeta, "createdAt" | "updatedAt">> & { project?: Project };
+
+export function listProjects(): Project[] {
+  return readIndex<Project>("agent-workspaces.json", "workspaces");
+}
+
+export function listSessions(): Session[] {
+  const projects = new Map(listProjects().map((project) => [project.id, project]));
+  const records = readIndex<AgentSessionMeta>("agent-sessions.json", "sessions");
+  return records.map((record) => ({ ...record, project: projects.get(record.workspaceId ?? "") }));
+}
+
+export function openSession(id: string): Session & { turns: Turn[] } {
+  if (!/^[\w-][\w.-]*$/.test(id)) throw new Problem(`“${id}”不是会话 ID。ID 是一个名称，不是路径。`);
+  const record = listSessions().find((session) => session.id === id);
+  const transcript = readIfPresent(join("agent-sessions", `${id}.jsonl`));
+  if (!record && transcript === undefined) {
+    throw new Problem(`没有会话 ${id}。用 "$VELMORA_CLI" session list 查看现有的会话。`);
+  }
+  const lines = parseJsonlLenient(splitTranscriptLines(transcript ?? ""), id);
+  return { id, title: id, ...record, turns: splitTurns(lines.filter(isRecord).map(normalizePersistedSDKMessage)) };
+}
+
+/** A damaged index gives way to its backup; the transcripts can be read without either. */
+function readIndex<Entry>(file: string, list: string): Entry[] {
+  for (const name of [file, `${file}.bak`]) {
+    const index = parseOrNothing(readIfPresent(name));
+    if (isRecord(index) && Array.isArray(index[list])) return index[list].filter(isRecord) as Entry[];
+  }
+  return [];
+}
+
+function parseOrNothing(text: string | undefined): unknown {
+  try {
+    return text && JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function readIfPresent(name: string): string | undefined {
+  const folder = process.env.VELMORA_CONFIG_DIR;
+  if (!folder)
+    throw new Problem("没有设置环境变量 VELMORA_CONFIG_DIR，找不到会话。请在 Velmora 的工作中运行这个命令。");
+  try {
+    return readFileSync(join(toPath(folder), name), "utf8");
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
+    throw error;
+  }
+}

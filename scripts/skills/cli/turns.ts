@@ -1,0 +1,77 @@
+// A transcript as turns: a message that the person sent, with what was said and done after it. Thinking, the results of
+// tools and the data of pictures are left out.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+
+export interface Turn {
+  /** From 1. */
+  number: number;
+  /** Epoch milliseconds. */
+  sentAt: number | undefined;
+  request: string;
+  steps: Step[];
+}
+
+/** What the agent said, or with `tool` what a call was about. */
+export interface Step {
+  text: string;
+  tool?: string;
+}
+
+type Block = Record<string, unknown>;
+
+/** The first of these that a call has says what it is about. */
+const KEY_PARAMETERS = ["command", "file_path", "pattern", "path", "query", "url", "title", "task", "name"];
+const LONGEST_PARAMETER = 160;
+
+const MARKS = /<!--[A-Z]+_(?:SCHEDULED_RUN|WORKFLOW_RESULT)-->/g;
+/** Some models write their thinking at the start of their text. */
+const WRITTEN_THINKING = /^\s*<think>[\s\S]*?(?:<\/think>|$)/i;
+const PICTURE_DATA = /data:(?:image|video)\/[\w.+-]+;base64,[\w+/=]+/g;
+
+export function splitTurns(messages: readonly SDKMessage[]): Turn[] {
+  const turns: Turn[] = [];
+  for (const message of messages) {
+    if ((message.type !== "user" && message.type !== "assistant") || message.parent_tool_use_id) continue;
+    const blocks = blocksOf(message.message?.content);
+    if (message.type === "assistant") {
+      const steps = blocks.flatMap(stepsOf);
+      const failure = message.error?.message;
+      if (failure && !steps.some(({ text }) => text.includes(failure))) steps.push({ text: `（出错：${failure}）` });
+      turns.at(-1)?.steps.push(...steps);
+    } else if (!message.isSynthetic && blocks.length > 0 && !blocks.some(({ type }) => type === "tool_result")) {
+      const request = clean(blocks.map((block) => (block.type === "image" ? "[图片]" : textOf(block))).join("\n"));
+      turns.push({ number: turns.length + 1, sentAt: message._createdAt, request, steps: [] });
+    }
+  }
+  return turns;
+}
+
+/** On one line. */
+export function shorten(text: string, length: number): string {
+  const line = text.replace(/\s+/g, " ").trim();
+  return line.length > length ? `${line.slice(0, length).replace(/[\ud800-\udbff]$/, "")}…` : line;
+}
+
+function blocksOf(content: unknown): Block[] {
+  if (typeof content === "string") return [{ type: "text", text: content }];
+  return Array.isArray(content) ? content.filter(isRecord) : [];
+}
+
+function stepsOf(block: Block): Step[] {
+  if (block.type === "tool_use") {
+    const input = isRecord(block.input) ? block.input : {};
+    const about = KEY_PARAMETERS.map((name) => input[name]).find((value) => typeof value === "string" && value);
+    return [{ tool: String(block.name), text: shorten(clean(String(about ?? "")), LONGEST_PARAMETER) }];
+  }
+  const text = clean(textOf(block).replace(WRITTEN_THINKING, ""));
+  return text ? [{ text }] : [];
+}
+
+function textOf({ type, text }: Block): string {
+  return type === "text" && typeof text === "string" ? text : "";
+}
+
+function clean(text: string): string {
+  return text.replace(MARKS, "").replace(PICTURE_DATA, "[图片数据]").trim();
+}

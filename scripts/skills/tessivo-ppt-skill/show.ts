@@ -1,0 +1,91 @@
+// Makes a slide show out of a Markdown draft: one page with its look, its player and its pictures inside.
+import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
+import { toHtml } from "hast-util-to-html";
+import type { Image, Nodes, RootContent } from "mdast";
+import { type Handler, toHast } from "mdast-util-to-hast";
+import { layoutOf, type SlideDraft, splitSlides } from "../pptx/slides.ts";
+import { readChart } from "../shared/chart-data.ts";
+import { drawChart } from "../shared/chart-picture.ts";
+import { Problem } from "../shared/commands.ts";
+import { parseDraft, plainText } from "../shared/draft.ts";
+import { dataAddress, readPicture } from "../shared/pictures.ts";
+import { alignColumns } from "../shared/table-columns.ts";
+
+/** To their names in the style sheet. */
+const THEMES: Record<string, string> = { 墨夜: "night", 纸白: "paper", 海蓝: "sea", 暖阳: "sun" };
+const CLASSES = { 封面: "cover", 章节: "part", 正文: "words", 图表: "figures" };
+const CHART_COLORS = [1, 2, 3, 4, 5, 6].map((number) => `var(--chart${number})`);
+
+export interface Player {
+  style: string;
+  script: string;
+}
+
+/** `file` is where the draft comes from, for the pictures that it names. */
+export function makeShow(source: string, file: string, player: Player): { html: string; slides: number } {
+  const draft = parseDraft(source, ["title", "author", "date", "theme"]);
+  const slides = splitSlides(draft);
+  const { title = slides[0]!.title, author, date, theme = "墨夜" } = draft.settings;
+  if (!Object.hasOwn(THEMES, theme)) throw new Problem(`没有“${theme}”主题。可用：${Object.keys(THEMES).join("、")}。`);
+  const details = escapeMarkup([author, date].filter(Boolean).join("　·　"));
+
+  const sections = slides.map((slide, index) => {
+    const layout = layoutOf(slide, index);
+    const footer = layout === "封面" ? details : `${index + 1} / ${slides.length}`;
+    return `<section class="${CLASSES[layout]}">
+<h1>${escapeMarkup(slide.title)}</h1>
+<div class="body">${bodyOf(slide, file)}</div>
+<footer>${footer}</footer>
+<aside>${escapeMarkup(slide.notes)}</aside>
+</section>`;
+  });
+  const html = `<!doctype html>
+<html lang="zh-CN" data-theme="${THEMES[theme]}">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<title>${escapeMarkup(title)}</title>
+<style>${player.style}</style>
+</head>
+<body>
+<main>
+${sections.join("\n")}
+</main>
+<script>${player.script}</script>
+</body>
+</html>
+`;
+  return { html, slides: slides.length };
+}
+
+function bodyOf({ texts, cards, pictures, table, chart }: SlideDraft, file: string): string {
+  const address = ({ url }: Image) => dataAddress(readPicture(url, file));
+  const image: Handler = (_state, node) => ({
+    type: "element",
+    tagName: "img",
+    properties: { src: address(node), alt: node.alt },
+    children: [],
+  });
+  const markup = (children: RootContent[]) => toHtml(toHast({ type: "root", children }, { handlers: { image } }));
+
+  const parts = texts.length > 0 ? [`<div class="text">${markup(texts)}</div>`] : [];
+  if (cards.length > 0) {
+    const panels = cards.map((card) => `<article><h2>${escapeMarkup(card.title)}</h2>${markup(card.texts)}</article>`);
+    parts.push(`<div class="cards">${panels.join("")}</div>`);
+  }
+  if (table) {
+    const cells = table.children.map((row) => row.children.map((cell) => plainText(cell as Nodes)));
+    parts.push(markup([{ ...table, align: alignColumns(cells, table.align) }]));
+  }
+  if (chart) {
+    const frame = { width: texts.length > 0 ? 560 : 940, height: 400, colors: CHART_COLORS };
+    parts.push(`<figure>${drawChart(readChart(chart), frame)}</figure>`);
+  }
+  for (const picture of pictures) {
+    const alt = escapeMarkup(picture.alt ?? "");
+    parts.push(
+      `<figure><img src="${address(picture)}" alt="${alt}">${alt && `<figcaption>${alt}</figcaption>`}</figure>`,
+    );
+  }
+  return parts.join("\n");
+}

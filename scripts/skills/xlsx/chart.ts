@@ -1,0 +1,155 @@
+// Charts in a workbook. They point at the cells of a table, so they follow the data and can be edited in Excel.
+import type { ChartKind } from "../shared/chart-data.ts";
+import { Problem } from "../shared/commands.ts";
+import { CHART_COLORS } from "../shared/design.ts";
+import { attribute, child, childElements, descendants, NAMESPACES, parseXml, setAttribute } from "../shared/xml.ts";
+import { cellName, fixedArea, readCell } from "./addresses.ts";
+import { escapeXml } from "./cells.ts";
+import type { Sheet } from "./sheet.ts";
+import { type Column, columnCells, findColumn, findTable, type Table } from "./table.ts";
+import type { Workbook } from "./workbook.ts";
+
+const TYPES = "application/vnd.openxmlformats-officedocument";
+const DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>';
+/** 16 by 9 centimetres, which cover about this many rows. */
+const SIZE = { cx: 5_760_000, cy: 3_240_000, rows: 19 };
+const GRID = '<c:spPr><a:ln w="9525"><a:solidFill><a:srgbClr val="D9DEE4"/></a:solidFill></a:ln></c:spPr>';
+
+export interface ChartWish {
+  from: string;
+  type: ChartKind;
+  /** Names of columns. */
+  labels: string;
+  values: string[];
+  title?: string;
+  /** Where it is put: by default beside its table. */
+  sheet?: string;
+  at?: string;
+  header?: number;
+}
+
+/** `finish` writes the chart, once the cells have their last results and looks: viewers show the values kept in it. */
+export function addChart(workbook: Workbook, wish: ChartWish): { line: string; finish(): void } {
+  const table = findTable(workbook, workbook.sheet(wish.from), wish.header);
+  const labels = findColumn(table, wish.labels);
+  const values = wish.values.map((name) => findColumn(table, name));
+  if (wish.type === "pie" && values.length > 1) throw new Problem("饼图只能有一列数字。");
+  for (const column of values) {
+    if (columnCells(table, column).some(({ cell }) => typeof workbook.value(cell) === "number")) continue;
+    throw new Problem(`“${column.name}”列里没有数字。文本型的数字先用 tidy 转换。`);
+  }
+  const title = wish.title ?? values.map(({ name }) => name).join("、");
+  const sheet = workbook.sheet(wish.sheet ?? wish.from);
+  const part = workbook.file.add("xl/charts/chart", "xml", "", `${TYPES}.drawingml.chart+xml`);
+  const at = place(workbook, sheet, part, title, wish.at);
+  return {
+    line: `图表“${title}”放在 ${sheet.name}!${at}，数据是 ${wish.from} 的第 ${table.first}–${table.last} 行`,
+    finish: () =>
+      workbook.file.write(part, chartXml(wish.type, title, seriesXml(workbook, table, labels, values, wish.type))),
+  };
+}
+
+/** Into the sheet's one drawing, below what it holds already. Gives the cell of the upper left corner. */
+function place({ file }: Workbook, sheet: Sheet, chart: string, title: string, wanted: string | undefined): string {
+  const entry = sheet.framePart("drawing");
+  let part = file.relation(sheet.part, attribute(entry, "r:id"))?.target;
+  if (!part) {
+    part = file.add(
+      "xl/drawings/drawing",
+      "xml",
+      `${DECLARATION}<xdr:wsDr xmlns:xdr="${NAMESPACES.xdr}"/>`,
+      `${TYPES}.drawing+xml`,
+    );
+    setAttribute(entry, "r:id", file.relate(sheet.part, "drawing", part));
+  }
+  const drawing = file.xml(part);
+  const ends = childElements(drawing.documentElement).map((anchor) => {
+    const row = (corner: "xdr:from" | "xdr:to") => Number(child(anchor, corner, "xdr:row")?.textContent ?? 0);
+    return child(anchor, "xdr:to") ? row("xdr:to") + 3 : row("xdr:from") + SIZE.rows + 2;
+  });
+  const { row, column } = wanted
+    ? readCell(wanted)
+    : { row: Math.max(2, ...ends), column: (sheet.used?.right ?? 0) + 2 };
+  const id = 1 + Math.max(1, ...descendants(drawing, "xdr:cNvPr").map((shape) => Number(attribute(shape, "id"))));
+  const anchor = `<xdr:oneCellAnchor ${namespaces("xdr", "a", "c", "r")}>
+<xdr:from><xdr:col>${column - 1}</xdr:col><xdr:colOff>0</xdr:colOff><xdr:row>${row - 1}</xdr:row><xdr:rowOff>0</xdr:rowOff></xdr:from>
+<xdr:ext cx="${SIZE.cx}" cy="${SIZE.cy}"/>
+<xdr:graphicFrame macro="">
+<xdr:nvGraphicFramePr><xdr:cNvPr id="${id}" name="图表 ${id}" descr="${escapeXml(title)}"/><xdr:cNvGraphicFramePr/></xdr:nvGraphicFramePr>
+<xdr:xfrm><a:off x="0" y="0"/><a:ext cx="0" cy="0"/></xdr:xfrm>
+<a:graphic><a:graphicData uri="${NAMESPACES.c}"><c:chart r:id="${file.relate(part, "chart", chart)}"/></a:graphicData></a:graphic>
+</xdr:graphicFrame><xdr:clientData/></xdr:oneCellAnchor>`;
+  drawing.documentElement!.appendChild(drawing.importNode(parseXml(anchor, part).documentElement!, true));
+  return cellName(row, column);
+}
+
+function seriesXml(workbook: Workbook, table: Table, labels: Column, values: Column[], kind: ChartKind): string[] {
+  const { sheet, header, first, last } = table;
+  const reference = ({ number }: Column, top: number, bottom: number, isNumeric: boolean) => {
+    const cells = Array.from({ length: bottom - top + 1 }, (_, index) => sheet.cell(top + index, number));
+    const points = cells.map((cell, index) => {
+      const value = isNumeric ? workbook.value(cell) : workbook.text(cell);
+      return isNumeric && typeof value !== "number"
+        ? ""
+        : `<c:pt idx="${index}"><c:v>${escapeXml(String(value))}</c:v></c:pt>`;
+    });
+    const type = isNumeric ? "num" : "str";
+    const format = isNumeric
+      ? `<c:formatCode>${escapeXml(workbook.styles.numberFormat(cells[0]?.style) || "General")}</c:formatCode>`
+      : "";
+    const area = escapeXml(fixedArea(sheet.name, { top, bottom, left: number, right: number }));
+    return `<c:${type}Ref><c:f>${area}</c:f><c:${type}Cache>${format}<c:ptCount val="${cells.length}"/>${points.join("")}</c:${type}Cache></c:${type}Ref>`;
+  };
+  const fill = (index: number) =>
+    `<a:solidFill><a:srgbClr val="${CHART_COLORS[index % CHART_COLORS.length]}"/></a:solidFill>`;
+  const look = (index: number) => {
+    if (kind === "line") {
+      const marker = `<c:marker><c:symbol val="circle"/><c:size val="5"/><c:spPr>${fill(index)}</c:spPr></c:marker>`;
+      return `<c:spPr><a:ln w="28575">${fill(index)}</a:ln></c:spPr>${marker}`;
+    }
+    if (kind !== "pie") return `<c:spPr>${fill(index)}</c:spPr><c:invertIfNegative val="0"/>`;
+    const pieces = columnCells(table, labels).slice(0, CHART_COLORS.length);
+    const colors = pieces.map((_, piece) => `<c:dPt><c:idx val="${piece}"/><c:spPr>${fill(piece)}</c:spPr></c:dPt>`);
+    const shown = ["LegendKey", "Val", "CatName", "SerName", "Percent", "BubbleSize"].map(
+      (name) => `<c:show${name} val="${name === "Percent" ? 1 : 0}"/>`,
+    );
+    return `${colors.join("")}<c:dLbls><c:numFmt formatCode="0%" sourceLinked="0"/><c:dLblPos val="outEnd"/>${shown.join("")}</c:dLbls>`;
+  };
+  const categories = reference(labels, first, last, workbook.isDate(sheet.cell(first, labels.number)));
+  return values.map(
+    (column, index) =>
+      `<c:ser><c:idx val="${index}"/><c:order val="${index}"/><c:tx>${reference(column, header, header, false)}</c:tx>${look(index)}
+<c:cat>${categories}</c:cat><c:val>${reference(column, first, last, true)}</c:val>${kind === "line" ? '<c:smooth val="0"/>' : ""}</c:ser>`,
+  );
+}
+
+function chartXml(kind: ChartKind, title: string, series: string[]): string {
+  const hasLegend = kind === "pie" || series.length > 1;
+  return `${DECLARATION}<c:chartSpace ${namespaces("c", "a")}><c:roundedCorners val="0"/><c:chart>
+<c:title><c:tx><c:rich><a:bodyPr/><a:p><a:r><a:rPr lang="zh-CN" sz="1400" b="1"/><a:t>${escapeXml(title)}</a:t></a:r></a:p></c:rich></c:tx><c:overlay val="0"/></c:title>
+<c:autoTitleDeleted val="0"/><c:plotArea><c:layout/>${plotXml(kind, series.join(""))}</c:plotArea>
+${hasLegend ? '<c:legend><c:legendPos val="b"/><c:overlay val="0"/></c:legend>' : ""}<c:plotVisOnly val="1"/><c:dispBlanksAs val="gap"/>
+</c:chart><c:spPr><a:solidFill><a:srgbClr val="FFFFFF"/></a:solidFill></c:spPr></c:chartSpace>`;
+}
+
+function plotXml(kind: ChartKind, series: string): string {
+  if (kind === "pie") return `<c:pieChart><c:varyColors val="1"/>${series}<c:firstSliceAng val="0"/></c:pieChart>`;
+  const isLying = kind === "bar";
+  const ids = '<c:axId val="1"/><c:axId val="2"/>';
+  const plot =
+    kind === "line"
+      ? `<c:lineChart><c:grouping val="standard"/><c:varyColors val="0"/>${series}<c:marker val="1"/>${ids}</c:lineChart>`
+      : `<c:barChart><c:barDir val="${isLying ? "bar" : "col"}"/><c:grouping val="clustered"/><c:varyColors val="0"/>${series}<c:gapWidth val="60"/>${ids}</c:barChart>`;
+  const marks =
+    '<c:numFmt formatCode="General" sourceLinked="1"/><c:majorTickMark val="none"/><c:minorTickMark val="none"/>';
+  // Lying bars begin at the top, as the rows do; their scale stays at the bottom.
+  return `${plot}
+<c:catAx><c:axId val="1"/><c:scaling><c:orientation val="${isLying ? "maxMin" : "minMax"}"/></c:scaling><c:delete val="0"/><c:axPos val="${isLying ? "l" : "b"}"/>
+${marks}<c:tickLblPos val="low"/>${GRID}<c:crossAx val="2"/><c:crosses val="autoZero"/></c:catAx>
+<c:valAx><c:axId val="2"/><c:scaling><c:orientation val="minMax"/></c:scaling><c:delete val="0"/><c:axPos val="${isLying ? "b" : "l"}"/><c:majorGridlines>${GRID}</c:majorGridlines>
+${marks}<c:tickLblPos val="nextTo"/><c:spPr><a:ln><a:noFill/></a:ln></c:spPr><c:crossAx val="1"/><c:crosses val="${isLying ? "max" : "autoZero"}"/><c:crossBetween val="between"/></c:valAx>`;
+}
+
+function namespaces(...prefixes: (keyof typeof NAMESPACES)[]): string {
+  return prefixes.map((prefix) => `xmlns:${prefix}="${NAMESPACES[prefix]}"`).join(" ");
+}
