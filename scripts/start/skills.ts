@@ -5,6 +5,7 @@ import { newestChange } from "./newest-change.ts";
 const SOURCES = [
   "packages/session-core/src",
   "packages/shared/src/utils",
+  "resources/curated-skills/mcp-builder/example",
   "scripts/skills",
   "scripts/start/build-skills.ts",
   "src/host/browser",
@@ -19,8 +20,17 @@ const inSkills = (folder: string, skills: string[]) =>
 
 /** From a folder of "scripts/skills" to the file that is built of its "main.ts". */
 export const BUILT_SCRIPTS = new Map([
-  ...inSkills("default-skills", ["docx", "xlsx", "pptx", "pdf", "ppt-studio", "study-explainer"]),
-  ...inSkills("default-skills", ["tessivo-ppt-skill", "tool-builder"]),
+  ...inSkills("default-skills", [
+    "docx",
+    "xlsx",
+    "pptx",
+    "pdf",
+    "ppt-studio",
+    "study-explainer",
+    "tessivo-ppt-skill",
+    "tool-builder",
+  ]),
+  ...inSkills("curated-skills", ["canvas-design", "webapp-testing", "mcp-builder"]),
   ["cli", "resources/bin/velmora.mjs"],
 ]);
 
