@@ -45,6 +45,7 @@ export function SideSheet({
             SIDES[side],
             className,
           )}
+          onEscapeKeyDown={leaveEscapeToField}
           {...props}
           {...focusReturn}
         >
@@ -54,4 +55,10 @@ export function SideSheet({
       </Kit.Portal>
     </Kit.Root>
   );
+}
+
+/** An input method takes Escape for itself, and so does a field that is marked `data-own-escape`. */
+function leaveEscapeToField(event: KeyboardEvent): void {
+  const isTaken = event.isComposing || (event.target instanceof Element && event.target.closest("[data-own-escape]"));
+  if (isTaken) event.preventDefault();
 }

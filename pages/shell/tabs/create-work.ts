@@ -27,9 +27,7 @@ export const createWorkAtom = atom(null, async (get, set, options: NewWork = {})
       workspaceId || undefined,
       options.modelId ?? get(defaultAgentModelIdAtom) ?? undefined,
     );
-    if (options.specialistId) {
-      session = await pageBridge.agentMarket.assignSessionSpecialist(session.id, options.specialistId);
-    }
+    if (options.specialistId) session = await assignOrRemove(session.id, options.specialistId);
     if (options.workspaceId) set(selectWorkspaceAtom, options.workspaceId);
     set(agentSessionsAtom, (sessions) => prependSession(sessions, session));
     if (options.draft) set(draftSessionIdsAtom, (drafts) => setMember(drafts, session.id, true));
@@ -41,6 +39,16 @@ export const createWorkAtom = atom(null, async (get, set, options: NewWork = {})
     return undefined;
   }
 });
+
+/** A work whose specialist is refused would stay behind, empty. */
+async function assignOrRemove(sessionId: string, specialistId: string) {
+  try {
+    return await pageBridge.agentMarket.assignSessionSpecialist(sessionId, specialistId);
+  } catch (refusal) {
+    await pageBridge.deleteAgentSession(sessionId).catch((error) => console.error("[创建会话] 移除空工作失败:", error));
+    throw refusal;
+  }
+}
 
 export function useCreateSession() {
   return { createAgent: useSetAtom(createWorkAtom) };

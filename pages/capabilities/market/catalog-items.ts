@@ -1,0 +1,115 @@
+// The lists of the browser: what the market offers joined with what the person has, and the texts of their states.
+import type { MarketConnection, MarketSkill } from "@velmora/shared/types/market.ts";
+import type { LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
+import { type McpConfigRow, SCOPE_LABELS, scopeKey } from "../mcp/mcp-scopes.ts";
+import { matchesQuery, toQuery } from "../parts/texts.ts";
+
+export const ALL_CATEGORIES = "全部";
+export const OTHER_CATEGORY = "其他/自定义";
+
+export type CatalogView = "mine" | "discover";
+
+interface Listed {
+  id: string;
+  name: string;
+  description: string;
+  category: string;
+}
+
+export interface SkillItem extends Listed {
+  kind: "skills";
+  market?: MarketSkill;
+  /** Whether it is on in the library; absent when it isn't there. */
+  installed?: boolean;
+  library?: LibrarySkillView;
+}
+
+export interface ConnectionItem extends Listed {
+  kind: "connections";
+  market?: MarketConnection;
+  configured: McpConfigRow[];
+}
+
+export type CatalogItem = SkillItem | ConnectionItem;
+
+const listed = ({ id, name, description, category }: Listed): Listed => ({ id, name, description, category });
+
+export function mapSkillCatalogItems(
+  skills: readonly MarketSkill[],
+  installed: Record<string, boolean>,
+  libraryViews: readonly LibrarySkillView[],
+  view: CatalogView,
+): SkillItem[] {
+  if (view === "discover") {
+    return skills.map((market) => {
+      const library = libraryViews.find(({ slug }) => slug === market.package.slug);
+      return { kind: "skills", ...listed(market), market, installed: installed[market.id], library };
+    });
+  }
+  return libraryViews.map((library) => {
+    const market = skills.find((skill) => skill.package.slug === library.slug);
+    const own = { name: library.name, description: library.description ?? "" };
+    const shown = market
+      ? { ...listed(market), ...(library.edited && own) }
+      : { id: `library:${library.slug}`, category: OTHER_CATEGORY, ...own };
+    return { kind: "skills", ...shown, market, installed: library.enabled, library };
+  });
+}
+
+/** A server belongs to a preset by having its id as its name. */
+export function mapConnectionCatalogItems(
+  connections: readonly MarketConnection[],
+  rows: readonly McpConfigRow[],
+  view: CatalogView,
+): ConnectionItem[] {
+  if (view === "discover") {
+    return connections.map((market) => {
+      const configured = rows.filter(({ name }) => name === market.id);
+      return { kind: "connections", ...listed(market), market, configured };
+    });
+  }
+  return rows.map((row) => {
+    const market = connections.find(({ id }) => id === row.name);
+    const shown = market
+      ? listed(market)
+      : { name: row.name, description: "自定义 MCP 配置", category: OTHER_CATEGORY };
+    return { kind: "connections", ...shown, id: `${scopeKey(row)}:${row.name}`, market, configured: [row] };
+  });
+}
+
+/** Every category is named, also one without a match. */
+export function searchCatalogItems<Item extends Listed>(items: readonly Item[], category: string, search: string) {
+  const query = toQuery(search);
+  const matches = items.filter((item) => matchesQuery(query, `${item.name} ${item.description} ${item.category}`));
+  const within = (name: string) => matches.filter((item) => name === ALL_CATEGORIES || item.category === name);
+  const names = new Set([ALL_CATEGORIES, ...items.map((item) => item.category)]);
+  return { results: within(category), categories: [...names].map((name) => ({ name, count: within(name).length })) };
+}
+
+export function describeItemState(item: CatalogItem): string {
+  return item.kind === "skills" ? describeSkillInstallState(item.installed) : describeMcpConfigRows(item.configured);
+}
+
+const describeSwitch = (enabled: boolean) => (enabled ? "已启用" : "已停用");
+
+function describeSkillInstallState(installed: boolean | undefined): string {
+  return installed === undefined ? "未安装" : `已安装 · ${describeSwitch(installed)}`;
+}
+
+function describeMcpConfigRows(rows: readonly McpConfigRow[]): string {
+  if (rows.length === 0) return "未配置";
+  const on = rows.filter(({ enabled }) => enabled).length;
+  const off = rows.length - on;
+  return `已配置 · ${on > 0 && off > 0 ? `${on} 已启用 / ${off} 已停用` : describeSwitch(on > 0)}`;
+}
+
+export const describeScope = ({ scope, scopeName }: McpConfigRow): string => `${SCOPE_LABELS[scope]} · ${scopeName}`;
+
+export const describeScopeWithState = (row: McpConfigRow): string =>
+  `${describeScope(row)} · ${describeSwitch(row.enabled)}`;
+
+export function buildRemoveSkillConfirmText({ name, usedBy, usedByWorkspaces }: LibrarySkillView): string {
+  const users = [...usedBy, ...usedByWorkspaces.map((label) => `工作区「${label}」`)];
+  const question = `从技能库删除「${name}」？`;
+  return users.length === 0 ? question : `${question}\n${users.join("、")} 正在用它，删除后都不能再用这个技能。`;
+}

@@ -1,0 +1,101 @@
+// Writes a new skill of the library by hand, or hands what was typed so far to the agent.
+import type { LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
+import { Sparkles } from "lucide-react";
+import { Button } from "../../ui/button.tsx";
+import {
+  Dialog,
+  DialogCloseButton,
+  DialogContent,
+  DialogDescription,
+  DialogHeader,
+  DialogTitle,
+} from "../../ui/dialog.tsx";
+import { TextArea, TextField } from "../../ui/text-field.tsx";
+import { Field } from "../parts/controls.tsx";
+import { MessageLine } from "../parts/states.tsx";
+import { useSubmit, useTexts } from "../parts/use-form.ts";
+
+const WISH_HEADINGS = [
+  ["name", "技能名称："],
+  ["description", "用途说明："],
+  ["instructions", "现有技能内容：\n"],
+] as const;
+
+interface CreateLibrarySkillDialogProps {
+  onClose: () => void;
+  /** The owner closes the dialog. */
+  onCreated: (skill: LibrarySkillView) => Promise<void>;
+  onAgentHelp: (wishes: string) => void;
+}
+
+export function CreateLibrarySkillDialog({ onClose, onCreated, onAgentHelp }: CreateLibrarySkillDialogProps) {
+  const [texts, bind] = useTexts({ name: "", description: "", instructions: "" });
+  const { busy, error, submit } = useSubmit("技能没能保存", () =>
+    pageBridge.agentMarket.createLibrarySkill(texts).then(onCreated),
+  );
+  const wishes = WISH_HEADINGS.filter(([key]) => texts[key].trim()).map(
+    ([key, heading]) => heading + texts[key].trim(),
+  );
+  return (
+    <Dialog open onOpenChange={() => busy || onClose()}>
+      <DialogContent hideClose className="max-w-xl">
+        <DialogHeader>
+          <DialogTitle>创建技能</DialogTitle>
+          <DialogDescription>自己编写技能，保存到当前账号的技能库，供工作区和专员使用。</DialogDescription>
+        </DialogHeader>
+        <form onSubmit={submit}>
+          <fieldset disabled={busy} className="flex min-w-0 flex-col gap-3.5">
+            <Field label="技能名称">
+              {(id) => <TextField id={id} required maxLength={40} placeholder="例如：测试记录整理" {...bind("name")} />}
+            </Field>
+            <Field label="用途说明">
+              {(id) => (
+                <TextArea
+                  id={id}
+                  required
+                  rows={2}
+                  maxLength={500}
+                  placeholder="这个技能适合什么时候使用"
+                  {...bind("description")}
+                />
+              )}
+            </Field>
+            <Field label="技能内容">
+              {(id) => (
+                <TextArea
+                  id={id}
+                  required
+                  rows={7}
+                  maxLength={20_000}
+                  placeholder="写清具体步骤、规则和交付要求，支持 Markdown。"
+                  {...bind("instructions")}
+                />
+              )}
+            </Field>
+            <MessageLine>{error}</MessageLine>
+            <div className="flex justify-end gap-2">
+              <Button variant="outline" onClick={onClose}>
+                先不改
+              </Button>
+              <Button type="submit" disabled={wishes.length < WISH_HEADINGS.length}>
+                {busy ? "正在保存…" : "保存技能"}
+              </Button>
+            </div>
+            <div className="flex items-center justify-between gap-3 border-line border-t pt-3.5 text-ink-soft">
+              需要帮忙梳理内容？
+              <Button
+                variant="ghost"
+                size="sm"
+                className="text-accent"
+                onClick={() => onAgentHelp(wishes.join("\n\n"))}
+              >
+                <Sparkles />让 Velmora 帮我构建
+              </Button>
+            </div>
+          </fieldset>
+        </form>
+        <DialogCloseButton disabled={busy} />
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,95 @@
+// A skill of the library in its sheet.
+import type { LibrarySkillView, UpdateLibrarySkillInput } from "@velmora/shared/types/skill-library.ts";
+import { Plus } from "lucide-react";
+import { type ReactNode, useCallback } from "react";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { Button } from "../../ui/button.tsx";
+import { DetailSheet } from "../parts/detail-sheet.tsx";
+import { Placeholder } from "../parts/states.tsx";
+import { useLiveLoad } from "../parts/use-load.ts";
+import { DetailRow, SkillDetail, type SkillDetailProps } from "../skills/skill-detail.tsx";
+
+const LIBRARY_SKILL_ORIGIN_LABELS: Record<LibrarySkillView["origin"], string> = {
+  default: "Velmora内置",
+  market: "市场安装",
+  workspace: "从工作区迁入",
+  imported: "自己添加",
+};
+
+interface LibrarySkillDetailSheetProps
+  extends Pick<SkillDetailProps, "onToggle" | "onRequestDelete" | "busy" | "problem"> {
+  /** From the owner's list, which the switch follows. */
+  skill: LibrarySkillView;
+  onClose: () => void;
+  /** The owner reads its lists again. */
+  onChanged: () => Promise<void>;
+  onCreateSkill?: () => void;
+  /** Further rows, below the sheet's own. */
+  metadata?: ReactNode;
+}
+
+export function LibrarySkillDetailSheet({
+  skill,
+  onClose,
+  onChanged,
+  onCreateSkill,
+  metadata,
+  ...props
+}: LibrarySkillDetailSheetProps) {
+  const { slug, enabled } = skill;
+  const {
+    data: detail,
+    failure,
+    reload,
+  } = useLiveLoad(useCallback(() => pageBridge.agentMarket.getLibrarySkill(slug), [slug]));
+  const shown = { ...(detail ?? skill), enabled };
+
+  const save = async (changes: Partial<UpdateLibrarySkillInput>) => {
+    if (!detail) return;
+    const { name, description = "", instructions } = detail;
+    await pageBridge.agentMarket.updateLibrarySkill({ slug, name, description, instructions, ...changes });
+    await Promise.all([reload(), onChanged()]);
+  };
+  const users = [
+    ...shown.usedByWorkspaces.map((label) => `${label}（工作区）`),
+    ...shown.usedBy.map((name) => `${name}（专员）`),
+  ];
+  return (
+    <DetailSheet open onOpenChange={onClose} title="技能详情" width="wide">
+      {failure && !detail ? (
+        <Placeholder>
+          <p role="alert">{getIpcErrorMessage(failure, "技能没能读取")}</p>
+          <Button variant="outline" onClick={onClose}>
+            返回技能列表
+          </Button>
+        </Placeholder>
+      ) : (
+        <SkillDetail
+          {...props}
+          skill={shown}
+          body={detail?.instructions ?? ""}
+          loadingContent={!detail}
+          sourceLabel={LIBRARY_SKILL_ORIGIN_LABELS[shown.origin]}
+          locationLabel={`技能库 / ${slug}`}
+          onOpenChange={onClose}
+          onSaveMeta={(name, description) => save({ name, description })}
+          onSaveBody={(instructions) => save({ instructions })}
+          metadata={
+            <>
+              <DetailRow label="用在哪里">{users.join("、") || "尚未分配到工作区或智能体"}</DetailRow>
+              {metadata}
+            </>
+          }
+          actions={
+            onCreateSkill && (
+              <Button variant="outline" size="sm" disabled={props.busy} onClick={onCreateSkill}>
+                <Plus />
+                创建技能
+              </Button>
+            )
+          }
+        />
+      )}
+    </DetailSheet>
+  );
+}

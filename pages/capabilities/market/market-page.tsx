@@ -1,0 +1,53 @@
+// The market: ready-made specialists, skills, or connections to applications. Its owner says which.
+import type { MarketView } from "@velmora/shared/types/market.ts";
+import { BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/types/specialist.ts";
+import { Store } from "lucide-react";
+import { useState } from "react";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { SearchBox } from "../parts/page-frame.tsx";
+import { CapabilityEmptyState, LoadingLine, MessageLine } from "../parts/states.tsx";
+import { useLiveLoad } from "../parts/use-load.ts";
+import type { StartConversation } from "../start-work.ts";
+import { CapabilityBrowser } from "./capability-browser.tsx";
+import { MarketAgents } from "./market-agents.tsx";
+import { buildSkillCreatorPrompt } from "./market-texts.ts";
+
+interface MarketPageProps {
+  tab: "agents" | "skills" | "connections";
+  onStartConversation: StartConversation;
+}
+
+const loadMarket = (): Promise<MarketView> => pageBridge.agentMarket.getMarket();
+
+export function MarketPage({ tab, onStartConversation }: MarketPageProps) {
+  const { data: market, failure, reload } = useLiveLoad(loadMarket);
+  const [search, setSearch] = useState("");
+  const problem = failure ? getIpcErrorMessage(failure, "读取市场失败，请稍后再试。") : "";
+  if (!market) {
+    return problem ? (
+      <CapabilityEmptyState icon={<Store />} title="市场暂时打不开" hint={problem} />
+    ) : (
+      <LoadingLine>正在打开市场</LoadingLine>
+    );
+  }
+  const shared = { market, search, reloadMarket: reload };
+  return (
+    <>
+      <SearchBox aria-label="搜索市场" placeholder="搜索专员、技能或应用" value={search} onChange={setSearch} />
+      {!market.libraryReady && (
+        <MessageLine>技能库还没准备好（旧技能尚未迁入），暂时不能添加。请重启Velmora后再试。</MessageLine>
+      )}
+      <MessageLine>{problem}</MessageLine>
+      {tab === "agents" ? (
+        <MarketAgents {...shared} onStartConversation={onStartConversation} />
+      ) : (
+        <CapabilityBrowser
+          {...shared}
+          kind={tab}
+          onSearchChange={setSearch}
+          onAgentHelp={(wishes) => onStartConversation(BUILTIN_VELMORA_AGENT_ID, buildSkillCreatorPrompt(wishes))}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,50 @@
+// What the person has, as the browser lists it beside the market's offer, and the actions that change it.
+import type { LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
+import { useState } from "react";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { listMcpConfigRows, type McpConfigRow } from "../mcp/mcp-scopes.ts";
+import type { Outcome } from "../parts/states.tsx";
+import { useBusy } from "../parts/use-busy.ts";
+import { useLiveLoad } from "../parts/use-load.ts";
+import type { CatalogItem } from "./catalog-items.ts";
+
+const LOADS: Record<CatalogItem["kind"], () => Promise<{ library?: LibrarySkillView[]; rows?: McpConfigRow[] }>> = {
+  skills: async () => ({ library: await pageBridge.agentMarket.listLibrary() }),
+  connections: async () => ({ rows: await listMcpConfigRows() }),
+};
+
+export type BrowserLists = ReturnType<typeof useBrowserLists>;
+
+export function useBrowserLists(kind: CatalogItem["kind"], reloadMarket: () => Promise<void>) {
+  const { data, failure, loading, reload } = useLiveLoad(LOADS[kind]);
+  const [outcome, setOutcome] = useState<Outcome>({});
+  const [busy, run] = useBusy();
+
+  const reloadAll = async (notice?: string) => {
+    await Promise.all([reloadMarket(), reload()]);
+    setOutcome({ notice });
+  };
+  return {
+    library: data?.library ?? [],
+    rows: data?.rows ?? [],
+    loading,
+    isFirstLoad: !data && !failure,
+    busy,
+    notice: outcome.notice,
+    actionError: outcome.error,
+    error: outcome.error ?? (failure ? getIpcErrorMessage(failure, "读取能力失败，请刷新重试。") : undefined),
+    /** Reads both the market and the person's own again, and then shows the notice. */
+    reloadAll,
+    /** One at a time. Never rejects. */
+    act: (request: () => Promise<unknown>, notice: string) =>
+      run(async () => {
+        setOutcome({});
+        try {
+          await request();
+          await reloadAll(notice);
+        } catch (error) {
+          setOutcome({ error: getIpcErrorMessage(error, "操作失败，请重试。") });
+        }
+      }),
+  };
+}

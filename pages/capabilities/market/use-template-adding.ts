@@ -1,0 +1,45 @@
+import type { MarketInstallResult, MarketView } from "@velmora/shared/types/market.ts";
+import { useState } from "react";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import type { Outcome } from "../parts/states.tsx";
+import { summarizeMarketAddResult } from "./market-texts.ts";
+
+export interface TemplateAdding {
+  /** Names the button whose action is under way. */
+  busyKey?: string;
+  /** Nothing can be added just now. */
+  isLocked: boolean;
+  outcome: Outcome;
+  setOutcome(outcome: Outcome): void;
+  /** Gives nothing when it failed. */
+  add(key: string, templateIds: string[]): Promise<MarketInstallResult | undefined>;
+}
+
+export const addKey = (templateId: string): string => `add:${templateId}`;
+
+/** Adds specialists from the market's templates, one action at a time. */
+export function useTemplateAdding(market: MarketView, reloadMarket: () => Promise<void>): TemplateAdding {
+  const [busyKey, setBusyKey] = useState<string>();
+  const [outcome, setOutcome] = useState<Outcome>({});
+  return {
+    busyKey,
+    isLocked: busyKey !== undefined || !market.libraryReady,
+    outcome,
+    setOutcome,
+    async add(key, templateIds) {
+      setBusyKey(key);
+      setOutcome({});
+      try {
+        const result = await pageBridge.agentMarket.addMarketAgents(templateIds);
+        setOutcome({ notice: summarizeMarketAddResult(result) });
+        await reloadMarket();
+        return result;
+      } catch (error) {
+        setOutcome({ error: getIpcErrorMessage(error, "操作失败，请重试。") });
+        return undefined;
+      } finally {
+        setBusyKey(undefined);
+      }
+    },
+  };
+}

@@ -1,0 +1,97 @@
+// Rules about the entries of MCP servers, and about the texts in which people write them.
+import { HIDDEN_MCP_SERVER_NAME, RESERVED_BUILTIN_KEYS } from "@velmora/shared/config/reserved-mcp-names.ts";
+import type { McpServerEntry, McpServerTestResult } from "@velmora/shared/types/mcp.ts";
+import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
+
+export interface McpTestResult extends McpServerTestResult {
+  timestamp?: number;
+}
+
+/** An entry of a project's file, with what only the pages keep in it. */
+export interface StoredMcpEntry extends McpServerEntry {
+  isBuiltin?: boolean;
+  lastTestResult?: McpTestResult;
+}
+
+export interface NamedMcpEntry {
+  name: string;
+  entry: StoredMcpEntry;
+}
+
+export type McpSet = Record<string, StoredMcpEntry>;
+
+export const RESERVED_NAME_REFUSAL = "请使用与Velmora内置服务不同的 MCP 名称";
+
+export function isReservedMcpName(name: string): boolean {
+  return name === HIDDEN_MCP_SERVER_NAME || RESERVED_BUILTIN_KEYS.has(name);
+}
+
+/** The servers that people get to see, in their stored order. */
+export function listMcpServers(servers: McpSet): NamedMcpEntry[] {
+  return Object.entries(servers)
+    .filter(([name]) => name !== HIDDEN_MCP_SERVER_NAME)
+    .map(([name, entry]) => ({ name, entry }));
+}
+
+/** A specialist's record promises less about its entries than the core keeps. */
+export const serversOf = (agent?: AgentPersona): McpSet => (agent?.mcpServers ?? {}) as unknown as McpSet;
+
+/** Also for a server that is called "constructor". */
+export function findMcpEntry(servers: McpSet, name: string): StoredMcpEntry | undefined {
+  return Object.hasOwn(servers, name) ? servers[name] : undefined;
+}
+
+/** Without an entry, the server is removed. */
+export function withMcpEntry(servers: McpSet, name: string, entry: StoredMcpEntry | undefined): McpSet {
+  if (entry) return { ...servers, [name]: entry };
+  return Object.fromEntries(Object.entries(servers).filter(([other]) => other !== name));
+}
+
+/** Only what says how to reach the server, and nothing that is empty. */
+export function copyMcpServerEntry(entry: McpServerEntry): McpServerEntry {
+  const { type, command, args, env, url, headers, timeout, enabled } = entry;
+  return {
+    type,
+    ...(command && { command }),
+    ...(hasMembers(args) && { args: structuredClone(args) }),
+    ...(hasMembers(env) && { env: { ...env } }),
+    ...(url && { url }),
+    ...(hasMembers(headers) && { headers: { ...headers } }),
+    ...(timeout ? { timeout } : {}),
+    enabled: enabled === true,
+  };
+}
+
+export function hasMembers(value: object | undefined): boolean {
+  return Object.keys(value ?? {}).length > 0;
+}
+
+export function describeMcpEntry({ type, command, args, url }: McpServerEntry): string {
+  return type === "stdio" ? `命令 · ${[command, args].flat().filter(Boolean).join(" ")}` : `网址 · ${url ?? ""}`;
+}
+
+export function uniqueMcpName(name: string, taken: readonly string[]): string {
+  let candidate = name;
+  for (let number = 2; taken.includes(candidate); number++) candidate = `${name}-${number}`;
+  return candidate;
+}
+
+export const isWebAddress = (url = ""): boolean => /^https?:\/\//.test(url);
+
+type Separator = "=" | ":";
+
+export function parseKeyValueLines(text: string, separator: Separator): Record<string, string> {
+  const pairs = text.split("\n").flatMap((line) => {
+    const place = line.indexOf(separator);
+    const key = line.slice(0, Math.max(place, 0)).trim();
+    return key ? [[key, line.slice(place + 1).trim()]] : [];
+  });
+  return Object.fromEntries(pairs);
+}
+
+export function formatKeyValueLines(pairs: Record<string, string> | undefined, separator: Separator): string {
+  const joint = separator === ":" ? ": " : separator;
+  return Object.entries(pairs ?? {})
+    .map(([key, value]) => key + joint + value)
+    .join("\n");
+}

@@ -1,0 +1,181 @@
+// One MCP server, from a preset's few fields or from JSON. The form checks and tests it; its owner stores it.
+import { MCP_PRESETS, type McpPreset } from "@velmora/shared/config/mcp-presets.ts";
+import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { ExternalLink } from "lucide-react";
+import { useState } from "react";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { Button } from "../../ui/button.tsx";
+import { TextField } from "../../ui/text-field.tsx";
+import { Badge } from "../parts/cards.tsx";
+import { CheckRow, Choice, CodeArea, Disclosure, Field } from "../parts/controls.tsx";
+import { openInBrowser } from "../parts/failures.ts";
+import { MessageLine } from "../parts/states.tsx";
+import { useBusy } from "../parts/use-busy.ts";
+import { checkPresetForm, type PresetFormValues } from "./form-checks.ts";
+import { InnerForm, InnerFormButtons } from "./inner-form.tsx";
+import type { NamedMcpEntry } from "./mcp-entries.ts";
+
+/** Also the name that such a server gets at first. */
+const CUSTOM = "custom-mcp";
+
+const SERVICES = [
+  ...MCP_PRESETS.map(({ id, category, name }) => ({ value: id, label: `${category} · ${name}` })),
+  { value: CUSTOM, label: "自定义 MCP" },
+];
+
+export const findMcpPreset = (id: string | undefined) => MCP_PRESETS.find((preset) => preset.id === id);
+
+interface McpPresetFormProps {
+  /** The empty id means a server without a preset. */
+  presetId?: string;
+  /** The server to edit. */
+  initial?: NamedMcpEntry;
+  /** The other names in the set. */
+  taken?: readonly string[];
+  onCancel: () => void;
+  /** The form shows why it failed. */
+  onSave: (server: NamedMcpEntry) => Promise<void> | void;
+}
+
+export function McpPresetForm({ presetId = "github", initial, taken = [], onCancel, onSave }: McpPresetFormProps) {
+  const [values, setValues] = useState<PresetFormValues>(() => ({
+    preset: initial ? undefined : findMcpPreset(presetId),
+    name: initial?.name ?? (presetId || CUSTOM),
+    fields: {},
+    json: initial ? JSON.stringify(initial.entry, null, 2) : "",
+    enabled: initial?.entry.enabled === true,
+  }));
+  const [result, setResult] = useState<McpServerTestResult>();
+  const [error, setError] = useState("");
+  const [busy, run] = useBusy();
+  const { preset, fields } = values;
+
+  const edit = (changes: Partial<PresetFormValues>) => {
+    setValues({ ...values, ...changes });
+    setResult(undefined);
+    setError("");
+  };
+  const withChecked = (action: (server: NamedMcpEntry) => Promise<void> | void, fallback: string) => () => {
+    let server: NamedMcpEntry;
+    try {
+      server = checkPresetForm(values, taken);
+    } catch (refusal) {
+      return setError(errorMessage(refusal));
+    }
+    setError("");
+    run(async () => action(server)).catch((failure) => setError(getIpcErrorMessage(failure, fallback)));
+  };
+  const test = async ({ name, entry }: NamedMcpEntry) => {
+    setResult(undefined);
+    setResult(await pageBridge.testMcpServer(name, entry));
+  };
+
+  const title = initial ? "编辑 MCP 配置" : preset ? "配置常用 MCP" : "配置自定义 MCP";
+  return (
+    <InnerForm aria-label={title} disabled={busy}>
+      <h4 className="font-semibold">{title}</h4>
+      {!initial && (
+        <Field label="选择服务">
+          {(id) => (
+            <Choice
+              id={id}
+              aria-label="选择 MCP 服务"
+              disabled={busy}
+              options={SERVICES}
+              value={preset?.id ?? CUSTOM}
+              onChange={(name) => edit({ preset: findMcpPreset(name), name, fields: {}, json: "" })}
+            />
+          )}
+        </Field>
+      )}
+      {preset && <PresetGuidance preset={preset} withoutMaker="需要提供 MCP 适配器" />}
+      <Field label="MCP 名称">
+        {(id) => (
+          <TextField
+            id={id}
+            spellCheck={false}
+            disabled={initial !== undefined}
+            value={values.name}
+            onChange={({ target }) => edit({ name: target.value })}
+          />
+        )}
+      </Field>
+      {!values.json.trim() &&
+        preset?.fields.map(({ key, label, optional, secret, placeholder, defaultValue = "" }) => (
+          <Field key={key} label={optional ? `${label}（可选）` : label}>
+            {(id) => (
+              <TextField
+                id={id}
+                type={secret ? "password" : "text"}
+                autoComplete="off"
+                spellCheck={false}
+                placeholder={placeholder}
+                value={fields[key] ?? defaultValue}
+                onChange={({ target }) => edit({ fields: { ...fields, [key]: target.value } })}
+              />
+            )}
+          </Field>
+        ))}
+      <Disclosure title="高级配置（JSON）" open={!preset}>
+        <p className="text-ink-soft text-xs">
+          填写单个 MCP 的配置；每个命令参数单独放入 args 数组。高级配置会代替上面的模板字段。
+        </p>
+        <CodeArea
+          aria-label="MCP JSON 配置"
+          rows={9}
+          placeholder='{"type":"http","url":"https://example.com/mcp","headers":{}}'
+          value={values.json}
+          onChange={({ target }) => edit({ json: target.value })}
+        />
+      </Disclosure>
+      <CheckRow checked={values.enabled} onChange={(enabled) => setValues({ ...values, enabled })}>
+        启用此 MCP
+      </CheckRow>
+      <MessageLine tone={result?.success ? "success" : "danger"}>{result?.message}</MessageLine>
+      <MessageLine>{error}</MessageLine>
+      <InnerFormButtons>
+        <Button variant="ghost" size="sm" onClick={onCancel}>
+          取消配置
+        </Button>
+        <Button variant="outline" size="sm" onClick={withChecked(test, "测试失败")}>
+          {busy ? "处理中…" : "测试连接"}
+        </Button>
+        <Button size="sm" onClick={withChecked(onSave, "保存 MCP 配置失败")}>
+          保存配置
+        </Button>
+      </InnerFormButtons>
+      <p className="text-ink-soft text-xs">
+        连接测试会读取工具列表；工具可用范围还取决于账号权限。默认关闭，填好后可勾选启用。
+      </p>
+    </InnerForm>
+  );
+}
+
+interface PresetGuidanceProps {
+  preset: McpPreset;
+  /** What to say of a service that has no general server. */
+  withoutMaker: string;
+}
+
+/** Who provides a preset's server, and what the person has to prepare. */
+export function PresetGuidance({ preset, withoutMaker }: PresetGuidanceProps) {
+  return (
+    <div className="flex flex-col items-start gap-1.5">
+      <Badge tone="accent">
+        {{ official: "官方 MCP", community: "社区适配器", custom: withoutMaker }[preset.source]}
+      </Badge>
+      <p className="wrap-anywhere select-text text-ink-soft text-xs leading-5">{preset.guidance}</p>
+      <OutsideLink address={preset.docsUrl}>查看接入文档</OutsideLink>
+    </div>
+  );
+}
+
+export function OutsideLink({ address, children }: { address: string; children: string }) {
+  return (
+    <Button variant="link" size="sm" className="h-5 gap-1 px-0 [&_svg]:size-3" onClick={() => openInBrowser(address)}>
+      {children}
+      <ExternalLink />
+    </Button>
+  );
+}

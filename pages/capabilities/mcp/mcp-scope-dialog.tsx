@@ -1,0 +1,97 @@
+// Saves one MCP server for a project or for a specialist.
+import { useCallback, useState } from "react";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import {
+  Dialog,
+  DialogCloseButton,
+  DialogContent,
+  DialogDescription,
+  DialogHeader,
+  DialogTitle,
+} from "../../ui/dialog.tsx";
+import { MENU_LABEL } from "../../ui/menu-styles.ts";
+import { SelectGroup, SelectItem } from "../../ui/select.tsx";
+import { Choice, Field } from "../parts/controls.tsx";
+import { MessageLine } from "../parts/states.tsx";
+import { useLoad } from "../parts/use-load.ts";
+import { findMcpEntry } from "./mcp-entries.ts";
+import { McpPresetForm } from "./mcp-preset-form.tsx";
+import { listMcpScopes, type McpConfigRow, SCOPE_LABELS, saveToMcpScope, scopeKey } from "./mcp-scopes.ts";
+
+/** A new server from a preset (the empty id means none), or one that is configured. */
+export interface McpScopeTarget {
+  presetId?: string;
+  existing?: McpConfigRow;
+}
+
+interface McpScopeDialogProps extends McpScopeTarget {
+  onClose: () => void;
+  /** Gets the sentence that says where the server was saved. */
+  onSaved: (notice: string) => void;
+}
+
+export function McpScopeDialog({ presetId, existing, onClose, onSaved }: McpScopeDialogProps) {
+  const { data, failure } = useLoad(useCallback(() => loadScopes(existing), [existing]));
+  const [chosenKey, setChosenKey] = useState(existing && scopeKey(existing));
+  const scopes = data?.scopes ?? [];
+  const chosen = scopes.find((one) => (chosenKey ? scopeKey(one) === chosenKey : one.scope === "workspace"));
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent hideClose className="max-w-xl">
+        <DialogCloseButton label="关闭配置" />
+        <DialogHeader>
+          <DialogTitle>{existing ? `管理连接 · ${existing.name}` : "配置应用连接"}</DialogTitle>
+          <DialogDescription>工作区的 MCP 给该工作区的Velmora Agent 使用；专员的 MCP 跟着专员走。</DialogDescription>
+        </DialogHeader>
+        <div className="flex flex-col gap-4">
+          <Field label="配置给">
+            {(id) => (
+              <Choice
+                id={id}
+                aria-label="MCP 配置范围"
+                disabled={existing !== undefined}
+                value={chosen ? scopeKey(chosen) : ""}
+                onChange={setChosenKey}
+              >
+                {[...Map.groupBy(scopes, ({ scope }) => SCOPE_LABELS[scope])].map(([label, members]) => (
+                  <SelectGroup key={label} aria-label={label}>
+                    <div aria-hidden className={MENU_LABEL}>
+                      {label}
+                    </div>
+                    {members.map((one) => (
+                      <SelectItem key={one.scopeId} value={scopeKey(one)}>
+                        {one.scopeName}
+                      </SelectItem>
+                    ))}
+                  </SelectGroup>
+                ))}
+              </Choice>
+            )}
+          </Field>
+          <MessageLine>{Boolean(failure) && getIpcErrorMessage(failure, "读取能力失败，请刷新重试。")}</MessageLine>
+          {chosen && (
+            <McpPresetForm
+              key={scopeKey(chosen)}
+              presetId={presetId}
+              initial={data?.initial}
+              onCancel={onClose}
+              onSave={async (server) => {
+                await saveToMcpScope(chosen, server, !existing);
+                onSaved(`MCP 配置已保存到「${chosen.scopeName}」`);
+              }}
+            />
+          )}
+        </div>
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+async function loadScopes(existing: McpConfigRow | undefined) {
+  const scopes = await listMcpScopes();
+  if (!existing) return { scopes };
+  const servers = await scopes.find((scope) => scopeKey(scope) === scopeKey(existing))?.readServers();
+  const entry = findMcpEntry(servers ?? {}, existing.name);
+  if (!entry) throw new Error("这项配置已不存在，请返回列表刷新。");
+  return { scopes, initial: { name: existing.name, entry } };
+}

@@ -1,0 +1,84 @@
+// A server is configured either for a project or for a specialist: that is its scope.
+import { type AgentPersona, BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/types/specialist.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { workspaceLabel } from "../parts/texts.ts";
+import {
+  findMcpEntry,
+  listMcpServers,
+  type McpSet,
+  type NamedMcpEntry,
+  serversOf,
+  withMcpEntry,
+} from "./mcp-entries.ts";
+import { changeWorkspaceMcpServer, readWorkspaceMcpServers } from "./workspace-mcp.ts";
+
+export interface McpScope {
+  scope: "workspace" | "agent";
+  /** The project's slug, or the specialist's id. */
+  scopeId: string;
+  scopeName: string;
+}
+
+/** One configured server. */
+export interface McpConfigRow extends McpScope {
+  name: string;
+  enabled: boolean;
+}
+
+export const SCOPE_LABELS = { workspace: "工作区", agent: "专员" };
+
+export const scopeKey = ({ scope, scopeId }: McpScope): string => `${scope}:${scopeId}`;
+
+/** The projects, then the specialists. The main agent has no servers of its own. */
+export async function listMcpScopes(): Promise<(McpScope & { readServers(): Promise<McpSet> })[]> {
+  const [workspaces, agents] = await Promise.all([
+    pageBridge.listAgentWorkspaces(),
+    pageBridge.agentMarket.listAgents(),
+  ]);
+  const ofWorkspace = (workspace: AgentWorkspace) => ({
+    scope: "workspace" as const,
+    scopeId: workspace.slug,
+    scopeName: workspaceLabel(workspace),
+    readServers: () => readWorkspaceMcpServers(workspace.slug),
+  });
+  const ofAgent = (agent: AgentPersona) => ({
+    scope: "agent" as const,
+    scopeId: agent.id,
+    scopeName: agent.name,
+    readServers: async () => serversOf(agent),
+  });
+  return [...workspaces.map(ofWorkspace), ...agents.filter(({ id }) => id !== BUILTIN_VELMORA_AGENT_ID).map(ofAgent)];
+}
+
+export async function listMcpConfigRows(): Promise<McpConfigRow[]> {
+  const lists = (await listMcpScopes()).map(async ({ readServers, ...scope }) => {
+    const servers = await readServers().catch((cause) => {
+      throw new Error(`无法读取工作区「${scope.scopeName}」的应用配置，请刷新重试。`, { cause });
+    });
+    return toMcpConfigRows(scope, servers);
+  });
+  return (await Promise.all(lists)).flat();
+}
+
+function toMcpConfigRows(scope: McpScope, servers: McpSet): McpConfigRow[] {
+  return listMcpServers(servers).map(({ name, entry }) => ({ ...scope, name, enabled: entry.enabled === true }));
+}
+
+/** Changes this one entry of what the scope holds now. A new server never replaces one, and a deleted one doesn't come back. */
+export async function saveToMcpScope({ scope, scopeId }: McpScope, { name, entry }: NamedMcpEntry, isNew: boolean) {
+  const replace = (stored: unknown) => {
+    const label = SCOPE_LABELS[scope];
+    if (isNew && stored) throw new Error(`这个${label}已经有同名的 MCP；请修改名称或在${label}设置中编辑`);
+    if (!isNew && !stored) throw new Error("这项配置已被删除，请返回列表刷新。");
+    return entry;
+  };
+  if (scope === "workspace") {
+    await changeWorkspaceMcpServer(scopeId, name, replace);
+    return;
+  }
+  const agent = (await pageBridge.agentMarket.listAgents()).find(({ id }) => id === scopeId);
+  if (!agent) throw new Error("请先选择一个专员");
+  const servers = serversOf(agent);
+  const mcpServers = withMcpEntry(servers, name, replace(findMcpEntry(servers, name)));
+  await pageBridge.agentMarket.updateAgent(scopeId, { mcpServers });
+}

@@ -1,0 +1,66 @@
+import { Check, CircleAlert, Plug, Trash2 } from "lucide-react";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { Switch } from "../../ui/switch.tsx";
+import { Badge, Card, CardFooter, CardOpener, IconTile } from "../parts/cards.tsx";
+import type { StoredMcpEntry } from "./mcp-entries.ts";
+
+const MCP_TRANSPORT_LABELS: Partial<Record<string, string>> = { stdio: "stdio", http: "HTTP", sse: "SSE" };
+
+export interface McpServerCardProps {
+  name: string;
+  entry: StoredMcpEntry;
+  onOpen: () => void;
+  onToggle?: (enabled: boolean) => void;
+  onRequestDelete?: () => void;
+  description?: string;
+  targetLabel?: string;
+  statusLabel?: string;
+  statusTone?: "success" | "warning" | "muted";
+  readOnly?: boolean;
+}
+
+export function McpServerCard({ name, entry, statusTone = "muted", readOnly = false, ...props }: McpServerCardProps) {
+  const { type, enabled, isBuiltin, lastTestResult } = entry;
+  const target = props.description || props.targetLabel || (type === "stdio" ? entry.command : entry.url);
+  return (
+    <Card aria-label={name} dimmed={!enabled}>
+      <div className="flex items-center gap-2.5">
+        <IconTile>
+          <Plug />
+        </IconTile>
+        <div className="min-w-0 flex-1">
+          <div className="flex items-center gap-1.5">
+            <CardOpener onOpen={props.onOpen}>{name}</CardOpener>
+            <Badge>{MCP_TRANSPORT_LABELS[type] ?? String(type || "未知")}</Badge>
+          </div>
+          <div className="truncate text-ink-soft text-xs">{String(target || "未配置地址")}</div>
+        </div>
+        {props.onToggle && (
+          <Switch label={`启用 ${name}`} on={Boolean(enabled)} onChange={props.onToggle} className="relative" />
+        )}
+      </div>
+      <CardFooter>
+        {isBuiltin && <Badge tone="accent">内置</Badge>}
+        {props.statusLabel && (
+          <Badge tone={statusTone} icon={statusTone === "success" ? <Check /> : <CircleAlert />}>
+            {props.statusLabel}
+          </Badge>
+        )}
+        {lastTestResult && (
+          <Badge tone={lastTestResult.success ? "success" : "danger"}>
+            {lastTestResult.success ? "连接正常" : "连接失败"}
+          </Badge>
+        )}
+        {readOnly && <Badge>内置托管</Badge>}
+        {!isBuiltin && !readOnly && props.onRequestDelete && (
+          <IconButton
+            icon={Trash2}
+            label="移除连接"
+            className="relative ml-auto size-6 opacity-0 focus-visible:opacity-100 group-hover/card:opacity-100"
+            onClick={props.onRequestDelete}
+          />
+        )}
+      </CardFooter>
+    </Card>
+  );
+}

@@ -1,0 +1,252 @@
+// The form of a project's own MCP server. A new server is created by its button; an existing one saves itself.
+import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
+import { Check } from "lucide-react";
+import { type FormEvent, useRef, useState } from "react";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { Button } from "../../ui/button.tsx";
+import {
+  SettingsCard,
+  SettingsField,
+  SettingsInputField,
+  SettingsRow,
+  SettingsSection,
+  SettingsSelectField,
+  SettingsSwitchRow,
+} from "../../ui/settings-layout.tsx";
+import { Spinner } from "../../ui/spinner.tsx";
+import { CodeArea } from "../parts/controls.tsx";
+import { DetailSheet, SheetBody, SheetHeader } from "../parts/detail-sheet.tsx";
+import { showFailure } from "../parts/failures.ts";
+import { MessageLine } from "../parts/states.tsx";
+import { useBusy } from "../parts/use-busy.ts";
+import { isReservedMcpName, type NamedMcpEntry, RESERVED_NAME_REFUSAL } from "./mcp-entries.ts";
+import {
+  buildMcpServerEntry,
+  isSameConnection,
+  isValidServer,
+  type ServerFormValues,
+  toFormValues,
+} from "./server-form-values.ts";
+import { type AutosaveState, useServerAutosave } from "./use-server-autosave.ts";
+import { changeWorkspaceMcpServer } from "./workspace-mcp.ts";
+
+const MCP_TRANSPORT_OPTIONS = [
+  { value: "stdio", label: "stdio（命令行）" },
+  { value: "http", label: "HTTP（Streamable HTTP）" },
+  { value: "sse", label: "SSE（Server-Sent Events）" },
+] as const;
+
+const LOADED_IN_SESSIONS = "开启后该 MCP 服务器将在 Agent 会话中加载";
+
+interface McpServerFormProps {
+  /** None for a new server. */
+  server?: NamedMcpEntry;
+  workspaceSlug: string;
+  /** A new server was written. */
+  onSaved: () => void;
+  /** An existing one was switched on or off. */
+  onChanged: () => void;
+  onCancel: () => void;
+}
+
+interface McpServerSheetProps extends Omit<McpServerFormProps, "onCancel"> {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+}
+
+export function McpServerSheet({ open, onOpenChange, ...form }: McpServerSheetProps) {
+  const { server, workspaceSlug } = form;
+  const title = server ? `编辑 MCP 服务器 ${server.name}` : "添加 MCP 服务器";
+  return (
+    <DetailSheet open={open} onOpenChange={onOpenChange} title={title} width="narrow">
+      {open && (
+        <McpServerForm
+          key={`${workspaceSlug}/${server?.name ?? "__new__"}`}
+          {...form}
+          onCancel={() => onOpenChange(false)}
+        />
+      )}
+    </DetailSheet>
+  );
+}
+
+function McpServerForm({ server, workspaceSlug, onSaved, onChanged, onCancel }: McpServerFormProps) {
+  const [values, setValues] = useState(() => toFormValues(server?.name ?? "", server?.entry));
+  /** For a test that ends after further changes. */
+  const latest = useRef(values);
+  const autosave = useServerAutosave(workspaceSlug, server, onChanged);
+  const [creating, runCreate] = useBusy();
+  const [testing, runTest] = useBusy();
+  const isValid = isValidServer(values);
+  const { testResult } = values;
+
+  const change = (changes: Partial<ServerFormValues>) => {
+    const next = { ...latest.current, ...changes };
+    if (server && !isSameConnection(next, latest.current)) next.testResult = undefined;
+    latest.current = next;
+    setValues(next);
+    if (server) autosave.schedule(isValidServer(next) ? buildMcpServerEntry(next, server) : undefined);
+  };
+
+  const test = async () => {
+    change({ testResult: undefined });
+    const tested = latest.current;
+    const { success, message } = await pageBridge
+      .testMcpServer(tested.name.trim(), buildMcpServerEntry(tested, server))
+      .catch((error): McpServerTestResult => ({ success: false, message: getIpcErrorMessage(error, "测试失败") }));
+    if (server && !isSameConnection(tested, latest.current)) return;
+    change({ testResult: { success, message, timestamp: Date.now() } });
+  };
+
+  const create = async () => {
+    try {
+      await changeWorkspaceMcpServer(workspaceSlug, values.name.trim(), () => buildMcpServerEntry(values));
+      onSaved();
+    } catch (error) {
+      showFailure("[MCP 表单] 保存失败:", error, "保存 MCP 配置失败");
+    }
+  };
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (!server && isValid) void runCreate(create);
+  };
+
+  return (
+    <form noValidate className="flex min-h-0 flex-1 flex-col" onSubmit={submit}>
+      <SheetHeader
+        title={server ? "编辑 MCP 服务器" : "添加 MCP 服务器"}
+        onBack={() => autosave.flush().then(onCancel)}
+      >
+        {server ? (
+          <AutosaveMark state={autosave.state} />
+        ) : (
+          <Button type="submit" size="sm" disabled={!isValid || creating}>
+            {creating && <Spinner />}
+            创建服务器
+          </Button>
+        )}
+      </SheetHeader>
+      <SheetBody>
+        <SettingsSection title="基本信息">
+          <SettingsCard>
+            <ServerFields values={values} server={server} onChange={change} />
+            <div>
+              <SettingsRow label="连接测试" description="可选的诊断工具；测试结果不会影响 MCP 是否启用">
+                <Button variant="outline" size="sm" disabled={!isValid || testing} onClick={() => runTest(test)}>
+                  {testing && <Spinner />}
+                  {testing ? "测试中..." : "测试连接"}
+                </Button>
+              </SettingsRow>
+              <div className="px-4 pb-3 empty:hidden">
+                {testResult ? (
+                  <MessageLine tone={testResult.success ? "success" : "danger"}>
+                    <b className="block font-medium">{testResult.success ? "测试成功" : "测试失败"}</b>
+                    <span className="text-xs">{String(testResult.message)}</span>
+                  </MessageLine>
+                ) : (
+                  !testing && <MessageLine tone="warning">尚未测试连接。如需排查配置，可以点击"测试连接"。</MessageLine>
+                )}
+              </div>
+            </div>
+            <SettingsSwitchRow
+              label="启用此服务器"
+              description={
+                testResult?.success
+                  ? LOADED_IN_SESSIONS
+                  : `${LOADED_IN_SESSIONS}；如配置有误，Agent 会按运行时错误提示处理`
+              }
+              checked={values.enabled}
+              onCheckedChange={(enabled) => change({ enabled })}
+            />
+          </SettingsCard>
+        </SettingsSection>
+      </SheetBody>
+    </form>
+  );
+}
+
+function AutosaveMark({ state }: { state: AutosaveState }) {
+  return (
+    <span role="status" className="flex items-center gap-1 text-ink-soft text-xs">
+      {state === "saved" && (
+        <>
+          <Check className="size-3.5 text-done" />
+          已保存
+        </>
+      )}
+      {state === "error" && <span className="text-danger">保存失败</span>}
+    </span>
+  );
+}
+
+interface ServerFieldsProps {
+  values: ServerFormValues;
+  server?: NamedMcpEntry;
+  onChange: (changes: Partial<ServerFormValues>) => void;
+}
+
+function ServerFields({ values, server, onChange }: ServerFieldsProps) {
+  const isBuiltin = server?.entry.isBuiltin;
+  const text = (key: "name" | "command" | "args" | "timeout" | "url") => ({
+    value: values[key],
+    onChange: (value: string) => onChange({ [key]: value }),
+  });
+  const lines = (key: "env" | "headers", placeholder: string) => (id: string) => (
+    <CodeArea
+      id={id}
+      rows={3}
+      placeholder={placeholder}
+      value={values[key]}
+      onChange={({ target }) => onChange({ [key]: target.value })}
+    />
+  );
+  return (
+    <>
+      <SettingsInputField
+        label="服务器名称"
+        placeholder="例如: github-mcp"
+        required
+        disabled={server !== undefined}
+        error={isReservedMcpName(values.name.trim()) ? RESERVED_NAME_REFUSAL : undefined}
+        {...text("name")}
+      />
+      <SettingsSelectField
+        label="传输类型"
+        placeholder="选择传输类型"
+        options={MCP_TRANSPORT_OPTIONS}
+        disabled={isBuiltin}
+        value={values.type}
+        onValueChange={(type) => onChange({ type })}
+      />
+      {values.type === "stdio" ? (
+        <>
+          <SettingsInputField label="命令" placeholder="例如: npx" required disabled={isBuiltin} {...text("command")} />
+          <SettingsInputField
+            label="参数"
+            description="多个参数用逗号分隔"
+            placeholder="逗号分隔，例如: -y, @modelcontextprotocol/server-github"
+            disabled={isBuiltin}
+            {...text("args")}
+          />
+          <SettingsField label="环境变量" description="每行一个，格式: KEY=VALUE">
+            {lines("env", "GITHUB_TOKEN=xxx\nDEBUG=true")}
+          </SettingsField>
+          <SettingsInputField
+            type="number"
+            label="启动超时（秒）"
+            description="MCP 服务器启动的最大等待时间，默认 30 秒"
+            placeholder="30"
+            {...text("timeout")}
+          />
+        </>
+      ) : (
+        <>
+          <SettingsInputField label="URL" placeholder="例如: http://localhost:3000/mcp" required {...text("url")} />
+          <SettingsField label="请求头" description="每行一个，格式: Key: Value">
+            {lines("headers", "Authorization: Bearer xxx\nX-Custom-Header: value")}
+          </SettingsField>
+        </>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,234 @@
+// The servers that a specialist brings along. It changes only the set that its owner holds; the owner saves.
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { Blocks, Download, Plus, Trash2 } from "lucide-react";
+import { useState } from "react";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { Button } from "../../ui/button.tsx";
+import { TextField } from "../../ui/text-field.tsx";
+import { CheckRow, Choice, CodeArea } from "../parts/controls.tsx";
+import { MessageLine } from "../parts/states.tsx";
+import { toggled, workspaceLabel } from "../parts/texts.ts";
+import { useLoad } from "../parts/use-load.ts";
+import { checkQuickForm, type QuickFormValues } from "./form-checks.ts";
+import { InnerForm, InnerFormButtons } from "./inner-form.tsx";
+import {
+  copyMcpServerEntry,
+  describeMcpEntry,
+  listMcpServers,
+  type McpSet,
+  type NamedMcpEntry,
+  uniqueMcpName,
+  withMcpEntry,
+} from "./mcp-entries.ts";
+import { McpPresetForm } from "./mcp-preset-form.tsx";
+import { readWorkspaceMcpServers } from "./workspace-mcp.ts";
+
+const WAYS_TO_ADD = [
+  ["preset", "常用 MCP", Blocks],
+  ["new", "新建 MCP", Plus],
+  ["import", "从工作区导入", Download],
+] as const;
+
+interface OpenForm {
+  mode: (typeof WAYS_TO_ADD)[number][0];
+  edited?: NamedMcpEntry;
+}
+
+export function SpecialistMcpEditor({ value, onChange }: { value: McpSet; onChange: (servers: McpSet) => void }) {
+  const [form, setForm] = useState<OpenForm>();
+  const close = () => setForm(undefined);
+  const taken = Object.keys(value).filter((name) => name !== form?.edited?.name);
+  const put = (...servers: NamedMcpEntry[]) => {
+    onChange(servers.reduce((set, { name, entry }) => withMcpEntry(set, name, entry), value));
+    close();
+  };
+  const remove = (name: string) => {
+    onChange(withMcpEntry(value, name, undefined));
+    if (form?.edited?.name === name) close();
+  };
+  return (
+    <fieldset className="flex min-w-0 flex-col gap-2">
+      <legend className="font-medium">自带的 MCP（{Object.keys(value).length}）</legend>
+      <p className="mt-1 text-ink-soft text-xs">
+        跟着专员走：派它去任何工作区都用这些；工作区里配的 MCP 不会自动给它。
+      </p>
+      {Object.entries(value).map(([name, entry]) => (
+        <div key={name} className="flex items-center gap-1 rounded-md border border-line py-1.5 pr-1.5 pl-3">
+          <CheckRow
+            className="flex-1"
+            checked={entry.enabled}
+            onChange={(enabled) => onChange(withMcpEntry(value, name, { ...entry, enabled }))}
+          >
+            <ServerSummary name={name} entry={entry} />
+          </CheckRow>
+          <Button variant="ghost" size="sm" onClick={() => setForm({ mode: "preset", edited: { name, entry } })}>
+            配置
+          </Button>
+          <Button variant="ghost" size="icon-sm" aria-label={`删除 ${name}`} onClick={() => remove(name)}>
+            <Trash2 />
+          </Button>
+        </div>
+      ))}
+      {form?.mode === "preset" && (
+        <McpPresetForm
+          key={form.edited?.name ?? ""}
+          initial={form.edited}
+          taken={taken}
+          onCancel={close}
+          onSave={put}
+        />
+      )}
+      {form?.mode === "new" && <NewMcpServerForm taken={taken} onCancel={close} onAdd={put} />}
+      {form?.mode === "import" && <ImportMcpFromWorkspaceForm taken={taken} onCancel={close} onAdd={put} />}
+      {!form && (
+        <div className="flex flex-wrap gap-2">
+          {WAYS_TO_ADD.map(([mode, label, Icon]) => (
+            <Button key={mode} variant="outline" size="sm" onClick={() => setForm({ mode })}>
+              <Icon />
+              {label}
+            </Button>
+          ))}
+        </div>
+      )}
+    </fieldset>
+  );
+}
+
+function ServerSummary({ name, entry }: NamedMcpEntry) {
+  return (
+    <>
+      <b className="block truncate font-semibold">{name}</b>
+      <small className="block truncate text-ink-soft text-xs">{describeMcpEntry(entry)}</small>
+    </>
+  );
+}
+
+interface AddingFormProps {
+  taken: readonly string[];
+  onCancel: () => void;
+  onAdd: (...servers: NamedMcpEntry[]) => void;
+}
+
+const CONNECTION_KINDS = [
+  { value: "stdio", label: "本地命令" },
+  { value: "http", label: "网址（HTTP）" },
+  { value: "sse", label: "网址（SSE）" },
+] as const;
+
+function NewMcpServerForm({ taken, onCancel, onAdd }: AddingFormProps) {
+  const [values, setValues] = useState<QuickFormValues>({ name: "", type: "stdio", command: "", url: "", lines: "" });
+  const [error, setError] = useState("");
+  const text = (key: Exclude<keyof QuickFormValues, "type">, label: string, placeholder: string) => ({
+    "aria-label": label,
+    placeholder,
+    spellCheck: false,
+    value: values[key],
+    onChange: ({ target }: { target: { value: string } }) => setValues({ ...values, [key]: target.value }),
+  });
+  const add = () => {
+    try {
+      onAdd(checkQuickForm(values, taken));
+    } catch (refusal) {
+      setError(errorMessage(refusal));
+    }
+  };
+  return (
+    <InnerForm aria-label="新建 MCP">
+      <div className="grid grid-cols-[1fr_10rem] gap-2">
+        <TextField autoFocus {...text("name", "MCP 名称", "名称，例如 docs")} />
+        <Choice
+          aria-label="连接方式"
+          options={CONNECTION_KINDS}
+          value={values.type}
+          onChange={(type) => setValues({ ...values, type })}
+        />
+      </div>
+      {values.type === "stdio" ? (
+        <>
+          <TextField {...text("command", "启动命令", "启动命令，例如 npx -y @company/docs-mcp")} />
+          <CodeArea {...text("lines", "环境变量", "环境变量（可选），每行一个：API_KEY=xxx")} />
+        </>
+      ) : (
+        <>
+          <TextField {...text("url", "网址", "https://…")} />
+          <CodeArea {...text("lines", "请求头", "请求头（可选），每行一个：Authorization: Bearer xxx")} />
+        </>
+      )}
+      <MessageLine>{error}</MessageLine>
+      <AddingButtons label="添加" onCancel={onCancel} onAdd={add} />
+    </InnerForm>
+  );
+}
+
+/** Those that have servers come first. */
+async function loadImportSources() {
+  const workspaces = await pageBridge.listAgentWorkspaces();
+  const sources = await Promise.all(
+    workspaces.map(async (workspace) => {
+      const servers = listMcpServers(await readWorkspaceMcpServers(workspace.slug));
+      return { value: workspace.slug, label: `${workspaceLabel(workspace)}（${servers.length} 个 MCP）`, servers };
+    }),
+  );
+  return sources.sort((one, other) => Math.sign(other.servers.length) - Math.sign(one.servers.length));
+}
+
+function ImportMcpFromWorkspaceForm({ taken, onCancel, onAdd }: AddingFormProps) {
+  const { data: sources = [], failure } = useLoad(loadImportSources);
+  const [slug, setSlug] = useState("");
+  const [ticked, setTicked] = useState<NamedMcpEntry[]>([]);
+  const source = sources.find(({ value }) => value === slug) ?? sources[0];
+  const add = () => {
+    const names = [...taken];
+    const copies = ticked.map((server) => {
+      const name = uniqueMcpName(server.name, names);
+      names.push(name);
+      return { name, entry: copyMcpServerEntry(server.entry) };
+    });
+    onAdd(...copies);
+  };
+  return (
+    <InnerForm aria-label="从工作区导入">
+      <Choice
+        autoFocus
+        aria-label="从哪个工作区导入"
+        placeholder="从哪个工作区导入"
+        options={sources}
+        value={source?.value ?? ""}
+        onChange={(next) => {
+          setSlug(next);
+          setTicked([]);
+        }}
+      />
+      {source?.servers.length === 0 && <p className="text-ink-soft">这个工作区还没有配 MCP。</p>}
+      {source?.servers.map((server) => (
+        <CheckRow
+          key={server.name}
+          checked={ticked.includes(server)}
+          onChange={() => setTicked(toggled(ticked, server))}
+        >
+          <ServerSummary {...server} />
+        </CheckRow>
+      ))}
+      <MessageLine>{Boolean(failure) && getIpcErrorMessage(failure, "工作区的 MCP 配置没能读取")}</MessageLine>
+      <AddingButtons
+        label={ticked.length > 0 ? `导入 ${ticked.length} 个` : "导入"}
+        disabled={ticked.length === 0}
+        onCancel={onCancel}
+        onAdd={add}
+      />
+    </InnerForm>
+  );
+}
+
+function AddingButtons(props: { label: string; disabled?: boolean; onCancel: () => void; onAdd: () => void }) {
+  return (
+    <InnerFormButtons>
+      <Button variant="ghost" size="sm" onClick={props.onCancel}>
+        先不改
+      </Button>
+      <Button size="sm" disabled={props.disabled} onClick={props.onAdd}>
+        {props.label}
+      </Button>
+    </InnerFormButtons>
+  );
+}

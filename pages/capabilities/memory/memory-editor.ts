@@ -1,0 +1,197 @@
+// Opens and saves the memory files of one project. Typed text is saved a moment after the last key, and before anything
+// takes its place. Text that can't be saved stays: in the editor, or here until the project's panel is shown again.
+import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
+import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
+import { toast } from "sonner";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { showFailure, showTitledFailure } from "../parts/failures.ts";
+import { createTurns } from "../parts/turns.ts";
+import { INSTRUCTION_FILE, type MemoryFile, readMemoryFile, writeMemoryFile } from "./memory-files.ts";
+
+const AUTOSAVE_MS = 800;
+const SAVING_SHOWN_MS = 450;
+const FAILURE_NOTICE = "memory-not-saved";
+
+export interface OpenMemoryFile extends MemoryFile {
+  text: string;
+  isText: boolean;
+}
+
+export interface MemoryState {
+  summary?: WorkspaceMemorySummary;
+  tree: FileTreeNode[];
+  file?: OpenMemoryFile;
+  loading: boolean;
+  reading: boolean;
+  saving: boolean;
+}
+
+export interface MemoryEditor {
+  getState(): MemoryState;
+  subscribe(listener: () => void): () => void;
+  /** Loads the project. The function that it returns saves what is left, and ends the editor's work. */
+  start(): () => void;
+  open(file: MemoryFile): Promise<void>;
+  refresh(): Promise<void>;
+  edit(text: string): void;
+  /** Writes now, whether or not anything has changed. */
+  save(): Promise<void>;
+  /** True when all that was typed is on disk. */
+  flush(): Promise<boolean>;
+}
+
+/** By project. A panel that opens reads after what the one before it has written. */
+const inTurn = createTurns();
+/** By project. There is at most one, since no other file opens while a text is unsaved. */
+const unsaved = new Map<string, OpenMemoryFile>();
+
+export function createMemoryEditor(slug: string): MemoryEditor {
+  let state: MemoryState = { tree: [], loading: true, reading: false, saving: false };
+  const listeners = new Set<() => void>();
+  let isStarted = false;
+  let isDirty = false;
+  /** The last write failed, and the person has been told. */
+  let isFailing = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let lastWrite = Promise.resolve(true);
+  let lastRead = 0;
+  let shownSaves = 0;
+
+  function set(changes: Partial<MemoryState>): void {
+    state = { ...state, ...changes };
+    for (const listener of listeners) listener();
+  }
+
+  async function readOverview(): Promise<Pick<MemoryState, "summary" | "tree">> {
+    const [summary, tree] = await Promise.all([
+      pageBridge.getWorkspaceMemorySummary(slug),
+      pageBridge.listWorkspaceAutoMemoryFiles(slug),
+    ]);
+    return { summary, tree };
+  }
+
+  function markDirty(): void {
+    isDirty = true;
+    clearTimeout(timer);
+    // Further tries after a failure are silent.
+    const autosave = () => (isFailing ? write() : showSaving(write("自动保存"), SAVING_SHOWN_MS));
+    if (isStarted) timer = setTimeout(autosave, AUTOSAVE_MS);
+  }
+
+  /** Takes file and text as they are now, before it waits for its turn. A failure is told when the write has a name. */
+  function write(name?: "自动保存" | "保存"): Promise<boolean> {
+    const file = state.file!;
+    clearTimeout(timer);
+    isDirty = false;
+    const writing: Promise<boolean> = inTurn(slug, async () => {
+      try {
+        await writeMemoryFile(slug, file, file.text);
+      } catch (error) {
+        unsaved.set(slug, file);
+        if (name) {
+          console.error(`[工作区记忆] ${name}失败:`, error);
+          const fallback = name === "保存" ? "这次修改没能记下" : "自动保存失败";
+          toast.error(getIpcErrorMessage(error, fallback), { id: FAILURE_NOTICE });
+        }
+        isFailing = true;
+        if (lastWrite === writing) markDirty();
+        return false;
+      }
+      unsaved.delete(slug);
+      isFailing = false;
+      await readOverview().then(set, (error) => console.error("[工作区记忆] 刷新失败:", error));
+      return true;
+    });
+    lastWrite = writing;
+    return writing;
+  }
+
+  async function showSaving(writing: Promise<boolean>, atLeastMs: number): Promise<void> {
+    shownSaves++;
+    set({ saving: true });
+    await Promise.all([writing, new Promise((resolve) => setTimeout(resolve, atLeastMs))]);
+    set({ saving: --shownSaves > 0 });
+  }
+
+  async function flush(): Promise<boolean> {
+    // The person may type on while a write is under way.
+    do {
+      if (!(await (isDirty ? write("自动保存") : lastWrite))) return false;
+    } while (isDirty);
+    return true;
+  }
+
+  async function read(file: MemoryFile): Promise<void> {
+    const number = ++lastRead;
+    set({ reading: true });
+    try {
+      const result = await readMemoryFile(slug, file);
+      if (number === lastRead) set({ file: toOpenFile(file, result) });
+    } catch (error) {
+      const failure = file.kind === "claude" ? "读取 AGENTS.md 失败" : "读取 auto memory 文件失败";
+      if (number === lastRead) showFailure(`[工作区记忆] ${failure}:`, error, failure);
+    }
+    if (number === lastRead) set({ reading: false });
+  }
+
+  async function load(): Promise<void> {
+    try {
+      const kept = unsaved.get(slug);
+      const [overview, file] = await Promise.all([
+        readOverview(),
+        kept ?? readMemoryFile(slug, INSTRUCTION_FILE).then((result) => toOpenFile(INSTRUCTION_FILE, result)),
+      ]);
+      if (!isStarted) return;
+      set({ ...overview, file, loading: false });
+      if (kept) markDirty();
+    } catch (error) {
+      if (isStarted) showTitledFailure("[工作区记忆] 加载失败:", error, "加载项目记忆失败", "");
+    }
+  }
+
+  return {
+    getState: () => state,
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    start() {
+      isStarted = true;
+      void inTurn(slug, load);
+      return () => {
+        isStarted = false;
+        if (isDirty) void write("自动保存");
+      };
+    },
+    async open(file) {
+      if (await flush()) await read(file);
+    },
+    async refresh() {
+      if (!(await flush())) return;
+      set({ loading: true });
+      try {
+        set(await readOverview());
+        await read(state.file ?? INSTRUCTION_FILE);
+      } catch (error) {
+        showTitledFailure("[工作区记忆] 刷新失败:", error, "刷新项目记忆失败", "");
+      }
+      set({ loading: false });
+    },
+    edit(text) {
+      if (!state.file?.isText || state.reading || state.loading) return;
+      set({ file: { ...state.file, text } });
+      markDirty();
+    },
+    async save() {
+      if (!state.file?.isText || state.reading) return;
+      const writing = write("保存");
+      await showSaving(writing, 0);
+      if (await writing) toast.success("记忆文件已保存");
+    },
+    flush,
+  };
+}
+
+function toOpenFile({ kind, relativePath }: MemoryFile, { isText, content = "" }: FileReadResult): OpenMemoryFile {
+  return { kind, relativePath, isText, text: content };
+}

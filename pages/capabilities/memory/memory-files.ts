@@ -1,0 +1,61 @@
+// The files of a project's memory: its "AGENTS.md", and the notes that agents keep in a folder of their own.
+import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
+import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
+import { formatFileSize, matchesQuery } from "../parts/texts.ts";
+
+export interface MemoryFile {
+  /** "claude" is the instruction file. */
+  kind: "claude" | "auto";
+  relativePath: string;
+}
+
+export const INSTRUCTION_FILE: MemoryFile = { kind: "claude", relativePath: "AGENTS.md" };
+export const MEMORY_INDEX: MemoryFile = { kind: "auto", relativePath: "MEMORY.md" };
+
+export function readMemoryFile(slug: string, { kind, relativePath }: MemoryFile): Promise<FileReadResult> {
+  return kind === "claude"
+    ? pageBridge.readWorkspaceClaudeMd(slug)
+    : pageBridge.readWorkspaceAutoMemoryFile(slug, relativePath);
+}
+
+export async function writeMemoryFile(slug: string, { kind, relativePath }: MemoryFile, text: string): Promise<void> {
+  await (kind === "claude"
+    ? pageBridge.writeWorkspaceClaudeMd(slug, text)
+    : pageBridge.writeWorkspaceAutoMemoryFile(slug, relativePath, text));
+}
+
+export function absoluteMemoryPath({ claudeMd, autoMemory }: WorkspaceMemorySummary, file: MemoryFile): string {
+  if (file.kind === "claude") return claudeMd.path;
+  const { directory } = autoMemory;
+  const separator = directory.includes("\\") && !directory.includes("/") ? "\\" : "/";
+  return [directory.replace(/[/\\]+$/, ""), ...file.relativePath.split(/[/\\]/)].join(separator);
+}
+
+/** The index is listed before it exists: saving makes it. */
+export function withMemoryIndexEntry(nodes: FileTreeNode[]): FileTreeNode[] {
+  const { relativePath } = MEMORY_INDEX;
+  if (nodes.some((node) => node.relativePath === relativePath)) return nodes;
+  return [{ type: "file", name: relativePath, relativePath, size: 0, isText: true }, ...nodes];
+}
+
+export function filterMemoryTree(nodes: FileTreeNode[], query: string): FileTreeNode[] {
+  if (!query) return nodes;
+  return nodes.flatMap((node): FileTreeNode[] => {
+    const matches = matchesQuery(query, node.name, node.relativePath);
+    if (node.type === "file") return matches ? [node] : [];
+    const children = filterMemoryTree(node.children, query);
+    return matches || children.length > 0 ? [{ ...node, children }] : [];
+  });
+}
+
+export const formatMemorySize = (bytes: number): string => formatFileSize(bytes, 1);
+
+export function formatMemoryTime(time: number | undefined): string {
+  if (!time) return "尚未创建";
+  return new Date(time).toLocaleString("zh-CN", {
+    month: "2-digit",
+    day: "2-digit",
+    hour: "2-digit",
+    minute: "2-digit",
+  });
+}

@@ -1,0 +1,28 @@
+// Small rules about text that several of these pages share.
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+
+/** What a search box means by its text. */
+export const toQuery = (search: string): string => search.trim().toLowerCase();
+
+export function matchesQuery(query: string, ...texts: (string | undefined)[]): boolean {
+  return texts.some((text) => text?.toLowerCase().includes(query));
+}
+
+/** The project "default" goes by a fixed name here. */
+export function workspaceLabel(
+  { slug, name }: Pick<AgentWorkspace, "slug" | "name">,
+  ofDefault = "默认工作区",
+): string {
+  return slug === "default" ? ofDefault : name;
+}
+
+export function formatFileSize(bytes: number, megabyteDecimals = 2): string {
+  if (bytes < 1024) return `${bytes} B`;
+  const kilobytes = bytes / 1024;
+  return kilobytes < 1024 ? `${kilobytes.toFixed(1)} KB` : `${(kilobytes / 1024).toFixed(megabyteDecimals)} MB`;
+}
+
+/** With the item when the list lacks it, and without it otherwise. */
+export function toggled<Item>(items: readonly Item[], item: Item): Item[] {
+  return items.includes(item) ? items.filter((other) => other !== item) : [...items, item];
+}

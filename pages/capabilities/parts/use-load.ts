@@ -1,0 +1,77 @@
+// How these pages read from the core. Only the newest reply counts, and what was read belongs to the function that read it:
+// given another function, as for another project, the page starts empty.
+import { atom, useAtomValue } from "jotai";
+import { useCallback, useEffect, useEffectEvent, useRef, useState } from "react";
+import { capabilitiesVersionAtom } from "../../shell/state/files.ts";
+
+/** Tells every page that lists skills or servers to read them again. */
+export const capabilitiesChangedAtom = atom(null, (_get, set) => set(capabilitiesVersionAtom, (count) => count + 1));
+
+type Load<Data> = () => Promise<Data>;
+
+interface LoadState<Data> {
+  /** Of the last load that worked. */
+  data?: Data;
+  /** Of the last load, when it failed. */
+  failure?: unknown;
+  loading: boolean;
+}
+
+export interface Loaded<Data> extends LoadState<Data> {
+  /** Ends when the newest load has. Never rejects. */
+  reload(): Promise<void>;
+  /** Shows a change before the next load confirms it. */
+  update(change: (data: Data) => Data): void;
+}
+
+interface LoadOptions {
+  /** Reads again whenever this changes. */
+  version?: unknown;
+  onFailure?: (error: unknown) => void;
+}
+
+export function useLoad<Data>(load: Load<Data>, { version, onFailure }: LoadOptions = {}): Loaded<Data> {
+  const [state, setState] = useState<LoadState<Data> & { load: Load<Data> }>({ load, loading: true });
+  const active = useRef<{ load: Load<Data>; newest?: Promise<void> }>(null);
+
+  const reload = useCallback(async () => {
+    const loads = active.current;
+    if (loads?.load !== load) return;
+    const merge = (change: LoadState<Data>) => setState((old) => ({ ...(old.load === load && old), ...change, load }));
+    const end = (change: Partial<LoadState<Data>>) => {
+      if (loads.newest !== running) return loads.newest;
+      if (active.current === loads) merge({ ...change, loading: false });
+    };
+    merge({ loading: true });
+    const running: Promise<void> = load().then(
+      (data) => end({ data, failure: undefined }),
+      (failure) => end({ failure }),
+    );
+    loads.newest = running;
+    await running;
+  }, [load]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: for each version anew
+  useEffect(() => {
+    if (active.current?.load !== load) active.current = { load };
+    void reload();
+  }, [load, reload, version]);
+
+  const update = useCallback(
+    (change: (data: Data) => Data) =>
+      setState((old) => (old.load === load && old.data !== undefined ? { ...old, data: change(old.data) } : old)),
+    [load],
+  );
+
+  const { data, failure, loading } = state.load === load ? state : ({ loading: true } as LoadState<Data>);
+  const report = useEffectEvent((error: unknown) => onFailure?.(error));
+  useEffect(() => {
+    if (failure) report(failure);
+  }, [failure]);
+  return { data, failure, loading, reload, update };
+}
+
+/** Reads again after every change of skills, servers or specialists, whoever made it. */
+export function useLiveLoad<Data>(load: Load<Data>, onFailure?: LoadOptions["onFailure"]): Loaded<Data> {
+  return useLoad(load, { version: useAtomValue(capabilitiesVersionAtom), onFailure });
+}

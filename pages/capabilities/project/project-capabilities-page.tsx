@@ -1,0 +1,171 @@
+// What one project gives the works that run in it: skills, MCP servers and memory.
+
+import { useAtom, useSetAtom } from "jotai";
+import { ArrowLeft, Download, FolderOpen, Plus, WandSparkles } from "lucide-react";
+import { startTransition, useState } from "react";
+import { toast } from "sonner";
+import { mainViewAtom, skillsTabAtom } from "../../shell/state/navigation.ts";
+import { Button } from "../../ui/button.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { Spinner } from "../../ui/spinner.tsx";
+import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui/tabs.tsx";
+import { Tooltip } from "../../ui/tooltip.tsx";
+import { COMPUTER_USE_ID } from "../mcp/builtin-mcp-details-sheet.tsx";
+import { ProjectMemoryPanel } from "../memory/project-memory-panel.tsx";
+import { PageFrame, PageHeader, SearchBox } from "../parts/page-frame.tsx";
+import { CapabilityEmptyState, LoadingLine, Reloading } from "../parts/states.tsx";
+import { toQuery } from "../parts/texts.ts";
+import { useBusy } from "../parts/use-busy.ts";
+import { buildSkillGroupingPrompt } from "../skills/skill-groups.ts";
+import { startPreparedWorkAtom } from "../start-work.ts";
+import { type ProjectLayer, ProjectLayers } from "./project-layers.tsx";
+import { countMcpServers, ProjectMcpList } from "./project-mcp-list.tsx";
+import { ProjectSkillList } from "./project-skill-list.tsx";
+import { ProjectSwitcher } from "./project-switcher.tsx";
+import { useWorkspaceCapabilityState, type WorkspaceCapabilityState } from "./use-workspace-capability-state.ts";
+
+const LOADING = "正在取来内容…";
+
+const TABS = {
+  skills: {
+    label: "Skills",
+    placeholder: "搜索 Skills...",
+    count: ({ skills, librarySkills }: WorkspaceCapabilityState) => skills.length + librarySkills.length,
+  },
+  mcp: { label: "MCP", placeholder: "搜索 MCP 服务器...", count: countMcpServers },
+  memory: {
+    label: "记忆",
+    placeholder: "搜索记忆文件...",
+    count: ({ memory }: WorkspaceCapabilityState) =>
+      memory ? Number(memory.claudeMd.exists) + memory.autoMemory.fileCount : 0,
+  },
+};
+
+export default function ProjectCapabilitiesPage() {
+  const project = useWorkspaceCapabilityState();
+  const { workspace, workspaceSlug } = project;
+  const [tab, setTab] = useAtom(skillsTabAtom);
+  const setMainView = useSetAtom(mainViewAtom);
+  const [search, setSearch] = useState("");
+  const [layer, setLayer] = useLayerOfProject(project);
+
+  if (!workspace) {
+    const hint = "请先在 Velmora 模式下选择或创建一个项目，再来管理它的 Skills 与 MCP。";
+    return <CapabilityEmptyState icon={<FolderOpen />} title="未选择项目" hint={hint} />;
+  }
+  const back = (
+    <IconButton
+      icon={ArrowLeft}
+      label="返回技能与应用"
+      className="-ml-1.5 self-start"
+      onClick={() => setMainView("agent-skills")}
+    />
+  );
+  const toggleBuiltin = (id: string, enabled: boolean) =>
+    id === COMPUTER_USE_ID && enabled ? setLayer({ kind: "computer-use" }) : project.toggleBuiltinMcp(id, enabled);
+  const query = toQuery(search);
+  return (
+    <PageFrame>
+      <PageHeader title="项目技能与 MCP" subtitle="管理当前项目的技能、MCP 和记忆。" before={back}>
+        <ProjectSwitcher current={workspace} />
+      </PageHeader>
+      <Tabs value={tab} onValueChange={(next) => setTab(next as typeof tab)} className="flex flex-col gap-5">
+        <div className="flex flex-wrap items-center gap-2">
+          <TabsList>
+            {Object.entries(TABS).map(([value, { label, count }]) => (
+              <TabsTrigger key={value} value={value}>
+                {label} <span className="text-ink-soft text-xs">{count(project)}</span>
+              </TabsTrigger>
+            ))}
+          </TabsList>
+          <ListSearch placeholder={TABS[tab].placeholder} onSearch={setSearch} />
+          {tab === "skills" && <SkillActions project={project} onImport={() => setLayer({ kind: "import" })} />}
+          {tab === "mcp" && (
+            <Button size="sm" disabled={Boolean(project.mcpProblem)} onClick={() => setLayer({ kind: "server" })}>
+              <Plus />
+              添加服务器
+            </Button>
+          )}
+        </div>
+        <TabsContent value={tab} tabIndex={-1}>
+          {tab === "memory" ? (
+            <ProjectMemoryPanel workspaceSlug={workspaceSlug} search={search} />
+          ) : !project.isLoaded ? (
+            <LoadingLine>{LOADING}</LoadingLine>
+          ) : (
+            <Reloading loading={project.loading} text={LOADING}>
+              {tab === "skills" ? (
+                <ProjectSkillList
+                  project={project}
+                  query={query}
+                  onOpen={(slug) => setLayer({ kind: "skill", slug })}
+                />
+              ) : (
+                <ProjectMcpList
+                  project={project}
+                  query={query}
+                  onOpen={(server) => setLayer({ kind: "server", server })}
+                  onRequestDelete={(name) => setLayer({ kind: "delete-server", name })}
+                  onOpenBuiltin={(id) => setLayer({ kind: "builtin", id })}
+                  onToggleBuiltin={toggleBuiltin}
+                />
+              )}
+            </Reloading>
+          )}
+        </TabsContent>
+      </Tabs>
+      <ProjectLayers layer={layer} project={project} onClose={() => setLayer(undefined)} />
+    </PageFrame>
+  );
+}
+
+/** The open sheet or dialog. It closes with a change of the project, and a skill's sheet when the skill is gone. */
+function useLayerOfProject({ workspaceSlug, skills }: WorkspaceCapabilityState) {
+  const [open, setOpen] = useState<ProjectLayer & { workspaceSlug: string }>();
+  const isGone = open?.kind === "skill" && !skills.some(({ slug }) => slug === open.slug);
+  if (open && (open.workspaceSlug !== workspaceSlug || isGone)) setOpen(undefined);
+  return [open, (layer: ProjectLayer | undefined) => setOpen(layer && { ...layer, workspaceSlug })] as const;
+}
+
+/** A key shows at once, however long the lists are that follow it. */
+function ListSearch({ placeholder, onSearch }: { placeholder: string; onSearch: (text: string) => void }) {
+  const [text, setText] = useState("");
+  const change = (next: string) => {
+    setText(next);
+    startTransition(() => onSearch(next));
+  };
+  return (
+    <SearchBox
+      aria-label={placeholder}
+      placeholder={placeholder}
+      className="min-w-40 flex-1"
+      value={text}
+      onChange={change}
+    />
+  );
+}
+
+function SkillActions({ project, onImport }: { project: WorkspaceCapabilityState; onImport: () => void }) {
+  const { workspace, skillsDir, skills } = project;
+  const startWork = useSetAtom(startPreparedWorkAtom);
+  const [creating, run] = useBusy();
+  const group = async () => {
+    if (!skillsDir) return toast.error("无法定位当前项目的Velmora工作区 Skills 目录");
+    const message = buildSkillGroupingPrompt({ workspaceName: workspace?.name ?? "", skillsDir, skills });
+    await startWork(message, "已创建 Skills 分类整理工作");
+  };
+  return (
+    <div className="flex gap-2">
+      <Tooltip content="创建 Velmora 工作，读取 SKILL.md 内容并补全 group">
+        <Button variant="outline" size="sm" disabled={creating || skills.length === 0} onClick={() => run(group)}>
+          {creating ? <Spinner /> : <WandSparkles />}
+          AI 分类
+        </Button>
+      </Tooltip>
+      <Button variant="outline" size="sm" onClick={onImport}>
+        <Download />
+        导入
+      </Button>
+    </div>
+  );
+}

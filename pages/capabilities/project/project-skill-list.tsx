@@ -1,0 +1,132 @@
+// The tab of a project's skills: its own, the built-in ones, and those that it takes from the library.
+import type { SkillMeta, UsableLibrarySkill } from "@velmora/shared/types/skill.ts";
+import { useSetAtom } from "jotai";
+import { ChevronRight, Search, Sparkles } from "lucide-react";
+import { type ReactNode, useDeferredValue, useState } from "react";
+import { toast } from "sonner";
+import { classNames } from "../../ui/class-names.ts";
+import { Badge, CardGrid, CardSection } from "../parts/cards.tsx";
+import { showFailure } from "../parts/failures.ts";
+import { CapabilityEmptyState, MessageLine } from "../parts/states.tsx";
+import { matchesQuery, toggled } from "../parts/texts.ts";
+import { capabilitiesChangedAtom } from "../parts/use-load.ts";
+import { SkillCard } from "../skills/skill-card.tsx";
+import { groupSkillsByGroup } from "../skills/skill-groups.ts";
+import type { WorkspaceCapabilityState } from "./use-workspace-capability-state.ts";
+
+/** More than a screen holds. The others of a long list follow when these are shown. */
+const FIRST_CARDS = 32;
+
+interface ProjectSkillListProps {
+  project: WorkspaceCapabilityState;
+  query: string;
+  onOpen: (slug: string) => void;
+}
+
+export function ProjectSkillList({ project, query, onOpen }: ProjectSkillListProps) {
+  const { skills, librarySkills, defaultSkillSlugs } = project;
+  if (skills.length + librarySkills.length === 0) {
+    const hint = "可以在 Velmora 模式下让Velmora帮你联网查找并安装 Skill，或从其他工作区导入。";
+    return <CapabilityEmptyState icon={<Sparkles />} title="暂无 Skill" hint={hint} />;
+  }
+  const found = skills.filter(({ name, slug, description, group }) =>
+    matchesQuery(query, name, slug, description, group),
+  );
+  const library = librarySkills.filter(({ name, slug, description }) => matchesQuery(query, name, slug, description));
+  if (found.length + library.length === 0) {
+    return <CapabilityEmptyState icon={<Search />} title="没有匹配的 Skill" hint="试试更换搜索关键词。" />;
+  }
+
+  const isBuiltin = ({ slug }: SkillMeta) => defaultSkillSlugs.has(slug);
+  const updates = skills.filter(({ hasUpdate }) => hasUpdate).length;
+  const drawCard = (skill: SkillMeta) => (
+    <SkillCard
+      key={skill.slug}
+      skill={skill}
+      isBuiltin={isBuiltin(skill)}
+      updating={skill.slug === project.updatingSkill}
+      onOpen={() => onOpen(skill.slug)}
+      onToggle={(enabled) => project.toggleSkill(skill.slug, enabled)}
+      onUpdate={() => project.updateSkill(skill.slug)}
+    />
+  );
+  return (
+    <div className="flex flex-col gap-6">
+      {updates > 0 && <MessageLine tone="accent">有 {updates} 个 Skill 可更新到来源最新版本</MessageLine>}
+      <GroupedSkillSection
+        title="我的 Skills"
+        skills={found.filter((skill) => !isBuiltin(skill))}
+        drawCard={drawCard}
+      />
+      <GroupedSkillSection title="Velmora内置" skills={found.filter(isBuiltin)} drawCard={drawCard} />
+      {library.length > 0 && <LibrarySection workspaceSlug={project.workspaceSlug} skills={library} />}
+    </div>
+  );
+}
+
+interface GroupedSkillSectionProps {
+  title: string;
+  skills: SkillMeta[];
+  drawCard: (skill: SkillMeta) => ReactNode;
+}
+
+function GroupedSkillSection({ title, skills, drawCard }: GroupedSkillSectionProps) {
+  const [closed, setClosed] = useState<string[]>([]);
+  const limit = useDeferredValue(Infinity, FIRST_CARDS);
+  if (skills.length === 0) return null;
+  const groups = groupSkillsByGroup(skills);
+  const drawn = new Set(groups.flatMap((group) => group.skills).slice(0, limit));
+  return (
+    <CardSection title={title} count={skills.length}>
+      {groups.map((group) => {
+        const isOpen = !closed.includes(group.id);
+        return (
+          <div key={group.title} className="flex flex-col gap-2">
+            <button
+              type="button"
+              aria-expanded={isOpen}
+              onClick={() => setClosed(toggled(closed, group.id))}
+              className="flex h-6 max-w-full items-center gap-1.5 self-start rounded pr-1 text-ink-soft text-xs hover:text-ink"
+            >
+              <ChevronRight className={classNames("size-3.5 shrink-0 transition-transform", isOpen && "rotate-90")} />
+              <span className="truncate font-medium">{group.title}</span>
+              {group.skills.length}
+            </button>
+            {isOpen && <CardGrid>{group.skills.filter((skill) => drawn.has(skill)).map(drawCard)}</CardGrid>}
+          </div>
+        );
+      })}
+    </CardSection>
+  );
+}
+
+function LibrarySection({ workspaceSlug, skills }: { workspaceSlug: string; skills: UsableLibrarySkill[] }) {
+  const announce = useSetAtom(capabilitiesChangedAtom);
+  const limit = useDeferredValue(Infinity, FIRST_CARDS);
+  const toggle = ({ slug, libraryEnabled }: UsableLibrarySkill, enabled: boolean) => {
+    if (enabled && !libraryEnabled)
+      return void toast.info("这个技能在技能库里停用了，先到「工具与连接 › Skills」里启用");
+    pageBridge.agentMarket
+      .setWorkspaceLibrarySkillEnabled(workspaceSlug, slug, enabled)
+      .then(announce, (error) => showFailure("[Agent 技能] 切换技能库技能失败:", error, "切换失败"));
+  };
+  return (
+    <CardSection
+      title="来自技能库"
+      count={skills.length}
+      note="· 开关只影响本项目；内容和删除在「工具与连接 › Skills」"
+    >
+      <CardGrid>
+        {skills.slice(0, limit).map((skill) => (
+          <SkillCard
+            key={skill.slug}
+            skill={skill}
+            badge={skill.libraryEnabled ? <Badge>技能库</Badge> : <Badge tone="warning">技能库里已停用</Badge>}
+            onOpen={() => toast.info("技能库里的技能在「工具与连接 › Skills」里管理")}
+            onToggle={(enabled) => toggle(skill, enabled)}
+          />
+        ))}
+      </CardGrid>
+    </CardSection>
+  );
+}

@@ -1,0 +1,129 @@
+// The current project's skills and MCP servers, and what the page does with them. A failed action says so and changes nothing.
+import type { SkillMeta } from "@velmora/shared/types/skill.ts";
+import { useAtomValue, useSetAtom } from "jotai";
+import { useCallback, useState } from "react";
+import { toast } from "sonner";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { currentWorkspaceAtom } from "../../shell/state/sessions.ts";
+import type { McpSet } from "../mcp/mcp-entries.ts";
+import {
+  changeWorkspaceMcpServer,
+  type McpEntryChange,
+  readWorkspaceMcpServers,
+  switchBuiltinMcpServer,
+} from "../mcp/workspace-mcp.ts";
+import { showTitledFailure } from "../parts/failures.ts";
+import { capabilitiesChangedAtom, useLiveLoad } from "../parts/use-load.ts";
+
+export type WorkspaceCapabilityState = ReturnType<typeof useWorkspaceCapabilityState>;
+
+type ProjectData = Awaited<ReturnType<typeof loadProject>>;
+
+export function useWorkspaceCapabilityState() {
+  const workspace = useAtomValue(currentWorkspaceAtom);
+  const workspaceSlug = workspace?.slug ?? "";
+  const announce = useSetAtom(capabilitiesChangedAtom);
+  const [updatingSkill, setUpdatingSkill] = useState<string>();
+  const load = useCallback(async () => (workspaceSlug ? loadProject(workspaceSlug) : undefined), [workspaceSlug]);
+  const { data, loading, update } = useLiveLoad(load, (error) =>
+    console.error("[Agent 技能] 加载工作区配置失败:", error),
+  );
+
+  /** `request` says what has changed in the lists. True when it worked. */
+  const act = async (
+    failure: string,
+    request: () => Promise<(old: ProjectData) => Partial<ProjectData>>,
+    reason = "",
+  ) => {
+    try {
+      const change = await request();
+      update((old) => old && { ...old, ...change(old) });
+      announce();
+      return true;
+    } catch (error) {
+      showTitledFailure(`[Agent 技能] ${failure}:`, error, failure, reason);
+      return false;
+    }
+  };
+  const changeSkill = (slug: string, change: (skill: SkillMeta) => SkillMeta | []) => (old: ProjectData) => ({
+    skills: old.skills.flatMap((skill) => (skill.slug === slug ? change(skill) : skill)),
+  });
+  const changeServer = (failure: string, name: string, change: McpEntryChange) =>
+    act(failure, async () => {
+      const mcpServers = await changeWorkspaceMcpServer(workspaceSlug, name, change);
+      return () => ({ mcpServers });
+    });
+
+  return {
+    workspace,
+    workspaceSlug,
+    loading,
+    /** False until this project's first load has ended. */
+    isLoaded: data !== undefined || !loading,
+    skills: data?.skills ?? [],
+    librarySkills: data?.capabilities.librarySkills ?? [],
+    defaultSkillSlugs: data?.defaultSkillSlugs ?? new Set<string>(),
+    skillsDir: data?.skillsDir ?? "",
+    mcpServers: data?.mcpServers ?? {},
+    /** Why the project's servers are not known. */
+    mcpProblem: data?.mcpProblem,
+    builtinMcpServers: data?.capabilities.builtinMcpServers ?? [],
+    memory: data?.capabilities.memory,
+    updatingSkill,
+
+    toggleSkill: (slug: string, enabled: boolean) =>
+      act("切换 Skill 状态失败", async () => {
+        await pageBridge.toggleWorkspaceSkill(workspaceSlug, slug, enabled);
+        return changeSkill(slug, (skill) => ({ ...skill, enabled }));
+      }),
+    deleteSkill: (slug: string, name: string) =>
+      act("删除 Skill 失败", async () => {
+        await pageBridge.deleteWorkspaceSkill(workspaceSlug, slug);
+        toast.success(`已删除 Skill：${name}`);
+        return changeSkill(slug, () => []);
+      }),
+    async updateSkill(slug: string) {
+      if (!workspaceSlug || updatingSkill) return;
+      setUpdatingSkill(slug);
+      const request = async () => {
+        const updated = await pageBridge.updateSkillFromSource(workspaceSlug, slug);
+        toast.success(`已同步更新 Skill：${updated.name}`);
+        return changeSkill(slug, () => updated);
+      };
+      await act("更新 Skill 失败", request, "未知错误");
+      setUpdatingSkill(undefined);
+    },
+    toggleMcp: (name: string, enabled: boolean) =>
+      changeServer("切换 MCP 状态失败", name, (entry) => entry && { ...entry, enabled }),
+    async deleteMcp(name: string) {
+      const isDone = await changeServer("删除 MCP 服务器失败", name, (entry) => (entry?.isBuiltin ? entry : undefined));
+      if (isDone) toast.success(`已删除 MCP 服务器：${name}`);
+    },
+    toggleBuiltinMcp: (id: string, enabled: boolean) =>
+      act("切换内置 MCP 状态失败", async () => {
+        const capabilities = await switchBuiltinMcpServer(workspaceSlug, id, enabled);
+        toast.success(enabled ? "已启用内置 MCP" : "已关闭内置 MCP");
+        return () => ({ capabilities });
+      }),
+  };
+}
+
+async function loadProject(slug: string) {
+  const [mcp, skills, skillsDir, defaultSlugs, capabilities] = await Promise.all([
+    loadServers(slug),
+    pageBridge.getWorkspaceSkills(slug),
+    pageBridge.getWorkspaceSkillsDir(slug),
+    pageBridge.getDefaultSkillSlugs(),
+    pageBridge.getWorkspaceCapabilities(slug),
+  ]);
+  return { ...mcp, skills, skillsDir, defaultSkillSlugs: new Set(defaultSlugs), capabilities };
+}
+
+/** A file of servers that can't be read doesn't keep skills and memory from showing. */
+async function loadServers(slug: string): Promise<{ mcpServers: McpSet; mcpProblem?: string }> {
+  try {
+    return { mcpServers: await readWorkspaceMcpServers(slug) };
+  } catch (error) {
+    return { mcpServers: {}, mcpProblem: getIpcErrorMessage(error, "mcp.json 没能读取") };
+  }
+}

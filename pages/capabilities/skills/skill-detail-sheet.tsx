@@ -1,0 +1,62 @@
+// A skill of the project in its sheet: its "SKILL.md" and its other files.
+import type { SkillMeta } from "@velmora/shared/types/skill.ts";
+import { useCallback, useState } from "react";
+import { DetailSheet } from "../parts/detail-sheet.tsx";
+import { useLiveLoad } from "../parts/use-load.ts";
+import { SkillDetail, type SkillDetailProps } from "./skill-detail.tsx";
+import { SkillFiles } from "./skill-files.tsx";
+import { type SkillTextChanges, stripSkillFrontmatter, updateSkillFrontmatter } from "./skill-text.ts";
+
+type PassedOn =
+  "isBuiltin" | "updating" | "onOpenChange" | "onToggle" | "onUpdate" | "onRequestDelete" | "onOpenFolder";
+
+interface SkillDetailSheetProps extends Pick<SkillDetailProps, PassedOn> {
+  skill?: SkillMeta;
+  workspaceSlug: string;
+  onChanged: () => void;
+}
+
+export function SkillDetailSheet({ skill, ...props }: SkillDetailSheetProps) {
+  return (
+    <DetailSheet open={skill !== undefined} onOpenChange={props.onOpenChange} title="Skill 详情" width="wide">
+      {skill && <WorkspaceSkillDetail key={`${props.workspaceSlug}/${skill.slug}`} skill={skill} {...props} />}
+    </DetailSheet>
+  );
+}
+
+function WorkspaceSkillDetail({
+  skill,
+  workspaceSlug,
+  onChanged,
+  onRequestDelete,
+  ...props
+}: SkillDetailSheetProps & { skill: SkillMeta }) {
+  const { slug, importSource } = skill;
+  const [fileCount, setFileCount] = useState<number>();
+  const read = useCallback(() => pageBridge.readSkillContent(workspaceSlug, slug), [workspaceSlug, slug]);
+  const content = useLiveLoad(read, (error) => console.error("[SkillDetail] 加载内容失败:", error));
+
+  const save = async (changes: SkillTextChanges) => {
+    if (content.data === undefined) throw new Error("SKILL.md 没能读取");
+    const text = updateSkillFrontmatter(content.data, changes);
+    await pageBridge.writeSkillContent(workspaceSlug, slug, text);
+    content.update(() => text);
+    onChanged();
+  };
+  const source = importSource ? `从 ${importSource.sourceWorkspaceName} 导入` : "当前项目";
+  return (
+    <SkillDetail
+      {...props}
+      skill={skill}
+      body={stripSkillFrontmatter(content.data ?? "")}
+      loadingContent={content.data === undefined && !content.failure}
+      sourceLabel={props.isBuiltin ? "Velmora内置" : source}
+      locationLabel={`skills/${slug}`}
+      onRequestDelete={props.isBuiltin ? undefined : onRequestDelete}
+      onSaveMeta={(name, description) => save({ name, description })}
+      onSaveBody={(body) => save({ body })}
+      fileCount={fileCount}
+      resources={<SkillFiles workspaceSlug={workspaceSlug} skillSlug={slug} onFileCountChange={setFileCount} />}
+    />
+  );
+}

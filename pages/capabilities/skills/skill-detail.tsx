@@ -1,0 +1,251 @@
+// One skill, to read and to edit. A project's skills and those of the library are shown alike; the owner loads and saves.
+import type { SkillMeta } from "@velmora/shared/types/skill.ts";
+import { FolderOpen, PencilLine, Trash2 } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { toast } from "sonner";
+import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
+import { Button } from "../../ui/button.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { SettingsCard, SettingsSection } from "../../ui/settings-layout.tsx";
+import { Switch } from "../../ui/switch.tsx";
+import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui/tabs.tsx";
+import { TextArea, TextField } from "../../ui/text-field.tsx";
+import { CodeArea } from "../parts/controls.tsx";
+import { SheetBody, SheetHeader } from "../parts/detail-sheet.tsx";
+import { showTitledFailure } from "../parts/failures.ts";
+import { Placeholder } from "../parts/states.tsx";
+import { useBusy } from "../parts/use-busy.ts";
+import { localizeBuiltinSkillText, skillDisplayInfo } from "./builtin-skills.ts";
+import { SkillIdentity, UpdateIcon } from "./skill-card.tsx";
+
+export interface SkillDetailProps {
+  skill: SkillMeta;
+  body: string;
+  loadingContent: boolean;
+  sourceLabel: string;
+  locationLabel: string;
+  updating?: boolean;
+  isBuiltin?: boolean;
+  busy?: boolean;
+  onOpenChange: (open: boolean) => void;
+  onToggle: (enabled: boolean) => void;
+  onUpdate?: () => void;
+  onRequestDelete?: () => void;
+  onOpenFolder?: () => void;
+  /** Both reject when nothing was saved. */
+  onSaveMeta: (name: string, description: string) => Promise<void>;
+  onSaveBody: (body: string) => Promise<void>;
+  /** The content of the second tab. */
+  resources?: ReactNode;
+  fileCount?: number;
+  /** Further rows of the metadata. */
+  metadata?: ReactNode;
+  /** Further controls beside the switch. */
+  actions?: ReactNode;
+  /** Why one of the owner's actions failed. */
+  problem?: ReactNode;
+}
+
+export function SkillDetail(props: SkillDetailProps) {
+  const { skill, isBuiltin = false, updating = false, onUpdate, onOpenFolder, onRequestDelete } = props;
+  const [saving, run] = useBusy();
+  const locked = saving || Boolean(props.busy);
+  const save: Saving["save"] = (what, write) =>
+    run(async () => {
+      try {
+        await write();
+        toast.success(`${what}已保存`);
+      } catch (error) {
+        showTitledFailure(`[SkillDetail] 保存${what}失败:`, error, "这次修改没能记下", "");
+      }
+    });
+  const parts = { ...props, saving, locked, save };
+  return (
+    <>
+      <SheetHeader
+        title="Skill 详情"
+        backLabel="返回技能列表"
+        disabled={locked}
+        onBack={() => props.onOpenChange(false)}
+      />
+      <div className="flex shrink-0 flex-col gap-3 px-6 pt-5">
+        <div className="flex items-center gap-3">
+          <SkillIdentity skill={skill} isBuiltin={isBuiltin}>
+            <h4 className="truncate font-semibold text-base">{skillDisplayInfo(skill, isBuiltin).name}</h4>
+          </SkillIdentity>
+        </div>
+        <div className="flex h-8 items-center gap-2">
+          <Switch label="启用技能" on={skill.enabled} onChange={props.onToggle} disabled={locked} />
+          <span className="flex-1 text-ink-soft">{skill.enabled ? "已启用" : "暂时不用"}</span>
+          {props.actions}
+          {skill.hasUpdate && onUpdate && (
+            <Button variant="outline" size="sm" disabled={updating} onClick={onUpdate}>
+              <UpdateIcon updating={updating} />
+              {updating ? "更新中" : "更新"}
+            </Button>
+          )}
+          {onOpenFolder && <IconButton icon={FolderOpen} label="打开目录" onClick={onOpenFolder} />}
+          {onRequestDelete && (
+            <IconButton icon={Trash2} title="卸载" label="删除技能" disabled={locked} onClick={onRequestDelete} />
+          )}
+        </div>
+        {props.problem}
+      </div>
+      {props.loadingContent ? (
+        <Placeholder>正在取来内容…</Placeholder>
+      ) : (
+        <SheetBody>
+          <Metadata {...parts} />
+          <Contents {...parts} />
+        </SheetBody>
+      )}
+    </>
+  );
+}
+
+interface Saving {
+  saving: boolean;
+  locked: boolean;
+  save: (what: "元数据" | "说明", write: () => Promise<void>) => Promise<void>;
+}
+
+function Metadata({ skill, isBuiltin = false, saving, locked, save, ...props }: SkillDetailProps & Saving) {
+  const [draft, setDraft] = useState<{ name: string; description: string }>();
+  const shown = skillDisplayInfo(skill, isBuiltin);
+  const buttons = (
+    <EditButtons
+      label="编辑名称和描述"
+      editing={draft !== undefined}
+      saving={saving}
+      disabled={locked}
+      onEdit={() => setDraft({ name: skill.name, description: skill.description ?? "" })}
+      onCancel={() => setDraft(undefined)}
+      onSave={() =>
+        save("元数据", () => props.onSaveMeta(draft!.name, draft!.description).then(() => setDraft(undefined)))
+      }
+    />
+  );
+  return (
+    <SettingsSection title="元数据" action={buttons}>
+      <SettingsCard>
+        <DetailRow label="名称">
+          {draft ? (
+            <TextField
+              autoFocus
+              aria-label="名称"
+              value={draft.name}
+              onChange={({ target }) => setDraft({ ...draft, name: target.value })}
+            />
+          ) : (
+            shown.name
+          )}
+        </DetailRow>
+        <DetailRow label="描述">
+          {draft ? (
+            <TextArea
+              aria-label="描述"
+              rows={3}
+              className="align-top"
+              value={draft.description}
+              onChange={({ target }) => setDraft({ ...draft, description: target.value })}
+            />
+          ) : (
+            shown.description
+          )}
+        </DetailRow>
+        <DetailRow label="数据源">{props.sourceLabel}</DetailRow>
+        {!isBuiltin && <DetailRow label="位置">{props.locationLabel}</DetailRow>}
+        {props.metadata}
+      </SettingsCard>
+    </SettingsSection>
+  );
+}
+
+function Contents({ skill, isBuiltin = false, body, saving, locked, save, ...props }: SkillDetailProps & Saving) {
+  const [draft, setDraft] = useState<string>();
+  return (
+    <Tabs defaultValue="body" className="flex flex-col gap-3">
+      <TabsList className="self-start">
+        <TabsTrigger value="body">说明</TabsTrigger>
+        {props.resources && (
+          <TabsTrigger value="files">
+            资源文件
+            {props.fileCount !== undefined && (
+              <span className="min-w-4.5 rounded-full bg-ink/8 px-1 text-[11px] leading-[18px]">{props.fileCount}</span>
+            )}
+          </TabsTrigger>
+        )}
+      </TabsList>
+      <TabsContent value="body" tabIndex={-1} className="flex flex-col gap-2 empty:hidden">
+        <div className="flex h-8 items-center gap-2">
+          <span className="flex-1 font-mono text-ink-soft text-xs">SKILL.md</span>
+          <EditButtons
+            label="编辑技能正文"
+            editing={draft !== undefined}
+            saving={saving}
+            disabled={locked}
+            onEdit={() => setDraft(body)}
+            onCancel={() => setDraft(undefined)}
+            onSave={() => save("说明", () => props.onSaveBody(draft!).then(() => setDraft(undefined)))}
+          />
+        </div>
+        {draft === undefined ? (
+          <SettingsCard divided={false} className="px-5 py-4">
+            <MessageMarkdown text={localizeBuiltinSkillText(skill, isBuiltin, body) || "暂无说明内容"} />
+          </SettingsCard>
+        ) : (
+          <CodeArea
+            autoFocus
+            aria-label="技能内容"
+            placeholder="输入 Skill 说明内容（支持 Markdown）..."
+            className="min-h-105"
+            disabled={locked}
+            value={draft}
+            onChange={({ target }) => setDraft(target.value)}
+          />
+        )}
+      </TabsContent>
+      {props.resources && (
+        // There from the start: it counts the files for its tab, and keeps its draft while the other tab shows.
+        <TabsContent value="files" forceMount tabIndex={-1} className="min-h-120 data-[state=inactive]:hidden">
+          {props.resources}
+        </TabsContent>
+      )}
+    </Tabs>
+  );
+}
+
+interface EditButtonsProps {
+  label: string;
+  editing: boolean;
+  saving: boolean;
+  disabled: boolean;
+  onEdit: () => void;
+  onCancel: () => void;
+  onSave: () => void;
+}
+
+function EditButtons({ label, editing, saving, disabled, onEdit, onCancel, onSave }: EditButtonsProps) {
+  if (!editing) {
+    return <IconButton icon={PencilLine} title="编辑" label={label} disabled={disabled} onClick={onEdit} />;
+  }
+  return (
+    <>
+      <Button variant="ghost" size="sm" disabled={disabled} onClick={onCancel}>
+        先不改
+      </Button>
+      <Button size="sm" disabled={disabled} onClick={onSave}>
+        {saving ? "保存中..." : "记下修改"}
+      </Button>
+    </>
+  );
+}
+
+export function DetailRow({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div className="flex items-baseline gap-3 px-4 py-2.5">
+      <span className="w-16 shrink-0 text-ink-soft text-xs">{label}</span>
+      <div className="wrap-anywhere min-w-0 flex-1 select-text">{children}</div>
+    </div>
+  );
+}

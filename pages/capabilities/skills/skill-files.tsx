@@ -1,0 +1,165 @@
+// The files of a skill beside its "SKILL.md": a tree to make, rename and delete them, and the chosen one's text.
+import type { FileTreeNode } from "@velmora/shared/types/skill.ts";
+import { FilePlus, FolderPlus, RefreshCw } from "lucide-react";
+import { useCallback, useEffect, useState } from "react";
+import { toast } from "sonner";
+import { Button } from "../../ui/button.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { Question } from "../parts/controls.tsx";
+import { showFailure, showTitledFailure } from "../parts/failures.ts";
+import { Placeholder } from "../parts/states.tsx";
+import { toggled } from "../parts/texts.ts";
+import { useLiveLoad } from "../parts/use-load.ts";
+import { type NameInput, SkillFileTree, type SkillTreeControl } from "./skill-file-tree.tsx";
+import { type OpenSkillFile, SkillFileView } from "./skill-file-view.tsx";
+
+interface SkillFilesProps {
+  workspaceSlug: string;
+  skillSlug: string;
+  onFileCountChange?: (count: number) => void;
+}
+
+export function SkillFiles({ workspaceSlug, skillSlug, onFileCountChange }: SkillFilesProps) {
+  const list = useCallback(() => pageBridge.listSkillFiles(workspaceSlug, skillSlug), [workspaceSlug, skillSlug]);
+  const tree = useLiveLoad(list, (error) =>
+    showTitledFailure("[SkillFiles] 加载文件树失败:", error, "加载文件树失败", ""),
+  );
+  const [expanded, setExpanded] = useState<string[]>([]);
+  const [file, setFile] = useState<OpenSkillFile>();
+  const [input, setInput] = useState<NameInput>();
+  const [doomed, setDoomed] = useState<FileTreeNode>();
+
+  const nodes = tree.data ?? [];
+  const { files, folders } = countSkillTreeEntries(nodes);
+  const isKnown = tree.data !== undefined;
+  useEffect(() => {
+    if (isKnown) onFileCountChange?.(files);
+  }, [isKnown, files, onFileCountChange]);
+
+  const create = async (path: string, name: string, type: FileTreeNode["type"]) => {
+    await pageBridge.createSkillEntry(workspaceSlug, skillSlug, path, type);
+    toast.success(`已创建${type === "directory" ? "目录" : "文件"}: ${name}`);
+    if (type === "file") setFile({ path });
+  };
+  const rename = async (from: string, to: string) => {
+    await pageBridge.renameSkillEntry(workspaceSlug, skillSlug, from, to);
+    toast.success("已重命名");
+    const moved = (path: string) => (isWithin(path, from) ? to + path.slice(from.length) : path);
+    setFile((open) => open && { ...open, path: moved(open.path) });
+    setExpanded((paths) => paths.map(moved));
+  };
+  const remove = async ({ relativePath }: FileTreeNode) => {
+    try {
+      await pageBridge.deleteSkillEntry(workspaceSlug, skillSlug, relativePath);
+      toast.success("已删除");
+      setFile((open) => (open && isWithin(open.path, relativePath) ? undefined : open));
+      void tree.reload();
+    } catch (error) {
+      showFailure("[SkillFiles] 删除失败:", error, "删除失败");
+    }
+    setDoomed(undefined);
+  };
+
+  const control: SkillTreeControl = {
+    expanded,
+    selectedPath: file?.path,
+    input,
+    open({ type, relativePath: path }) {
+      if (type === "directory") setExpanded(toggled(expanded, path));
+      else if (path !== file?.path) setFile({ path });
+    },
+    startInput(next) {
+      if (!next.renamed && !expanded.includes(next.parent)) setExpanded([...expanded, next.parent]);
+      setInput(next);
+    },
+    async endInput(ended, text) {
+      const { parent, type, renamed } = ended;
+      const name = text.trim();
+      if (/[/\\]/.test(name)) {
+        toast.error("名称不能包含 / 或 \\");
+        return false;
+      }
+      if (name && name !== renamed?.name) {
+        const path = parent ? `${parent}/${name}` : name;
+        try {
+          await (renamed ? rename(renamed.relativePath, path) : create(path, name, type));
+        } catch (error) {
+          const failure = renamed ? "重命名失败" : "创建失败";
+          showFailure(`[SkillFiles] ${failure}:`, error, failure);
+          return false;
+        }
+        await tree.reload();
+      }
+      // The click that took the focus away may have started the next input.
+      setInput((current) => (current === ended ? undefined : current));
+      return true;
+    },
+    requestDelete: setDoomed,
+  };
+  const startAtRoot = (type: FileTreeNode["type"]) => () => control.startInput({ parent: "", type });
+  const isFirstLoad = tree.loading && !isKnown;
+
+  return (
+    <div className="flex flex-col gap-2">
+      <div className="flex h-8 items-center gap-0.5">
+        <span className="flex-1 text-ink-soft text-xs">
+          {isFirstLoad ? "加载中..." : `共 ${files} 个文件${nodes.length > 0 ? `，${folders} 个目录` : ""}`}
+        </span>
+        <IconButton icon={FilePlus} label="新建文件（根目录）" onClick={startAtRoot("file")} />
+        <IconButton icon={FolderPlus} label="新建目录（根目录）" onClick={startAtRoot("directory")} />
+        <IconButton icon={RefreshCw} label="刷新" onClick={tree.reload} />
+      </div>
+      <div className="grid h-110 grid-cols-[minmax(220px,1fr)_2fr] grid-rows-1 divide-x divide-line overflow-hidden rounded-lg border border-line bg-raised">
+        <div className="flex flex-col overflow-y-auto p-1.5">
+          {isFirstLoad ? (
+            <Placeholder>加载中...</Placeholder>
+          ) : nodes.length === 0 && !input ? (
+            <Placeholder className="px-1">
+              该 Skill 暂无其他资源文件
+              <div className="flex gap-2">
+                <Button variant="outline" size="sm" onClick={startAtRoot("file")}>
+                  新建文件
+                </Button>
+                <Button variant="outline" size="sm" onClick={startAtRoot("directory")}>
+                  新建目录
+                </Button>
+              </div>
+            </Placeholder>
+          ) : (
+            <SkillFileTree nodes={nodes} control={control} />
+          )}
+        </div>
+        <div className="flex min-w-0 flex-col">
+          {file ? (
+            <SkillFileView
+              workspaceSlug={workspaceSlug}
+              skillSlug={skillSlug}
+              file={file}
+              onDraftChange={(draft) => setFile((open) => (open?.path === file.path ? { ...open, draft } : open))}
+              onSaved={tree.reload}
+            />
+          ) : (
+            <Placeholder>从左侧选择文件以查看或编辑</Placeholder>
+          )}
+        </div>
+      </div>
+      {doomed && (
+        <Question
+          title={`确认删除${doomed.type === "directory" ? "目录及其内容" : "文件"} "${doomed.relativePath}"？此操作不可撤销。`}
+          onConfirm={() => remove(doomed)}
+          onCancel={() => setDoomed(undefined)}
+        />
+      )}
+    </div>
+  );
+}
+
+const isWithin = (path: string, entry: string) => `${path}/`.startsWith(`${entry}/`);
+
+function countSkillTreeEntries(nodes: readonly FileTreeNode[], counts = { files: 0, folders: 0 }) {
+  for (const node of nodes) {
+    counts[node.type === "file" ? "files" : "folders"]++;
+    if (node.type === "directory") countSkillTreeEntries(node.children, counts);
+  }
+  return counts;
+}

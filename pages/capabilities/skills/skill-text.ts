@@ -1,0 +1,44 @@
+// Takes a "SKILL.md" apart and puts it together again. Keys that the page doesn't edit stay as they are written.
+
+/** The block between the first two lines of dashes, and the blank lines after it. */
+const FRONT_MATTER = /^---[^\S\n]*\n(?:([\s\S]*?)\r?\n)??---[^\S\n]*(?:\n|$)(?:[^\S\n]*\n)*/;
+
+export interface SkillTextChanges {
+  name?: string;
+  description?: string;
+  body?: string;
+}
+
+export function stripSkillFrontmatter(text: string): string {
+  return split(text).body;
+}
+
+export function updateSkillFrontmatter(text: string, { name, description, body }: SkillTextChanges): string {
+  const old = split(text);
+  if (!old.lines && name === undefined && description === undefined) return body ?? old.body;
+  let lines = old.lines ?? [];
+  if (name !== undefined) lines = withKey(lines, "name", name, 0);
+  if (description !== undefined) lines = withKey(lines, "description", description, lines.length);
+  return ["---", ...lines, "---", body ?? old.body].join("\n");
+}
+
+export function collapseToSingleLine(text: string): string {
+  return text.replace(/\s*[\r\n]\s*/g, " ").trim();
+}
+
+function split(original: string): { lines?: string[]; body: string } {
+  const text = original.replace(/^\uFEFF/, "");
+  const block = FRONT_MATTER.exec(text);
+  return block ? { lines: block[1]?.split(/\r?\n/) ?? [], body: text.slice(block[0].length) } : { body: text };
+}
+
+/** The old value goes with the indented lines that continue it, and the empty lines between those. */
+function withKey(lines: string[], key: string, value: string, placeIfNew: number): string[] {
+  const line = `${key}: ${collapseToSingleLine(value)}`;
+  const start = lines.findIndex((old) => old.startsWith(`${key}:`));
+  if (start < 0) return lines.toSpliced(placeIfNew, 0, line);
+  let end = start + 1;
+  while (end < lines.length && !/^\S/.test(lines[end]!)) end++;
+  while (lines[end - 1] === "") end--;
+  return lines.toSpliced(start, end - start, line);
+}

@@ -1,0 +1,17 @@
+import { type AgentPersona, BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/types/specialist.ts";
+import { BrandMark } from "../../ui/brand-mark.tsx";
+import { classNames } from "../../ui/class-names.ts";
+import { IconTile } from "../parts/cards.tsx";
+
+interface SpecialistAvatarProps {
+  specialist: Pick<AgentPersona, "id" | "name" | "avatar">;
+  className?: string;
+}
+
+export function SpecialistAvatar({ specialist: { id, name, avatar }, className }: SpecialistAvatarProps) {
+  return (
+    <IconTile className={classNames("size-10 text-xl", className)}>
+      {id === BUILTIN_VELMORA_AGENT_ID ? <BrandMark className="size-5" /> : avatar || [...name][0]}
+    </IconTile>
+  );
+}

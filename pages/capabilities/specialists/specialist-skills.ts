@@ -1,0 +1,28 @@
+// A specialist's skills, as its card and its editor name them.
+import type { LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
+import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
+
+const NAMED_SKILLS = 4;
+
+type Library = readonly Pick<LibrarySkillView, "slug" | "name" | "enabled">[];
+
+export function describeSpecialistCapabilities(
+  { skills, mcpServers = {} }: Pick<AgentPersona, "skills" | "mcpServers">,
+  library: Library,
+): string {
+  if (skills === "all") return "用当前工作区的技能和 MCP";
+  const servers = Object.keys(mcpServers).length;
+  const suffix = servers > 0 ? ` · 自带 ${servers} 个 MCP` : "";
+  if (skills.length === 0) return `没有勾选技能${suffix}`;
+  const names = skills.slice(0, NAMED_SKILLS).map((slug) => library.find((skill) => skill.slug === slug)?.name ?? slug);
+  return `技能：${names.join("、")}${skills.length > NAMED_SKILLS ? ` 等 ${skills.length} 个` : ""}${suffix}`;
+}
+
+/** What can be ticked. A skill that is switched off or gone is listed only as long as it is ticked. */
+export function listSkillChoices(library: Library, ticked: readonly string[]): { slug: string; label: string }[] {
+  const known = library
+    .filter(({ slug, enabled }) => enabled || ticked.includes(slug))
+    .map(({ slug, name, enabled }) => ({ slug, label: enabled ? name : `${name}（已停用）` }));
+  const missing = ticked.filter((slug) => !library.some((skill) => skill.slug === slug));
+  return [...known, ...missing.map((slug) => ({ slug, label: `${slug}（技能库里已没有）` }))];
+}

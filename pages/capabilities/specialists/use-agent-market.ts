@@ -1,0 +1,29 @@
+// The specialists and the skill library, kept current. A change ends when the lists show it; a refused one rejects.
+import type { CreateAgentPersonaInput, UpdateAgentPersonaInput } from "@velmora/shared/types/specialist.ts";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { useLiveLoad } from "../parts/use-load.ts";
+
+export function useAgentMarket() {
+  const { data, failure, reload } = useLiveLoad(loadAgentsAndLibrary);
+  const { agentMarket } = pageBridge;
+  return {
+    /** The main agent comes first. */
+    agents: data?.agents ?? [],
+    library: data?.library ?? [],
+    /** Only until the first load has ended. */
+    loading: !data && !failure,
+    error: failure ? getIpcErrorMessage(failure, "请稍后再试") : undefined,
+    createAgent: (input: CreateAgentPersonaInput) => agentMarket.createAgent(input).then(reload),
+    updateAgent: (id: string, updates: UpdateAgentPersonaInput["updates"]) =>
+      agentMarket.updateAgent(id, updates).then(reload),
+    deleteAgent: (id: string) => agentMarket.deleteAgent(id).then(reload),
+  };
+}
+
+async function loadAgentsAndLibrary() {
+  const [agents, library] = await Promise.all([
+    pageBridge.agentMarket.listAgents(),
+    pageBridge.agentMarket.listLibrary(),
+  ]);
+  return { agents, library };
+}

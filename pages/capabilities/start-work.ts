@@ -1,0 +1,26 @@
+// The two ways in which these pages lead into a new work.
+import { BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/types/specialist.ts";
+import { atom } from "jotai";
+import { toast } from "sonner";
+import { setMapKey } from "../shell/state/collections.ts";
+import { agentDraftRevisionAtom, agentDraftsAtom, pendingAutoSendAtom } from "../shell/state/composer.ts";
+import { createWorkAtom } from "../shell/tabs/create-work.ts";
+
+export type StartConversation = (agentId: string, text?: string) => Promise<void>;
+
+/** A draft work of that specialist. The text waits in its composer. */
+export const startConversationAtom = atom(null, async (_get, set, agentId: string, text?: string) => {
+  const specialistId = agentId === BUILTIN_VELMORA_AGENT_ID ? undefined : agentId;
+  const id = await set(createWorkAtom, { draft: true, specialistId });
+  if (!id || !text) return;
+  set(agentDraftsAtom, (drafts) => setMapKey(drafts, id, text));
+  set(agentDraftRevisionAtom, (revisions) => setMapKey(revisions, id, (revisions.get(id) ?? 0) + 1));
+});
+
+/** A work that begins by itself with this message. */
+export const startPreparedWorkAtom = atom(null, async (_get, set, message: string, notice: string) => {
+  const sessionId = await set(createWorkAtom);
+  if (!sessionId) return void toast.error("创建 Velmora 工作失败");
+  set(pendingAutoSendAtom, { sessionId, message });
+  toast.success(notice);
+});
