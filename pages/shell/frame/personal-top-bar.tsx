@@ -23,6 +23,7 @@ import { activeSessionIdAtom, activeTabAtom, activeTabIdAtom, tabsAtom } from ".
 import { createWorkAtom } from "../tabs/create-work.ts";
 import { openTabAtom, selectTabTargetAtom } from "../tabs/navigation.ts";
 import { isNewWorkAtom } from "./new-work.ts";
+import { ProjectMenu } from "./project-menu.tsx";
 
 interface PersonalTopBarProps {
   isWindows: boolean;
@@ -55,7 +56,11 @@ export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopB
           </Button>
         </Tooltip>
       )}
-      <span className="max-w-56 truncate px-2 text-ink-soft">{place}</span>
+      {section === "mcp" || section === "tools" ? (
+        <ProjectMenu />
+      ) : (
+        <span className="max-w-56 truncate px-2 text-ink-soft">{place}</span>
+      )}
       {isWork && listHidden && (
         <Tooltip content="新工作" side="bottom">
           <Button

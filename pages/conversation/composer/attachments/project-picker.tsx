@@ -2,12 +2,13 @@
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
-import { Check, ChevronDown, Folder, FolderPlus } from "lucide-react";
+import { Blocks, Check, ChevronDown, Folder, FolderPlus } from "lucide-react";
 import { type FormEvent, useEffect, useState } from "react";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../../shell/rules/errors.ts";
 import { batch } from "../../../shell/state/batch.ts";
 import { setMember } from "../../../shell/state/collections.ts";
+import { mainViewAtom } from "../../../shell/state/navigation.ts";
 import { agentSessionsAtom, workspacesAtom } from "../../../shell/state/sessions.ts";
 import { selectWorkspaceAtom } from "../../../shell/tabs/navigation.ts";
 import { Button } from "../../../ui/button.tsx";
@@ -93,6 +94,18 @@ export function ProjectPicker({ sessionId }: { sessionId: string }) {
           >
             <FolderPlus />
             新建项目
+          </Button>
+          <Button
+            variant="ghost"
+            size="sm"
+            className="justify-start px-2"
+            onClick={() => {
+              setIsOpen(false);
+              store.set(mainViewAtom, "workspace-skills");
+            }}
+          >
+            <Blocks />
+            项目技能与 MCP
           </Button>
         </PopoverContent>
       </Popover>
