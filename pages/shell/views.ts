@@ -2,7 +2,9 @@
 // loaded when it is first shown; a new one is a line in this table.
 import type { Getter } from "jotai";
 import { type ComponentType, lazy } from "react";
+import { browserPanelOpenAtom } from "../browser/cells.ts";
 import type { TabType } from "./rules/tabs.ts";
+import { previewPanelOpenAtom } from "./state/files.ts";
 import { type MainView, type SidebarSection, VIEW_OF_SECTION } from "./state/navigation.ts";
 import { scratchPadSplitOpenAtom } from "./state/scratch-pad.ts";
 import { WorkPage } from "./tabs/work-page.tsx";
@@ -10,13 +12,20 @@ import { WorkPage } from "./tabs/work-page.tsx";
 type LazyPage<Props> = ReturnType<typeof lazy<ComponentType<Props>>>;
 
 /** Large screens beside the work area, which "conversations" shows. */
-export const MAIN_VIEW_PAGES: Partial<Record<MainView, LazyPage<object>>> = {};
+export const MAIN_VIEW_PAGES: Partial<Record<MainView, LazyPage<object>>> = {
+  "personal-agents": lazy(async () => ({
+    default: (await import("../capabilities/capabilities-page.tsx")).AgentsSection,
+  })),
+  "agent-skills": lazy(async () => ({ default: (await import("../capabilities/capabilities-page.tsx")).ToolsSection })),
+  "workspace-skills": lazy(() => import("../capabilities/project/project-capabilities-page.tsx")),
+};
 
 type TabPage = ComponentType<{ sessionId: string }> | LazyPage<{ sessionId: string }>;
 
 export const TAB_PAGES: Partial<Record<TabType, TabPage>> = {
   scratch: lazy(async () => ({ default: (await import("../files/scratch-pad/scratch-pad.tsx")).ScratchPadTabPage })),
   agent: WorkPage,
+  preview: lazy(() => import("../files/preview/preview-tab.tsx")),
 };
 
 export type RightPaneName = "browser" | "reader" | "scratch";
@@ -30,6 +39,14 @@ interface RightPane {
 
 /** What may stand at the right of the active tab. Which of the open ones show is up to `frame/split-layout.tsx`. */
 export const RIGHT_PANES: Partial<Record<RightPaneName, RightPane>> = {
+  browser: {
+    isOpen: (get, sessionId) => get(browserPanelOpenAtom).get(sessionId) ?? false,
+    Page: lazy(async () => ({ default: (await import("../browser/browser-panel.tsx")).BrowserPanel })),
+  },
+  reader: {
+    isOpen: (get, sessionId) => get(previewPanelOpenAtom).get(sessionId) ?? false,
+    Page: lazy(() => import("../files/preview/result-reader.tsx")),
+  },
   scratch: {
     isOpen: (get) => get(scratchPadSplitOpenAtom),
     Page: lazy(async () => ({ default: (await import("../files/scratch-pad/scratch-pad.tsx")).ScratchPadSplitPane })),

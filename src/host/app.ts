@@ -30,6 +30,7 @@ export function createApp(options: HostOptions, browser: Pick<BrowserAccess, "cl
   return {
     version: options.version,
     packaged: options.packaged,
+    test: options.test,
     resourcesFolder: options.resourcesFolder,
     argv,
     platform: process.platform,

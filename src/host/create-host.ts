@@ -1,7 +1,9 @@
 // The desktop host for real use: windows of an installed browser, and the services of the system's desktop.
+
 import { dirname, join } from "node:path";
 import { createApp, quitWhenAsked } from "./app.ts";
 import { applicationMenu } from "./application-menu.ts";
+import { createCapture } from "./capture.ts";
 import { createPageClipboard, systemClipboard } from "./clipboard.ts";
 import { watchColorScheme } from "./color-scheme.ts";
 import { createDialogs } from "./dialogs/dialogs.ts";
@@ -10,6 +12,7 @@ import { createDisplays } from "./displays.ts";
 import { createFolders } from "./folders.ts";
 import type { Host, HostOptions } from "./host.ts";
 import { createNotify } from "./notify.ts";
+import { createPower } from "./power.ts";
 import { runProgram } from "./run-program.ts";
 import { createSecrets, keyFiles, userKeyFolder, userKeyring } from "./secrets.ts";
 import { createShell } from "./shell.ts";
@@ -18,14 +21,24 @@ import { utility } from "./utility/utility.ts";
 import { createWindowParts } from "./window-host.ts";
 
 export async function createHost(options: HostOptions): Promise<Host> {
-  const { windows, channel, files, browser, onScreen } = await createWindowParts(options);
+  const { windows, channel, files, browser, port, onScreen } = await createWindowParts(options);
   // A test leaves nothing in the person's own places.
   const testKeys = keyFiles(join(options.folder, "keys"));
   const keyPlaces = options.test
     ? { keyring: testKeys, "key-file": testKeys }
     : { keyring: userKeyring, "key-file": keyFiles(userKeyFolder()) };
   const folders = createFolders(options.test ? { run: null, home: dirname(options.folder) } : { run: runProgram });
-  const app = createApp(options, browser);
+  const dialogs = createDialogs(browser, onScreen ? createSystemDialogs(process.platform, runProgram) : null);
+  const clipboard = onScreen ? systemClipboard : createPageClipboard(browser);
+  let partitions: ReturnType<typeof loadPartitions> | undefined;
+  async function loadPartitions() {
+    const { createPartitions } = await import("./partitions/partitions.ts");
+    return createPartitions({ ...options, channel, files, dialogs, clipboard, folders, port, windowBrowser: browser });
+  }
+  const app = createApp(options, {
+    closePages: browser.closePages,
+    end: async () => void (await Promise.all([browser.end(), partitions?.then(({ end }) => end())])),
+  });
   quitWhenAsked(app);
   return {
     app,
@@ -33,9 +46,10 @@ export async function createHost(options: HostOptions): Promise<Host> {
     channel,
     files,
     utility,
+    capture: createCapture(port),
     secrets: createSecrets(join(options.folder, "secrets.json"), keyPlaces),
-    dialogs: createDialogs(browser, onScreen ? createSystemDialogs(process.platform, runProgram) : null),
-    clipboard: onScreen ? systemClipboard : createPageClipboard(browser),
+    dialogs,
+    clipboard,
     notify: createNotify(browser),
     displays: createDisplays(browser),
     shell: createShell({
@@ -44,6 +58,8 @@ export async function createHost(options: HostOptions): Promise<Host> {
       scheme: watchColorScheme(browser, onScreen ? runProgram : null),
     }),
     folders,
+    partitions: () => (partitions ??= loadPartitions()),
+    power: createPower(browser),
     menu: applicationMenu,
     tray: createTray(process.platform, onScreen),
   };

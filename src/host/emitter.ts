@@ -11,7 +11,10 @@ export class Emitter<Events extends EventTable> {
     const entry = { call: listener };
     const listeners = this.#listeners.get(event) ?? new Set();
     this.#listeners.set(event, listeners.add(entry));
-    return () => void listeners.delete(entry);
+    return () => {
+      // Names can be short-lived, such as those of a closed tab's session.
+      if (listeners.delete(entry) && listeners.size === 0) this.#listeners.delete(event);
+    };
   }
 
   emit<Name extends keyof Events>(event: Name, ...args: Parameters<Events[Name]>): void {

@@ -1,6 +1,7 @@
 // The desktop host, as the core sees it: windows, requests, files, secrets and the system's desktop. The real one stands
 // on an installed Chromium (`create-host.ts`); the fake in `fake/` records calls and plays prepared answers. Everything
 // that a system lacks says so through `available()`; nothing pretends.
+import type { Partitions } from "./partitions/contract.ts";
 
 export interface Host {
   app: App;
@@ -8,13 +9,17 @@ export interface Host {
   channel: Channel;
   utility: Utility;
   files: LocalFiles;
+  capture: Capture;
   secrets: Secrets;
   dialogs: Dialogs;
   clipboard: Clipboard;
   notify: Notify;
   displays: Displays;
   shell: Shell;
+  power: Power;
   folders: Folders;
+  /** Profiles and tabs of the managed browser. Their code loads at the first call. */
+  partitions(): Promise<Partitions>;
   menu: ApplicationMenu;
   tray: Tray;
 }
@@ -46,6 +51,8 @@ export interface HostOptions {
 export interface App {
   readonly version: string;
   readonly packaged: boolean;
+  /** True in a test start. */
+  readonly test: boolean;
   readonly resourcesFolder: string;
   /** The program's own arguments, without the runtime and the script. A second start gives them in the same form. */
   readonly argv: readonly string[];
@@ -211,6 +218,22 @@ export interface LocalFiles {
 export type FileAnswer =
   { status: 200; file: string; contentType?: string } | { status: 400 | 403 | 404 | 500; message?: string };
 
+// --- Pictures of documents ---------------------------------------------------------------------------------------------
+
+export interface Capture {
+  /** Lays a document out, unseen and at this width. The address is that of a local file, as `toPage` gives it. */
+  open(url: string, width: number): Promise<CapturedPage>;
+  /** Ends the browser behind it. The next document starts another. */
+  end(): Promise<void>;
+}
+
+export interface CapturedPage extends AsyncDisposable {
+  /** Once its fonts and pictures have come, or have been waited for long enough. */
+  readonly height: number;
+  /** A stretch of the document as a PNG, with `scale` pixels for each of the document's. */
+  capture(part: { top: number; height: number; scale: number }): Promise<Buffer>;
+}
+
 // --- The system's desktop ----------------------------------------------------------------------------------------------
 
 export interface Secrets {
@@ -323,6 +346,21 @@ export interface Displays {
 export interface Folders {
   downloads(): Promise<string>;
   desktop(): Promise<string>;
+}
+
+export interface Power {
+  /** The computer has woken from sleep, or its screen has been unlocked. */
+  on(event: "resume" | "unlock", listener: () => void): Off;
+  /** Since the last input. Zero for the first two minutes, and where the system doesn't tell. */
+  idleSeconds(): number;
+  /** Keeps the computer from sleeping, at the longest until this process ends. The display may still go off. */
+  keepAwake(): SleepBlocker;
+}
+
+export interface SleepBlocker {
+  /** False once it is released, or has turned out not to work on this system. */
+  isHeld(): boolean;
+  release(): void;
 }
 
 export interface Shell {

@@ -10,6 +10,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { AgentLinkOpenerProvider } from "../../browser/link-opener.tsx";
 import { BasePathsProvider } from "../../rendering/chips/base-paths.tsx";
 import {
   type MessageList,
@@ -72,7 +73,9 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
               <MessageListContent className="min-h-full gap-8 px-8 pt-6 pb-8">
                 {messages.length === 0 && !isRunning && <WelcomeEmptyState />}
                 <WorkBusyContext value={isBusy}>
-                  {isLoaded && <TurnRows sessionId={sessionId} turns={turns} run={run} />}
+                  <AgentLinkOpenerProvider sessionId={sessionId}>
+                    {isLoaded && <TurnRows sessionId={sessionId} turns={turns} run={run} />}
+                  </AgentLinkOpenerProvider>
                 </WorkBusyContext>
                 <RunPlaceholder sessionId={sessionId} />
               </MessageListContent>

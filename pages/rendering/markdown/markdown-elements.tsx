@@ -10,6 +10,7 @@ import {
   useEffect,
   useState,
 } from "react";
+import { BrowserLinkMenu } from "../../browser/link-opener.tsx";
 import { useBasePaths, useFileNameMap } from "../chips/base-paths.tsx";
 import { FileLinkChip } from "../chips/file-link-chip.tsx";
 import { MentionChip } from "../chips/mention-chip.tsx";
@@ -44,11 +45,12 @@ export function WebLink({ target, children }: { target: string; children: Compon
     if (!isWeb || event.button > 1) return;
     pageBridge.openExternal(target).catch((error) => console.error("[Markdown] 打开链接失败:", error));
   };
-  return (
+  const link = (
     <a href={isWeb ? target : undefined} title={target} draggable={false} onClick={open} onAuxClick={open}>
       {children}
     </a>
   );
+  return isWeb ? <BrowserLinkMenu url={target}>{link}</BrowserLinkMenu> : link;
 }
 
 type CodeElement = ReactElement<{ className?: string; children?: ComponentProps<"code">["children"] }>;

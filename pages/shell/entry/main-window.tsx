@@ -34,7 +34,10 @@ export default function MainWindow() {
           <ShellFrame />
         </TabErrorBoundary>
       </TooltipProvider>
-      <AppToaster position="bottom-right" offset={{ right: 58, bottom: ABOVE_CONTROLS }} />
+      <AppToaster
+        position="bottom-right"
+        offset={{ right: "var(--browser-toast-right, 58px)", bottom: ABOVE_CONTROLS }}
+      />
     </DataScopeBoundary>
   );
 }

@@ -1,5 +1,6 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { Suspense, useDeferredValue, useEffect } from "react";
+import { useBrowserStateIntake } from "../../browser/state-intake.ts";
 import { setMapKey } from "../state/collections.ts";
 import { mainViewAtom } from "../state/navigation.ts";
 import { activeTabAtom, activeTabIdAtom, sessionPreviewTabStateAtom, tabsAtom } from "../state/tabs.ts";
@@ -13,6 +14,8 @@ import { SplitLayout } from "./split-layout.tsx";
 export function ContentSwitcher() {
   const view = useAtomValue(mainViewAtom);
   const tab = useShownTab();
+  const sessionId = tab?.type === "agent" ? tab.sessionId : "";
+  useBrowserStateIntake(sessionId);
   useActiveTab();
   useRememberTabView();
   const Page = MAIN_VIEW_PAGES[view];
@@ -26,7 +29,7 @@ export function ContentSwitcher() {
     );
   }
   return (
-    <SplitLayout sessionId={tab?.type === "agent" ? tab.sessionId : ""}>
+    <SplitLayout sessionId={sessionId}>
       {tab && TAB_PAGES[tab.type] ? <TabContent tabId={tab.id} /> : <EmptyTabsPlaceholder />}
     </SplitLayout>
   );

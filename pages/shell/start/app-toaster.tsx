@@ -14,7 +14,7 @@ export function AppToaster(props: ToasterProps) {
         unstyled: true,
         classNames: {
           toast:
-            "no-drag flex w-90 items-start gap-2.5 rounded-lg border border-line bg-raised p-3.5 text-ink text-sm shadow-menu",
+            "no-drag right-0 flex w-90 max-w-(--browser-toast-width) items-start gap-2.5 rounded-lg border border-line bg-raised p-3.5 text-ink text-sm shadow-menu",
           content: "min-w-0 flex-1",
           title: "break-words font-medium leading-5",
           description: "mt-0.5 select-text whitespace-pre-wrap break-words text-ink-soft text-xs",

@@ -1,5 +1,6 @@
 // Puts together the script that runs in a page before any other and gives it its end of the channel.
 import { readFile } from "node:fs/promises";
+import { PICTURE_CHANNEL } from "../partitions/picture-messages.ts";
 import { type Codec, createCodec } from "./codec.ts";
 import { HOST_PATH, SECRET_HEADER, SOCKET_OVER } from "./messages.ts";
 
@@ -14,9 +15,10 @@ export interface ScriptOptions {
 }
 
 export async function buildPageScript({ secret, origin, bridgeScript }: ScriptOptions): Promise<string> {
-  const [connectPage, behaveLikeWindow] = await Promise.all([
+  const [connectPage, behaveLikeWindow, drawPictures] = await Promise.all([
     pageFunction("transport.page.ts", "connectPage"),
     pageFunction("manners.page.ts", "behaveLikeWindow"),
+    pageFunction("../partitions/picture.page.ts", "drawPictures"),
   ]);
   const settings = { secret, over: SOCKET_OVER, hostPath: HOST_PATH, secretHeader: SECRET_HEADER };
   return `(() => {
@@ -26,6 +28,7 @@ export async function buildPageScript({ secret, origin, bridgeScript }: ScriptOp
     const codec = (${createCodec satisfies () => Codec})();
     const { transport, tell } = (${connectPage})({ ...${JSON.stringify(settings)}, ask, codec });
     (${behaveLikeWindow})(tell, transport.driven);
+    (${drawPictures})(transport, ${JSON.stringify(PICTURE_CHANNEL)});
     (function () {
 ${bridgeScript ? await readFile(bridgeScript, "utf8") : ""}
     })(transport);

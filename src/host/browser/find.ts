@@ -17,6 +17,8 @@ const MAC_PROGRAMS = [
 ];
 const WINDOWS_PROGRAMS = ["Google\\Chrome\\Application\\chrome.exe", "Microsoft\\Edge\\Application\\msedge.exe"];
 
+export const NO_BROWSER = "没有找到可用的浏览器：请安装 Chromium、Chrome 或 Edge。";
+
 export interface FindOptions {
   platform?: NodeJS.Platform;
   env?: NodeJS.ProcessEnv;

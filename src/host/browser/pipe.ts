@@ -17,6 +17,7 @@ interface Message {
 
 interface Waiting {
   method: string;
+  sessionId: string | undefined;
   resolve(result: Params): void;
   reject(error: Error): void;
 }
@@ -52,13 +53,22 @@ export class ProtocolClient {
     if (!this.#open) return Promise.reject(new BrowserGoneError());
     const id = ++this.#lastId;
     return new Promise((resolve, reject) => {
-      this.#waiting.set(id, { method, resolve, reject });
+      this.#waiting.set(id, { method, sessionId, resolve, reject });
       this.#toBrowser.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
   }
 
   on(event: string, listener: (params: Params) => void, sessionId = ""): Off {
     return this.#events.on(`${sessionId} ${event}`, listener);
+  }
+
+  /** Fails what a session that has ended still waits for: the browser never answers it. */
+  abandon(sessionId: string, reason: Error): void {
+    for (const [id, waiting] of this.#waiting) {
+      if (waiting.sessionId !== sessionId) continue;
+      this.#waiting.delete(id);
+      waiting.reject(reason);
+    }
   }
 
   /** Called once, when the pipe has closed. */

@@ -20,6 +20,7 @@ export function createFakeApp(record: Recorder, options: FakeHostOptions): FakeA
   const app: FakeApp = {
     version: options.version ?? "0.0.0",
     packaged: options.packaged ?? false,
+    test: options.test ?? false,
     resourcesFolder: options.resourcesFolder ?? "resources",
     argv: options.argv ?? [],
     platform: options.platform ?? process.platform,

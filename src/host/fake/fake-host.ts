@@ -5,10 +5,12 @@
 //   host.dialogs.answers.open.push(["/tmp/a.txt"]);
 //   expect(await host.call("files:choose")).toEqual(["/tmp/a.txt"]);
 //   expect(host.callsOf("shell.openPath")).toEqual([["/tmp/a.txt"]]);
+
 import { tmpdir } from "node:os";
 import { createFolders } from "../folders.ts";
 import type { Displays, Host, HostOptions } from "../host.ts";
 import { createFakeApp, type FakeApp } from "./fake-app.ts";
+import { createFakeCapture, type FakeCapture } from "./fake-capture.ts";
 import { createFakeChannel, type FakeChannel } from "./fake-channel.ts";
 import {
   createFakeClipboard,
@@ -23,6 +25,8 @@ import {
   type FakeShell,
 } from "./fake-desktop.ts";
 import { createFakeFiles, type FakeFiles } from "./fake-files.ts";
+import { createFakePartitions, type FakePartitions } from "./fake-partitions.ts";
+import { createFakePower, type FakePower } from "./fake-power.ts";
 import { createFakeUtility, type FakeUtility } from "./fake-utility.ts";
 import { createFakeWindows, type FakeWindow, type FakeWindows } from "./fake-windows.ts";
 
@@ -40,12 +44,15 @@ export interface FakeHost extends Host {
   channel: FakeChannel;
   utility: FakeUtility;
   files: FakeFiles;
+  capture: FakeCapture;
   secrets: FakeSecrets;
   dialogs: FakeDialogs;
   clipboard: FakeClipboard;
   notify: FakeNotify;
   displays: Displays & { readonly list: Awaited<ReturnType<Displays["all"]>> };
   shell: FakeShell;
+  power: FakePower;
+  partitions(): Promise<FakePartitions>;
   /** Everything asked of the desktop, in order. */
   readonly calls: HostCall[];
   /** The arguments of each call of that name. */
@@ -64,6 +71,7 @@ export function createFakeHost(options: FakeHostOptions = {}): FakeHost {
   const record: Recorder = (name, ...args) => void calls.push({ name, args });
   const windows = createFakeWindows(record);
   const channel = createFakeChannel();
+  const partitions = createFakePartitions();
   const list = [
     {
       bounds: { x: 0, y: 0, width: 1920, height: 1080 },
@@ -83,13 +91,16 @@ export function createFakeHost(options: FakeHostOptions = {}): FakeHost {
     channel,
     utility: createFakeUtility(record),
     files: createFakeFiles(),
+    capture: createFakeCapture(record),
     secrets: createFakeSecrets(),
     dialogs: createFakeDialogs(record),
     clipboard: createFakeClipboard(record),
     notify: createFakeNotify(record),
     displays: { list, all: async () => list },
     shell: createFakeShell(record),
+    power: createFakePower(),
     folders: createFolders({ run: null, home: options.folder ?? tmpdir() }),
+    partitions: async () => partitions,
     menu: { available: () => true, set: (menus) => record("menu.set", menus) },
     tray: {
       async open(options) {

@@ -1,4 +1,6 @@
 // Everything that pages may ask of the core, family by family. A request that no family serves is refused at once.
+
+import { agentBrowserHandlers } from "./agent-browser.ts";
 import { agentCapabilityHandlers } from "./agent-capabilities.ts";
 import { agentFileHandlers } from "./agent-files.ts";
 import { agentMarketHandlers } from "./agent-market.ts";
@@ -7,12 +9,17 @@ import { agentSessionHandlers } from "./agent-sessions.ts";
 import { agentWorkspaceHandlers } from "./agent-workspaces.ts";
 import { channelHandlers } from "./channel.ts";
 import { chatHandlers } from "./chat.ts";
+import { dingTalkHandlers } from "./dingtalk.ts";
+import { feishuHandlers } from "./feishu.ts";
 import { fileHandlers } from "./file.ts";
+import { gitHandlers } from "./git.ts";
 import { type Exchanges, type Handlers, type IpcContext, registerHandlers } from "./handlers.ts";
+import { previewHandlers } from "./preview.ts";
 import { scratchPadHandlers } from "./scratch-pad.ts";
 import { settingsHandlers } from "./settings.ts";
 import { systemHandlers } from "./system.ts";
 import { userProfileHandlers } from "./user-profile.ts";
+import { weChatHandlers } from "./wechat.ts";
 import { windowHandlers } from "./window.ts";
 
 type Family = (context: IpcContext) => Partial<Handlers<keyof Exchanges>>;
@@ -25,12 +32,18 @@ const FAMILIES: readonly Family[] = [
   settingsHandlers,
   scratchPadHandlers,
   agentSessionHandlers,
+  agentBrowserHandlers,
   agentWorkspaceHandlers,
   agentCapabilityHandlers,
   agentMarketHandlers,
   agentFileHandlers,
   fileHandlers,
+  previewHandlers,
+  gitHandlers,
   agentRunHandlers,
+  feishuHandlers,
+  dingTalkHandlers,
+  weChatHandlers,
   windowHandlers,
 ];
 

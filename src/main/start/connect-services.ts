@@ -1,10 +1,13 @@
 // Makes the services that are joined with others, and hands each the functions that it needs.
+
 import { normalizeAnthropicBaseUrlForSdk } from "@velmora/core/providers/base-urls.ts";
 import { getVelmoraUserAgent } from "@velmora/core/providers/user-agent.ts";
 import { recordPersonalUsage } from "../../personal/store.ts";
 import type { CoreServices } from "../ipc/handlers.ts";
 import { resolvePiReasoningCapability } from "../lib/adapters/models/pi-model-defaults.ts";
 import { resolvePiThinkingLevel } from "../lib/adapters/models/pi-thinking-level.ts";
+import { createBots } from "../lib/bridges/bots.ts";
+import { cancelBrowserSession, connectManagedBrowser } from "../lib/browser/managed-browser.ts";
 import { getRuntimeStatus } from "../lib/environment/runtime-status.ts";
 import { getMainRepoRoot } from "../lib/files/git-roots.ts";
 import { isNamedFolder } from "../lib/files/named-folders.ts";
@@ -33,7 +36,8 @@ export async function connectServices({
   host,
   getMainWindow,
 }: Pick<StartContext, "host" | "getMainWindow">): Promise<CoreServices> {
-  const later: LaterServices = {};
+  connectManagedBrowser({ host, getMainWindow });
+  const later: LaterServices = { cancelBrowserSession };
   const agents = connectAgentServices({
     adapter: await createAgentAdapter(host.utility),
     secrets: host.secrets,
@@ -44,9 +48,12 @@ export async function connectServices({
   agent.setOfficialModelAuthorizer(authorizePersonalChannel);
   const watcher = createWorkspaceWatcher({ getMainWindow, isNamed: (folder) => isNamedFolder(folder, sessions) });
   agent.onRunEnded(watcher.flush);
+  const bots = createBots({ agents, listWindows: () => host.windows.all(), getMainWindow }, host.power);
+  later.bots = bots.hooks;
   return {
     agents,
     later,
+    bots,
     guard: createPathGuard(sessions),
     watcher,
   };

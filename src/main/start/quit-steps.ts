@@ -1,6 +1,10 @@
 // What is paused and stopped when the program quits, in this order.
+
 import { flushPersonalUsage } from "../../personal/store.ts";
+import { disposeManagedBrowser } from "../lib/browser/managed-browser.ts";
+import { stopFeishuSyncSleepBlocker } from "../lib/feishu/sleep-blocker.ts";
 import { disposePiMcpConnections } from "../lib/tools/mcp-tools.ts";
+import { stopAllBridges } from "./bots.ts";
 import type { QuitSteps } from "./quit.ts";
 
 export const QUIT_STEPS: QuitSteps = {
@@ -10,7 +14,12 @@ export const QUIT_STEPS: QuitSteps = {
   ],
   cleanUp: [
     { name: "stopWorkspaceWatcher", run: ({ services }) => services.watcher.stop() },
+    { name: "stopBridgeSelfHealing", run: ({ services }) => services.bots.registry.stopBridgeSelfHealing() },
+    { name: "stopAllBridges", run: stopAllBridges },
+    { name: "stopFeishuSyncSleepBlocker", run: stopFeishuSyncSleepBlocker },
     { name: "disposePiMcpConnections", run: disposePiMcpConnections },
+    { name: "endCapture", run: ({ host }) => host.capture.end() },
+    { name: "disposeManagedBrowser", run: disposeManagedBrowser },
     { name: "destroyTray", run: ({ tray }) => tray.close() },
   ],
 };

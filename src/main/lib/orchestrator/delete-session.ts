@@ -1,5 +1,6 @@
 // Deletes a session with everything that belongs to it.
 import { dirname } from "node:path";
+import { forgetBrowserSession } from "../browser/managed-browser.ts";
 import type { WorkspaceWatcher } from "../files/workspace-watcher.ts";
 import type { AgentServices } from "./agent-services.ts";
 
@@ -15,6 +16,7 @@ const STEPS: readonly ((sessionId: string, agents: AgentServices) => unknown)[] 
   (id, { questions }) => questions.clearSessionPending(id),
   (id, { plans }) => plans.clearSessionPending(id),
   (id, { agent }) => agent.clearAgentQueuedMessages(id),
+  (id) => forgetBrowserSession(id),
   (id, { sessions }) => sessions.deleteAgentSession(id),
 ];
 

@@ -37,7 +37,12 @@ const FAMILIES: readonly Family[] = [
     isWanted: (context) => isOn("computer-use")(context) && isAttended(context),
     failure: "注入电脑操作工具失败",
   },
-  { family: "browser", isWanted: () => true, failure: "注入受管浏览器工具失败" },
+  {
+    family: "browser",
+    isWanted: () => true,
+    build: async (context) => (await import("../browser/browser-tools.ts")).buildBrowserTools(context),
+    failure: "注入受管浏览器工具失败",
+  },
 ];
 
 export async function buildPiBuiltinTools(context: BuiltinToolContext): Promise<BuiltinTools> {

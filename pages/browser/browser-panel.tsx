@@ -1,0 +1,87 @@
+// A work's managed browser beside its conversation: toolbar, tabs, the place for the picture, and what the agent did last.
+import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
+import { useAtomValue, useSetAtom } from "jotai";
+import { ShieldAlert } from "lucide-react";
+import { useState } from "react";
+import { setMapKey } from "../shell/state/collections.ts";
+import { Button } from "../ui/button.tsx";
+import { attempt } from "./attempt.ts";
+import { applyBrowserChangeAtom, browserPanelOpenAtom, browserStateAtom, pendingBrowserLinkAtom } from "./cells.ts";
+import { RiskNotice, useRiskNotice } from "./risk-notice.tsx";
+import { BrowserTabStrip } from "./tab-strip.tsx";
+import { BrowserToolbar } from "./toolbar.tsx";
+import { BrowserViewSlot } from "./view-slot.tsx";
+
+export function BrowserPanel({ sessionId }: { sessionId: string }) {
+  const state = useAtomValue(browserStateAtom).get(sessionId);
+  const hasPendingLink = useAtomValue(pendingBrowserLinkAtom).has(sessionId);
+  const setOpen = useSetAtom(browserPanelOpenAtom);
+  const apply = useSetAtom(applyBrowserChangeAtom);
+  const { isAcknowledged, isConfirming, confirm } = useRiskNotice(sessionId);
+  const [isNoticeWanted, setNoticeWanted] = useState(false);
+  const isPreview = state?.localPreview ?? false;
+  const isLocked = !isAcknowledged;
+  const tabId = state?.activeTabId ?? "";
+
+  const onClosed = () => apply({ sessionId, closed: true });
+  const close = () => attempt("关闭", () => pageBridge.closeAgentBrowser(sessionId).then(onClosed));
+  const minimize = async () => {
+    await attempt("最小化", () => pageBridge.minimizeAgentBrowser(sessionId));
+    setOpen((open) => setMapKey(open, sessionId, false));
+  };
+
+  return (
+    <section
+      data-agent-browser-panel
+      aria-label={state?.title || "受管浏览器"}
+      className="@container flex h-full flex-col"
+    >
+      <BrowserToolbar sessionId={sessionId} state={state} isLocked={isLocked} onMinimize={minimize} onClose={close} />
+      <BrowserTabStrip sessionId={sessionId} state={state} isLocked={isLocked} onLastClosed={onClosed} />
+      {isAcknowledged === false && isPreview && (
+        <p className="flex items-center justify-between gap-2 border-line border-b px-3 text-ink-soft text-xs">
+          这是本地预览。打开其他网页前需要先确认。
+          <Button variant="link" size="sm" className="px-0" onClick={() => setNoticeWanted(true)}>
+            阅读风险告知
+          </Button>
+        </p>
+      )}
+      {isAcknowledged || isPreview ? (
+        <BrowserViewSlot key={tabId} sessionId={sessionId} tabId={tabId} />
+      ) : (
+        <Placeholder />
+      )}
+      {state && <ActivityLine trace={state.trace} />}
+      <RiskNotice
+        isOpen={isAcknowledged === false && (!isPreview || isNoticeWanted || hasPendingLink)}
+        isConfirming={isConfirming}
+        onConfirm={confirm}
+        onDismiss={close}
+      />
+    </section>
+  );
+}
+
+function Placeholder() {
+  return (
+    <div className="flex flex-1 flex-col items-center justify-center gap-2 px-6 text-center">
+      <ShieldAlert aria-hidden className="size-7 text-ink-soft" />
+      <p className="font-medium text-sm">使用前请阅读风险告知</p>
+      <p className="text-ink-soft text-xs">受管浏览器将在确认后启用，登录状态只保存在本机。</p>
+    </div>
+  );
+}
+
+function ActivityLine({ trace }: Pick<BrowserState, "trace">) {
+  const last = trace.at(-1);
+  if (!last) return null;
+  return (
+    <p className="flex h-8 shrink-0 items-center gap-2 border-line border-t px-3 text-ink-soft text-xs">
+      <span className="shrink-0 font-medium text-ink">Velmora 操作</span>
+      <span title={last.summary} className={`min-w-0 flex-1 truncate ${last.status === "failed" ? "text-danger" : ""}`}>
+        {last.summary}
+      </span>
+      <span className="@xl:inline hidden shrink-0">点击与输入目标会短暂高亮</span>
+    </p>
+  );
+}

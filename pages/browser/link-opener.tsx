@@ -1,0 +1,71 @@
+// Opens the web links of a conversation in its managed browser, one after another.
+import { hasAcknowledgedBrowserRiskDisclaimer } from "@velmora/shared/config/browser-risk-notice.ts";
+import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
+import { useStore } from "jotai";
+import { createContext, type ReactElement, type ReactNode, use, useMemo } from "react";
+import { setMapKey } from "../shell/state/collections.ts";
+import { previewPanelOpenAtom } from "../shell/state/files.ts";
+import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuTrigger } from "../ui/context-menu.tsx";
+import { applyBrowserChangeAtom, pendingBrowserLinkAtom } from "./cells.ts";
+
+type Store = ReturnType<typeof useStore>;
+
+const LinkOpenerContext = createContext<{ openLink(url: string): void } | null>(null);
+const lastOpens = new Map<string, Promise<void>>();
+
+export function AgentLinkOpenerProvider({ sessionId, children }: { sessionId: string; children: ReactNode }) {
+  const store = useStore();
+  const opener = useMemo(
+    () => ({ openLink: (url: string) => void openLink(store, sessionId, url) }),
+    [store, sessionId],
+  );
+  return <LinkOpenerContext value={opener}>{children}</LinkOpenerContext>;
+}
+
+/** Gives a link its menu. Outside an agent's conversation it has none. */
+export function BrowserLinkMenu({ url, children }: { url: string; children: ReactElement }) {
+  const opener = use(LinkOpenerContext);
+  if (!opener) return children;
+  return (
+    <ContextMenu>
+      <ContextMenuTrigger asChild>{children}</ContextMenuTrigger>
+      <ContextMenuContent>
+        <ContextMenuItem onSelect={() => opener.openLink(url)}>在受管浏览器中打开</ContextMenuItem>
+      </ContextMenuContent>
+    </ContextMenu>
+  );
+}
+
+export async function openLink(store: Store, sessionId: string, url: string): Promise<void> {
+  // The reader would stand in the panel's place.
+  store.set(previewPanelOpenAtom, (open) => (open.get(sessionId) ? setMapKey(open, sessionId, false) : open));
+  const opening = (lastOpens.get(sessionId) ?? Promise.resolve())
+    .then(() => openNow(store, sessionId, url))
+    .catch((error) => console.error("[Agent 回复链接] 在受管浏览器中打开失败:", error));
+  lastOpens.set(sessionId, opening);
+  await opening;
+  if (lastOpens.get(sessionId) === opening) lastOpens.delete(sessionId);
+}
+
+async function openNow(store: Store, sessionId: string, url: string): Promise<void> {
+  const [settings, state] = await Promise.all([pageBridge.getSettings(), pageBridge.getAgentBrowserState(sessionId)]);
+  if (hasAcknowledgedBrowserRiskDisclaimer(settings)) {
+    store.set(applyBrowserChangeAtom, await loadLink(sessionId, state, url));
+    return;
+  }
+  store.set(applyBrowserChangeAtom, state ?? (await pageBridge.openAgentBrowser(sessionId)));
+  store.set(pendingBrowserLinkAtom, (links) => setMapKey(links, sessionId, url));
+}
+
+/** In the blank tab if that is all there is, else in a new one. */
+export function loadLink(sessionId: string, state: BrowserState | null, url: string): Promise<BrowserState> {
+  const input = { sessionId, url };
+  return state && isBrowserBlank(state)
+    ? pageBridge.navigateAgentBrowser(input)
+    : pageBridge.createAgentBrowserTab(input);
+}
+
+function isBrowserBlank({ tabs: [tab, other], activeTabId, agentTabId, url }: BrowserState): boolean {
+  const isPersons = tab?.tabId === activeTabId && tab.tabId !== agentTabId && !tab.openedByAgent;
+  return isPersons && !other && (url === "" || url === "about:blank");
+}

@@ -1,0 +1,53 @@
+// The core's own protocol session on a view. It can be detached and attached anew while the page is frozen.
+import type { Params } from "../browser/pipe.ts";
+import type { ViewDevtools } from "./contract.ts";
+import { TargetSession, VIEW_CLOSED } from "./target-session.ts";
+import type { Viewport } from "./viewport.ts";
+
+export class AgentChannel implements ViewDevtools {
+  readonly #page: Promise<TargetSession>;
+  readonly #viewport: Viewport;
+  #session: Promise<TargetSession> | null = null;
+  /** Why no command is sent now. */
+  refusal: string | null = null;
+
+  constructor(page: Promise<TargetSession>, viewport: Viewport) {
+    this.#page = page;
+    this.#viewport = viewport;
+  }
+
+  attach(): void {
+    if (this.#session) return;
+    this.#session = this.#page.then(async ({ client, targetId }) => {
+      const { sessionId } = await client.send("Target.attachToTarget", { targetId, flatten: true });
+      const session = new TargetSession(client, sessionId as string, targetId);
+      // Highlights need it. A frozen page would never answer.
+      session.tell("DOM.enable");
+      return session;
+    });
+    // The next command tells of it.
+    this.#session.catch(() => {});
+  }
+
+  detach(): void {
+    const attached = this.#session;
+    this.#session = null;
+    attached
+      ?.then((session) => {
+        session.end();
+        return session.client.send("Target.detachFromTarget", { sessionId: session.id });
+      })
+      // The page has gone before.
+      .catch(() => {});
+  }
+
+  isAttached(): boolean {
+    return this.#session !== null;
+  }
+
+  async send(method: string, params: Params = {}): Promise<Params> {
+    if (this.refusal || !this.#session) throw new Error(this.refusal ?? VIEW_CLOSED);
+    const session = await this.#session;
+    return session.send(method, method === "Input.dispatchMouseEvent" ? this.#viewport.aim(params) : params);
+  }
+}

@@ -1,0 +1,77 @@
+// Downloads go to a folder of the profile first. Only a complete file is moved to the person's Downloads folder, and never
+// over another one.
+import { constants } from "node:fs";
+import { copyFile, link, mkdir, rm } from "node:fs/promises";
+import { basename, extname, join } from "node:path";
+import type { ProtocolClient } from "../browser/pipe.ts";
+import type { Folders } from "../host.ts";
+import type { Download } from "./contract.ts";
+
+export interface DownloadOptions {
+  /** Emptied now. */
+  folder: string;
+  folders: Pick<Folders, "downloads">;
+  ask(frameId: string, download: { url: string; name: string }): Download | null;
+  /** The browser runs until the returned function is called. */
+  keepAlive(): () => void;
+}
+
+type End = Parameters<Download["onEnd"]>[0];
+
+export async function receiveDownloads(client: ProtocolClient, options: DownloadOptions): Promise<void> {
+  const { folder, folders } = options;
+  const running = new Map<string, { download: Download | null; release(): void }>();
+
+  async function finish(guid: string, end: End): Promise<void> {
+    const entry = running.get(guid);
+    if (!entry) return;
+    running.delete(guid);
+    const { download, release } = entry;
+    const file = join(folder, guid);
+    try {
+      const isSaved = download && end === "completed";
+      download?.onEnd(end, isSaved ? await place(file, await folders.downloads(), download.name) : download.name);
+    } catch (error) {
+      console.error("[host] a download could not be saved:", error);
+      download?.onEnd("interrupted", download.name);
+    }
+    // What can't be removed now goes at the next start.
+    await rm(file, { force: true }).catch(() => {});
+    release();
+  }
+
+  client.on("Browser.downloadWillBegin", ({ guid, frameId, url, suggestedFilename }) => {
+    const download = options.ask(frameId as string, { url: url as string, name: suggestedFilename as string });
+    running.set(guid as string, { download, release: options.keepAlive() });
+    // A small one may be complete already; it is then thrown away.
+    if (!download) client.send("Browser.cancelDownload", { guid }).catch(() => {});
+  });
+  client.on("Browser.downloadProgress", ({ guid, state }) => {
+    if (state !== "inProgress") void finish(guid as string, state === "completed" ? state : "cancelled");
+  });
+  client.onEnd(() => {
+    for (const guid of [...running.keys()]) void finish(guid, "interrupted");
+  });
+
+  await rm(folder, { recursive: true, force: true });
+  await mkdir(folder, { recursive: true });
+  const behavior = { behavior: "allowAndName", downloadPath: folder, eventsEnabled: true };
+  await client.send("Browser.setDownloadBehavior", behavior);
+}
+
+/** The name that the file has got. */
+async function place(file: string, folder: string, wanted: string): Promise<string> {
+  const extension = extname(wanted);
+  const stem = basename(wanted, extension);
+  for (let count = 0; ; count++) {
+    const name = `${stem}${count ? ` (${count})` : ""}${extension}`;
+    const target = join(folder, name);
+    try {
+      // Neither replaces a file. A link fails across volumes, and on some file systems.
+      await link(file, target).catch(() => copyFile(file, target, constants.COPYFILE_EXCL));
+      return name;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+    }
+  }
+}

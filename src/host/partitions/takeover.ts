@@ -1,0 +1,150 @@
+// Lets the person use a view through its picture: pointer, keys and clipboard, and what a browser would show beside the page
+// (select lists, a page's questions, the choice of files).
+import type { Host } from "../host.ts";
+import type { FileChooser, World } from "./frames.ts";
+import type { PersonInput, SiteReport } from "./picture-messages.ts";
+import type { Screen } from "./screen.ts";
+import type { TargetSession } from "./target-session.ts";
+import type { Viewport } from "./viewport.ts";
+
+const POINTER_EVENTS = { down: "mousePressed", up: "mouseReleased", move: "mouseMoved" };
+const BUTTONS = ["left", "middle", "right", "back", "forward"];
+/** In the order of their bits in `buttons`. */
+const HELD_BUTTONS = ["left", "right", "middle"];
+
+const MODIFIERS = { alt: 1, control: 2, meta: 4, shift: 8 };
+const COMMAND_KEY = process.platform === "darwin" ? MODIFIERS.meta : MODIFIERS.control;
+/** On macOS the system does these, so the browser has to be told what a key means. */
+const KEY_COMMANDS: Record<string, string> = { a: "selectAll", c: "copy", x: "cut", z: "undo" };
+
+/** A list or a file chooser that opens later than this after the person's own click is not theirs. */
+const GESTURE_MS = 5000;
+
+export interface TakeoverOptions extends Pick<Host, "dialogs" | "clipboard"> {
+  screen: Screen;
+  viewport: Viewport;
+}
+
+interface Question {
+  type: "alert" | "confirm" | "prompt" | "beforeunload";
+  url: string;
+  message: string;
+  defaultPrompt?: string;
+}
+
+export class Takeover {
+  readonly #page: TargetSession;
+  readonly #options: TakeoverOptions;
+  #gestureAt = 0;
+  #focused: World | null = null;
+  #list: World | null = null;
+  #isAsking = false;
+
+  constructor(page: TargetSession, options: TakeoverOptions) {
+    this.#page = page;
+    this.#options = options;
+    page.on<Question>("Page.javascriptDialogOpening", (question) => this.#ask(question));
+    page.on("Page.javascriptDialogClosed", () => {
+      this.#isAsking = false;
+      options.screen.send({ kind: "answered" });
+    });
+  }
+
+  take(input: PersonInput): void {
+    const page = this.#page;
+    const { viewport } = this.#options;
+    switch (input.kind) {
+      case "pointer": {
+        const { action, x, y, buttons, modifiers } = input;
+        if (action === "down") this.#gestureAt = Date.now();
+        const held = HELD_BUTTONS.find((_, bit) => buttons & (1 << bit));
+        const button = (action === "move" ? held : BUTTONS[input.button]) ?? "none";
+        const event = { type: POINTER_EVENTS[action], x, y, button, buttons, modifiers, clickCount: input.clicks };
+        page.tell("Input.dispatchMouseEvent", viewport.aim(event));
+        break;
+      }
+      case "wheel": {
+        const { x, y, deltaX, deltaY, modifiers } = input;
+        const event = { type: "mouseWheel", x, y, deltaX, deltaY, modifiers };
+        page.tell("Input.dispatchMouseEvent", viewport.aim(event));
+        break;
+      }
+      case "key":
+        this.#press(input);
+        break;
+      case "text":
+        page.tell("Input.insertText", { text: input.text });
+        break;
+      case "composition": {
+        const { text } = input;
+        page.tell("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
+        break;
+      }
+      case "choice":
+        void this.#list?.({ kind: "choose", index: Number(input.index) });
+        break;
+      case "answer":
+        page.tell("Page.handleJavaScriptDialog", { accept: input.accept, promptText: input.text });
+        break;
+    }
+  }
+
+  onReport(report: Exclude<SiteReport, { kind: "title" }>, world: World): void {
+    if (report.kind === "focus") {
+      this.#focused = world;
+    } else if (report.kind === "cursor") {
+      this.#options.screen.send(report);
+    } else if (this.#isPersonActing()) {
+      this.#list = world;
+      this.#options.screen.send(report);
+    }
+  }
+
+  async chooseFiles({ mode, backendNodeId }: FileChooser, session: TargetSession): Promise<void> {
+    const { screen, dialogs } = this.#options;
+    if (backendNodeId === undefined || !this.#isPersonActing()) return;
+    this.#gestureAt = 0;
+    const files = await dialogs.open({ title: "选择文件", multiple: mode === "selectMultiple" }, screen.window);
+    if (files.length > 0) session.tell("DOM.setFileInputFiles", { files, backendNodeId });
+  }
+
+  /** An open question holds up every command to its page. */
+  dismissQuestion(): void {
+    if (this.#isAsking) this.#page.tell("Page.handleJavaScriptDialog", { accept: false });
+  }
+
+  #ask({ type, url, message, defaultPrompt = "" }: Question): void {
+    const { screen } = this.#options;
+    if (type === "beforeunload" || !screen.window) {
+      this.#page.tell("Page.handleJavaScriptDialog", { accept: type === "beforeunload" });
+      return;
+    }
+    this.#isAsking = true;
+    screen.send({ kind: "question", type, message, text: defaultPrompt, site: URL.parse(url)?.host ?? "" });
+  }
+
+  #press({ isDown, key, code, keyCode, text, modifiers }: PersonInput & { kind: "key" }): void {
+    const event = { key, code, modifiers, windowsVirtualKeyCode: keyCode };
+    if (!isDown) {
+      this.#page.tell("Input.dispatchKeyEvent", { ...event, type: "keyUp" });
+      return;
+    }
+    this.#gestureAt = Date.now();
+    const command = modifiers === COMMAND_KEY ? KEY_COMMANDS[key.toLowerCase()] : undefined;
+    const down = { ...event, type: text ? "keyDown" : "rawKeyDown", text, commands: command ? [command] : [] };
+    const send = () => this.#page.tell("Input.dispatchKeyEvent", down);
+    if (command === "copy" || command === "cut") void this.#copy().then(send);
+    else send();
+  }
+
+  /** A headless browser has a clipboard of its own. */
+  async #copy(): Promise<void> {
+    const text = await this.#focused?.({ kind: "selection" });
+    if (!text || typeof text !== "string") return;
+    await this.#options.clipboard.writeText(text).catch((error) => console.warn("[host] copying failed:", error));
+  }
+
+  #isPersonActing(): boolean {
+    return Date.now() - this.#gestureAt < GESTURE_MS;
+  }
+}

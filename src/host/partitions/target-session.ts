@@ -1,0 +1,45 @@
+// One protocol session on a page or frame. Tabs come and go while their browser runs, so an ended session leaves nothing
+// behind: neither listeners nor commands that wait for ever.
+import type { Params, ProtocolClient } from "../browser/pipe.ts";
+import type { Off } from "../host.ts";
+
+export const VIEW_CLOSED = "浏览器标签已关闭。";
+
+export class TargetSession {
+  readonly client: ProtocolClient;
+  readonly id: string;
+  /** For a page also the id of its main frame. */
+  readonly targetId: string;
+  readonly #offs: Off[] = [];
+  #ended = false;
+
+  constructor(client: ProtocolClient, id: string, targetId: string) {
+    this.client = client;
+    this.id = id;
+    this.targetId = targetId;
+  }
+
+  async send<Reply = Params>(method: string, params?: Params): Promise<Reply> {
+    if (this.#ended || !this.client.isOpen) throw new Error(VIEW_CLOSED);
+    try {
+      return (await this.client.send(method, params, this.id)) as Reply;
+    } catch (error) {
+      throw this.client.isOpen ? error : new Error(VIEW_CLOSED, { cause: error });
+    }
+  }
+
+  /** For commands whose failure only says that the page has gone or changed meanwhile. */
+  tell(method: string, params?: Params): void {
+    this.send(method, params).catch(() => {});
+  }
+
+  on<Event = Params>(event: string, listener: (params: Event) => void): void {
+    this.#offs.push(this.client.on(event, listener as (params: Params) => void, this.id));
+  }
+
+  end(): void {
+    this.#ended = true;
+    for (const off of this.#offs.splice(0)) off();
+    this.client.abandon(this.id, new Error(VIEW_CLOSED));
+  }
+}

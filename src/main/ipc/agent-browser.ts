@@ -1,0 +1,72 @@
+// What the browser panel asks of a session's managed browser. Only the main window may.
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { BrowserExecutionSource, BrowserTabInput } from "@velmora/shared/types/managed-browser.ts";
+import type { Caller } from "../../host/host.ts";
+import {
+  configureSession,
+  getLoadedBrowserController,
+  loadBrowserController,
+  resolveBrowserProfileKey,
+} from "../lib/browser/managed-browser.ts";
+import { type Exchanges, type Handlers, type IpcContext, isFromMainWindow } from "./handlers.ts";
+
+type BrowserRequest = Extract<keyof Exchanges, `agent:${string}-browser${string}`>;
+
+export function agentBrowserHandlers(context: IpcContext): Handlers<BrowserRequest> {
+  function checkAccess(from: Caller, sessionId: string): void {
+    if (!isFromMainWindow(from, context.getMainWindow)) throw new Error("仅主窗口可以操作受管浏览器。");
+    const { sessions, agent } = context.services.agents;
+    const session = sessions.getAgentSessionMeta(sessionId);
+    if (!session) throw new Error("Agent 会话不存在。");
+    configureSession(sessionId, {
+      profileKey: resolveBrowserProfileKey(session.workspaceId, sessionId),
+      // Looking at a run does not change who drives it.
+      executionSource: agent.isAgentSessionActive(sessionId) ? undefined : sourceOf(session),
+    });
+  }
+
+  function browserFor(from: Caller, sessionId: string) {
+    checkAccess(from, sessionId);
+    return loadBrowserController();
+  }
+
+  function browserForTab(from: Caller, { sessionId, tabId }: BrowserTabInput) {
+    checkAccess(from, sessionId);
+    if (!tabId) throw new Error("tabId 必填。");
+    return loadBrowserController();
+  }
+
+  return {
+    "agent:open-browser": async (from, id) => (await browserFor(from, id)).open(id),
+    // Asked for every work that is opened, so it loads nothing.
+    "agent:get-browser-state": (from, id) => {
+      checkAccess(from, id);
+      return getLoadedBrowserController()?.getState(id) ?? null;
+    },
+    "agent:set-browser-layout": async (from, layout) => {
+      if (typeof layout?.sessionId !== "string" || !layout.bounds || !Number.isSafeInteger(layout.revision)) {
+        throw new Error("无效的浏览器布局。");
+      }
+      (await browserFor(from, layout.sessionId)).setLayout(layout);
+    },
+    "agent:minimize-browser": async (from, id) => (await browserFor(from, id)).minimize(id),
+    "agent:navigate-browser": async (from, { sessionId, url, tabId }) =>
+      (await browserFor(from, sessionId)).navigateDisplay(sessionId, url, tabId),
+    "agent:go-back-browser": async (from, id) => (await browserFor(from, id)).goBackDisplay(id),
+    "agent:go-forward-browser": async (from, id) => (await browserFor(from, id)).goForwardDisplay(id),
+    "agent:reload-browser": async (from, id) => (await browserFor(from, id)).reloadDisplay(id),
+    "agent:close-browser": async (from, id) => (await browserFor(from, id)).close(id),
+    "agent:list-browser-tabs": async (from, id) => (await browserFor(from, id)).listTabs(id),
+    "agent:create-browser-tab": async (from, { sessionId, url }) =>
+      (await browserFor(from, sessionId)).createDisplayTab(sessionId, url),
+    "agent:select-browser-tab": async (from, input) =>
+      (await browserForTab(from, input)).selectTab(input.sessionId, input.tabId),
+    "agent:close-browser-tab": async (from, input) =>
+      (await browserForTab(from, input)).closeTab(input.sessionId, input.tabId),
+  };
+}
+
+function sourceOf({ sourceDelegationId, sourceAutomationId }: AgentSessionMeta): BrowserExecutionSource {
+  if (sourceDelegationId) return "delegation";
+  return sourceAutomationId ? "automation" : "user";
+}

@@ -1,0 +1,58 @@
+// Commands of the DevTools protocol to a tab's page, each under a time limit.
+import type { Params } from "../../../host/browser/pipe.ts";
+import type { Tab } from "./model.ts";
+import type { Turn } from "./queue.ts";
+import { invalidateTabDocument } from "./state.ts";
+import { BrowserCdpTimeoutError, throwIfBrowserOperationAborted, withBrowserCdpTimeout } from "./time-limits.ts";
+
+const ACTION_HIGHLIGHT_DURATION_MS = 900;
+const BLUE = { r: 59, g: 130, b: 246 };
+const HIGHLIGHT = { showInfo: false, contentColor: { ...BLUE, a: 0.16 }, borderColor: { ...BLUE, a: 0.95 } };
+
+export async function cdp<Reply = Params>(
+  { tab, signal }: Turn,
+  method: string,
+  params?: Params,
+  limitMs?: number,
+): Promise<Reply> {
+  throwIfBrowserOperationAborted(signal);
+  const { devtools } = tab.view;
+  if (!devtools.isAttached()) throw new Error("浏览器调试通道不可用。");
+  giveUpOverdueLoad(tab);
+  try {
+    return (await withBrowserCdpTimeout(() => devtools.send(method, params), method, limitMs, signal)) as Reply;
+  } catch (error) {
+    if (error instanceof BrowserCdpTimeoutError) recoverDebugger(tab, method);
+    throw error;
+  }
+}
+
+/** A site that never answers would hold up every later command. */
+export function giveUpOverdueLoad(tab: Tab): void {
+  if (tab.document === "overdue") tab.view.stop();
+}
+
+/** Shows the person what the agent is about to touch. The action goes on without it. */
+export async function highlightAgentTarget(tab: Tab, backendNodeId: number): Promise<void> {
+  clearTimeout(tab.highlightTimer);
+  try {
+    await cdp({ tab }, "Overlay.enable");
+    await cdp({ tab }, "Overlay.highlightNode", { backendNodeId, highlightConfig: HIGHLIGHT });
+    // Past `cdp`: a page that is slow to answer this is no reason to void references. It may also be gone by then.
+    const hide = () => tab.view.devtools.send("Overlay.hideHighlight").catch(() => {});
+    tab.highlightTimer = setTimeout(hide, ACTION_HIGHLIGHT_DURATION_MS);
+  } catch (error) {
+    console.warn("[受管浏览器] 无法渲染 Agent 操作高亮:", error);
+  }
+}
+
+function recoverDebugger(tab: Tab, method: string): void {
+  invalidateTabDocument(tab);
+  try {
+    tab.view.devtools.detach();
+    tab.view.devtools.attach();
+    console.warn(`[受管浏览器] CDP ${method} 超时，已重连调试通道。`);
+  } catch (error) {
+    console.error(`[受管浏览器] CDP ${method} 超时后无法重连调试通道:`, error);
+  }
+}

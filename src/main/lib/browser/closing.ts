@@ -1,0 +1,63 @@
+// The end of tabs and of browser sessions. None of it waits for a tab's queue: what runs there fails at its next step.
+import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
+import type { Browser, BrowserSession, Tab } from "./model.ts";
+import { buildState, emit, emitClosed, getDisplayTab, getSession } from "./state.ts";
+
+/** Tabs of the person and of pages are never reclaimed, so there can be more. */
+export const MAX_BROWSER_TABS = 20;
+
+/** Null when it was the last. */
+export function closeTab(browser: Browser, sessionId: string, tabId?: string): BrowserState | null {
+  const session = getSession(browser, sessionId);
+  removeTab(getDisplayTab(session, tabId));
+  return session.tabs.size > 0 ? buildState(session) : null;
+}
+
+/** Also for a page that has ended by itself. */
+export function removeTab(tab: Tab): void {
+  const { session } = tab;
+  disposeTab(tab);
+  const [first] = session.tabs.keys();
+  if (first === undefined) {
+    close(session.browser, session.sessionId);
+    return;
+  }
+  if (session.activeTabId === tab.tabId) session.activeTabId = first;
+  if (session.agentTabId === tab.tabId) session.agentTabId = null;
+  emit(session);
+}
+
+export function close(browser: Browser, sessionId: string): void {
+  const tabs = [...(browser.sessions.get(sessionId)?.tabs.values() ?? [])];
+  browser.sessions.delete(sessionId);
+  if (browser.presentation?.sessionId === sessionId) browser.presentation = null;
+  for (const tab of tabs) disposeTab(tab);
+  emitClosed(browser, sessionId);
+}
+
+export function dispose(browser: Browser): void {
+  for (const sessionId of [...browser.sessions.keys()]) close(browser, sessionId);
+  browser.latestPresentationRevision = 0;
+  browser.getOwner = () => null;
+}
+
+/** How many tabs went. The caller pushes the state. */
+export function reclaimExcessAgentTabs(session: BrowserSession): number {
+  const idle = [...session.tabs.values()]
+    .filter(
+      ({ openedByAgent, tabId }) => openedByAgent && tabId !== session.activeTabId && tabId !== session.agentTabId,
+    )
+    .sort((a, b) => a.lastActivityAt - b.lastActivityAt)
+    .slice(0, Math.max(0, session.tabs.size - MAX_BROWSER_TABS));
+  for (const tab of idle) disposeTab(tab);
+  return idle.length;
+}
+
+function disposeTab(tab: Tab): void {
+  // First, so that the end of its page finds nothing left to do.
+  tab.session.tabs.delete(tab.tabId);
+  clearTimeout(tab.highlightTimer);
+  tab.view.devtools.detach();
+  tab.view.hide();
+  if (tab.view.alive()) tab.view.close();
+}

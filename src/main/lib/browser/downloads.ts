@@ -1,0 +1,40 @@
+// Names the downloads of managed tabs, and tells of them in the trace of the tab that began each.
+
+import { isLoadableAddress } from "../../../host/partitions/addresses.ts";
+import type { Download, View } from "../../../host/partitions/contract.ts";
+import type { Browser } from "./model.ts";
+import { assertSafeBrowserDownloadUrl } from "./rules/destinations.ts";
+import { sanitizeDownloadFilename } from "./rules/download-names.ts";
+import { isManagedTabCurrent, trace } from "./state.ts";
+
+/** Null cancels it. */
+export function routeDownload(
+  browser: Browser,
+  from: View | null,
+  wish: { url: string; name: string },
+): Download | null {
+  const tabs = [...browser.sessions.values()].flatMap((session) => [...session.tabs.values()]);
+  const tab = tabs.find(({ view }) => view === from);
+  if (!tab) return null;
+  const name = sanitizeDownloadFilename(wish.name, browser.platform);
+  const onEnd: Download["onEnd"] = (state, savedName) => {
+    if (!isManagedTabCurrent(tab)) return;
+    if (state === "completed") trace(tab, "download", `已下载 ${savedName}`);
+    else trace(tab, "download", `下载 ${name} 未完成（${state}）`, "failed");
+  };
+  if (isSafeDownload(wish.url)) {
+    trace(tab, "download", `下载 ${name} 到「下载」目录`, "dispatched");
+    return { name, onEnd };
+  }
+  trace(tab, "download", "已阻止不安全或不受支持的下载", "failed");
+  onEnd("cancelled", name);
+  return null;
+}
+
+function isSafeDownload(url: string): boolean {
+  try {
+    return isLoadableAddress(assertSafeBrowserDownloadUrl(url));
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,184 @@
+// Loads pages into tabs: for the agent, for the person at the address field, and previews of local files.
+import { basename } from "node:path";
+import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
+import { isLoadableAddress, LoadError } from "../../../host/partitions/addresses.ts";
+import type { View } from "../../../host/partitions/contract.ts";
+import { MAX_BROWSER_TABS, reclaimExcessAgentTabs } from "./closing.ts";
+import { configureSession, getSessionConfig } from "./managed-browser.ts";
+import type { AgentCall, Browser, Tab } from "./model.ts";
+import { activateDisplayTab } from "./presentation.ts";
+import { asAgent, runTabOperation, type Turn } from "./queue.ts";
+import {
+  assertSafeBrowserDestinationWithFallback,
+  type BrowserDestination,
+  getNewTabUrl,
+  INVALID_DESTINATION,
+} from "./rules/destinations.ts";
+import { createAuthorizedPreviewUrl } from "./rules/previews.ts";
+import { createTab, getOrCreateSession } from "./sessions.ts";
+import {
+  assertRiskDisclaimerAcknowledged,
+  buildState,
+  getAgentTab,
+  getDisplayTab,
+  isBlankUrl,
+  isRiskAcknowledged,
+  markUserBrowserContext,
+  trace,
+  updateNavigationState,
+} from "./state.ts";
+import { BrowserCdpTimeoutError, BrowserOperationAbortedError, withBrowserCdpTimeout } from "./time-limits.ts";
+
+const LOAD_TIMEOUT_MS = 8000;
+/** Until the search engine's page begins. Where it is blocked, it doesn't refuse: it never answers. */
+const GOOGLE_DEFAULT_LOAD_TIMEOUT_MS = 3000;
+
+export async function navigate(
+  browser: Browser,
+  sessionId: string,
+  input: string,
+  call: AgentCall = {},
+): Promise<BrowserState> {
+  const session = getOrCreateSession(browser, sessionId);
+  return asAgent(session, call.signal, (signal) => {
+    assertRiskDisclaimerAcknowledged();
+    return goTo({ tab: getAgentTab(session, call.tabId), signal }, input);
+  });
+}
+
+export async function navigateDisplay(
+  browser: Browser,
+  sessionId: string,
+  input: string,
+  tabId?: string,
+): Promise<BrowserState> {
+  const session = getOrCreateSession(browser, sessionId);
+  assertRiskDisclaimerAcknowledged();
+  markUserBrowserContext(session);
+  return goTo({ tab: getDisplayTab(session, tabId) }, input);
+}
+
+/** The panel opens: a blank tab of the person's gets the new-tab page. */
+export async function open(browser: Browser, sessionId: string): Promise<BrowserState> {
+  const session = getOrCreateSession(browser, sessionId, "user");
+  markUserBrowserContext(session);
+  const { tabId, openedByAgent, state } = getDisplayTab(session);
+  const isUnused = tabId !== session.agentTabId && !openedByAgent && isBlankUrl(state.url);
+  if (!isUnused || !isRiskAcknowledged()) return buildState(session);
+  return navigateDisplay(browser, sessionId, getNewTabUrl(browser.searchOrigins), tabId);
+}
+
+export async function previewOpen(
+  browser: Browser,
+  sessionId: string,
+  { path, allowedRoots, baseFolder }: { path: string; allowedRoots: readonly string[]; baseFolder?: string },
+  call: AgentCall = {},
+): Promise<BrowserState> {
+  if (allowedRoots.length > 0) configureSession(sessionId, { allowedRoots });
+  // First: a refused path must not open a browser, and with it the risk notice.
+  const { url, filePath } = createAuthorizedPreviewUrl(path, getSessionConfig(sessionId).allowedRoots, baseFolder);
+  const session = getOrCreateSession(browser, sessionId);
+  return asAgent(session, call.signal, (signal) => {
+    const tab = call.tabId ? getAgentTab(session, call.tabId) : createTab(session, "preview");
+    session.agentTabId = tab.tabId;
+    activateDisplayTab(tab);
+    const reclaimed = reclaimExcessAgentTabs(session);
+    if (reclaimed > 0) {
+      trace(tab, "tab", `已回收 ${reclaimed} 个最久未使用的 Agent 标签以保持最多 ${MAX_BROWSER_TABS} 个标签`);
+    }
+    return runTabOperation({ tab, signal }, (turn) => {
+      tab.isLocalPreview = true;
+      return traceLoad(tab, { stopped: "本地预览已停止，结果未知", failed: "本地预览加载失败" }, async () => {
+        await loadUrl(turn, url);
+        return `预览本地文件 ${basename(filePath)}`;
+      });
+    });
+  });
+}
+
+export const goBackDisplay = atOnce((view) => view.canGoBack() && view.goBack());
+export const goForwardDisplay = atOnce((view) => view.canGoForward() && view.goForward());
+export const reloadDisplay = atOnce((view) => view.reload());
+
+/** Neither queued nor awaited: the page's events tell the rest. */
+function atOnce(step: (view: View) => unknown) {
+  return (browser: Browser, sessionId: string): BrowserState => {
+    const tab = getDisplayTab(getOrCreateSession(browser, sessionId));
+    assertRiskDisclaimerAcknowledged(tab);
+    step(tab.view);
+    updateNavigationState(tab);
+    return buildState(tab.session);
+  };
+}
+
+function goTo(turn: Turn, input: string): Promise<BrowserState> {
+  const { tab } = turn;
+  const destination = assertSafeBrowserDestinationWithFallback(input, tab.session.browser.searchOrigins);
+  if (!isLoadableAddress(destination.url)) throw new Error(INVALID_DESTINATION);
+  const host = hostOf(destination.url);
+  return runTabOperation(turn, () => {
+    tab.isLocalPreview = false;
+    trace(tab, "navigate", `正在打开 ${host}`, "dispatched");
+    return traceLoad(tab, { stopped: `打开 ${host} 已停止，结果未知`, failed: `无法打开 ${host}` }, async () => {
+      const loaded = await loadUrlWithFallback(turn, destination);
+      return loaded === destination.url ? `已打开 ${host}` : `Google 在 3 秒内未响应，已改用 ${hostOf(loaded)}`;
+    });
+  });
+}
+
+function hostOf(url: string): string {
+  const { host, protocol } = new URL(url);
+  return host || (protocol === "about:" ? url : protocol);
+}
+
+/** `load` gives the sentence of its success. */
+async function traceLoad(
+  tab: Tab,
+  summaries: { stopped: string; failed: string },
+  load: () => Promise<string>,
+): Promise<BrowserState> {
+  try {
+    trace(tab, "navigate", await load());
+  } catch (error) {
+    if (error instanceof BrowserOperationAbortedError) trace(tab, "navigate", summaries.stopped, "unknown");
+    else trace(tab, "navigate", summaries.failed, "failed");
+    if (error instanceof LoadError) throw new Error(`页面导航失败（${error.code}）：${error.description}`);
+    throw error;
+  }
+  updateNavigationState(tab);
+  return buildState(tab.session);
+}
+
+/** The address that was loaded. Only a time-out leads to the fallback; a refusal is an answer. */
+async function loadUrlWithFallback(turn: Turn, { url, fallbackUrl }: BrowserDestination): Promise<string> {
+  try {
+    await (fallbackUrl ? loadUrlUntilMainFrameReady(turn, url) : loadUrl(turn, url));
+    return url;
+  } catch (error) {
+    if (!fallbackUrl || !(error instanceof BrowserCdpTimeoutError)) throw error;
+    turn.tab.view.stop();
+    await loadUrl(turn, fallbackUrl);
+    return fallbackUrl;
+  }
+}
+
+/** After a time-out the page may still come. */
+async function loadUrl({ tab, signal }: Turn, url: string): Promise<void> {
+  try {
+    await withBrowserCdpTimeout(() => tab.view.load(url), "Page.navigate", LOAD_TIMEOUT_MS, signal);
+  } catch (error) {
+    if (error instanceof BrowserCdpTimeoutError && tab.document === "awaited") tab.document = "overdue";
+    throw error;
+  }
+}
+
+async function loadUrlUntilMainFrameReady({ tab: { view }, signal }: Turn, url: string): Promise<void> {
+  const navigated = Promise.withResolvers<void>();
+  const off = view.on("navigated", navigated.resolve);
+  try {
+    const begin = () => Promise.race([navigated.promise, view.load(url)]);
+    await withBrowserCdpTimeout(begin, "Page.navigate", GOOGLE_DEFAULT_LOAD_TIMEOUT_MS, signal);
+  } finally {
+    off();
+  }
+}

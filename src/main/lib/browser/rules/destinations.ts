@@ -1,0 +1,128 @@
+// Where the managed browser goes: what is typed becomes an address or a search, and what pages ask for is judged. No host is
+// refused for being local or private.
+
+/** The origins of the search engine and of the one that stands in when the first does not answer. */
+export type SearchOrigins = readonly [primary: string, fallback: string];
+
+export const SEARCH_ORIGINS: SearchOrigins = ["https://www.google.com", "https://www.bing.com"];
+export const INVALID_DESTINATION = "浏览器地址或搜索内容无效。";
+
+const INTRANET_SUFFIXES = [".local", ".internal", ".intranet", ".corp"];
+const SCHEME = /^[a-z][a-z\d+.-]*:/i;
+const HOST_AND_PORT = /^[^/?#:\s]+:\d+(?:$|[/?#])/;
+const OWN_CONTENT = /^(?:blob|data):/i;
+
+export interface BrowserDestination {
+  url: string;
+  /** For a search and the new-tab page: loaded when the first does not answer in time. */
+  fallbackUrl?: string;
+}
+
+export function getNewTabUrl([primary]: SearchOrigins = SEARCH_ORIGINS): string {
+  return `${primary}/`;
+}
+
+// --- Hosts -------------------------------------------------------------------------------------------------------------
+
+export function isLoopbackAddress(hostname: string): boolean {
+  const host = bareHost(hostname);
+  return host === "localhost" || host.endsWith(".localhost") || host === "::1" || readQuad(host)[0] === 127;
+}
+
+export function isLocalNetworkAddress(hostname: string): boolean {
+  const host = bareHost(hostname);
+  if (isLoopbackAddress(host) || host.endsWith(".local")) return true;
+  if (host.includes(":")) return /^(?:f[cd]|fe[89ab])/.test(host);
+  const [a, b = 0] = readQuad(host);
+  return a === 10 || (a === 169 && b === 254) || (a === 172 && b >= 16 && b <= 31) || (a === 192 && b === 168);
+}
+
+export function shouldTrustUnverifiedBrowserCertificate(hostname: string): boolean {
+  const host = bareHost(hostname.trim());
+  return isLocalNetworkAddress(host) || INTRANET_SUFFIXES.some((suffix) => host.endsWith(suffix));
+}
+
+function bareHost(hostname: string): string {
+  return hostname.toLowerCase().replace(/^\[|\]$/g, "");
+}
+
+function readQuad(host: string): number[] {
+  return /^\d{1,3}(?:\.\d{1,3}){3}$/.test(host) ? host.split(".").map(Number) : [];
+}
+
+// --- What is typed -----------------------------------------------------------------------------------------------------
+
+export function isLikelyUrl(value: string): boolean {
+  if (value.startsWith("//") || SCHEME.test(value)) return true;
+  if (/\s/.test(value)) return false;
+  const host = URL.parse(`http://${value}`)?.hostname;
+  return host !== undefined && (host.includes(".") || isLocalNetworkAddress(host));
+}
+
+export function normalizeBrowserUrl(input: string): string {
+  const value = input.trim();
+  if (!value) throw new Error("浏览器地址不能为空。");
+  if (value.startsWith("//")) return `https:${value}`;
+  // First, so that "localhost:3000" is not taken for a scheme.
+  const hasPort = HOST_AND_PORT.test(value);
+  if (!hasPort && SCHEME.test(value)) return value;
+  const plain = hasPort ? new URL(`http://${value}`) : URL.parse(`http://${value}`);
+  const isPlain = plain !== null && plain.port !== "443" && isLocalNetworkAddress(plain.hostname);
+  return `${isPlain ? "http" : "https"}://${value}`;
+}
+
+export function resolveBrowserDestinationWithFallback(input: string, origins = SEARCH_ORIGINS): BrowserDestination {
+  const value = input.trim();
+  if (!value) throw new Error("浏览器地址或搜索内容不能为空。");
+  const atEngines = (path: string) => ({ url: origins[0] + path, fallbackUrl: origins[1] + path });
+  if (value === getNewTabUrl(origins)) return atEngines("/");
+  if (isLikelyUrl(value)) return { url: normalizeBrowserUrl(value) };
+  return atEngines(`/search?q=${encodeURIComponent(value)}`);
+}
+
+export function assertSafeBrowserDestinationWithFallback(input: string, origins = SEARCH_ORIGINS): BrowserDestination {
+  return orInvalid(input, INVALID_DESTINATION, () => {
+    const { url, fallbackUrl } = resolveBrowserDestinationWithFallback(input, origins);
+    return { url: new URL(url).href, ...(fallbackUrl && { fallbackUrl: new URL(fallbackUrl).href }) };
+  });
+}
+
+export function assertSafeBrowserDestination(input: string): string {
+  return assertSafeBrowserDestinationWithFallback(input).url;
+}
+
+export function assertSafeBrowserUrl(input: string): string {
+  return orInvalid(input, "浏览器地址无效。", () => new URL(normalizeBrowserUrl(input)).href);
+}
+
+/** Blank input keeps its own message. */
+function orInvalid<Result>(input: string, message: string, parse: () => Result): Result {
+  try {
+    return parse();
+  } catch (error) {
+    throw input.trim() ? new Error(message, { cause: error }) : error;
+  }
+}
+
+// --- What pages ask for ------------------------------------------------------------------------------------------------
+
+export function isTransientBrowserPopupUrl(input: string): boolean {
+  const value = input.trim();
+  return value === "about:blank" || OWN_CONTENT.test(value);
+}
+
+export function isSupportedBrowserPopupUrl(input: string): boolean {
+  if (isTransientBrowserPopupUrl(input)) return true;
+  try {
+    assertSafeBrowserUrl(input);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export function assertSafeBrowserDownloadUrl(input: string): string {
+  const value = input.trim();
+  if (!value) throw new Error("下载地址为空。");
+  return OWN_CONTENT.test(value) ? value : assertSafeBrowserDestination(value);
+}

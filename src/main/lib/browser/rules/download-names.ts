@@ -1,0 +1,27 @@
+// The name under which a download is saved. The site suggests it, so it is made to fit every disk.
+import { extname } from "node:path";
+
+const MAX_CHARACTERS = 180;
+/** A file name has 255 bytes, and a taken one gets a number. */
+const MAX_BYTES = 240;
+/** What is longer is no extension, only text after a dot. */
+const MAX_EXTENSION_BYTES = 32;
+const DEVICE_NAME = /^(?:con|prn|aux|nul|com[\d¹²³]|lpt[\d¹²³]) *(?:\.|$)/i;
+
+export function sanitizeDownloadFilename(suggested = "", platform = process.platform, now = Date.now()): string {
+  const printable = [...suggested].filter((character) => character >= " " && character !== "\x7f").join("");
+  const lastPart = printable.trim().split(/[/\\]/).at(-1)!;
+  const name = lastPart
+    .replace(/[<>:"|?*]/g, "_")
+    .slice(0, MAX_CHARACTERS)
+    .toWellFormed();
+  if (/^\.*$/.test(name)) return `download-${now}`;
+  return fitBytes(platform === "win32" && DEVICE_NAME.test(name) ? `_${name}` : name);
+}
+
+function fitBytes(name: string): string {
+  const extension = Buffer.byteLength(extname(name)) <= MAX_EXTENSION_BYTES ? extname(name) : "";
+  const stem = [...name.slice(0, name.length - extension.length)];
+  while (Buffer.byteLength(stem.join("") + extension) > MAX_BYTES) stem.pop();
+  return stem.join("") + extension;
+}

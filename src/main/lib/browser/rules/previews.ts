@@ -1,0 +1,41 @@
+// Which local pages the managed browser may show: HTML files inside the session's folders. Only the file's own folder is
+// served, so that its styles and scripts load and nothing else does.
+import { realpathSync, statSync } from "node:fs";
+import { basename, dirname, extname, join, resolve } from "node:path";
+import { registerVelmoraDirectoryPath } from "../../files/local-file-scheme.ts";
+import { isPathWithinRoot } from "../../storage/real-path.ts";
+
+const INDEX_FILES = ["index.html", "index.htm"];
+const EXTENSIONS = [".html", ".htm"];
+
+export function createAuthorizedPreviewUrl(
+  path: string,
+  allowedRoots: readonly string[],
+  baseFolder = process.cwd(),
+): { url: string; filePath: string } {
+  if (!path.trim()) throw new Error("本地预览路径不能为空。");
+  const target = realpathSync(resolve(baseFolder, path));
+  const root = allowedRoots.map(realDirectory).find((candidate) => isPathWithinRoot(target, candidate));
+  if (!root) throw new Error("本地预览路径不在当前 Agent 已授权的项目或附加目录内。");
+  const filePath = statSync(target).isDirectory() ? findIndexFile(target) : target;
+  const name = basename(filePath);
+  if (!EXTENSIONS.includes(extname(name).toLowerCase())) throw new Error(`只支持 HTML 本地预览，当前文件为 ${name}。`);
+  if (!isPathWithinRoot(filePath, root)) throw new Error("本地预览文件越过了授权目录边界。");
+  return { url: `${registerVelmoraDirectoryPath(dirname(filePath))}/${encodeURIComponent(name)}`, filePath };
+}
+
+export function isAuthorizedPreviewProtocol(url: string): boolean {
+  return url.startsWith("velmora-file://");
+}
+
+function realDirectory(root: string): string {
+  if (statSync(root, { throwIfNoEntry: false })?.isDirectory()) return realpathSync(root);
+  throw new Error(`本地预览根目录不存在或不是目录: ${root}`);
+}
+
+function findIndexFile(folder: string): string {
+  const files = INDEX_FILES.map((name) => join(folder, name));
+  const file = files.find((candidate) => statSync(candidate, { throwIfNoEntry: false })?.isFile());
+  if (!file) throw new Error("本地预览目录中没有 index.html 或 index.htm。");
+  return realpathSync(file);
+}

@@ -1,0 +1,217 @@
+// The fixed scripts behind the agent's tools. A site runs the text of these very functions: nothing outside each may be used,
+// types aside. Each gets its input and `findElement`.
+import type {
+  BrowserDomActionInput,
+  BrowserExtractInput,
+  BrowserScrollInput,
+  BrowserSelectOptionInput,
+  BrowserWaitCondition,
+} from "./script-inputs.ts";
+
+type Find = typeof findElement;
+
+/** Also inside open shadow roots. */
+export function findElement(selector: string, root: ParentNode = document): Element | null {
+  const own = root.querySelector(selector);
+  if (own) return own;
+  for (const { shadowRoot } of root.querySelectorAll("*")) {
+    const inner = shadowRoot && findElement(selector, shadowRoot);
+    if (inner) return inner;
+  }
+  return null;
+}
+
+export function actOnElement({ action, selector, text = "" }: BrowserDomActionInput, find: Find) {
+  const element = find(selector) as HTMLElement | null;
+  if (!element) return { ok: false, error: "未找到匹配 selector 的元素。" };
+  const box = element.getBoundingClientRect();
+  const input = element instanceof HTMLInputElement ? element : null;
+  const field = input ?? (element instanceof HTMLTextAreaElement ? element : null);
+  const isPassword = input?.type === "password";
+  const address = element instanceof HTMLAnchorElement ? URL.parse(element.href) : null;
+  element.scrollIntoView({ block: "center", inline: "nearest" });
+
+  if (action === "fill" && !field && !element.isContentEditable) {
+    return { ok: false, error: "目标不是 input、textarea 或 contenteditable。" };
+  }
+  if (action === "focus" || action === "fill") element.focus({ preventScroll: true });
+  if (action === "click") element.click();
+  if (action === "fill") {
+    // The built-in setter: frameworks put one of their own on the element, and would not notice a change made through it.
+    const { prototype } = input ? HTMLInputElement : HTMLTextAreaElement;
+    if (field) Reflect.set(prototype, "value", text, field);
+    else element.textContent = text;
+    element.dispatchEvent(new InputEvent("input", { bubbles: true, inputType: "insertText", data: text }));
+    element.dispatchEvent(new Event("change", { bubbles: true }));
+  }
+
+  const attribute = (name: string) => element.getAttribute(name);
+  const { visibility, display } = getComputedStyle(element);
+  const value = field?.value ?? (element.isContentEditable ? (element.textContent ?? "") : "");
+  const { round } = Math;
+  return {
+    ok: true,
+    tagName: element.tagName.toLowerCase(),
+    role: attribute("role"),
+    contentEditable: Boolean(element.isContentEditable),
+    focused: (element.getRootNode() as Document | ShadowRoot).activeElement === element,
+    visible: element.getClientRects().length > 0 && visibility !== "hidden" && display !== "none",
+    disabled: "disabled" in element && Boolean(element.disabled),
+    checked: input ? input.checked : attribute("aria-checked"),
+    selected: attribute("aria-selected"),
+    valueLength: value.length,
+    valuePreview: isPassword ? null : value.slice(0, 500),
+    // biome-ignore lint/performance/useDomNodeTextContent: what a person sees is meant.
+    text: (element.innerText || element.textContent || "").replace(/\s+/g, " ").trim().slice(0, 2000),
+    attributes: {
+      id: attribute("id") || null,
+      className: (typeof element.className === "string" && element.className.slice(0, 500)) || null,
+      name: attribute("name"),
+      type: attribute("type"),
+      role: attribute("role"),
+      ariaLabel: attribute("aria-label"),
+      ariaExpanded: attribute("aria-expanded"),
+      ariaSelected: attribute("aria-selected"),
+      placeholder: attribute("placeholder"),
+      href: address && address.origin + address.pathname,
+    },
+    bounds: { x: round(box.x), y: round(box.y), width: round(box.width), height: round(box.height) },
+    scroll: {
+      top: round(element.scrollTop),
+      height: round(element.scrollHeight),
+      clientHeight: round(element.clientHeight),
+    },
+  };
+}
+
+export function scrollTarget({ selector, deltaY = 0, position }: BrowserScrollInput, find: Find) {
+  const target = selector ? find(selector) : (document.scrollingElement ?? document.documentElement);
+  if (!target) return { ok: false, error: "未找到可滚动目标。" };
+  if (typeof target.scrollTo !== "function") return { ok: false, error: "目标不支持滚动。" };
+  const read = () => ({
+    top: Math.round(target.scrollTop),
+    height: Math.round(target.scrollHeight),
+    clientHeight: Math.round(target.clientHeight),
+  });
+  const before = read();
+  const ends = { top: 0, bottom: Math.max(0, before.height - before.clientHeight) };
+  target.scrollTo({ top: position ? ends[position] : before.top + deltaY, left: target.scrollLeft, behavior: "auto" });
+  const after = read();
+  return { ok: true, selector: selector ?? null, before, after, moved: after.top !== before.top };
+}
+
+/** Its budgets bound the work, not only the result: a huge page is never read whole. */
+export function extractContent({ selector, format, maxChars }: BrowserExtractInput & { maxChars: number }, find: Find) {
+  const MAX_NODES = 10_000;
+  const MAX_DEPTH = 64;
+  const SKIPPED = ["script", "style", "noscript", "template", "svg"];
+  const BLOCK = ["\n\n", "\n\n"] as const;
+  const MARKERS = new Map<string, readonly [before: string, after: string]>([
+    ...["p", "section", "article", "blockquote"].map((tag) => [tag, BLOCK] as const),
+    ...[1, 2, 3, 4, 5, 6].map((level) => [`h${level}`, [`\n\n${"#".repeat(level)} `, "\n\n"]] as const),
+    ["li", ["\n- ", ""]],
+    ["pre", ["\n\n```\n", "\n```\n\n"]],
+    ["code", ["`", "`"]],
+  ]);
+
+  const root = selector ? find(selector) : document.body;
+  if (!root) return { ok: false, error: "未找到可抽取内容。" };
+  const budgets = { raw: maxChars + 1024, output: maxChars + 1024 };
+  let visitedNodes = 0;
+  let stoppedEarly = false;
+
+  function take(budget: keyof typeof budgets, text: string): string {
+    const taken = text.slice(0, budgets[budget]);
+    budgets[budget] -= taken.length;
+    stoppedEarly ||= taken.length < text.length;
+    return taken;
+  }
+  const emit = (text: string) => take("output", text);
+  const oneLine = (text: string) => text.replace(/\s+/g, " ").trim();
+  const emitText = (text: string) => emit(oneLine(take("raw", text)));
+
+  function renderChildren(element: Element, depth: number): string {
+    let content = "";
+    for (let child = element.firstChild; child; child = child.nextSibling) {
+      if (visitedNodes >= MAX_NODES || budgets.output === 0) {
+        stoppedEarly = true;
+        break;
+      }
+      const piece = render(child, depth + 1);
+      if (piece) content += (content && emit(" ")) + piece;
+    }
+    return content;
+  }
+
+  function render(node: Node, depth: number): string {
+    if (++visitedNodes > MAX_NODES || depth > MAX_DEPTH) {
+      stoppedEarly = true;
+      return "";
+    }
+    if (node instanceof Text) return emitText(node.substringData(0, budgets.raw + 1));
+    if (!(node instanceof Element)) return "";
+    const tag = node.localName;
+    if (node.hasAttribute("hidden") || node.getAttribute("aria-hidden") === "true" || SKIPPED.includes(tag)) return "";
+    if (tag === "br") return emit("\n");
+    if (tag === "img") {
+      const alt = emitText(node.getAttribute("alt") ?? "");
+      return alt && emit(" ![") + alt + emit("]");
+    }
+    const content = renderChildren(node, depth);
+    if (!content) return "";
+    const href = tag === "a" ? node.getAttribute("href") : null;
+    const address = href === null ? null : URL.parse(href.slice(0, 2048), location.href);
+    const isLink = address?.protocol === "http:" || address?.protocol === "https:";
+    const [before, after] = isLink ? ["[", `](${address.origin}${address.pathname})`] : (MARKERS.get(tag) ?? ["", ""]);
+    return emit(before) + content + emit(after);
+  }
+
+  const rendering = render(root, 0);
+  const tidy = () => rendering.replace(/[ \t]+\n/g, "\n").replace(/\n{3,}/g, "\n\n");
+  const content = format === "text" ? oneLine(rendering) : tidy().trim();
+  return {
+    ok: true,
+    format,
+    selector: selector ?? null,
+    text: content.slice(0, maxChars),
+    truncated: stoppedEarly || content.length > maxChars,
+    totalChars: content.length,
+    totalCharsIsLowerBound: stoppedEarly,
+    visitedNodes,
+  };
+}
+
+export function chooseOption({ selector, value, label, index }: BrowserSelectOptionInput, find: Find) {
+  const select = find(selector);
+  if (!select) return { ok: false, error: "未找到匹配 selector 的元素。" };
+  if (!(select instanceof HTMLSelectElement)) {
+    return { ok: false, error: "目标不是原生 select 元素；自定义下拉菜单请使用 BrowserObserve 和 BrowserClick。" };
+  }
+  const options = [...select.options];
+  const isWanted = (option: HTMLOptionElement) =>
+    value === undefined ? option.label === label || option.text === label : option.value === value;
+  const chosen = index ?? options.findIndex(isWanted);
+  const option = options[chosen];
+  if (!option) return { ok: false, error: "未找到匹配的下拉选项。", optionCount: options.length };
+  select.selectedIndex = chosen;
+  for (const type of ["input", "change"]) select.dispatchEvent(new Event(type, { bubbles: true }));
+  return {
+    ok: true,
+    index: chosen,
+    value: option.value,
+    label: option.label || option.text,
+    optionCount: options.length,
+  };
+}
+
+export function isConditionMet({ kind, value }: BrowserWaitCondition): boolean {
+  try {
+    if (kind === "url") return location.href.includes(value);
+    // biome-ignore lint/performance/useDomNodeTextContent: hidden text must not count.
+    if (kind === "text") return (document.body?.innerText ?? "").includes(value);
+    return document.querySelector(value) !== null;
+  } catch {
+    // The selector is none.
+    return false;
+  }
+}

@@ -1,0 +1,119 @@
+// What may run inside a page. The fixed operations take their selector and text as JSON data, which can never become code;
+// only the agent's own script is code, and its size and that of its result are bounded.
+import { MAX_BROWSER_TEXT_LENGTH } from "./keys.ts";
+import type {
+  BrowserDomActionInput,
+  BrowserExtractInput,
+  BrowserScrollInput,
+  BrowserSelectOptionInput,
+  BrowserWaitCondition,
+} from "./script-inputs.ts";
+
+const BROWSER_DOM_ACTIONS = ["focus", "fill", "click", "inspect"];
+const LIMITS = { selector: 1000, script: 20_000, scroll: 50_000, extract: 50_000, result: 64_000 };
+
+// Loaded at run time only, since the core's types know no pages.
+const inPage = await import(new URL("scripts.page.ts", import.meta.url).href);
+
+export function buildBrowserDomActionExpression(input: BrowserDomActionInput): string {
+  assertBrowserDomAction(input);
+  return call(inPage.actOnElement, input);
+}
+
+export function buildBrowserScrollExpression(input: BrowserScrollInput): string {
+  assertBrowserScroll(input);
+  return call(inPage.scrollTarget, input);
+}
+
+export function buildBrowserExtractExpression(input: BrowserExtractInput): string {
+  assertBrowserExtract(input);
+  return call(inPage.extractContent, { ...input, maxChars: Math.floor(input.maxChars ?? LIMITS.extract) });
+}
+
+export function buildBrowserSelectOptionExpression(input: BrowserSelectOptionInput): string {
+  assertBrowserSelectOption(input);
+  return call(inPage.chooseOption, input);
+}
+
+export function buildBrowserWaitExpression(condition: BrowserWaitCondition): string {
+  return call(inPage.isConditionMet, condition);
+}
+
+function call(script: unknown, input: object): string {
+  return `(${script})(${serializePayload(input)}, ${inPage.findElement})`;
+}
+
+function serializePayload(value: object): string {
+  return JSON.stringify(value).replaceAll("\u2028", "\\u2028").replaceAll("\u2029", "\\u2029");
+}
+
+// --- Checks ------------------------------------------------------------------------------------------------------------
+
+export function assertBrowserScript(script: string): void {
+  if (!script.trim()) throw new Error("JavaScript 不能为空。");
+  if (script.length > LIMITS.script) throw new Error(`JavaScript 不能超过 ${LIMITS.script} 个字符。`);
+}
+
+function assertBrowserDomAction({ action, selector, text }: BrowserDomActionInput): void {
+  if (!BROWSER_DOM_ACTIONS.includes(action)) throw new Error("不支持的 DOM 操作。");
+  assertSelector(selector, true);
+  if (action === "fill" && typeof text !== "string") throw new Error("fill 操作需要 text。");
+  if (text && text.length > MAX_BROWSER_TEXT_LENGTH) {
+    throw new Error(`输入文本不能超过 ${MAX_BROWSER_TEXT_LENGTH} 个字符。`);
+  }
+}
+
+function assertBrowserScroll({ selector, deltaY, position }: BrowserScrollInput): void {
+  assertSelector(selector);
+  if (deltaY !== undefined && position !== undefined) throw new Error("滚动只能指定 deltaY 或 position 其中之一。");
+  if (deltaY === undefined && position === undefined) throw new Error("滚动需要指定 deltaY 或 position。");
+  if (deltaY !== undefined && !(Math.abs(deltaY) <= LIMITS.scroll)) {
+    throw new Error(`deltaY 必须是绝对值不超过 ${LIMITS.scroll} 的有限数字。`);
+  }
+  if (position !== undefined && position !== "top" && position !== "bottom") throw new Error("不支持的滚动位置。");
+}
+
+function assertBrowserExtract({ selector, format, maxChars = LIMITS.extract }: BrowserExtractInput): void {
+  assertSelector(selector);
+  if (format !== "text" && format !== "markdown") throw new Error("抽取格式必须是 text 或 markdown。");
+  if (!(maxChars >= 1 && maxChars <= LIMITS.extract)) {
+    throw new Error(`maxChars 必须是 1 到 ${LIMITS.extract} 的有限数字。`);
+  }
+}
+
+function assertBrowserSelectOption({ selector, value, label, index }: BrowserSelectOptionInput): void {
+  assertSelector(selector, true);
+  if ([value, label, index].filter((given) => given !== undefined).length !== 1) {
+    throw new Error("下拉选择必须且只能指定 value、label 或 index 其中之一。");
+  }
+  if (index !== undefined && !(Number.isInteger(index) && index >= 0)) throw new Error("index 必须是非负整数。");
+}
+
+function assertSelector(selector = "", isRequired = false): void {
+  if (isRequired && !selector.trim()) throw new Error("CSS selector 不能为空。");
+  if (selector.length > LIMITS.selector) throw new Error(`CSS selector 不能超过 ${LIMITS.selector} 个字符。`);
+}
+
+// --- Results -----------------------------------------------------------------------------------------------------------
+
+export interface EvaluationReply {
+  result?: { type?: string; description?: string; value?: unknown };
+  exceptionDetails?: { text?: string; exception?: string | { value?: unknown } };
+}
+
+export function normalizeBrowserScriptResult(value: unknown): unknown {
+  try {
+    const text = JSON.stringify(value) ?? "null";
+    if (text.length <= LIMITS.result) return JSON.parse(text);
+    return { truncated: true, preview: text.slice(0, LIMITS.result), totalChars: text.length };
+  } catch {
+    // It is no JSON data.
+    return String(value).slice(0, LIMITS.result);
+  }
+}
+
+export function describeBrowserScriptException({ exceptionDetails }: EvaluationReply): string {
+  const { exception, text } = exceptionDetails ?? {};
+  const thrown = typeof exception === "string" ? exception : exception?.value;
+  return (typeof thrown === "string" && thrown.trim()) || text?.trim() || "页面 JavaScript 执行失败。";
+}

@@ -1,0 +1,77 @@
+// Runs the fixed page scripts and the agent's own. They act on whatever document the tab holds at their turn.
+import { cdp } from "./cdp.ts";
+import type { AgentCall, Browser } from "./model.ts";
+import { inAgentTab, type Turn } from "./queue.ts";
+import type {
+  BrowserDomActionInput,
+  BrowserExtractInput,
+  BrowserScrollInput,
+  BrowserSelectOptionInput,
+} from "./rules/script-inputs.ts";
+import {
+  assertBrowserScript,
+  buildBrowserDomActionExpression,
+  buildBrowserExtractExpression,
+  buildBrowserScrollExpression,
+  buildBrowserSelectOptionExpression,
+  describeBrowserScriptException,
+  type EvaluationReply,
+  normalizeBrowserScriptResult,
+} from "./rules/scripts.ts";
+import { trace } from "./state.ts";
+
+export const domAction = pageOperation("dom", buildBrowserDomActionExpression, (input: BrowserDomActionInput) => {
+  return `DOM ${input.action}：${shorten(input.selector)}`;
+});
+
+export const scroll = pageOperation("scroll", buildBrowserScrollExpression, ({ selector }: BrowserScrollInput) => {
+  return selector ? `滚动容器 ${shorten(selector)}` : "滚动页面";
+});
+
+export const extract = pageOperation("extract", buildBrowserExtractExpression, ({ selector }: BrowserExtractInput) => {
+  return selector ? `抽取区域 ${shorten(selector)}` : "抽取页面正文";
+});
+
+export const selectOption = pageOperation(
+  "select",
+  buildBrowserSelectOptionExpression,
+  ({ selector }: BrowserSelectOptionInput) => `选择原生下拉选项 ${shorten(selector)}`,
+);
+
+export const evaluate = pageOperation(
+  "script",
+  (script: string) => {
+    assertBrowserScript(script);
+    return script;
+  },
+  (script) => `执行页面 JavaScript（${script.length} 字符）`,
+);
+
+/** In the page's own world, as if the person had just clicked. */
+export async function executePageExpression(turn: Turn, expression: string): Promise<unknown> {
+  const request = { expression, awaitPromise: true, returnByValue: true, userGesture: true };
+  const reply = await cdp<EvaluationReply>(turn, "Runtime.evaluate", request);
+  if (reply.exceptionDetails) throw new Error(describeBrowserScriptException(reply));
+  const { result } = reply;
+  if (!result) return null;
+  if ("value" in result) return normalizeBrowserScriptResult(result.value);
+  return { type: result.type || "unknown", description: result.description ?? null };
+}
+
+/** `build` checks the input, before any browser is touched. A page's own "not found" is a result. */
+function pageOperation<Input>(action: string, build: (input: Input) => string, describe: (input: Input) => string) {
+  return async (browser: Browser, sessionId: string, input: Input, call: AgentCall = {}) => {
+    const expression = build(input);
+    return inAgentTab(browser, sessionId, call, async (turn) => {
+      const { tab } = turn;
+      const result = await executePageExpression(turn, expression);
+      // Reading is its own proof.
+      trace(tab, action, describe(input), action === "extract" ? "verified" : "dispatched");
+      return { tabId: tab.tabId, url: tab.state.url, result };
+    });
+  };
+}
+
+function shorten(selector: string): string {
+  return selector.slice(0, 100);
+}

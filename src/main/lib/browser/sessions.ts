@@ -1,0 +1,128 @@
+// The beginning of browser sessions and tabs, and the guards on what their pages do by themselves.
+import { isLoadableAddress } from "../../../host/partitions/addresses.ts";
+import type { View } from "../../../host/partitions/contract.ts";
+import { removeTab } from "./closing.ts";
+import { routeDownload } from "./downloads.ts";
+import { getSessionConfig } from "./managed-browser.ts";
+import type { Browser, BrowserSession, Tab } from "./model.ts";
+import { activateDisplayTab } from "./presentation.ts";
+import {
+  isSupportedBrowserPopupUrl,
+  isTransientBrowserPopupUrl,
+  shouldTrustUnverifiedBrowserCertificate,
+} from "./rules/destinations.ts";
+import { buildPersistentBrowserPartition, buildVelmoraBrowserUserAgent } from "./rules/identity.ts";
+import {
+  emit,
+  getLiveOwner,
+  invalidateTabDocument,
+  isManagedTabCurrent,
+  randomDigits,
+  trace,
+  updateNavigationState,
+} from "./state.ts";
+
+/** Whose tab it is. A preview is the agent's too; a popup comes with its page. */
+export type TabKind = "user" | "agent" | "preview" | { popup: View };
+
+/** With at least one tab. Its state is pushed, which opens the panel. */
+export function getOrCreateSession(browser: Browser, sessionId: string, firstTab: TabKind = "agent"): BrowserSession {
+  const session = takeSession(browser, sessionId);
+  if (session.tabs.size === 0) createTab(session, firstTab);
+  emit(session);
+  return session;
+}
+
+/** A new one has no tab yet: the caller makes it at once. */
+export function takeSession(browser: Browser, sessionId: string): BrowserSession {
+  const known = browser.sessions.get(sessionId);
+  if (known) return known;
+  if (!getLiveOwner(browser)) throw new Error("主窗口尚未就绪，无法创建内置浏览器。");
+  const name = buildPersistentBrowserPartition(getSessionConfig(sessionId).profileKey);
+  const session: BrowserSession = {
+    browser,
+    sessionId,
+    partition: browser.partitions.open(name, {
+      userAgent: (standard) => buildVelmoraBrowserUserAgent(standard, browser.version),
+      trustsCertificate: shouldTrustUnverifiedBrowserCertificate,
+      onDownload: (from, download) => routeDownload(browser, from, download),
+    }),
+    tabs: new Map(),
+    activeTabId: "",
+    agentTabId: null,
+    agentAbortController: new AbortController(),
+    activeAgentOperationCount: 0,
+    preserveSessionOnHide: false,
+    ledger: [],
+    lastLayoutRevision: 0,
+  };
+  browser.sessions.set(sessionId, session);
+  return session;
+}
+
+export function createTab(session: BrowserSession, kind: TabKind): Tab {
+  const isPopup = typeof kind === "object";
+  if (!isPopup && !getLiveOwner(session.browser)) throw new Error("主窗口尚未就绪，无法创建浏览器标签。");
+  const tab: Tab = {
+    session,
+    tabId: `tab-${Date.now()}-${randomDigits(6)}`,
+    view: isPopup ? kind.popup : session.partition.createView(),
+    state: { url: "", title: "新建标签页", loading: false, visible: false, canGoBack: false, canGoForward: false },
+    refs: new Map(),
+    generation: 0,
+    document: "there",
+    commandTail: Promise.resolve(),
+    isLocalPreview: kind === "preview",
+    openedByAgent: kind === "agent" || kind === "preview",
+    openedByPopup: isPopup,
+    lastActivityAt: Date.now(),
+  };
+  guardPage(tab);
+  followPage(tab);
+  try {
+    tab.view.devtools.attach();
+  } catch (error) {
+    console.error("[受管浏览器] CDP attach 失败:", error);
+  }
+  session.tabs.set(tab.tabId, tab);
+  session.activeTabId ||= tab.tabId;
+  if (tab.openedByAgent) session.agentTabId = tab.tabId;
+  return tab;
+}
+
+function guardPage(tab: Tab): void {
+  tab.view.on("new-window", (url, accept) => {
+    if (!isSupportedBrowserPopupUrl(url) || !isLoadableAddress(url)) {
+      trace(tab, "popup", "已阻止不安全或不受支持的新窗口链接", "failed");
+    } else if (isManagedTabCurrent(tab)) {
+      const popup = createTab(tab.session, { popup: accept() });
+      activateDisplayTab(popup);
+      trace(popup, "popup", isTransientBrowserPopupUrl(url) ? "已打开临时新窗口" : "已打开新窗口", "dispatched");
+    }
+  });
+  tab.view.on("will-navigate", (url, event) => {
+    invalidateTabDocument(tab);
+    if (isLoadableAddress(url)) return;
+    event.preventDefault();
+    trace(tab, "navigate", "已阻止不安全的页面跳转", "failed");
+  });
+}
+
+function followPage(tab: Tab): void {
+  const { view } = tab;
+  for (const event of ["load-start", "navigated", "in-page", "load-failed"] as const) {
+    view.on(event, () => {
+      tab.document = event === "load-start" ? "awaited" : "there";
+      invalidateTabDocument(tab);
+      updateNavigationState(tab);
+    });
+  }
+  view.on("title", () => updateNavigationState(tab));
+  view.on("load-stop", () => {
+    tab.document = "there";
+    updateNavigationState(tab);
+  });
+  view.on("gone", () => {
+    if (isManagedTabCurrent(tab)) removeTab(tab);
+  });
+}

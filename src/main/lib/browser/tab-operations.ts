@@ -1,0 +1,68 @@
+// Listing, opening and choosing tabs. The tab that the person sees and the one in which the agent works are chosen apart.
+import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
+import { MAX_BROWSER_TABS, reclaimExcessAgentTabs } from "./closing.ts";
+import type { Browser, Tab } from "./model.ts";
+import { navigate, navigateDisplay } from "./navigation.ts";
+import { activateDisplayTab } from "./presentation.ts";
+import { getNewTabUrl } from "./rules/destinations.ts";
+import { createTab, getOrCreateSession, takeSession } from "./sessions.ts";
+import {
+  assertRiskDisclaimerAcknowledged,
+  buildState,
+  getAgentTab,
+  getDisplayTab,
+  getSession,
+  isRiskAcknowledged,
+  markUserBrowserContext,
+  trace,
+} from "./state.ts";
+
+export function listTabs(browser: Browser, sessionId: string): BrowserState {
+  const session = getOrCreateSession(browser, sessionId);
+  assertRiskDisclaimerAcknowledged();
+  return buildState(session);
+}
+
+export async function createNewTab(browser: Browser, sessionId: string, url?: string): Promise<BrowserState> {
+  const { tab, reclaimed } = openTab(browser, sessionId, "agent");
+  const detail = reclaimed > 0 ? `；已回收 ${reclaimed} 个最久未使用的 Agent 标签` : ` ${tab.tabId}`;
+  trace(tab, "tab", `Agent 新建并打开工作标签${detail}`);
+  return url?.trim() ? navigate(browser, sessionId, url, { tabId: tab.tabId }) : buildState(tab.session);
+}
+
+export async function createDisplayTab(browser: Browser, sessionId: string, url?: string): Promise<BrowserState> {
+  const { tab, reclaimed } = openTab(browser, sessionId, "user");
+  if (reclaimed > 0) {
+    trace(tab, "tab", `标签超过 ${MAX_BROWSER_TABS} 个上限，已回收 ${reclaimed} 个最久未使用的 Agent 标签`);
+  }
+  return navigateDisplay(browser, sessionId, url?.trim() || getNewTabUrl(browser.searchOrigins), tab.tabId);
+}
+
+export function selectAgentTab(browser: Browser, sessionId: string, tabId: string): BrowserState {
+  const session = getSession(browser, sessionId);
+  const tab = getAgentTab(session, tabId);
+  assertRiskDisclaimerAcknowledged(tab);
+  session.agentTabId = tabId;
+  activateDisplayTab(tab);
+  trace(tab, "tab", `Agent 切换并打开工作标签 ${tabId}`);
+  return buildState(session);
+}
+
+export function selectTab(browser: Browser, sessionId: string, tabId: string): BrowserState {
+  const session = getSession(browser, sessionId);
+  assertRiskDisclaimerAcknowledged();
+  markUserBrowserContext(session);
+  activateDisplayTab(getDisplayTab(session, tabId));
+  return buildState(session);
+}
+
+function openTab(browser: Browser, sessionId: string, kind: "agent" | "user"): { tab: Tab; reclaimed: number } {
+  // The refusal points to the panel, which a blank tab opens.
+  if (!isRiskAcknowledged()) getOrCreateSession(browser, sessionId, kind);
+  assertRiskDisclaimerAcknowledged();
+  const session = takeSession(browser, sessionId);
+  if (kind === "user") markUserBrowserContext(session);
+  const tab = createTab(session, kind);
+  activateDisplayTab(tab);
+  return { tab, reclaimed: reclaimExcessAgentTabs(session) };
+}

@@ -1,0 +1,70 @@
+// Waits until a page has an address, a text or an element. A wait whose time runs out is a result, not an error.
+import { setTimeout as pause } from "node:timers/promises";
+import type { AgentCall, Browser } from "./model.ts";
+import { inAgentTab, type Turn } from "./queue.ts";
+import type { BrowserWaitCondition } from "./rules/script-inputs.ts";
+import { buildBrowserWaitExpression } from "./rules/scripts.ts";
+import { executePageExpression } from "./scripts.ts";
+import { trace } from "./state.ts";
+import { throwIfBrowserOperationAborted } from "./time-limits.ts";
+
+const WAIT_MS = { min: 250, standard: 10_000, max: 30_000 };
+const POLL_MS = 250;
+
+/** How the browser answers when a document goes away under an evaluation. */
+const DOCUMENT_REPLACED = /context|navigated|active page/i;
+
+export interface BrowserWaitResult {
+  tabId: string;
+  url: string;
+  title: string;
+  matched: boolean;
+}
+
+export async function waitFor(
+  browser: Browser,
+  sessionId: string,
+  condition: BrowserWaitCondition,
+  timeoutMs?: number,
+  call: AgentCall = {},
+): Promise<BrowserWaitResult> {
+  assertWaitCondition(condition, timeoutMs);
+  return inAgentTab(browser, sessionId, call, (turn) => waitForCondition(turn, condition, timeoutMs));
+}
+
+export function assertWaitCondition({ value }: BrowserWaitCondition, timeoutMs = WAIT_MS.standard): void {
+  if (!value.trim()) throw new Error("等待条件不能为空。");
+  if (!(timeoutMs >= WAIT_MS.min && timeoutMs <= WAIT_MS.max)) {
+    throw new Error(`等待超时必须在 ${WAIT_MS.min} 到 ${WAIT_MS.max} 毫秒之间。`);
+  }
+}
+
+export async function waitForCondition(
+  turn: Turn,
+  condition: BrowserWaitCondition,
+  timeoutMs = WAIT_MS.standard,
+): Promise<BrowserWaitResult> {
+  const { tab, signal } = turn;
+  const deadline = Date.now() + timeoutMs;
+  const expression = buildBrowserWaitExpression(condition);
+  let matched = await isMet(turn, expression);
+  while (!matched && Date.now() < deadline) {
+    await pause(POLL_MS, undefined, { signal }).catch(() => throwIfBrowserOperationAborted(signal));
+    matched = await isMet(turn, expression);
+  }
+  if (matched) trace(tab, "wait", `已满足${condition.kind}等待条件`);
+  else trace(tab, "wait", `等待${condition.kind}条件超时`, "failed");
+  return { tabId: tab.tabId, url: tab.state.url, title: tab.state.title, matched };
+}
+
+/** Not yet, while one document replaces another: the next page is often what is waited for. */
+async function isMet(turn: Turn, expression: string): Promise<boolean> {
+  const { tab } = turn;
+  if (tab.document !== "there" && tab.view.alive()) return false;
+  try {
+    return (await executePageExpression(turn, expression)) === true;
+  } catch (error) {
+    if (tab.view.alive() && DOCUMENT_REPLACED.test(String(error))) return false;
+    throw error;
+  }
+}

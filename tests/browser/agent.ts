@@ -1,0 +1,61 @@
+// Plays a model that uses one tool after another in a single run, each after it has read the result of the last.
+import { expect } from "vitest";
+import { createGate, type Gate } from "../app/gate.ts";
+import type { App } from "../app/index.ts";
+import { personAt } from "../app/person.ts";
+
+export interface ScriptedAgent {
+  /** What the model reads of the call. */
+  use(name: string, args?: object): Promise<string>;
+  /** The same for a call that has to succeed. */
+  json<Result = Record<string, unknown>>(name: string, args?: object): Promise<Result>;
+  /** The reference of the first element with this name. */
+  ref(name: string): Promise<string>;
+  finish(text: string): Promise<void>;
+}
+
+/** Sends the message that begins the run. */
+export async function beginRun(app: App, message: string): Promise<ScriptedAgent> {
+  let gate: Gate = createGate(app);
+  let calls = 0;
+  await app.service.script({ tools: gate.tools });
+  await personAt(app).say(message);
+
+  const agent: ScriptedAgent = {
+    async use(name, args = {}) {
+      const id = `call_${Date.now()}_${++calls}`;
+      const passed = gate;
+      gate = createGate(app);
+      await app.service.script({ tools: [{ id, name, args }] }, { tools: gate.tools });
+      passed.open();
+      const read = async () => findResult(JSON.parse((await app.service.toldToModel()) ?? "null"), id);
+      await expect.poll(read, { timeout: 60_000, interval: 100 }).toBeDefined();
+      return (await read())!;
+    },
+    async json(name, args) {
+      const result = await agent.use(name, args);
+      expect(result).toMatch(/^(?:\{|null)/);
+      return JSON.parse(result);
+    },
+    ref: async (name) => (await agent.json<{ elements: { ref: string }[] }>("BrowserFind", { name })).elements[0]!.ref,
+    async finish(text) {
+      await app.service.script({ text });
+      gate.open();
+      await personAt(app).sees("工作当前未运行", message);
+    },
+  };
+  return agent;
+}
+
+/** In a request of the messages protocol. */
+function findResult(request: { messages: { content: string | Block[] }[] } | null, id: string): string | undefined {
+  const blocks = request?.messages.flatMap(({ content }) => (typeof content === "string" ? [] : content));
+  const content = blocks?.find((block) => block.tool_use_id === id)?.content;
+  return typeof content === "object" ? content.map(({ text = "" }) => text).join("") : content;
+}
+
+interface Block {
+  tool_use_id?: string;
+  text?: string;
+  content?: string | Block[];
+}

@@ -1,0 +1,208 @@
+// The controller on real pages, without a window: what the fixed scripts do, and how bad pages and downloads end.
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { findProcessesByCommand } from "../../scripts/processes.ts";
+import { createFakeHost } from "../../src/host/fake/fake-host.ts";
+import { createPartitions } from "../../src/host/partitions/partitions.ts";
+import { type BrowserController, createBrowserController } from "../../src/main/lib/browser/controller.ts";
+import { configureSession } from "../../src/main/lib/browser/managed-browser.ts";
+import { buildPersistentBrowserPartition } from "../../src/main/lib/browser/rules/identity.ts";
+import { updateSettings } from "../../src/main/lib/settings/settings-service.ts";
+import { useTestDataRoot } from "../../src/main/lib/storage/test-data-root.ts";
+import { type Site, startSite } from "./site.ts";
+
+let site: Site;
+let browser: BrowserController;
+let folder: string;
+let end: () => Promise<void>;
+let sessions = 0;
+
+beforeAll(async () => {
+  site = await startSite();
+  const { root, remove } = useTestDataRoot();
+  folder = root;
+  updateSettings({ browserRiskDisclaimerVersion: 1 });
+  vi.stubEnv("VELMORA_SEARCH_ORIGINS", `${site.silentOrigin},${site.origin}`);
+  const host = createFakeHost({ folder, test: true });
+  const windowBrowser = { page: () => null };
+  const partitions = createPartitions({ ...host, folder, logFolder: folder, test: true, port: 1, windowBrowser });
+  browser = await createBrowserController({
+    host: { app: host.app, partitions: async () => partitions },
+    getMainWindow: host.windows.first,
+  });
+  end = () => partitions.end().then(remove);
+});
+
+afterAll(async () => {
+  browser.dispose();
+  site[Symbol.dispose]();
+  await end();
+});
+
+/** A session of its own, at this path of the site or with this HTML. */
+async function visit(place: string, profileKey = "shared"): Promise<string> {
+  const id = `s${++sessions}`;
+  configureSession(id, { profileKey });
+  await browser.navigate(id, site.origin + (place.startsWith("/") ? place : "/empty"));
+  if (!place.startsWith("/")) await run(id, `document.body.setHTMLUnsafe(${JSON.stringify(place)})`);
+  return id;
+}
+
+const run = async (id: string, script: string) => (await browser.evaluate(id, script)).result;
+const refOf = async (id: string, name: string) => (await browser.find(id, { name })).elements[0]!.ref;
+const summaries = (id: string) => browser.getState(id)!.trace.map(({ summary }) => summary);
+
+describe("pages that work", () => {
+  test("a fill replaces the old text in every kind of field, and the trace never holds it", async () => {
+    const id = await visit(`<input aria-label=甲 value=old><textarea aria-label=乙>old</textarea>
+      <div role=textbox aria-label=丙 contenteditable>old</div>`);
+    for (const name of ["甲", "乙", "丙"]) await browser.fill(id, await refOf(id, name), "秘密😀");
+    const values = "[...document.body.children].map((field) => field.value ?? field.textContent)";
+    expect(await run(id, values)).toEqual(["秘密😀", "秘密😀", "秘密😀"]);
+    expect(summaries(id)).toContain("在 textbox「甲」 输入 3 个字符（已脱敏）");
+    expect(summaries(id).join()).not.toMatch(/秘密|children/);
+  });
+
+  test("selector and text are data, also inside a shadow root, and a password is not read back", async () => {
+    const id = await visit(`<div><template shadowrootmode=open><input id=a><input type=password></template></div>`);
+    const text = '"); alert(`1`) \\ \u2028';
+    const fill = async (selector: string) => (await browser.domAction(id, { action: "fill", selector, text })).result;
+    expect(await fill("#a")).toMatchObject({ valuePreview: text, focused: true, visible: true });
+    expect(await fill('[type="password"]')).toMatchObject({ valuePreview: null, valueLength: text.length });
+    expect(await fill("div")).toEqual({ ok: false, error: "目标不是 input、textarea 或 contenteditable。" });
+    expect(await fill("#none")).toEqual({ ok: false, error: "未找到匹配 selector 的元素。" });
+  });
+
+  test("an extraction keeps the structure, leaves out what is hidden, and stops early on a huge page", async () => {
+    const id = await visit(`<main><h2>标题</h2><p>看 <a href="/a?token=1#b">这里</a> <a href="javascript:0">那里</a></p>
+      <ul><li><code>x</code></li></ul><img alt="图"><p hidden>藏</p><p aria-hidden=true>藏</p><script>1</script></main>
+      <pre>${"长".repeat(9000)}</pre><nav></nav>`);
+    const extract = async (selector: string, maxChars?: number) =>
+      (await browser.extract(id, { selector, format: "markdown", maxChars })).result;
+    expect(await extract("main")).toMatchObject({
+      text: `## 标题\n\n看 [这里](${site.origin}/a) 那里\n\n- \`x\`  ![图]`,
+      truncated: false,
+    });
+    expect(await extract("pre", 10)).toMatchObject({ totalChars: 1034, truncated: true, totalCharsIsLowerBound: true });
+    await run(id, `void (document.querySelector("nav").innerHTML = "<i></i>".repeat(30000))`);
+    expect(await extract("nav")).toMatchObject({ visitedNodes: 10_000, truncated: true });
+    expect(await run(id, `"a".repeat(70000)`)).toMatchObject({ truncated: true, totalChars: 70_002 });
+    await expect(run(id, `throw " 不行 "`)).rejects.toThrow(/^不行$/);
+  });
+
+  test("a wait outlives a navigation; references don't, and history begins at the first real page", async () => {
+    const id = await visit("/");
+    expect(browser.getState(id)).toMatchObject({ title: "首页", loading: false, canGoBack: false });
+    const ref = await refOf(id, "慢的一页");
+    const { wait } = await browser.act(id, { ref, condition: { kind: "text", value: "终于到了" } });
+    expect(wait).toMatchObject({ matched: true, url: `${site.origin}/slow` });
+    await expect(browser.click(id, ref)).rejects.toThrow("元素引用已失效");
+    await run(id, `document.title = "改了"`);
+    await expect.poll(() => browser.getState(id)).toMatchObject({ title: "改了", canGoBack: true });
+    expect(await browser.navigate(id, `${site.origin}/slow#part`)).toMatchObject({ url: `${site.origin}/slow#part` });
+    expect(await browser.waitFor(id, { kind: "selector", value: "((" }, 250)).toMatchObject({ matched: false });
+  });
+
+  test("a hidden element can't be clicked, and a question in a hidden tab holds nothing up", async () => {
+    const id = await visit("<button>按钮</button>");
+    const ref = await refOf(id, "按钮");
+    expect(await run(id, `document.querySelector("button").hidden = true; confirm("真的吗？")`)).toBe(false);
+    await expect(browser.click(id, ref)).rejects.toThrow("目标元素当前不可点击");
+  });
+
+  test("a site gets no permission, no local file and nothing of the program", async () => {
+    const id = await visit("/");
+    const asked = `Promise.all([
+      Notification.requestPermission(),
+      new Promise((tell) => navigator.geolocation.getCurrentPosition(tell, ({ code }) => tell(code))),
+      navigator.mediaDevices.getUserMedia({ video: true }).catch(() => "refused"),
+      fetch("http://velmora-app.localhost/", { mode: "no-cors" }).catch(() => "refused"),
+      typeof pageBridge + typeof reportToHost,
+    ])`;
+    expect(await run(id, asked)).toEqual(["denied", 1, "refused", "refused", "undefinedundefined"]);
+    expect(await run(id, "navigator.userAgent")).toMatch(/ Chrome\/.* VelmoraPersonal\/\S+$/);
+    const blocked = () => summaries(id).filter((summary) => summary.startsWith("已阻止"));
+    for (const [index, script] of [
+      "location = 'file:///etc/passwd'",
+      "location = 'foo:bar'",
+      "open('foo:bar')",
+    ].entries()) {
+      await run(id, `void (${script})`);
+      await expect.poll(blocked).toHaveLength(index + 1);
+    }
+    expect(browser.getState(id)).toMatchObject({ url: `${site.origin}/`, tabs: [{}] });
+  });
+
+  test("a download never replaces a file, fits the disk, and leaves nothing when it breaks", async () => {
+    const id = await visit("/");
+    const downloads = join(folder, "Downloads");
+    const download = async (query: string, ending: RegExp) => {
+      await run(id, `void (location = "/download?${query}")`);
+      await expect.poll(() => summaries(id).at(-1)).toMatch(ending);
+    };
+    await download("name=a.txt", /^已下载 a.txt$/);
+    writeFileSync(join(downloads, "a.txt"), "mine");
+    await download("name=a.txt", /^已下载 a \(1\).txt$/);
+    await download(`name=${"长".repeat(100)}.pdf`, /^已下载 长{78}.pdf$/);
+    await download("name=b.txt&broken", /^下载 b.txt 未完成/);
+    expect(readFileSync(join(downloads, "a.txt"), "utf8")).toBe("mine");
+    expect(readdirSync(downloads)).toHaveLength(3);
+  });
+});
+
+describe.concurrent("pages that don't", () => {
+  test("a refused connection and a bad certificate of a public host fail; a local one's is accepted", async ({
+    expect,
+  }) => {
+    const id = await visit("/");
+    await expect(browser.navigate(id, "127.0.0.1:2")).rejects.toThrow(
+      "页面导航失败（-102）：net::ERR_CONNECTION_REFUSED",
+    );
+    // This computer, in a form that does not count as local.
+    const publicHost = `https://[::ffff:127.0.0.1]:${site.securePort}/`;
+    await expect(browser.navigate(id, publicHost)).rejects.toThrow("net::ERR_CERT_");
+    expect(await browser.navigate(id, `https://127.0.0.1:${site.securePort}/`)).toMatchObject({ title: "首页" });
+  });
+
+  test("a page that never comes times out, and the next command works", async ({ expect }) => {
+    const id = await visit("/");
+    await expect(browser.navigate(id, `${site.silentOrigin}/page`)).rejects.toThrow("未在 8 秒内响应 Page.navigate");
+    expect((await browser.observe(id)).title).toBe("首页");
+  });
+
+  test("a frozen page times out, and a navigation brings the tab back", async ({ expect }) => {
+    const id = await visit("/frozen", "frozen");
+    await run(id, `void setTimeout(() => document.querySelector("button").click())`);
+    await expect.poll(() => browser.observe(id).catch(String)).toContain("未在 5 秒内响应");
+    expect(await browser.navigate(id, site.origin)).toMatchObject({ title: "首页" });
+    expect((await browser.observe(id)).elements).toContainEqual(
+      expect.objectContaining({ role: "link", name: "订单" }),
+    );
+  });
+
+  test("a search goes to the second engine when the first stays silent", async ({ expect }) => {
+    const id = await visit("/");
+    const state = await browser.navigate(id, "天气 预报");
+    expect(decodeURI(state.url)).toBe(`${site.origin}/search?q=天气 预报`);
+    expect(state.activity?.summary).toMatch(/^Google 在 3 秒内未响应，已改用 127/);
+  });
+
+  test("the browser ends after its last tab, and its sign-ins are there again, for its profile only", async ({
+    expect,
+  }) => {
+    const first = await visit("/session", "signed-in");
+    const processes = () =>
+      findProcessesByCommand(join(folder, "partitions", buildPersistentBrowserPartition("signed-in").slice(-32)));
+    expect(await processes()).not.toEqual([]);
+    browser.close(first);
+    await expect.poll(processes).toEqual([]);
+    const cookiesIn = async (profileKey: string) => run(await visit("/account", profileKey), "document.cookie");
+    expect(
+      String(await cookiesIn("signed-in"))
+        .split("; ")
+        .sort(),
+    ).toEqual(["brief=1", "kept=1"]);
+    expect(await cookiesIn("shared")).toBe("");
+  });
+});
