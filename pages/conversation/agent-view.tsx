@@ -1,7 +1,10 @@
 // A work as a conversation: what was said and done, what the agent asks, and where the person goes on.
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { useEffect, useMemo, useState } from "react";
+import { useShortcut } from "../shell/commands/shortcut-registry.ts";
 import { uiCopy } from "../shell/rules/ui-copy.ts";
+import { setMapKey } from "../shell/state/collections.ts";
+import { previewPanelOpenAtom } from "../shell/state/files.ts";
 import {
   pendingAskUserRequestsAtom,
   pendingPermissionRequestsAtom,
@@ -9,13 +12,13 @@ import {
 } from "../shell/state/requests.ts";
 import {
   agentStreamErrorsAtom,
-  delegationGroupRunningAtomFamily,
   sessionRunningAtomFamily,
   sessionSendCounterAtom,
   stoppedByUserAtom,
 } from "../shell/state/run-state.ts";
 import { newWorkSessionIdAtom } from "../shell/state/sessions.ts";
 import { AgentHeader } from "./agent-header.tsx";
+import { getComposerInput } from "./composer/composer-input.ts";
 import { ComposerRegion } from "./composer-region.tsx";
 import { useRefusedMessageReturns } from "./content-review/content-review.ts";
 import { forkAtMessage } from "./controls/branch-session.ts";
@@ -28,6 +31,8 @@ import {
   parseConversationTargetEvent,
   setActiveConversationTarget,
 } from "./conversation-target.ts";
+import { backgroundRunStatusAtomFamily } from "./delegation/background-run-status.ts";
+import { BackgroundTaskActivity } from "./delegation/background-task-activity.tsx";
 import { useWorkFolders } from "./folders.ts";
 import { loadSessionHistory, sessionHistoryAtomFamily } from "./history.ts";
 import { isNewWorkAtomFamily } from "./new-work.ts";
@@ -62,6 +67,10 @@ export function AgentView({ sessionId }: { sessionId: string }) {
   useRefusedMessageReturns(sessionId);
   useNewWorkMark(sessionId, isNewWork);
   useStopCommand(sessionId);
+  const setPreviewPanels = useSetAtom(previewPanelOpenAtom);
+  useShortcut("toggle-preview-panel", () =>
+    setPreviewPanels((open) => setMapKey(open, sessionId, !open.get(sessionId))),
+  );
 
   const takeCommands = () => setActiveConversationTarget({ kind: "agent", sessionId });
   return (
@@ -88,6 +97,7 @@ export function AgentView({ sessionId }: { sessionId: string }) {
         <AgentMessageList sessionId={sessionId} />
       </ConversationActionsProvider>
       <HistoryNotice sessionId={sessionId} />
+      <BackgroundTaskActivity sessionId={sessionId} />
       <WaitingCards sessionId={sessionId} />
       {isReadOnly && (
         <p data-testid="team-agent-read-only-banner" className="px-6 pb-4 text-ink-soft text-sm">
@@ -123,6 +133,7 @@ function useConversationActionsOf(sessionId: string, requestRewind: (uuid: strin
       compact: () => void compactAndRetry(store, sessionId),
       fork: (uuid) => void forkAtMessage(store, sessionId, uuid),
       rewind: requestRewind,
+      mention: (agentId, name) => getComposerInput(sessionId)?.insertSpecialistMention(agentId, name),
       ...(!isLegacy && { resend: (uuid, text) => resendEditedMessage(store, sessionId, uuid, text) }),
     };
   }, [store, sessionId, isReadOnly, isLegacy, requestRewind]);
@@ -174,7 +185,7 @@ function useStopCommand(sessionId: string): void {
       const target = parseConversationTargetEvent(event);
       const isAtWork =
         store.get(sessionRunningAtomFamily(sessionId)).running ||
-        store.get(delegationGroupRunningAtomFamily(sessionId));
+        store.get(backgroundRunStatusAtomFamily(sessionId)).running;
       if (target?.kind === "agent" && target.sessionId === sessionId && isAtWork) void stopSessionRun(store, sessionId);
     };
     window.addEventListener("velmora:stop-generation", onStop);

@@ -3,6 +3,7 @@ import { pendingAskUserRequestsAtom, pendingPlanApprovalsAtom } from "../shell/s
 import { Composer } from "./composer/composer.tsx";
 import { ContentPolicyNotice } from "./content-review/content-policy-notice.tsx";
 import { RunControls } from "./controls/run-controls.tsx";
+import { BackgroundTaskControls } from "./delegation/background-task-controls.tsx";
 import { SessionMediaHistory } from "./session-media-history.tsx";
 
 /** While the agent waits for an answer, its card is the one place to write in. */
@@ -13,7 +14,11 @@ export function ComposerRegion({ sessionId }: { sessionId: string }) {
   return (
     <Composer
       sessionId={sessionId}
-      runControls={<RunControls sessionId={sessionId} />}
+      runControls={
+        <BackgroundTaskControls sessionId={sessionId}>
+          <RunControls sessionId={sessionId} />
+        </BackgroundTaskControls>
+      }
       notice={<ContentPolicyNotice sessionId={sessionId} />}
     >
       <SessionMediaHistory sessionId={sessionId} />

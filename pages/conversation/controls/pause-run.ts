@@ -5,13 +5,9 @@ import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
 import { batch } from "../../shell/state/batch.ts";
 import { removeMapKey, setMapKey, setMember } from "../../shell/state/collections.ts";
-import {
-  agentStreamErrorsAtom,
-  delegationGroupRunningAtomFamily,
-  sessionRunningAtomFamily,
-  stoppedByUserAtom,
-} from "../../shell/state/run-state.ts";
+import { agentStreamErrorsAtom, sessionRunningAtomFamily, stoppedByUserAtom } from "../../shell/state/run-state.ts";
 import { sessionFamily, sessionMapAtom } from "../../shell/state/session-cells.ts";
+import { backgroundRunStatusAtomFamily } from "../delegation/background-run-status.ts";
 import { changeHistory, loadSessionHistory } from "../history.ts";
 import { syncWithCore } from "../sending/sync-with-core.ts";
 
@@ -22,7 +18,7 @@ export const isRunControlPendingAtomFamily = sessionFamily((sessionId) =>
   atom((get) => {
     const request = get(requestsAtom).get(sessionId);
     const isAtWork =
-      get(sessionRunningAtomFamily(sessionId)).running || get(delegationGroupRunningAtomFamily(sessionId));
+      get(sessionRunningAtomFamily(sessionId)).running || get(backgroundRunStatusAtomFamily(sessionId)).running;
     return request === "pause" || (request === "resume" && !isAtWork);
   }),
 );

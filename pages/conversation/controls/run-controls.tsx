@@ -17,26 +17,14 @@ import { isRunControlPendingAtomFamily, pauseSessionRun, resumeSessionRun } from
 import { stopSessionRun } from "./stop-run.ts";
 
 export function RunControls({ sessionId }: { sessionId: string }) {
-  const pressing = usePressing(sessionId);
   const { running } = useAtomValue(sessionRunningAtomFamily(sessionId));
   const { isInterrupted } = useAtomValue(workAtomFamily(sessionId));
-  const isPending = useAtomValue(isRunControlPendingAtomFamily(sessionId));
   const hasDraft = useAtomValue(agentDraftAtomFamily(sessionId)).trim() !== "";
   if (running) {
     return (
       <>
         {hasDraft && <SendButton sessionId={sessionId} />}
-        <Tooltip content="暂停任务">
-          <Button
-            variant="outline"
-            size="icon"
-            aria-label="暂停任务"
-            disabled={isPending}
-            onClick={pressing(pauseSessionRun)}
-          >
-            <Pause />
-          </Button>
-        </Tooltip>
+        <PauseButton sessionId={sessionId} tooltip="暂停任务" />
         <CancelButton sessionId={sessionId} />
       </>
     );
@@ -44,10 +32,7 @@ export function RunControls({ sessionId }: { sessionId: string }) {
   if (isInterrupted) {
     return (
       <>
-        <Button disabled={isPending} onClick={pressing(resumeSessionRun)}>
-          <Play />
-          继续任务
-        </Button>
+        <ResumeButton sessionId={sessionId} />
         <CancelButton sessionId={sessionId} />
       </>
     );
@@ -55,7 +40,36 @@ export function RunControls({ sessionId }: { sessionId: string }) {
   return <SendButton sessionId={sessionId} />;
 }
 
-function SendButton({ sessionId }: { sessionId: string }) {
+export function PauseButton({ sessionId, tooltip }: { sessionId: string; tooltip: string }) {
+  const pressing = usePressing(sessionId);
+  const isPending = useAtomValue(isRunControlPendingAtomFamily(sessionId));
+  return (
+    <Tooltip content={tooltip}>
+      <Button
+        variant="outline"
+        size="icon"
+        aria-label="暂停任务"
+        disabled={isPending}
+        onClick={pressing(pauseSessionRun)}
+      >
+        <Pause />
+      </Button>
+    </Tooltip>
+  );
+}
+
+export function ResumeButton({ sessionId }: { sessionId: string }) {
+  const pressing = usePressing(sessionId);
+  const isPending = useAtomValue(isRunControlPendingAtomFamily(sessionId));
+  return (
+    <Button disabled={isPending} onClick={pressing(resumeSessionRun)}>
+      <Play />
+      继续任务
+    </Button>
+  );
+}
+
+export function SendButton({ sessionId }: { sessionId: string }) {
   const pressing = usePressing(sessionId);
   const canSend = useAtomValue(canSendAtomFamily(sessionId));
   const toSpecialist = useAtomValue(agentDraftAtomFamily(sessionId)).includes("&agent:");
@@ -75,7 +89,7 @@ function SendButton({ sessionId }: { sessionId: string }) {
   );
 }
 
-function CancelButton({ sessionId }: { sessionId: string }) {
+export function CancelButton({ sessionId }: { sessionId: string }) {
   const pressing = usePressing(sessionId);
   const keys = getShortcutCombo("stop-generation");
   return (

@@ -13,6 +13,8 @@ export interface ConversationActions {
   restoreProjectRoot?(): void;
   fork?(messageUuid: string): void;
   rewind?(messageUuid: string): void;
+  /** Puts a specialist's name into the composer. */
+  mention?(agentId: string, name: string): void;
   /** Rejects with a sentence for the editor. */
   resend?(messageUuid: string, text: string): Promise<void>;
 }

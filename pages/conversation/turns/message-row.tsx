@@ -1,6 +1,7 @@
 import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
 import { memo, type ReactNode } from "react";
 import { GradualRow } from "../../rendering/list/gradual-row.tsx";
+import { DelegationTaskList } from "../delegation/delegation-task-list.tsx";
 import { AssistantTurnCard, type AssistantTurnCardProps } from "./assistant-turn-card.tsx";
 import type { AgentTurn } from "./messages/agent-turn.ts";
 import { getMessageKey } from "./messages/row-keys.ts";
@@ -30,7 +31,12 @@ export const MessageRow = memo(({ turn, turnNumber, isUrgent, ...state }: Messag
   );
   switch (turn.type) {
     case "user":
-      return row("user", <UserMessageRow message={turn.message} />);
+      return (
+        <>
+          {row("user", <UserMessageRow message={turn.message} />)}
+          <DelegationTaskList messageUuid={turn.message.uuid} />
+        </>
+      );
     case "assistant-turn":
       return row("assistant", <AssistantTurnCard turn={turn} {...state} />);
     case "system":

@@ -19,6 +19,7 @@ import { sessionPreviewVersionAtom } from "../state/files.ts";
 import { agentMessagesAtom } from "../state/messages.ts";
 import {
   agentStreamErrorsAtom,
+  delegationGroupStatusAtomFamily,
   sessionRuntimeAtomFamily,
   sessionSendCounterAtom,
   stoppedByUserAtom,
@@ -81,9 +82,12 @@ export function handleStreamComplete(context: ListenerContext, completion: Agent
     }
   });
   if (!goesOn) forgetToolCalls(context, sessionId);
+  // The agent may have cancelled a paused child, which has no run that could tell of it.
+  if (store.get(delegationGroupStatusAtomFamily(sessionId)).paused) context.refreshSessions();
 
   const notice = describeCompletion(completion);
-  if (notice?.kind === "info") toast.info(notice.text);
+  // Children are paused with their parent, whose view says so once for all.
+  if (notice?.kind === "info" && completion.triggeredBy !== "delegation") toast.info(notice.text);
   if (notice?.kind === "warning") toast.warning(notice.text, { duration: WARNING_DURATION });
   return true;
 }

@@ -111,6 +111,7 @@ function startExternalRun(
   };
   set(agentSessionsAtom, (sessions) => upsertSession(sessions, record));
   if (modelId) set(sessionModelIdAtom, (models) => setMapKey(models, sessionId, modelId));
+  set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
   set(unviewedCompletionsAtom, (ids) => setMember(ids, sessionId, false));
   set(sessionRuntimeAtomFamily(sessionId), {
     ...state,

@@ -71,6 +71,14 @@ describe("the groups of the list", () => {
     ]);
   });
 
+  it("draws a sub-work of a sub-work under the topmost parent, and works that are each other's parent on their own", () => {
+    const below = (id: string, parentSessionId: string) => work(id, 0, { parentSessionId, sourceDelegationId: id });
+    const sessions = [work("top", 0), below("a", "top"), below("b", "a"), below("x", "y"), below("y", "x")];
+    const groups = groupWorksByProject({ sessions, workspaces: [], draftIds: new Set(), filter: "", archived: false });
+    const rows = groups[0]!.entries.map(({ session, children }) => [session, ...children].map(({ id }) => id));
+    expect(rows).toEqual([["top", "a", "b"], ["x"], ["y"]]);
+  });
+
   it.each([
     ["a found sub-work with its parent", "CHILD", [["Plans", 2, ["parent", "child"]]]],
     ["all works of a found project, and an empty one", "qui", [["Quiet", 0]]],

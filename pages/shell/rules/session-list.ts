@@ -145,12 +145,20 @@ function withParents(
   return [...matches];
 }
 
-/** A sub-work stands under its parent, and on its own where the parent is not in the list. Pinned works come first. */
+/** A sub-work stands under its topmost parent, and on its own where the parent is not in the list. Pinned works come first. */
 function nestSubWorks(sessions: AgentSessionMeta[]): WorkEntry[] {
-  const ids = new Set(sessions.map((session) => session.id));
-  const parentOf = (session: AgentSessionMeta) =>
-    isSubWork(session) && ids.has(session.parentSessionId!) ? session.parentSessionId! : null;
-  const byParent = Map.groupBy(sessions, parentOf);
+  const byId = new Map(sessions.map((session) => [session.id, session]));
+  const topmostParentOf = (session: AgentSessionMeta) => {
+    const line = new Set([session]);
+    for (const work of line) {
+      const parent = isSubWork(work) && byId.get(work.parentSessionId!);
+      // Records that name each other as parents have no top.
+      if (parent && line.has(parent)) return null;
+      if (parent) line.add(parent);
+    }
+    return line.size > 1 ? [...line].at(-1)!.id : null;
+  };
+  const byParent = Map.groupBy(sessions, topmostParentOf);
   return (byParent.get(null) ?? [])
     .map((session) => ({ session, children: byParent.get(session.id) ?? [] }))
     .sort((a, b) => Number(Boolean(b.session.pinned)) - Number(Boolean(a.session.pinned)));

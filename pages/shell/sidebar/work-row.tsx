@@ -44,12 +44,13 @@ export const WorkRow = memo(function WorkRow(props: WorkRowProps) {
           aria-label={`${isOpen ? "收起" : "展开"}${title}的协作子会话`}
           title={`${isOpen ? "收起" : "展开"} ${childCount} 项协作子会话`}
           onClick={() => onToggle?.(id)}
-          className="flex h-6 w-5 shrink-0 items-center justify-center rounded text-ink-soft hover:text-ink"
+          className="flex h-6 shrink-0 items-center rounded px-0.75 text-ink-soft hover:text-ink"
         >
           <ChevronRight className={classNames("size-3.5 transition-transform", isOpen && "rotate-90")} />
+          <span className="text-xs tabular-nums">{childCount}</span>
         </button>
       ) : (
-        <span className={classNames("shrink-0", isSubWork ? "w-9" : "w-5")} />
+        <span className={classNames("shrink-0", isSubWork ? "w-11" : "w-5")} />
       )}
       <button
         type="button"

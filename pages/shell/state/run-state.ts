@@ -132,10 +132,6 @@ export const delegationGroupStatusAtomFamily = sessionFamily((id) =>
   ),
 );
 
-export const delegationGroupRunningAtomFamily = sessionFamily((id) =>
-  atom((get) => get(delegationGroupStatusAtomFamily(id)).running),
-);
-
 /** The last error that the run's stream reported. */
 export const agentStreamErrorsAtom = sessionMapAtom<string>("work");
 /** Whoever shows a work's stored messages reads them again when its number changes. */

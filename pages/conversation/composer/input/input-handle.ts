@@ -6,6 +6,7 @@ import {
   formatAgentHistoryQuoteLabel,
   type QuotedSelection,
 } from "../../../shell/rules/selection-quotes.ts";
+import { specialistChipId } from "../menu/command-items.ts";
 import { MENTION, type MentionAttributes } from "./mention-node.tsx";
 
 export interface FileToMention {
@@ -60,7 +61,7 @@ export function createInputHandle(editor: Editor): RichTextInputHandle {
     insertSpecialistMention(agentId, name) {
       if (!editor.isEditable) return;
       const chip = {
-        id: `${agentId}~${encodeURIComponent(name)}`,
+        id: specialistChipId(agentId, name),
         label: name,
         mentionSuggestionChar: "&",
         referenceType: "agent" as const,

@@ -14,6 +14,7 @@ import { Tooltip } from "../../../ui/tooltip.tsx";
 import { useDictatedText } from "../dictated-text.ts";
 import type { CommandMenuPlaces } from "../menu/command-items.ts";
 import { type CommandActions, CommandMenu } from "../menu/command-menu.tsx";
+import { useRootItems } from "../menu/use-root-items.ts";
 import type { InputRules } from "./behaviour.ts";
 import type { Draft } from "./draft-link.ts";
 import { createInputHandle, type RichTextInputHandle } from "./input-handle.ts";
@@ -63,6 +64,7 @@ function EditorField({ editor, draft, typedCommand, menuKeys, ...props }: RichTe
   const takeDictation = useDictatedText(!disabled, (text) => void editor.chain().focus().insertContent(text).run());
 
   const isTall = useEditorState({ editor, selector: () => estimateInputLines(editor.state.doc) > TALL_LINES });
+  const rootItems = useRootItems();
   const [isCollapsed, setIsCollapsed] = useState(false);
   if (isCollapsed && !isTall) setIsCollapsed(false);
   const height = isCollapsed ? "max-h-[101px]" : isTall ? "max-h-[500px]" : "max-h-[200px]";
@@ -88,6 +90,7 @@ function EditorField({ editor, draft, typedCommand, menuKeys, ...props }: RichTe
           ref={menuKeys}
           editor={editor}
           typed={typedCommand}
+          rootItems={rootItems}
           places={props}
           actions={props.commandActions}
         />

@@ -1,11 +1,12 @@
 // What the command menu offers: its first page, and the entries of the pages behind it.
 import type { SessionReferenceResult } from "@velmora/shared/types/agent-session.ts";
 import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
+import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
 import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
-import { FilePlus, FolderPlus, Folders, type LucideIcon, MessagesSquare, Server, Sparkles } from "lucide-react";
+import { Bot, FilePlus, FolderPlus, Folders, type LucideIcon, MessagesSquare, Server, Sparkles } from "lucide-react";
 import { uiCopy } from "../../../shell/rules/ui-copy.ts";
 
-export type CommandPage = "root" | "skills" | "sessions" | "files" | "tools";
+export type CommandPage = "root" | "agents" | "skills" | "sessions" | "files" | "tools";
 export type CommandAction = "attach-file" | "attach-folder";
 
 export interface CommandItem {
@@ -14,13 +15,20 @@ export interface CommandItem {
   description?: string;
 }
 
-interface RootItem extends CommandItem {
+export interface RootItem extends CommandItem {
   id: Exclude<CommandPage, "root"> | CommandAction;
   icon: LucideIcon;
   opensPage: boolean;
 }
 
 export const ROOT_ITEMS: readonly RootItem[] = [
+  {
+    id: "agents",
+    label: "点名专员",
+    description: "把这件事交给某位专员，结果回到当前对话",
+    icon: Bot,
+    opensPage: true,
+  },
   { id: "skills", label: "调用 Skill", description: "选择本轮可用的技能", icon: Sparkles, opensPage: true },
   { id: "sessions", label: uiCopy.c202, description: uiCopy.c203, icon: MessagesSquare, opensPage: true },
   { id: "files", label: "引用文件", description: uiCopy.c204, icon: Folders, opensPage: true },
@@ -40,6 +48,7 @@ interface PageFace {
 
 export const PAGES: Record<CommandPage, PageFace> = {
   root: { title: "命令", empty: "没有匹配的命令", trigger: "" },
+  agents: { title: "点名专员", empty: "还没有专员，可以在「我的 Agent」里新建", icon: Bot, trigger: "&" },
   skills: { title: "Skills", empty: "没有已启用的 Skill", icon: Sparkles, trigger: "/" },
   sessions: { title: uiCopy.c224, empty: "没有可引用的会话", icon: MessagesSquare, trigger: "&" },
   files: { title: "引用文件", empty: "没有可引用的文件", trigger: "@" },
@@ -54,6 +63,19 @@ export function filterCommandItems<Item extends CommandItem>(items: readonly Ite
       )
     : items;
 }
+
+export function listSpecialistItems(agents: readonly AgentPersona[]): CommandItem[] {
+  return agents
+    .filter(({ source }) => source.type !== "builtin")
+    .map(({ id, name, description }) => ({
+      id: specialistChipId(id, name),
+      label: name,
+      description: description || undefined,
+    }));
+}
+
+/** The name goes along, so that a message still shows it when the specialist is gone. */
+export const specialistChipId = (agentId: string, name: string) => `${agentId}~${encodeURIComponent(name)}`;
 
 export function listSkillItems({ skills, librarySkills = [] }: WorkspaceCapabilities): CommandItem[] {
   return [...skills, ...librarySkills]

@@ -12,7 +12,7 @@ import {
   type CommandPage,
   filterCommandItems,
   PAGES,
-  ROOT_ITEMS,
+  type RootItem,
 } from "./command-items.ts";
 import { FileListBoundary } from "./file-list-boundary.tsx";
 import { FileMentionList } from "./file-mention-list.tsx";
@@ -22,6 +22,7 @@ import { useCommandEntries } from "./use-command-entries.ts";
 interface CommandMenuPageProps {
   ref: Ref<MenuKeys>;
   page: CommandPage;
+  rootItems: readonly RootItem[];
   /** What has been typed since the page was opened. */
   query: string;
   places: CommandMenuPlaces;
@@ -35,6 +36,7 @@ interface CommandMenuPageProps {
 export function CommandMenuPage({
   ref,
   page,
+  rootItems,
   query,
   places,
   onChoose,
@@ -45,7 +47,7 @@ export function CommandMenuPage({
   const { title, empty, icon } = PAGES[page];
   const isRoot = page === "root";
   const entries = useCommandEntries(page, query, places);
-  const items = filterCommandItems(isRoot ? ROOT_ITEMS : entries.items, query);
+  const items = filterCommandItems(isRoot ? rootItems : entries.items, query);
   const { sessionEntries, workspaceEntries } = entries.files;
   const hasFiles = sessionEntries.length + workspaceEntries.length > 0;
 

@@ -12,7 +12,7 @@ import {
   type CommandMenuPlaces,
   type CommandPage,
   PAGES,
-  ROOT_ITEMS,
+  type RootItem,
   resolveMentionFilePath,
 } from "./command-items.ts";
 import { CommandMenuPage } from "./command-menu-page.tsx";
@@ -30,11 +30,12 @@ interface CommandMenuProps {
   ref: Ref<MenuKeys>;
   editor: Editor;
   typed: CommandQuery;
+  rootItems: readonly RootItem[];
   places: CommandMenuPlaces;
   actions?: CommandActions;
 }
 
-export function CommandMenu({ ref, editor, typed, places, actions }: CommandMenuProps) {
+export function CommandMenu({ ref, editor, typed, rootItems, places, actions }: CommandMenuProps) {
   const { query, range } = typed;
   // What had been typed when a page was opened is no search on that page.
   const [{ page, base }, setPlace] = useState<{ page: CommandPage; base: string }>({ page: "root", base: "" });
@@ -45,11 +46,17 @@ export function CommandMenu({ ref, editor, typed, places, actions }: CommandMenu
   useCloseOnBlur(editor);
 
   const mention = (id: string, label: string) => {
-    const chip = { id, label, mentionSuggestionChar: PAGES[page].trigger, commandMenuMention: true };
+    const chip = {
+      id,
+      label,
+      mentionSuggestionChar: PAGES[page].trigger,
+      commandMenuMention: true,
+      ...(page === "agents" && { referenceType: "agent" as const }),
+    };
     editor.chain().focus().insertContentAt(range, chipAndBlank(chip)).run();
   };
   const choose = (id: string, label: string) => {
-    const command = page === "root" && ROOT_ITEMS.find((item) => item.id === id);
+    const command = page === "root" && rootItems.find((item) => item.id === id);
     if (!command) {
       mention(id, label);
     } else if (command.opensPage) {
@@ -73,6 +80,7 @@ export function CommandMenu({ ref, editor, typed, places, actions }: CommandMenu
         key={page}
         ref={ref}
         page={page}
+        rootItems={rootItems}
         query={query.startsWith(base) ? query.slice(base.length) : query}
         places={places}
         onChoose={choose}

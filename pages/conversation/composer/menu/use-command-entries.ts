@@ -5,6 +5,7 @@ import {
   type CommandMenuPlaces,
   type CommandPage,
   listSkillItems,
+  listSpecialistItems,
   listToolItems,
   toSessionItem,
 } from "./command-items.ts";
@@ -74,6 +75,7 @@ async function load(page: CommandPage, query: string, places: CommandMenuPlaces)
     });
     return { ...NOTHING, items: found.map(toSessionItem) };
   }
+  if (page === "agents") return { ...NOTHING, items: listSpecialistItems(await pageBridge.agentMarket.listAgents()) };
   if (!workspaceSlug) return NOTHING;
   const capabilities = await pageBridge.getWorkspaceCapabilities(workspaceSlug, sessionId);
   return { ...NOTHING, items: page === "skills" ? listSkillItems(capabilities) : listToolItems(capabilities) };

@@ -1,0 +1,26 @@
+import { useEffect, useState } from "react";
+import { ROOT_ITEMS, type RootItem } from "./command-items.ts";
+
+const WITHOUT_SPECIALISTS = ROOT_ITEMS.filter(({ id }) => id !== "agents");
+
+/** Asked once for each load of the page. */
+let specialistsAreOn: Promise<boolean> | undefined;
+
+async function askForSpecialists(): Promise<boolean> {
+  try {
+    return (await pageBridge.agentMarket.getState()).previewEnabled;
+  } catch {
+    // The menu is of use without them.
+    return false;
+  }
+}
+
+/** The first page of the command menu. For the text field, so that it is known before the menu opens. */
+export function useRootItems(): readonly RootItem[] {
+  const [items, setItems] = useState<readonly RootItem[]>(WITHOUT_SPECIALISTS);
+  useEffect(() => {
+    specialistsAreOn ??= askForSpecialists();
+    void specialistsAreOn.then((areOn) => areOn && setItems(ROOT_ITEMS));
+  }, []);
+  return items;
+}

@@ -1,0 +1,52 @@
+// The work that goes on for a conversation beside its own run: the sessions to which it has delegated, and its workflows.
+import type { WorkflowRunView } from "@velmora/shared/types/workflow.ts";
+import { useAtomValue } from "jotai";
+import { steadyAtom } from "../../shell/state/cells.ts";
+import { delegationGroupStatusAtomFamily } from "../../shell/state/run-state.ts";
+import { sessionFamily, sessionMapAtom } from "../../shell/state/session-cells.ts";
+
+export type BackgroundWorkflowRun = Pick<WorkflowRunView, "status" | "startedAt" | "name" | "phase">;
+
+/** The runs of each work's workflows, newest first. Whoever reads them from the core puts them here. */
+export const sessionWorkflowRunsAtom = sessionMapAtom<readonly BackgroundWorkflowRun[]>();
+
+export interface BackgroundRunStatus {
+  running: boolean;
+  /** Nothing runs, and something can be continued. */
+  paused: boolean;
+  startedAt?: number;
+  workflow?: BackgroundWorkflowRun;
+}
+
+export const backgroundRunStatusAtomFamily = sessionFamily((sessionId) =>
+  steadyAtom(
+    (get): BackgroundRunStatus => {
+      const children = get(delegationGroupStatusAtomFamily(sessionId));
+      const runs = get(sessionWorkflowRunsAtom).get(sessionId) ?? [];
+      const active = runs.find(({ status }) => status === "running" || status === "waiting");
+      const workflow = active ?? runs.find(({ status }) => status === "paused");
+      const running = children.running || active !== undefined;
+      const paused = !running && (children.paused || workflow !== undefined);
+      return { running, paused, startedAt: workflow?.startedAt ?? children.startedAt, workflow };
+    },
+    (a, b) =>
+      a.running === b.running && a.paused === b.paused && a.startedAt === b.startedAt && a.workflow === b.workflow,
+  ),
+);
+
+export function useBackgroundRunStatus(sessionId: string): BackgroundRunStatus {
+  return useAtomValue(backgroundRunStatusAtomFamily(sessionId));
+}
+
+export function describeBackgroundRun({ paused, workflow }: BackgroundRunStatus): string {
+  const activity = workflow?.status === "waiting" ? "等待你回应" : "子对话执行中";
+  return [paused ? "任务已暂停" : `正在运行 · ${activity}`, workflow?.name, workflow?.phase]
+    .filter(Boolean)
+    .join(" · ");
+}
+
+/** Minutes and seconds, however long it takes. */
+export function formatElapsed(milliseconds: number): string {
+  const seconds = Math.max(0, Math.floor(milliseconds / 1000));
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
+}

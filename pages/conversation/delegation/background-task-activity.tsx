@@ -1,0 +1,36 @@
+// Tells that children or a workflow are at work for this conversation, and for how long.
+import { Pause } from "lucide-react";
+import { useEffect, useState } from "react";
+import { Spinner } from "../../ui/spinner.tsx";
+import { describeBackgroundRun, formatElapsed, useBackgroundRunStatus } from "./background-run-status.ts";
+
+export function BackgroundTaskActivity({ sessionId }: { sessionId: string }) {
+  const status = useBackgroundRunStatus(sessionId);
+  const { running, paused, startedAt } = status;
+  if (!running && !paused) return null;
+  return (
+    <div className="px-6 pb-3">
+      <div className="flex h-9 items-center gap-2 rounded-lg bg-side px-3 text-ink-soft text-xs">
+        {running ? <Spinner /> : <Pause className="size-3.5 shrink-0" />}
+        <span role="status" className="min-w-0 flex-1 truncate">
+          {describeBackgroundRun(status)}
+        </span>
+        <Clock key={`${sessionId} ${running} ${startedAt}`} startedAt={startedAt} isTicking={running} />
+      </div>
+    </div>
+  );
+}
+
+function Clock({ startedAt, isTicking }: { startedAt?: number; isTicking: boolean }) {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    if (!isTicking) return;
+    const timer = setInterval(() => setNow(Date.now()), 1000);
+    return () => clearInterval(timer);
+  }, [isTicking]);
+  return (
+    <span role="timer" aria-label="子任务已用时间" className="shrink-0 tabular-nums">
+      {formatElapsed(now - (startedAt ?? now))}
+    </span>
+  );
+}

@@ -1,0 +1,31 @@
+// While only children or a workflow are at work, or paused, the composer's buttons steer those.
+import { useAtomValue } from "jotai";
+import type { ReactNode } from "react";
+import { agentDraftAtomFamily } from "../../shell/state/composer.ts";
+import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
+import { CancelButton, PauseButton, ResumeButton, SendButton } from "../controls/run-controls.tsx";
+import { useBackgroundRunStatus } from "./background-run-status.ts";
+
+interface BackgroundTaskControlsProps {
+  sessionId: string;
+  /** The controls of the work's own run. */
+  children: ReactNode;
+}
+
+export function BackgroundTaskControls({ sessionId, children }: BackgroundTaskControlsProps) {
+  const { running, paused } = useBackgroundRunStatus(sessionId);
+  const isStreaming = useAtomValue(sessionRunningAtomFamily(sessionId)).running;
+  const hasDraft = useAtomValue(agentDraftAtomFamily(sessionId)).trim() !== "";
+  if (isStreaming || (!running && !paused)) return children;
+  return (
+    <>
+      {hasDraft && <SendButton sessionId={sessionId} />}
+      {running ? (
+        <PauseButton sessionId={sessionId} tooltip="暂停主对话及所属子对话" />
+      ) : (
+        <ResumeButton sessionId={sessionId} />
+      )}
+      <CancelButton sessionId={sessionId} />
+    </>
+  );
+}

@@ -1,0 +1,29 @@
+// Below a message that names a specialist: the card of the work that it was given.
+import { useAtomValue } from "jotai";
+import { lazy, Suspense } from "react";
+import { steadyAtom } from "../../shell/state/cells.ts";
+import { sameList } from "../../shell/state/collections.ts";
+import { sessionFamily } from "../../shell/state/session-cells.ts";
+import { delegatedChildrenAtom } from "../../shell/state/sessions.ts";
+import { useConversationActions } from "../turns/conversation-actions.ts";
+
+const DelegationTaskCard = lazy(() => import("./delegation-task-card.tsx"));
+
+/** Every message of the person reads this, so it changes only with these works. */
+const mentionedChildrenAtomFamily = sessionFamily((sessionId) =>
+  steadyAtom(
+    (get) => (get(delegatedChildrenAtom).get(sessionId) ?? []).filter((child) => child.sourceMentionMessageUuid),
+    sameList,
+  ),
+);
+
+export function DelegationTaskList({ messageUuid }: { messageUuid: string | undefined }) {
+  const { sessionId = "", mention } = useConversationActions();
+  return useAtomValue(mentionedChildrenAtomFamily(sessionId))
+    .filter((child) => child.sourceMentionMessageUuid === messageUuid)
+    .map((child) => (
+      <Suspense key={child.id}>
+        <DelegationTaskCard session={child} onMention={mention} />
+      </Suspense>
+    ));
+}

@@ -1,0 +1,49 @@
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { createStore } from "jotai";
+import { expect, test } from "vitest";
+import { sessionRuntimeAtomFamily } from "../../shell/state/run-state.ts";
+import { agentSessionsAtom } from "../../shell/state/sessions.ts";
+import {
+  type BackgroundWorkflowRun,
+  backgroundRunStatusAtomFamily,
+  describeBackgroundRun,
+  formatElapsed,
+  sessionWorkflowRunsAtom,
+} from "./background-run-status.ts";
+import { findHandoff } from "./task-record.ts";
+
+test.each<[BackgroundWorkflowRun["status"][], boolean, string, number]>([
+  [[], true, "正在运行 · 子对话执行中", 5],
+  [[], false, "任务已暂停", 5],
+  [["paused", "waiting"], false, "正在运行 · 等待你回应 · 周报 · 第 1 步", 101],
+  [["paused"], true, "正在运行 · 子对话执行中 · 周报 · 第 0 步", 100],
+  [["completed", "paused"], false, "任务已暂停 · 周报 · 第 1 步", 101],
+])("workflow runs %j beside a child (running: %s) read %s", (statuses, running, text, startedAt) => {
+  const store = createStore();
+  const child = { id: "c", title: "", createdAt: 5, updatedAt: 5, durablePending: true };
+  store.set(agentSessionsAtom, [{ ...child, parentSessionId: "p", sourceDelegationId: "d" }]);
+  store.set(sessionRuntimeAtomFamily("c"), { running });
+  const runs = statuses.map((status, index) => ({
+    status,
+    name: "周报",
+    phase: `第 ${index} 步`,
+    startedAt: 100 + index,
+  }));
+  store.set(sessionWorkflowRunsAtom, new Map([["p", runs]]));
+  const status = store.get(backgroundRunStatusAtomFamily("p"));
+  expect([describeBackgroundRun(status), status.startedAt]).toEqual([text, startedAt]);
+});
+
+test("the clock has no hours and never runs backwards", () => {
+  expect([3_725_000, 187_999, -5].map(formatElapsed)).toEqual(["62:05", "3:07", "0:00"]);
+});
+
+test.each([
+  [
+    "## 子任务角色\n\ncustom\n\n## 子任务\n\n写\n\n## 输出要求\n\n三页\n\n## 输出要求\n\n直接回复",
+    "写\n\n## 输出要求\n\n三页",
+  ],
+  ["你好", undefined],
+])("the handed-over task of %j", (content, task) => {
+  expect(findHandoff([{ type: "user", message: { content } } as SDKMessage])).toBe(task);
+});

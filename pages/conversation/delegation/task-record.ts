@@ -1,0 +1,79 @@
+// What a task card knows of its specialist's session: how it stands, and what was said there.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { AgentSessionMeta, DelegationStatus } from "@velmora/shared/types/agent-session.ts";
+import { useAtomValue } from "jotai";
+import { useEffect, useRef, useState } from "react";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { sessionAgentMessagesAtomFamily } from "../../shell/state/messages.ts";
+import { keepKnownMessages } from "../turns/messages/known-messages.ts";
+import { useMergedMessages } from "../turns/messages/merge-messages.ts";
+import { getContentBlocks, getMessageText } from "../turns/messages/message-text.ts";
+
+export const STATUS_LABELS: Record<DelegationStatus, string> = {
+  running: "处理中",
+  completed: "已完成",
+  failed: "执行失败",
+  cancelled: "已停止",
+  interrupted: "已中断",
+};
+
+export interface TaskRecord {
+  stored: SDKMessage[];
+  live: SDKMessage[];
+  /** Both as one list. */
+  messages: SDKMessage[];
+  /** The folder of the project's files. */
+  filesPath?: string;
+  loadError?: string;
+}
+
+const NO_MESSAGES: SDKMessage[] = [];
+
+/** Read again whenever the session's record changes: the end of a run brings no messages along. */
+export function useTaskRecord(session: AgentSessionMeta, slug: string | undefined): TaskRecord {
+  const { id, updatedAt, delegationStatus } = session;
+  const [loaded, setLoaded] = useState<Omit<TaskRecord, "live" | "messages">>({ stored: NO_MESSAGES });
+  // The page drops a run's messages when it ends. The card keeps them until it has read the stored ones.
+  const streamed = useAtomValue(sessionAgentMessagesAtomFamily(id));
+  const kept = useRef(NO_MESSAGES);
+  if (streamed.length > 0) kept.current = streamed;
+  const live = kept.current;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a changed record means new messages
+  useEffect(() => {
+    let isWanted = true;
+    Promise.all([pageBridge.getAgentSessionSDKMessages(id), slug && pageBridge.getWorkspaceFilesPath(slug)]).then(
+      ([messages, filesPath]) => {
+        if (!isWanted) return;
+        kept.current = NO_MESSAGES;
+        setLoaded(({ stored }) => ({ stored: keepKnownMessages(messages, stored), filesPath }));
+      },
+      (error) => isWanted && setLoaded((known) => ({ ...known, loadError: getIpcErrorMessage(error, "未知错误") })),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [id, updatedAt, delegationStatus, slug]);
+
+  return { ...loaded, live, messages: useMergedMessages(loaded.stored, live) };
+}
+
+/** The last thing that the specialist has said. */
+export function findReply(messages: readonly SDKMessage[]): string {
+  for (const message of messages.toReversed()) {
+    if (message.type !== "assistant") continue;
+    const texts = getContentBlocks(message).flatMap((block) => (block.type === "text" ? [block.text] : []));
+    if (texts.some((text) => text.trim())) return texts.join("\n");
+  }
+  return "";
+}
+
+/** The task, out of the frame in which the specialist got it. The task may have headings of its own. */
+export function findHandoff(messages: readonly SDKMessage[]): string | undefined {
+  const first = messages.find((message) => message.type === "user");
+  const content = first?.message.content;
+  const text = typeof content === "string" ? content : first && getMessageText(first);
+  const task = /## 子任务\n\n([\s\S]*)/.exec(text ?? "")?.[1];
+  const end = task?.lastIndexOf("\n\n## 输出要求") ?? -1;
+  return task?.slice(0, end < 0 ? undefined : end).trim();
+}
