@@ -1,0 +1,282 @@
+// The tools and mentions on the real agent services, with a scripted run engine.
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { openTestWorld, type TestWorld, until, WORKSPACE } from "../orchestrator/test-agent-services.ts";
+import { answer, reply, result, type Script, workUntilStopped } from "../orchestrator/test-scripted-adapter.ts";
+import { createAgentPersona } from "../specialists/specialist-store.ts";
+import { buildPiCollaborationTools } from "./collaboration-tools.ts";
+import { connectDelegation } from "./connect-delegation.ts";
+import type { CollaborationToolContext } from "./delegation-context.ts";
+import { delegations } from "./delegation-records.ts";
+import { setAgentStopper, setHeadlessAgentRunner } from "./headless-runner-registry.ts";
+
+let world: TestWorld;
+let parent: string;
+const notifyCapabilitiesChanged = vi.fn();
+
+function open(root?: string): void {
+  delegations.clear();
+  world = openTestWorld({ root, scripts: [reply("done")] });
+  world.services.later = { delegation: connectDelegation({ ...world, notifyCapabilitiesChanged }) };
+}
+beforeEach((context) => {
+  for (const level of ["log", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  open();
+  const first = world;
+  parent = world.newSession({ workspaceId: WORKSPACE.id });
+  context.onTestFinished(() => first[Symbol.dispose]());
+});
+afterEach(async () => {
+  await world.agent.stopAgent(parent);
+  vi.restoreAllMocks();
+});
+
+const play = (...scripts: Script[]) => world.adapter.scripts.splice(0, Number.POSITIVE_INFINITY, ...scripts);
+const children = () => world.sessions.listAgentSessions().filter(({ id }) => id !== parent);
+const hire = (name: string, more: object = {}) =>
+  createAgentPersona({ name, avatar: "", description: "", instructions: "", skills: [], ...more }).id;
+
+interface CallOptions extends Partial<CollaborationToolContext> {
+  id?: string;
+  signal?: AbortSignal;
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: the model gets JSON
+async function call(name: string, args: object = {}, { id = "", signal, ...run }: CallOptions = {}): Promise<any> {
+  const context = { sessionId: parent, channelId: "c1", modelId: "m1", workspaceId: WORKSPACE.id, ...run };
+  const tool = buildPiCollaborationTools(context).find((each) => each.name === `mcp__collaboration__${name}`)!;
+  return (await tool.execute(id, { ...args }, signal)).details;
+}
+
+/** Returns when the child's run has begun. */
+async function delegate(task = "查一下", run?: CallOptions): Promise<string> {
+  const before = world.adapter.queries.length;
+  const { delegation } = await call("delegate_agent", { task }, run);
+  await until(() => world.adapter.queries.length > before);
+  return delegation.delegationId;
+}
+const waitFor = async (...delegationIds: string[]) =>
+  (await call("wait_for_delegations", { delegationIds })).delegations;
+
+describe("starting", () => {
+  test("the parent gets each child's answer without its chatter, and one failure costs only that child", async () => {
+    play(({ query, push }) => {
+      if (query.prompt.includes("坏事")) throw new Error("模型出错");
+      for (const message of [answer("我先看看"), answer("答案"), result()]) push(message);
+    });
+    const items = [
+      { task: "好事", thinkingLevel: "low" },
+      { task: "坏事" },
+      { task: " " },
+      { task: "x", agentId: "nobody" },
+    ];
+    const started = await call("delegate_agents", { sharedContext: "背景", items });
+    expect(started).toMatchObject({ createdCount: 2, failures: [{ index: 2, error: "task 不能为空" }, { index: 3 }] });
+    const waited = await call("wait_for_delegations");
+    expect(waited).toMatchObject({
+      status: "completed",
+      delegations: [
+        { status: "completed", resultSummary: "答案", error: null, thinkingLevel: "low" },
+        { status: "failed", resultSummary: null, error: expect.stringContaining("模型出错") },
+      ],
+    });
+    expect(waited.delegations[0]).not.toHaveProperty("specialist");
+    expect(world.adapter.queries[0]!.prompt).toContain(
+      "## 子任务\n\n共享背景：\n背景\n\n子任务：\n好事\n\n## 输出要求",
+    );
+    expect(world.seen.find(({ event }) => event.type === "external_run_started")?.event).toMatchObject({
+      session: { parentSessionId: parent, delegationStatus: "running", delegationDepth: 1 },
+    });
+  });
+
+  test.each<[string, object[], CallOptions]>([
+    ["最多允许 50 个", Array(51).fill({ task: "x" }), {}],
+    ["无效的子会话思考强度: huge", [{ task: "x" }, { task: "x", thinkingLevel: "huge" }], {}],
+    ["不能继续创建新的子会话", [{ task: "x" }], { triggeredBy: "delegation" }],
+    ["需要绑定项目", [{ task: "x" }], { workspaceId: undefined }],
+  ])("a batch is refused whole: %s", async (message, items, run) => {
+    await expect(call("delegate_agents", { items }, run)).rejects.toThrow(message);
+    expect(children()).toEqual([]);
+  });
+
+  test("a repeated call starts nothing, but another task under the same call id does", async () => {
+    for (const task of ["一", "一", "二"]) await call("delegate_agent", { task }, { id: "call_1" });
+    expect(
+      children()
+        .map(({ delegationGoal }) => delegationGoal)
+        .sort(),
+    ).toEqual(["一", "二"]);
+    await call("wait_for_delegations");
+  });
+
+  test("a start that can't be written down leaves no child", async () => {
+    vi.spyOn(world.sessions, "updateAgentSessionMeta").mockImplementationOnce(() => {
+      throw new Error("磁盘已满");
+    });
+    await expect(call("delegate_agent", { task: "x", thinkingLevel: "low" })).rejects.toThrow("磁盘已满");
+    expect([children(), delegations.size]).toEqual([[], 0]);
+  });
+});
+
+test("a child works in the mode of its parent's live run, also when it is continued", async () => {
+  play(workUntilStopped(), reply("计划"));
+  void world.send(parent, "想想", { permissionModeOverride: "plan" });
+  await until(() => world.adapter.queries.length === 1);
+  const delegationId = await delegate("改文件", { permissionMode: "bypassPermissions" });
+  await waitFor(delegationId);
+  expect(world.adapter.queries[1]).toMatchObject({
+    permissionMode: "plan",
+    prompt: expect.stringContaining("不要请求计划审批"),
+  });
+
+  await world.agent.updateAgentPermissionMode(parent, "bypassPermissions");
+  const continued = await call("continue_delegation", { delegationId, message: "动手" }, { permissionMode: "plan" });
+  expect(continued).toMatchObject({
+    delegation: { status: "completed", permissionMode: "bypassPermissions" },
+    note: null,
+  });
+  expect(world.adapter.queries[2]).toMatchObject({ sessionId: children()[0]!.id, permissionMode: "bypassPermissions" });
+});
+
+describe("waiting and steering", () => {
+  test("a wait ends with enough children, with its time, or with its call, and cancels nobody", async () => {
+    play(workUntilStopped(), reply("快"));
+    const delegationIds = [await delegate("慢"), await delegate("快")];
+    const wait = (args: object, run?: CallOptions) => call("wait_for_delegations", { delegationIds, ...args }, run);
+    expect(await wait({ mode: "any" })).toMatchObject({ status: "completed", runningCount: 1 });
+    expect(await wait({ mode: "any", minCompleted: 5, timeoutSeconds: -1 })).toMatchObject({ status: "timeout" });
+    await expect(wait({}, { sessionId: "stranger" })).rejects.toThrow("委派不属于当前父会话");
+
+    vi.useFakeTimers();
+    const aborting = new AbortController();
+    const waiting = wait({}, { signal: aborting.signal });
+    expect(vi.getTimerCount()).toBe(1);
+    aborting.abort(new Error("中止"));
+    await expect(waiting).rejects.toThrow("中止");
+    expect(vi.getTimerCount()).toBe(0);
+    vi.useRealTimers();
+
+    expect((await call("stop_delegations", { delegationIds })).results).toMatchObject([
+      { stopped: true, delegation: { status: "cancelled" } },
+      { stopped: false, delegation: { status: "completed" } },
+    ]);
+  });
+
+  test("the late end of a stopped run doesn't finish the continuation", async () => {
+    const ends: ((text: string) => void)[] = [];
+    setAgentStopper(async () => {});
+    setHeadlessAgentRunner(async (_input, { onComplete }) => {
+      ends.push((text) => onComplete([answer(text)], { status: "finished" }));
+    });
+    const { delegationId } = (await call("delegate_agent", { task: "x" })).delegation;
+    await call("stop_delegation", { delegationId });
+    const continuing = call("continue_delegation", { delegationId, message: "再来" });
+    ends[0]!("旧的");
+    ends[1]!("新的");
+    expect((await continuing).delegation).toMatchObject({ status: "completed", resultSummary: "新的" });
+  });
+
+  test("a paused child is interrupted, and after a restart goes on in its own session", async () => {
+    play(workUntilStopped());
+    const delegationId = await delegate();
+    await world.agent.pauseAgent(parent);
+    expect(await waitFor(delegationId)).toMatchObject([{ status: "interrupted" }]);
+
+    open(world.root);
+    expect((await call("list_delegations")).delegations).toMatchObject([{ delegationId, status: "interrupted" }]);
+    await call("set_delegation_thinking_level", { delegationId, thinkingLevel: "max" });
+    const continued = await call("continue_delegation", { delegationId, message: "接着做" });
+    expect(continued).toMatchObject({ note: "正在继续专员的未完成任务。", delegation: { status: "running" } });
+    expect(await waitFor(delegationId)).toMatchObject([
+      { status: "completed", resultSummary: "done", thinkingLevel: "max" },
+    ]);
+    expect(world.adapter.queries).toMatchObject([{ durableResume: true, resumeInstruction: "接着做" }]);
+  });
+
+  test("the parent answers for a blocked child, but allows only explicitly, and never while it plans", async () => {
+    const decisions: unknown[] = [];
+    play(async (run) => {
+      const ask = (tool: string, input: Record<string, unknown>) =>
+        run.query.canUseTool!(tool, input, { toolUseID: tool, signal: run.signal });
+      decisions.push(await ask("AskUserQuestion", { questions: [{ question: "哪天？" }] }));
+      decisions.push(await ask("PowerShell", { command: "rm x" }));
+      await reply("done")(run);
+    });
+    const delegationId = await delegate();
+    const nextBlock = async (count: number) => {
+      await until(() => world.seen.filter((seen) => seen.event.type === "delegation_blocked").length === count);
+      const [view] = (await call("get_delegation_results", { delegationIds: [delegationId] })).delegations;
+      expect(view.pendingBlockedEvents).toHaveLength(1);
+      const blockedEventId = view.pendingBlockedEvents[0].id;
+      return (args: object, run?: CallOptions) => call("answer_delegation_question", { blockedEventId, ...args }, run);
+    };
+    const answerQuestion = await nextBlock(1);
+    await expect(answerQuestion({}, { sessionId: "stranger" })).rejects.toThrow("委派不属于当前父会话");
+    expect(await answerQuestion({ answers: { "哪天？": "周一" } })).toEqual({ answered: true, type: "ask_user" });
+    expect(await answerQuestion({})).toEqual({ answered: false, note: "该阻塞事件已被解决" });
+
+    const approve = await nextBlock(2);
+    await expect(approve({})).rejects.toThrow("请明确传入 permissionBehavior：allow 或 deny");
+    await expect(approve({ permissionBehavior: "allow" }, { permissionMode: "plan" })).rejects.toThrow("只能拒绝");
+    await approve({ permissionBehavior: "deny" }, { permissionMode: "plan" });
+    await waitFor(delegationId);
+    expect(decisions).toMatchObject([{ updatedInput: { answers: { "哪天？": "周一" } } }, { behavior: "deny" }]);
+  });
+});
+
+describe("a mention", () => {
+  const mention = async (text: string, ...mentionedAgentIds: string[]) => {
+    await world.send(parent, text, { mentionedAgentIds, permissionModeOverride: "plan" });
+    await call("wait_for_delegations");
+  };
+
+  test("goes to the specialist alone, with the conversation and earlier replies as background", async () => {
+    play(reply("你好"), reply("先看看", "做好了"), reply("改好了"));
+    await world.send(parent, "早");
+    const id = hire("PPT 制作师", { defaultModelId: "gone" });
+    await mention(`&agent:${id}~x 做一份`, id, "velmora");
+    expect(children()).toMatchObject([
+      {
+        title: "PPT 制作师：做一份",
+        modelId: "m1",
+        permissionMode: "plan",
+        delegationModelFallbackNote: expect.stringContaining("gone 当前不可用"),
+      },
+    ]);
+    expect(world.adapter.queries[1]!.prompt).toContain("用户原文：\n早\n\nVelmora Agent原文：\n你好\n\n子任务：");
+    expect(world.adapter.queries[1]!.prompt).toContain("@PPT 制作师 做一份");
+
+    await mention("再改改", id);
+    expect(world.adapter.queries.map(({ sessionId }) => sessionId === parent)).toEqual([true, false, false]);
+    expect(world.adapter.queries[2]!.prompt).toContain("PPT 制作师的回复（任务：PPT 制作师：做一份）：\n做好了\n");
+  });
+
+  test("joins a running conversation at once, below its own message", async () => {
+    play(workUntilStopped(), reply("好"));
+    void world.send(parent, "想想");
+    await until(() => world.adapter.queries.length === 1);
+    const input = { sessionId: parent, userMessage: "算账", uuid: "u1", mentionedAgentIds: [hire("会计")] };
+    await world.agent.queueAgentMessage(input);
+    expect([children()[0]?.sourceMentionMessageUuid, world.sessions.hasUserMessage(parent, "u1")]).toEqual([
+      "u1",
+      true,
+    ]);
+    expect(world.adapter.injected).toEqual([]);
+  });
+
+  test("of a specialist that is switched off says why nobody was sent", async () => {
+    await mention("算账", hire("会计", { enabled: false }));
+    expect([children(), world.transcript(parent).at(-1)]).toEqual([[], expect.stringContaining("专员已停用")]);
+  });
+});
+
+test("only the main agent of an attended run manages specialists and skills, and windows hear of what succeeded", async () => {
+  const texts = { name: "会计", description: "", instructions: "" };
+  const sessionId = world.newSession({ initial: { specialistId: "x" } });
+  await expect(call("create_specialist", texts, { triggeredBy: "automation" })).rejects.toThrow("不能管理专员");
+  await expect(call("create_specialist", texts, { sessionId })).rejects.toThrow("只有Velmora Agent（主理人）");
+  await expect(call("list_library_skills", {}, { sessionId })).rejects.toThrow("只有助理可以管理技能库");
+  await call("create_specialist", texts);
+  await expect(call("create_specialist", texts)).rejects.toThrow("已经有一位叫");
+  expect(notifyCapabilitiesChanged).toHaveBeenCalledOnce();
+  expect((await call("list_specialists")).specialists).toMatchObject([{ name: "会计" }]);
+});
