@@ -81,9 +81,10 @@ test("a text is read in the character set in which it was saved", async () => {
     return host.call("file:resolve-and-read", "table.csv", access());
   };
   const as = (content: string) => ({ resolvedPath: join(project, "table.csv"), content });
-  expect(await read("d0d5c3fb2cb3c7cad0")).toEqual(as("姓名,城市"));
+  expect(await read("d0d5c3fb2cb3c7cad0")).toEqual({ ...as("姓名,城市"), isNotUtf8: true });
   // The mark stays, so that it isn't lost when the text is saved again.
   expect(await read("efbbbfe5a793")).toEqual(as("\uFEFF姓"));
+  expect(await read("504b0000")).toMatchObject({ content: "", isBinary: true });
 });
 
 test("saves to the very file that was opened, never to another of the same name", async () => {

@@ -3,9 +3,9 @@
 
 import { readFile, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
-import type { FileRequests } from "@velmora/shared/channels/file.ts";
+import type { FileRequests, FileSyncSends } from "@velmora/shared/channels/file.ts";
 import type { SystemRequests } from "@velmora/shared/channels/system.ts";
-import type { ResolvedFile } from "@velmora/shared/types/files.ts";
+import type { ResolvedFile, TextToSave } from "@velmora/shared/types/files.ts";
 import { findFileToSave, readTextFile, resolveFilePath, resolveTargetPath } from "../lib/files/find-file.ts";
 import { handleVelmoraFileRequest, registerVelmoraFilePath } from "../lib/files/local-file-scheme.ts";
 import { findMissingFilePaths } from "../lib/files/missing-files.ts";
@@ -18,12 +18,14 @@ type FileRequest =
       keyof FileRequests,
       `file:${"resolve-and-read" | "missing-batch" | "write-text" | "resolve-path" | "read-binary-base64"}`
     >
+  | keyof FileSyncSends
   | Extract<keyof SystemRequests, "shell:show-item-in-folder">;
 
 export function fileHandlers({ host, services: { guard } }: IpcContext): Handlers<FileRequest> {
   host.files.serve(handleVelmoraFileRequest);
 
   const find = (path: string, access: unknown) => resolveFilePath(path, readFileAccess(access).candidateBasePaths);
+  let lastSave: Promise<unknown> = Promise.resolve();
 
   return {
     async "file:resolve-and-read"(_from, filePath, access) {
@@ -45,17 +47,12 @@ export function fileHandlers({ host, services: { guard } }: IpcContext): Handler
       const folders = bases.filter((path): path is string => path !== undefined && isAbsolute(path));
       return findMissingFilePaths(paths, guard.roots(options), folders);
     },
-    async "file:write-text"(_from, filePath, content, access) {
-      if (typeof content !== "string") return false;
-      const options = readFileAccess(access);
-      const path = await findFileToSave(filePath, guard.allowedBases(options));
-      if (!path || !guard.isAllowed(path, options)) {
-        console.warn("[IPC] file:write-text 拒绝越界路径:", path ?? filePath);
+    "file:write-text": (_from, filePath, content, access) => saveInTurn({ filePath, content, access }),
+    "file:write-text-sync": (_from, text) =>
+      saveInTurn(text).catch((error) => {
+        console.error("[IPC] file:write-text-sync 失败:", error);
         return false;
-      }
-      await replaceFile(path, content);
-      return true;
-    },
+      }),
     async "shell:show-item-in-folder"(_from, filePath, basePaths) {
       const { candidateBasePaths } = readFileAccess({ candidateBasePaths: basePaths });
       const path = await resolveTargetPath(filePath, candidateBasePaths);
@@ -67,6 +64,25 @@ export function fileHandlers({ host, services: { guard } }: IpcContext): Handler
       return true;
     },
   };
+
+  /** What a closing page saves must not be overtaken by what it saved just before. */
+  function saveInTurn(text: TextToSave): Promise<boolean> {
+    const saved = lastSave.then(() => saveText(text));
+    lastSave = Promise.allSettled([saved]);
+    return saved;
+  }
+
+  async function saveText({ filePath, content, access }: TextToSave): Promise<boolean> {
+    if (typeof content !== "string") return false;
+    const options = readFileAccess(access);
+    const path = await findFileToSave(filePath, guard.allowedBases(options));
+    if (!path || !guard.isAllowed(path, options)) {
+      console.warn("[IPC] file:write-text 拒绝越界路径:", path ?? filePath);
+      return false;
+    }
+    await replaceFile(path, content);
+    return true;
+  }
 
   function addressFile(resolvedPath: string): ResolvedFile | null {
     try {

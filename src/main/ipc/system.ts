@@ -10,7 +10,6 @@ import { removeProviderVariables } from "../lib/environment/provider-variables.t
 import { getRuntimeStatus, reinitializeRuntime } from "../lib/environment/runtime-status.ts";
 import { getGitRepoStatus } from "../lib/files/git-repo-status.ts";
 import { readFileAccess } from "../lib/files/path-guard.ts";
-import { listWorktrees } from "../lib/files/worktrees.ts";
 import { describeSystemProxy, getProxySettings, saveProxySettings } from "../lib/models/proxy-settings.ts";
 import { updateSettings } from "../lib/settings/settings-service.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
@@ -20,7 +19,6 @@ type SystemRequest =
       keyof SystemRequests,
       | `runtime:${string}`
       | "git:get-repo-status"
-      | "git:list-worktrees"
       | `shell:${"open-external" | "system-open-file" | "scan-editors"}`
       | "clipboard:write-text"
     >
@@ -45,7 +43,6 @@ export function systemHandlers({ host, services: { guard } }: IpcContext): Handl
       console.warn("[IPC] git:get-repo-status 收到无效的目录路径");
       return null;
     },
-    "git:list-worktrees": (_from, path) => (typeof path === "string" && path ? listWorktrees(path) : []),
 
     async "shell:open-external"(_from, url) {
       if (typeof url === "string" && /^https?:\/\//i.test(url)) await shell.openExternal(url);

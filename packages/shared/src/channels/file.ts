@@ -6,6 +6,7 @@ import type {
   PdfPreview,
   ResolvedFile,
   ResolvedTextFile,
+  TextToSave,
 } from "../types/files.ts";
 
 export interface FileRequests {
@@ -20,4 +21,9 @@ export interface FileRequests {
   "file:read-binary-base64": { args: [filePath: string, access?: FileAccess, maxSize?: number]; reply: string | null };
   "file:docx-to-html": { args: [filePath: string, access?: FileAccess]; reply: DocumentHtml | null };
   "file:office-to-html": { args: [filePath: string, access?: FileAccess]; reply: OfficePreview | null };
+}
+
+export interface FileSyncSends {
+  /** As "file:write-text"; false also when the writing fails. */
+  "file:write-text-sync": { args: [text: TextToSave]; reply: boolean };
 }

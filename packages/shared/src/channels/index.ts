@@ -13,7 +13,7 @@ import type { DingTalkEvents, DingTalkRequests } from "./dingtalk.ts";
 import type { DockBadgeRequests } from "./dock-badge.ts";
 import type { EnvironmentRequests } from "./environment.ts";
 import type { FeishuEvents, FeishuRequests } from "./feishu.ts";
-import type { FileRequests } from "./file.ts";
+import type { FileRequests, FileSyncSends } from "./file.ts";
 import type { GithubReleaseRequests } from "./github-release.ts";
 import type { InstallerEvents, InstallerRequests } from "./installer.ts";
 import type { IssueReportRequests } from "./issue-report.ts";
@@ -129,4 +129,4 @@ export interface Events
     WorkflowEvents {}
 
 /** Like a request, but the page stands still until the core has answered. Only for a page that is closing. */
-export interface SyncSends extends ScratchPadSyncSends, SettingsSyncSends {}
+export interface SyncSends extends FileSyncSends, ScratchPadSyncSends, SettingsSyncSends {}

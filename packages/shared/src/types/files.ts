@@ -144,7 +144,19 @@ export interface ResolvedFile {
 
 export interface ResolvedTextFile {
   resolvedPath: string;
+  /** With its byte-order mark, if it has one. */
   content: string;
+  /** Written back, the text would not give the same bytes. */
+  isNotUtf8?: true;
+  /** It is no text, and `content` is empty. Only `stamp` tells whether it has changed. */
+  isBinary?: true;
+  stamp?: string;
+}
+
+export interface TextToSave {
+  filePath: string;
+  content: string;
+  access?: FileAccess;
 }
 
 export interface PdfPreview {

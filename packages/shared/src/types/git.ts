@@ -46,6 +46,8 @@ export interface GitDiffContentsInput extends GitFileInput {
 export interface GitDiffContents {
   oldContent: string;
   newContent: string;
+  /** One of the versions is too large to be read. Both texts are empty then. */
+  isTooLarge?: true;
 }
 
 export interface GitWorktree {

@@ -1,4 +1,5 @@
 // A long text from the clipboard becomes a file beside the message.
+import { formatStamp } from "@velmora/shared/utils/time-stamp.ts";
 
 export interface ClipboardFile {
   filename: string;
@@ -35,10 +36,3 @@ const MARKDOWN_SIGNS = [
   /^[ \t]*\d+\.\s+\S/m,
   /\[[^[\]]+\]\([^)]+\)/,
 ];
-
-/** Such as "20260412-153007", in local time. */
-function formatStamp(time: Date): string {
-  const two = (value: number) => String(value).padStart(2, "0");
-  const day = `${time.getFullYear()}${two(time.getMonth() + 1)}${two(time.getDate())}`;
-  return `${day}-${two(time.getHours())}${two(time.getMinutes())}${two(time.getSeconds())}`;
-}

@@ -1,13 +1,14 @@
 // Finds the file that a message, a tool's result or a list means. They name files in many forms: by a whole path, from a project's
 // folder on, from a place where a project used to lie, or by the bare name. Exact places always come before any search.
+import { isUtf8 } from "node:buffer";
 import type { Dirent } from "node:fs";
 import { readdir, readFile, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, normalize, resolve } from "node:path";
 import type { ResolvedTextFile } from "@velmora/shared/types/files.ts";
-import { decodeText } from "./plain-text.ts";
+import { decodeText, isBinary } from "./plain-text.ts";
 
-const MAX_TEXT_BYTES = 50 * 1024 * 1024;
+const MAX_SHOWN_BYTES = 50 * 1024 * 1024;
 const MAX_DEPTH = 8;
 const MAX_FOLDERS = 500;
 const SKIPPED_FOLDERS = ["node_modules", "dist", "__pycache__", "build", "target"];
@@ -90,12 +91,20 @@ export async function searchFileInDir(folder: string, targetName: string): Promi
 /** Null also for a folder, an unreadable file, and one that is too large to be shown. */
 export async function readTextFile(path: string): Promise<ResolvedTextFile | null> {
   try {
-    if ((await stat(path)).size > MAX_TEXT_BYTES) return null;
+    const { size, mtimeMs } = await stat(path);
+    if (size > MAX_SHOWN_BYTES) return null;
+    const bytes = await readFile(path);
+    if (isBinary(bytes)) return { resolvedPath: path, content: "", isBinary: true, stamp: `${size}:${mtimeMs}` };
     // The text may be written back, and some programs need the mark.
-    return { resolvedPath: path, content: decodeText(await readFile(path), { ignoreBOM: true }) };
+    const content = decodeText(bytes, { ignoreBOM: true });
+    return { resolvedPath: path, content, ...(!isUtf8(bytes) && { isNotUtf8: true }) };
   } catch {
     return null;
   }
+}
+
+export async function isSmallEnoughToShow(path: string): Promise<boolean> {
+  return (await stat(path)).size <= MAX_SHOWN_BYTES;
 }
 
 function isAbsolutePath(path: string): boolean {

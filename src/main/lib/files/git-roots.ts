@@ -24,7 +24,7 @@ export async function findGitRoot(folder: string): Promise<string | undefined> {
   return (await findEnclosingRoot(folder)) ?? (await findAllGitRoots(folder))[0];
 }
 
-async function findEnclosingRoot(folder: string): Promise<string | undefined> {
+export async function findEnclosingRoot(folder: string): Promise<string | undefined> {
   const root = await runGitCommand(["rev-parse", "--show-toplevel"], folder, { quiet: true });
   return root && existsSync(root) ? normalizeGitRoot(root) : undefined;
 }

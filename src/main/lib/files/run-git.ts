@@ -4,9 +4,15 @@ import { execFile } from "node:child_process";
 const LIMIT_MS = 10_000;
 
 /** The trimmed output, or nothing when the command fails. With `quiet`, "no" is an answer and not logged. */
-export function runGitCommand(args: readonly string[], cwd: string, { quiet = false } = {}) {
-  return new Promise<string | undefined>((resolve) => {
+export async function runGitCommand(args: readonly string[], cwd: string, options: { quiet?: boolean } = {}) {
+  return (await readGitOutput(args, cwd, options))?.toString().trim();
+}
+
+/** The same, byte for byte. */
+export function readGitOutput(args: readonly string[], cwd: string, { quiet = false } = {}) {
+  return new Promise<Buffer | undefined>((resolve) => {
     const options = {
+      encoding: "buffer" as const,
       cwd,
       timeout: LIMIT_MS,
       maxBuffer: Number.POSITIVE_INFINITY,
@@ -18,8 +24,8 @@ export function runGitCommand(args: readonly string[], cwd: string, { quiet = fa
     execFile("git", ["-c", "core.quotePath=false", ...args], options, (error, stdout, stderr) => {
       if (error?.killed) console.warn("[git-diff-service] git 命令超时:", args.join(" "));
       else if (error && !quiet)
-        console.error("[git-diff-service] git 命令失败:", args.join(" "), stderr.trim() || error);
-      resolve(error ? undefined : stdout.trim());
+        console.error("[git-diff-service] git 命令失败:", args.join(" "), stderr.toString().trim() || error);
+      resolve(error ? undefined : stdout);
     });
   });
 }

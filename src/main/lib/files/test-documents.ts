@@ -1,5 +1,6 @@
 // Small documents for tests, made from a few lines of text.
 import { utils, write } from "cfb";
+import { zipSync } from "fflate";
 
 /** A ZIP file of XML parts, as all newer formats are. */
 export function zipOf(parts: Record<string, string>): Buffer {
@@ -7,6 +8,15 @@ export function zipOf(parts: Record<string, string>): Buffer {
   for (const [name, content] of Object.entries(parts)) utils.cfb_add(zip, name, Buffer.from(content));
   utils.cfb_del(zip, "/\u0001Sh33tJ5");
   return write(zip, { fileType: "zip", type: "buffer" }) as Buffer;
+}
+
+/** The same, packed: its parts may be far larger than it is. */
+export function packedZipOf(parts: Record<string, string | Uint8Array>): Uint8Array {
+  const entries = Object.entries(parts).map(([name, part]) => [
+    name,
+    typeof part === "string" ? Buffer.from(part) : part,
+  ]);
+  return zipSync(Object.fromEntries(entries), { level: 1 });
 }
 
 const types = (part: string, kind: string) =>
@@ -32,6 +42,20 @@ export const spreadsheetOf = (text: string) =>
     "xl/_rels/workbook.xml.rels": relations(["worksheet", "worksheets/sheet1.xml"]),
     "xl/worksheets/sheet1.xml": `<worksheet ${SHEET}><sheetData><row r="1"><c r="A1" t="inlineStr"><is><t>${text}</t></is></c></row></sheetData></worksheet>`,
   });
+
+/** Each sheet is given as the XML of its rows. */
+export const workbookParts = (sheets: readonly string[], properties = "") => ({
+  "xl/workbook.xml": `<workbook ${SHEET} ${REFERENCES}>${properties}<sheets>${sheets.map((_, index) => `<sheet name="表${index + 1}" r:id="r${index + 1}"/>`).join("")}</sheets></workbook>`,
+  "xl/_rels/workbook.xml.rels": relations(
+    ...sheets.map((_, index): [string, string] => ["worksheet", `worksheets/${index}.xml`]),
+  ),
+  ...Object.fromEntries(
+    sheets.map((rows, index) => [
+      `xl/worksheets/${index}.xml`,
+      `<worksheet ${SHEET}><sheetData>${rows}</sheetData></worksheet>`,
+    ]),
+  ),
+});
 
 export const slidesOf = (text: string) =>
   zipOf({

@@ -9,10 +9,16 @@ import { getSettings, updateSettings } from "../settings/settings-service.ts";
 import { getCurrentDataPaths } from "../storage/config-paths.ts";
 import { readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { dataAddress, failurePage } from "./plain-page.ts";
-import { closingOnlyHides, placeOnScreen, quitWithLastWindow, startsDark } from "./window-rules.ts";
+import {
+  BRIDGE_SCRIPT,
+  closingOnlyHides,
+  pageBackground,
+  placeOnScreen,
+  quitWithLastWindow,
+  startsDark,
+} from "./window-rules.ts";
 
 const PAGE = "/index.html";
-const BRIDGE_SCRIPT = join(import.meta.dirname, "../../../../dist/pages/bridge.js");
 const PAGE_ADDRESS = `http://${APP_HOST}${PAGE}`;
 const SAVE_DELAY_MS = 500;
 const RECOVERY_PERIOD_MS = 30_000;
@@ -67,7 +73,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       minHeight: 600,
       maximized: isMaximized,
       title: "Velmora个人版",
-      background: dark ? "#1c1c1e" : "#faf7f0",
+      background: pageBackground(dark),
       bridgeScript: BRIDGE_SCRIPT,
     });
     current = window;

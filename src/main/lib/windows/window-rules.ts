@@ -1,6 +1,18 @@
 // What a window does on which system, and where it may lie.
+import { join } from "node:path";
 import type { AppSettings } from "@velmora/shared/types/settings.ts";
 import type { Displays, Host, HostWindow, Rect } from "../../../host/host.ts";
+
+export const BRIDGE_SCRIPT = join(import.meta.dirname, "../../../../dist/pages/bridge.js");
+
+/** The colour of a window until its page has loaded. */
+export const pageBackground = (dark: boolean): string => (dark ? "#1c1c1e" : "#faf7f0");
+
+export function holdsMiddleOf(area: Rect, window: Rect): boolean {
+  const x = window.x + window.width / 2;
+  const y = window.y + window.height / 2;
+  return x >= area.x && x <= area.x + area.width && y >= area.y && y <= area.y + area.height;
+}
 
 /** Whether the pages will be dark, by the person's choice. */
 export function startsDark({ themeMode, themeStyle }: AppSettings, systemPrefersDark: boolean): boolean {
@@ -18,13 +30,8 @@ export function placeOnScreen(
   window: Rect,
   displays: Awaited<ReturnType<Displays["all"]>>,
 ): Pick<Rect, "x" | "y"> | null {
-  const x = window.x + window.width / 2;
-  const y = window.y + window.height / 2;
   const primary = displays.find((display) => display.primary) ?? displays[0];
-  const isSeen = displays.some(
-    ({ workArea }) =>
-      x >= workArea.x && x <= workArea.x + workArea.width && y >= workArea.y && y <= workArea.y + workArea.height,
-  );
+  const isSeen = displays.some(({ workArea }) => holdsMiddleOf(workArea, window));
   if (isSeen || !primary) return null;
   const { workArea } = primary;
   return {

@@ -20,6 +20,8 @@ export const SYNC_MEMBERS = {
   updateSettingsSync: ["settings:update-sync", 1],
   /** For a page that is closing: stands still until the text is written, and says whether it was. */
   saveScratchPadSync: ["scratch-pad:save-sync", 1],
+  /** The same for a file that is being edited. */
+  writeTextFileSync: ["file:write-text-sync", 1],
 } as const satisfies SyncMembers;
 
 export const SUBSCRIPTION_MEMBERS = {

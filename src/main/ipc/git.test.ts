@@ -1,0 +1,169 @@
+import { execFileSync } from "node:child_process";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import type { GitChangeSet } from "@velmora/shared/types/git.ts";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createFakeHost, type FakeHost } from "../../host/fake/fake-host.ts";
+import { createPathGuard } from "../lib/files/path-guard.ts";
+import { useTestDataRoot } from "../lib/storage/test-data-root.ts";
+import { gitHandlers } from "./git.ts";
+import { type CoreServices, registerHandlers } from "./handlers.ts";
+
+vi.setConfig({ testTimeout: 30_000 });
+
+let data: ReturnType<typeof useTestDataRoot>;
+let folder: string;
+let project: string;
+let host: FakeHost;
+beforeEach(() => {
+  for (const level of ["warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  data = useTestDataRoot();
+  folder = realpathSync(mkdtempSync(join(tmpdir(), "velmora-git-")));
+  project = join(folder, "project");
+  commit("project", { "src/a.ts": "1\n2\n3\n4\n5\n6\n", "[id].tsx": "id\n", "i.tsx": "i\n", "notes.md": "\n a\r\n\n" });
+  const session = {
+    id: "s",
+    title: "",
+    createdAt: 1,
+    updatedAt: 1,
+    attachedDirectories: [project, join(folder, "plain")],
+  };
+  const guard = createPathGuard({
+    getAgentSessionMeta: (id) => (id === "s" ? session : undefined),
+    resolveAgentCwd: () => project,
+  });
+  host = createFakeHost();
+  registerHandlers(host.channel, gitHandlers({ host, services: { guard } as CoreServices, getMainWindow: () => null }));
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  data.remove();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const git = (place: string, ...args: string[]) =>
+  execFileSync("git", ["-c", "user.name=T", "-c", "user.email=t@example.com", ...args], {
+    cwd: join(folder, place),
+    stdio: "pipe",
+  });
+
+function put(place: string, files: Record<string, string>): void {
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, place, name)), { recursive: true });
+    writeFileSync(join(folder, place, name), text);
+  }
+}
+
+function commit(place: string, files: Record<string, string>): void {
+  put(place, files);
+  if (!existsSync(join(folder, place, ".git"))) git(place, "init", "-b", "main");
+  git(place, "add", ".");
+  git(place, "commit", "-m", "A");
+}
+
+const ask = (channel: string, filePath: string, more = {}) =>
+  host.call(`git:${channel}`, { dirPath: project, filePath, sessionId: "s", ...more });
+const summary = (changes: unknown) => {
+  const { files, untrackedFiles } = changes as GitChangeSet;
+  return [
+    ...files.map((file) => `${file.status} ${file.filePath} +${file.additions} -${file.deletions} ${file.source}`),
+    ...untrackedFiles.map((file) => file.filePath),
+  ];
+};
+
+test("renamed and oddly named files are counted, also in a project behind a link and in a nested repository", async () => {
+  commit("project", { 'a => "b"\t.md': "1\n" });
+  git("project", "mv", "src/a.ts", "src/b.ts");
+  put("project", { "src/b.ts": "1\n2\n3\n4\n5\n6\n7\n", 'a => "b"\t.md': "2\n3\n", "src/.env": "", ".cache/x": "" });
+  rmSync(join(project, "i.tsx"));
+  const link = join(folder, "link");
+  symlinkSync(project, link);
+  expect(summary(await host.call("git:get-unstaged-changes", link, join(link, "src"), folder, [], "s"))).toEqual([
+    'modified a => "b"\t.md +2 -1 none',
+    "deleted i.tsx +0 -1 none",
+    "modified src/b.ts +1 -0 session",
+    "src/.env",
+  ]);
+
+  commit("project/src/inner", { "文件.md": "旧\n" });
+  put("project/src/inner", { "文件.md": "新\n" });
+  const nested = await host.call(
+    "git:get-unstaged-changes",
+    join(project, "src"),
+    undefined,
+    undefined,
+    undefined,
+    "s",
+  );
+  expect(nested).toMatchObject({
+    gitRootNames: ["project", "inner"],
+    files: [{ filePath: "src/b.ts" }, { filePath: "文件.md" }],
+  });
+});
+
+test("a worktree shows what its branch and its files have changed", async () => {
+  git("project", "worktree", "add", "-b", "topic", "../tree");
+  commit("tree", { "new.md": "1\n" });
+  put("tree", { "new.md": "1\n2\n", "loose.md": "" });
+  const changesSince = async (base: string) =>
+    summary(await host.call("git:get-worktree-changes", join(folder, "tree"), base, "s"));
+  expect(await changesSince("main")).toEqual(["untracked new.md +2 -0 none", "loose.md"]);
+  expect(await changesSince("--output=x")).toEqual(["modified new.md +1 -0 none", "loose.md"]);
+  expect(await ask("get-diff-contents", "new.md", { dirPath: join(folder, "tree") })).toEqual({
+    oldContent: "1\n",
+    newContent: "1\n2\n",
+  });
+  expect(await host.call("git:list-worktrees", project, "s")).toHaveLength(2);
+  expect(await host.call("git:list-worktrees", project, "other")).toEqual([]);
+});
+
+test("both versions come whole, or not at all", async () => {
+  expect(await ask("get-diff-contents", join(project, "notes.md"))).toEqual({
+    oldContent: "\n a\n\n",
+    newContent: "\n a\n\n",
+  });
+  put("project", { "new.md": "新\r\n" });
+  expect(await ask("get-diff-contents", "new.md")).toEqual({ oldContent: "", newContent: "新\n" });
+  expect(await ask("get-untracked-content", "new.md")).toBe("新\n");
+
+  commit("project", { "was-large.log": "x".repeat(10 * 1024 * 1024 + 1) });
+  put("project", { "was-large.log": "", "notes.md": "x".repeat(10 * 1024 * 1024 + 1) });
+  for (const name of ["was-large.log", "notes.md"])
+    expect(await ask("get-diff-contents", name)).toMatchObject({ isTooLarge: true });
+
+  commit("plain/below", { "b.md": "" });
+  put("plain", { "a.md": "a" });
+  expect(await ask("get-diff-contents", join(folder, "plain/a.md"), { dirPath: join(folder, "plain") })).toEqual({
+    oldContent: "",
+    newContent: "a",
+  });
+  symlinkSync(join(folder, "plain/a.md"), join(project, "out.md"));
+  for (const name of ["out.md", "../plain/a.md"]) expect(await ask("get-diff-contents", name)).toBeNull();
+  expect(await ask("get-diff-contents", "new.md", { sessionId: "other" })).toBeNull();
+});
+
+test("a path is no pattern, and only one file is reverted", async () => {
+  put("project", { "[id].tsx": "changed id\n", "i.tsx": "changed i\n" });
+  expect(await ask("get-file-diff", "[id].tsx")).toMatch(/^(?!.*changed i\b).*changed id/s);
+  await expect(ask("revert-file", "*.tsx")).rejects.toThrow("还原失败: git restore --staged --worktree -- *.tsx");
+  await expect(ask("revert-file", "i.tsx", { sessionId: "other" })).rejects.toThrow("不安全的路径: i.tsx");
+  rmSync(join(project, "src"), { recursive: true });
+  for (const path of [".", project, "src", "src/"])
+    await expect(ask("revert-file", path)).rejects.toThrow(`不安全的路径: ${path}`);
+
+  await ask("revert-file", "[id].tsx");
+  await ask("revert-file", "src/a.ts");
+  expect(
+    ["[id].tsx", "i.tsx", "src/a.ts"].map((name) => readFileSync(join(project, name), "utf8").split("\n")[0]),
+  ).toEqual(["id", "changed i", "1"]);
+});

@@ -1,0 +1,71 @@
+// Requests of the file previews: documents that must be converted, windows of their own, default applications, and screenshots.
+// Each service is loaded when it is first asked.
+import type { FileRequests } from "@velmora/shared/channels/file.ts";
+import type { SystemRequests } from "@velmora/shared/channels/system.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { resolveFilePath } from "../lib/files/find-file.ts";
+import { readFileAccess } from "../lib/files/path-guard.ts";
+import type { Handlers, IpcContext } from "./handlers.ts";
+
+type PreviewRequest =
+  | Extract<keyof FileRequests, `file:${"prepare-pdf-preview" | "docx-to-html" | "office-to-html"}`>
+  | Extract<keyof SystemRequests, `${"preview" | "screenshot"}:${string}` | "shell:get-default-app-for-file">;
+
+const converters = () => import("../lib/previews/convert-document.ts");
+
+export function previewHandlers({ host, services: { guard } }: IpcContext): Handlers<PreviewRequest> {
+  const windows = atFirstUse(async () =>
+    (await import("../lib/windows/detached-previews.ts")).createDetachedPreviews(host),
+  );
+  const screenshots = atFirstUse(async () => (await import("../lib/windows/screenshots.ts")).createScreenshots(host));
+  const defaultApps = atFirstUse(async () => (await import("../lib/previews/default-app.ts")).createDefaultAppLookup());
+
+  return {
+    "file:prepare-pdf-preview": withFile(async (path) =>
+      (await import("../lib/previews/pdf-preview.ts")).preparePdfPreview(path, host.files),
+    ),
+    "file:docx-to-html": withFile(async (path) => (await converters()).convertDocxToHtml(path)),
+    "file:office-to-html": withFile(async (path) => (await converters()).convertOfficeToHtml(path)),
+
+    async "preview:open-detached"({ window }, input) {
+      if ([input?.sessionId, input?.filePath, input?.dirPath].every((value) => typeof value === "string")) {
+        return (await windows()).open(input, window);
+      }
+      console.warn("[IPC] preview:open-detached 收到无效参数");
+      return null;
+    },
+    "preview:get-detached-data": async (_from, id) => (await windows()).find(id),
+    "screenshot:capture": async (_from, input) => (await screenshots())(input),
+
+    async "shell:get-default-app-for-file"(_from, filePath, access) {
+      if (typeof filePath !== "string" || !filePath) return null;
+      try {
+        if (isRecord(access) && !guard.isAllowed(filePath, readFileAccess(access))) {
+          console.warn("[IPC] shell:get-default-app-for-file 拒绝越界路径:", filePath);
+          return null;
+        }
+        console.log("[IPC] get-default-app-for-file 收到请求:", filePath);
+        const app = await (await defaultApps())(filePath);
+        const found = app ? `name=${app.name} appPath=${app.appPath} iconLen=${app.iconDataUrl.length}` : "null";
+        console.log("[IPC] get-default-app-for-file 返回:", found);
+        return app;
+      } catch (error) {
+        console.error("[IPC] shell:get-default-app-for-file 失败:", error);
+        return null;
+      }
+    },
+  };
+}
+
+/** A handler that answers null for a file that is not found. */
+function withFile<Reply>(answer: (path: string) => Promise<Reply>) {
+  return async (_from: unknown, filePath: string, access?: unknown) => {
+    const path = await resolveFilePath(filePath, readFileAccess(access).candidateBasePaths);
+    return path ? answer(path) : null;
+  };
+}
+
+function atFirstUse<Service>(make: () => Promise<Service>): () => Promise<Service> {
+  let service: Promise<Service> | undefined;
+  return () => (service ??= make());
+}

@@ -1,0 +1,109 @@
+// One file of a repository: its changes, its two versions, and the way back. A path here is a name and never a pattern.
+import { readFile, stat } from "node:fs/promises";
+import { isAbsolute, join, relative, resolve, sep } from "node:path";
+import type { GitDiffContents, GitDiffContentsInput, GitFileInput } from "@velmora/shared/types/git.ts";
+import { isPathWithinRoot, realPath, resolveGuardedRealPath } from "../storage/real-path.ts";
+import { findGitRoot } from "./git-roots.ts";
+import { decodeText } from "./plain-text.ts";
+import { readGitOutput, runGitCommand } from "./run-git.ts";
+
+const MAX_FILE_BYTES = 10 * 1024 * 1024;
+const LITERAL = "--literal-pathspecs";
+
+/** The working copy against the index, as Git prints it. */
+export async function getFileDiff({ dirPath, filePath, gitRoot }: GitFileInput): Promise<string> {
+  const root = gitRoot || (await findGitRoot(dirPath));
+  const path = root && safePathOrWarn(root, filePath, "getFileDiff 拒绝不安全路径:");
+  return (path && (await runGitCommand([LITERAL, "diff", "--", path], root))) || "";
+}
+
+export async function getDiffContents(input: GitDiffContentsInput): Promise<GitDiffContents | null> {
+  const { dirPath, filePath, gitRoot, baseRef } = input;
+  const found = gitRoot || (await findGitRoot(dirPath));
+  // A repository that was found below the folder need not hold the file.
+  const root = gitRoot || (found && toSafePath(found, filePath) ? found : undefined);
+  const path = safePathOrWarn(
+    root ?? dirPath,
+    filePath,
+    `getDiffContents 拒绝不安全路径${root ? "" : "（无 git root）"}:`,
+  );
+  if (!path) return null;
+  const oldContent = root ? await readVersion(root, baseRef || "HEAD", path) : "";
+  const newContent = await readWorkingCopy(join(root ?? dirPath, path), "文件超过大小上限，跳过读取:");
+  if (oldContent === null || newContent === null) return { oldContent: "", newContent: "", isTooLarge: true };
+  return { oldContent, newContent };
+}
+
+export async function getUntrackedContent({ dirPath, filePath, gitRoot }: GitFileInput): Promise<string> {
+  const root = gitRoot || (await findGitRoot(dirPath)) || dirPath;
+  const path = safePathOrWarn(root, filePath, "getUntrackedContent 拒绝不安全路径:");
+  return (path && (await readWorkingCopy(join(root, path), "未追踪文件超过大小上限:"))) || "";
+}
+
+/** Puts the index entry and the working copy back to the last commit. */
+export async function revertFile({ dirPath, filePath, gitRoot }: GitFileInput): Promise<void> {
+  const root = gitRoot || (await findGitRoot(dirPath));
+  if (!root) throw new Error("未找到 Git 仓库");
+  const path = toSafePath(root, filePath);
+  if (!path || (await isFolder(root, path))) throw new Error(`不安全的路径: ${filePath}`);
+  const restore = ["restore", "--staged", "--worktree", "--", path];
+  if ((await runGitCommand([LITERAL, ...restore], root)) === undefined) {
+    throw new Error(`还原失败: git ${restore.join(" ")}`);
+  }
+}
+
+/** Also one that only Git still knows. */
+async function isFolder(root: string, path: string): Promise<boolean> {
+  if ((await stat(join(root, path)).catch(() => null))?.isDirectory()) return true;
+  const below = [LITERAL, "ls-files", "--with-tree=HEAD", "--", `${path}/`];
+  return Boolean(await runGitCommand(below, root, { quiet: true }));
+}
+
+/** From the root on and with "/". Nothing for a path that leads out of the root, also through a link. */
+function toSafePath(root: string, filePath: string): string | undefined {
+  const realRoot = realPath(root) ?? resolve(root);
+  if (isAbsolute(filePath)) {
+    const real = realPath(filePath);
+    return real && isPathWithinRoot(real, realRoot) ? relative(realRoot, real).replaceAll(sep, "/") : undefined;
+  }
+  if (filePath.includes("..")) return undefined;
+  try {
+    const isInside = isPathWithinRoot(resolveGuardedRealPath(join(realRoot, filePath)), realRoot);
+    return isInside ? filePath.replaceAll(sep, "/") : undefined;
+  } catch {
+    // It is no path at all, or leads through a file.
+    return undefined;
+  }
+}
+
+function safePathOrWarn(root: string, filePath: string, warning: string): string | undefined {
+  const path = toSafePath(root, filePath);
+  if (!path) console.warn(`[git-diff-service] ${warning}`, filePath);
+  return path;
+}
+
+/** Empty for a file that the revision does not have; null for one that is too large. */
+async function readVersion(root: string, revision: string, path: string): Promise<string | null> {
+  if (revision.startsWith("-")) return "";
+  const object = `${revision}:./${path}`;
+  const size = await runGitCommand(["cat-file", "-s", object], root, { quiet: true });
+  if (Number(size) > MAX_FILE_BYTES) return null;
+  const bytes = size && (await readGitOutput(["cat-file", "blob", object], root));
+  return bytes ? toText(bytes) : "";
+}
+
+/** Empty for a file that is gone or cannot be read; null for one that is too large. */
+async function readWorkingCopy(path: string, tooLarge: string): Promise<string | null> {
+  try {
+    const { size } = await stat(path);
+    if (size <= MAX_FILE_BYTES) return toText(await readFile(path));
+    console.warn(`[git-diff-service] ${tooLarge}`, path, size);
+    return null;
+  } catch {
+    return "";
+  }
+}
+
+function toText(bytes: Uint8Array): string {
+  return decodeText(bytes).replaceAll("\r\n", "\n");
+}

@@ -1,0 +1,46 @@
+// The thread in which one document is converted. It answers once, and is then ended by the core.
+import { basename } from "node:path";
+import { parentPort, workerData } from "node:worker_threads";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { type OfficeContent, textContent } from "./office-html.ts";
+import { LimitError, OfficePackage } from "./office-package.ts";
+import { convertPresentation } from "./presentation.ts";
+import { convertSpreadsheet } from "./spreadsheet.ts";
+
+/** One long text in many cells makes more of it than core and page could take. */
+const MAX_HTML_LENGTH = 100_000_000;
+
+export interface ConversionJob {
+  path: string;
+  kind: OfficeContent["kind"] | "word";
+  /** Only the text is wanted, by a reader that forgives more. */
+  asText?: boolean;
+}
+
+export type Converted = { html: string; text: string };
+export type ConversionReply = Converted | { error: string; isBeyondLimit: boolean };
+
+async function convert({ path, kind, asText }: ConversionJob): Promise<Converted> {
+  using document = await OfficePackage.open(path);
+  if (kind === "word") {
+    await document.checkUnpackedSize();
+    const { default: mammoth } = await import("mammoth");
+    // A document must not choose the elements that it becomes.
+    const { value: html } = await mammoth.convertToHtml({ path }, { includeEmbeddedStyleMap: false });
+    return { html, text: "" };
+  }
+  if (!asText)
+    return await (kind === "spreadsheet" ? convertSpreadsheet : convertPresentation)(document, basename(path));
+  await document.checkUnpackedSize();
+  const { extractTextFromFile } = await import("../files/document-text.ts");
+  return textContent(kind, basename(path), await extractTextFromFile(path));
+}
+
+try {
+  const { html, text } = await convert(workerData as ConversionJob);
+  if (html.length > MAX_HTML_LENGTH) throw new LimitError("The preview would be too long.");
+  parentPort?.postMessage({ html, text } satisfies ConversionReply);
+} catch (error) {
+  const isBeyondLimit = error instanceof LimitError || error instanceof RangeError;
+  parentPort?.postMessage({ error: errorMessage(error), isBeyondLimit } satisfies ConversionReply);
+}

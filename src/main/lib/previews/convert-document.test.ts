@@ -1,0 +1,111 @@
+import { mkdtempSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeEach, expect, test, vi } from "vitest";
+import { packedZipOf, slidesOf, spreadsheetOf, wordOf, workbookParts, zipOf } from "../files/test-documents.ts";
+import { convertDocxToHtml, convertOfficeToHtml } from "./convert-document.ts";
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const folder = mkdtempSync(join(tmpdir(), "velmora-documents-"));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+beforeEach(() => {
+  const errors = vi.spyOn(console, "error").mockImplementation(() => {});
+  return () => errors.mockRestore();
+});
+
+function put(name: string, bytes: Uint8Array | string): string {
+  writeFileSync(join(folder, name), bytes);
+  return join(folder, name);
+}
+
+const row = (...cells: string[]) => `<row>${cells.join("")}</row>`;
+const cell = (attributes: string, value: string | number) => `<c ${attributes}><v>${value}</v></c>`;
+const workbook = (sheets: string[], parts = {}, properties = "") =>
+  convertOfficeToHtml(put("预算.xlsx", zipOf({ ...workbookParts(sheets, properties), ...parts })));
+
+const STYLES = {
+  "xl/styles.xml": `<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[Red]0.00&quot;days&quot;"/><numFmt numFmtId="165" formatCode="yyyy&quot;年&quot;"/></numFmts><cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="164"/><xf numFmtId="165"/></cellXfs></styleSheet>`,
+  "xl/sharedStrings.xml": "<x:sst><x:si><x:r><x:t>场</x:t></x:r><x:r><x:t>地 &lt;b&gt;'</x:t></x:r></x:si></x:sst>",
+};
+
+test("cells read as their type and style say", async () => {
+  const cases: [cells: string, text: string][] = [
+    [cell('r="A1" t="s"', 0), "场地 <b>'"],
+    [cell('r="A1" t="s"', 1) + cell('r="C1" t="b"', 0) + cell('r="D1"', ""), "\t\tFALSE"],
+    [cell('r="A1"', 61), "61"],
+    [cell('r="A1" s="1"', 61.75), "1900-03-01 18:00"],
+    [cell('r="A1" s="1" t="n"', 46_082), "2026-03-01"],
+    [cell('r="A1" s="1"', 1), "1"],
+    [cell('r="A1" s="2"', 61), "61"],
+    [cell('r="A1" s="3"', 61), "1900-03-01"],
+    [cell('r="A1" s="1" t="str"', 61), "61"],
+    [cell("", 1) + cell("", 2), "1\t2"],
+  ];
+  const preview = await workbook(
+    [row(cell('r="A1" t="str"', " ")) + cases.map(([cells]) => row(cells)).join("")],
+    STYLES,
+  );
+  expect(preview?.text.split("\n")).toEqual(["[表1]", ...cases.map(([, text]) => text)]);
+  expect(preview?.html).toContain(
+    '<tr><th class="office-row-heading">1</th><td>场地 &lt;b&gt;&#39;</td><td></td><td></td></tr>',
+  );
+  expect(preview?.html).not.toContain("office-preview-notice");
+
+  const mac = await workbook([row(cell('r="A1" s="1"', 44_620))], STYLES, '<workbookPr date1904="1"/>');
+  expect(mac?.text).toBe("[表1]\n2026-03-01");
+});
+
+test("a large workbook is cut, and says where", async () => {
+  const first = row(cell('r="AN1"', 40), cell('r="AO1"', 41)).repeat(200) + row();
+  const { html, text } = (await workbook([first, ...Array(8).fill("")]))!;
+  expect(html).toContain("仅显示前 8 个工作表，每个工作表最多显示 200 行，每行最多显示 40 列");
+  expect(html).toContain("<th>AN</th></tr>");
+  expect(html.match(/这个工作表没有可预览的数据/g)).toHaveLength(7);
+  expect(text.match(/\t40\n/g)).toHaveLength(200);
+});
+
+test("slides come in the presentation's order, or by their numbers", async () => {
+  expect((await convertOfficeToHtml(put("a.PPTX", slidesOf("开场"))))?.html).toContain(
+    '幻灯片 1</div><h3>开场</h3><div class="office-empty">这页没有更多可提取文本</div>',
+  );
+  const slides = {
+    "ppt/slides/slide10.xml": "<s><a:p><a:t>十</a:t></a:p><a:p/><a:p><a:t> 点 </a:t></a:p></s>",
+    "ppt/slides/slide9.xml": "<s/>",
+  };
+  const { html, text } = (await convertOfficeToHtml(put("b.pptx", zipOf(slides))))!;
+  expect(text).toBe("幻灯片 1\n幻灯片 2\n十\n点");
+  expect(html).toMatch(/（无标题）.*<h3>十<\/h3><ul><li>点<\/li><\/ul>/);
+});
+
+test("what the own reader cannot take shows as its text", async () => {
+  const preview = await convertOfficeToHtml(put("renamed.xlsx", wordOf("只有文字")));
+  expect(preview).toMatchObject({ kind: "spreadsheet", html: expect.stringContaining("<p>只有文字</p>") });
+});
+
+test("damaged, empty, old and oversized files give nothing, and the next one opens", async () => {
+  const large = put("large.xlsx", spreadsheetOf("a"));
+  truncateSync(large, 50 * 1024 * 1024 + 1);
+  for (const path of [
+    put("cut.xlsx", spreadsheetOf("a").subarray(0, 300)),
+    put("empty.pptx", ""),
+    put("old.xls", spreadsheetOf("a")),
+    large,
+  ]) {
+    expect(await convertOfficeToHtml(path)).toBeNull();
+  }
+  expect(await convertDocxToHtml(put("bad.docx", "no zip"))).toBeNull();
+  expect((await convertDocxToHtml(put("good.docx", wordOf("方案"))))?.html).toBe("<p>方案</p>");
+});
+
+test("a small file that unpacks to too much is given up, without a second reader", async () => {
+  const padding = Buffer.alloc(201 * 1024 * 1024, " ");
+  const bomb = packedZipOf({ ...workbookParts([row(cell('r="A1"', 1))]), "xl/sharedStrings.xml": padding });
+  expect(await convertOfficeToHtml(put("bomb.xlsx", bomb))).toBeNull();
+  expect(await convertDocxToHtml(put("bomb.docx", bomb))).toBeNull();
+  const reason = "The document unpacks to too many bytes.";
+  expect(vi.mocked(console.error).mock.calls).toEqual([
+    ["[file-preview] convertOfficeToHtml structured preview failed:", reason],
+    ["[file-preview] convertDocxToHtml failed:", reason],
+  ]);
+});

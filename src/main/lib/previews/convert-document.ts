@@ -1,0 +1,45 @@
+// Word, Excel and PowerPoint files as HTML. A small file can unpack to any size, so each is converted in a thread of its own that
+// has only so much memory and time. Whatever fails gives null.
+import { once } from "node:events";
+import { extname } from "node:path";
+import { Worker } from "node:worker_threads";
+import type { DocumentHtml, OfficePreview } from "@velmora/shared/types/files.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { isSmallEnoughToShow } from "../files/find-file.ts";
+import type { ConversionJob, ConversionReply } from "./conversion-worker.ts";
+
+const TIME_LIMIT_MS = 30_000;
+const MEMORY_LIMIT_MB = 1024;
+const OFFICE_KINDS: Record<string, OfficePreview["kind"]> = { ".xlsx": "spreadsheet", ".pptx": "presentation" };
+
+export async function convertOfficeToHtml(path: string): Promise<OfficePreview | null> {
+  const kind = OFFICE_KINDS[extname(path).toLowerCase()];
+  if (!kind || !(await isSmallEnoughToShow(path))) return null;
+  let reply = await convertInThread({ path, kind }, "convertOfficeToHtml structured preview");
+  if ("error" in reply && !reply.isBeyondLimit) {
+    reply = await convertInThread({ path, kind, asText: true }, "convertOfficeToHtml text fallback");
+  }
+  return "error" in reply ? null : { resolvedPath: path, kind, ...reply };
+}
+
+export async function convertDocxToHtml(path: string): Promise<DocumentHtml | null> {
+  if (!(await isSmallEnoughToShow(path))) return null;
+  const reply = await convertInThread({ path, kind: "word" }, "convertDocxToHtml");
+  return "error" in reply ? null : { resolvedPath: path, html: reply.html };
+}
+
+async function convertInThread(job: ConversionJob, step: string): Promise<ConversionReply> {
+  const worker = new Worker(new URL("./conversion-worker.ts", import.meta.url), {
+    workerData: job,
+    resourceLimits: { maxOldGenerationSizeMb: MEMORY_LIMIT_MB },
+  });
+  const reply = await once(worker, "message", { signal: AbortSignal.timeout(TIME_LIMIT_MS) }).then(
+    ([message]) => message as ConversionReply,
+    // The thread catches all but the end of its time or memory.
+    (error): ConversionReply => ({ error: errorMessage(error), isBeyondLimit: true }),
+  );
+  // What goes wrong in it from now on concerns nobody.
+  void worker.on("error", () => {}).terminate();
+  if ("error" in reply) console.error(`[file-preview] ${step} failed:`, reply.error);
+  return reply;
+}

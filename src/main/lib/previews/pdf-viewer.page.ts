@@ -1,0 +1,120 @@
+// Draws a PDF in a frame of its own. Every page has its place at once, and pixels only while it is near the view. The frame runs
+// the text of this very function.
+import type { PDFDocumentProxy, RenderTask } from "pdfjs-dist";
+
+interface PdfAddresses {
+  document: string;
+  /** The reader's own folder, with a slash at its end. */
+  reader: string;
+}
+
+export async function showPdf(
+  loadReader: () => Promise<typeof import("pdfjs-dist")>,
+  addresses: PdfAddresses,
+): Promise<void> {
+  const ZOOMS = [0.5, 0.75, 1, 1.25, 1.5, 2, 3];
+  /** A plan of a building at 300 % is more than a canvas holds. */
+  const MAX_PIXELS = 32_000_000;
+  const main = document.querySelector("main")!;
+  /** The places near the view, each with the drawing that is meant for it. */
+  const near = new Map<HTMLElement, { task?: RenderTask }>();
+  let step = ZOOMS.indexOf(1);
+  let pdf: PDFDocumentProxy;
+
+  const tell = (message: object) => parent.postMessage(message, "*");
+  const line = (textContent: string) => Object.assign(document.createElement("p"), { textContent });
+  const fail = (error: unknown) =>
+    main.replaceChildren(line(`PDF 加载失败: ${error instanceof Error ? error.message : error}`));
+
+  function setSize({ style }: HTMLElement, { width, height }: { width: number; height: number }): void {
+    style.setProperty("--width", `${width}px`);
+    style.setProperty("--height", `${height}px`);
+  }
+
+  async function draw(place: HTMLElement): Promise<void> {
+    near.get(place)?.task?.cancel();
+    const drawing: { task?: RenderTask } = {};
+    near.set(place, drawing);
+    try {
+      const page = await pdf.getPage(Number(place.dataset.page));
+      if (near.get(place) !== drawing) return;
+      const size = page.getViewport({ scale: 1 });
+      setSize(place, size);
+      const scale = Math.min(
+        ZOOMS[step]! * (devicePixelRatio || 1),
+        Math.sqrt(MAX_PIXELS / (size.width * size.height)),
+      );
+      const viewport = page.getViewport({ scale });
+      const canvas = Object.assign(document.createElement("canvas"), {
+        width: viewport.width,
+        height: viewport.height,
+      });
+      drawing.task = page.render({ canvas, viewport });
+      await drawing.task.promise;
+      page.cleanup();
+      if (near.get(place) === drawing) place.replaceChildren(canvas);
+    } catch (error) {
+      if (near.get(place) === drawing) fail(error);
+    }
+  }
+
+  function forget(place: HTMLElement): void {
+    near.get(place)?.task?.cancel();
+    near.delete(place);
+    // The pixels go at once, and not with the next collection.
+    for (const canvas of place.querySelectorAll("canvas")) canvas.width = 0;
+    place.replaceChildren();
+  }
+
+  function zoom(steps: number): void {
+    if (!ZOOMS[step + steps]) return;
+    step += steps;
+    const view = document.documentElement;
+    const share = view.scrollTop / view.scrollHeight;
+    main.style.setProperty("--zoom", String(ZOOMS[step]));
+    view.scrollTop = share * view.scrollHeight;
+    for (const place of near.keys()) void draw(place);
+    tell({ type: "pdf-zoom-changed", zoom: ZOOMS[step]! * 100 });
+  }
+
+  // The keys that close a tab or a window are the program's, also while this frame has the focus.
+  addEventListener("keydown", (event) => {
+    const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
+    if (key !== "Escape" && !((ctrlKey || metaKey) && key.toLowerCase() === "w")) return;
+    event.preventDefault();
+    tell({ type: "pdf-key", press: { key, ctrlKey, metaKey, altKey, shiftKey } });
+  });
+
+  try {
+    const reader = await loadReader();
+    reader.GlobalWorkerOptions.workerSrc = `${addresses.reader}legacy/build/pdf.worker.min.mjs`;
+    pdf = await reader.getDocument({
+      url: addresses.document,
+      standardFontDataUrl: `${addresses.reader}standard_fonts/`,
+      cMapUrl: `${addresses.reader}cmaps/`,
+      cMapPacked: true,
+      wasmUrl: `${addresses.reader}wasm/`,
+      iccUrl: `${addresses.reader}iccs/`,
+    }).promise;
+    // Until a page is drawn, it is taken to be as large as the first.
+    setSize(main, (await pdf.getPage(1)).getViewport({ scale: 1 }));
+    const watcher = new IntersectionObserver(
+      (changes) => {
+        for (const { target, isIntersecting } of changes) (isIntersecting ? draw : forget)(target as HTMLElement);
+      },
+      { root: document, rootMargin: "100%" },
+    );
+    main.replaceChildren(line(`共 ${pdf.numPages} 页`));
+    for (let number = 1; number <= pdf.numPages; number++) {
+      const place = main.insertBefore(document.createElement("div"), main.lastChild);
+      place.dataset.page = String(number);
+      watcher.observe(place);
+    }
+    addEventListener("message", ({ data }) => {
+      if (data?.type === "pdf-zoom" && ["in", "out"].includes(data.direction)) zoom(data.direction === "in" ? 1 : -1);
+    });
+    tell({ type: "pdf-zoom-changed", zoom: 100 });
+  } catch (error) {
+    fail(error);
+  }
+}

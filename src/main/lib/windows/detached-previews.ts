@@ -1,0 +1,88 @@
+// Windows that show one file of a session each. A page asks for its file by the id in its address; that is kept as long as the
+// window is open.
+import { basename } from "node:path";
+import type { DetachedPreviewData, DetachedPreviewInput } from "@velmora/shared/types/files.ts";
+import type { Host, HostWindow, Rect } from "../../../host/host.ts";
+import { getSettings } from "../settings/settings-service.ts";
+import { BRIDGE_SCRIPT, holdsMiddleOf, pageBackground, quitWithLastWindow, startsDark } from "./window-rules.ts";
+
+const SMALLEST = { width: 640, height: 480 };
+const LARGEST = { width: 1100, height: 760 };
+
+interface OpenPreview {
+  data: DetachedPreviewData;
+  window: Promise<HostWindow>;
+}
+
+export function createDetachedPreviews(host: Pick<Host, "app" | "windows" | "displays" | "shell">) {
+  /** By what they show. An entry is made before its window, so that a second request finds it. */
+  const previews = new Map<string, OpenPreview>();
+
+  async function createWindow({ id, title }: DetachedPreviewData, source?: HostWindow): Promise<HostWindow> {
+    const window = await host.windows.create({
+      url: `/index.html?${new URLSearchParams({ window: "detached-preview", previewId: id })}`,
+      ...(await placeNear(source)),
+      minWidth: SMALLEST.width,
+      minHeight: SMALLEST.height,
+      title,
+      background: pageBackground(startsDark(getSettings(), host.shell.prefersDark())),
+      bridgeScript: BRIDGE_SCRIPT,
+    });
+    window.on("ready", () => window.show());
+    window.page.on("gone", () => window.destroy());
+    window.page.on("leave", (url) => {
+      if (/^https?:\/\//i.test(url)) void host.shell.openExternal(url);
+    });
+    quitWithLastWindow(host, window);
+    return window;
+  }
+
+  async function placeNear(source?: HostWindow): Promise<Partial<Rect> & typeof LARGEST> {
+    // Without an answer the system chooses the place.
+    const displays = await host.displays.all().catch(() => []);
+    const near = source?.alive() ? displays.find(({ bounds }) => holdsMiddleOf(bounds, source.bounds())) : undefined;
+    const area = (near ?? displays[0])?.workArea;
+    if (!area) return LARGEST;
+    const width = Math.max(SMALLEST.width, Math.min(LARGEST.width, Math.floor(area.width * 0.88)));
+    const height = Math.max(SMALLEST.height, Math.min(LARGEST.height, Math.floor(area.height * 0.86)));
+    const [x, y] = [area.x + (area.width - width) / 2, area.y + (area.height - height) / 2];
+    return { width, height, x: Math.round(x), y: Math.round(y) };
+  }
+
+  return {
+    /** The preview's id. What is open already comes to the front. */
+    async open(request: DetachedPreviewInput, source?: HostWindow): Promise<string | null> {
+      const { sessionId, filePath, dirPath, gitRoot, previewOnly, readOnly, basePaths = [] } = request;
+      if (!sessionId || !filePath || !dirPath) return null;
+      const signature = JSON.stringify([
+        sessionId,
+        filePath,
+        dirPath,
+        gitRoot,
+        previewOnly === true,
+        readOnly === true,
+        basePaths,
+      ]);
+      const known = previews.get(signature);
+      const id = `preview-${Date.now()}-${Math.random().toString(36).slice(2)}`;
+      const data = known?.data ?? { ...request, id, title: request.title?.trim() || basename(filePath) || "文件预览" };
+      const preview = known ?? { data, window: createWindow(data, source) };
+      previews.set(signature, preview);
+      try {
+        const window = await preview.window;
+        if (known) {
+          if (window.isMinimized()) window.restore();
+          window.show();
+          window.focus();
+        } else window.on("closed", () => previews.delete(signature));
+        return data.id;
+      } catch (error) {
+        console.error("[预览窗口] 无法打开:", error);
+        previews.delete(signature);
+        return null;
+      }
+    },
+    find: (id: string): DetachedPreviewData | null =>
+      [...previews.values()].find(({ data }) => data.id === id)?.data ?? null,
+  };
+}
