@@ -15,11 +15,17 @@ export interface PreviewContentKey {
 export interface PreviewContentEntry {
   oldContent: string;
   newContent: string;
+  /** Where the file was found. Absent when it was not, or could not be read. */
+  resolvedPath?: string;
+  /** A text that would be written back with the bytes that it had. */
+  isEditable?: boolean;
+  isBinary?: boolean;
+  /** The two versions are too large to be compared. */
+  isTooLarge?: boolean;
   docxHtml?: string;
   officeHtml?: string;
   officeText?: string;
   pdfSrc?: string;
-  imagePath?: string;
   imageDataUrl?: string;
   htmlSrc?: string;
 }

@@ -16,7 +16,8 @@ export interface PreviewEditorState {
   draft: string;
   /** What is on disk, as far as anybody knows. */
   lastSavedDraft: string;
-  previewScroll: ScrollOffsets;
+  /** The file that the draft was made from and is written to, with its mark and its own line ends. */
+  file?: { path: string; raw: string };
   richScroll: ScrollOffsets;
   sourceScroll: ScrollOffsets;
   /** As the rich editor reports it. */
@@ -32,7 +33,6 @@ export function createPreviewEditorState(draft = "", editing = false): PreviewEd
     sourceMode: false,
     draft,
     lastSavedDraft: draft,
-    previewScroll: TOP,
     richScroll: TOP,
     sourceScroll: TOP,
     richSelection: null,
@@ -44,11 +44,17 @@ const editors = new RecentMap<PreviewEditorState>(100);
 
 /** Callers get and leave copies: only storing a state changes it. */
 export function getPreviewEditorState(sessionId: string, cacheKey: string): PreviewEditorState | undefined {
-  return structuredClone(editors.get(sessionId, cacheKey));
+  const state = editors.get(sessionId, cacheKey);
+  return state && copyOf(state);
 }
 
 export function storePreviewEditorState(sessionId: string, cacheKey: string, state: PreviewEditorState): void {
-  editors.set(structuredClone(state), sessionId, cacheKey);
+  editors.set(copyOf(state), sessionId, cacheKey);
+}
+
+/** The texts are shared: copying a long one at every key would be felt. */
+function copyOf({ draft, lastSavedDraft, file, ...places }: PreviewEditorState): PreviewEditorState {
+  return { ...structuredClone(places), draft, lastSavedDraft, ...(file && { file: { ...file } }) };
 }
 
 // --- Scroll positions --------------------------------------------------------------------------------------------------
@@ -86,24 +92,6 @@ export function getSessionPreviewEpoch(sessionId: string): number {
 export function bumpSessionPreviewEpoch(sessionId: string): void {
   epochs.set(sessionId, getSessionPreviewEpoch(sessionId) + 1);
   editors.drop(sessionId);
-}
-
-/** Taken before work begins, to find out afterwards whether its result still counts. */
-export interface PreviewSnapshot {
-  sessionId: string;
-  cacheKey: string;
-  generation: number;
-  epoch: number;
-}
-
-export function isPreviewSnapshotCurrent(snapshot: PreviewSnapshot, current: PreviewSnapshot): boolean {
-  return (
-    snapshot.sessionId === current.sessionId &&
-    snapshot.cacheKey === current.cacheKey &&
-    snapshot.generation === current.generation &&
-    snapshot.epoch === current.epoch &&
-    snapshot.epoch === getSessionPreviewEpoch(snapshot.sessionId)
-  );
 }
 
 const saves = new Map<string, Promise<unknown>>();

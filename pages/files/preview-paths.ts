@@ -29,6 +29,11 @@ export function resolvePreviewFilePath(target: PreviewTarget, fallbackFolder: st
   return `${base.replace(/[/\\]+$/, "")}/${filePath.replace(/^[/\\]+/, "")}`;
 }
 
+export function getParentDirectory(path: string, fallback: string): string {
+  const end = Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\"));
+  return end > 0 ? path.slice(0, end) : fallback;
+}
+
 export function buildOpenFileContext(
   sessionId: string,
   { basePaths, gitRoot, dirPath }: PreviewTarget,

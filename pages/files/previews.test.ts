@@ -9,12 +9,12 @@ import {
   createPreviewEditorState,
   getPreviewEditorState,
   getSessionPreviewEpoch,
-  isPreviewSnapshotCurrent,
   purgeSessionPreviewCaches,
   runSerializedPreviewSave,
   storePreviewEditorState,
 } from "./preview-editors.ts";
 import { resolvePreviewCacheKey } from "./preview-paths.ts";
+import { buildResultExcerpt } from "./result-excerpt.ts";
 
 afterEach(() => vi.useRealTimers());
 
@@ -54,11 +54,10 @@ it("lets nobody change a stored editor, and forgets it with its work", () => {
   getPreviewEditorState("s", "a")!.draft = "other";
   expect(getPreviewEditorState("s", "a")).toMatchObject({ draft: "draft", sourceSelection: { end: 2 } });
 
-  const snapshot = { sessionId: "s", cacheKey: "a", generation: 0, epoch: getSessionPreviewEpoch("s") };
-  expect(isPreviewSnapshotCurrent(snapshot, { ...snapshot })).toBe(true);
+  const epoch = getSessionPreviewEpoch("s");
   purgeSessionPreviewCaches("s");
   expect(getPreviewEditorState("s", "a")).toBeUndefined();
-  expect(isPreviewSnapshotCurrent(snapshot, { ...snapshot })).toBe(false);
+  expect(getSessionPreviewEpoch("s")).not.toBe(epoch);
 });
 
 it("saves one file's changes one after the other, also after a failure", async () => {
@@ -92,4 +91,12 @@ it("starts a relative path at the first folder that is named", () => {
   const places = { basePaths: ["", " ", "/Repo/"], gitRoot: "/git", dirPath: "/dir" };
   expect(resolvePreviewCacheKey({ filePath: "a.md", ...places })).toBe("/Repo/a.md");
   expect(resolvePreviewCacheKey({ filePath: "A.md", dirPath: "C:\\Dir" })).toBe("c:dir/a.md");
+});
+
+it.each([
+  ["a.CSV", 'a,"b", c\r\n\r\n1,2,3', "a | b | c\n1 | 2 | 3"],
+  ["a.md", "## 标题\n- **要点** `x`\n> 引用", "标题\n要点 x\n引用"],
+  ["a.txt", "# 1\n2\n3\n4\n5\n6\n7", "# 1\n2\n3\n4\n5\n6"],
+])("takes an excerpt of %s", (path, text, excerpt) => {
+  expect(buildResultExcerpt(path, text)).toBe(excerpt);
 });

@@ -1,17 +1,7 @@
 // A reply with everything that a message can hold, in the running program: it names files of a project, and they open.
-import {
-  chmodSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  realpathSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
+import { mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { delimiter, join } from "node:path";
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type App, launchApp, signIn } from "./index.ts";
 import { type Person, personAt } from "./person.ts";
@@ -23,14 +13,11 @@ let lin: Person;
 beforeAll(async () => {
   folder = realpathSync(mkdtempSync(join(tmpdir(), "velmora-messages-")));
   project = join(folder, "春季发布");
-  for (const name of ["bin", "春季发布/docs", "春季发布/images"]) mkdirSync(join(folder, name), { recursive: true });
+  for (const name of ["春季发布/docs", "春季发布/images"]) mkdirSync(join(folder, name), { recursive: true });
   writeFileSync(join(project, "docs/季度 报告 #1.md"), "# 报告");
   writeFileSync(join(project, "list.md"), "- 一");
   writeFileSync(join(project, "images/hall.svg"), `<svg xmlns="http://www.w3.org/2000/svg" width="90" height="60"/>`);
-  // In place of the desktop's own programs: it takes down what it should open.
-  writeFileSync(join(folder, "bin/xdg-open"), `#!/bin/sh\nprintf '%s\\n' "$1" >> "${folder}/opened"\n`);
-  chmodSync(join(folder, "bin/xdg-open"), 0o755);
-  app = await launchApp({ env: { PATH: [join(folder, "bin"), process.env.PATH].join(delimiter) } });
+  app = await launchApp();
   await signIn(app);
   lin = personAt(app);
   await lin.openProject(project);
@@ -63,10 +50,8 @@ graph LR
 [报告](<docs/季度 报告 #1.md>)、[清单](OLD_PLACE/list.md) 和 [新稿](draft.md)。`;
 
 const markdown = () => lin.message("assistant").locator(".markdown").last();
-const opened = () => {
-  const path = join(folder, "opened");
-  return existsSync(path) ? readFileSync(path, "utf8").trim().split("\n") : [];
-};
+const shows = (text: string) =>
+  app.page.getByRole("complementary", { name: "成果阅读器" }).getByText(text, { exact: true }).waitFor();
 
 it("shows a reply while it grows, when it ends and after a reload as one and the same", async () => {
   const text = REPLY.replace("OLD_PLACE", join(folder, "old"));
@@ -91,17 +76,17 @@ it("shows a reply while it grows, when it ends and after a reload as one and the
 it("opens the files that it means, wherever they are by now", async () => {
   const chip = (name: string) => markdown().getByRole("button", { name });
   await chip("季度 报告 #1.md").click();
-  await expect.poll(opened).toEqual([join(project, "docs/季度 报告 #1.md")]);
+  await shows("报告");
 
   renameSync(join(project, "list.md"), join(project, "docs/list.md"));
   await chip("list.md").click();
-  await expect.poll(opened).toContain(join(project, "docs/list.md"));
+  await shows("一");
 
   await markdown().locator("[data-missing]", { hasText: "draft.md" }).waitFor();
   writeFileSync(join(project, "draft.md"), "新");
   await markdown().locator("button:not([data-missing])", { hasText: "draft.md" }).waitFor();
   await chip("draft.md").click();
-  await expect.poll(opened).toContain(join(project, "draft.md"));
+  await shows("新");
 });
 
 it("gives the page a part of a file, and a served page no way to the core", async () => {

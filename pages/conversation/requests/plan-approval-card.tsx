@@ -1,13 +1,14 @@
 // A plan that waits for the person's approval: to read it, and to say how to go on.
 import type { ExitPlanRequest, ExitPlanResponse } from "@velmora/shared/types/agent-session.ts";
-import { useAtom, useAtomValue } from "jotai";
+import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { FileText, ListChecks, type LucideIcon, MessageSquarePlus, Send, X, Zap } from "lucide-react";
 import { type KeyboardEvent, useRef, useState } from "react";
 import { useOpenFilePreview } from "../../files/open-file-preview.ts";
+import { invalidateFilePreviewCache } from "../../files/preview-contents.ts";
 import { pathsEqual } from "../../shell/rules/paths.ts";
 import { uiCopy } from "../../shell/rules/ui-copy.ts";
 import { removeMapKey, setMapKey } from "../../shell/state/collections.ts";
-import { previewTargetAtom } from "../../shell/state/files.ts";
+import { previewPanelOpenAtom, previewTargetAtom } from "../../shell/state/files.ts";
 import { type PlanFeedback, pendingPlanApprovalsAtom, planFeedbackAtom } from "../../shell/state/requests.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
@@ -221,6 +222,7 @@ function FeedbackField({ value, onChange, isDisabled, onSend, onClose }: Feedbac
 /** Opens and closes the plan in the work's preview. */
 function usePlanDocument(sessionId: string, planDocument: ExitPlanRequest["planDocument"]) {
   const [targets, setTargets] = useAtom(previewTargetAtom);
+  const setPanels = useSetAtom(previewPanelOpenAtom);
   const openFilePreview = useOpenFilePreview();
   if (!planDocument) return null;
   const { filePath, displayName } = planDocument;
@@ -229,8 +231,13 @@ function usePlanDocument(sessionId: string, planDocument: ExitPlanRequest["planD
     isShown,
     tooltip: isShown ? "收起计划预览" : `在右侧查看 ${displayName}`,
     toggle: () => {
-      if (isShown) setTargets((all) => removeMapKey(all, sessionId));
-      else openFilePreview(sessionId, { filePath, previewOnly: true, readOnly: true });
+      if (isShown) {
+        setTargets((all) => removeMapKey(all, sessionId));
+        setPanels((all) => setMapKey(all, sessionId, false));
+        return;
+      }
+      invalidateFilePreviewCache(sessionId, filePath);
+      openFilePreview(sessionId, { filePath, previewOnly: true, readOnly: true });
     },
   };
 }

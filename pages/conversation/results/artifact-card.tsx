@@ -1,12 +1,12 @@
 // One result file: what it is, how far it has come, and the two things one does with it.
 import { useAtomValue } from "jotai";
-import { type DragEvent, useEffect, useState } from "react";
-import { FileIcon } from "../../rendering/chips/file-icon.tsx";
+import type { DragEvent } from "react";
 import { artifactKindLabels, formatArtifactTime } from "../../shell/rules/artifacts.ts";
 import { setFileDragData } from "../../shell/rules/file-drag.ts";
 import { currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
 import { useAttachFileAndFocusComposer } from "../../shell/tabs/composer-focus.ts";
 import { Button } from "../../ui/button.tsx";
+import { ArtifactThumbnail } from "./artifact-thumbnail.tsx";
 import type { Artifact } from "./turn-artifacts.ts";
 
 export function ArtifactCard({ artifact, onOpen }: { artifact: Artifact; onOpen: () => void }) {
@@ -30,7 +30,7 @@ export function ArtifactCard({ artifact, onOpen }: { artifact: Artifact; onOpen:
         onClick={onOpen}
         className="flex min-w-0 flex-1 items-center gap-3 rounded-lg p-2.5 text-left"
       >
-        <Thumbnail artifact={artifact} />
+        <ArtifactThumbnail artifact={artifact} />
         <span className="flex min-w-0 flex-col">
           <span title={name} className="truncate font-medium text-sm">
             {name}
@@ -50,39 +50,4 @@ export function ArtifactCard({ artifact, onOpen }: { artifact: Artifact; onOpen:
       </Button>
     </article>
   );
-}
-
-function Thumbnail({ artifact }: { artifact: Artifact }) {
-  const picture = usePicture(artifact);
-  return (
-    <span
-      aria-hidden
-      data-kind={artifact.kind}
-      className="grid size-11 shrink-0 place-items-center overflow-hidden rounded-md border border-line bg-page"
-    >
-      {picture ? (
-        <img src={picture} alt="" draggable={false} className="size-full object-cover" />
-      ) : (
-        <FileIcon name={artifact.name} size={22} />
-      )}
-    </span>
-  );
-}
-
-function usePicture({ path, kind }: Artifact): string | undefined {
-  const sessionId = useAtomValue(currentAgentSessionIdAtom) ?? undefined;
-  const [address, setAddress] = useState<string>();
-  useEffect(() => {
-    setAddress(undefined);
-    if (kind !== "image") return;
-    let isWanted = true;
-    pageBridge
-      .resolveFilePath(path, { sessionId })
-      .then((file) => isWanted && setAddress(file?.url))
-      .catch((error) => console.warn("[工作成果] 无法读取图片:", error));
-    return () => {
-      isWanted = false;
-    };
-  }, [path, kind, sessionId]);
-  return address;
 }

@@ -72,7 +72,8 @@ function DeliverableList({ files, onOpen }: FileListProps) {
   );
 }
 
-function ProcessFileList({ files, onOpen }: FileListProps) {
+/** `standalone`: no cards stand before it. */
+export function ProcessFileList({ files, onOpen, standalone = false }: FileListProps & { standalone?: boolean }) {
   const [isOpen, setIsOpen] = useState(false);
   if (files.length === 0) return null;
   return (
@@ -84,7 +85,7 @@ function ProcessFileList({ files, onOpen }: FileListProps) {
         className="flex h-7 min-w-0 max-w-full items-center gap-2 rounded-md px-1.5 text-ink-soft text-xs hover:bg-hover hover:text-ink"
       >
         <FileCog aria-hidden className="size-3.5 shrink-0" />
-        <span className="shrink-0">另有 {files.length} 个过程文件</span>
+        <span className="shrink-0">{`${standalone ? "" : "另有 "}${files.length} 个过程文件`}</span>
         <span className="truncate">{joinNames(files)}</span>
         <ChevronRight
           aria-hidden

@@ -3,12 +3,13 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { type Atom, atom, useAtomValue, useStore } from "jotai";
 import { useEffect } from "react";
 import {
+  classifyFileKind,
   collectEditedFileStats,
   collectRunArtifacts,
   type FileActivity,
   type FileKind,
 } from "../../shell/rules/artifacts.ts";
-import { getPathExtension, isRootedPath, resolveAgainstBasePath } from "../../shell/rules/paths.ts";
+import { isRootedPath, resolveAgainstBasePath } from "../../shell/rules/paths.ts";
 import { steadyAtom } from "../../shell/state/cells.ts";
 import { sameSet, setMapKey } from "../../shell/state/collections.ts";
 import {
@@ -24,19 +25,6 @@ export interface Artifact extends FileActivity {
   path: string;
   name: string;
   kind: FileKind;
-}
-
-const KINDS: Record<Exclude<FileKind, "other">, string[]> = {
-  document: ["md", "txt", "doc", "docx", "pdf", "rtf", "odt"],
-  spreadsheet: ["xls", "xlsx", "csv", "ods", "tsv"],
-  presentation: ["ppt", "pptx", "odp"],
-  image: ["png", "jpg", "jpeg", "webp", "gif", "svg", "bmp"],
-};
-
-export function classifyFileKind(path: string): FileKind {
-  const extension = getPathExtension(path);
-  const kinds = Object.keys(KINDS) as (keyof typeof KINDS)[];
-  return kinds.find((kind) => KINDS[kind].includes(extension)) ?? "other";
 }
 
 const NO_ARTIFACTS: Artifact[] = [];

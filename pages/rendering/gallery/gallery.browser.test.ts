@@ -156,10 +156,12 @@ it("copies code, the source of a diagram and a whole message exactly", async () 
   expect(await asked("writeClipboardText")).toEqual([["我先把清单写下来。"]]);
 });
 
+const previewed = () => page.locator("body").getAttribute("data-previewed");
+
 it("opens the files that a message names, also one that is written only later", async () => {
   await tryText("[报告](<docs/季度 报告 #1.md>) ![照片](images/新.svg) [脚本](run.sh)");
   await page.getByRole("button", { name: "季度 报告 #1.md" }).click();
-  await eventually(async () => (await asked("openFile"))[0]?.[0]).toBe("/home/velmora/春季发布/docs/季度 报告 #1.md");
+  await eventually(previewed).toMatch(/docs\/季度 报告 #1\.md$/);
 
   await page.getByRole("button", { name: "run.sh" }).click();
   await page.getByText("未找到文件：run.sh").waitFor();
@@ -170,8 +172,7 @@ it("opens the files that a message names, also one that is written only later", 
   });
   await page.getByRole("img", { name: "照片" }).waitFor();
   await page.locator("button:not([data-missing])", { hasText: "run.sh" }).click();
-  await eventually(() => asked("showItemInFolder")).toEqual([["/home/velmora/春季发布/run.sh"]]);
-  expect(await asked("openFile")).toHaveLength(1);
+  await eventually(previewed).toMatch(/run\.sh$/);
 });
 
 it("opens a tool's row by keyboard, and its file without the row", async () => {
@@ -180,7 +181,7 @@ it("opens a tool's row by keyboard, and its file without the row", async () => {
   await row.focus();
   await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
-  await eventually(() => asked("openFile")).toHaveLength(1);
+  await eventually(previewed).toMatch(/plan\.ts$/);
   expect(await row.getAttribute("aria-expanded")).toBe("false");
   await row.focus();
   await page.keyboard.press("Enter");

@@ -11,7 +11,7 @@ import { CONVERSATION_SECTIONS } from "../../conversation/gallery/sections.tsx";
 import { applyMarkdownFontSize, MARKDOWN_FONT_SIZES } from "../../settings/preferences/font-size.ts";
 import { createFakeCore, publishFakeCore } from "../../shell/fake-core.ts";
 import { AppToaster } from "../../shell/start/app-toaster.tsx";
-import { workspaceFilesVersionAtom } from "../../shell/state/files.ts";
+import { previewTargetAtom, workspaceFilesVersionAtom } from "../../shell/state/files.ts";
 import { agentSessionsAtom, currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
 import { chooseReadingThemeAtom } from "../../shell/theme/theme.ts";
 import { READING_THEMES, type ReadingTheme } from "../../shell/theme/theme-rules.ts";
@@ -47,6 +47,10 @@ const writeSampleFile = (path: string, text: string) => {
 Object.assign(globalThis, { fakeCore: core, writeSampleFile });
 store.set(agentSessionsAtom, [SESSION]);
 store.set(currentAgentSessionIdAtom, SESSION.id);
+// The gallery has no reader. It only says which file one would show.
+store.sub(previewTargetAtom, () => {
+  document.body.dataset.previewed = store.get(previewTargetAtom).get(SESSION.id)?.filePath;
+});
 
 const query = new URLSearchParams(location.search);
 const startTheme = READING_THEMES.find(({ value }) => value === query.get("theme"))?.value ?? "paper";

@@ -6,7 +6,7 @@ const EXTENSIONS = {
   text:
     "md markdown json jsonc json5 xml html htm txt log csv yaml yml toml ini env lock ts tsx js jsx mjs cjs py go rs java kt " +
     "swift c h cpp hpp cs sh bash zsh fish css scss less sql rb php diff patch",
-  documents: "pdf docx pptx",
+  documents: "pdf docx xlsx pptx",
 };
 const IMAGE_EXTENSIONS = new Set(EXTENSIONS.images.split(" "));
 export const PREVIEWABLE_EXTENSIONS: ReadonlySet<string> = new Set(Object.values(EXTENSIONS).join(" ").split(" "));

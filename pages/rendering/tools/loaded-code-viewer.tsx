@@ -20,7 +20,7 @@ const WORKERS = {
   workerFactory: () => new Worker(new URL("@pierre/diffs/worker/worker.js", import.meta.url), { type: "module" }),
 };
 
-function ViewerFrame({ children }: { children: ReactNode }) {
+export function ViewerFrame({ children }: { children: ReactNode }) {
   return (
     <WorkerPoolContextProvider poolOptions={WORKERS} highlighterOptions={{ theme: THEME, lineDiffType: "none" }}>
       <Virtualizer className="code-viewer">
@@ -63,54 +63,45 @@ const countFrom = (line: number, digits: number) => `
 `;
 
 /** The colours of changed lines are those of all diffs in the program. */
-const CHANGES = `
+export const CHANGES = `
   [data-line-type="change-addition"] { background-color: var(--added); }
   [data-line-type="change-deletion"] { background-color: var(--removed); }
   [data-column-number][data-line-type="change-addition"] { color: var(--added-number); }
   [data-column-number][data-line-type="change-deletion"] { color: var(--removed-number); }
 `;
 
+export const DIFF_OPTIONS = { diffIndicators: "bars", hunkSeparators: "line-info", lineDiffType: "none" } as const;
+
+export function useViewerOptions(styles: string) {
+  return {
+    theme: THEME,
+    themeType: useAtomValue(resolvedThemeAtom),
+    disableFileHeader: true,
+    onPostRender: offerCodeToFind,
+    overflow: "scroll",
+    unsafeCSS: COMMON_STYLES + styles,
+  } as const;
+}
+
 export function LoadedExcerpt({ path, contents, lineNumberStart, maxLineNumber }: CodeExcerptProps) {
-  const themeType = useAtomValue(resolvedThemeAtom);
-  const digits = Math.max(3, String(maxLineNumber).length);
+  const options = useViewerOptions(countFrom(lineNumberStart, Math.max(3, String(maxLineNumber).length)));
   return (
     <ViewerFrame>
       <File
         file={{ name: path, contents, cacheKey: `read:${path}:${lineNumberStart}:${hashText(contents)}` }}
-        options={{
-          theme: THEME,
-          themeType,
-          disableFileHeader: true,
-          onPostRender: offerCodeToFind,
-          overflow: "scroll",
-          unsafeCSS: COMMON_STYLES + countFrom(lineNumberStart, digits),
-        }}
+        options={options}
       />
     </ViewerFrame>
   );
 }
 
 export function LoadedDiff({ path, oldText, newText, startLine = 1 }: TextDiffProps) {
-  const themeType = useAtomValue(resolvedThemeAtom);
+  const options = useViewerOptions(CHANGES);
   const diff = useMemo(() => makeDiff(path, oldText, newText), [path, oldText, newText]);
   const placed = useMemo(() => shiftDiffLines(diff, startLine), [diff, startLine]);
   return (
     <ViewerFrame>
-      <FileDiff
-        fileDiff={placed}
-        options={{
-          theme: THEME,
-          themeType,
-          diffStyle: "unified",
-          diffIndicators: "bars",
-          hunkSeparators: "line-info",
-          lineDiffType: "none",
-          disableFileHeader: true,
-          onPostRender: offerCodeToFind,
-          overflow: "scroll",
-          unsafeCSS: COMMON_STYLES + CHANGES,
-        }}
-      />
+      <FileDiff fileDiff={placed} options={{ ...options, ...DIFF_OPTIONS, diffStyle: "unified" }} />
     </ViewerFrame>
   );
 }

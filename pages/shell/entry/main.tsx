@@ -10,7 +10,9 @@ import { applyInterfaceVariantClass, applyThemeClasses } from "../theme/theme-ru
 import { loadGatedWindow } from "./gated-window.tsx";
 
 /** The tree of each kind of window but the main one, which is what any other value, or none, gives. */
-const WINDOW_KINDS: Record<string, () => Promise<{ default: ComponentType }>> = {};
+const WINDOW_KINDS: Record<string, () => Promise<{ default: ComponentType }>> = {
+  "detached-preview": () => import("../../files/preview/detached-window.tsx"),
+};
 
 const kind = new URLSearchParams(location.search).get("window") ?? "";
 const isMainWindow = !Object.hasOwn(WINDOW_KINDS, kind);

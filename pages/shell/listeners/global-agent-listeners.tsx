@@ -7,6 +7,7 @@ import { recentlyChangedFilesAtom } from "../state/files.ts";
 import { createStreamEventCoalescer } from "./coalescer.ts";
 import { handleWorkspaceFilesChanged } from "./file-tracking.ts";
 import { createListenerContext } from "./listener-context.ts";
+import { installPreviewRefresh } from "./preview-refresh.ts";
 import { handleQueuedMessageStarted, handleStreamComplete, handleStreamError, handleTitleUpdated } from "./run-end.ts";
 import { loadWhatWasGoingOn } from "./start-loads.ts";
 import { dispatchStreamEvent } from "./stream-dispatcher.ts";
@@ -25,6 +26,7 @@ export function installAgentListeners(store: Store): () => void {
   const context = createListenerContext(store, isWindowsPlatform());
   const coalescer = createStreamEventCoalescer({ dispatch: (event) => dispatchStreamEvent(context, event) });
   const unsubscribers = [
+    installPreviewRefresh(store),
     pageBridge.onAgentQueuedMessageStatus((status) => handleQueuedMessageStarted(context, status)),
     pageBridge.onWorkspaceFilesChanged((paths) => {
       handleWorkspaceFilesChanged(context, paths).catch((error) => console.warn("[文件跟踪] 处理失败:", error));

@@ -13,6 +13,19 @@ export const artifactKindLabels: Record<FileKind, string> = {
   other: "资料文件",
 };
 
+const KINDS: Record<Exclude<FileKind, "other">, string[]> = {
+  document: ["md", "txt", "doc", "docx", "pdf", "rtf", "odt"],
+  spreadsheet: ["xls", "xlsx", "csv", "ods", "tsv"],
+  presentation: ["ppt", "pptx", "odp"],
+  image: ["png", "jpg", "jpeg", "webp", "gif", "svg", "bmp"],
+};
+
+export function classifyFileKind(path: string): FileKind {
+  const extension = getPathExtension(path);
+  const kinds = Object.keys(KINDS) as (keyof typeof KINDS)[];
+  return kinds.find((kind) => KINDS[kind].includes(extension)) ?? "other";
+}
+
 interface Artifact {
   path: string;
   kind: FileKind;

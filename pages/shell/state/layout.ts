@@ -23,6 +23,9 @@ export const previewModePrefAtom = storedAtom<"split" | "tab">(
   isOneOf<"split" | "tab">("split", "tab"),
 );
 export const previewCodeWrapAtom = storedAtom("velmora-preview-code-wrap", false, isBoolean);
+export const diffViewModeAtom = atom<"split" | "unified">("unified");
+/** Whether a Markdown file has its headings listed beside it. */
+export const documentOutlineOpenAtom = atom(true);
 
 // A work's side panel. The frame takes "open" as a request: it opens what stands for the panel and sets it back.
 

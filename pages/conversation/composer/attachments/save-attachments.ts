@@ -2,6 +2,7 @@
 // folder, all others are named by their path.
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { toast } from "sonner";
+import { getUnsavedText } from "../../../files/unsaved-drafts.ts";
 import { parentDirectory, uniqueNonEmptyStrings } from "../../../shell/rules/paths.ts";
 import type { SentAttachment } from "../../../shell/rules/queued-message.ts";
 import { uiCopy } from "../../../shell/rules/ui-copy.ts";
@@ -83,6 +84,8 @@ async function readPending({ id }: PendingAttachment): Promise<string | undefine
 }
 
 async function readDraft(path: string): Promise<string | undefined> {
+  const edited = getUnsavedText(path);
+  if (edited !== undefined) return encodeBase64Text(edited) || undefined;
   try {
     const file = await pageBridge.resolveAndReadFile(path, { candidateBasePaths: [parentDirectory(path)] });
     return file?.content ? encodeBase64Text(file.content) : undefined;

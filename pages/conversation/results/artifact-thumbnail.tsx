@@ -1,0 +1,82 @@
+// A result file in small: a picture as itself, anything else as a sketch of its kind.
+import { useAtomValue } from "jotai";
+import { useEffect, useState } from "react";
+import { artifactKindLabels } from "../../shell/rules/artifacts.ts";
+import { currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
+import type { Artifact } from "./turn-artifacts.ts";
+
+const CELLS = Array.from({ length: 24 }, (_, index) => index);
+/** In percent of the width. */
+const LINES = [100, 92, 97, 60, 95, 88, 72];
+
+const titleOf = ({ name }: Artifact) => name.replace(/\.[^.]+$/, "");
+
+export function ArtifactThumbnail({ artifact }: { artifact: Artifact }) {
+  const { kind, versions = 1 } = artifact;
+  const picture = usePicture(artifact);
+  return (
+    <span
+      aria-hidden
+      data-kind={kind}
+      className="relative flex h-14 w-18 shrink-0 flex-col justify-center gap-1 overflow-hidden rounded-md border border-line bg-page p-1.5 text-[8px] leading-none"
+    >
+      {picture && <img src={picture} alt="" draggable={false} className="absolute inset-0 size-full object-cover" />}
+      {kind === "image" && !picture && (
+        <span className="text-center text-[10px] text-ink-soft">{artifactKindLabels.image}</span>
+      )}
+      {kind !== "image" && kind !== "presentation" && (
+        <b className="shrink-0 truncate font-semibold leading-2.5">{titleOf(artifact)}</b>
+      )}
+      {kind !== "image" && <ArtifactPlaceholder artifact={artifact} />}
+      {versions > 1 && (
+        <span className="absolute right-0 bottom-0 rounded-tl bg-accent px-1 py-0.5 text-[9px] text-on-accent">
+          v{versions}
+        </span>
+      )}
+    </span>
+  );
+}
+
+export function ArtifactPlaceholder({ artifact }: { artifact: Artifact }) {
+  if (artifact.kind === "presentation") {
+    return (
+      <span className="grid aspect-video place-items-center rounded-xs bg-accent/15 px-1 text-center font-semibold text-accent">
+        <span className="line-clamp-2 break-all leading-2.5">{titleOf(artifact)}</span>
+      </span>
+    );
+  }
+  if (artifact.kind === "spreadsheet") {
+    return (
+      <span className="grid flex-1 grid-cols-4 gap-px">
+        {CELLS.map((cell) => (
+          <i key={cell} className={cell < 4 ? "bg-done/40" : "bg-line"} />
+        ))}
+      </span>
+    );
+  }
+  return (
+    <span className="flex flex-1 flex-col justify-between">
+      {LINES.map((width) => (
+        <i key={width} style={{ width: `${width}%` }} className="h-0.5 rounded-full bg-line" />
+      ))}
+    </span>
+  );
+}
+
+function usePicture({ path, kind }: Artifact): string | undefined {
+  const sessionId = useAtomValue(currentAgentSessionIdAtom) ?? undefined;
+  const [address, setAddress] = useState<string>();
+  useEffect(() => {
+    setAddress(undefined);
+    if (kind !== "image") return;
+    let isWanted = true;
+    pageBridge
+      .resolveFilePath(path, { sessionId })
+      .then((file) => isWanted && setAddress(file?.url))
+      .catch((error) => console.warn("[工作成果] 无法读取图片:", error));
+    return () => {
+      isWanted = false;
+    };
+  }, [path, kind, sessionId]);
+  return address;
+}

@@ -1,0 +1,48 @@
+// The code viewer for a whole file, and for the changes of one. It is large, and loads with the first of them.
+import { parseDiffFromFile } from "@pierre/diffs";
+import { File, FileDiff } from "@pierre/diffs/react";
+import { useAtomValue } from "jotai";
+import { memo, useMemo } from "react";
+import { hashText } from "../../rendering/tools/edit-diff.ts";
+import { CHANGES, DIFF_OPTIONS, useViewerOptions, ViewerFrame } from "../../rendering/tools/loaded-code-viewer.tsx";
+import { previewCodeWrapAtom } from "../../shell/state/layout.ts";
+
+/** The text stands on the page's own ground, whatever the theme of its colours. */
+const ON_PAGE = `:host, pre { --diffs-bg: var(--page) !important; background: var(--page); }`;
+
+const versionOf = (name: string, contents: string) => ({
+  name,
+  contents,
+  cacheKey: `preview:${name}:${contents.length}:${hashText(contents)}`,
+});
+
+export const CodeView = memo(({ name, text }: { name: string; text: string }) => {
+  const wraps = useAtomValue(previewCodeWrapAtom);
+  const options = useViewerOptions(ON_PAGE);
+  const file = useMemo(() => versionOf(name, text), [name, text]);
+  return (
+    <ViewerFrame>
+      <File file={file} options={{ ...options, overflow: wraps ? "wrap" : "scroll" }} />
+    </ViewerFrame>
+  );
+});
+
+interface ChangesViewProps {
+  name: string;
+  oldContent: string;
+  newContent: string;
+  viewMode: "split" | "unified";
+}
+
+export const ChangesView = memo(({ name, oldContent, newContent, viewMode }: ChangesViewProps) => {
+  const options = useViewerOptions(ON_PAGE + CHANGES);
+  const diff = useMemo(
+    () => parseDiffFromFile(versionOf(name, oldContent), versionOf(name, newContent)),
+    [name, oldContent, newContent],
+  );
+  return (
+    <ViewerFrame>
+      <FileDiff fileDiff={diff} options={{ ...options, ...DIFF_OPTIONS, diffStyle: viewMode }} />
+    </ViewerFrame>
+  );
+});

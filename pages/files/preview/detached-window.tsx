@@ -1,0 +1,104 @@
+// The page of a window that shows one file. The core knows which, by the id in the page's address.
+import type { DetachedPreviewData } from "@velmora/shared/types/files.ts";
+import { useStore } from "jotai";
+import { CircleAlert, RefreshCw } from "lucide-react";
+import { useEffect, useState } from "react";
+import { toast } from "sonner";
+import { fileBaseName } from "../../shell/rules/tabs.ts";
+import { AppToaster } from "../../shell/start/app-toaster.tsx";
+import { PreferencesInitializer } from "../../shell/start/preferences-initializer.tsx";
+import { TabErrorBoundary } from "../../shell/tabs/tab-error-boundary.tsx";
+import { ThemeInitializer } from "../../shell/theme/theme-initializer.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { TooltipProvider } from "../../ui/tooltip.tsx";
+import { DefaultAppOpenButton } from "../default-app.tsx";
+import { saveUnsavedDrafts } from "../unsaved-drafts.ts";
+import { DiffTabContent } from "./diff-tab-content.tsx";
+import { PreviewNote } from "./preview-note.tsx";
+import { useFoundFile } from "./use-found-file.ts";
+import { refreshPreviews } from "./use-preview-content.ts";
+import { SAVE_FAILURE } from "./use-preview-editing.ts";
+
+export default function DetachedWindow() {
+  useEffect(() => {
+    window.addEventListener("keydown", closeByKey, { capture: true });
+    return () => window.removeEventListener("keydown", closeByKey, { capture: true });
+  }, []);
+  return (
+    <>
+      <ThemeInitializer />
+      <PreferencesInitializer />
+      <TooltipProvider delayDuration={200}>
+        <TabErrorBoundary>
+          <DetachedPreviewApp />
+        </TabErrorBoundary>
+      </TooltipProvider>
+      <AppToaster position="bottom-right" />
+    </>
+  );
+}
+
+/** Before anything in the page hears the key. While an input method composes, Escape is its own. */
+function closeByKey(event: KeyboardEvent): void {
+  const hasCommand = event.ctrlKey || event.metaKey;
+  if (event.altKey || event.isComposing || event.key?.toLowerCase() !== (hasCommand ? "w" : "escape")) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  closeWhenSaved().catch((error) => console.error("[DetachedPreviewApp] 关闭窗口失败:", error));
+}
+
+/** One key must not throw away a text that is nowhere else. The window's own button still closes it. */
+async function closeWhenSaved(): Promise<void> {
+  if (await saveUnsavedDrafts()) await pageBridge.windowClose();
+  else toast.error(SAVE_FAILURE);
+}
+
+function DetachedPreviewApp() {
+  /** A text says why there is no request. */
+  const [request, setRequest] = useState<DetachedPreviewData | string>();
+  useEffect(() => void loadRequest().then(setRequest), []);
+  if (request === undefined) return <PreviewNote>正在打开预览...</PreviewNote>;
+  if (typeof request !== "string") return <OpenFile request={request} />;
+  return (
+    <PreviewNote>
+      <CircleAlert aria-hidden className="size-6 text-danger" />
+      {request}
+    </PreviewNote>
+  );
+}
+
+async function loadRequest(): Promise<DetachedPreviewData | string> {
+  const id = new URLSearchParams(location.search).get("previewId");
+  if (!id) return "缺少预览窗口 ID";
+  try {
+    const request = await pageBridge.getDetachedPreviewData(id);
+    if (request) document.title = request.title || fileBaseName(request.filePath);
+    return request ?? "预览数据已失效";
+  } catch (error) {
+    console.error("[DetachedPreviewApp] 加载预览数据失败:", error);
+    return "加载预览数据失败";
+  }
+}
+
+function OpenFile({ request }: { request: DetachedPreviewData }) {
+  const store = useStore();
+  const { sessionId, filePath, dirPath } = request;
+  const { path, access, onFound } = useFoundFile(sessionId, request, dirPath);
+  return (
+    <div className="flex h-full flex-col">
+      <header className="flex shrink-0 items-center gap-1 border-line border-b bg-side py-2 pr-2 pl-4">
+        <div className="min-w-0 flex-1">
+          <h1 className="truncate font-medium text-sm">{fileBaseName(filePath)}</h1>
+          <p title={filePath} className="truncate text-ink-soft text-xs">
+            {filePath}
+          </p>
+        </div>
+        <DefaultAppOpenButton filePath={path} access={access} />
+        <IconButton label="刷新预览" icon={RefreshCw} onClick={() => refreshPreviews(store, request)} />
+      </header>
+      <main className="min-h-0 flex-1">
+        <DiffTabContent {...request} offersQuotes={false} onFound={onFound} />
+      </main>
+    </div>
+  );
+}

@@ -1,0 +1,167 @@
+// Shows one file of a work in full, or its changes: beside the conversation, as a page, or in a window of its own.
+import "../../rendering/tools/tools.css";
+import "./preview.css";
+import { useAtom, useAtomValue, useStore } from "jotai";
+import { PanelLeftOpen } from "lucide-react";
+import { type ReactNode, type RefObject, Suspense, useEffect, useMemo, useRef, useState } from "react";
+import { toast } from "sonner";
+import { DocumentOutline } from "../../rendering/editor/document-outline.tsx";
+import { FindInDocumentBar } from "../../rendering/editor/find-in-document-bar.tsx";
+import { useShortcut } from "../../shell/commands/shortcut-registry.ts";
+import { diffViewModeAtom, documentOutlineOpenAtom } from "../../shell/state/layout.ts";
+import {
+  AlertDialog,
+  AlertDialogAction,
+  AlertDialogContent,
+  AlertDialogFooter,
+  AlertDialogTitle,
+} from "../../ui/alert-dialog.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { Tooltip } from "../../ui/tooltip.tsx";
+import type { PreviewedFile } from "./load-preview.ts";
+import { findProblem, LoadingNote, PreviewBody, type Shown } from "./preview-body.tsx";
+import { getPreviewKind } from "./preview-kind.ts";
+import { PreviewToolbar } from "./preview-toolbar.tsx";
+import { SelectionOffer } from "./selection-offer.tsx";
+import { toEditorText } from "./text-shape.ts";
+import { refreshPreviews, usePreviewContent } from "./use-preview-content.ts";
+import { type PreviewEditing, SAVE_FAILURE, usePreviewEditing } from "./use-preview-editing.ts";
+import { usePreviewScroll } from "./use-preview-scroll.ts";
+
+interface Surroundings {
+  toolbarActions?: ReactNode;
+  /** False in a window that has no conversation to quote into. */
+  offersQuotes?: boolean;
+  /** Hears where the file was found, which may be another place than its name says. */
+  onFound?: (path: string) => void;
+}
+
+export function DiffTabContent({ toolbarActions, offersQuotes, onFound, ...target }: PreviewedFile & Surroundings) {
+  const { sessionId, filePath, dirPath, gitRoot, basePaths, baseRef, previewOnly, readOnly } = target;
+  // Another file, or another view of it, begins anew.
+  const identity = JSON.stringify({ sessionId, filePath, dirPath, gitRoot, basePaths, baseRef, previewOnly, readOnly });
+  const file = useMemo(() => JSON.parse(identity) as PreviewedFile, [identity]);
+  const warnedOf = useRef("");
+  return <FileView key={identity} {...{ file, warnedOf, toolbarActions, offersQuotes, onFound }} />;
+}
+
+function FileView(props: Surroundings & { file: PreviewedFile; warnedOf: RefObject<string> }) {
+  const { file, warnedOf, toolbarActions, offersQuotes = true, onFound } = props;
+  const store = useStore();
+  const body = useRef<HTMLDivElement>(null);
+  const content = usePreviewContent(file);
+  const editing = usePreviewEditing(file, content);
+  const isEditing = editing?.editing ?? false;
+  const showsDraft = isEditing || editing?.isLeaving;
+  // Changes and drafts stay on the screen while the next version loads.
+  const entry = content.isStale && file.previewOnly && !showsDraft ? undefined : content.entry;
+  const fileText = useMemo(() => toEditorText(entry?.newContent ?? ""), [entry]);
+  const ownKind = entry?.isBinary && !isEditing ? "unsupported" : getPreviewKind(file.filePath);
+  const kind = file.previewOnly ? ownKind : "changes";
+  const shown: Shown = { file, kind, entry, editing, text: showsDraft && editing ? editing.draft : fileText };
+
+  const waiting = content.entry ? "reloading" : "loading";
+  const scroll = usePreviewScroll(body, file, isEditing ? "away" : entry ? "shown" : waiting);
+  const path = entry?.resolvedPath;
+  useEffect(() => {
+    if (path) onFound?.(path);
+  }, [path, onFound]);
+  const problem = findProblem(shown);
+  useEffect(() => {
+    if (!problem || warnedOf.current === file.filePath) return;
+    warnedOf.current = file.filePath;
+    toast.warning(problem);
+  }, [problem, file, warnedOf]);
+
+  const enterEdit = () => {
+    if (entry && path) void editing?.editor.enterEdit({ path, raw: entry.newContent }, scroll.current());
+  };
+  const exitEdit = () => {
+    if (!editing) return;
+    const { sourceMode, richScroll, sourceScroll } = editing.editor.state;
+    scroll.record(kind === "markdown" && !sourceMode ? richScroll : sourceScroll);
+    editing.editor.exitEdit();
+  };
+  return (
+    <div className="flex h-full min-w-0 flex-col">
+      <PreviewToolbar shown={shown} onEdit={enterEdit} onExit={exitEdit} onRefresh={() => refreshPreviews(store, file)}>
+        {toolbarActions}
+      </PreviewToolbar>
+      <div className="relative flex min-h-0 flex-1">
+        {/* Find and outline wait with the body for its viewer, or they would look at nothing. */}
+        <Suspense
+          fallback={
+            <div className="flex-1">
+              <LoadingNote />
+            </div>
+          }
+        >
+          {kind === "markdown" && !isEditing && (
+            <Outline body={body} contentKey={`${content.version}:${shown.text.length}`} />
+          )}
+          <div ref={body} data-preview-kind={kind} className="preview-body min-w-0 flex-1 overflow-auto">
+            <PreviewBody shown={shown} onExit={exitEdit} />
+          </div>
+          <Find body={body} shown={shown} version={content.version} />
+          {offersQuotes && file.previewOnly && !isEditing && (
+            <SelectionOffer body={body} sessionId={file.sessionId} filePath={path ?? file.filePath} />
+          )}
+        </Suspense>
+      </div>
+      {editing && <SaveAlert editing={editing} />}
+    </div>
+  );
+}
+
+function Outline({ body, contentKey }: { body: RefObject<HTMLElement | null>; contentKey: string }) {
+  const [isOpen, setOpen] = useAtom(documentOutlineOpenAtom);
+  if (isOpen) return <DocumentOutline enabled containerRef={body} contentKey={contentKey} onOpenChange={setOpen} />;
+  return (
+    <Tooltip side="right" content="展开目录">
+      <IconButton
+        label="展开目录"
+        title={undefined}
+        icon={PanelLeftOpen}
+        className="mt-2 ml-1"
+        onClick={() => setOpen(true)}
+      />
+    </Tooltip>
+  );
+}
+
+function Find({ body, shown, version }: { body: RefObject<HTMLElement | null>; shown: Shown; version: number }) {
+  const { kind, entry, text, editing } = shown;
+  const [isOpen, setOpen] = useState(false);
+  const layout = useAtomValue(diffViewModeAtom);
+  useShortcut("file-find", () => setOpen(true), true, { exclusive: true });
+  return (
+    <FindInDocumentBar
+      open={isOpen}
+      onOpenChange={setOpen}
+      rootRef={body}
+      contentKey={[
+        version,
+        layout,
+        !entry,
+        entry?.oldContent.length,
+        text.length,
+        editing?.editing,
+        editing?.sourceMode,
+      ].join()}
+      unsupportedReason={kind === "pdf" ? "暂不支持 PDF 搜索" : undefined}
+    />
+  );
+}
+
+function SaveAlert({ editing }: { editing: PreviewEditing }) {
+  return (
+    <AlertDialog open={editing.isAlertOpen} onOpenChange={editing.closeAlert}>
+      <AlertDialogContent className="max-w-md" aria-describedby={undefined}>
+        <AlertDialogTitle>{SAVE_FAILURE}</AlertDialogTitle>
+        <AlertDialogFooter>
+          <AlertDialogAction autoFocus>确定</AlertDialogAction>
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
+  );
+}

@@ -1,0 +1,127 @@
+import type { TextToSave } from "@velmora/shared/types/files.ts";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { purgeSessionPreviewCaches } from "../preview-editors.ts";
+import { getUnsavedText } from "../unsaved-drafts.ts";
+import { DraftEditor } from "./draft-editor.ts";
+import { toEditorText, toFileText } from "./text-shape.ts";
+
+const PATH = "/project/a.md";
+let disk: { content: string; isNotUtf8?: true };
+let writes: string[];
+let isFull: boolean;
+let page: EventTarget;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  [disk, writes, isFull, page] = [{ content: "旧" }, [], false, new EventTarget()];
+  const write = ({ content }: Pick<TextToSave, "content">) => {
+    if (!isFull) disk = { content };
+    return !isFull && writes.push(content) > 0;
+  };
+  vi.stubGlobal("addEventListener", page.addEventListener.bind(page));
+  vi.stubGlobal("pageBridge", {
+    resolveAndReadFile: async () => ({ resolvedPath: PATH, ...disk }),
+    writeTextFile: (_path: string, content: string) =>
+      new Promise((resolve) => setTimeout(() => resolve(write({ content })), 10)),
+    writeTextFileSync: write,
+  });
+});
+afterEach(() => {
+  purgeSessionPreviewCaches("s");
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+function mount() {
+  const [onFileChanged, onUnseenFailure] = [vi.fn(), vi.fn()];
+  const editor = new DraftEditor({ sessionId: "s", cacheKey: PATH, onFileChanged, onUnseenFailure });
+  const enter = () => editor.enterEdit({ path: PATH, raw: "旧" }, { top: 0, left: 0 });
+  return { editor, enter, onFileChanged, onUnseenFailure, unmount: editor.subscribe(() => {}) };
+}
+
+const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+it("writes once after a pause, and nothing when nothing was typed", async () => {
+  const { editor, enter, onFileChanged } = mount();
+  await enter();
+  editor.exitEdit();
+  await enter();
+  for (const text of ["一", "一二", "一二三"]) {
+    editor.changeDraft(text);
+    await wait(1400);
+  }
+  expect([writes, getUnsavedText(PATH)]).toEqual([[], "一二三"]);
+  await wait(200);
+  expect([writes, editor.getView().saveStatus, getUnsavedText(PATH)]).toEqual([["一二三"], "saved", undefined]);
+  expect(onFileChanged.mock.calls).toEqual([[{ resolvedPath: PATH, content: "一二三" }]]);
+});
+
+it("writes a text that was taken back while it was being saved", async () => {
+  const { editor, enter } = mount();
+  await enter();
+  editor.changeDraft("新");
+  await wait(1505);
+  editor.changeDraft("旧");
+  editor.exitEdit();
+  await wait(100);
+  expect(writes).toEqual(["新", "旧"]);
+});
+
+it("never puts an old draft over a newer file", async () => {
+  const first = mount();
+  await first.enter();
+  first.editor.changeDraft("我的");
+  first.unmount();
+  const { editor, enter } = mount();
+  await wait(100);
+  expect(first.onFileChanged.mock.calls).toEqual([[undefined]]);
+  disk = { content: "改过的" };
+  editor.adoptLoadedContent({ resolvedPath: PATH, content: disk.content });
+  expect(editor.getView()).toMatchObject({ editing: true, draft: "改过的" });
+
+  editor.exitEdit();
+  disk = { content: "又改过的" };
+  await enter();
+  await wait(5000);
+  page.dispatchEvent(new Event("beforeunload"));
+  expect([editor.getView().draft, writes]).toEqual(["又改过的", ["我的"]]);
+});
+
+it("keeps what could not be saved, against a changed file too, and writes it when the page closes", async () => {
+  const { editor, enter, onUnseenFailure } = mount();
+  await enter();
+  isFull = true;
+  editor.changeDraft("新");
+  await wait(1600);
+  editor.adoptLoadedContent({ resolvedPath: PATH, content: "别人的" });
+  expect(editor.getView()).toMatchObject({ saveStatus: "error", draft: "新" });
+  editor.exitEdit();
+  await wait(100);
+  expect(onUnseenFailure).toHaveBeenCalledOnce();
+  await enter();
+  isFull = false;
+  page.dispatchEvent(new Event("beforeunload"));
+  expect(writes).toEqual(["新"]);
+});
+
+it("takes neither another file of the same name nor one that is no UTF-8 any more", async () => {
+  const { editor, enter } = mount();
+  await enter();
+  editor.adoptLoadedContent({ resolvedPath: "/project/docs/a.md", content: "别的文件" });
+  expect(editor.getView().draft).toBe("旧");
+  editor.exitEdit();
+  disk = { content: "旧", isNotUtf8: true };
+  await enter();
+  expect(editor.getView().editing).toBe(false);
+});
+
+it.each([
+  ["\uFEFFa\r\nb\r\n", "a\nx\nb\n", "\uFEFFa\r\nx\r\nb\r\n"],
+  ["a\r\nb", "a\nb\nc", "a\r\nb\r\nc"],
+  ["a\nb\r\nc\rd\n", "a\nB\nc\nd\n", "a\nB\r\nc\rd\n"],
+  ["a\r\nb\nc\nd\r\ne\n", "a\nx\nb\nc\nd\ne\n", "a\r\nx\nb\nc\nd\r\ne\n"],
+  ["a\r\nb\r\n", "", ""],
+])("keeps the mark and the line ends of %j", (raw, edited, written) => {
+  expect(toFileText(toEditorText(raw), raw)).toBe(raw);
+  expect(toFileText(edited, raw)).toBe(written);
+});

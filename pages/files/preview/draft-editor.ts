@@ -1,0 +1,203 @@
+// The editing of one file in a preview: its draft, and when that is written. The state lies in the shared store, where the next
+// preview of the file finds it, even while this one's last save is still under way.
+import type { ResolvedTextFile } from "@velmora/shared/types/files.ts";
+import {
+  createPreviewEditorState,
+  getPreviewEditorState,
+  getSessionPreviewEpoch,
+  type PreviewEditorState,
+  runSerializedPreviewSave,
+  type ScrollOffsets,
+  storePreviewEditorState,
+} from "../preview-editors.ts";
+import { markUnsaved } from "../unsaved-drafts.ts";
+import { toEditorText, toFileText } from "./text-shape.ts";
+
+const AUTOSAVE_MS = 1500;
+const SAVED_SHOWN_MS = 1500;
+
+export interface EditorView extends Pick<PreviewEditorState, "editing" | "sourceMode" | "draft"> {
+  saveStatus: "idle" | "saving" | "saved" | "error";
+  /** A save that the person asked for is under way. */
+  saving: boolean;
+  /** Editing has ended, and the draft stands for the file until it is written. */
+  isLeaving: boolean;
+}
+
+interface DraftEditorOptions {
+  sessionId: string;
+  cacheKey: string;
+  /** The file is no longer what previews show. Its content comes along where it is known. */
+  onFileChanged(file?: ResolvedTextFile): void;
+  /** A save has failed, and there is no editor on the screen to say so. */
+  onUnseenFailure(): void;
+}
+
+export class DraftEditor {
+  readonly #options: DraftEditorOptions;
+  readonly #epoch: number;
+  readonly #listeners = new Set<() => void>();
+  /** Counts when the store has let the state go. */
+  #ownState = createPreviewEditorState();
+  #view: EditorView;
+  #autosave?: ReturnType<typeof setTimeout>;
+  #savedShown?: ReturnType<typeof setTimeout>;
+
+  constructor(options: DraftEditorOptions) {
+    this.#options = options;
+    this.#epoch = getSessionPreviewEpoch(options.sessionId);
+    const { editing, sourceMode, draft } = this.state;
+    this.#view = { editing, sourceMode, draft, saveStatus: "idle", saving: false, isLeaving: false };
+  }
+
+  get state(): PreviewEditorState {
+    const { sessionId, cacheKey } = this.#options;
+    return (!this.#isForgotten && getPreviewEditorState(sessionId, cacheKey)) || this.#ownState;
+  }
+
+  readonly getView = (): EditorView => this.#view;
+
+  /** The editor is on the screen as long as somebody listens. When it goes, what is unsaved is written. */
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener);
+    this.#scheduleAutosave();
+    return () => {
+      this.#listeners.delete(listener);
+      clearTimeout(this.#autosave);
+      if (this.state.editing) void this.#save();
+    };
+  };
+
+  /** Where the person is in the text. Nothing is drawn anew for it. */
+  remember(change: Partial<PreviewEditorState>): void {
+    this.#ownState = { ...this.state, ...change };
+    if (!this.#isForgotten) storePreviewEditorState(this.#options.sessionId, this.#options.cacheKey, this.#ownState);
+  }
+
+  /** The file is read afresh: what is shown may be older than what the first letter would replace. */
+  async enterEdit(shown: { path: string; raw: string }, scroll: ScrollOffsets): Promise<void> {
+    if (!this.unsaved()) {
+      const file = await pageBridge.resolveAndReadFile(shown.path, this.#access).catch(() => null);
+      if (this.#listeners.size === 0 || this.state.editing) return;
+      if (file?.resolvedPath !== shown.path || file.isBinary || file.isNotUtf8) return this.#options.onFileChanged();
+      this.#take(file);
+      if (file.content !== shown.raw) this.#options.onFileChanged(file);
+    }
+    const places = { richScroll: scroll, sourceScroll: scroll };
+    this.remember({ ...places, richSelection: null, sourceSelection: null, editing: true, sourceMode: false });
+    this.#show({ saveStatus: "idle" });
+    this.#scheduleAutosave();
+  }
+
+  changeDraft(draft: string): void {
+    this.remember({ draft });
+    markUnsaved(this);
+    this.#show();
+    this.#scheduleAutosave();
+  }
+
+  /** What was loaded while editing replaces a draft without changes, and never one with. */
+  adoptLoadedContent(file: ResolvedTextFile): void {
+    const { editing, file: edited } = this.state;
+    if (!editing || this.unsaved() || file.resolvedPath !== edited?.path || file.content === edited.raw) return;
+    this.#take(file);
+    this.#show();
+  }
+
+  toggleSourceMode(): void {
+    const { sourceMode, richScroll, sourceScroll } = this.state;
+    this.remember({
+      sourceMode: !sourceMode,
+      ...(sourceMode ? { richScroll: sourceScroll } : { sourceScroll: richScroll }),
+    });
+    this.#show();
+  }
+
+  exitEdit(): void {
+    clearTimeout(this.#autosave);
+    this.remember({ editing: false, sourceMode: false });
+    this.#show({ saveStatus: "idle", isLeaving: this.unsaved() !== undefined });
+    void this.#save().then(() => this.#show({ isLeaving: false }));
+  }
+
+  /** False when it has failed. */
+  async saveNow(): Promise<boolean> {
+    if (this.#view.saving) return true;
+    clearTimeout(this.#autosave);
+    this.#show({ saving: true });
+    const isSaved = await this.#save();
+    this.#show({ saving: false });
+    return isSaved;
+  }
+
+  unsaved() {
+    const { draft, lastSavedDraft, file } = this.state;
+    if (!file || draft === lastSavedDraft || this.#isForgotten) return undefined;
+    return { filePath: file.path, content: toFileText(draft, file.raw), draft };
+  }
+
+  saveAtOnce(): void {
+    const text = this.unsaved();
+    if (!text) return;
+    const { filePath, content } = text;
+    // The closing may be held back, and the page go on.
+    if (pageBridge.writeTextFileSync({ filePath, content, access: this.#access })) this.#noteSaved(text);
+  }
+
+  get #access() {
+    return { sessionId: this.#options.sessionId };
+  }
+
+  get #isForgotten(): boolean {
+    return this.#epoch !== getSessionPreviewEpoch(this.#options.sessionId);
+  }
+
+  #take({ resolvedPath, content }: ResolvedTextFile): void {
+    const draft = toEditorText(content);
+    this.remember({ draft, lastSavedDraft: draft, file: { path: resolvedPath, raw: content } });
+  }
+
+  #show(change: Partial<EditorView> = {}): void {
+    const { editing, sourceMode, draft } = this.state;
+    this.#view = { ...this.#view, editing, sourceMode, draft, ...change };
+    for (const listener of this.#listeners) listener();
+  }
+
+  #scheduleAutosave(): void {
+    clearTimeout(this.#autosave);
+    if (this.state.editing) this.#autosave = setTimeout(() => void this.#save(), AUTOSAVE_MS);
+  }
+
+  /** Writes the draft as it is when the save's turn has come. */
+  #save(): Promise<boolean> {
+    return runSerializedPreviewSave(this.#options.sessionId, this.#options.cacheKey, async () => {
+      const text = this.unsaved();
+      if (!text) {
+        if (this.#view.saveStatus === "error") this.#show({ saveStatus: "idle" });
+        return true;
+      }
+      this.#show({ saveStatus: "saving" });
+      const isSaved = await pageBridge.writeTextFile(text.filePath, text.content, this.#access).catch((error) => {
+        console.error("[DiffTabContent] Markdown save failed:", error);
+        return false;
+      });
+      if (this.#isForgotten) return isSaved;
+      if (isSaved) this.#noteSaved(text);
+      else this.#show({ saveStatus: "error" });
+      if (!isSaved && (this.#listeners.size === 0 || !this.state.editing)) this.#options.onUnseenFailure();
+      return isSaved;
+    });
+  }
+
+  #noteSaved({ filePath, content, draft }: NonNullable<ReturnType<DraftEditor["unsaved"]>>): void {
+    this.remember({ lastSavedDraft: draft, file: { path: filePath, raw: content } });
+    markUnsaved(this);
+    // Without an editor on the screen, the file may change again before anybody looks at it.
+    this.#options.onFileChanged(this.#listeners.size > 0 ? { resolvedPath: filePath, content } : undefined);
+    this.#show({ saveStatus: "saved" });
+    clearTimeout(this.#savedShown);
+    this.#savedShown = setTimeout(() => {
+      if (this.#view.saveStatus === "saved") this.#show({ saveStatus: "idle" });
+    }, SAVED_SHOWN_MS);
+  }
+}

@@ -1,0 +1,45 @@
+// Files that are shown by a page of their own, on an origin of its own.
+import { useEffect, useRef, useState } from "react";
+import { ZoomBar } from "./zoom-bar.tsx";
+
+interface FrameProps {
+  src: string;
+  name: string;
+}
+
+export function PdfBody({ src, name }: FrameProps) {
+  const frame = useRef<HTMLIFrameElement>(null);
+  const [percent, setPercent] = useState(100);
+  useEffect(() => {
+    const onMessage = ({ source, data }: MessageEvent) => {
+      if (source !== frame.current?.contentWindow) return;
+      if (data?.type === "pdf-zoom-changed") setPercent(Number(data.zoom));
+      if (data?.type === "pdf-key")
+        frame.current?.dispatchEvent(new KeyboardEvent("keydown", { ...data.press, bubbles: true, cancelable: true }));
+    };
+    window.addEventListener("message", onMessage);
+    return () => window.removeEventListener("message", onMessage);
+  }, []);
+  return (
+    <div className="relative h-full bg-side">
+      {/* Only with the colour scheme of its page is a frame transparent. */}
+      <iframe
+        ref={frame}
+        src={src}
+        title={name || "PDF"}
+        sandbox="allow-scripts allow-same-origin"
+        className="scheme-light size-full"
+      />
+      <ZoomBar
+        percent={percent}
+        onZoom={(direction) => frame.current?.contentWindow?.postMessage({ type: "pdf-zoom", direction }, "*")}
+      />
+    </div>
+  );
+}
+
+export function WebPageBody({ src, name }: FrameProps) {
+  return (
+    <iframe src={src} title={name || "网页"} sandbox="allow-scripts" className="scheme-light size-full bg-[#fff]" />
+  );
+}

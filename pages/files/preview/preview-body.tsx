@@ -1,0 +1,68 @@
+// Chooses what stands in a preview: the view of the file's kind, an editor, or why there is neither.
+import { lazy } from "react";
+import { fileBaseName } from "../../shell/rules/tabs.ts";
+import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import type { PreviewContentEntry } from "../preview-contents.ts";
+import { DocumentBody } from "./document-bodies.tsx";
+import { PdfBody, WebPageBody } from "./frame-bodies.tsx";
+import { ImageBody } from "./image-body.tsx";
+import type { PreviewedFile } from "./load-preview.ts";
+import type { PreviewKind } from "./preview-kind.ts";
+import { PreviewNote } from "./preview-note.tsx";
+import { ChangesBody, SourceField, TextBody } from "./text-bodies.tsx";
+import type { PreviewEditing } from "./use-preview-editing.ts";
+
+const MarkdownBody = lazy(() => import("./markdown-body.tsx"));
+
+const UNREADABLE = "文件不存在、无法读取或过大";
+
+export interface Shown {
+  file: PreviewedFile;
+  kind: PreviewKind | "changes";
+  /** Nothing while it loads. */
+  entry?: PreviewContentEntry;
+  /** The file's text, or the draft that stands for it. */
+  text: string;
+  editing?: PreviewEditing;
+}
+
+export function PreviewBody({ shown, onExit }: { shown: Shown; onExit(): void }) {
+  const { file, kind, entry, text, editing } = shown;
+  const name = fileBaseName(file.filePath);
+  if (editing?.editing && (kind !== "markdown" || editing.sourceMode))
+    return <SourceField editing={editing} onExit={onExit} />;
+  if (kind === "markdown" && (editing?.editing || (entry && text))) {
+    return <MarkdownBody {...{ file, text, editing, onExit }} path={entry?.resolvedPath ?? file.filePath} />;
+  }
+  if (!entry) return <LoadingNote />;
+  if (kind === "changes") return <ChangesBody name={name} entry={entry} />;
+  const problem = findProblem(shown) ?? (entry.resolvedPath ? undefined : UNREADABLE);
+  if (problem) return <PreviewNote>{problem}</PreviewNote>;
+  const { pdfSrc, htmlSrc, imageDataUrl, docxHtml, officeHtml } = entry;
+  if (pdfSrc) return <PdfBody key={pdfSrc} src={pdfSrc} name={name} />;
+  if (htmlSrc) return <WebPageBody key={htmlSrc} src={htmlSrc} name={name} />;
+  if (imageDataUrl) return <ImageBody key={imageDataUrl} src={imageDataUrl} name={name} />;
+  if (docxHtml) return <DocumentBody kind="word" html={docxHtml} />;
+  if (officeHtml) return <DocumentBody kind="office" html={officeHtml} />;
+  return <TextBody name={name} text={text} />;
+}
+
+export function LoadingNote() {
+  return <PreviewNote>{uiCopy.c081}</PreviewNote>;
+}
+
+/** What the person is warned of, once the file has been loaded. */
+export function findProblem({ file, kind, entry }: Shown): string | undefined {
+  if (!entry) return undefined;
+  const format = fileBaseName(file.filePath).split(".").at(-1)!.toUpperCase();
+  const unlessLoaded = (content: string | undefined, problem: string) => {
+    if (content) return undefined;
+    return entry.resolvedPath ? problem : UNREADABLE;
+  };
+  if (kind === "unsupported") return `暂不支持 ${format} 格式内联预览`;
+  if (kind === "pdf") return unlessLoaded(entry.pdfSrc, "PDF 文件过大，无法在此预览");
+  if (kind === "word") return unlessLoaded(entry.docxHtml, "无法加载 DOCX 预览");
+  if (kind === "office") return unlessLoaded(entry.officeHtml, `无法加载 ${format === "PPTX" ? format : "Excel"} 预览`);
+  if (kind === "image") return unlessLoaded(entry.imageDataUrl, "图片文件过大，无法在此预览");
+  return undefined;
+}

@@ -1,0 +1,24 @@
+// How a file is shown, by its name.
+import { getPathExtension } from "../../shell/rules/paths.ts";
+
+export type PreviewKind = keyof typeof EXTENSIONS | "code";
+
+const EXTENSIONS = {
+  markdown: "md markdown",
+  text: "txt text log",
+  pdf: "pdf",
+  word: "docx",
+  office: "xlsx pptx",
+  unsupported: "doc xls ppt",
+  image: "png jpg jpeg gif webp svg bmp ico",
+  web: "html htm",
+};
+
+/** Longer texts are shown plain, and only so far. */
+export const MAX_PREVIEW_TEXT_CHARS = 500_000;
+
+export function getPreviewKind(filePath: string): PreviewKind {
+  const extension = /\.[^./\\]+$/.test(filePath) ? getPathExtension(filePath) : "";
+  const [kind = "code"] = Object.entries(EXTENSIONS).find(([, all]) => all.split(" ").includes(extension)) ?? [];
+  return kind as PreviewKind;
+}

@@ -1,0 +1,14 @@
+import type { ReactNode } from "react";
+
+/** Says why there is nothing else to see. */
+export function PreviewNote({ children }: { children: ReactNode }) {
+  return (
+    <div
+      role="status"
+      data-velmora-find-ignore
+      className="flex h-full flex-col items-center justify-center gap-2 p-6 text-center text-ink-soft"
+    >
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,63 @@
+// A work's file as a page of its own.
+import { useAtomValue, useSetAtom } from "jotai";
+import { PanelRight } from "lucide-react";
+import { useEffect } from "react";
+import { previewTabId, previewTabTitle } from "../../shell/rules/tabs.ts";
+import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { type PreviewTarget, previewTargetAtom } from "../../shell/state/files.ts";
+import { sessionPathAtom } from "../../shell/state/sessions.ts";
+import { tabsAtom } from "../../shell/state/tabs.ts";
+import { movePreviewToSplitAtom } from "../../shell/tabs/navigation.ts";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { Tooltip } from "../../ui/tooltip.tsx";
+import { DefaultAppOpenButton } from "../default-app.tsx";
+import { getParentDirectory } from "../preview-paths.ts";
+import { DiffTabContent } from "./diff-tab-content.tsx";
+import { PreviewNote } from "./preview-note.tsx";
+import { useFoundFile } from "./use-found-file.ts";
+
+export default function PreviewTabContent({ sessionId }: { sessionId: string }) {
+  const target = useAtomValue(previewTargetAtom).get(sessionId);
+  const setTabs = useSetAtom(tabsAtom);
+  const [id, title] = [previewTabId(sessionId), previewTabTitle(target?.filePath ?? "文件预览")];
+  useEffect(() => {
+    setTabs((tabs) => {
+      const isOld = tabs.some((tab) => tab.id === id && tab.title !== title);
+      return isOld ? tabs.map((tab) => (tab.id === id ? { ...tab, title } : tab)) : tabs;
+    });
+  }, [id, title, setTabs]);
+  if (target) return <OpenFile key={target.filePath} sessionId={sessionId} target={target} />;
+  return (
+    <div className="flex h-full flex-col">
+      <p className="flex h-9 shrink-0 items-center border-line border-b px-4 text-ink-soft text-xs">预览已关闭</p>
+      <PreviewNote>{uiCopy.c180}</PreviewNote>
+    </div>
+  );
+}
+
+function OpenFile({ sessionId, target }: { sessionId: string; target: PreviewTarget }) {
+  const folder = useAtomValue(sessionPathAtom).get(sessionId) ?? "";
+  const { path, access, onFound } = useFoundFile(sessionId, target, folder);
+  const moveToSplit = useSetAtom(movePreviewToSplitAtom);
+  return (
+    <DiffTabContent
+      {...target}
+      sessionId={sessionId}
+      dirPath={target.dirPath || folder || getParentDirectory(target.filePath, folder)}
+      onFound={onFound}
+      toolbarActions={
+        <>
+          <DefaultAppOpenButton filePath={path} access={access} />
+          <Tooltip side="bottom" content={uiCopy.c179}>
+            <IconButton
+              label="切换为侧边分屏"
+              title={undefined}
+              icon={PanelRight}
+              onClick={() => moveToSplit(previewTabId(sessionId))}
+            />
+          </Tooltip>
+        </>
+      }
+    />
+  );
+}

@@ -1,0 +1,106 @@
+import { useAtom } from "jotai";
+import { Check, Code, Copy, Eye, ListTree, Pencil, RefreshCw, Save, WrapText, X } from "lucide-react";
+import type { ReactNode } from "react";
+import { useCopy } from "../../rendering/code/copy-text.ts";
+import { diffViewModeAtom, documentOutlineOpenAtom, previewCodeWrapAtom } from "../../shell/state/layout.ts";
+import { classNames } from "../../ui/class-names.ts";
+import { IconButton } from "../../ui/icon-button.tsx";
+import type { Shown } from "./preview-body.tsx";
+import { MAX_PREVIEW_TEXT_CHARS } from "./preview-kind.ts";
+import type { PreviewEditing } from "./use-preview-editing.ts";
+
+interface PreviewToolbarProps {
+  shown: Shown;
+  onEdit(): void;
+  onExit(): void;
+  onRefresh(): void;
+  /** At its end. */
+  children?: ReactNode;
+}
+
+export function PreviewToolbar({ shown, onEdit, onExit, onRefresh, children }: PreviewToolbarProps) {
+  const { file, kind, entry, text, editing } = shown;
+  const [wraps, setWraps] = useAtom(previewCodeWrapAtom);
+  const [hasOutline, setOutline] = useAtom(documentOutlineOpenAtom);
+  const [isCopied, copy] = useCopy(entry?.officeText ?? text, "[DiffTabContent] 复制失败:");
+  const isEditing = editing?.editing;
+  const isInViewer = (kind === "code" || kind === "text") && text && text.length <= MAX_PREVIEW_TEXT_CHARS;
+  return (
+    <div className="flex h-9 shrink-0 items-center gap-0.5 border-line border-b pr-2 pl-4">
+      <span title={file.filePath} className="mr-auto min-w-0 select-text truncate pr-2 text-ink-soft text-xs">
+        {file.filePath}
+      </span>
+      {kind === "changes" && <LayoutSwitch />}
+      {editing && !isEditing && entry?.isEditable && (
+        <IconButton label={kind === "markdown" ? "编辑 Markdown" : "编辑文本"} icon={Pencil} onClick={onEdit} />
+      )}
+      {isEditing && <EditingControls editing={editing} isMarkdown={kind === "markdown"} onExit={onExit} />}
+      <IconButton label="复制文件内容" icon={isCopied ? Check : Copy} onClick={copy} />
+      <IconButton label="刷新文件内容（检测外部编辑器的修改）" icon={RefreshCw} onClick={onRefresh} />
+      {isInViewer && !isEditing && (
+        <IconButton
+          label={wraps ? "当前为自动换行，点击改为横向滚动" : "当前为横向滚动，点击改为自动换行"}
+          icon={WrapText}
+          className={classNames(wraps && "bg-hover text-accent")}
+          onClick={() => setWraps(!wraps)}
+        />
+      )}
+      {kind === "markdown" && !isEditing && (
+        <IconButton
+          label={hasOutline ? "隐藏目录" : "显示目录"}
+          icon={ListTree}
+          onClick={() => setOutline(!hasOutline)}
+        />
+      )}
+      {children}
+    </div>
+  );
+}
+
+const LAYOUTS = { split: "分栏", unified: "统一" };
+
+function LayoutSwitch() {
+  const [mode, setMode] = useAtom(diffViewModeAtom);
+  return (
+    <button
+      type="button"
+      onClick={() => setMode(mode === "split" ? "unified" : "split")}
+      className="mr-1 flex shrink-0 rounded-md bg-hover p-0.5 text-ink-soft text-xs"
+    >
+      {Object.entries(LAYOUTS).map(([layout, label]) => (
+        <span
+          key={layout}
+          aria-current={layout === mode}
+          className="rounded px-2 py-0.5 aria-[current=true]:bg-raised aria-[current=true]:text-ink"
+        >
+          {label}
+        </span>
+      ))}
+    </button>
+  );
+}
+
+const SAVE_BUTTONS = {
+  idle: { label: "立即保存", icon: Save },
+  saving: { label: "立即保存", icon: Save },
+  saved: { label: "已保存", icon: Check, className: "text-done hover:text-done" },
+  error: { label: "自动保存失败，点击重试", icon: Save, className: "bg-danger/10 text-danger hover:text-danger" },
+};
+
+function EditingControls(props: { editing: PreviewEditing; isMarkdown: boolean; onExit(): void }) {
+  const { editor, sourceMode, saving, saveStatus, saveNow } = props.editing;
+  return (
+    <>
+      {props.isMarkdown && (
+        <IconButton
+          label={sourceMode ? "切换到富文本编辑" : "切换到源码编辑"}
+          icon={sourceMode ? Eye : Code}
+          disabled={saving}
+          onClick={() => editor.toggleSourceMode()}
+        />
+      )}
+      <IconButton label="退出编辑" icon={X} disabled={saving} onClick={props.onExit} />
+      <IconButton {...SAVE_BUTTONS[saveStatus]} disabled={saving} onClick={saveNow} />
+    </>
+  );
+}

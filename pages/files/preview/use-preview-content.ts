@@ -1,0 +1,63 @@
+// What a preview shows: from the cache when it is there, and anew whenever the work's version moves on.
+import { useAtomValue, useStore } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { useEffect, useEffectEvent, useMemo, useState } from "react";
+import { bumpMapKey } from "../../shell/state/collections.ts";
+import { sessionPreviewVersionAtom } from "../../shell/state/files.ts";
+import {
+  getCachedPreviewContent,
+  invalidateFilePreviewCache,
+  type PreviewContentEntry,
+  type PreviewContentKey,
+  setCachedPreviewContent,
+} from "../preview-contents.ts";
+import { loadPreview, type PreviewedFile } from "./load-preview.ts";
+
+export interface PreviewContent {
+  version: number;
+  /** What was loaded last. While `isStale`, that is an earlier version, or nothing. */
+  entry?: PreviewContentEntry;
+  isStale: boolean;
+}
+
+/** `file` must stay the same object as long as it means the same file. */
+export function usePreviewContent(file: PreviewedFile): PreviewContent {
+  const store = useStore();
+  const version = useAtomValue(sessionPreviewVersionAtom).get(file.sessionId) ?? 0;
+  const cached = useMemo(() => getCachedPreviewContent(keyOf(file, version)), [file, version]);
+  const [loaded, setLoaded] = useState(cached && { version, entry: cached });
+  if (cached && loaded?.version !== version) setLoaded({ version, entry: cached });
+  // The version may have moved on before the page has been drawn again.
+  const isLatest = useEffectEvent((asked: number) => asked === versionOf(store, file));
+
+  useEffect(() => {
+    if (cached) return;
+    let isWanted = true;
+    void loadPreview(file).then((entry) => {
+      if (!isWanted || !isLatest(version)) return;
+      setCachedPreviewContent(keyOf(file, version), entry);
+      setLoaded({ version, entry });
+    });
+    return () => {
+      isWanted = false;
+    };
+  }, [file, version, cached]);
+  return { version, entry: loaded?.entry, isStale: loaded?.version !== version };
+}
+
+/** Has every preview of the work load again. This file's needs no reading when its content is handed in. */
+export function refreshPreviews(store: Store, file: PreviewedFile, content?: PreviewContentEntry): void {
+  if (file.previewOnly) invalidateFilePreviewCache(file.sessionId, file.filePath);
+  if (content) setCachedPreviewContent(keyOf(file, versionOf(store, file) + 1), content);
+  store.set(sessionPreviewVersionAtom, (versions) => bumpMapKey(versions, file.sessionId));
+}
+
+function versionOf(store: Store, { sessionId }: PreviewedFile): number {
+  return store.get(sessionPreviewVersionAtom).get(sessionId) ?? 0;
+}
+
+function keyOf(file: PreviewedFile, version: number): PreviewContentKey {
+  const { sessionId, filePath, previewOnly, dirPath, gitRoot = "", basePaths = [], baseRef } = file;
+  const location = JSON.stringify({ dirPath, gitRoot, basePaths, baseRef });
+  return { sessionId, kind: previewOnly ? "preview" : "diff", filePath, version, location };
+}

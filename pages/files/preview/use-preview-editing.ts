@@ -1,0 +1,53 @@
+// Joins a preview to the editor of its file.
+import { useStore } from "jotai";
+import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
+import { toast } from "sonner";
+import { fileBaseName } from "../../shell/rules/tabs.ts";
+import { resolvePreviewCacheKey } from "../preview-paths.ts";
+import { DraftEditor, type EditorView } from "./draft-editor.ts";
+import { type PreviewedFile, toTextEntry } from "./load-preview.ts";
+import { getPreviewKind } from "./preview-kind.ts";
+import { type PreviewContent, refreshPreviews } from "./use-preview-content.ts";
+
+export const SAVE_FAILURE = "保存失败：没有写入权限或文件不存在";
+
+export interface PreviewEditing extends EditorView {
+  editor: DraftEditor;
+  saveNow(): void;
+  isAlertOpen: boolean;
+  closeAlert(): void;
+}
+
+const listenToNothing = () => () => {};
+
+/** Nothing where the file may not be edited, or is of no kind that can be. */
+export function usePreviewEditing(file: PreviewedFile, { entry, isStale }: PreviewContent): PreviewEditing | undefined {
+  const store = useStore();
+  const editor = useMemo(() => {
+    if (!file.previewOnly || file.readOnly || !["markdown", "text"].includes(getPreviewKind(file.filePath))) return;
+    return new DraftEditor({
+      sessionId: file.sessionId,
+      cacheKey: resolvePreviewCacheKey(file),
+      onFileChanged: (text) => refreshPreviews(store, file, text && toTextEntry(text)),
+      onUnseenFailure: () => toast.error(SAVE_FAILURE, { id: file.filePath, description: fileBaseName(file.filePath) }),
+    });
+  }, [store, file]);
+  const view = useSyncExternalStore(editor?.subscribe ?? listenToNothing, () => editor?.getView());
+  const [isAlertOpen, setAlertOpen] = useState(false);
+
+  useEffect(() => {
+    if (isStale || !entry?.resolvedPath) return;
+    if (entry.isEditable) editor?.adoptLoadedContent({ resolvedPath: entry.resolvedPath, content: entry.newContent });
+    // Another program has made it a file that an edit would harm.
+    else if (editor?.state.editing && !editor.unsaved()) editor.exitEdit();
+  }, [editor, entry, isStale]);
+
+  if (!editor || !view) return undefined;
+  return {
+    ...view,
+    editor,
+    saveNow: () => void editor.saveNow().then((isSaved) => isSaved || setAlertOpen(true)),
+    isAlertOpen,
+    closeAlert: () => setAlertOpen(false),
+  };
+}

@@ -1,0 +1,64 @@
+// Keeps the place at which a file is read, and goes back to it when the file is shown again.
+import { type RefObject, useEffect, useEffectEvent, useRef } from "react";
+import { getPreviewScroll, type ScrollOffsets, storePreviewScroll } from "../preview-editors.ts";
+import { resolvePreviewCacheKey } from "../preview-paths.ts";
+import type { PreviewedFile } from "./load-preview.ts";
+
+const STEADY_FRAMES = 3;
+/** A viewer that is still loading has a steady height too. It gets so many frames to grow to the place. */
+const PATIENT_FRAMES = 180;
+
+/** "reloading": the file may have changed, and is read from its top again. "away": an editor has its own place. */
+type Phase = "shown" | "loading" | "reloading" | "away";
+
+export function usePreviewScroll(body: RefObject<HTMLElement | null>, file: PreviewedFile, phase: Phase) {
+  const variant = `${resolvePreviewCacheKey(file)}:${file.readOnly ? "readonly" : "editable"}`;
+  const key = [file.sessionId, file.filePath, variant] as const;
+  const isRestoring = useRef(false);
+  const record = (offsets?: ScrollOffsets) => storePreviewScroll(...key, offsets);
+  const recordNow = useEffectEvent(record);
+  const recorded = useEffectEvent(() => getPreviewScroll(...key));
+
+  useEffect(() => {
+    const frame = body.current;
+    if (phase === "reloading") recordNow();
+    if (phase !== "shown" || !frame) return;
+    const following = new AbortController();
+    const options = { signal: following.signal, capture: true, passive: true };
+    const place = recorded();
+    let request = 0;
+    let [height, steady, waited] = [-1, 0, 0];
+    const restore = () => {
+      const scroller = scrollerIn(frame);
+      if (!place || !isRestoring.current) return;
+      steady = scroller.scrollHeight === height ? steady + 1 : 0;
+      height = scroller.scrollHeight;
+      const canReach = height - scroller.clientHeight >= Math.floor(place.top) || ++waited > PATIENT_FRAMES;
+      isRestoring.current = steady < STEADY_FRAMES || !canReach;
+      if (isRestoring.current) request = requestAnimationFrame(restore);
+      else scroller.scrollTo(place);
+    };
+    isRestoring.current = place !== undefined;
+    restore();
+    // Whoever scrolls meanwhile has chosen another place.
+    for (const type of ["wheel", "pointerdown", "keydown"])
+      frame.addEventListener(type, () => (isRestoring.current = false), options);
+    // The browser tells of scrolling once a frame.
+    frame.addEventListener("scroll", () => isRestoring.current || recordNow(offsetsOf(scrollerIn(frame))), options);
+    return () => {
+      following.abort();
+      cancelAnimationFrame(request);
+    };
+  }, [body, phase]);
+
+  return { record, current: () => (body.current ? offsetsOf(scrollerIn(body.current)) : { top: 0, left: 0 }) };
+}
+
+export function offsetsOf({ scrollTop, scrollLeft }: Element): ScrollOffsets {
+  return { top: scrollTop, left: scrollLeft };
+}
+
+/** Some views scroll by themselves. */
+function scrollerIn(body: HTMLElement): Element {
+  return body.querySelector(":scope > .code-viewer, :scope > * > [data-scroller]") ?? body;
+}

@@ -1,0 +1,31 @@
+// The edited files whose latest text is not on disk yet. A page that closes unmounts nothing, so they are written from here.
+
+interface UnsavedDraft {
+  /** As it would be written; nothing once there is nothing to write any more. */
+  unsaved(): { filePath: string; content: string } | undefined;
+  saveNow(): Promise<boolean>;
+  /** The page stands still until it is done. */
+  saveAtOnce(): void;
+}
+
+const drafts = new Set<UnsavedDraft>();
+
+export function markUnsaved(draft: UnsavedDraft): void {
+  for (const other of drafts) if (!other.unsaved()) drafts.delete(other);
+  drafts.add(draft);
+  addEventListener("beforeunload", saveAll);
+}
+
+/** For whoever reads a file that the person may have edited a moment ago. */
+export function getUnsavedText(path: string): string | undefined {
+  return [...drafts].map((draft) => draft.unsaved()).find((text) => text?.filePath === path)?.content;
+}
+
+/** For a page that closes of its own accord, and can wait. False when a text could not be written. */
+export async function saveUnsavedDrafts(): Promise<boolean> {
+  return (await Promise.all([...drafts].map((draft) => draft.saveNow()))).every(Boolean);
+}
+
+function saveAll(): void {
+  for (const draft of drafts) draft.saveAtOnce();
+}
