@@ -1,35 +1,68 @@
-// Checks a script. Each stage runs only when those before it found nothing.
+// Checks a script and draws its graphs. Each stage runs only when those before it found nothing.
 import type { CompileDiagnostic, ModelReference } from "../compiler/compiled-workflow.ts";
 import { collectDiagnostics } from "../compiler/diagnostics.ts";
 import { createWorkflowProgram } from "../compiler/program.ts";
 import { collectActorModels } from "./checks/actor-models.ts";
-import { collectDuplicateActorNames } from "./checks/actor-names.ts";
-import { collectArtifactDeclarations } from "./checks/artifacts.ts";
+import { collectDuplicateActorNames, FANOUT_ACTOR_NAME_CODE } from "./checks/actor-names.ts";
+import { collectArtifactDeclarations, type DeclaredArtifact } from "./checks/artifacts.ts";
 import { collectFacadeMisuse } from "./checks/facade-misuse.ts";
 import { collectHoleDiagnostics } from "./checks/hole-sites.ts";
 import { collectPhaseMarkerDiagnostics } from "./checks/phase-markers.ts";
 import { collectWorldRunCommands } from "./checks/world-run.ts";
+import { type AnalysisCore, interpret } from "./core.ts";
+import { projectCausalityGraph } from "./graphs/causality.ts";
+import type { CausalityGraph } from "./graphs/causality-graph.ts";
+import { type ControlFlowGraph, projectControlFlow } from "./graphs/control-flow.ts";
+import { type HandoffGraph, projectHandoffGraph } from "./graphs/handoff.ts";
+import { projectSiteGraph, type SiteGraph } from "./graphs/site-graph.ts";
 import { collectSites } from "./sites.ts";
 
-export function analyzeWorkflowScript(scriptText: string): {
-  ok: boolean;
+interface Findings {
   diagnostics: CompileDiagnostic[];
-  models: ModelReference[];
-} {
+  declaredArtifacts: DeclaredArtifact[];
+  modelReferences: ModelReference[];
+}
+
+export interface WorkflowGraphs {
+  core: AnalysisCore;
+  graph: SiteGraph;
+  causality: CausalityGraph;
+  flow: ControlFlowGraph;
+  handoff: HandoffGraph;
+}
+
+export type WorkflowAnalysis = Findings & (({ ok: true } & WorkflowGraphs) | ({ ok: false } & Partial<WorkflowGraphs>));
+
+export function analyzeWorkflowScript(scriptText: string): WorkflowAnalysis {
   const workflow = createWorkflowProgram(scriptText);
   const typeErrors = collectDiagnostics(workflow);
-  if (typeErrors.length > 0) return { ok: false, diagnostics: typeErrors, models: [] };
+  if (typeErrors.length > 0) return stopWith(typeErrors);
   const table = collectSites(workflow);
   const misuse = collectFacadeMisuse(workflow, table);
-  if (misuse.length > 0) return { ok: false, diagnostics: misuse, models: [] };
+  if (misuse.length > 0) return stopWith(misuse);
+
+  const artifacts = collectArtifactDeclarations(workflow, table);
   const models = collectActorModels(workflow, table);
   const diagnostics = [
     ...collectWorldRunCommands(workflow, table),
-    ...collectArtifactDeclarations(workflow, table).diagnostics,
+    ...artifacts.diagnostics,
     ...models.diagnostics,
     ...collectPhaseMarkerDiagnostics(workflow, table),
     ...collectHoleDiagnostics(workflow, table),
     ...collectDuplicateActorNames(table),
   ];
-  return { ok: diagnostics.length === 0, diagnostics, models: models.references };
+  const findings = { diagnostics, declaredArtifacts: artifacts.declaredArtifacts, modelReferences: models.references };
+  // A fixed name in a fan-out fails the compile, but doesn't spoil the graphs.
+  if (diagnostics.some(({ code }) => code !== FANOUT_ACTOR_NAME_CODE)) return { ok: false, ...findings };
+
+  const core = interpret(workflow, table);
+  const graph = projectSiteGraph(core);
+  const causality = projectCausalityGraph(core, graph);
+  const flow = projectControlFlow(core);
+  const handoff = projectHandoffGraph(core, causality, graph);
+  return { ok: diagnostics.length === 0, ...findings, core, graph, causality, flow, handoff };
+}
+
+function stopWith(diagnostics: CompileDiagnostic[]): WorkflowAnalysis {
+  return { ok: false, diagnostics, declaredArtifacts: [], modelReferences: [] };
 }

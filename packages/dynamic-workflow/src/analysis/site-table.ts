@@ -123,3 +123,37 @@ export function hostedSites(table: SiteTable): Site[] {
 export function provisionalFanoutId(order: number): string {
   return `fan-out@${order}`;
 }
+
+export function isActorSite(id: string): boolean {
+  return /(^|\/)actor#/.test(id);
+}
+
+/** The sites of a table by their calls, for those who walk the script. */
+export class SiteIndex {
+  readonly asks: Map<ts.Node, AskSite>;
+  readonly actors: Map<ts.Node, ActorSite>;
+  readonly worldReads: Map<ts.Node, WorldReadSite>;
+  readonly joins: Map<ts.Node, JoinSite>;
+  readonly holes: Map<ts.Node, HoleSite>;
+  readonly markers: Map<ts.Node, PhaseMarker>;
+  readonly arrayMethods: Map<ts.Node, ArrayMethodCandidate>;
+  readonly forOfs: Map<ts.Node, ForOfCandidate>;
+  /** The function literals of `arrayMethods`. They are evaluated where they stand, and count as no function. */
+  readonly inlineCallbacks: Set<ts.Node>;
+
+  constructor(table: SiteTable) {
+    const byCall = <Entry extends { call: ts.Node }>(list: Entry[]) =>
+      new Map(list.map((entry) => [entry.call, entry]));
+    const arrayMethods = table.iterations.filter((candidate) => candidate.form === "array-method");
+    const forOfs = table.iterations.filter((candidate) => candidate.form === "for-of");
+    this.asks = byCall(table.asks);
+    this.actors = byCall(table.actors);
+    this.worldReads = byCall(table.worldReads);
+    this.joins = byCall(table.joins);
+    this.holes = byCall(table.holes);
+    this.markers = byCall(table.phases);
+    this.arrayMethods = byCall(arrayMethods);
+    this.forOfs = new Map(forOfs.map((candidate) => [candidate.statement, candidate]));
+    this.inlineCallbacks = new Set(arrayMethods.flatMap((candidate) => candidate.callback ?? []));
+  }
+}

@@ -12,6 +12,7 @@ import {
   worldReadOpOfSymbol,
 } from "../facade/symbols.ts";
 import { callbackSemanticsOf } from "./callbacks.ts";
+import { createIdCounter } from "./collections.ts";
 import type { HoleSite, Site, SiteTable } from "./site-table.ts";
 import { actorName, actorNamePattern, askLabel, askLabelPattern, worldReadLabel } from "./sites-labels.ts";
 import { isGlobalLibValue, resolveSymbol } from "./symbols.ts";
@@ -28,16 +29,14 @@ type SiteKind = "ask" | "actor" | "report" | "artifact" | "world-read" | "join" 
 /** A hole's body counts for itself, so that filling a hole shifts no number after it. */
 class SiteCounters {
   readonly holeId: string | undefined;
-  readonly #counts = new Map<SiteKind, number>();
+  readonly #nextId = createIdCounter<SiteKind>();
 
   constructor(holeId?: string) {
     this.holeId = holeId;
   }
 
   next(kind: SiteKind): string {
-    const count = (this.#counts.get(kind) ?? 0) + 1;
-    this.#counts.set(kind, count);
-    return `${this.holeId ? `${this.holeId}/` : ""}${kind}#${count}`;
+    return this.holeId ? `${this.holeId}/${this.#nextId(kind)}` : this.#nextId(kind);
   }
 }
 

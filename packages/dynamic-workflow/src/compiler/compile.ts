@@ -4,9 +4,9 @@ import { collectSites } from "../analysis/sites.ts";
 import { lowerWorkflow } from "../lowering/lower.ts";
 import { buildAskSpecs, synthesizeAskSchemas } from "../schema/ask-schemas.ts";
 import type { CompiledWorkflow } from "./compiled-workflow.ts";
+import { buildPreview, collectSitePhases } from "./preview.ts";
 import { createWorkflowProgram } from "./program.ts";
 
-const UNNAMED_ACTOR = "协作专员";
 const DIRECT_ACCESS_REFUSAL = "文件与命令操作请通过专员工具执行；当前不支持脚本直接访问文件、动态补写或独立看板。";
 const UNTYPED_ASK_REFUSAL = "每个步骤须使用 ask<T> 声明结构化交付类型，确保后续步骤拿到可核验的结果。";
 
@@ -25,18 +25,13 @@ export function compileWorkflowSource(script: string): CompiledWorkflow {
   const askSpecs = buildAskSpecs(table, schemas);
   if ([...askSpecs.values()].some((spec) => !spec.typed)) throw new Error(UNTYPED_ASK_REFUSAL);
 
-  const phases = [...new Set(table.phases.map(({ name }) => name!.trim()))];
+  const preview = buildPreview(analysis);
   return {
-    preview: {
-      phases,
-      actors: table.actors.map(({ id, name }) => ({ id, name: name ?? UNNAMED_ACTOR })),
-      steps: table.asks.map(({ id, label }) => ({ id, actorId: "unknown", label })),
-      dependencies: [],
-    },
-    models: analysis.models,
+    preview,
+    models: analysis.modelReferences,
     lowered: lowerWorkflow(workflow, table).code,
     askSpecs,
-    sitePhases: new Map(),
-    phases,
+    sitePhases: collectSitePhases(analysis.core),
+    phases: preview.phases,
   };
 }

@@ -1,4 +1,4 @@
-// What a compile gives. Only types: the core imports this file, and must never load the TypeScript library.
+// What a compile gives. The core imports this file, so it must never load the TypeScript library.
 import type { WorkflowPreview } from "@velmora/shared/types/workflow.ts";
 import type { AskSpec } from "../schema/types.ts";
 
@@ -33,3 +33,6 @@ export interface CompiledWorkflow {
 
 /** The one answer of a compile worker. */
 export type CompileReply = { ok: true; compiled: CompiledWorkflow } | { ok: false; message: string };
+
+/** For a script whose analysis would not end. */
+export const COMPILE_TIMEOUT_MESSAGE = "工作流预检超时，请简化脚本后重试。";

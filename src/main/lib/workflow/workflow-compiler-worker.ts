@@ -6,9 +6,13 @@ import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { connectToParent } from "../../../host/utility/parent.ts";
 import type { CompileRequest } from "./workflow-compiler.ts";
 
-const parent = connectToParent((request) => parent?.post(answer(request as CompileRequest)));
+const parent = connectToParent((value) => {
+  const request = value as CompileRequest;
+  if (request === "end") process.exit(0);
+  parent?.post(answer(request.script, request.timeoutMs));
+});
 
-function answer({ script, timeoutMs }: CompileRequest): CompileReply {
+function answer(script: string, timeoutMs: number): CompileReply {
   try {
     // The core's own timer comes first. This limit is for a core that was killed, which a busy worker wouldn't notice.
     const compile = () => compileWorkflowSource(script);

@@ -8,7 +8,7 @@ import { isSiteProducing, SITE_MEMBER_NAMES } from "../../facade/registry.ts";
 import { facadeCallee, isFacadeDeclared } from "../../facade/symbols.ts";
 import { hostedSites, type SiteTable } from "../site-table.ts";
 import { resolveSymbol, typeArguments } from "../symbols.ts";
-import { isPropertyAccessName, propertyNameText, walk } from "../syntax.ts";
+import { isPlainAssignment, isPropertyAccessName, propertyNameText, walk } from "../syntax.ts";
 
 const FACADE_SITING_CODE = 9001;
 /** How deep a type is searched for facade members; the type itself is level 0. */
@@ -87,13 +87,7 @@ function referenceAt(node: ts.Node, checker: ts.TypeChecker): { name: ts.Node; s
   }
   if (!ts.isShorthandPropertyAssignment(node)) return undefined;
   const assignment = parent.parent;
-  if (
-    ts.isBinaryExpression(assignment) &&
-    assignment.operatorToken.kind === ts.SyntaxKind.EqualsToken &&
-    assignment.left === parent
-  ) {
-    return takenFrom(assignment.right, node.name);
-  }
+  if (isPlainAssignment(assignment) && assignment.left === parent) return takenFrom(assignment.right, node.name);
   // `{ agent }` hands the function on just as `{ make: agent }` does.
   return { name: node.name, symbol: checker.getShorthandAssignmentValueSymbol(node) };
 }
