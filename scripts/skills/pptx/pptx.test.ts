@@ -139,6 +139,7 @@ test.each([
   ["没有标题的一页", "第 1 页没有标题"],
   ["# 图\n\n```chart 雷达图\n甲,乙\n丙,1\n```", "没有“雷达图”"],
   ["# 图\n\n```chart\n季度,额\n一,12万\n```", "“12万”不是数字"],
+  ["# 图\n\n```chart\n季度,额\n一,1,200\n```", "不要写千位逗号"],
 ])("the draft %j is refused: %s", async (draft, message) => {
   await expect(makeDeck(draft, "-")).rejects.toThrow(message);
 });
@@ -146,4 +147,14 @@ test.each([
 test("a crowded slide is reported", async () => {
   const { warnings } = await makeDeck(`# 首页\n\n---\n# 满\n\n${"- 很长的一条要点，写了许多字。\n".repeat(30)}`, "-");
   expect(warnings).toEqual([expect.stringContaining("第 2 页文字太多")]);
+});
+
+test("a change to one slide leaves the bytes of the others alone, however they are written", () => {
+  const { file, slides } = openDeck(deck);
+  for (const { part } of slides) file.write(part, file.text(part).replace("?>", "?>\r\n").replaceAll("/>", " />"));
+  const before = file.save();
+  const opened = openDeck(before);
+  changeDeck(opened, [{ op: "replace", find: "华东", with: "华南", slide: 4 }]);
+  const after = openDeck(opened.file.save()).file;
+  expect(file.list(/./).filter((part) => after.text(part) !== file.text(part))).toEqual([slides[3]!.part]);
 });

@@ -44,8 +44,13 @@ export function addChart(workbook: Workbook, wish: ChartWish): { line: string; f
   const at = place(workbook, sheet, part, title, wish.at);
   return {
     line: `图表“${title}”放在 ${sheet.name}!${at}，数据是 ${wish.from} 的第 ${table.first}–${table.last} 行`,
-    finish: () =>
-      workbook.file.write(part, chartXml(wish.type, title, seriesXml(workbook, table, labels, values, wish.type))),
+    finish() {
+      const label = table.sheet.cell(table.first, labels.number);
+      const dates = workbook.isDate(label) ? workbook.styles.numberFormat(label?.style) : undefined;
+      const series = seriesXml(workbook, table, labels, values, wish.type);
+      const hasLegend = wish.type === "pie" || values.length > 1;
+      workbook.file.write(part, chartXml(title, plotXml(wish.type, series.join(""), dates), hasLegend));
+    },
   };
 }
 
@@ -123,16 +128,16 @@ function seriesXml(workbook: Workbook, table: Table, labels: Column, values: Col
   );
 }
 
-function chartXml(kind: ChartKind, title: string, series: string[]): string {
-  const hasLegend = kind === "pie" || series.length > 1;
+function chartXml(title: string, plot: string, hasLegend: boolean): string {
   return `${DECLARATION}<c:chartSpace ${namespaces("c", "a")}><c:roundedCorners val="0"/><c:chart>
 <c:title><c:tx><c:rich><a:bodyPr/><a:p><a:r><a:rPr lang="zh-CN" sz="1400" b="1"/><a:t>${escapeXml(title)}</a:t></a:r></a:p></c:rich></c:tx><c:overlay val="0"/></c:title>
-<c:autoTitleDeleted val="0"/><c:plotArea><c:layout/>${plotXml(kind, series.join(""))}</c:plotArea>
+<c:autoTitleDeleted val="0"/><c:plotArea><c:layout/>${plot}</c:plotArea>
 ${hasLegend ? '<c:legend><c:legendPos val="b"/><c:overlay val="0"/></c:legend>' : ""}<c:plotVisOnly val="1"/><c:dispBlanksAs val="gap"/>
 </c:chart><c:spPr><a:solidFill><a:srgbClr val="FFFFFF"/></a:solidFill></c:spPr></c:chartSpace>`;
 }
 
-function plotXml(kind: ChartKind, series: string): string {
+/** `dates` is the format of the categories when they are dates, which some programs would show as numbers. */
+function plotXml(kind: ChartKind, series: string, dates: string | undefined): string {
   if (kind === "pie") return `<c:pieChart><c:varyColors val="1"/>${series}<c:firstSliceAng val="0"/></c:pieChart>`;
   const isLying = kind === "bar";
   const ids = '<c:axId val="1"/><c:axId val="2"/>';
@@ -140,14 +145,14 @@ function plotXml(kind: ChartKind, series: string): string {
     kind === "line"
       ? `<c:lineChart><c:grouping val="standard"/><c:varyColors val="0"/>${series}<c:marker val="1"/>${ids}</c:lineChart>`
       : `<c:barChart><c:barDir val="${isLying ? "bar" : "col"}"/><c:grouping val="clustered"/><c:varyColors val="0"/>${series}<c:gapWidth val="60"/>${ids}</c:barChart>`;
-  const marks =
-    '<c:numFmt formatCode="General" sourceLinked="1"/><c:majorTickMark val="none"/><c:minorTickMark val="none"/>';
+  const marks = (format?: string) =>
+    `<c:numFmt formatCode="${escapeXml(format ?? "General")}" sourceLinked="${format ? 0 : 1}"/><c:majorTickMark val="none"/><c:minorTickMark val="none"/>`;
   // Lying bars begin at the top, as the rows do; their scale stays at the bottom.
   return `${plot}
 <c:catAx><c:axId val="1"/><c:scaling><c:orientation val="${isLying ? "maxMin" : "minMax"}"/></c:scaling><c:delete val="0"/><c:axPos val="${isLying ? "l" : "b"}"/>
-${marks}<c:tickLblPos val="low"/>${GRID}<c:crossAx val="2"/><c:crosses val="autoZero"/></c:catAx>
+${marks(dates)}<c:tickLblPos val="low"/>${GRID}<c:crossAx val="2"/><c:crosses val="autoZero"/></c:catAx>
 <c:valAx><c:axId val="2"/><c:scaling><c:orientation val="minMax"/></c:scaling><c:delete val="0"/><c:axPos val="${isLying ? "b" : "l"}"/><c:majorGridlines>${GRID}</c:majorGridlines>
-${marks}<c:tickLblPos val="nextTo"/><c:spPr><a:ln><a:noFill/></a:ln></c:spPr><c:crossAx val="1"/><c:crosses val="${isLying ? "max" : "autoZero"}"/><c:crossBetween val="between"/></c:valAx>`;
+${marks()}<c:tickLblPos val="nextTo"/><c:spPr><a:ln><a:noFill/></a:ln></c:spPr><c:crossAx val="1"/><c:crosses val="${isLying ? "max" : "autoZero"}"/><c:crossBetween val="between"/></c:valAx>`;
 }
 
 function namespaces(...prefixes: (keyof typeof NAMESPACES)[]): string {

@@ -5,7 +5,7 @@ import { strToU8, unzipSync, zipSync } from "fflate";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { readText } from "../shared/files.ts";
 import { expectWhole } from "../shared/test-office-file.ts";
-import { create } from "../shared/xml.ts";
+import { create, descendants, type Name } from "../shared/xml.ts";
 import { shiftFormula } from "./addresses.ts";
 import { blankWorkbook } from "./blank.ts";
 import { checkWorkbook } from "./check.ts";
@@ -356,4 +356,24 @@ test("texts are taken for numbers and dates only when they are", () => {
     false,
     false,
   ]);
+});
+
+test.each(["column", "bar", "line", "pie"] as const)("a %s chart points at cells and leaves the rest alone", (type) => {
+  const before = change(blankWorkbook(), SALES, { op: "addSheet", name: "说明", rows: [["口径"], ["含税"]] });
+  const chart = { op: "chart", from: "明细", type, labels: "产品", values: ["金额"] } satisfies WorkbookOperation;
+  const first = change(before.saved, chart, { op: "set", sheet: "明细", cell: "D2", value: "=60*2" });
+  const { workbook } = change(first.saved, { ...chart, title: "甲 & 乙" });
+
+  const { file } = workbook;
+  const texts = (part: string, name: Name) => descendants(file.xml(part), name).map((node) => node.textContent);
+  // Without the row of totals, and with what the formula gives in the end.
+  expect(texts("xl/charts/chart1.xml", "c:f")).toEqual(["'明细'!$D$1:$D$1", "'明细'!$C$2:$C$4", "'明细'!$D$2:$D$4"]);
+  expect(texts("xl/charts/chart1.xml", "c:v")).toEqual(["金额", "键盘", "鼠标", "鼠标", "120", "50.5", "30"]);
+  // A sheet may have only one drawing: the second chart joins the first, below it.
+  expect(file.list(/^xl\/drawings\/drawing/)).toHaveLength(1);
+  expect(texts("xl/drawings/drawing1.xml", "xdr:row")).toEqual(["1", "21"]);
+  expect(workbook.sheet("明细").cell(5, 4)?.formula).toBe("SUM(D2:D4)");
+  const { part } = workbook.sheet("说明");
+  expect(file.text(part)).toBe(before.workbook.file.text(part));
+  expect(() => change(before.saved, { ...chart, values: ["地区"] })).toThrow("“地区”列里没有数字");
 });

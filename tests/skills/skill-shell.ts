@@ -1,0 +1,54 @@
+// Runs the scripts of skills as an agent does: through the shell, from a copy of the skill's folder that has nothing
+// around it, where "node" and "python" are of no use.
+import { execFile } from "node:child_process";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+
+export const RESOURCES = join(import.meta.dirname, "../../resources");
+
+export interface Outcome {
+  failed: boolean;
+  output: string;
+}
+
+export function createSkillShell() {
+  const folder = mkdtempSync(join(tmpdir(), "skills-"));
+  const project = join(folder, "项目");
+  mkdirSync(project);
+  mkdirSync(join(folder, "bin"));
+  for (const program of ["node", "python", "python3"]) {
+    writeFileSync(join(folder, "bin", program), `#!/bin/sh\necho another ${program}; exit 9\n`, { mode: 0o755 });
+  }
+
+  /** The copy of a folder of the resources, such as "bin". */
+  function copyOf(path: string): string {
+    const copy = join(folder, "我的 技能", path);
+    if (!existsSync(copy)) cpSync(join(RESOURCES, path), copy, { recursive: true });
+    return copy;
+  }
+
+  function skillFolder(skill: string): string {
+    return copyOf(
+      join(existsSync(join(RESOURCES, "default-skills", skill)) ? "default-skills" : "curated-skills", skill),
+    );
+  }
+
+  function runLine(line: string, variables: NodeJS.ProcessEnv = {}): Promise<Outcome> {
+    const PATH = `${join(folder, "bin")}:${process.env.PATH}`;
+    const env = { ...process.env, PATH, NODE_PATH: "", VELMORA_NODE: process.execPath, ...variables };
+    return new Promise((resolve) => {
+      execFile("bash", ["-c", line], { cwd: project, env }, (error, stdout, stderr) => {
+        resolve({ failed: Boolean(error), output: stdout + stderr });
+      });
+    });
+  }
+
+  /** The command as "SKILL.md" has it. `$SKILL` in the arguments is the skill's folder. */
+  function runSkill(skill: string, args: string, input = "", variables: NodeJS.ProcessEnv = {}): Promise<Outcome> {
+    const line = `"\${VELMORA_NODE:-node}" "$SKILL/scripts/${skill}.mjs" ${args} <<'EOF'\n${input}\nEOF`;
+    return runLine(line, { SKILL: skillFolder(skill), ...variables });
+  }
+
+  return { project, copyOf, runLine, runSkill, remove: () => rmSync(folder, { recursive: true, force: true }) };
+}
