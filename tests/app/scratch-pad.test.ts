@@ -144,6 +144,12 @@ it("says when the disk is full, and saves once there is room", async () => {
   await app.fillDisk(false);
   await app.page.getByText("Scratch Pad — 内容自动保存到本地").waitFor();
   expect(stored()).toMatch(/full$/);
+  // From now on the picture is no longer sent along.
+  const before = stored();
+  await pad().getByText("事", { exact: true }).click();
+  await app.page.keyboard.press("End");
+  await app.page.keyboard.type("x");
+  await expect.poll(stored).toBe(before.replace("事", "事x"));
 });
 
 it("never replaces a file that it could not read, and saves the last letter before a reload and a sign-out", async () => {

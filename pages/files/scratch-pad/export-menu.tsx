@@ -35,7 +35,7 @@ export function ExportMenu({ editor, className }: { editor: Editor | null; class
   const exportTo =
     (findPlace: (name: string) => Promise<string | null> | null, isFile = false) =>
     async () => {
-      const markdown = editor && toEdit(editor.state.doc).toMarkdown();
+      const markdown = editor && toEdit(editor.state.doc).toMarkdown().join("");
       if (!markdown) return;
       try {
         const name = exportFileName(new Date());

@@ -1,8 +1,14 @@
 // What the scratch pad does to the window's state.
 import { atom } from "jotai";
 import { markdownToEditorHtml } from "../../rendering/editor/markdown-to-editor-html.ts";
+import { describeStored, PASTED_PICTURE } from "../../shell/rules/scratch-pad-patch.ts";
 import { SCRATCH_TAB_ID } from "../../shell/rules/tabs.ts";
-import { scratchPadContentAtom, scratchPadLoadedAtom, scratchPadSplitOpenAtom } from "../../shell/state/scratch-pad.ts";
+import {
+  scratchPadContentAtom,
+  scratchPadLoadedAtom,
+  scratchPadSplitOpenAtom,
+  scratchPadStoredAtom,
+} from "../../shell/state/scratch-pad.ts";
 import { agentSessionsAtom, currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
 import { activeTabAtom, activeTabIdAtom, tabsAtom } from "../../shell/state/tabs.ts";
 import { selectTabTargetAtom } from "../../shell/tabs/navigation.ts";
@@ -15,6 +21,7 @@ export const loadScratchPadAtom = atom(null, async (get, set) => {
   // An earlier reading may have ended meanwhile, and the person may be writing already.
   if (get(scratchPadLoadedAtom)) return;
   set(scratchPadContentAtom, markdownToEditorHtml(markdown));
+  set(scratchPadStoredAtom, describeStored(markdown.split(PASTED_PICTURE)));
   set(scratchPadLoadedAtom, true);
 });
 

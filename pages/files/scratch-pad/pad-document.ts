@@ -7,6 +7,7 @@ import { common, createLowlight } from "lowlight";
 import { CODE_BLOCK_RULE } from "../../rendering/editor/code-block-node.ts";
 import { createDocumentExtensions } from "../../rendering/editor/document-extensions.ts";
 import { editorHtmlToMarkdown, htmlToMarkdown } from "../../rendering/html-to-markdown.ts";
+import { joinPieces, PASTED_PICTURE, type Pieces } from "../../shell/rules/scratch-pad-patch.ts";
 import type { ScratchPadEdit } from "../../shell/state/scratch-pad.ts";
 
 export function createPadExtensions(): AnyExtension[] {
@@ -26,20 +27,20 @@ export function toEdit(doc: Node): ScratchPadEdit {
     return outline.withPictures(convert(outline.html));
   };
   return {
-    toHtml: () => write((html) => html),
+    toHtml: () => joinPieces(write((html) => html)),
     toMarkdown: () => write((html) => htmlToMarkdown(html, { storedForm: true })),
   };
 }
 
 export function toClipboardText(content: Fragment, schema: Schema): string {
   const { html, withPictures } = outlineOf(content, schema);
-  return withPictures(editorHtmlToMarkdown(html));
+  return joinPieces(withPictures(editorHtmlToMarkdown(html)));
 }
 
 /** HTML in which short names stand for the pasted pictures. Their megabytes are neither escaped nor parsed on the way. */
 interface Outline {
   html: string;
-  withPictures(text: string): string;
+  withPictures(text: string): Pieces;
 }
 
 const PICTURE_NAME = `picture-${crypto.randomUUID()}-`;
@@ -58,7 +59,8 @@ function outlineOf(content: Fragment, schema: Schema): Outline {
   serializer.serializeFragment(content, { document: inert }, inert.body);
   return {
     html: inert.body.innerHTML,
-    withPictures: (text) => text.replace(PICTURE_NAMES, (_name, index) => pictures[index]!),
+    withPictures: (text) =>
+      text.split(PICTURE_NAMES).map((piece, index) => (index % 2 === 1 ? pictures[Number(piece)]! : piece)),
   };
 }
 
@@ -66,6 +68,7 @@ const pasted = new WeakMap<Node, boolean>();
 
 /** Such an address is the same in HTML and in Markdown. */
 function isPasted(image: Node): boolean {
-  if (!pasted.has(image)) pasted.set(image, /^data:image\/[\w.+-]+;base64,[\w+/=]*$/.test(image.attrs.src));
+  if (!pasted.has(image))
+    pasted.set(image, PASTED_PICTURE.exec(image.attrs.src)?.[0].length === image.attrs.src.length);
   return pasted.get(image)!;
 }

@@ -17,15 +17,29 @@ export function documentToMarkdown(doc: Node): string {
     if (run && isList(block) && isList(run[0]!)) run.push(block);
     else runs.push([block]);
   }
-  const texts = runs.map((run) => {
-    if (run.length > 1) return write(run);
-    const text = written.get(run[0]!) ?? write(run);
-    written.set(run[0]!, text);
-    return text;
-  });
+  const texts = runs.map((run) => (run.length > 1 ? write(run) : writeOnce(run[0]!)));
   // At the very beginning, dashes would open front matter.
   if (texts[0] === "---") texts[0] = "***";
   return texts.filter(Boolean).join("\n\n");
+}
+
+const SLICE_MS = 8;
+
+/** Writes the blocks ahead, a few at a time, so that the first letter in a long text is as fast as the next. Returns what stops it. */
+export function prepareWriting(doc: Node): () => void {
+  let next = 0;
+  const work = () => {
+    const end = performance.now() + SLICE_MS;
+    while (next < doc.childCount && performance.now() < end) writeOnce(doc.child(next++));
+    if (next < doc.childCount) timer = setTimeout(work);
+  };
+  let timer = setTimeout(work);
+  return () => clearTimeout(timer);
+}
+
+function writeOnce(block: Node): string {
+  if (!written.has(block)) written.set(block, write([block]));
+  return written.get(block)!;
 }
 
 const write = (blocks: Node[]) => toMarkdown({ type: "root", children: toBlocks(blocks) }, OPTIONS).replace(/\n$/, "");

@@ -15,7 +15,7 @@ import {
   DOCUMENT_ATTRIBUTES,
   parseEditorHtml,
 } from "./document-extensions.ts";
-import { documentToMarkdown } from "./document-to-markdown.ts";
+import { documentToMarkdown, prepareWriting } from "./document-to-markdown.ts";
 import { EditorToolbar } from "./editor-toolbar.tsx";
 import { markdownToEditorHtml } from "./markdown-to-editor-html.ts";
 import { readingAids } from "./reading-aids.ts";
@@ -67,6 +67,11 @@ export function MarkdownRichEditor(props: MarkdownRichEditorProps) {
   useValue(editor, props.value, latest, area);
   useEditable(editor, isEditable);
   useRestoredPlace(editor, isEditable, latest, area);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another value may mean another document
+  useEffect(
+    () => (editor && isEditable ? prepareWriting(editor.state.doc) : undefined),
+    [editor, isEditable, props.value],
+  );
   // biome-ignore lint/correctness/useExhaustiveDependencies: the colours look at the theme with every transaction
   useEffect(() => {
     if (editor && !editor.isDestroyed) editor.view.dispatch(editor.state.tr);

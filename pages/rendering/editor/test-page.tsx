@@ -41,11 +41,14 @@ globalThis.editorTrial = {
     read(markdown).descendants(({ type, attrs }) => void (type.name === "rawHtmlBlock" && texts.push(attrs.markdown)));
     return texts;
   },
-  savePad: (markdown) => toEdit(parseEditorHtml(padSchema, markdownToEditorHtml(markdown))).toMarkdown(),
+  savePad: (markdown) =>
+    toEdit(parseEditorHtml(padSchema, markdownToEditorHtml(markdown)))
+      .toMarkdown()
+      .join(""),
   restartPad(html) {
     const before = toEdit(parseEditorHtml(padSchema, html));
-    const after = toEdit(parseEditorHtml(padSchema, markdownToEditorHtml(before.toMarkdown())));
-    return { before: before.toHtml(), stored: before.toMarkdown(), after: after.toHtml() };
+    const after = toEdit(parseEditorHtml(padSchema, markdownToEditorHtml(before.toMarkdown().join(""))));
+    return { before: before.toHtml(), stored: before.toMarkdown().join(""), after: after.toHtml() };
   },
 };
 

@@ -1,12 +1,14 @@
 import { useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
+import { describeStored, joinPieces, toPatch } from "../rules/scratch-pad-patch.ts";
 import { SCRATCH_TAB_ID } from "../rules/tabs.ts";
 import {
   type ScratchPadEdit,
   scratchPadContentAtom,
   scratchPadEditAtom,
   scratchPadSaveFailsAtom,
+  scratchPadStoredAtom,
 } from "../state/scratch-pad.ts";
 import { activeTabIdAtom } from "../state/tabs.ts";
 
@@ -41,8 +43,13 @@ function saveEdits(store: Store): () => void {
   const write = async (edit: ScratchPadEdit) => {
     try {
       store.set(scratchPadContentAtom, edit.toHtml());
-      if (!(await pageBridge.saveScratchPad(edit.toMarkdown()))) throw new Error("文件没有写入");
+      const [pieces, before, stored] = [edit.toMarkdown(), saved, store.get(scratchPadStoredAtom)];
+      store.set(scratchPadStoredAtom, null);
+      if (!(await pageBridge.saveScratchPad(toPatch(pieces, stored)))) throw new Error("文件没有写入");
+      // A blocking save may have overtaken this one.
+      if (saved !== before) return true;
       saved = edit;
+      store.set(scratchPadStoredAtom, describeStored(pieces));
       return true;
     } catch (error) {
       console.error("[ScratchPad] 保存失败", error);
@@ -51,7 +58,9 @@ function saveEdits(store: Store): () => void {
   };
   const saveNow = () => {
     const edit = unsaved();
-    if (edit && pageBridge.saveScratchPadSync(edit.toMarkdown())) saved = edit;
+    if (!edit || !pageBridge.saveScratchPadSync(joinPieces(edit.toMarkdown()))) return;
+    saved = edit;
+    store.set(scratchPadStoredAtom, null);
   };
 
   const unsubscribe = store.sub(scratchPadEditAtom, () => saveSoon());

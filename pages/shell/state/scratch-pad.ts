@@ -1,5 +1,6 @@
 // The person's one page of notes: what it holds, whether that is safe on disk, and where it is shown.
 import { atom } from "jotai";
+import type { Pieces, StoredPad } from "../rules/scratch-pad-patch.ts";
 import { makeScratchTab, SCRATCH_TAB_ID } from "../rules/tabs.ts";
 import { tabsAtom } from "./tabs.ts";
 
@@ -7,12 +8,14 @@ import { tabsAtom } from "./tabs.ts";
 export const scratchPadContentAtom = atom("");
 /** False until the file has been read. Before that there is no editor, and so nothing that could replace the file. */
 export const scratchPadLoadedAtom = atom(false);
+/** What the file holds; null while that is not known for sure. */
+export const scratchPadStoredAtom = atom<StoredPad | null>(null);
 export const scratchPadSaveFailsAtom = atom(false);
 
 /** The pad after one edit. Writing it out takes time, which is spent only when somebody asks. */
 export interface ScratchPadEdit {
   toHtml(): string;
-  toMarkdown(): string;
+  toMarkdown(): Pieces;
 }
 
 export const scratchPadEditAtom = atom<ScratchPadEdit | null>(null);

@@ -9,10 +9,16 @@ export const SCRATCH_PAD_IPC_CHANNELS = {
   SAVE_SYNC: "scratch-pad:save-sync",
 } as const;
 
+/** A text made of new pieces, and of ranges of the text that was last loaded or saved. That one had this length. */
+export interface ScratchPadPatch {
+  baseLength: number;
+  pieces: (string | [from: number, to: number])[];
+}
+
 export interface ScratchPadRequests {
   "scratch-pad:load": { args: []; reply: string };
   /** False when it could not be written. */
-  "scratch-pad:save": { args: [content: string, sentAt?: number]; reply: boolean };
+  "scratch-pad:save": { args: [content: string | ScratchPadPatch, sentAt?: number]; reply: boolean };
   /** Without a file name, the folder path names the file itself. Gives the path written. */
   "scratch-pad:export": { args: [markdown: string, dirPath: string, filename?: string]; reply: string };
   "scratch-pad:choose-export-path": { args: [defaultName: string]; reply: string | null };

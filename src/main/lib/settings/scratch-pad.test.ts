@@ -49,3 +49,11 @@ test("a save that was still on its way doesn't undo the last one of a closing pa
   pad.save("稍早一点", now - 1);
   expect(pad.load()).toBe("稍早一点");
 });
+
+test("takes ranges of the stored text for a new one, and refuses those that were meant for another", () => {
+  const pad = createScratchPad();
+  pad.save("前[图片]后");
+  expect(pad.save({ baseLength: 6, pieces: ["更前", [1, 5], "更后"] })).toBe(true);
+  expect(pad.save({ baseLength: 6, pieces: [[1, 5]] })).toBe(false);
+  expect(pad.load()).toBe("更前[图片]更后");
+});

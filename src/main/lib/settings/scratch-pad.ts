@@ -1,5 +1,6 @@
 // The person's one page of notes. A text that could not be read is never replaced, and the newest one always wins.
 import { readFileSync } from "node:fs";
+import type { ScratchPadPatch } from "@velmora/shared/channels/scratch-pad.ts";
 import { getScratchPadPath } from "../storage/config-paths.ts";
 import { fsErrorCode } from "../storage/fs-retry.ts";
 import { writeTextFileAtomic } from "../storage/safe-file.ts";
@@ -8,19 +9,22 @@ export interface ScratchPad {
   /** Fails when the text is there but can't be read. Then nothing is saved until it can. */
   load(): string;
   /** False when the text could not be written. One that was sent before the last `saveFinally`, and overtaken, is dropped. */
-  save(content: string, sentAt?: number): boolean;
+  save(content: string | ScratchPadPatch, sentAt?: number): boolean;
   /** The last save of a page that is closing. */
   saveFinally(content: string): boolean;
 }
 
 export function createScratchPad(now = Date.now): ScratchPad {
   let isSafeToWrite = true;
+  let stored = "";
   let finalSave = Number.NEGATIVE_INFINITY;
 
-  function write(content: string, problem: string): boolean {
+  function write(content: string | ScratchPadPatch, problem: string): boolean {
     if (!isSafeToWrite) return false;
     try {
-      writeTextFileAtomic(getScratchPadPath(), content);
+      const text = typeof content === "string" ? content : applyPatch(stored, content);
+      writeTextFileAtomic(getScratchPadPath(), text);
+      stored = text;
       return true;
     } catch (error) {
       console.error(`[ScratchPad] ${problem}:`, error);
@@ -31,9 +35,9 @@ export function createScratchPad(now = Date.now): ScratchPad {
   return {
     load() {
       try {
-        const text = readFileSync(getScratchPadPath(), "utf8");
+        stored = readFileSync(getScratchPadPath(), "utf8");
         isSafeToWrite = true;
-        return text;
+        return stored;
       } catch (error) {
         isSafeToWrite = fsErrorCode(error) === "ENOENT";
         if (isSafeToWrite) return "";
@@ -53,4 +57,9 @@ export function createScratchPad(now = Date.now): ScratchPad {
       return isWritten;
     },
   };
+}
+
+function applyPatch(base: string, { baseLength, pieces }: ScratchPadPatch): string {
+  if (base.length !== baseLength) throw new Error("这次修改针对的不是已保存的内容");
+  return pieces.map((piece) => (typeof piece === "string" ? piece : base.slice(...piece))).join("");
 }
