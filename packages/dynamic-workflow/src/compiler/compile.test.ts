@@ -1,0 +1,142 @@
+// biome-ignore-all lint/suspicious/noTemplateCurlyInString: the scripts hold templates of their own
+import { expect, test } from "vitest";
+import { showEdges, withRoles } from "../analysis/test-scripts.ts";
+import { compileWorkflowSource } from "./compile.ts";
+
+const compile = (script: string) => compileWorkflowSource(withRoles(script));
+
+test("two readers in parallel and a summary", () => {
+  const script = `
+    interface Notes { points: string[] }
+    const writer = agent();
+    phase("阅读");
+    const [x, y] = await Promise.all([agent("甲").ask<Notes>("读上册"), [agent()][0].ask<Notes>("读下册")]);
+    phase("汇总");
+    return await writer.ask<Notes>(JSON.stringify({ x, y }));`;
+  const compiled = compileWorkflowSource(script);
+  expect(compiled.preview).toStrictEqual({
+    phases: ["阅读", "汇总"],
+    actors: [
+      { id: "actor#1", name: "writer" },
+      { id: "actor#2", name: "甲" },
+      { id: "actor#3", name: "协作专员" },
+    ],
+    steps: [
+      { id: "ask#1", actorId: "actor#2", label: "甲", phase: "阅读" },
+      { id: "ask#2", actorId: "actor#3", label: "ask", phase: "阅读" },
+      { id: "ask#3", actorId: "actor#1", label: "writer", phase: "汇总" },
+    ],
+    dependencies: [
+      { from: "ask#1", to: "ask#3" },
+      { from: "ask#2", to: "ask#3" },
+    ],
+  });
+  expect(compiled.lowered.match(/ask#\d/g)).toEqual([...compiled.askSpecs.keys()]);
+  expect(compileWorkflowSource(script)).toEqual(compiled);
+});
+
+/** A step is its id and the number of its actor. */
+test.each([
+  [
+    "one role for each file",
+    'const all = await Promise.all((args.files as string[]).map((f) => agent(`审-${f}`).ask<R>(f))); a.ask<R>(all.map((r) => r.text).join(""));',
+    "1@5 2@1",
+    "1>2",
+  ],
+  [
+    "a review loop with rework",
+    `let draft = await a.ask<R>("");
+     for (let round = 0; round < 3; round++) {
+       const review = await b.ask<R>(draft.text);
+       if (review.ok) break;
+       draft = await a.ask<R>(review.text);
+     }
+     c.ask<R>(draft.text);`,
+    "1@1 2@2 3@1 4@3",
+    "1>2 2>3 3>2 3>4",
+  ],
+  [
+    "a pipeline over a channel",
+    `const ch = channel<R>();
+     const making = future(async () => { for (const t of ["1", "2"]) ch.send(await a.ask<R>(t)); ch.close(); });
+     const checking = future(async () => { for await (const r of ch) await b.ask<R>(r.text); });
+     await Promise.all([making, checking]);
+     c.ask<R>("");`,
+    "1@1 2@2 3@3",
+    "1>1 1>2 2>2 2>3",
+  ],
+  [
+    "a helper that is called in two phases",
+    `async function check(text: string) { return await a.ask<R>(text); }
+     phase("初稿"); const fixed = await b.ask<R>((await check("")).text);
+     phase("终稿"); await check(fixed.text);`,
+    "1~phase#1@1 1~phase#2@1 2@2",
+    "1~phase#1>2 2>1~phase#2",
+  ],
+  [
+    "a class that holds a role",
+    `class Role {
+       last?: PromiseLike<R>;
+       constructor(private readonly who: Agent) {}
+       start() { this.last = this.who.ask<R>(""); }
+     }
+     const role = new Role(b); role.start(); c.ask<R>(""); role.last?.then((r) => a.ask<R>(r.text));`,
+    "1@2 2@3 3@1",
+    "1>3",
+  ],
+  [
+    "two chains side by side that share a helper",
+    `const show = (r: R) => r.text;
+     async function left() { const r = await a.ask<R>(""); await b.ask<R>(show(r)); }
+     async function right() { const r = await c.ask<R>(""); await d.ask<R>(show(r)); }
+     await Promise.all([left(), right()]);`,
+    "1@1 2@2 3@3 4@4",
+    "1>2 3>4",
+  ],
+])("%s", (_, script, steps, dependencies) => {
+  const { preview } = compile(script);
+  expect(preview.steps.map(({ id, actorId }) => `${id}@${actorId}`.replace(/ask#|actor#/g, "")).join(" ")).toBe(steps);
+  expect(showEdges(preview.dependencies)).toBe(dependencies);
+});
+
+test("a site has a phase of its own only when it runs in no other", () => {
+  const { sitePhases, phases } = compile(`
+    const help = () => a.ask<R>(""), early = () => b.ask<R>("");
+    early(); phase(" 一 "); early(); help(); agent().ask<R>(""); phase("二"); help(); phase("三");`);
+  expect(Object.fromEntries(sitePhases)).toEqual({ "actor#5": "一", "ask#3": "一" });
+  expect(phases).toEqual(["一", "二", "三"]);
+});
+
+const DIRECT_ACCESS = "文件与命令操作请通过专员工具执行；当前不支持脚本直接访问文件、动态补写或独立看板。";
+const UNTYPED = "每个步骤须使用 ask<T> 声明结构化交付类型，确保后续步骤拿到可核验的结果。";
+
+test.each<[string, string | RegExp]>([
+  ['await files.read("a"); a.ask("");', DIRECT_ACCESS],
+  ['await world.run("ls");', DIRECT_ACCESS],
+  ['await hole<R>("h");', DIRECT_ACCESS],
+  ['artifact.table("t", { columns: [] }); report(1, "t");', DIRECT_ACCESS],
+  ['a.ask("");', UNTYPED],
+  ['a.ask<R>(""); a.ask<string>("");', UNTYPED],
+  ['\r\nworld.run(String(1));\r\n\r\nphase("");', /^第2行：world\.run's first [^\n]+\n第4行：phase\(""\) has [^\n]+$/],
+  ['for (const x of [1]) agent("w");', /^第1行：this agent/],
+  ["\nif (a) {", /^第2行：'}' expected/],
+  [
+    'report(new Map()); git.status(); a.ask<Date>("");',
+    "unsupported ask result type: 'Date' is not JSON-serializable\nunsupported report item type: 'Map' is not JSON-serializable",
+  ],
+])("%s is refused", (script, message) => {
+  expect(() => compile(script)).toThrow(typeof message === "string" ? new Error(message) : message);
+});
+
+test.each([
+  ["nothing", ""],
+  ["a comment", "// 只有注释"],
+  ["a megabyte", 'log("这是很长的一行。".repeat(2));\r\n'.repeat(24_000)],
+])("a script of %s compiles", (_, script) => {
+  expect(compileWorkflowSource(script).preview).toEqual({ phases: [], actors: [], steps: [], dependencies: [] });
+});
+
+test("helpers that call helpers twice are given up on before they have taken all memory", () => {
+  const helpers = Array.from({ length: 40 }, (_, n) => `function f${n + 1}() { f${n}(); f${n}(); }`);
+  expect(() => compile(`function f0() {} ${helpers.join("\n")} f40();`)).toThrow("工作流预检超时，请简化脚本后重试。");
+});
