@@ -58,6 +58,9 @@ export function createFakeCore({ onRestart = () => {}, ...given }: FakeCoreOptio
   const bridge = createFakeBridge({
     ...answersAboutSessions(data),
     ...answersAboutProjects(data),
+    getFeishuMultiStatus: async () => ({ bots: {} }),
+    getDingTalkMultiStatus: async () => ({ bots: {} }),
+    reportFeishuPresence: async () => {},
     ...answersAboutTheProgram(data),
   });
   const account: PersonalAPI = {

@@ -1,6 +1,6 @@
 // The pages of the preferences that exist, as tiles that can be searched. A new page is a line here.
 
-import { Bell, type LucideIcon, MessageSquareText, Palette } from "lucide-react";
+import { Bell, type LucideIcon, MessageSquareText, Palette, Smartphone } from "lucide-react";
 import { type ComponentType, lazy } from "react";
 import { PREFERENCE_TOGGLES } from "./preference-toggles.ts";
 
@@ -40,6 +40,15 @@ export const PREFERENCE_TILES: readonly PreferenceTile[] = [
     keywords:
       "读写底色 阅读文字大小 整个界面的大小 明亮留白 纸面 夜读 随设备作息 紧凑阅读 舒适阅读 放大阅读 主题正文字号 界面缩放 恢复原大小",
     page: lazy(() => import("./reading-appearance-page.tsx")),
+  },
+  {
+    id: "phone",
+    label: "手机与消息",
+    description: "微信、飞书、钉钉",
+    icon: Smartphone,
+    keywords:
+      "给连接取个名字 App ID App Secret Client ID AppKey Client Secret AppSecret 微信消息 飞书消息 钉钉消息 手机消息连接情况 拿手机扫码连接 工作同步方式 消息与工作的关联 默认工作项目 消息处理习惯 连接测试 机器人用法 阻止电脑休眠",
+    page: lazy(() => import("../connections/messaging-hub.tsx")),
   },
 ];
 

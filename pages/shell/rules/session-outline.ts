@@ -1,5 +1,7 @@
 // A work in a few lines: one for each message and status, as the hover preview of the work list shows them.
+
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { type CompactStatus, getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
 
 export interface SessionOutlineItem {
@@ -62,7 +64,7 @@ export function describeContentBlock(block: ContentBlock): string {
 
 /** What the composer added for the model is not part of what the person wrote. */
 export function stripContextBlocks(text: string): string {
-  return text
+  return unwrapBotMessage(text)
     .replaceAll("\r\n", "\n")
     .replace(/<attached_files>[\s\S]*?<\/attached_files>\n*/g, "")
     .replace(/<quoted_file[\s\S]*?<\/quoted_file>\n*/g, "")

@@ -5,6 +5,7 @@ import { existsSync, mkdirSync, realpathSync, rmSync, writeFileSync } from "node
 import { basename, join } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { createBots } from "../lib/bridges/bots.ts";
 import { createPathGuard } from "../lib/files/path-guard.ts";
 import { createWorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "../lib/orchestrator/test-agent-services.ts";
@@ -28,7 +29,8 @@ const createWatcher = () => createWorkspaceWatcher({ getMainWindow: () => null, 
 function serve(world: TestWorld, watcher = createWatcher()) {
   const { host } = world;
   onTestFinished(() => watcher.stop());
-  const services = { agents: world, later: {}, watcher, guard: createPathGuard(world.sessions) };
+  const bots = createBots({ agents: world, listWindows: () => [], getMainWindow: () => null }, host.power);
+  const services = { agents: world, bots, later: {}, watcher, guard: createPathGuard(world.sessions) };
   const context = { host, services, getMainWindow: () => null };
   for (const family of [agentSessionHandlers, agentRunHandlers, agentWorkspaceHandlers]) {
     registerHandlers(host.channel, family(context));

@@ -39,8 +39,19 @@ export function agentRunHandlers({ services }: IpcContext): Handlers<RunRequest>
     /** A page that has just opened also takes over the runs that no living page follows. */
     "agent:active-sessions-snapshot": ({ page }) => agent.followOrphanedAgentStreams(page),
     /** The start is reserved before anything else, and the request stays open until the run is over. */
-    "agent:send-message": ({ page }, input) => agent.runAgent(input, page),
-    "agent:stop": (_from, sessionId) => agent.stopAgent(sessionId),
+    async "agent:send-message"({ page }, input) {
+      const start = agent.reserveAgentSessionStart(input.sessionId);
+      try {
+        await services.later.bots?.startSessionMirrorRun(start);
+        await agent.runAgent(input, page, start);
+      } finally {
+        start.release();
+      }
+    },
+    "agent:stop"(_from, sessionId) {
+      services.later.bots?.stopSessionMirrorRun(sessionId);
+      return agent.stopAgent(sessionId);
+    },
     "agent:pause"(_from, sessionId) {
       if (!sessions.getAgentSessionMeta(sessionId)) throw new Error("会话不存在");
       return agent.pauseAgent(sessionId);

@@ -36,6 +36,10 @@ export function agentSessionHandlers({ services }: IpcContext): Handlers<Session
     if (!session) throw new Error(refusal + id);
     return session;
   }
+  function announce(created: AgentSessionMeta) {
+    services.later.bots?.ensureSessionMirror(created);
+    return toSessionView(created);
+  }
   const update = (id: string, changes: Partial<AgentSessionMeta>) =>
     toSessionView(sessions.updateAgentSessionMeta(id, changes));
   const toggle = (id: string, change: (session: AgentSessionMeta) => Partial<AgentSessionMeta>) =>
@@ -47,9 +51,9 @@ export function agentSessionHandlers({ services }: IpcContext): Handlers<Session
     "agent:list-archived-sessions": () => sessions.listArchivedAgentSessions().map(toSessionView),
     "agent:count-archived-sessions": () => sessions.countArchivedAgentSessions(),
     "agent:create-session": (_from, title, channelId, workspaceId, modelId) =>
-      toSessionView(sessions.createAgentSession({ title, channelId, workspaceId, modelId })),
+      announce(sessions.createAgentSession({ title, channelId, workspaceId, modelId })),
     "agent:delete-session": (_from, id) => deleteSession(id, services),
-    "agent:fork-session": async (_from, input) => toSessionView(await sessions.forkAgentSession(input)),
+    "agent:fork-session": async (_from, input) => announce(await sessions.forkAgentSession(input)),
     "agent:rewind-session": (_from, { sessionId, assistantMessageUuid }) =>
       agent.rewindAgentSession(sessionId, assistantMessageUuid),
     "agent:move-session-to-workspace"(_from, { sessionId, targetWorkspaceId }) {
@@ -67,7 +71,11 @@ export function agentSessionHandlers({ services }: IpcContext): Handlers<Session
     "agent:search-messages": (_from, query) => sessions.searchAgentSessionMessages(query),
     "agent:search-session-references": (_from, input) => sessions.searchAgentSessionReferences(input),
 
-    "agent:update-title": (_from, id, title) => update(id, { title }),
+    "agent:update-title"(_from, id, title) {
+      const session = update(id, { title });
+      services.later.bots?.renameSessionMirror(session);
+      return session;
+    },
     "agent:generate-title": (_from, input) => agent.generateAgentTitle(input),
     "agent:toggle-pin": (_from, id) =>
       toggle(id, ({ pinned, archived }) => ({

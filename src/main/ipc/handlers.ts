@@ -3,6 +3,7 @@
 import { SYNC_MEMBERS } from "@velmora/shared/channels/bridge/bridge.ts";
 import type { Requests, SyncSends } from "@velmora/shared/channels/index.ts";
 import type { Caller, Channel, Host, HostWindow, Off } from "../../host/host.ts";
+import type { Bots } from "../lib/bridges/bots.ts";
 import type { PathGuard } from "../lib/files/path-guard.ts";
 import type { WorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
 import type { AgentServices } from "../lib/orchestrator/agent-services.ts";
@@ -32,6 +33,7 @@ export interface CoreServices {
   agents: AgentServices;
   /** The hooks of a run. A feature fills its members from a start file of its own; a run reads them when it calls. */
   later: LaterServices;
+  bots: Bots;
   guard: PathGuard;
   watcher: WorkspaceWatcher;
 }

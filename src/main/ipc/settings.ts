@@ -1,5 +1,7 @@
 // Requests about the application's settings. A change of the looks is told to the other windows.
+
 import type { AppSettings } from "@velmora/shared/types/settings.ts";
+import { syncFeishuSyncSleepBlocker } from "../lib/feishu/sleep-blocker.ts";
 import { getSettings, updateSettings } from "../lib/settings/settings-service.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
@@ -13,10 +15,16 @@ export function settingsHandlers({ host }: Pick<IpcContext, "host">): Handlers<S
     for (const { page } of host.windows.all()) page.send("settings:system-theme-changed", dark);
   });
 
+  function save(updates: Partial<AppSettings>): AppSettings {
+    const settings = updateSettings(updates);
+    if (Object.hasOwn(updates, "feishuSessionMirror")) syncFeishuSyncSleepBlocker(host.power, settings);
+    return settings;
+  }
+
   return {
     "settings:get": () => getSettings(),
     "settings:update"(from, updates) {
-      const settings = updateSettings(updates);
+      const settings = save(updates);
       if (LOOKS.some((key) => updates[key] !== undefined)) {
         const { themeMode, themeStyle, interfaceVariant } = settings;
         for (const { page } of host.windows.all()) {
@@ -28,7 +36,7 @@ export function settingsHandlers({ host }: Pick<IpcContext, "host">): Handlers<S
       return settings;
     },
     "settings:update-sync"(_from, updates) {
-      updateSettings(updates);
+      save(updates);
       return true;
     },
     "settings:get-system-theme": () => host.shell.prefersDark(),

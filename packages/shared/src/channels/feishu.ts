@@ -73,7 +73,7 @@ export interface FeishuRequests {
 }
 
 export interface FeishuEvents {
-  /** To the main window. */
+  /** To every window. */
   "feishu:status-changed": [status: FeishuBotStatus];
   // To the page that began the registration
   "feishu:register-app-qrcode": [code: FeishuRegistrationCode];

@@ -9,7 +9,7 @@ export interface BridgeStatus {
   errorMessage?: string;
 }
 
-interface BotIdentity {
+export interface BotIdentity {
   botId: string;
   botName: string;
 }
@@ -43,25 +43,27 @@ export interface BotConnectionTest {
   botName?: string;
 }
 
-interface BotDefaults {
+export interface BotDefaults {
   /** Project, channel and model of new chats. */
   defaultWorkspaceId?: string;
   defaultChannelId?: string;
   defaultModelId?: string;
 }
 
-export interface FeishuBotConfig extends BotDefaults {
+export interface BotConfig extends BotDefaults {
   id: string;
   name: string;
   enabled: boolean;
+  /** Who may use the bot, with the owner's rights: Feishu's open ids, DingTalk's sender ids. Absent or empty: nobody. */
+  allowedSenderIds?: string[];
+}
+
+export interface FeishuBotConfig extends BotConfig {
   appId: string;
   appSecret: string;
 }
 
-export interface DingTalkBotConfig extends BotDefaults {
-  id: string;
-  name: string;
-  enabled: boolean;
+export interface DingTalkBotConfig extends BotConfig {
   clientId: string;
   clientSecret: string;
 }
@@ -86,10 +88,18 @@ export type DingTalkSingleBotConfig = Pick<
   "enabled" | "clientId" | "clientSecret" | "defaultWorkspaceId"
 >;
 
+export interface WeChatCredentials {
+  botToken: string;
+  ilinkBotId: string;
+  baseUrl: string;
+  /** The one person whom the bot answers. */
+  ilinkUserId: string;
+}
+
 export interface WeChatConfig {
   enabled: boolean;
   /** Null when no bot is signed in. */
-  credentials: { botToken: string; ilinkBotId: string; baseUrl: string; ilinkUserId: string } | null;
+  credentials: WeChatCredentials | null;
   defaultWorkspaceId?: string;
 }
 

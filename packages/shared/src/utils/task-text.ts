@@ -1,4 +1,5 @@
 // What a person typed, out of a user message that the program has put context around.
+import { unwrapBotMessage } from "./bot-rules.ts";
 
 /** The parts of a user message that matter here; its text blocks hold `text`. */
 export type MessageContent = string | readonly { type: string; text?: string }[];
@@ -12,5 +13,5 @@ export function taskText(content: MessageContent): string {
     typeof content === "string"
       ? content
       : content.flatMap((block) => (block.type === "text" ? [block.text ?? ""] : [])).join("\n");
-  return text.replace(TIME_LINE, "").replace(LEADING_BLOCKS, "").replace(FILE_BLOCKS, "").trim();
+  return unwrapBotMessage(text.replace(TIME_LINE, "").replace(LEADING_BLOCKS, "")).replace(FILE_BLOCKS, "").trim();
 }

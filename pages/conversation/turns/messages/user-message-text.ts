@@ -1,4 +1,5 @@
 // What a stored user message consists of: the text, the files that were attached, and what was quoted.
+import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { extractQuotedBlocks, type QuotedBlockChip } from "../../../shell/rules/selection-quotes.ts";
 
 export interface AttachedFile {
@@ -18,7 +19,7 @@ const ANY_BLOCK = /<(attached_files|media_references|quoted_file|quoted_context)
 const FILE_LINE = /^-\s+(.*?):\s+(.+)$/;
 
 export function parseUserMessageText(message: string): UserMessageParts {
-  const { quotes, text } = extractQuotedBlocks(message.replace(MEDIA_BLOCK, ""));
+  const { quotes, text } = extractQuotedBlocks(unwrapBotMessage(message).replace(MEDIA_BLOCK, ""));
   const files = (FILES_BLOCK.exec(text)?.[1] ?? "").split("\n").flatMap((line) => {
     const [, filename, path] = FILE_LINE.exec(line.trim()) ?? [];
     return filename && path ? [{ filename: filename.trim(), path: path.trim() }] : [];

@@ -2,6 +2,7 @@
 
 import { readFile, realpath } from "node:fs/promises";
 import { basename } from "node:path";
+import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
 import { type RegistryPlace, remember } from "./media-registry.ts";
@@ -64,7 +65,7 @@ export async function syncAttachedMedia(
 }
 
 export function listAttachedMedia(prompt: string): { label: string; path: string }[] {
-  const lines = ATTACHED_FILES.exec(prompt)?.[1]?.split("\n") ?? [];
+  const lines = ATTACHED_FILES.exec(unwrapBotMessage(prompt))?.[1]?.split("\n") ?? [];
   return lines.flatMap((line) => {
     const [, label = "", path = ""] = ATTACHED_FILE.exec(line.trimEnd()) ?? [];
     return mediaTypeOf(path) ? [{ label, path }] : [];

@@ -1,16 +1,21 @@
 // Deletes a project with its sessions. The person's own folder stays.
+
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { getWorkspaceAttachedDirectories } from "../workspaces/attached-paths.ts";
 import { deleteAgentWorkspace, requireDeletableWorkspace } from "../workspaces/workspace-lifecycle.ts";
 import { deleteSession, type SessionDeletionNeeds } from "./delete-session.ts";
+import type { LaterServices } from "./run-services.ts";
+
+type ProjectDeletionNeeds = SessionDeletionNeeds & { later: LaterServices };
 
 /** In this order. What is done stays done when a later step fails. */
-const STEPS: readonly ((project: AgentWorkspace, needs: SessionDeletionNeeds) => unknown)[] = [
+const STEPS: readonly ((project: AgentWorkspace, needs: ProjectDeletionNeeds) => unknown)[] = [
+  (project, needs) => needs.later.bots?.removeChatBindings(project.id, sessionsOf(project, needs)),
   deleteSessions,
   ({ id }) => deleteAgentWorkspace(id),
 ];
 
-export async function deleteProject(workspaceId: string, needs: SessionDeletionNeeds): Promise<void> {
+export async function deleteProject(workspaceId: string, needs: ProjectDeletionNeeds): Promise<void> {
   const project = requireDeletableWorkspace(workspaceId);
   const { agent } = needs.agents;
   if (sessionsOf(project, needs).some((id) => agent.isAgentSessionActive(id))) {

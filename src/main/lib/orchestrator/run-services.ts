@@ -111,6 +111,7 @@ export interface WindowsShells {
 export interface LaterServices {
   specialists?: SpecialistServices;
   delegation?: DelegationServices;
+  bots?: BotServices;
   controlSessionWorkflows?(
     sessionId: string,
     action: "cancel" | "pause" | "resume",
@@ -125,6 +126,18 @@ export interface LaterServices {
     userText: string,
     interactive: boolean,
   ): { tools: CustomToolDefinition[]; prompt: string } | undefined;
+}
+
+/** What the chat bots are told of sessions and projects. None of these fails. */
+export interface BotServices {
+  /** With work sync on, a new session gets its Feishu group. */
+  ensureSessionMirror(session: AgentSessionMeta): void;
+  renameSessionMirror(session: AgentSessionMeta): void;
+  /** Resolves when the run's card stands in the group, at the latest after a few seconds. */
+  startSessionMirrorRun(start: { sessionId: string; ready: Promise<void> }): Promise<void>;
+  stopSessionMirrorRun(sessionId: string): void;
+  /** Of a project that is being deleted. */
+  removeChatBindings(workspaceId: string, sessionIds: string[]): void;
 }
 
 export interface SpecialistServices {

@@ -102,7 +102,7 @@ function resolveSafeWorkspaceFilePath(folder: string, name: string): string {
 }
 
 /** "report.pdf", then "report-1.pdf", "report-2.pdf" and so on. */
-function numberedName(name: string, count: number): string {
+export function numberedName(name: string, count: number): string {
   if (count === 0) return name;
   const start = Math.max(name.lastIndexOf("/"), name.lastIndexOf("\\")) + 1;
   const dot = name.lastIndexOf(".");

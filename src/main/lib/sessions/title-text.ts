@@ -1,6 +1,8 @@
 // The rules of automatic titles: which message can name a session, and what remains of a model's answer.
+
 import { unescape as unescapeText } from "node:querystring";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 
 /** In UTF-16 code units. */
 const MAX_TITLE_LENGTH = 20;
@@ -17,7 +19,9 @@ const TRIVIAL_WORDS =
 
 /** Files are attached as blocks inside the text; they name nothing. */
 export function stripAttachedFiles(message: string): string {
-  return message.replace(/<attached_files>[\s\S]*?<\/attached_files>\n*/g, "").trim();
+  return unwrapBotMessage(message)
+    .replace(/<attached_files>[\s\S]*?<\/attached_files>\n*/g, "")
+    .trim();
 }
 
 /** Greetings and the like say nothing about the work. */

@@ -1,0 +1,33 @@
+// Rules of the chat bots that the core and the pages both need.
+import type { FeishuSessionMirrorSettings } from "../types/settings.ts";
+
+/** Whatever is stored, a mirror that is off names no bot. */
+export function normalizeFeishuSessionMirrorSettings(
+  stored: FeishuSessionMirrorSettings | undefined,
+): FeishuSessionMirrorSettings {
+  return stored?.mode === "stream" ? { mode: "stream", botId: stored.botId } : { mode: "off" };
+}
+
+/** Feishu's events say "unknown" for a sender without an id. */
+export function normalizeOpenId(openId: unknown): string | undefined {
+  const id = typeof openId === "string" ? openId.trim() : "";
+  return id && id !== "unknown" ? id : undefined;
+}
+
+const END_OF_PRELUDE = "\n-->\n\n<bridge_context>\nchat_id: ";
+const FILES_BLOCK = /^<attached_files>\n[\s\S]*?\n<\/attached_files>$/m;
+const USER_BLOCK = /\n<user_message>\n([\s\S]*)\n<\/user_message>/;
+
+/**
+ * A message from Feishu reaches the agent wrapped in instructions and context. This gives what its sender has sent: the
+ * attached files and the text. Any other message stays as it is.
+ */
+export function unwrapBotMessage(message: string): string {
+  const start = message.indexOf(END_OF_PRELUDE);
+  if (start < 0) return message;
+  const blocks = message.slice(start);
+  const text = USER_BLOCK.exec(blocks)?.[1];
+  if (text === undefined) return message;
+  const files = FILES_BLOCK.exec(blocks)?.[0];
+  return files ? `${files}\n\n${text}` : text;
+}

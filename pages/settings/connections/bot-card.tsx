@@ -1,0 +1,187 @@
+// One Feishu or DingTalk bot: how it is connected, and, unfolded, its credentials and who may use it.
+import type { BotConnectionTest, BridgeStatus } from "@velmora/shared/types/chat-bridges.ts";
+import { useState } from "react";
+import { toast } from "sonner";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { Button } from "../../ui/button.tsx";
+import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
+import { SettingsCard, SettingsField, SettingsInputField, SettingsSecretField } from "../../ui/settings-layout.tsx";
+import { Spinner } from "../../ui/spinner.tsx";
+import { TextArea } from "../../ui/text-field.tsx";
+import { aboutBot, type Bot, type BotPlatform } from "./bot-platforms.ts";
+import { Note, StatusLabel } from "./connection-parts.tsx";
+
+const SHOWN_ID_LENGTH = 12;
+
+interface BotCardProps {
+  platform: BotPlatform;
+  bot: Bot;
+  state: BridgeStatus | undefined;
+  onStart: (bot: Bot) => void;
+  /** Resolves when the bot is stopped. */
+  onStop: (bot: Bot) => Promise<unknown>;
+  /** It was saved or removed. */
+  onChanged: () => void;
+}
+
+export function BotCard({ platform, bot, state, onStart, onStop, onChanged }: BotCardProps) {
+  const [isOpen, setOpen] = useState(!bot.credentialId);
+  const status = state?.status ?? "disconnected";
+  const isOn = status === "connected" || status === "connecting";
+  const stop = () =>
+    onStop(bot).then(
+      () => toast.success(aboutBot(bot.name, "已停止")),
+      (error) => toast.error(getIpcErrorMessage(error, "连接没能暂停，请再试一次")),
+    );
+  return (
+    <SettingsCard>
+      <div className="relative flex min-h-13 items-center gap-3 px-4">
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          onClick={() => setOpen(!isOpen)}
+          className="flex min-w-0 flex-1 items-center gap-3 self-stretch text-left after:absolute after:inset-0"
+        >
+          <StatusLabel status={status} />
+          <b className="truncate font-medium text-sm">{bot.name || "尚未取名的连接"}</b>
+          <span className="shrink-0 text-ink-soft text-xs">
+            {bot.credentialId ? `${bot.credentialId.slice(0, SHOWN_ID_LENGTH)}...` : "还没填好"}
+          </span>
+        </button>
+        {(isOn || bot.credentialId) && (
+          <Button variant="outline" size="sm" className="relative" onClick={isOn ? stop : () => onStart(bot)}>
+            {isOn ? "暂停接收" : "开始接收"}
+          </Button>
+        )}
+        <span aria-hidden className="w-3 text-ink-soft">
+          {isOpen ? "▾" : "▸"}
+        </span>
+      </div>
+      {/* Hidden, not gone: what was typed stays. */}
+      <div hidden={!isOpen}>
+        <BotForm platform={platform} bot={bot} onChanged={onChanged} />
+      </div>
+      {status === "error" && state?.errorMessage && (
+        <div className="p-3">
+          <Note tone="error">{state.errorMessage}</Note>
+        </div>
+      )}
+    </SettingsCard>
+  );
+}
+
+function BotForm({ platform, bot, onChanged }: Pick<BotCardProps, "platform" | "bot" | "onChanged">) {
+  const [name, setName] = useState(bot.name);
+  const [typedId, setTypedId] = useState(bot.credentialId);
+  const [secret, setSecret] = useState("");
+  const [senders, setSenders] = useState(bot.allowedSenderIds?.join("\n") ?? "");
+  const [test, setTest] = useState<BotConnectionTest | "running">();
+  const [isAsking, setAsking] = useState(false);
+  const credentialId = typedId.trim();
+  // The core finds the stored secret by the id.
+  const hasSecret = secret.trim() !== "" || (bot.hasSecret && credentialId === bot.credentialId);
+
+  async function runTest() {
+    setTest("running");
+    const failed = (error: unknown) => ({
+      success: false,
+      message: `连接测试遇到了问题：${getIpcErrorMessage(error, "请稍后再试")}`,
+    });
+    setTest(await platform.test(credentialId, secret.trim()).catch(failed));
+  }
+  async function save() {
+    const { hasSecret: _, ...stored } = bot;
+    const allowedSenderIds = senders.split(/\s+/).filter(Boolean);
+    try {
+      await platform.save({ ...stored, name: name.trim(), enabled: true, credentialId, secret, allowedSenderIds });
+      setSecret("");
+      toast.success(aboutBot(name, "已保存"));
+      onChanged();
+    } catch {
+      toast.error("连接信息没能保存，请再试一次");
+    }
+  }
+  async function remove() {
+    setAsking(false);
+    try {
+      await platform.remove(bot.id);
+      toast.success(aboutBot(bot.name, "已删除"));
+      onChanged();
+    } catch {
+      toast.error("连接没能移除，请再试一次");
+    }
+  }
+
+  return (
+    <>
+      <SettingsInputField label="给连接取个名字" placeholder="例如：我的办公伙伴" value={name} onChange={setName} />
+      <SettingsInputField {...platform.idField} value={typedId} onChange={setTypedId} />
+      <SettingsSecretField
+        label={platform.secretField.label}
+        placeholder={bot.hasSecret ? "已保存，留空则不修改" : platform.secretField.placeholder}
+        value={secret}
+        onChange={setSecret}
+      />
+      <SettingsField
+        label="允许使用的成员 ID"
+        description="这些人能以完全权限操作这台电脑。给 Bot 发一条消息，它会回复你的 ID。"
+      >
+        {(id) => (
+          <TextArea
+            id={id}
+            rows={2}
+            spellCheck={false}
+            placeholder="每行一个 ID"
+            className="font-mono text-xs"
+            value={senders}
+            onChange={(event) => setSenders(event.target.value)}
+          />
+        )}
+      </SettingsField>
+      <div className="flex flex-col gap-3 px-4 pt-1 pb-4">
+        <div className="flex flex-wrap gap-2">
+          <Button
+            variant="outline"
+            size="sm"
+            disabled={test === "running" || !credentialId || !hasSecret}
+            onClick={runTest}
+          >
+            {test === "running" && <Spinner />}
+            {test === "running" ? "正在确认连接…" : "确认能否接通"}
+          </Button>
+          <Button size="sm" disabled={!credentialId || !name.trim()} onClick={save}>
+            记下连接信息
+          </Button>
+          <Button
+            variant="ghost"
+            size="sm"
+            className="ml-auto text-danger hover:text-danger"
+            onClick={() => setAsking(true)}
+          >
+            移除连接
+          </Button>
+        </div>
+        {test && test !== "running" && (
+          <Note tone={test.success ? "success" : "error"}>
+            {[test.message, test.botName].filter(Boolean).join(" — ")}
+          </Note>
+        )}
+      </div>
+      <ConfirmDialog
+        open={isAsking}
+        onOpenChange={setAsking}
+        title="确认移除"
+        description={`删除 ${aboutBot(bot.name, platform.removalEffect)}`}
+        cancelLabel="先不改"
+        confirmLabel="移除连接"
+        onConfirm={remove}
+      />
+    </>
+  );
+}
+
+/** The step of a guide that no bot works without. */
+export const ADMISSION_STEP = {
+  title: "允许自己使用这个 Bot",
+  text: "给 Bot 发一条消息，它会回复你的 ID。把这个 ID 填进上方连接的「允许使用的成员 ID」，再点「记下连接信息」。名单里的人能以完全权限操作这台电脑，名单之外的人只会收到自己的 ID。",
+};

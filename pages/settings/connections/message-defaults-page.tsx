@@ -1,0 +1,75 @@
+// What holds for all bots: the project of new works, and the commands of a chat.
+import { useAtomValue } from "jotai";
+import { useEffect, useState } from "react";
+import { toast } from "sonner";
+import { workspacesAtom } from "../../shell/state/sessions.ts";
+import { Button } from "../../ui/button.tsx";
+import { SettingsCard, SettingsSection, SettingsSelectField } from "../../ui/settings-layout.tsx";
+
+const COMMANDS = [
+  ["/help (/h)", "查看消息用法"],
+  ["/new (/n)", "创建新 Velmora 工作"],
+  ["/list (/ls)", "列出所有工作"],
+  ["/stop (/s)", "暂停眼前的工作"],
+  ["/switch (/sw)", "切换到已有工作（序号）"],
+  ["/workspace (/ws)", "选定默认工作项目"],
+  ["/model (/m)", "查看或切换模型连接 / 模型"],
+  ["/now", "查看当前状态（项目、工作、模型、MCP、Skills）"],
+];
+
+export function MessageDefaultsPage() {
+  const workspaces = useAtomValue(workspacesAtom);
+  const [workspaceId, setWorkspaceId] = useState<string>();
+  useEffect(() => {
+    pageBridge.getSettings().then(
+      (settings) => setWorkspaceId(settings.agentWorkspaceId ?? ""),
+      () => setWorkspaceId(""),
+    );
+  }, []);
+  if (workspaceId === undefined) return <p className="py-16 text-center text-ink-soft">正在取来内容…</p>;
+
+  const save = () =>
+    pageBridge.updateSettings({ agentWorkspaceId: workspaceId || undefined }).then(
+      () => toast.success("消息处理习惯已记下"),
+      () => toast.error("这次修改没能记下"),
+    );
+  return (
+    <>
+      <SettingsSection title="消息处理习惯" description="所有机器人平台发起新工作时使用的默认设置">
+        <SettingsCard>
+          {workspaces.length > 0 ? (
+            <SettingsSelectField
+              label="默认工作项目"
+              description="通过机器人发起新工作时自动使用的项目"
+              placeholder="挑选工作项目"
+              value={workspaceId}
+              onValueChange={setWorkspaceId}
+              options={workspaces.map(({ id, name }) => ({ value: id, label: name }))}
+            />
+          ) : (
+            <p className="px-4 py-3 text-ink-soft text-xs">还没有工作项目，先到项目入口新建一项。</p>
+          )}
+        </SettingsCard>
+        <Button size="sm" className="self-start" onClick={save}>
+          记下处理习惯
+        </Button>
+      </SettingsSection>
+      <hr className="border-line" />
+      <SettingsSection title="消息中的操作口令" description="在已接通的手机消息里发送这些口令；括号里是简写。">
+        <SettingsCard divided={false} className="px-4 py-2">
+          <table className="text-xs">
+            <tbody>
+              {COMMANDS.map(([command, meaning]) => (
+                <tr key={command}>
+                  <td className="whitespace-nowrap py-1 pr-6 font-mono">{command}</td>
+                  <td className="py-1 text-ink-soft">{meaning}</td>
+                </tr>
+              ))}
+            </tbody>
+          </table>
+        </SettingsCard>
+        <p className="text-ink-soft text-xs">直接发送文本会自动创建新工作或发送到当前绑定的工作。</p>
+      </SettingsSection>
+    </>
+  );
+}

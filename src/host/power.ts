@@ -1,0 +1,86 @@
+// The computer's sleep and the person's absence. Nothing is watched before somebody asks.
+import { setTimeout as pause } from "node:timers/promises";
+import type { BrowserAccess } from "./browser/access.ts";
+import { Emitter } from "./emitter.ts";
+import type { Power } from "./host.ts";
+import { blockSleep } from "./sleep-blocker.ts";
+
+const TICK_MS = 5000;
+/** Timers stand still while the computer sleeps; the clock doesn't. */
+const SLEEP_GAP_MS = 30_000;
+/** The browser tells only whether there was no input for so long. */
+const IDLE_THRESHOLD_S = 120;
+
+interface Presence {
+  idle: boolean;
+  locked: boolean;
+}
+
+export function createPower(browser: Pick<BrowserAccess, "page">, platform = process.platform): Power {
+  const events = new Emitter<{ resume: () => void; unlock: () => void }>();
+  let isWatching = false;
+  let known: Presence = { idle: false, locked: false };
+  let idleSince = 0;
+
+  function watch(): void {
+    if (isWatching) return;
+    isWatching = true;
+    let lastTick = Date.now();
+    setInterval(() => {
+      const gap = Date.now() - lastTick - TICK_MS;
+      lastTick = Date.now();
+      if (gap > SLEEP_GAP_MS) events.emit("resume");
+    }, TICK_MS).unref();
+    void followPresence();
+  }
+
+  async function followPresence(): Promise<never> {
+    for (;;) {
+      // A page that closes or loads anew takes its question along.
+      const seen = await browser
+        .page()
+        ?.run(nextPresence(known))
+        .catch(() => null);
+      if (seen) tell(seen as Presence);
+      else await pause(TICK_MS, undefined, { ref: false });
+    }
+  }
+
+  function tell(seen: Presence): void {
+    const before = known;
+    known = seen;
+    if (seen.idle && !before.idle) idleSince = Date.now() - IDLE_THRESHOLD_S * 1000;
+    if (before.locked && !seen.locked) events.emit("unlock");
+  }
+
+  return {
+    on(event, listener) {
+      watch();
+      return events.on(event, listener);
+    },
+    idleSeconds() {
+      watch();
+      return known.idle ? (Date.now() - idleSince) / 1000 : 0;
+    },
+    keepAwake: () => blockSleep(platform),
+  };
+}
+
+/** Answers as soon as the page sees something else than what is known here; with null where it may not look. */
+function nextPresence({ idle, locked }: Presence): string {
+  return `(async () => {
+    if (!("IdleDetector" in self)) return null;
+    // A page that was opened by hand would ask the person first.
+    const { state } = await navigator.permissions.query({ name: "idle-detection" });
+    if (state !== "granted") return null;
+    const done = new AbortController();
+    const detector = new IdleDetector();
+    return new Promise((resolve, reject) => {
+      detector.addEventListener("change", () => {
+        const seen = { idle: detector.userState === "idle", locked: detector.screenState === "locked" };
+        if (seen.idle !== ${idle} || seen.locked !== ${locked}) resolve(seen);
+      });
+      detector.start({ threshold: ${IDLE_THRESHOLD_S * 1000}, signal: done.signal }).catch(reject);
+    }).finally(() => done.abort());
+  })()`;
+}

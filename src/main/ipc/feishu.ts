@@ -1,0 +1,38 @@
+// Requests of the Feishu connection page. No stored secret leaves the core: a page learns only whether there is one.
+import type { FeishuRequests } from "@velmora/shared/channels/feishu.ts";
+import { feishuBots, getFeishuConfig, saveFeishuConfig } from "../lib/bridges/feishu-config.ts";
+import type { Handlers, IpcContext } from "./handlers.ts";
+
+export function feishuHandlers({ services }: IpcContext): Handlers<keyof FeishuRequests> {
+  const { feishu, feishuRegistration, presence } = services.bots;
+  return {
+    "feishu:get-config": () => getFeishuConfig(),
+    "feishu:get-decrypted-secret": () => Boolean(getFeishuConfig().appSecret),
+    async "feishu:save-config"(_from, form) {
+      const saved = saveFeishuConfig(form);
+      const [first] = feishuBots.read().bots;
+      if (first && !form.enabled) feishu.stopBot(first.id);
+      else if (first && form.appId && form.appSecret) await feishu.startBot(first.id);
+      return saved;
+    },
+    "feishu:start-bridge": () => feishu.startAll(),
+    "feishu:stop-bridge": () => feishu.stopAll(),
+    "feishu:get-status": () => feishu.getFirstState(),
+
+    "feishu:get-multi-config": () => feishuBots.read(),
+    "feishu:save-bot-config": (_from, input) => feishu.saveBot(input),
+    "feishu:remove-bot": (_from, botId) => feishu.removeBot(botId),
+    "feishu:get-bot-decrypted-secret": (_from, botId) => Boolean(feishuBots.require(botId).appSecret),
+    "feishu:start-bot": (_from, botId) => feishu.startBot(botId),
+    "feishu:stop-bot": (_from, botId) => feishu.stopBot(botId),
+    "feishu:get-multi-status": () => feishu.getStates(),
+    "feishu:test-connection": (_from, appId, appSecret) => feishu.testConnection(appId, appSecret),
+
+    "feishu:list-bindings": () => feishu.listAllBindings(),
+    "feishu:update-binding": (_from, input) => feishu.updateBinding(input),
+    "feishu:remove-binding": (_from, chatId) => feishu.removeBinding(chatId),
+    "feishu:report-presence": (_from, report) => presence.updatePresence(report),
+    "feishu:register-app-start": ({ page }) => feishuRegistration.start(page),
+    "feishu:register-app-cancel": () => feishuRegistration.cancel(),
+  };
+}

@@ -1,0 +1,175 @@
+// The running bots of one platform, at most one bridge for each. The bridge's code, and the SDK with it, is loaded when the
+// first bot starts.
+import type { BotConfig, BotStatuses, BridgeStatus } from "@velmora/shared/types/chat-bridges.ts";
+import type { BotStore } from "./bot-store.ts";
+import { type BridgeLog, createBridgeLog } from "./bridge-log.ts";
+import type { BridgeRegistryEntry } from "./bridge-registry.ts";
+import { type DeletedWorkspace, removeStoredBindings } from "./chat-bindings.ts";
+
+/** One life of a bot, from its start to its stop. */
+export interface BotBridge<Status extends BridgeStatus> {
+  start(): Promise<void>;
+  /** A new connection in place of the old one. Runs, queues and all else that the bot holds stay. */
+  renew(): Promise<void>;
+  stop(): void;
+  getStatus(): Status;
+  removeBindingsForDeletedWorkspace(deleted: DeletedWorkspace): number;
+}
+
+export interface BotPlatform<Bot extends BotConfig, Status, Bridge> {
+  /** As logs name it. */
+  name: string;
+  store: BotStore<Bot>;
+  /** Enabled, and with its credentials. */
+  isRunnable(bot: Bot): boolean;
+  /** The refusal for a bot without them. */
+  missingCredentials: string;
+  stoppedStatus: Status;
+  bindingsPath(botId: string): string;
+  loadBridge(): Promise<(bot: Bot) => Bridge>;
+}
+
+export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Bridge extends BotBridge<Status>> {
+  /** In the order of their starts, whatever their status. */
+  protected readonly bridges = new Map<string, Bridge>();
+  protected readonly log: BridgeLog;
+  readonly #platform: BotPlatform<Bot, Status, Bridge>;
+  /** Starts that wait for the bridge's code. A stop or a later start takes a start's place. */
+  readonly #loading = new Map<string, symbol>();
+  /** Ends a round of `startAll`. */
+  #round = Symbol();
+
+  constructor(platform: BotPlatform<Bot, Status, Bridge>) {
+    this.#platform = platform;
+    this.log = createBridgeLog(`${platform.name} BridgeManager`);
+  }
+
+  /** One after another; a failure keeps no other bot from starting. */
+  async startAll(): Promise<void> {
+    const round = Symbol();
+    this.#round = round;
+    const bots = this.#runnableBots();
+    for (const { id, name } of bots) {
+      await this.startBot(id).catch((error) => this.log.error(`Bot "${name}" 启动失败:`, error));
+      if (this.#round !== round) return;
+    }
+    if (bots.length > 0) this.log.info(`已启动 ${this.bridges.size}/${bots.length} 个 Bot`);
+  }
+
+  stopAll(): void {
+    this.#round = Symbol();
+    this.#loading.clear();
+    if (this.bridges.size === 0) return;
+    for (const botId of [...this.bridges.keys()]) {
+      try {
+        this.stopBot(botId);
+      } catch (error) {
+        this.log.error(`Bot ${botId} 停止失败:`, error);
+      }
+    }
+    this.log.info("所有 Bot 已停止");
+  }
+
+  /** A bot that runs is started anew. */
+  async startBot(botId: string): Promise<void> {
+    const { store, isRunnable, missingCredentials, loadBridge } = this.#platform;
+    this.stopBot(botId);
+    const bot = store.require(botId);
+    if (!bot.enabled) throw new Error(`Bot "${bot.name}" 未启用`);
+    if (!isRunnable(bot)) throw new Error(missingCredentials);
+    const start = Symbol();
+    this.#loading.set(botId, start);
+    let bridge: Bridge;
+    try {
+      const createBridge = await loadBridge();
+      if (this.#loading.get(botId) !== start) return;
+      bridge = createBridge(bot);
+    } finally {
+      if (this.#loading.get(botId) === start) this.#loading.delete(botId);
+    }
+    this.bridges.set(botId, bridge);
+    await bridge.start();
+  }
+
+  stopBot(botId: string): void {
+    const bridge = this.bridges.get(botId);
+    this.#loading.delete(botId);
+    this.bridges.delete(botId);
+    bridge?.stop();
+  }
+
+  /** After a save: the bot runs with what was saved, or not at all. Pages learn the rest from its status. */
+  applySaved(bot: Bot): void {
+    if (!this.#platform.isRunnable(bot)) this.stopBot(bot.id);
+    else this.startBot(bot.id).catch((error) => this.log.error(`Bot "${bot.name}" 重启失败:`, error));
+  }
+
+  removeBot(botId: string): boolean {
+    this.stopBot(botId);
+    return this.#platform.store.remove(botId);
+  }
+
+  getStates(): BotStatuses<Status> {
+    const entries = this.#platform.store
+      .read()
+      .bots.map(({ id, name }) => [id, { ...this.#statusOf(id), botId: id, botName: name }] as const);
+    return { bots: Object.fromEntries(entries) };
+  }
+
+  /** For the requests that know only one bot. */
+  getFirstState(): Status {
+    return Object.values(this.getStates().bots)[0] ?? this.#platform.stoppedStatus;
+  }
+
+  /** Also from the files of bots that aren't running. Gives how many were removed. */
+  removeBindingsForDeletedWorkspace(deleted: DeletedWorkspace): number {
+    const { store, bindingsPath } = this.#platform;
+    const counts = store
+      .read()
+      .bots.map(
+        ({ id }) =>
+          this.bridges.get(id)?.removeBindingsForDeletedWorkspace(deleted) ??
+          removeStoredBindings(bindingsPath(id), deleted, this.log),
+      );
+    return counts.reduce((sum, count) => sum + count, 0);
+  }
+
+  toRegistryEntry(): BridgeRegistryEntry {
+    return {
+      name: `${this.#platform.name} BridgeManager`,
+      shouldAutoStart: () => this.#runnableBots().length > 0,
+      needsRecovery: () => [...this.bridges.values()].some(hasFailed),
+      start: () => this.startAll(),
+      stop: () => this.stopAll(),
+      recover: (force) => this.#recover(force),
+    };
+  }
+
+  /** A bot that the person has stopped has no bridge, and stays stopped. */
+  async #recover(force: boolean): Promise<void> {
+    let failures = 0;
+    for (const { id, name } of this.#runnableBots()) {
+      const bridge = this.bridges.get(id);
+      if (!bridge || !(force || hasFailed(bridge))) continue;
+      await bridge.renew().catch((error) => {
+        failures++;
+        this.log.error(`Bot "${name}" 自愈恢复失败:`, error);
+      });
+    }
+    if (failures > 0) throw new Error(`${failures} 个${this.#platform.name} Bot 自愈恢复失败`);
+  }
+
+  #runnableBots(): Bot[] {
+    return this.#platform.store.read().bots.filter(this.#platform.isRunnable);
+  }
+
+  #statusOf(botId: string): Status {
+    const { stoppedStatus } = this.#platform;
+    if (this.#loading.has(botId)) return { ...stoppedStatus, status: "connecting" };
+    return this.bridges.get(botId)?.getStatus() ?? stoppedStatus;
+  }
+}
+
+function hasFailed(bridge: BotBridge<BridgeStatus>): boolean {
+  return bridge.getStatus().status === "error";
+}

@@ -1,0 +1,25 @@
+// What a bot needs of the running program.
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { HostWindow } from "../../../host/host.ts";
+import type { AgentServices } from "../orchestrator/agent-services.ts";
+
+export interface BridgeNeeds {
+  agents: Pick<AgentServices, "sessions" | "agent" | "events">;
+  listWindows(): HostWindow[];
+  getMainWindow(): HostWindow | null;
+}
+
+export function tellWindows({ listWindows }: BridgeNeeds, event: string, value: unknown): void {
+  for (const { page } of listWindows()) if (page.alive()) page.send(event, value);
+}
+
+/** The desktop's list shows the session at once. */
+export function createChatSession(
+  { agents, getMainWindow }: BridgeNeeds,
+  input: { title?: string; channelId: string; workspaceId?: string },
+): AgentSessionMeta {
+  const session = agents.sessions.createAgentSession(input);
+  const page = getMainWindow()?.page;
+  if (page?.alive()) page.send("agent:title-updated", { sessionId: session.id, title: session.title });
+  return session;
+}

@@ -1,0 +1,110 @@
+// Pictures and files from a chat: saved into the session's folder, and named to the agent.
+import { writeFileSync } from "node:fs";
+import { basename, extname, join, resolve } from "node:path";
+import { numberedName } from "../sessions/dropped-files.ts";
+import { getAgentSessionWorkspacePath } from "../storage/config-paths.ts";
+import { fsErrorCode } from "../storage/fs-retry.ts";
+import { isPathWithinRoot } from "../storage/real-path.ts";
+import { createBridgeLog } from "./bridge-log.ts";
+import { defuseTags, headOf } from "./chat-text.ts";
+
+export const MAX_IMAGE_SIZE = 10 * 1024 * 1024;
+/** What the agent is asked when files come without a word. */
+export const LOOK_AT_FILES = "请查看上面附加的文件。";
+
+/** File systems take 255 bytes, and a Chinese character has three. */
+const MAX_STEM_LENGTH = 66;
+const MAX_EXTENSION_LENGTH = 16;
+
+const IMAGE_SIGNATURES = [
+  { mediaType: "image/png", pattern: /^\x89PNG/ },
+  { mediaType: "image/gif", pattern: /^GIF8/ },
+  { mediaType: "image/webp", pattern: /^RIFF.{4}WEBP/s },
+];
+const SAFE_IMAGE_EXTENSIONS = ["png", "gif", "webp", "bmp", "svg"];
+
+const log = createBridgeLog("Bridge 附件");
+
+/** As it was downloaded. The name is the sender's, and can't be trusted. */
+export interface ReceivedAttachment {
+  kind: "image" | "file";
+  name: string;
+  data: Buffer;
+}
+
+export interface BridgeAttachment {
+  kind: "image" | "file";
+  label: string;
+  absolutePath: string;
+}
+
+/** Platforms give pictures no name; the content tells the extension. */
+export function receivedImage(hint: string, data: Buffer): ReceivedAttachment {
+  return { kind: "image", name: `${hint}.${inferExtension(inferImageMediaType(data))}`, data };
+}
+
+export function inferImageMediaType(data: Buffer): string {
+  const head = data.toString("latin1", 0, 12);
+  return IMAGE_SIGNATURES.find(({ pattern }) => pattern.test(head))?.mediaType ?? "image/jpeg";
+}
+
+export function inferExtension(mediaType: string): string {
+  const subtype = mediaType.split("/")[1]?.toLowerCase() ?? "";
+  return SAFE_IMAGE_EXTENSIONS.includes(subtype) ? subtype : "jpg";
+}
+
+export function sanitizeFileName(name: string): string {
+  const plain = basename(name)
+    .replace(/[\p{Cc}\u2028\u2029]/gu, "")
+    .replace(/[/\\:*?"<>|]/g, "_");
+  if (/^[.\s]*$/.test(plain)) return "file";
+  const extension = extname(plain);
+  const stem = plain.slice(0, plain.length - extension.length);
+  return headOf(stem, MAX_STEM_LENGTH) + headOf(extension, MAX_EXTENSION_LENGTH);
+}
+
+/** Nothing is replaced: a name that is taken gets a number. */
+export function saveAttachmentToSession(
+  workspaceSlug: string,
+  sessionId: string,
+  { kind, name, data }: ReceivedAttachment,
+): BridgeAttachment {
+  const folder = getAgentSessionWorkspacePath(workspaceSlug, sessionId);
+  for (let count = 0; ; count++) {
+    const label = numberedName(sanitizeFileName(name), count);
+    const absolutePath = join(folder, label);
+    ensurePathWithin(absolutePath, folder);
+    try {
+      writeFileSync(absolutePath, data, { flag: "wx" });
+    } catch (error) {
+      if (fsErrorCode(error) === "EEXIST") continue;
+      throw error;
+    }
+    log.info(`${kind === "image" ? "图片" : "文件"}已保存: ${absolutePath} (${data.length} bytes)`);
+    return { kind, label, absolutePath };
+  }
+}
+
+function ensurePathWithin(path: string, folder: string): void {
+  const [target, root] = [resolve(path), resolve(folder)];
+  if (!isPathWithinRoot(target, root)) throw new Error(`路径穿越: ${target} 超出 ${root}`);
+}
+
+/** The message's text follows it directly. */
+export function buildAttachedFilesBlock(files: readonly BridgeAttachment[]): string {
+  if (files.length === 0) return "";
+  const lines = files.map(({ label, absolutePath }) => defuseTags(`- ${label}: ${absolutePath}`));
+  return `<attached_files>\n${lines.join("\n")}\n</attached_files>\n\n`;
+}
+
+/** Such as ["2 张图片", "1 个文件"]. */
+export function countAttachments(attachments: readonly ReceivedAttachment[]): string[] {
+  const images = attachments.filter(({ kind }) => kind === "image").length;
+  const files = attachments.length - images;
+  return [images > 0 && `${images} 张图片`, files > 0 && `${files} 个文件`].filter((part) => part !== false);
+}
+
+/** Pictures first. */
+export function sortAttachments(attachments: readonly ReceivedAttachment[]): ReceivedAttachment[] {
+  return attachments.toSorted((a, b) => Number(a.kind === "file") - Number(b.kind === "file"));
+}

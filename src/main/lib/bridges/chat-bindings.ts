@@ -1,0 +1,77 @@
+// Which chat talks to which session, in one file for each bot. Trouble with that file never stops a bot.
+import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { readJsonFileForUpdate, writeJsonFileAtomic } from "../storage/safe-file.ts";
+import type { BridgeLog } from "./bridge-log.ts";
+
+export interface BridgeChatBindingStore<Binding extends BridgeChatBinding = BridgeChatBinding> {
+  load(): Binding[];
+  save(bindings: readonly Binding[]): void;
+}
+
+/** A project that is being deleted, with its sessions. */
+export interface DeletedWorkspace {
+  workspaceId: string;
+  sessionIds: ReadonlySet<string>;
+}
+
+export function createJsonBridgeChatBindingStore<Binding extends BridgeChatBinding>(
+  path: string,
+  log: BridgeLog,
+): BridgeChatBindingStore<Binding> {
+  /** A file that could not be read may be whole: it is not replaced by the few bindings made since. */
+  let isUnread = false;
+  return {
+    load() {
+      try {
+        const entries = readEntries(path, log);
+        isUnread = false;
+        return entries.filter(isBridgeChatBinding) as Binding[];
+      } catch (error) {
+        isUnread = true;
+        log.error("加载聊天绑定失败:", error);
+        return [];
+      }
+    },
+    save(bindings) {
+      try {
+        if (isUnread) throw new Error("绑定文件未能读取，不会被覆盖");
+        writeJsonFileAtomic(path, bindings);
+      } catch (error) {
+        log.error("保存聊天绑定失败:", error);
+      }
+    },
+  };
+}
+
+export function isBridgeChatBinding(value: unknown): value is BridgeChatBinding {
+  if (!isRecord(value)) return false;
+  const { chatId, sessionId, workspaceId, channelId, modelId = "" } = value;
+  return [chatId, sessionId, workspaceId, channelId, modelId].every((field) => typeof field === "string");
+}
+
+export function isBindingForDeletedWorkspace(binding: BridgeChatBinding, deleted: DeletedWorkspace): boolean {
+  return binding.workspaceId === deleted.workspaceId || deleted.sessionIds.has(binding.sessionId);
+}
+
+/** For a bot that isn't running. Entries that are no bindings stay. Gives how many were removed. */
+export function removeStoredBindings(path: string, deleted: DeletedWorkspace, log: BridgeLog): number {
+  try {
+    const entries = readEntries(path, log);
+    const kept = entries.filter(
+      (entry) => !isBridgeChatBinding(entry) || !isBindingForDeletedWorkspace(entry, deleted),
+    );
+    if (kept.length < entries.length) writeJsonFileAtomic(path, kept);
+    return entries.length - kept.length;
+  } catch (error) {
+    log.error(`清理失效聊天绑定失败 (${path}):`, error);
+    return 0;
+  }
+}
+
+function readEntries(path: string, log: BridgeLog): unknown[] {
+  const stored = readJsonFileForUpdate(path) ?? [];
+  if (Array.isArray(stored)) return stored;
+  log.warn("绑定文件格式无效，已忽略");
+  return [];
+}

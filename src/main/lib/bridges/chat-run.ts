@@ -1,0 +1,71 @@
+// One run of the agent for a chat: what happens in it, and how it has ended.
+import { randomUUID } from "node:crypto";
+import type { ContentBlock } from "@velmora/shared/types/agent-message.ts";
+import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
+import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import type { RunExtensions, RunOutcome } from "../orchestrator/agent-services.ts";
+import type { BridgeNeeds } from "./bridge-needs.ts";
+
+export interface ChatRunOptions extends RunExtensions {
+  source?: string;
+  /** Hears of this run only, also when the session is still ending another. */
+  follow(payload: AgentStreamPayload): void;
+}
+
+/** Never fails: a run that is refused has failed with the reason. Nobody in a chat can approve a step, so none is asked for. */
+export async function runForChat(
+  { agents: { agent, events } }: BridgeNeeds,
+  input: AgentSendMessageInput,
+  { source, follow, piCustomTools }: ChatRunOptions,
+): Promise<RunOutcome> {
+  const userMessageUuid = randomUUID();
+  let isUnderWay = false;
+  let outcome: RunOutcome = { status: "failed", error: "Agent 运行意外结束" };
+  const stopFollowing = events.on((sessionId, payload) => {
+    if (sessionId !== input.sessionId) return;
+    if (payload.kind === "velmora_event" && payload.event.type === "external_run_started") {
+      isUnderWay = payload.event.userMessageUuid === userMessageUuid;
+    }
+    if (isUnderWay) follow(payload);
+  });
+  try {
+    await agent.runAgentHeadless(
+      { ...input, userMessageUuid, permissionModeOverride: "bypassPermissions" },
+      {
+        source,
+        // The outcome tells it too.
+        onError() {},
+        onComplete(_messages, ended) {
+          outcome = ended;
+          isUnderWay = false;
+        },
+      },
+      { piCustomTools },
+    );
+    return outcome;
+  } catch (error) {
+    return { status: "failed", error: errorMessage(error) };
+  } finally {
+    stopFollowing();
+  }
+}
+
+/** What an agent inside a tool call says is for that call, not for the chat. */
+export function isFromNestedAgent(payload: AgentStreamPayload): boolean {
+  if (payload.kind !== "sdk_message") return false;
+  return "parent_tool_use_id" in payload.message && Boolean(payload.message.parent_tool_use_id);
+}
+
+/** The blocks of a finished message of the agent; none for anything else. */
+export function finalAssistantBlocks(payload: AgentStreamPayload): ContentBlock[] {
+  if (payload.kind !== "sdk_message" || isFromNestedAgent(payload)) return [];
+  const { message } = payload;
+  return message.type === "assistant" && !message._partial && !message.error ? message.message.content : [];
+}
+
+export function extractFinalAssistantText(payload: AgentStreamPayload): string {
+  return finalAssistantBlocks(payload)
+    .map((block) => (block.type === "text" ? block.text : ""))
+    .join("");
+}

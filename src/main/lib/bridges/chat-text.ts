@@ -1,0 +1,30 @@
+// Text on its way from a chat to the agent, and back.
+
+/** The blocks that the program puts into a user message. */
+const OWN_TAG =
+  /<(?=\s*\/?\s*(?:bridge_context|quoted_message|interactive_card|attached_files|media_references|group_extra|user_message)\b)/gi;
+
+/** What somebody wrote can then neither open nor close one of those blocks. */
+export function defuseTags(text: string): string {
+  return text.replace(OWN_TAG, "&lt;");
+}
+
+/** For names and ids, which must not begin a line of their own. */
+export function toOneLine(text: string): string {
+  return text.replace(/[\p{Cc}\u2028\u2029]+/gu, " ");
+}
+
+/** At most `limit` UTF-16 units, and never half an emoji. */
+export function headOf(text: string, limit: number): string {
+  return text.length <= limit ? text : text.slice(0, limit).replace(/[\ud800-\udbff]$/, "");
+}
+
+/** The mark tells that the text went on. */
+export function clip(text: string, limit: number, mark: string): string {
+  return text.length <= limit ? text : headOf(text, limit) + mark;
+}
+
+/** A field of a platform's message, which may hold anything. */
+export function textOf(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}

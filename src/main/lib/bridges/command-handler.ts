@@ -1,0 +1,261 @@
+// The chats of one DingTalk or WeChat bot: each is bound to a session, slash commands choose that session, and every other
+// message is a run whose answer goes back as plain text.
+import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
+import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
+import type { RunOutcome } from "../orchestrator/agent-services.ts";
+import { getSettings } from "../settings/settings-service.ts";
+import { getAgentWorkspace, listAgentWorkspacesByUpdatedAt } from "../workspaces/workspace-index.ts";
+import { type BridgeLog, shortId } from "./bridge-log.ts";
+import { type BridgeNeeds, createChatSession } from "./bridge-needs.ts";
+import { type BridgeAttachment, buildAttachedFilesBlock, LOOK_AT_FILES } from "./chat-attachments.ts";
+import { type BridgeChatBindingStore, type DeletedWorkspace, isBindingForDeletedWorkspace } from "./chat-bindings.ts";
+import { extractFinalAssistantText, runForChat } from "./chat-run.ts";
+import { clip, defuseTags } from "./chat-text.ts";
+import * as lookups from "./command-lookups.ts";
+import * as replies from "./command-replies.ts";
+
+export const NO_CHANNEL = "请先在Velmora设置中选择 Agent 渠道。";
+
+const { COMMAND_TEXTS } = lookups;
+const RECENT_SESSIONS = 5;
+
+export interface BridgeCommandHandlerConfig {
+  needs: BridgeNeeds;
+  log: BridgeLog;
+  bindingStore: BridgeChatBindingStore;
+  /** Aborted when the bot is stopped. Its runs go on, but nothing more is begun or sent. */
+  stopped: AbortSignal;
+  getDefaultWorkspaceId(): string | undefined;
+  onWorkspaceSwitched(workspaceId: string): void;
+  /** What the agent reads; the transcript keeps the message as it came. */
+  transformAgentInput?(text: string): string;
+}
+
+export interface IncomingMessage {
+  chatId: string;
+  text: string;
+  /** Sends a text into the chat, as the answer to this message. */
+  reply(text: string): Promise<void>;
+}
+
+export class BridgeCommandHandler {
+  readonly #config: BridgeCommandHandlerConfig;
+  readonly #bindings = new Map<string, BridgeChatBinding>();
+  /** The runs under way, and whether their own chat has stopped them. */
+  readonly #runs = new Set<{ chatId: string; sessionId: string; isStoppedByChat: boolean }>();
+
+  constructor(config: BridgeCommandHandlerConfig) {
+    this.#config = config;
+    const stored = config.bindingStore.load();
+    for (const binding of stored) if (this.#isValid(binding)) this.#bindings.set(binding.chatId, binding);
+    if (this.#bindings.size < stored.length) this.#save();
+    if (this.#bindings.size > 0) config.log.info(`已恢复 ${this.#bindings.size} 个聊天绑定`);
+  }
+
+  /** Resolves when a command is answered, or a run has been started. */
+  async handleIncomingMessage(message: IncomingMessage, attachments: readonly BridgeAttachment[] = []): Promise<void> {
+    if (lookups.isCommand(message.text)) await message.reply(this.#answerCommand(message));
+    else await this.#handleUserMessage(message, attachments);
+  }
+
+  /** Nothing while no model channel is chosen. */
+  ensureBinding(chatId: string): BridgeChatBinding | undefined {
+    return this.#validBinding(chatId) ?? this.#bindNewSession(chatId);
+  }
+
+  isSessionActive(chatId: string): boolean {
+    const sessionId = this.#validBinding(chatId)?.sessionId;
+    if (!sessionId) return false;
+    // A run that is still being prepared isn't active yet.
+    const isStarting = [...this.#runs].some((run) => run.sessionId === sessionId && !run.isStoppedByChat);
+    return isStarting || this.#config.needs.agents.agent.isAgentSessionActive(sessionId);
+  }
+
+  removeBindingsForDeletedWorkspace(deleted: DeletedWorkspace): number {
+    const gone = [...this.#bindings.values()].filter((binding) => isBindingForDeletedWorkspace(binding, deleted));
+    for (const { chatId } of gone) this.#bindings.delete(chatId);
+    if (gone.length > 0) this.#save();
+    return gone.length;
+  }
+
+  // --- Messages for the agent ---
+
+  async #handleUserMessage(message: IncomingMessage, attachments: readonly BridgeAttachment[]): Promise<void> {
+    const { needs, stopped } = this.#config;
+    const { chatId, reply } = message;
+    const announced = getSettings().agentChannelId ? this.ensureBinding(chatId) : undefined;
+    if (!announced) return reply(NO_CHANNEL);
+    if (this.isSessionActive(chatId)) return reply("❌ 上一条消息仍在处理中，请稍候再试");
+    const workspaceName = getAgentWorkspace(announced.workspaceId)?.name ?? "默认";
+    const title = needs.agents.sessions.getAgentSessionMeta(announced.sessionId)?.title || "新会话";
+    await reply(`${workspaceName} → ${title}: ⏳ Agent 处理中...`);
+    if (stopped.aborted) return;
+
+    // The session or its project may have gone while the notice was sent.
+    const binding = this.ensureBinding(chatId);
+    if (!binding) return reply("当前项目已不可用，请在Velmora中重新选择项目后再试。");
+    const text = defuseTags(message.text.trim()) || LOOK_AT_FILES;
+    void this.#run(binding, buildAttachedFilesBlock(attachments) + text, reply);
+  }
+
+  async #run(binding: BridgeChatBinding, rawUserMessage: string, reply: IncomingMessage["reply"]): Promise<void> {
+    const { needs, log, stopped, transformAgentInput } = this.#config;
+    const { chatId, sessionId, workspaceId } = binding;
+    const { agentChannelId = "", agentModelId } = getSettings();
+    const run = { chatId, sessionId, isStoppedByChat: false };
+    const startedAt = Date.now();
+    let answer = "";
+    this.#runs.add(run);
+    const input = {
+      sessionId,
+      userMessage: transformAgentInput?.(rawUserMessage) ?? rawUserMessage,
+      rawUserMessage,
+      channelId: binding.channelId || agentChannelId,
+      modelId: binding.modelId || agentModelId,
+      workspaceId: workspaceId || undefined,
+    };
+    const outcome = await runForChat(needs, input, {
+      follow(payload) {
+        answer += extractFinalAssistantText(payload);
+      },
+    });
+    this.#runs.delete(run);
+    if (stopped.aborted || (run.isStoppedByChat && outcome.status === "stopped")) return;
+
+    const text = describeEnd(outcome, answer);
+    if (outcome.status === "failed") log.error(`Agent 错误: ${outcome.error}`);
+    else log.info(`Agent 回复 (${((Date.now() - startedAt) / 1000).toFixed(1)}s): ${clip(text, 100, "...")}`);
+    await reply(text).catch((error) =>
+      log.error(outcome.status === "failed" ? "发送错误消息失败:" : "发送回复失败:", error),
+    );
+  }
+
+  // --- Commands ---
+
+  #answerCommand({ chatId, text }: IncomingMessage): string {
+    const { needs } = this.#config;
+    const { word, name, argument } = lookups.parseCommand(text);
+    switch (name) {
+      case "help":
+        return replies.HELP_REPLY;
+      case "new":
+        return this.#newSession(chatId, argument || "新会话");
+      case "list":
+        return replies.sessionListReply(lookups.groupSessions(lookups.listSessions(needs, this.#validBinding(chatId))));
+      case "stop":
+        return this.#stop(chatId);
+      case "switch":
+        return argument ? this.#switchSession(chatId, argument) : COMMAND_TEXTS.switchUsage;
+      case "workspace":
+        if (argument) return this.#switchWorkspace(chatId, argument);
+        return replies.workspaceListReply(lookups.listWorkspaceChoices(this.#validBinding(chatId)));
+      case "now": {
+        const { agentChannelId: channelId, agentModelId: modelId } = getSettings();
+        return replies.chatStateReply(
+          lookups.lookUpChatState(needs, this.#bindings.get(chatId), { channelId, modelId }),
+        );
+      }
+      case "model":
+        return this.#chooseModel(chatId, argument);
+      default:
+        return COMMAND_TEXTS.unknown(word.toLowerCase());
+    }
+  }
+
+  #newSession(chatId: string, title: string): string {
+    const binding = this.#bindNewSession(chatId, title);
+    return binding ? `✅ 已创建 Agent 会话: ${replies.nameSession({ title, id: binding.sessionId })}` : NO_CHANNEL;
+  }
+
+  #stop(chatId: string): string {
+    const { needs, log } = this.#config;
+    const sessionId = this.#validBinding(chatId)?.sessionId;
+    if (!sessionId) return COMMAND_TEXTS.notBound;
+    for (const run of this.#runs) if (run.sessionId === sessionId && run.chatId === chatId) run.isStoppedByChat = true;
+    needs.agents.agent.stopAgent(sessionId).catch((error) => log.error("停止 Agent 失败:", error));
+    return "✅ 已停止 Agent";
+  }
+
+  #switchSession(chatId: string, argument: string): string {
+    const session = lookups.findSession(this.#config.needs, argument);
+    if (!session) return COMMAND_TEXTS.noSuchSession;
+    const { agentChannelId = "", agentModelId } = getSettings();
+    const channelId = session.channelId || agentChannelId;
+    // With any other project than the session's own the binding would not be valid.
+    const { id: sessionId, workspaceId = "" } = session;
+    const modelId = lookups.modelForSession(session, channelId, agentModelId);
+    this.#bind({ chatId, sessionId, workspaceId, channelId, modelId });
+    return `✅ 已切换到会话: ${replies.nameSession(session)}`;
+  }
+
+  /** The chat's next message begins a session there. */
+  #switchWorkspace(chatId: string, argument: string): string {
+    const workspace = lookups.findWorkspace(argument);
+    if (typeof workspace === "string") return workspace;
+    if (this.#bindings.delete(chatId)) this.#save();
+    this.#config.onWorkspaceSwitched(workspace.id);
+    const sessions = lookups.listSessions(this.#config.needs).filter(({ workspaceId }) => workspaceId === workspace.id);
+    return replies.workspaceSwitchedReply(workspace.name, sessions.slice(0, RECENT_SESSIONS));
+  }
+
+  #chooseModel(chatId: string, argument: string): string {
+    const lookup = lookups.lookUpModel(argument, this.#validBinding(chatId));
+    if (lookup.kind === "choice") {
+      const binding = this.ensureBinding(chatId);
+      if (!binding) return COMMAND_TEXTS.noSessionForModel;
+      this.#bind({ ...binding, channelId: lookup.channelId, modelId: lookup.modelId });
+    }
+    return replies.modelReply(lookup);
+  }
+
+  // --- Bindings ---
+
+  #validBinding(chatId: string): BridgeChatBinding | undefined {
+    const binding = this.#bindings.get(chatId);
+    if (!binding || this.#isValid(binding)) return binding;
+    this.#bindings.delete(chatId);
+    this.#save();
+    this.#config.log.info(`移除已失效绑定: ${shortId(chatId)}...`);
+    return undefined;
+  }
+
+  /** No longer once the session or its project is deleted, or the session has moved. */
+  #isValid({ sessionId, workspaceId }: BridgeChatBinding): boolean {
+    const session = this.#config.needs.agents.sessions.getAgentSessionMeta(sessionId);
+    if (!session || (session.workspaceId ?? "") !== workspaceId) return false;
+    return workspaceId === "" || getAgentWorkspace(workspaceId) !== undefined;
+  }
+
+  #bindNewSession(chatId: string, title?: string): BridgeChatBinding | undefined {
+    const { needs, log, getDefaultWorkspaceId } = this.#config;
+    const { agentChannelId: channelId, agentModelId: modelId, agentWorkspaceId } = getSettings();
+    if (!channelId) return undefined;
+    const workspace =
+      getAgentWorkspace(getDefaultWorkspaceId() || agentWorkspaceId || "") ?? listAgentWorkspacesByUpdatedAt()[0];
+    const { id: sessionId } = createChatSession(needs, { title, channelId, workspaceId: workspace?.id });
+    log.info(`为 ${shortId(chatId)}... 创建会话: ${shortId(sessionId)}`);
+    return this.#bind({
+      chatId,
+      sessionId,
+      workspaceId: workspace?.id ?? "",
+      channelId,
+      modelId: modelId || undefined,
+    });
+  }
+
+  #bind(binding: BridgeChatBinding): BridgeChatBinding {
+    this.#bindings.set(binding.chatId, binding);
+    this.#save();
+    return binding;
+  }
+
+  #save(): void {
+    this.#config.bindingStore.save([...this.#bindings.values()]);
+  }
+}
+
+function describeEnd(outcome: RunOutcome, answer: string): string {
+  if (outcome.status === "failed") return `❌ Agent 错误: ${redactSensitiveLogText(outcome.error)}`;
+  if (outcome.status === "finished") return answer.trim() || "✅ Agent 已完成（无文本输出）";
+  return "⏹️ Agent 已中断";
+}

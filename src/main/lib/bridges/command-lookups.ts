@@ -1,0 +1,251 @@
+// What the slash commands look up, the same on every platform. How they answer is each platform's own matter.
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { getChannelById, listChannels } from "../models/channel-manager.ts";
+import { resolveAgentSessionWorkspacePath } from "../storage/config-paths.ts";
+import { getWorkspaceCapabilities } from "../workspaces/workspace-capabilities.ts";
+import {
+  getAgentWorkspace,
+  listAgentWorkspacesByUpdatedAt,
+  resolveProjectFilesPath,
+} from "../workspaces/workspace-index.ts";
+import type { BridgeNeeds } from "./bridge-needs.ts";
+import { buildFileTree, type FileTreeOptions } from "./file-tree.ts";
+
+const SHORT_FORMS = {
+  help: "h",
+  new: "n",
+  list: "ls",
+  stop: "s",
+  switch: "sw",
+  workspace: "ws",
+  now: "now",
+  model: "m",
+} as const;
+
+export type CommandName = keyof typeof SHORT_FORMS;
+
+/** Refusals that read the same everywhere. */
+export const COMMAND_TEXTS = {
+  unknown: (word: string) => `未知命令: ${word}。输入 /help 查看帮助。`,
+  switchUsage: "用法: /switch <序号>（先用 /list 查看）",
+  noSuchSession: "未找到会话。使用 /list 查看可用会话。",
+  notBound: "当前没有绑定的会话。",
+  noSessionForModel: "请先发送一条消息创建会话，或在Velmora设置中选择 Agent 渠道。",
+};
+
+const SESSIONS_PER_GROUP = 5;
+
+export function isCommand(text: string): boolean {
+  return text.trimStart().startsWith("/");
+}
+
+export function parseCommand(text: string): { word: string; name: CommandName | undefined; argument: string } {
+  const [word = "", ...rest] = text.trim().split(/\s+/);
+  const typed = word.slice(1).toLowerCase();
+  const name = (Object.keys(SHORT_FORMS) as CommandName[]).find((each) =>
+    [each, SHORT_FORMS[each]].includes(typed as never),
+  );
+  return { word, name, argument: rest.join(" ") };
+}
+
+/** Lists are numbered from 1. */
+function byNumber<Item>(items: readonly Item[], text: string): Item | undefined {
+  const number = Number(text);
+  return Number.isInteger(number) && number >= 1 ? items[number - 1] : undefined;
+}
+
+/** One line of a list that a chat chooses from. */
+export interface Choice {
+  index: number;
+  name: string;
+  isCurrent: boolean;
+}
+
+// --- Sessions ----------------------------------------------------------------------------------------------------------
+
+export interface ListedSession {
+  /** Its place among all sessions: what "/switch" takes. */
+  index: number;
+  id: string;
+  title: string;
+  workspaceId?: string;
+  /** The chat is bound to it. */
+  active: boolean;
+}
+
+export interface SessionGroup {
+  id: string;
+  name: string;
+  sessions: ListedSession[];
+}
+
+export function listSessions({ agents }: BridgeNeeds, binding?: BridgeChatBinding): ListedSession[] {
+  return agents.sessions.listAgentSessions().map(({ id, title, workspaceId }, at) => ({
+    index: at + 1,
+    id,
+    title,
+    workspaceId,
+    active: id === binding?.sessionId,
+  }));
+}
+
+/** Every project with its newest sessions, and last those of no project, if there are any. */
+export function groupSessions(sessions: readonly ListedSession[]): SessionGroup[] {
+  const workspaces = listAgentWorkspacesByUpdatedAt();
+  const known = new Set<string | undefined>(workspaces.map(({ id }) => id));
+  const byWorkspace = Map.groupBy(sessions, ({ workspaceId }) => (known.has(workspaceId) ? workspaceId : ""));
+  const groups = byWorkspace.has("") ? [...workspaces, { id: "", name: "未分配项目" }] : workspaces;
+  return groups.map(({ id, name }) => ({
+    id,
+    name,
+    sessions: byWorkspace.get(id)?.slice(0, SESSIONS_PER_GROUP) ?? [],
+  }));
+}
+
+/** By its number, else by the beginning of its id. */
+export function findSession({ agents }: BridgeNeeds, argument: string): AgentSessionMeta | undefined {
+  const sessions = agents.sessions.listAgentSessions();
+  return byNumber(sessions, argument) ?? sessions.find(({ id }) => id.startsWith(argument));
+}
+
+// --- Projects ----------------------------------------------------------------------------------------------------------
+
+export function listWorkspaceChoices(binding: BridgeChatBinding | undefined): Choice[] {
+  return listAgentWorkspacesByUpdatedAt().map(({ id, name }, at) => ({
+    index: at + 1,
+    name,
+    isCurrent: id === binding?.workspaceId,
+  }));
+}
+
+/** By its number, name or slug; else the refusal. */
+export function findWorkspace(argument: string): AgentWorkspace | string {
+  const workspaces = listAgentWorkspacesByUpdatedAt();
+  const wanted = argument.toLowerCase();
+  const found =
+    byNumber(workspaces, argument) ??
+    workspaces.find(({ name, slug }) => name.toLowerCase() === wanted || slug === wanted);
+  return (
+    found ?? `未找到项目 "${argument}"。可用: ${workspaces.map(({ name }, at) => `${at + 1}. ${name}`).join(", ")}`
+  );
+}
+
+// --- Models ------------------------------------------------------------------------------------------------------------
+
+export type ModelLookup =
+  | { kind: "refusal"; text: string }
+  | { kind: "channels"; channels: (Choice & { modelCount: number })[] }
+  | { kind: "models"; channelName: string; channelIndex: number; models: Choice[] }
+  | { kind: "choice"; channelId: string; channelName: string; modelId: string; modelName: string };
+
+/** The argument of "/model": nothing, a channel's number, or that and a model's. */
+export function lookUpModel(argument: string, binding: BridgeChatBinding | undefined): ModelLookup {
+  const refuse = (text: string) => ({ kind: "refusal", text }) as const;
+  const channels = listChannels()
+    .map((channel) => ({ ...channel, models: channel.models.filter(({ enabled }) => enabled) }))
+    .filter(({ enabled, models }) => enabled && models.length > 0);
+  if (channels.length === 0) {
+    return refuse("暂无可用渠道。请先在Velmora设置中配置并启用渠道（需填入 API Key 且至少启用一个模型）。");
+  }
+  const [channelText, modelText] = argument.split(" ");
+  if (!channelText) {
+    const choices = channels.map(({ id, name, models }, at) => ({
+      index: at + 1,
+      name,
+      modelCount: models.length,
+      isCurrent: id === binding?.channelId,
+    }));
+    return { kind: "channels", channels: choices };
+  }
+
+  const channel = byNumber(channels, channelText);
+  if (!channel) return refuse(`未找到渠道 "${channelText}"。使用 /model 查看可用渠道。`);
+  const channelIndex = Number(channelText);
+  if (!modelText) {
+    const currentId = binding?.channelId === channel.id ? binding.modelId : undefined;
+    const models = channel.models.map(({ id, name }, at) => ({ index: at + 1, name, isCurrent: id === currentId }));
+    return { kind: "models", channelName: channel.name, channelIndex, models };
+  }
+
+  const model = byNumber(channel.models, modelText);
+  if (!model) return refuse(`未找到模型 "${modelText}"。使用 /model ${channelIndex} 查看该渠道的模型。`);
+  return { kind: "choice", channelId: channel.id, channelName: channel.name, modelId: model.id, modelName: model.name };
+}
+
+/** The default model, unless the channel that comes with a session doesn't offer it: no run would begin with that pair. */
+export function modelForSession(session: AgentSessionMeta, channelId: string, defaultModelId: string | undefined) {
+  const offered = getChannelById(channelId)?.models.map(({ id }) => id) ?? [];
+  return [defaultModelId, session.modelId, offered[0]].find((id) => id && offered.includes(id)) ?? defaultModelId;
+}
+
+/** Such as "渠道 / 模型". */
+function describeBindingModel(channelId: string | undefined, modelId: string | undefined): string {
+  const channel = channelId ? getChannelById(channelId) : undefined;
+  const model = channel?.models.find(({ id }) => id === modelId);
+  const names = `${channel?.name ?? (channelId || "未设置")} / ${model?.name ?? (modelId || "未设置")}`;
+  return model ? names : `${names}（已失效）`;
+}
+
+// --- The state of a chat -----------------------------------------------------------------------------------------------
+
+export interface Switchable {
+  name: string;
+  enabled: boolean;
+}
+
+export interface ChatState {
+  session?: { id: string; title: string; model: string };
+  workspace?: {
+    name: string;
+    slug: string;
+    mcpServers: Switchable[];
+    skills: Switchable[];
+    folder: string;
+    projectFiles: string[];
+    sessionFiles: string[];
+  };
+}
+
+export function lookUpChatState(
+  { agents }: BridgeNeeds,
+  binding: BridgeChatBinding | undefined,
+  defaults: { channelId?: string; modelId?: string },
+  tree?: FileTreeOptions,
+): ChatState {
+  if (!binding) return {};
+  const { sessionId } = binding;
+  const session = {
+    id: sessionId,
+    title: agents.sessions.getAgentSessionMeta(sessionId)?.title ?? "未知",
+    model: describeBindingModel(binding.channelId || defaults.channelId, binding.modelId || defaults.modelId),
+  };
+  const workspace = getAgentWorkspace(binding.workspaceId);
+  if (!workspace) return { session };
+  const { name, slug } = workspace;
+  const { mcpServers, skills } = getWorkspaceCapabilities(slug);
+  const toSwitchable = (item: { name: string; enabled?: boolean }) => ({
+    name: item.name,
+    enabled: item.enabled !== false,
+  });
+  const indentedTree = (root: string) => buildFileTree(root, tree).map((line) => `  ${line}`);
+  const folder = resolveProjectFilesPath(slug);
+  return {
+    session,
+    workspace: {
+      name,
+      slug,
+      mcpServers: mcpServers.map(toSwitchable),
+      skills: skills.map(toSwitchable),
+      folder,
+      projectFiles: indentedTree(folder),
+      sessionFiles: indentedTree(resolveAgentSessionWorkspacePath(slug, sessionId)),
+    },
+  };
+}
+
+/** A part of a reply, set off by an empty line; nothing when it has no lines. */
+export function section(heading: string, lines: readonly string[]): string[] {
+  return lines.length > 0 ? ["", heading, ...lines] : [];
+}

@@ -1,0 +1,57 @@
+// A DingTalk bot's id follows from its client id, so that a bot that is removed and added again finds its chats. The file of
+// its bindings is named after the id and moves with it.
+import { createHash, randomUUID } from "node:crypto";
+import { existsSync, renameSync, rmSync } from "node:fs";
+import type { DingTalkBotConfig } from "@velmora/shared/types/chat-bridges.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { getDingTalkBotBindingsPath } from "../storage/config-paths.ts";
+import { readJsonFileForUpdate, writeJsonFileAtomic } from "../storage/safe-file.ts";
+import { createBridgeLog } from "./bridge-log.ts";
+
+const DINGTALK_BOT_ID_PREFIX = "dingtalk-bot-";
+const log = createBridgeLog("钉钉配置");
+
+export function createStableDingTalkBotId(clientId: string): string | undefined {
+  const trimmed = clientId.trim();
+  if (!trimmed) return undefined;
+  return DINGTALK_BOT_ID_PREFIX + createHash("sha256").update(trimmed).digest("hex").slice(0, 16);
+}
+
+/** The stable id, else the current one, else a new one: never an id that another bot has. */
+export function chooseBotId(clientId: string, currentId: string | undefined, takenIds: readonly string[]): string {
+  const wanted = [createStableDingTalkBotId(clientId), currentId];
+  return wanted.find((id) => id && !takenIds.includes(id)) ?? randomUUID();
+}
+
+/** The id that each bot should have. Of two bots with one id the first keeps it. */
+export function resolveBotIds(bots: readonly DingTalkBotConfig[]): string[] {
+  const ids: string[] = [];
+  for (const [index, { id, clientId = "" }] of bots.entries()) {
+    const later = bots.slice(index + 1).map((bot) => bot.id);
+    ids.push(chooseBotId(clientId, id, [...ids, ...later.filter((other) => other !== id)]));
+  }
+  return ids;
+}
+
+/** A failure is only logged: the bot's chats then begin new sessions. */
+export function migrateDingTalkBindingFile(oldId: string, newId: string): void {
+  const source = getDingTalkBotBindingsPath(oldId);
+  const target = getDingTalkBotBindingsPath(newId);
+  if (oldId === newId || !existsSync(source)) return;
+  try {
+    if (existsSync(target)) writeJsonFileAtomic(target, mergeBindings(source, target));
+    else renameSync(source, target);
+    // A backup would bring the old file back.
+    for (const path of [source, `${source}.bak`]) rmSync(path, { force: true });
+    log.info(`已迁移 Bot 绑定文件: ${oldId} → ${newId}`);
+  } catch (error) {
+    log.warn("迁移 Bot 绑定文件失败:", error);
+  }
+}
+
+/** For a chat that both files know, the later one holds. */
+function mergeBindings(...paths: string[]): unknown[] {
+  const entries = paths.flatMap((path) => readJsonFileForUpdate<unknown[]>(path, undefined, Array.isArray) ?? []);
+  const bindings = entries.filter(isRecord).filter(({ chatId }) => typeof chatId === "string");
+  return [...new Map(bindings.map((binding) => [binding.chatId, binding])).values()];
+}

@@ -1,0 +1,205 @@
+// One running DingTalk bot: it holds the stream, and takes the robot's messages to its chats, one after another.
+import type { BotConnectionTest, BridgeStatus, DingTalkBotConfig } from "@velmora/shared/types/chat-bridges.ts";
+import { getDingTalkBotBindingsPath } from "../storage/config-paths.ts";
+import type { BotBridge } from "./bot-manager.ts";
+import { type BridgeLog, createBridgeLog, describeFailure } from "./bridge-log.ts";
+import { type BridgeNeeds, tellWindows } from "./bridge-needs.ts";
+import { MAX_IMAGE_SIZE, type ReceivedAttachment, receivedImage } from "./chat-attachments.ts";
+import { createJsonBridgeChatBindingStore, type DeletedWorkspace } from "./chat-bindings.ts";
+import { ChatInbox } from "./chat-inbox.ts";
+import { clip } from "./chat-text.ts";
+import { DingTalkApi, postToWebhook } from "./dingtalk-api.ts";
+import { dingTalkBots, getDecryptedBotClientSecret } from "./dingtalk-config.ts";
+import { parseRobotMessage, type RobotMessage } from "./dingtalk-message.ts";
+import { type DingTalkCredentials, openDingTalkStream } from "./dingtalk-stream.ts";
+import { backoffMs } from "./platform-requests.ts";
+import { isAllowedSender, StrangerReplies } from "./sender-gate.ts";
+
+const MAX_WEBHOOK_CACHE = 200;
+const PENDING_IMAGES_MAX = 20;
+const SWEEP_INTERVAL_MS = 20 * 60_000;
+const FIRST_RECONNECT_MS = 1000;
+/** A connection that has lived so long was a good one: the pauses begin anew. */
+const STEADY_MS = 60_000;
+
+export class DingTalkBridge implements BotBridge<BridgeStatus> {
+  readonly #needs: BridgeNeeds;
+  readonly #log: BridgeLog;
+  readonly #life = new AbortController();
+  readonly #api = new DingTalkApi(() => this.#credentials());
+  readonly #inbox: ChatInbox;
+  readonly #strangers = new StrangerReplies();
+  /** The latest of each conversation, for messages that come without one. */
+  readonly #webhooks = new Map<string, string>();
+  #bot: DingTalkBotConfig;
+  #status: BridgeStatus = { status: "disconnected" };
+  #connection: AbortController | undefined;
+  #reconnectTimer: NodeJS.Timeout | undefined;
+  #losses = 0;
+  #queue = Promise.resolve();
+
+  constructor(bot: DingTalkBotConfig, needs: BridgeNeeds) {
+    this.#bot = bot;
+    this.#needs = needs;
+    this.#log = createBridgeLog(`钉钉 Bridge/${bot.name}`);
+    this.#inbox = new ChatInbox({
+      needs,
+      log: this.#log,
+      stopped: this.#life.signal,
+      bindingStore: createJsonBridgeChatBindingStore(getDingTalkBotBindingsPath(bot.id), this.#log),
+      getDefaultWorkspaceId: () => this.#bot.defaultWorkspaceId,
+      onWorkspaceSwitched: (workspaceId) => {
+        this.#bot = dingTalkBots.setDefaultWorkspace(bot.id, workspaceId);
+      },
+      noun: "图片",
+      maxPending: PENDING_IMAGES_MAX,
+      sweepIntervalMs: SWEEP_INTERVAL_MS,
+    });
+  }
+
+  get clientId(): string {
+    return this.#bot.clientId;
+  }
+
+  getStatus(): BridgeStatus {
+    return { ...this.#status };
+  }
+
+  start(): Promise<void> {
+    this.#setStatus({ status: "connecting" });
+    return this.renew();
+  }
+
+  /** Fails with the reason. An attempt that a stop or a later one overtakes ends quietly. */
+  async renew(): Promise<void> {
+    this.#disconnect();
+    this.#connection = new AbortController();
+    const { signal } = this.#connection;
+    try {
+      await openDingTalkStream(this.#credentials(), signal, this.#log, {
+        onMessage: (messageId, json) => this.#enqueue(messageId, json),
+        onLost: () => this.#lose(),
+      });
+    } catch (error) {
+      if (signal.aborted) return;
+      const errorMessage = describeFailure(error);
+      this.#setStatus({ status: "error", errorMessage });
+      this.#log.error("连接失败:", errorMessage);
+      throw new Error(errorMessage, { cause: error });
+    }
+    if (signal.aborted) return;
+    this.#setStatus({ status: "connected", connectedAt: Date.now() });
+    this.#log.info("Stream 连接已建立");
+  }
+
+  stop(): void {
+    this.#life.abort();
+    this.#disconnect();
+    this.#setStatus({ status: "disconnected" });
+    this.#log.info("已停止");
+  }
+
+  removeBindingsForDeletedWorkspace(deleted: DeletedWorkspace): number {
+    return this.#inbox.handler.removeBindingsForDeletedWorkspace(deleted);
+  }
+
+  // --- The connection ---
+
+  #credentials(): DingTalkCredentials {
+    return { clientId: this.#bot.clientId, clientSecret: getDecryptedBotClientSecret(this.#bot.id) };
+  }
+
+  #disconnect(): void {
+    clearTimeout(this.#reconnectTimer);
+    this.#connection?.abort();
+  }
+
+  #lose(): void {
+    if (Date.now() - (this.#status.connectedAt ?? 0) >= STEADY_MS) this.#losses = 0;
+    this.#log.warn("Stream 连接已断开，稍后重连");
+    this.#setStatus({ status: "connecting" });
+    this.#reconnectLater();
+  }
+
+  #reconnectLater(): void {
+    const reconnect = () => this.renew().catch(() => this.#reconnectLater());
+    this.#reconnectTimer = setTimeout(reconnect, backoffMs(++this.#losses, FIRST_RECONNECT_MS)).unref();
+  }
+
+  #setStatus(changes: Partial<BridgeStatus>): void {
+    this.#status = { ...this.#status, ...changes };
+    const { id: botId, name: botName } = this.#bot;
+    tellWindows(this.#needs, "dingtalk:status-changed", { ...this.#status, botId, botName });
+  }
+
+  // --- Messages ---
+
+  #enqueue(messageId: string, json: string): void {
+    this.#queue = this.#queue
+      .then(() => this.#process(messageId, json))
+      .catch((error) => this.#log.error("处理消息失败:", error));
+  }
+
+  async #process(messageId: string, json: string): Promise<void> {
+    if (this.#life.signal.aborted) return;
+    const message = parseRobotMessage(json);
+    if (!message) return this.#log.error(`解析消息失败 (messageId=${messageId})`);
+    const { conversationId: chatId, senderId, senderNick, conversationType, content } = message;
+    const reply = (text: string) => this.#send(message, text);
+    if (!isAllowedSender(this.#bot, senderId)) {
+      const refusal = this.#strangers.next(senderId);
+      return refusal ? reply(refusal) : undefined;
+    }
+    this.#rememberWebhook(message);
+    if (!content) return this.#log.info(`跳过不支持的消息类型: ${message.type}`);
+
+    const { text, downloadCodes } = content;
+    const summary = {
+      messageId,
+      senderNick,
+      text: clip(text, 100, "..."),
+      images: downloadCodes.length,
+      conversationType,
+    };
+    this.#log.info("收到消息:", summary);
+    const pictures: ReceivedAttachment[] = [];
+    for (const [index, code] of downloadCodes.entries()) {
+      try {
+        const data = await this.#api.downloadPicture(code, message.robotCode || this.clientId, this.#life.signal);
+        if (data.length > MAX_IMAGE_SIZE) this.#log.warn(`图片较大: ${(data.length / 1024 / 1024).toFixed(1)}MB`);
+        pictures.push(receivedImage(`dingtalk-${messageId}-${index}`, data));
+      } catch (error) {
+        if (this.#life.signal.aborted) return;
+        this.#log.error("图片下载失败:", describeFailure(error));
+        await reply("⚠️ 一张图片下载失败，已跳过");
+      }
+    }
+    await this.#inbox.receive({ chatId, text, reply }, pictures);
+  }
+
+  #rememberWebhook({ conversationId, sessionWebhook }: RobotMessage): void {
+    if (!sessionWebhook) return;
+    this.#webhooks.set(conversationId, sessionWebhook);
+    if (this.#webhooks.size > MAX_WEBHOOK_CACHE) this.#webhooks.delete(this.#webhooks.keys().next().value!);
+  }
+
+  async #send({ conversationId, sessionWebhook }: RobotMessage, text: string): Promise<void> {
+    if (this.#life.signal.aborted) return;
+    const webhook = sessionWebhook || this.#webhooks.get(conversationId);
+    if (webhook) await postToWebhook(webhook, text, this.#log);
+    else this.#log.warn("无法回复：没有可用的 sessionWebhook");
+  }
+}
+
+/** Connects and disconnects again. Never fails. */
+export async function testDingTalkConnection(getCredentials: () => DingTalkCredentials): Promise<BotConnectionTest> {
+  const attempt = new AbortController();
+  try {
+    await openDingTalkStream(getCredentials(), attempt.signal, createBridgeLog("钉钉 Bridge"));
+    return { success: true, message: "连接成功！Stream 通道已验证。" };
+  } catch (error) {
+    return { success: false, message: `连接失败: ${describeFailure(error)}` };
+  } finally {
+    attempt.abort();
+  }
+}

@@ -1,0 +1,59 @@
+// What a DingTalk robot is sent.
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { textOf } from "./chat-text.ts";
+
+export interface RobotMessage {
+  conversationId: string;
+  conversationType: string;
+  senderId: string;
+  senderNick: string;
+  sessionWebhook: string;
+  robotCode: string;
+  type: string;
+  /** Absent for the types that the bot can't read. */
+  content?: { text: string; downloadCodes: string[] };
+}
+
+type Fields = Record<string, unknown>;
+
+const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
+const downloadCodeOf = (node: Fields) => textOf(node.downloadCode) || textOf(node.pictureDownloadCode);
+
+/** Nothing for what is no message. */
+export function parseRobotMessage(json: string): RobotMessage | undefined {
+  let message: Fields;
+  try {
+    message = fieldsOf(JSON.parse(json));
+  } catch {
+    return undefined;
+  }
+  if (!textOf(message.conversationId)) return undefined;
+  return {
+    conversationId: textOf(message.conversationId),
+    conversationType: textOf(message.conversationType),
+    senderId: textOf(message.senderId),
+    senderNick: textOf(message.senderNick),
+    sessionWebhook: textOf(message.sessionWebhook),
+    robotCode: textOf(message.robotCode),
+    type: textOf(message.msgtype),
+    content: readContent(message),
+  };
+}
+
+function readContent({ msgtype, text, content, richText }: Fields): RobotMessage["content"] {
+  switch (msgtype) {
+    case "text":
+      return { text: textOf(fieldsOf(text).content).trim(), downloadCodes: [] };
+    case "picture":
+      return { text: "", downloadCodes: [downloadCodeOf(fieldsOf(content))].filter(Boolean) };
+    case "richText": {
+      const list: unknown[] = [fieldsOf(content).richText, fieldsOf(richText).richText].find(Array.isArray) ?? [];
+      const nodes = list.map(fieldsOf);
+      const pictures = nodes.filter(({ type }) => type === "picture");
+      const joined = nodes.map((node) => textOf(node.text)).join("");
+      return { text: joined.trim(), downloadCodes: pictures.map(downloadCodeOf).filter(Boolean) };
+    }
+    default:
+      return undefined;
+  }
+}

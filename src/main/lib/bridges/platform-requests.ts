@@ -1,0 +1,76 @@
+// How the bots reach their platforms: origins, time limits, and downloads that stop at their limit.
+import { BOT_ORIGINS } from "@velmora/shared/config/bot-addresses.ts";
+import { findDataRoot } from "../storage/data-root.mjs";
+
+export const REQUEST_TIMEOUT_MS = 15_000;
+export const DOWNLOAD_TIMEOUT_MS = 60_000;
+/** For what has no smaller limit of its own. */
+export const MAX_DOWNLOAD_SIZE = 50 * 1024 * 1024;
+
+/** One server that plays all platforms. A real start never has one: it would be handed the bots' secrets. */
+export function getBotTestOrigin(): string | undefined {
+  const origin = process.env.VELMORA_BOT_TEST_ORIGIN;
+  return origin && findDataRoot().test ? origin : undefined;
+}
+
+export function getBotOrigin(name: keyof typeof BOT_ORIGINS): string {
+  return getBotTestOrigin() ?? BOT_ORIGINS[name];
+}
+
+/** Aborts when the time is up, or with the caller's signal. */
+export function withinTime(timeoutMs: number, signal?: AbortSignal): AbortSignal {
+  const timeout = AbortSignal.timeout(timeoutMs);
+  return signal ? AbortSignal.any([signal, timeout]) : timeout;
+}
+
+interface PostOptions {
+  headers?: Record<string, string>;
+  timeoutMs?: number;
+  signal?: AbortSignal;
+}
+
+export function postJson(url: string, body: unknown, options: PostOptions = {}): Promise<Response> {
+  const { headers, timeoutMs = REQUEST_TIMEOUT_MS, signal } = options;
+  return fetch(url, {
+    method: "POST",
+    headers: { "Content-Type": "application/json", Accept: "application/json", ...headers },
+    body: JSON.stringify(body),
+    signal: withinTime(timeoutMs, signal),
+  });
+}
+
+export class DownloadTooLargeError extends Error {}
+
+/** Leaving the loop ends the download. */
+export async function readUpTo(
+  chunks: AsyncIterable<Uint8Array> | null,
+  limit: number,
+  label: string,
+): Promise<Buffer> {
+  const read: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of chunks ?? []) {
+    size += chunk.length;
+    if (size > limit) throw new DownloadTooLargeError(`${label} 中止: 实际大小 ${size} 超过 ${limit} 限制`);
+    read.push(chunk);
+  }
+  return Buffer.concat(read);
+}
+
+/** The pause after the n-th failure in a row. */
+export function backoffMs(failures: number, firstMs: number): number {
+  return Math.min(firstMs * 2 ** (failures - 1), 60_000);
+}
+
+/** Ends early, without an error, when the signal aborts. */
+export function pause(ms: number, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    const end = () => {
+      clearTimeout(timer);
+      signal.removeEventListener("abort", end);
+      resolve();
+    };
+    const timer = setTimeout(end, signal.aborted ? 0 : ms);
+    signal.addEventListener("abort", end);
+  });
+}

@@ -1,0 +1,23 @@
+// Who may use a bot. An admitted sender works on this computer with the owner's rights; a stranger learns only the id that
+// the owner would have to enter.
+import type { BotConfig } from "@velmora/shared/types/chat-bridges.ts";
+
+const REFUSAL = "你还不能使用这个 Bot。请电脑的主人在连接设置中加入你的 ID：";
+const REFUSAL_PAUSE_MS = 60_000;
+
+export function isAllowedSender({ allowedSenderIds }: BotConfig, senderId: string | undefined): boolean {
+  return Boolean(senderId && Array.isArray(allowedSenderIds) && allowedSenderIds.includes(senderId));
+}
+
+export class StrangerReplies {
+  readonly #toldAt = new Map<string, number>();
+
+  /** What to tell this sender now; nothing when he was told within the last minute. */
+  next(senderId: string | undefined): string | undefined {
+    const now = Date.now();
+    for (const [id, toldAt] of this.#toldAt) if (now - toldAt >= REFUSAL_PAUSE_MS) this.#toldAt.delete(id);
+    if (!senderId || this.#toldAt.has(senderId)) return undefined;
+    this.#toldAt.set(senderId, now);
+    return REFUSAL + senderId;
+  }
+}

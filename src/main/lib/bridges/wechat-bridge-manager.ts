@@ -1,0 +1,152 @@
+// The one WeChat bot: its login, its start and stop, and the status that pages show. What talks to the platform is loaded
+// when it is first needed.
+import type { WeChatCredentials, WeChatStatus } from "@velmora/shared/types/chat-bridges.ts";
+import { getWeChatBindingsPath } from "../storage/config-paths.ts";
+import { createBridgeLog, describeFailure } from "./bridge-log.ts";
+import { type BridgeNeeds, tellWindows } from "./bridge-needs.ts";
+import type { BridgeRegistryEntry } from "./bridge-registry.ts";
+import { type DeletedWorkspace, removeStoredBindings } from "./chat-bindings.ts";
+import {
+  clearWeChatCredentials,
+  getDecryptedCredentials,
+  getWeChatConfig,
+  saveWeChatCredentials,
+  saveWeChatCursor,
+} from "./wechat-config.ts";
+import type { WeChatReceiver } from "./wechat-receiver.ts";
+
+const NAME = "微信 Bridge";
+const log = createBridgeLog(NAME);
+
+export class WeChatBridgeManager {
+  readonly #needs: BridgeNeeds;
+  #status: WeChatStatus = { status: "disconnected" };
+  /** Ends the login or the polling under way. What it has ended changes no status. */
+  #activity: AbortController | undefined;
+  #receiver: WeChatReceiver | undefined;
+  /** From a start until the person stops it. */
+  #isWanted = false;
+
+  constructor(needs: BridgeNeeds) {
+    this.#needs = needs;
+  }
+
+  getStatus(): WeChatStatus {
+    return { ...this.#status };
+  }
+
+  /** Resolves when the bot receives, or when the login is given up for a stop or a later one. */
+  async startLogin(): Promise<void> {
+    const signal = this.#begin();
+    this.#setStatus({ status: "waiting_scan", qrCodeData: undefined });
+    try {
+      const { loginByQrCode } = await import("./wechat-login.ts");
+      const credentials = await loginByQrCode(signal, {
+        onCode: (qrCodeData) => {
+          this.#setStatus({ status: "waiting_scan", qrCodeData });
+          log.info("QR 码已获取，等待扫码...");
+        },
+        onScanned: () => this.#setStatus({ status: "scanned" }),
+      });
+      if (signal.aborted) return;
+      this.#setStatus({ status: "connecting", qrCodeData: undefined });
+      saveWeChatCredentials(credentials);
+      log.info("登录成功，凭证已保存");
+      await this.#startPolling(credentials, signal);
+    } catch (error) {
+      if (signal.aborted) return;
+      throw new Error(this.#fail("登录失败:", error), { cause: error });
+    }
+  }
+
+  async start(): Promise<void> {
+    const credentials = getDecryptedCredentials();
+    if (!credentials) throw new Error("没有已保存的微信凭证，请先扫码登录");
+    await this.#startPolling(credentials, this.#begin());
+  }
+
+  stop(): void {
+    if (!this.#activity) return;
+    this.#end();
+    this.#isWanted = false;
+    this.#setStatus({ status: "disconnected", qrCodeData: undefined });
+    log.info("已停止");
+  }
+
+  /** The platform is told nothing. */
+  logout(): void {
+    this.stop();
+    clearWeChatCredentials();
+    saveWeChatCursor("");
+    log.info("已登出");
+  }
+
+  removeBindingsForDeletedWorkspace(deleted: DeletedWorkspace): number {
+    return (
+      this.#receiver?.inbox.handler.removeBindingsForDeletedWorkspace(deleted) ??
+      removeStoredBindings(getWeChatBindingsPath(), deleted, log)
+    );
+  }
+
+  toRegistryEntry(): BridgeRegistryEntry {
+    return {
+      name: NAME,
+      shouldAutoStart() {
+        const { enabled, credentials } = getWeChatConfig();
+        return enabled && Boolean(credentials);
+      },
+      needsRecovery: () => this.#isWanted && this.#status.status === "error",
+      start: () => this.start(),
+      stop: () => this.stop(),
+      recover: () => this.#recover(),
+    };
+  }
+
+  /** A login under way is left alone. */
+  async #recover(): Promise<void> {
+    const receiver = this.#receiver;
+    if (this.#status.status !== "error") receiver?.poll.renew();
+    else if (receiver) this.#poll(receiver);
+    else if (this.#isWanted) await this.start();
+  }
+
+  async #startPolling(credentials: WeChatCredentials, signal: AbortSignal): Promise<void> {
+    this.#isWanted = true;
+    const { WeChatReceiver } = await import("./wechat-receiver.ts");
+    if (signal.aborted) return;
+    this.#receiver = new WeChatReceiver(credentials, this.#needs, signal, log);
+    this.#poll(this.#receiver);
+  }
+
+  #poll(receiver: WeChatReceiver): void {
+    this.#setStatus({ status: "connected", connectedAt: Date.now(), qrCodeData: undefined });
+    log.info("长轮询已启动");
+    receiver.poll.run().catch((error) => {
+      if (this.#receiver === receiver) this.#fail("长轮询异常退出:", error);
+    });
+  }
+
+  #begin(): AbortSignal {
+    this.#end();
+    this.#activity = new AbortController();
+    return this.#activity.signal;
+  }
+
+  #end(): void {
+    this.#activity?.abort();
+    this.#activity = undefined;
+    this.#receiver = undefined;
+  }
+
+  #fail(what: string, error: unknown): string {
+    const errorMessage = describeFailure(error);
+    this.#setStatus({ status: "error", errorMessage, qrCodeData: undefined });
+    log.error(what, errorMessage);
+    return errorMessage;
+  }
+
+  #setStatus(changes: Partial<WeChatStatus>): void {
+    this.#status = { ...this.#status, ...changes };
+    tellWindows(this.#needs, "wechat:status-changed", this.getStatus());
+  }
+}

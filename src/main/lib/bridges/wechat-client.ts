@@ -1,0 +1,106 @@
+// WeChat's iLink API, for one bot that is signed in.
+import { randomBytes } from "node:crypto";
+import { WECHAT_ITEM_TYPE, WECHAT_MESSAGE_STATE, WECHAT_MESSAGE_TYPE } from "@velmora/shared/config/wechat-protocol.ts";
+import type { WeChatCredentials } from "@velmora/shared/types/chat-bridges.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { getBotOrigin, postJson } from "./platform-requests.ts";
+import type { WeChatFileItem, WeChatImageItem } from "./wechat-media.ts";
+
+/** The platform holds a poll for 40 seconds. */
+const TIMEOUTS_MS = { getupdates: 45_000, sendmessage: 15_000, getconfig: 10_000, sendtyping: 10_000 };
+const CHANNEL_VERSION = "1.0.0";
+
+export interface WeChatItem {
+  type?: number;
+  text_item?: { text?: string };
+  image_item?: WeChatImageItem;
+  file_item?: WeChatFileItem;
+}
+
+export interface WeChatMessage {
+  message_id?: string | number;
+  /** The sender, who is also the chat. */
+  from_user_id?: string;
+  message_type?: number;
+  message_state?: number;
+  item_list?: WeChatItem[];
+  /** Goes back with the replies. */
+  context_token?: string;
+}
+
+export interface WeChatUpdates {
+  ret?: number;
+  errcode?: number;
+  errmsg?: string;
+  get_updates_buf?: string;
+  msgs?: WeChatMessage[];
+}
+
+export class ILinkClient {
+  readonly #credentials: WeChatCredentials;
+  readonly #uin = generateWechatUIN();
+  #lastSentAt = 0;
+
+  /** With the token in plain text. */
+  constructor(credentials: WeChatCredentials) {
+    this.#credentials = credentials;
+  }
+
+  async getUpdates(cursor: string, signal?: AbortSignal): Promise<WeChatUpdates> {
+    const body = { get_updates_buf: cursor, base_info: { channel_version: CHANNEL_VERSION } };
+    return (await this.#call("getupdates", body, signal)) as WeChatUpdates;
+  }
+
+  async sendMessage(chatId: string, items: WeChatItem[], contextToken: string): Promise<void> {
+    // Two messages of one millisecond must not share an id.
+    this.#lastSentAt = Math.max(Date.now(), this.#lastSentAt + 1);
+    const msg = {
+      from_user_id: this.#credentials.ilinkBotId,
+      to_user_id: chatId,
+      client_id: `velmora_${this.#lastSentAt}`,
+      message_type: WECHAT_MESSAGE_TYPE.BOT,
+      message_state: WECHAT_MESSAGE_STATE.FINISH,
+      item_list: items,
+      context_token: contextToken,
+    };
+    assertWeChatSendSucceeded(await this.#call("sendmessage", { msg, base_info: {} }));
+  }
+
+  sendText(chatId: string, text: string, contextToken: string): Promise<void> {
+    return this.sendMessage(chatId, [{ type: WECHAT_ITEM_TYPE.TEXT, text_item: { text } }], contextToken);
+  }
+
+  getConfig(userId: string, contextToken: string): Promise<unknown> {
+    return this.#call("getconfig", { ilink_user_id: userId, context_token: contextToken, base_info: {} });
+  }
+
+  async sendTyping(userId: string, typingTicket: string, status: number): Promise<void> {
+    await this.#call("sendtyping", { ilink_user_id: userId, typing_ticket: typingTicket, status, base_info: {} });
+  }
+
+  async #call(name: keyof typeof TIMEOUTS_MS, body: object, signal?: AbortSignal): Promise<unknown> {
+    if (signal?.aborted) throw new Error("Request aborted");
+    const { baseUrl, botToken } = this.#credentials;
+    const response = await postJson(`${baseUrl || getBotOrigin("wechat")}/ilink/bot/${name}`, body, {
+      headers: { AuthorizationType: "ilink_bot_token", Authorization: `Bearer ${botToken}`, "X-WECHAT-UIN": this.#uin },
+      timeoutMs: TIMEOUTS_MS[name],
+      signal,
+    });
+    if (!response.ok) throw new Error(`HTTP ${response.status}: ${await response.text()}`);
+    return response.json();
+  }
+}
+
+function generateWechatUIN(): string {
+  return Buffer.from(String(randomBytes(4).readUInt32LE())).toString("base64");
+}
+
+/** The platform refuses a message with status 200 too. */
+export function assertWeChatSendSucceeded(answer: unknown): void {
+  if (!isRecord(answer)) throw new Error("微信 iLink sendmessage 返回了无效响应");
+  const fields = ["ret", "errcode"].filter((field) => answer[field] !== undefined);
+  const invalid = fields.find((field) => !Number.isInteger(answer[field]));
+  if (invalid) throw new Error(`微信 iLink sendmessage 返回了无效${invalid}`);
+  const failed = fields.find((field) => answer[field] !== 0);
+  if (failed) throw new Error(`微信 iLink sendmessage 失败: ${failed}=${answer[failed]}`);
+}

@@ -1,0 +1,76 @@
+// The one WeChat login, in "wechat.json", and the cursor of its messages.
+import { existsSync, readFileSync, rmSync } from "node:fs";
+import type { WeChatConfig, WeChatCredentials } from "@velmora/shared/types/chat-bridges.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { getWeChatConfigPath, getWeChatSyncPath } from "../storage/config-paths.ts";
+import {
+  readJsonFileForUpdate,
+  readJsonFileSafe,
+  writeJsonFileAtomic,
+  writeTextFileAtomic,
+} from "../storage/safe-file.ts";
+import { createBridgeLog } from "./bridge-log.ts";
+import { textOf } from "./chat-text.ts";
+import { sealSecret, unsealSecret } from "./sealed-secret.ts";
+
+const SIGNED_OUT: WeChatConfig = { enabled: false, credentials: null };
+const log = createBridgeLog("微信配置");
+
+export function getWeChatConfig(): WeChatConfig {
+  return read(readJsonFileSafe);
+}
+
+export function saveWeChatCredentials(credentials: WeChatCredentials, defaultWorkspaceId?: string): WeChatConfig {
+  const sealed = { ...credentials, botToken: sealSecret(credentials.botToken) };
+  const config = { enabled: true, credentials: sealed, defaultWorkspaceId };
+  writeJsonFileAtomic(getWeChatConfigPath(), config);
+  log.info("凭证已保存");
+  return config;
+}
+
+export function getDecryptedCredentials(): WeChatCredentials | undefined {
+  const { credentials } = getWeChatConfig();
+  return credentials ? { ...credentials, botToken: unsealSecret(credentials.botToken, "Bot Token", log) } : undefined;
+}
+
+export function updateWeChatDefaultWorkspace(defaultWorkspaceId: string): void {
+  writeJsonFileAtomic(getWeChatConfigPath(), { ...read(readJsonFileForUpdate), defaultWorkspaceId });
+}
+
+/** For a login that has named nobody. */
+export function saveWeChatOwner(ilinkUserId: string): void {
+  const config = read(readJsonFileForUpdate);
+  if (!config.credentials) return;
+  writeJsonFileAtomic(getWeChatConfigPath(), { ...config, credentials: { ...config.credentials, ilinkUserId } });
+}
+
+export function clearWeChatCredentials(): void {
+  const path = getWeChatConfigPath();
+  writeJsonFileAtomic(path, SIGNED_OUT, true);
+  // It holds the token too.
+  rmSync(`${path}.bak`, { force: true });
+  log.info("凭证已清除");
+}
+
+function read(readFile: typeof readJsonFileSafe): WeChatConfig {
+  return { ...SIGNED_OUT, ...readFile<Partial<WeChatConfig>>(getWeChatConfigPath(), undefined, isRecord) };
+}
+
+/** Empty when there is none: the platform then gives a new one. */
+export function loadWeChatCursor(): string {
+  const path = getWeChatSyncPath();
+  try {
+    return existsSync(path) ? textOf(JSON.parse(readFileSync(path, "utf8")).get_updates_buf) : "";
+  } catch {
+    log.warn("同步游标无法读取，已忽略");
+    return "";
+  }
+}
+
+export function saveWeChatCursor(cursor: string): void {
+  try {
+    writeTextFileAtomic(getWeChatSyncPath(), JSON.stringify({ get_updates_buf: cursor }));
+  } catch (error) {
+    log.warn("保存同步游标失败:", error);
+  }
+}

@@ -1,0 +1,98 @@
+// Asks WeChat for new messages, again and again, and hands them on one at a time.
+import type { BridgeLog } from "./bridge-log.ts";
+import { backoffMs, pause } from "./platform-requests.ts";
+import type { ILinkClient, WeChatMessage } from "./wechat-client.ts";
+import { loadWeChatCursor, saveWeChatCursor } from "./wechat-config.ts";
+
+export const INITIAL_BACKOFF_MS = 3000;
+const HANDLE_MESSAGE_TIMEOUT_MS = 90_000;
+const MAX_CONSECUTIVE_FAILURES = 5;
+const SESSION_EXPIRED_CODE = -14;
+const CURSOR_RESET_PAUSE_MS = 5000;
+
+export interface PollNeeds {
+  client: Pick<ILinkClient, "getUpdates">;
+  handle(message: WeChatMessage): Promise<void>;
+  stopped: AbortSignal;
+  log: BridgeLog;
+}
+
+export class WeChatPoll {
+  readonly #needs: PollNeeds;
+  #cursor = loadWeChatCursor();
+  #round = new AbortController();
+
+  constructor(needs: PollNeeds) {
+    this.#needs = needs;
+    needs.stopped.addEventListener("abort", () => this.renew());
+  }
+
+  /** Resolves when it is stopped. Fails only when the login has expired; all else is tried again. */
+  async run(): Promise<void> {
+    const { stopped, log } = this.#needs;
+    let failures = 0;
+    while (!stopped.aborted) {
+      this.#round = new AbortController();
+      const { signal } = this.#round;
+      let messages: WeChatMessage[] | "expired";
+      try {
+        messages = await this.#ask(signal);
+        failures = 0;
+      } catch (error) {
+        if (signal.aborted) continue;
+        const wait = backoffMs(++failures, INITIAL_BACKOFF_MS);
+        log.warn(`轮询失败 (${failures}/${MAX_CONSECUTIVE_FAILURES})，${wait}ms 后重试:`, error);
+        if (failures >= MAX_CONSECUTIVE_FAILURES) log.warn("连续失败过多，可能需要重新登录");
+        await pause(wait, signal);
+        continue;
+      }
+      if (messages === "expired") await this.#resetCursor(signal);
+      else for (const message of messages) if (!stopped.aborted) await this.#handleInTime(message);
+    }
+  }
+
+  /** Gives up the request or the pause under way, and asks anew. Messages that have come are not touched. */
+  renew(): void {
+    this.#round.abort();
+  }
+
+  async #ask(signal: AbortSignal): Promise<WeChatMessage[] | "expired"> {
+    const {
+      ret,
+      errcode,
+      errmsg,
+      get_updates_buf: cursor,
+      msgs,
+    } = await this.#needs.client.getUpdates(this.#cursor, signal);
+    this.#needs.stopped.throwIfAborted();
+    if (errcode === SESSION_EXPIRED_CODE) return "expired";
+    if (ret !== 0 && errcode) throw new Error(`服务端错误: ret=${ret} errcode=${errcode} ${errmsg ?? ""}`);
+    // Before the messages are handled: one that ends the program must not come again.
+    if (cursor && cursor !== this.#cursor) this.#setCursor(cursor);
+    if (!Array.isArray(msgs)) throw new Error("响应中没有消息列表");
+    return msgs;
+  }
+
+  async #resetCursor(signal: AbortSignal): Promise<void> {
+    if (!this.#cursor) throw new Error("微信会话已过期，请重新扫码登录");
+    this.#needs.log.warn("session 过期，重置同步游标");
+    this.#setCursor("");
+    await pause(CURSOR_RESET_PAUSE_MS, signal);
+  }
+
+  #setCursor(cursor: string): void {
+    this.#cursor = cursor;
+    saveWeChatCursor(cursor);
+  }
+
+  /** A message that takes longer goes on beside the next ones. */
+  async #handleInTime(message: WeChatMessage): Promise<void> {
+    const { handle, log } = this.#needs;
+    const handled = new AbortController();
+    handle(message)
+      .catch((error) => log.error("处理消息失败:", error))
+      .finally(() => handled.abort());
+    await pause(HANDLE_MESSAGE_TIMEOUT_MS, handled.signal);
+    if (!handled.signal.aborted) log.error("处理消息失败:", "handleMessage 超时");
+  }
+}

@@ -1,0 +1,147 @@
+// The WeChat bot while it is signed in and started: it takes its owner's messages, with their pictures and files, to the chat.
+import { WECHAT_ITEM_TYPE, WECHAT_MESSAGE_STATE, WECHAT_MESSAGE_TYPE } from "@velmora/shared/config/wechat-protocol.ts";
+import type { WeChatCredentials } from "@velmora/shared/types/chat-bridges.ts";
+import { getWeChatBindingsPath } from "../storage/config-paths.ts";
+import type { BridgeLog } from "./bridge-log.ts";
+import type { BridgeNeeds } from "./bridge-needs.ts";
+import { MAX_IMAGE_SIZE, type ReceivedAttachment, receivedImage } from "./chat-attachments.ts";
+import { createJsonBridgeChatBindingStore } from "./chat-bindings.ts";
+import { ChatInbox } from "./chat-inbox.ts";
+import { clip, headOf, textOf } from "./chat-text.ts";
+import { DownloadTooLargeError } from "./platform-requests.ts";
+import { ILinkClient, type WeChatMessage } from "./wechat-client.ts";
+import { getWeChatConfig, saveWeChatOwner, updateWeChatDefaultWorkspace } from "./wechat-config.ts";
+import {
+  downloadFile,
+  downloadImage,
+  MAX_MEDIA_DOWNLOAD_SIZE,
+  type WeChatFileItem,
+  type WeChatImageItem,
+} from "./wechat-media.ts";
+import { WeChatPoll } from "./wechat-poll.ts";
+
+const WECHAT_AGENT_SOURCE_MARKER = "（消息通过微信 Bot 发送）";
+const PENDING_MAX = 15;
+const SWEEP_INTERVAL_MS = 7 * 60_000;
+const REPLY_PIECE_LENGTH = 4000;
+
+/** The attachment, or the notice that it was skipped. */
+type Download = ReceivedAttachment | string;
+
+export class WeChatReceiver {
+  readonly poll: WeChatPoll;
+  readonly inbox: ChatInbox;
+  readonly #client: ILinkClient;
+  readonly #stopped: AbortSignal;
+  readonly #log: BridgeLog;
+  #ownerId: string;
+
+  constructor(credentials: WeChatCredentials, needs: BridgeNeeds, stopped: AbortSignal, log: BridgeLog) {
+    this.#client = new ILinkClient(credentials);
+    this.#stopped = stopped;
+    this.#log = log;
+    this.#ownerId = credentials.ilinkUserId;
+    this.poll = new WeChatPoll({
+      client: this.#client,
+      handle: (message) => this.#handleMessage(message),
+      stopped,
+      log,
+    });
+    this.inbox = new ChatInbox({
+      needs,
+      log,
+      stopped,
+      bindingStore: createJsonBridgeChatBindingStore(getWeChatBindingsPath(), log),
+      getDefaultWorkspaceId: () => getWeChatConfig().defaultWorkspaceId,
+      onWorkspaceSwitched: updateWeChatDefaultWorkspace,
+      transformAgentInput: appendWeChatAgentSourceMarker,
+      noun: "附件",
+      maxPending: PENDING_MAX,
+      sweepIntervalMs: SWEEP_INTERVAL_MS,
+    });
+  }
+
+  async #handleMessage(message: WeChatMessage): Promise<void> {
+    const { message_type: type, message_state: state, context_token: contextToken = "" } = message;
+    const chatId = textOf(message.from_user_id);
+    if (type !== WECHAT_MESSAGE_TYPE.USER || state !== WECHAT_MESSAGE_STATE.FINISH || !this.#isOwner(chatId)) return;
+
+    const itemsOf = (itemType: number) => (message.item_list ?? []).filter((item) => item.type === itemType);
+    const text = itemsOf(WECHAT_ITEM_TYPE.TEXT)
+      .map((item) => textOf(item.text_item?.text))
+      .join("");
+    const images = itemsOf(WECHAT_ITEM_TYPE.IMAGE).flatMap((item) => item.image_item ?? []);
+    const files = itemsOf(WECHAT_ITEM_TYPE.FILE).flatMap((item) => item.file_item ?? []);
+    if (!text.trim() && images.length + files.length === 0) return;
+    const messageId = message.message_id ?? `msg-${Date.now()}`;
+    const summary = {
+      from: chatId,
+      messageId,
+      text: clip(text, 100, "..."),
+      images: images.length,
+      files: files.length,
+    };
+    this.#log.info("收到消息:", summary);
+
+    const reply = (answer: string) => this.#send(chatId, answer, contextToken);
+    const downloads = [
+      ...images.map((image, index) => () => this.#fetchImage(image, `wechat-${messageId}-img-${index}`)),
+      ...files.map(
+        (file, index) => () => this.#fetchFile(file, textOf(file.file_name) || `file_${messageId}_${index}`),
+      ),
+    ];
+    const received: ReceivedAttachment[] = [];
+    for (const download of downloads) {
+      const result = await download();
+      if (this.#stopped.aborted) return;
+      if (typeof result === "string") await reply(result);
+      else received.push(result);
+    }
+    await this.inbox.receive({ chatId, text, reply }, received);
+  }
+
+  /** When the login has named nobody, the bot belongs to whoever writes first. */
+  #isOwner(senderId: string): boolean {
+    if (!senderId) return false;
+    if (!this.#ownerId) {
+      saveWeChatOwner(senderId);
+      this.#ownerId = senderId;
+    }
+    return senderId === this.#ownerId;
+  }
+
+  async #fetchImage(image: WeChatImageItem, hint: string): Promise<Download> {
+    const tooLarge = `⚠️ 一张图片超过 ${MAX_IMAGE_SIZE / 1024 / 1024}MB 限制，已跳过`;
+    try {
+      const data = await downloadImage(image, this.#stopped);
+      return data.length > MAX_IMAGE_SIZE ? tooLarge : receivedImage(hint, data);
+    } catch (error) {
+      this.#log.error("图片下载失败:", error);
+      return error instanceof DownloadTooLargeError ? tooLarge : "⚠️ 一张图片下载失败，已跳过";
+    }
+  }
+
+  async #fetchFile(file: WeChatFileItem, name: string): Promise<Download> {
+    const tooLarge = `⚠️ 文件「${name}」超过 20MB 限制，已跳过`;
+    if (Number(file.len) > MAX_MEDIA_DOWNLOAD_SIZE) return tooLarge;
+    try {
+      return { kind: "file", name, data: await downloadFile(file, this.#stopped) };
+    } catch (error) {
+      this.#log.error("文件下载失败:", error);
+      return error instanceof DownloadTooLargeError ? tooLarge : `⚠️ 文件「${name}」下载失败，已跳过`;
+    }
+  }
+
+  async #send(chatId: string, text: string, contextToken: string): Promise<void> {
+    for (let rest = text; rest && !this.#stopped.aborted; ) {
+      const piece = headOf(rest, REPLY_PIECE_LENGTH);
+      await this.#client.sendText(chatId, piece, contextToken);
+      rest = rest.slice(piece.length);
+    }
+  }
+}
+
+function appendWeChatAgentSourceMarker(text: string): string {
+  const trimmed = text.trimEnd();
+  return trimmed.endsWith(WECHAT_AGENT_SOURCE_MARKER) ? trimmed : `${trimmed}\n\n${WECHAT_AGENT_SOURCE_MARKER}`;
+}

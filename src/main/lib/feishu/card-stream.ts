@@ -1,0 +1,86 @@
+// A card in a chat that changes while a run goes on. Versions replace each other while they wait, and one is sent at a time.
+import { createBridgeLog, describeFailure } from "../bridges/bridge-log.ts";
+import { pause } from "../bridges/platform-requests.ts";
+import type { FeishuApi, MessageTarget } from "./feishu-api.ts";
+import type { FeishuCard } from "./message-cards.ts";
+
+const THROTTLE_MS = 400;
+const RETRY_PAUSES_MS = [200, 400];
+
+const log = createBridgeLog("飞书");
+
+type CardApi = Pick<FeishuApi, "createCard" | "updateCard" | "sendMessage">;
+
+export class CardStream {
+  readonly #api: CardApi;
+  readonly #cardId: string;
+  readonly #stopped: AbortSignal;
+  #sequence = 1;
+  /** Draws the newest version. Most versions are never drawn. */
+  #pending: (() => FeishuCard) | undefined;
+  #timer: NodeJS.Timeout | undefined;
+  #inFlight: Promise<unknown> | undefined;
+  #isFinished = false;
+
+  /** Once `stopped` aborts, nothing more is sent. */
+  static async open(api: CardApi, target: MessageTarget, card: FeishuCard, stopped: AbortSignal): Promise<CardStream> {
+    const cardId = await api.createCard(card);
+    stopped.throwIfAborted();
+    const messageId = await api.sendMessage(target, "interactive", { type: "card", data: { card_id: cardId } });
+    if (!messageId) throw new Error("发送 card 消息未返回 message_id");
+    return new CardStream(api, cardId, stopped);
+  }
+
+  private constructor(api: CardApi, cardId: string, stopped: AbortSignal) {
+    this.#api = api;
+    this.#cardId = cardId;
+    this.#stopped = stopped;
+  }
+
+  update(draw: () => FeishuCard): void {
+    if (this.#isFinished) return;
+    this.#pending = draw;
+    if (!this.#inFlight) this.#timer ??= setTimeout(() => this.#sendPending(), THROTTLE_MS);
+  }
+
+  /** Sends the last version at once, after the one in flight. False when it hasn't arrived. */
+  async finish(card: FeishuCard): Promise<boolean> {
+    this.#isFinished = true;
+    clearTimeout(this.#timer);
+    await this.#inFlight;
+    return this.#send(card);
+  }
+
+  #sendPending(): void {
+    const card = this.#pending!();
+    this.#pending = undefined;
+    this.#timer = undefined;
+    this.#inFlight = this.#send(card).then(() => {
+      this.#inFlight = undefined;
+      if (this.#pending) this.update(this.#pending);
+    });
+  }
+
+  /** Never fails. */
+  async #send(card: FeishuCard): Promise<boolean> {
+    const sequence = this.#sequence++;
+    for (let attempt = 0; !this.#stopped.aborted; attempt++) {
+      try {
+        await this.#api.updateCard(this.#cardId, card, sequence);
+        return true;
+      } catch (error) {
+        if (attempt < RETRY_PAUSES_MS.length) {
+          await pause(RETRY_PAUSES_MS[attempt]!, this.#stopped);
+          continue;
+        }
+        log.error("cardkit.card.update 失败（已达最大重试）", {
+          cardId: this.#cardId,
+          sequence,
+          error: describeFailure(error),
+        });
+        break;
+      }
+    }
+    return false;
+  }
+}

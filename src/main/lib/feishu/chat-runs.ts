@@ -1,0 +1,180 @@
+// Turns the messages of a bot's chats into runs. A burst of messages is one run; what comes during a run makes the next.
+import type { FeishuChatBinding } from "@velmora/shared/types/chat-bridges.ts";
+import {
+  buildAttachedFilesBlock,
+  LOOK_AT_FILES,
+  type ReceivedAttachment,
+  saveAttachmentToSession,
+  sortAttachments,
+} from "../bridges/chat-attachments.ts";
+import { runForChat } from "../bridges/chat-run.ts";
+import { toOneLine } from "../bridges/chat-text.ts";
+import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
+import { buildPiFeishuChatHistoryTool, fetchChatHistory, formatChatHistoryContext } from "./chat-history.ts";
+import { ensureChatBinding } from "./chat-sessions.ts";
+import { type FeishuContext, type FeishuMessageContext, log, resolveDefaults } from "./feishu-context.ts";
+import { type FeishuQuotedMessage, toQuotedMessage } from "./message-content.ts";
+import { buildAgentUserMessage } from "./prompt-builder.ts";
+import { RunCoordinator } from "./run-coordinator.ts";
+import { RunOutput } from "./run-output.ts";
+import { ScopedQueue } from "./scoped-queue.ts";
+
+export const RUN_SOURCE = "feishu";
+const MESSAGE_DEBOUNCE_MS = 600;
+const DEFAULT_MAX_CONCURRENT_RUNS = 3;
+const MENTION_HINT = "[提示: 如需 @某人，请直接使用 @姓名 格式，如 @Alice，系统会自动转换为飞书 @mention]";
+
+export interface QueuedFeishuMessage {
+  message: FeishuMessageContext;
+  text: string;
+  attachments: ReceivedAttachment[];
+  /** The message that it quotes. */
+  parentMessageId?: string;
+}
+
+export class ChatRuns {
+  readonly queue = new ScopedQueue<QueuedFeishuMessage>(MESSAGE_DEBOUNCE_MS, (chatId, batch) =>
+    this.#runBatch(chatId, batch),
+  );
+  readonly #context: FeishuContext;
+  readonly #slots = new RunCoordinator(DEFAULT_MAX_CONCURRENT_RUNS);
+  /** Chats whose batch waits for a slot, and is still wanted. */
+  readonly #waiting = new Set<string>();
+  readonly #outputs = new Set<RunOutput>();
+
+  constructor(context: FeishuContext) {
+    this.#context = context;
+    context.stopped.addEventListener("abort", () => {
+      this.queue.cancelAll();
+      this.#slots.abortAll();
+    });
+  }
+
+  /** A run that is still being prepared is not begun any more. */
+  interrupt(sessionId: string, status: "commanded" | "stopped"): void {
+    for (const output of this.#outputs) if (output.sessionId === sessionId) void output.end({ status });
+  }
+
+  cancelWaiting(chatId: string): void {
+    this.#waiting.delete(chatId);
+  }
+
+  async #runBatch(chatId: string, batch: QueuedFeishuMessage[]): Promise<void> {
+    this.queue.block(chatId);
+    this.#waiting.add(chatId);
+    const release = await this.#slots.acquire();
+    try {
+      if (this.#waiting.delete(chatId) && !this.#context.stopped.aborted)
+        await this.#handleUserMessage(mergeBatch(batch));
+    } catch (error) {
+      log.error("flushMessageBatch 异常:", error);
+    } finally {
+      release();
+      this.queue.unblock(chatId);
+    }
+  }
+
+  async #handleUserMessage(queued: QueuedFeishuMessage): Promise<void> {
+    const context = this.#context;
+    const { chatId, chatType, messageId } = queued.message;
+    const binding = await ensureChatBinding(context, queued.message);
+    if (!binding) return;
+    const { sessionId } = binding;
+    const isGroup = chatType === "group";
+    const attachedFilesBlock = this.#saveAttachments(binding, queued.attachments);
+    const place = { chatId, replyToMessageId: isGroup ? messageId : undefined };
+    const output = new RunOutput(context, { sessionId, isAnswerOwed: true }, place);
+    this.#outputs.add(output);
+    try {
+      const [quoted, groupExtraBlock] = await Promise.all([
+        this.#fetchQuotedMessage(queued.parentMessageId),
+        isGroup ? this.#describeGroup(queued.message) : undefined,
+        output.opened,
+      ]);
+      if (context.stopped.aborted || output.isEnded) return;
+      const userText = queued.text || LOOK_AT_FILES;
+      const defaults = resolveDefaults(context);
+      // The page may have changed it meanwhile; the card stays with the session that it was opened for.
+      const current = context.bindings.get(chatId);
+      const { channelId, modelId, workspaceId } = current?.sessionId === sessionId ? current : binding;
+      const input = {
+        sessionId,
+        userMessage: buildAgentUserMessage({
+          userText,
+          context: queued.message,
+          quoted,
+          attachedFilesBlock,
+          groupExtraBlock,
+        }),
+        channelId: channelId || defaults.channelId || "",
+        modelId: modelId || defaults.modelId,
+        workspaceId: this.#workspaceIdOf({ sessionId, workspaceId }) || undefined,
+      };
+      const outcome = await runForChat(context.needs, input, {
+        source: RUN_SOURCE,
+        follow: (payload) => output.follow(payload),
+        piCustomTools: isGroup ? [buildPiFeishuChatHistoryTool(context, chatId)] : undefined,
+      });
+      if (outcome.status === "failed") log.error(`Agent 错误: ${outcome.error}`);
+      await output.end(outcome);
+    } finally {
+      // Changes nothing, unless something above has thrown.
+      await output.end({ status: "failed", error: "消息处理失败，请重试。" });
+      this.#outputs.delete(output);
+    }
+  }
+
+  /** A session works in its own project, whatever the binding has been set to. */
+  #workspaceIdOf({ sessionId, workspaceId }: Pick<FeishuChatBinding, "sessionId" | "workspaceId">): string {
+    return this.#context.needs.agents.sessions.getAgentSessionMeta(sessionId)?.workspaceId ?? workspaceId;
+  }
+
+  /** What can't be saved is left out. */
+  #saveAttachments(binding: FeishuChatBinding, attachments: readonly ReceivedAttachment[]): string {
+    const workspace = getAgentWorkspace(this.#workspaceIdOf(binding));
+    const saved = attachments.flatMap((attachment) => {
+      try {
+        if (!workspace) throw new Error("找不到会话所在的项目");
+        return [saveAttachmentToSession(workspace.slug, binding.sessionId, attachment)];
+      } catch (error) {
+        log.error("保存附件失败:", error);
+        return [];
+      }
+    });
+    return buildAttachedFilesBlock(saved);
+  }
+
+  async #fetchQuotedMessage(messageId: string | undefined): Promise<FeishuQuotedMessage | undefined> {
+    if (!messageId) return undefined;
+    try {
+      const stored = await this.#context.api.getMessage(messageId);
+      return stored && toQuotedMessage(messageId, stored);
+    } catch (error) {
+      log.warn(`拉取被引消息失败 (${messageId}):`, error);
+      return undefined;
+    }
+  }
+
+  async #describeGroup({ chatId, groupName, senderName }: FeishuMessageContext): Promise<string> {
+    const members = this.#context.directory.knownMembers(chatId).map(({ name, openId }) => `${name}(${openId})`);
+    const facts = [
+      groupName && `[群聊: ${groupName}]`,
+      senderName && `[发送者: ${senderName}]`,
+      members.length > 0 && `[群成员: ${members.join(", ")}] ${MENTION_HINT}`,
+    ];
+    const history = formatChatHistoryContext(await fetchChatHistory(this.#context, chatId));
+    return `${toOneLine(facts.filter(Boolean).join(" "))}\n${history}`;
+  }
+}
+
+/** The last message speaks for the batch. */
+function mergeBatch(batch: readonly QueuedFeishuMessage[]): QueuedFeishuMessage {
+  const texts = batch.map(({ text }) => text.trim()).filter(Boolean);
+  if (batch.length > 1) log.info(`合并 ${batch.length} 条消息，共 ${texts.join("").length} 字`);
+  return {
+    message: batch.at(-1)!.message,
+    text: texts.join("\n\n"),
+    attachments: sortAttachments(batch.flatMap(({ attachments }) => attachments)),
+    parentMessageId: batch.findLast(({ parentMessageId }) => parentMessageId)?.parentMessageId,
+  };
+}

@@ -1,0 +1,59 @@
+// Gives a Feishu chat its session.
+import type { FeishuChatBinding } from "@velmora/shared/types/chat-bridges.ts";
+import { shortId } from "../bridges/bridge-log.ts";
+import { createChatSession } from "../bridges/bridge-needs.ts";
+import {
+  DEFAULT_WORKSPACE_SLUG,
+  getAgentWorkspace,
+  getAgentWorkspaceBySlug,
+  listAgentWorkspacesByUpdatedAt,
+} from "../workspaces/workspace-index.ts";
+import { type FeishuContext, type FeishuMessageContext, resolveDefaults } from "./feishu-context.ts";
+
+type Work = Pick<FeishuChatBinding, "sessionId" | "workspaceId" | "channelId" | "modelId">;
+type Chat = Pick<FeishuMessageContext, "chatId" | "chatType" | "senderOpenId" | "groupName">;
+
+export function bindChat(
+  context: FeishuContext,
+  chat: Chat,
+  work: Work,
+  source: FeishuChatBinding["source"] = "feishu",
+) {
+  const { chatId, senderOpenId: userId, chatType, groupName } = chat;
+  const now = Date.now();
+  const botId = context.bot.id;
+  context.bindings.bind({
+    chatId,
+    botId,
+    userId,
+    ...work,
+    source,
+    chatType,
+    groupName,
+    createdAt: now,
+    lastUsedAt: now,
+  });
+}
+
+/** Answers the chat itself, also when it can't. */
+export function createNewSession(context: FeishuContext, message: FeishuMessageContext, title?: string): Promise<void> {
+  const answer = (text: string) => context.messenger.answer(message.chatId, text);
+  const { workspaceId = "", channelId, modelId } = resolveDefaults(context);
+  // The default project may have been deleted since it was chosen.
+  const workspace =
+    getAgentWorkspace(workspaceId) ??
+    getAgentWorkspaceBySlug(DEFAULT_WORKSPACE_SLUG) ??
+    listAgentWorkspacesByUpdatedAt()[0];
+  if (!workspace) return answer("请先在Velmora设置中创建工作区。");
+  if (!channelId) return answer("请先在Velmora Agent 设置中选择渠道。");
+  const { id: sessionId } = createChatSession(context.needs, { title, channelId, workspaceId: workspace.id });
+  bindChat(context, message, { sessionId, workspaceId: workspace.id, channelId, modelId });
+  return answer(`已创建会话 (${shortId(sessionId)})`);
+}
+
+/** Nothing when no session could be made, or the bot was stopped meanwhile. */
+export async function ensureChatBinding(context: FeishuContext, message: FeishuMessageContext) {
+  const { bindings, stopped } = context;
+  if (!bindings.getUsable(message.chatId)) await createNewSession(context, message);
+  return stopped.aborted ? undefined : bindings.getUsable(message.chatId);
+}

@@ -1,0 +1,42 @@
+// What the bots ask of Feishu's open API. Every call fails when Feishu refuses it.
+import type { FeishuCard } from "./message-cards.ts";
+
+/** A new message of a chat, or the reply to one. */
+export interface MessageTarget {
+  chatId: string;
+  replyToMessageId?: string;
+}
+
+/** A message as Feishu keeps it. */
+export interface StoredMessage {
+  message_id?: string;
+  msg_type?: string;
+  /** Milliseconds. */
+  create_time?: string;
+  deleted?: boolean;
+  sender?: { id?: string; sender_type?: string };
+  body?: { content?: string };
+}
+
+export interface FeishuApi {
+  getBotOpenId(): Promise<string | undefined>;
+  /** Gives the new message's id. */
+  sendMessage(target: MessageTarget, type: "text" | "interactive", content: object): Promise<string | undefined>;
+  getMessage(messageId: string): Promise<StoredMessage | undefined>;
+  /** Newest first. `endTime` is in seconds. */
+  listMessages(chatId: string, pageSize: number, endTime?: number): Promise<StoredMessage[]>;
+  /** Fails with a `DownloadTooLargeError` as soon as the limit is passed. */
+  download(messageId: string, key: string, type: "image" | "file", signal: AbortSignal): Promise<Buffer>;
+
+  /** A card that can be changed later. Gives its id. */
+  createCard(card: FeishuCard): Promise<string>;
+  updateCard(cardId: string, card: FeishuCard, sequence: number): Promise<void>;
+
+  getChat(chatId: string): Promise<{ name?: string; description?: string; user_count?: string }>;
+  /** The first hundred. */
+  listChatMembers(chatId: string): Promise<{ member_id?: string; name?: string }[]>;
+  getUserName(openId: string): Promise<string | undefined>;
+  /** A private group of the bot and one person. Gives its id. */
+  createGroup(name: string, openId: string): Promise<string>;
+  renameGroup(chatId: string, name: string): Promise<void>;
+}

@@ -1,0 +1,128 @@
+// The running Feishu bots: the one place through which the rest of the core reaches them.
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type {
+  BotConnectionTest,
+  FeishuBotConfig,
+  FeishuBridgeStatus,
+  FeishuChatBinding,
+  SaveFeishuBotInput,
+  UpdateFeishuBindingInput,
+} from "@velmora/shared/types/chat-bridges.ts";
+import { normalizeOpenId } from "@velmora/shared/utils/bot-rules.ts";
+import { BotManager } from "../bridges/bot-manager.ts";
+import { shortId } from "../bridges/bridge-log.ts";
+import type { BridgeNeeds } from "../bridges/bridge-needs.ts";
+import {
+  feishuBots,
+  getDecryptedBotAppSecret,
+  isFeishuBotRunnable,
+  saveFeishuBotConfig,
+} from "../bridges/feishu-config.ts";
+import { pause } from "../bridges/platform-requests.ts";
+import { getSettings } from "../settings/settings-service.ts";
+import { getFeishuBotBindingsPath } from "../storage/config-paths.ts";
+import type { FeishuBridge } from "./feishu-bridge.ts";
+import type { FeishuCard } from "./message-cards.ts";
+import { isExternalSessionMirrorAllowed, mirrorLog, resolveSessionMirrorBot, saveMirrorUser } from "./mirror-rules.ts";
+
+/** A card that takes longer catches up with its run. */
+const MIRROR_CARD_WAIT_MS = 5000;
+
+export class FeishuBridgeManager extends BotManager<FeishuBotConfig, FeishuBridgeStatus, FeishuBridge> {
+  constructor(needs: BridgeNeeds) {
+    super({
+      name: "飞书",
+      store: feishuBots,
+      isRunnable: isFeishuBotRunnable,
+      missingCredentials: "请先配置 App ID 和 App Secret",
+      stoppedStatus: { status: "disconnected", activeBindings: 0 },
+      bindingsPath: getFeishuBotBindingsPath,
+      async loadBridge() {
+        const { FeishuBridge } = await import("./feishu-bridge.ts");
+        return (bot) => new FeishuBridge(bot, needs);
+      },
+    });
+  }
+
+  /** Who has made the bot by scanning is the one for whom it makes groups. */
+  saveBot(input: SaveFeishuBotInput): FeishuBotConfig {
+    const saved = saveFeishuBotConfig(input);
+    const operator = normalizeOpenId(input.operatorOpenId);
+    if (operator) saveMirrorUser(saved.id, operator);
+    this.applySaved(saved);
+    return saved;
+  }
+
+  /** Pages never hold a stored secret: a blank one stands for it. */
+  async testConnection(appId: string, secret: string): Promise<BotConnectionTest> {
+    const { testFeishuConnection } = await import("./feishu-sdk.ts");
+    const stored = feishuBots.read().bots.find((bot) => bot.appId === appId);
+    return testFeishuConnection(() => ({
+      appId,
+      appSecret: secret || (stored ? getDecryptedBotAppSecret(stored.id) : ""),
+    }));
+  }
+
+  // --- Chats ---
+
+  /** Of the running bots, with the archived ones. */
+  listAllBindings(): FeishuChatBinding[] {
+    return [...this.bridges.values()].flatMap(({ bindings }) => bindings.list());
+  }
+
+  updateBinding(input: UpdateFeishuBindingInput): FeishuChatBinding | null {
+    return this.#findBridgeByChatId(input.chatId)?.bindings.update(input) ?? null;
+  }
+
+  removeBinding(chatId: string): boolean {
+    return Boolean(this.#findBridgeByChatId(chatId)?.bindings.remove((binding) => binding.chatId === chatId));
+  }
+
+  /** Fails when no connected bot can reach the chat. */
+  async sendCardToChat(botId: string, chatId: string, card: FeishuCard): Promise<void> {
+    const bridge = this.bridges.get(botId) ?? this.#findBridgeByChatId(chatId);
+    if (!bridge) throw new Error(`飞书 Bot 未连接或未找到聊天绑定: bot=${botId}, chat=${chatId}`);
+    if (bridge.getStatus().status !== "connected") throw new Error(`飞书 Bot 未连接: bot=${botId}`);
+    await bridge.sendCardToChat(chatId, card);
+  }
+
+  #findBridgeByChatId(chatId: string): FeishuBridge | undefined {
+    return [...this.bridges.values()].find(({ bindings }) => bindings.get(chatId));
+  }
+
+  // --- Work sync. None of these fails. ---
+
+  async ensureSessionMirror(session: AgentSessionMeta): Promise<void> {
+    const bot = findMirrorBot(session);
+    if (!bot) return;
+    const mirror = this.bridges.get(bot.id)?.mirror;
+    if (mirror) await mirror.ensureGroup(session);
+    else mirrorLog.warn(`Bot "${bot.name}" 未连接，跳过 session=${shortId(session.id)}`);
+  }
+
+  /** `ready`: the session's run before has ended, so that its end isn't taken for this one's. */
+  async startSessionMirrorRun(session: AgentSessionMeta, ready: Promise<void>): Promise<void> {
+    const bridge = this.bridges.size > 0 ? this.bridges.get(findMirrorBot(session)?.id ?? "") : undefined;
+    if (!bridge) return;
+    await ready;
+    const opened = new AbortController();
+    Promise.resolve(bridge.mirror?.startRun(session))
+      .catch((error) => mirrorLog.error("流式卡片初始化失败:", error))
+      .finally(() => opened.abort());
+    await pause(MIRROR_CARD_WAIT_MS, opened.signal);
+  }
+
+  stopSessionMirrorRun(sessionId: string): void {
+    for (const bridge of this.bridges.values()) bridge.interruptOutput(sessionId);
+  }
+
+  renameSessionMirror({ id, title }: AgentSessionMeta): void {
+    for (const { mirror } of this.bridges.values()) mirror?.followTitle(id, title);
+  }
+}
+
+function findMirrorBot(session: AgentSessionMeta): FeishuBotConfig | undefined {
+  return isExternalSessionMirrorAllowed(session)
+    ? resolveSessionMirrorBot(getSettings().feishuSessionMirror)
+    : undefined;
+}

@@ -1,0 +1,133 @@
+// One running Feishu bot: its connection and status, and the parts that do its work. Only the connection is ever renewed.
+import type { FeishuBotConfig, FeishuBridgeStatus } from "@velmora/shared/types/chat-bridges.ts";
+import type { BotBridge } from "../bridges/bot-manager.ts";
+import { describeFailure } from "../bridges/bridge-log.ts";
+import { type BridgeNeeds, tellWindows } from "../bridges/bridge-needs.ts";
+import {
+  createJsonBridgeChatBindingStore,
+  type DeletedWorkspace,
+  isBindingForDeletedWorkspace,
+} from "../bridges/chat-bindings.ts";
+import { getDecryptedBotAppSecret } from "../bridges/feishu-config.ts";
+import { getFeishuBotBindingsPath } from "../storage/config-paths.ts";
+import { ChatRuns } from "./chat-runs.ts";
+import { FeishuBindings } from "./feishu-bindings.ts";
+import { type FeishuContext, log } from "./feishu-context.ts";
+import { FeishuDirectory } from "./feishu-directory.ts";
+import { FeishuMessenger } from "./feishu-messenger.ts";
+import { createFeishuApi, type FeishuCredentials, openFeishuConnection } from "./feishu-sdk.ts";
+import type { FeishuCard } from "./message-cards.ts";
+import { type MessageEvent, MessageIntake } from "./message-intake.ts";
+import { SessionMirror } from "./session-mirror.ts";
+
+interface Parts {
+  context: FeishuContext;
+  runs: ChatRuns;
+  mirror: SessionMirror;
+  intake: MessageIntake;
+}
+
+export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
+  readonly bindings: FeishuBindings;
+  readonly #bot: FeishuBotConfig;
+  readonly #needs: BridgeNeeds;
+  readonly #life = new AbortController();
+  #status: Omit<FeishuBridgeStatus, "activeBindings"> = { status: "disconnected" };
+  /** Made as soon as the secret can be read. */
+  #parts: Parts | undefined;
+  #connection: AbortController | undefined;
+
+  constructor(bot: FeishuBotConfig, needs: BridgeNeeds) {
+    this.#bot = bot;
+    this.#needs = needs;
+    this.bindings = new FeishuBindings(
+      createJsonBridgeChatBindingStore(getFeishuBotBindingsPath(bot.id), log),
+      needs.agents.sessions,
+      () => this.#setStatus({}),
+    );
+  }
+
+  /** Only while the bot is connected. */
+  get mirror(): SessionMirror | undefined {
+    return this.#status.status === "connected" ? this.#parts?.mirror : undefined;
+  }
+
+  getStatus(): FeishuBridgeStatus {
+    return { ...this.#status, activeBindings: this.#life.signal.aborted ? 0 : this.bindings.countActive() };
+  }
+
+  /** Never fails: the status tells. */
+  async start(): Promise<void> {
+    this.#setStatus({ status: "connecting" });
+    await this.renew().catch((error) => log.error("启动失败:", error));
+  }
+
+  /** Fails with the reason. An attempt that a stop or a later one overtakes ends quietly. */
+  async renew(): Promise<void> {
+    this.#connection?.abort();
+    this.#connection = new AbortController();
+    const { signal } = this.#connection;
+    const fail = (error: unknown) => this.#setStatus({ status: "error", errorMessage: describeFailure(error) });
+    try {
+      const credentials = { appId: this.#bot.appId, appSecret: getDecryptedBotAppSecret(this.#bot.id) };
+      this.#parts ??= this.#assemble(credentials);
+      const { context, intake } = this.#parts;
+      await openFeishuConnection(credentials, signal, {
+        onMessage(event) {
+          if (signal.aborted) return;
+          intake.handleFeishuMessage((event ?? {}) as MessageEvent).catch((error) => log.error("处理消息异常:", error));
+        },
+        onLost: fail,
+      });
+      if (signal.aborted) return;
+      void context.directory.learnBotOpenId();
+    } catch (error) {
+      if (signal.aborted) return;
+      fail(error);
+      throw error;
+    }
+    this.#setStatus({ status: "connected", connectedAt: Date.now() });
+    log.info("已连接");
+  }
+
+  /** Its runs go on, but the chats see no more of them. */
+  stop(): void {
+    this.#life.abort();
+    this.#connection?.abort();
+    this.#setStatus({ status: "disconnected" });
+    log.info("已停止");
+  }
+
+  /** The desktop stops the session's run. */
+  interruptOutput(sessionId: string): void {
+    this.#parts?.runs.interrupt(sessionId, "stopped");
+    this.#parts?.mirror.endRun(sessionId, { status: "stopped" });
+  }
+
+  /** As a new message. A send that fails is only logged. */
+  async sendCardToChat(chatId: string, card: FeishuCard): Promise<void> {
+    await this.#parts?.context.messenger.post(chatId, card);
+  }
+
+  removeBindingsForDeletedWorkspace(deleted: DeletedWorkspace): number {
+    return this.bindings.remove((binding) => isBindingForDeletedWorkspace(binding, deleted));
+  }
+
+  #assemble(credentials: FeishuCredentials): Parts {
+    const { bindings } = this;
+    const { signal: stopped } = this.#life;
+    const api = createFeishuApi(credentials);
+    const directory = new FeishuDirectory(api);
+    const messenger = new FeishuMessenger(api, bindings, stopped);
+    const context = { needs: this.#needs, bot: this.#bot, api, bindings, directory, messenger, stopped };
+    const runs = new ChatRuns(context);
+    const mirror = new SessionMirror(context);
+    return { context, runs, mirror, intake: new MessageIntake(context, runs, mirror) };
+  }
+
+  #setStatus(changes: Partial<FeishuBridgeStatus>): void {
+    this.#status = { ...this.#status, ...changes };
+    const { id: botId, name: botName } = this.#bot;
+    tellWindows(this.#needs, "feishu:status-changed", { ...this.getStatus(), botId, botName });
+  }
+}

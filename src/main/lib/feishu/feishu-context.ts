@@ -1,0 +1,44 @@
+// What the parts of one running Feishu bot share.
+import type { FeishuBotConfig } from "@velmora/shared/types/chat-bridges.ts";
+import { createBridgeLog } from "../bridges/bridge-log.ts";
+import type { BridgeNeeds } from "../bridges/bridge-needs.ts";
+import { getSettings } from "../settings/settings-service.ts";
+import type { FeishuApi } from "./feishu-api.ts";
+import type { FeishuBindings } from "./feishu-bindings.ts";
+import type { FeishuDirectory } from "./feishu-directory.ts";
+import type { FeishuMessenger } from "./feishu-messenger.ts";
+import type { FeishuBridgeContext } from "./prompt-builder.ts";
+
+export const log = createBridgeLog("飞书 Bridge");
+
+export interface FeishuContext {
+  readonly needs: BridgeNeeds;
+  /** Replaced when a chat chooses another default project. */
+  bot: FeishuBotConfig;
+  readonly api: FeishuApi;
+  readonly bindings: FeishuBindings;
+  readonly directory: FeishuDirectory;
+  readonly messenger: FeishuMessenger;
+  /** A bot that is stopped begins, sends and writes nothing more: whoever has waited for something looks here. */
+  readonly stopped: AbortSignal;
+}
+
+/** A message that the bot has accepted. */
+export interface FeishuMessageContext extends FeishuBridgeContext {
+  messageId: string;
+  groupName?: string;
+}
+
+/** The bot's own, else the desktop's. */
+export function resolveDefaults({ bot }: FeishuContext): {
+  workspaceId?: string;
+  channelId?: string;
+  modelId?: string;
+} {
+  const { agentWorkspaceId, agentChannelId, agentModelId } = getSettings();
+  return {
+    workspaceId: bot.defaultWorkspaceId || agentWorkspaceId || undefined,
+    channelId: bot.defaultChannelId || agentChannelId || undefined,
+    modelId: bot.defaultModelId || agentModelId || undefined,
+  };
+}

@@ -1,0 +1,45 @@
+// Sends texts and cards into chats. A send that fails is logged, and its caller goes on.
+import type { FeishuApi, MessageTarget } from "./feishu-api.ts";
+import type { FeishuBindings } from "./feishu-bindings.ts";
+import { log } from "./feishu-context.ts";
+import type { FeishuCard } from "./message-cards.ts";
+import { RecentIds } from "./recent-ids.ts";
+
+export class FeishuMessenger {
+  /** What came and what was sent: neither is input a second time. */
+  readonly recentMessageIds = new RecentIds();
+  /** Of each group, the last message that was meant for the bot. */
+  readonly lastUserMessageIds = new Map<string, string>();
+  readonly #api: FeishuApi;
+  readonly #bindings: FeishuBindings;
+  readonly #stopped: AbortSignal;
+
+  constructor(api: FeishuApi, bindings: FeishuBindings, stopped: AbortSignal) {
+    this.#api = api;
+    this.#bindings = bindings;
+    this.#stopped = stopped;
+  }
+
+  /** In a bound group as the reply to the last message for the bot; elsewhere as a new message. */
+  answer(chatId: string, content: string | FeishuCard): Promise<void> {
+    const isGroup = this.#bindings.get(chatId)?.chatType === "group";
+    return this.#send({ chatId, replyToMessageId: isGroup ? this.lastUserMessageIds.get(chatId) : undefined }, content);
+  }
+
+  /** Always as a new message. */
+  post(chatId: string, content: string | FeishuCard): Promise<void> {
+    return this.#send({ chatId }, content);
+  }
+
+  async #send(target: MessageTarget, content: string | FeishuCard): Promise<void> {
+    if (this.#stopped.aborted) return;
+    try {
+      const messageId = await (typeof content === "string"
+        ? this.#api.sendMessage(target, "text", { text: content })
+        : this.#api.sendMessage(target, "interactive", content));
+      this.recentMessageIds.add(messageId);
+    } catch (error) {
+      log.error("发送消息失败:", error);
+    }
+  }
+}

@@ -1,0 +1,236 @@
+// The only file that knows Feishu's SDK: its API client, its long connection, and the registration of an app by scanning.
+// Loading it takes the core almost half a second, so nothing imports it before a bot needs it.
+import type { Readable } from "node:stream";
+import lark from "@larksuiteoapi/node-sdk";
+import { BOT_ORIGINS } from "@velmora/shared/config/bot-addresses.ts";
+import type {
+  BotConnectionTest,
+  FeishuAppRegistration,
+  FeishuRegistrationStatus,
+} from "@velmora/shared/types/chat-bridges.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
+import { createBridgeLog, describeFailure, shortId } from "../bridges/bridge-log.ts";
+import {
+  DOWNLOAD_TIMEOUT_MS,
+  getBotOrigin,
+  MAX_DOWNLOAD_SIZE,
+  REQUEST_TIMEOUT_MS,
+  readUpTo,
+  withinTime,
+} from "../bridges/platform-requests.ts";
+import type { FeishuApi } from "./feishu-api.ts";
+
+/** With any other the SDK neither connects nor says that it doesn't. */
+const APP_ID = /^cli_[0-9a-f]{16}$/i;
+
+const log = createBridgeLog("飞书 SDK");
+const ignore = () => {};
+/** The SDK hands its logger whole requests, with the App Secret in them. */
+const LOGGING = {
+  loggerLevel: lark.LoggerLevel.warn,
+  logger: {
+    error: (...values: unknown[]) => log.error("错误:", ...values.flat()),
+    warn: (...values: unknown[]) => log.warn("警告:", ...values.flat()),
+    info: ignore,
+    debug: ignore,
+    trace: ignore,
+  },
+};
+
+lark.defaultHttpInstance.defaults.timeout = REQUEST_TIMEOUT_MS;
+// The registration takes no address but one with HTTPS.
+lark.defaultHttpInstance.interceptors.request.use((request) => ({
+  ...request,
+  url: request.url?.replace(BOT_ORIGINS.feishuRegistration, getBotOrigin("feishuRegistration")),
+}));
+
+export interface FeishuCredentials {
+  appId: string;
+  appSecret: string;
+}
+
+interface Answer<Data> {
+  code?: number;
+  msg?: string;
+  data?: Data;
+}
+
+function createClient(credentials: FeishuCredentials, disableTokenCache = false) {
+  // The SDK's own cache would serve a new secret with the old one's token.
+  const cache = new lark.DefaultCache();
+  return new lark.Client({ ...credentials, ...LOGGING, domain: getBotOrigin("feishu"), cache, disableTokenCache });
+}
+
+/** A call that Feishu refuses resolves, with a code. */
+async function dataOf<Data>(call: Promise<Answer<Data>>): Promise<Data | undefined> {
+  const { code, msg, data } = await call;
+  if (code) throw new Error(describeRefusal({ code, msg }));
+  return data;
+}
+
+function describeRefusal({ code, msg }: Answer<unknown>): string {
+  return `飞书 API 错误: ${redactSensitiveLogText(msg || "未知错误")} (code: ${code})`;
+}
+
+function required(value: string | undefined, failure: string, answer: unknown): string {
+  if (!value) throw new Error(`${failure}: ${JSON.stringify(answer ?? {}).slice(0, 200)}`);
+  return value;
+}
+
+export function createFeishuApi(credentials: FeishuCredentials): FeishuApi {
+  const client = createClient(credentials);
+  const { message, chat, chatMembers } = client.im.v1;
+  const cardJson = (card: object) => ({ type: "card_json" as const, data: JSON.stringify(card) });
+  return {
+    async getBotOpenId() {
+      const answer = await client.request({ method: "GET", url: "/open-apis/bot/v3/info/" });
+      return answer?.bot?.open_id ?? answer?.data?.bot?.open_id;
+    },
+    async sendMessage({ chatId, replyToMessageId }, type, content) {
+      const data = { msg_type: type, content: JSON.stringify(content) };
+      const sent = replyToMessageId
+        ? await dataOf(message.reply({ path: { message_id: replyToMessageId }, data }))
+        : await dataOf(
+            message.create({ params: { receive_id_type: "chat_id" }, data: { ...data, receive_id: chatId } }),
+          );
+      return sent?.message_id;
+    },
+    getMessage: async (messageId) => (await dataOf(message.get({ path: { message_id: messageId } })))?.items?.[0],
+    async listMessages(chatId, pageSize, endTime) {
+      const params = {
+        container_id_type: "chat",
+        container_id: chatId,
+        sort_type: "ByCreateTimeDesc" as const,
+        page_size: pageSize,
+        ...(endTime !== undefined && { end_time: String(endTime) }),
+      };
+      return (await dataOf(message.list({ params })))?.items ?? [];
+    },
+    // The SDK's own call for it takes neither a time limit nor a signal.
+    async download(messageId, key, type, signal) {
+      const stream: Readable = await client.request({
+        method: "GET",
+        url: `/open-apis/im/v1/messages/${encodeURIComponent(messageId)}/resources/${encodeURIComponent(key)}`,
+        params: { type },
+        responseType: "stream",
+        timeout: DOWNLOAD_TIMEOUT_MS,
+        signal: withinTime(DOWNLOAD_TIMEOUT_MS, signal),
+      });
+      return readUpTo(stream, MAX_DOWNLOAD_SIZE, "飞书下载");
+    },
+
+    async createCard(card) {
+      const created = await dataOf(client.cardkit.v1.card.create({ data: cardJson(card) }));
+      return required(created?.card_id, "cardkit.card.create 未返回 card_id", created);
+    },
+    async updateCard(cardId, card, sequence) {
+      await dataOf(
+        client.cardkit.v1.card.update({ path: { card_id: cardId }, data: { card: cardJson(card), sequence } }),
+      );
+    },
+
+    getChat: async (chatId) => (await dataOf(chat.get({ path: { chat_id: chatId } }))) ?? {},
+    async listChatMembers(chatId) {
+      const params = { member_id_type: "open_id" as const, page_size: 100 };
+      return (await dataOf(chatMembers.get({ path: { chat_id: chatId }, params })))?.items ?? [];
+    },
+    async getUserName(openId) {
+      const found = client.contact.v3.user.get({ path: { user_id: openId }, params: { user_id_type: "open_id" } });
+      return (await dataOf(found))?.user?.name;
+    },
+    async createGroup(name, openId) {
+      const data = { name, chat_mode: "group", chat_type: "private", user_id_list: [openId] };
+      const created = await dataOf(chat.create({ params: { user_id_type: "open_id" }, data }));
+      return required(created?.chat_id, "创建群聊未返回 chat_id", created);
+    },
+    async renameGroup(chatId, name) {
+      await dataOf(chat.update({ path: { chat_id: chatId }, data: { name } }));
+    },
+  };
+}
+
+export interface ConnectionListener {
+  /** The event's header fields, `sender` and `message`, on one level. */
+  onMessage(event: unknown): void;
+  /** The SDK brings a dropped connection back by itself; here it has given up. */
+  onLost(error: Error): void;
+}
+
+/** Resolves when the connection is up. The signal closes it, also while it connects. */
+export async function openFeishuConnection(
+  credentials: FeishuCredentials,
+  signal: AbortSignal,
+  listener: ConnectionListener,
+): Promise<void> {
+  if (!APP_ID.test(credentials.appId)) throw new Error("App ID 格式不正确：应为 cli_ 加 16 位十六进制字符");
+  const ready = Promise.withResolvers<void>();
+  let onError = (error: Error) => ready.reject(new Error(`飞书拒绝了连接: ${error.message}`));
+  const socket = new lark.WSClient({
+    ...credentials,
+    ...LOGGING,
+    domain: getBotOrigin("feishu"),
+    handshakeTimeoutMs: REQUEST_TIMEOUT_MS,
+    onReady: () => ready.resolve(),
+    onError: (error) => onError(error),
+  });
+  const close = (reason: unknown) => {
+    socket.close({ force: true });
+    ready.reject(reason);
+  };
+  signal.addEventListener("abort", () => close(signal.reason));
+  // Without a network the SDK would try for ever.
+  const timer = setTimeout(() => close(new Error("连接飞书超时，请检查网络")), REQUEST_TIMEOUT_MS);
+  const eventDispatcher = new lark.EventDispatcher(LOGGING).register({
+    // Feishu wants its acknowledgement at once, so the message isn't waited for.
+    "im.message.receive_v1": (event) => listener.onMessage(event),
+  });
+  try {
+    await Promise.all([socket.start({ eventDispatcher }), ready.promise]);
+    onError = listener.onLost;
+  } catch (error) {
+    close(error);
+    throw error;
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** Asks for a token, without a connection. Never fails. */
+export async function testFeishuConnection(getCredentials: () => FeishuCredentials): Promise<BotConnectionTest> {
+  try {
+    const credentials = getCredentials();
+    const data = { app_id: credentials.appId, app_secret: credentials.appSecret };
+    const answer = await createClient(credentials, true).auth.v3.tenantAccessToken.internal({ data });
+    if (answer.code !== 0) return { success: false, message: describeRefusal(answer) };
+    return { success: true, message: "连接成功", botName: `App ${shortId(credentials.appId)}...` };
+  } catch (error) {
+    return { success: false, message: `连接失败: ${describeFailure(error)}` };
+  }
+}
+
+export interface RegistrationListener {
+  onQRCodeReady(code: { url: string; expireIn: number }): void;
+  onStatusChange(status: FeishuRegistrationStatus): void;
+}
+
+/** Resolves when the person has scanned the code and Feishu has made the app. */
+export async function registerFeishuApp(
+  signal: AbortSignal,
+  listener: RegistrationListener,
+): Promise<FeishuAppRegistration> {
+  try {
+    const { client_id, client_secret, user_info } = await lark.registerApp({ source: "velmora", signal, ...listener });
+    return {
+      appId: client_id,
+      appSecret: client_secret,
+      tenantBrand: user_info?.tenant_brand,
+      operatorOpenId: user_info?.open_id,
+    };
+  } catch (error) {
+    // The SDK rejects with a plain record.
+    const { code, description } = isRecord(error) ? error : {};
+    if (code === "expired_token") throw new Error("二维码已过期，请重新获取");
+    throw new Error(typeof description === "string" ? description : describeFailure(error));
+  }
+}

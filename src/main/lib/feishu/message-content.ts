@@ -1,0 +1,89 @@
+// The content of Feishu's messages, which is JSON text of another form for each type, as text for the agent.
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { clip, textOf } from "../bridges/chat-text.ts";
+import type { StoredMessage } from "./feishu-api.ts";
+
+type Fields = Record<string, unknown>;
+
+const MAX_RAW_QUOTE = 500;
+const HISTORY_PLACEHOLDERS = new Map([
+  ["interactive", "[交互卡片]"],
+  ["image", "[图片]"],
+  ["file", "[文件]"],
+  ["audio", "[语音]"],
+  ["media", "[视频]"],
+  ["sticker", "[表情]"],
+  ["share_chat", "[群名片]"],
+  ["share_user", "[个人名片]"],
+]);
+
+export interface FeishuQuotedMessage {
+  messageId: string;
+  senderOpenId?: string;
+  createdAt?: number;
+  contentType: string;
+  content: string;
+  /** Of a quoted card, as it came. */
+  cardJson?: string;
+}
+
+export function parseContent(json: string): Fields | undefined {
+  try {
+    const content: unknown = JSON.parse(json);
+    return isRecord(content) ? content : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** A post is a list of lines, each a list of nodes. */
+export function postLines({ content }: Fields): Fields[][] {
+  return (Array.isArray(content) ? content : []).filter(Array.isArray).map((line) => line.filter(isRecord));
+}
+
+function postText(post: Fields, textOfNode: (node: Fields) => string): string {
+  const lines = postLines(post).map((nodes) => nodes.map(textOfNode).join(""));
+  return [textOf(post.title), ...lines].filter(Boolean).join("\n");
+}
+
+export function toQuotedMessage(messageId: string, stored: StoredMessage): FeishuQuotedMessage {
+  const { msg_type: contentType = "unknown", sender, body, create_time: time } = stored;
+  const raw = body?.content ?? "";
+  return {
+    messageId,
+    senderOpenId: sender?.id,
+    createdAt: Number(time) || undefined,
+    contentType,
+    content: quotedContent(contentType, raw),
+    ...(contentType === "interactive" && { cardJson: raw }),
+  };
+}
+
+function quotedContent(type: string, raw: string): string {
+  const content = parseContent(raw);
+  switch (type) {
+    case "text":
+      return typeof content?.text === "string" ? content.text : raw;
+    case "post":
+      return content ? postText(content, (node) => textOf(node.text ?? node.content)) : raw;
+    case "interactive":
+      return "（被引用的是交互式卡片，详见 <interactive_card>）";
+    case "image":
+      return `（被引用的是图片消息，image_key=${textOf(content?.image_key) || "?"}）`;
+    case "file":
+      return `（被引用的是文件消息，file_name=${textOf(content?.file_name) || "?"}）`;
+    default:
+      return clip(raw, MAX_RAW_QUOTE, "…");
+  }
+}
+
+/** For a group's history. */
+export function parseChatMessageContent(type: string, raw: string | undefined): string {
+  if (!raw) return "[空消息]";
+  const content = parseContent(raw);
+  if (!content) return `[${type}]`;
+  if (type === "text") return textOf(content.text);
+  if (type === "post")
+    return postText(content, (node) => (node.tag === "text" ? textOf(node.text) : "")) || "[富文本消息]";
+  return HISTORY_PLACEHOLDERS.get(type) ?? `[${type}]`;
+}

@@ -1,0 +1,220 @@
+// The way of a Feishu message to the queue or to a command: is it new, is it meant for the bot, may its sender use the bot,
+// and what does it hold.
+import {
+  countAttachments,
+  MAX_IMAGE_SIZE,
+  type ReceivedAttachment,
+  receivedImage,
+} from "../bridges/chat-attachments.ts";
+import { textOf } from "../bridges/chat-text.ts";
+import { isCommand } from "../bridges/command-lookups.ts";
+import { DownloadTooLargeError } from "../bridges/platform-requests.ts";
+import { isAllowedSender, StrangerReplies } from "../bridges/sender-gate.ts";
+import type { ChatRuns } from "./chat-runs.ts";
+import { handleCommand } from "./feishu-commands.ts";
+import { type FeishuContext, type FeishuMessageContext, log } from "./feishu-context.ts";
+import { resolveGroupMessageAccess } from "./group-access.ts";
+import { buildErrorCard } from "./message-cards.ts";
+import { parseContent, postLines } from "./message-content.ts";
+import { RecentIds } from "./recent-ids.ts";
+import type { SessionMirror } from "./session-mirror.ts";
+
+const SUPPORTED_TYPES = ["text", "image", "post", "file"];
+const MENTION_PLACEHOLDER = /@_user_\d+/g;
+
+export interface MessageEvent {
+  event_id?: string;
+  sender?: { sender_type?: string; sender_id?: { open_id?: string } };
+  message?: IncomingMessage;
+}
+
+interface IncomingMessage {
+  message_id: string;
+  parent_id?: string;
+  chat_id: string;
+  chat_type: string;
+  message_type: string;
+  content: string;
+  mentions?: { id?: string | { open_id?: string } }[];
+}
+
+interface Content {
+  text: string;
+  attachments: ReceivedAttachment[];
+}
+
+const NOTHING: Content = { text: "", attachments: [] };
+
+export class MessageIntake {
+  readonly #context: FeishuContext;
+  readonly #runs: ChatRuns;
+  readonly #mirror: SessionMirror;
+  readonly #recentEventIds = new RecentIds();
+  readonly #strangers = new StrangerReplies();
+  /** What came without a word waits for the chat's next text. */
+  readonly #pending = new Map<string, ReceivedAttachment[]>();
+  /** While a chat's command runs, its other messages are dropped. */
+  readonly #commandChats = new Set<string>();
+
+  constructor(context: FeishuContext, runs: ChatRuns, mirror: SessionMirror) {
+    this.#context = context;
+    this.#runs = runs;
+    this.#mirror = mirror;
+  }
+
+  async handleFeishuMessage({ event_id: eventId, sender, message }: MessageEvent): Promise<void> {
+    const { messenger, stopped } = this.#context;
+    if (!this.#recentEventIds.add(eventId)) return log.info("跳过重复事件 (event_id):", eventId);
+    if (!message || sender?.sender_type !== "user") return;
+    const { message_id: messageId, chat_id: chatId, message_type: type } = message;
+    if (!messenger.recentMessageIds.add(messageId)) return log.info("跳过重复消息 (message_id):", messageId);
+    if (this.#commandChats.has(chatId)) return log.info("跳过重入消息 (chatId lock):", chatId);
+
+    const senderOpenId = sender.sender_id?.open_id ?? "";
+    const isGroup = message.chat_type === "group";
+    if ((isGroup && !(await this.#isMeantForBot(message, senderOpenId))) || stopped.aborted) return;
+    if (!isAllowedSender(this.#context.bot, senderOpenId)) {
+      const refusal = this.#strangers.next(senderOpenId);
+      return refusal ? messenger.post(chatId, refusal) : undefined;
+    }
+    if (isGroup) messenger.lastUserMessageIds.set(chatId, messageId);
+    this.#mirror.offerUser(senderOpenId);
+    if (!SUPPORTED_TYPES.includes(type)) {
+      log.info(`不支持的消息类型: ${type}`);
+      return messenger.post(chatId, "目前仅支持文本、图片和文件消息。");
+    }
+    const content = await this.#readContent(message);
+    if (!stopped.aborted) await this.#accept(message, senderOpenId, content);
+  }
+
+  async #accept(incoming: IncomingMessage, senderOpenId: string, { text, attachments: own }: Content): Promise<void> {
+    const { bindings, directory, messenger, stopped } = this.#context;
+    const { chat_id: chatId, chat_type: chatType, message_id: messageId } = incoming;
+    if (!text && own.length === 0) return;
+    bindings.markUsed(chatId);
+    const attachments = [...(this.#pending.get(chatId) ?? []), ...own];
+    if (!text) {
+      this.#pending.set(chatId, attachments);
+      return messenger.post(
+        chatId,
+        `已收到${countAttachments(attachments).join("和")}，请继续发送文字消息来触发处理。`,
+      );
+    }
+    this.#pending.delete(chatId);
+
+    const [group, senderName] =
+      chatType === "group"
+        ? await Promise.all([directory.getGroupInfo(chatId), directory.getUserName(senderOpenId)])
+        : [];
+    if (stopped.aborted || this.#commandChats.has(chatId)) return;
+    const message = { chatId, chatType, messageId, senderOpenId, senderName, groupName: group?.name };
+    if (isCommand(text)) return this.#runCommand(message, text);
+    const waiting = this.#runs.queue.push(chatId, { message, text, attachments, parentMessageId: incoming.parent_id });
+    log.info(`消息已入队: chat=${chatId}, 队列长度=${waiting}`);
+  }
+
+  async #runCommand(message: FeishuMessageContext, text: string): Promise<void> {
+    const { chatId } = message;
+    const runs = {
+      interrupt: (sessionId: string) => {
+        this.#runs.interrupt(sessionId, "commanded");
+        this.#mirror.endRun(sessionId, { status: "commanded" });
+      },
+      cancelWaiting: () => this.#runs.cancelWaiting(chatId),
+    };
+    this.#commandChats.add(chatId);
+    this.#runs.queue.cancel(chatId);
+    try {
+      await handleCommand(this.#context, runs, message, text);
+    } finally {
+      this.#commandChats.delete(chatId);
+    }
+  }
+
+  // --- Groups ---
+
+  async #isMeantForBot(message: IncomingMessage, senderOpenId: string): Promise<boolean> {
+    const { bindings, directory } = this.#context;
+    const { chat_id: chatId } = message;
+    const binding = bindings.get(chatId);
+    const isSessionMirrorGroup = binding?.source === "session-mirror" && binding.userId === senderOpenId;
+    const isBotMentioned = await this.#mentionsBot(message);
+    const groupInfo = isSessionMirrorGroup || isBotMentioned ? undefined : await directory.getGroupInfo(chatId);
+    const { botOpenId } = directory;
+    const facts = { isSessionMirrorGroup, isBotMentioned, groupInfo, senderOpenId, botOpenId, binding };
+    const { accepted, reason } = resolveGroupMessageAccess(facts);
+    if (!accepted) {
+      const hint = "若群里只有你和 Bot 仍要求 @，请申请并发布飞书权限 im:chat";
+      log.info(
+        `群消息需要 @Bot: chat=${chatId}, userCount=${groupInfo?.userCount ?? "N/A"}, reason=${reason}。${hint}`,
+      );
+    } else if (reason === "single-user-group") log.info(`单人群免 @: chat=${chatId}`);
+    return accepted;
+  }
+
+  async #mentionsBot({ mentions }: IncomingMessage): Promise<boolean> {
+    const ids = (mentions ?? [])
+      .map(({ id }) => (typeof id === "string" ? id : id?.open_id))
+      .filter((id) => id && id !== "all");
+    return ids.length > 0 && ids.includes(await this.#context.directory.learnBotOpenId());
+  }
+
+  // --- Content ---
+
+  async #readContent(message: IncomingMessage): Promise<Content> {
+    const { messenger } = this.#context;
+    const { message_type: type, chat_id: chatId } = message;
+    const content = parseContent(message.content);
+    if (!content) throw new Error("消息内容不是有效的 JSON");
+    if (type === "text") return { text: withoutMentions(textOf(content.text)), attachments: [] };
+    if (type === "post") return this.#readPost(message, content);
+    try {
+      const attachment =
+        type === "image" ? await this.#downloadImage(message, content) : await this.#downloadFile(message, content);
+      return { text: "", attachments: [attachment] };
+    } catch (error) {
+      const noun = type === "image" ? "图片" : "文件";
+      log.error(`${noun}下载失败:`, error);
+      if (error instanceof DownloadTooLargeError) await messenger.post(chatId, "文件过大（超过 50MB），暂不支持处理。");
+      else await messenger.answer(chatId, buildErrorCard(`${noun}下载失败，请重试。`));
+      return NOTHING;
+    }
+  }
+
+  async #readPost(message: IncomingMessage, post: Record<string, unknown>): Promise<Content> {
+    const nodes = postLines(post).flat();
+    const attachments: ReceivedAttachment[] = [];
+    for (const node of nodes.filter(({ tag }) => tag === "img")) {
+      if (this.#context.stopped.aborted) break;
+      try {
+        attachments.push(await this.#downloadImage(message, node));
+      } catch (error) {
+        log.error("富文本中的图片下载失败:", error);
+      }
+    }
+    const texts = [post.title, ...nodes.filter(({ tag }) => tag === "text").map(({ text }) => text)].map(textOf);
+    return { text: withoutMentions(texts.filter(Boolean).join(" ")), attachments };
+  }
+
+  async #downloadImage({ message_id: messageId }: IncomingMessage, node: Record<string, unknown>) {
+    const { api, stopped } = this.#context;
+    const key = textOf(node.image_key);
+    const data = await api.download(messageId, key, "image", stopped);
+    if (data.length > MAX_IMAGE_SIZE) log.warn(`图片较大: ${(data.length / 1024 / 1024).toFixed(1)}MB`);
+    return receivedImage(`feishu-${key}`, data);
+  }
+
+  async #downloadFile(
+    { message_id: messageId }: IncomingMessage,
+    node: Record<string, unknown>,
+  ): Promise<ReceivedAttachment> {
+    const { api, stopped } = this.#context;
+    const key = textOf(node.file_key);
+    const data = await api.download(messageId, key, "file", stopped);
+    return { kind: "file", name: textOf(node.file_name) || `feishu-${key}`, data };
+  }
+}
+
+function withoutMentions(text: string): string {
+  return text.replace(MENTION_PLACEHOLDER, "").trim();
+}

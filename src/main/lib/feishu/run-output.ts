@@ -1,0 +1,171 @@
+// What a chat sees of one run: a card that grows with it, and, where the card can't carry the answer, reply cards.
+import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
+import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
+import { shortId } from "../bridges/bridge-log.ts";
+import { extractFinalAssistantText, finalAssistantBlocks, isFromNestedAgent } from "../bridges/chat-run.ts";
+import type { RunOutcome } from "../orchestrator/agent-services.ts";
+import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
+import {
+  type CardRunState,
+  createInitialState,
+  markDone,
+  markError,
+  markInterrupted,
+  reduce,
+} from "./card-run-state.ts";
+import { CardStream } from "./card-stream.ts";
+import type { MessageTarget } from "./feishu-api.ts";
+import { type FeishuContext, log } from "./feishu-context.ts";
+import { buildAgentReplyCard, buildErrorCard, type FeishuCard } from "./message-cards.ts";
+import { cutsText, type RenderOptions, renderCard } from "./render-card.ts";
+import { accumulateToolStart, convertMentionsToAtTags, splitLongContent, type ToolSummary } from "./reply-text.ts";
+
+const STATE_TITLES = {
+  running: "Agent 处理中",
+  done: "Agent 已完成",
+  error: "Agent 出错",
+  interrupted: "Agent 已中断",
+};
+const STOP_HINT = "发送 `/stop` 可终止当前任务";
+
+/** Where the card goes, and how its first version differs from the later ones. */
+export type CardPlace = MessageTarget & RenderOptions;
+
+/** "commanded": a stop that the chat has asked for, and has been told of. */
+export type OutputEnd = RunOutcome | { status: "commanded" };
+
+export class RunOutput {
+  readonly sessionId: string;
+  /** Resolves when the card stands in the chat, or has turned out not to. */
+  readonly opened: Promise<void>;
+  readonly #context: FeishuContext;
+  /** A run that a chat has started owes it an answer also without a card. A mirrored one has only its card. */
+  readonly #isAnswerOwed: boolean;
+  readonly #tools = new Map<string, ToolSummary>();
+  #chatId: string | undefined;
+  #stream: CardStream | undefined;
+  #state = createInitialState();
+  #text = "";
+  #ended: Promise<void> | undefined;
+
+  /** The run is followed from now on, however long its place takes. `place` never fails. */
+  constructor(
+    context: FeishuContext,
+    run: { sessionId: string; isAnswerOwed: boolean },
+    place: CardPlace | Promise<CardPlace | undefined>,
+  ) {
+    this.#context = context;
+    this.sessionId = run.sessionId;
+    this.#isAnswerOwed = run.isAnswerOwed;
+    this.opened = this.#open(place);
+  }
+
+  get isEnded(): boolean {
+    return this.#ended !== undefined;
+  }
+
+  follow(payload: AgentStreamPayload): void {
+    if (this.isEnded || isFromNestedAgent(payload)) return;
+    this.#text += extractFinalAssistantText(payload);
+    for (const block of finalAssistantBlocks(payload)) {
+      if (block.type === "tool_use") accumulateToolStart(this.#tools, block.name);
+    }
+    const next = reduce(this.#state, payload);
+    if (next === this.#state) return;
+    // A result isn't the last word: the run may yet turn out empty, be paused, or take a further message.
+    this.#state = next.terminal === "running" ? next : { ...next, terminal: "running" };
+    this.#stream?.update(this.#draw);
+  }
+
+  /** The one end of the output; a later call changes nothing. Never fails. */
+  end(how: OutputEnd): Promise<void> {
+    this.#ended ??= this.#finish(how).catch((error) => log.error("发送运行结果失败:", error));
+    return this.#ended;
+  }
+
+  async #open(coming: CardPlace | Promise<CardPlace | undefined>): Promise<void> {
+    const { api, messenger, stopped } = this.#context;
+    const place = await coming;
+    if (!place || stopped.aborted) return;
+    const { chatId, header, stopHint } = place;
+    this.#chatId = chatId;
+    const shown = this.#state;
+    try {
+      const card = header ? renderCard(shown, { header, stopHint }) : this.#draw();
+      this.#stream = await CardStream.open(api, place, card, stopped);
+      if (this.#state !== shown) this.#stream.update(this.#draw);
+    } catch (error) {
+      if (stopped.aborted) return;
+      log.error("流式卡片创建失败:", error);
+      if (this.#isAnswerOwed) await messenger.answer(chatId, `${this.#prefix(chatId)}Agent 处理中...`);
+    }
+  }
+
+  async #finish(how: OutputEnd): Promise<void> {
+    const duration = (Date.now() - this.#state.startedAt) / 1000;
+    await this.opened;
+    const chatId = this.#chatId;
+    if (!chatId) return;
+    this.#state = toEndState(this.#state, how);
+    const isShown = await this.#stream?.finish(this.#draw());
+    const { messenger } = this.#context;
+    if (how.status === "failed") {
+      if (!isShown) await messenger.answer(chatId, buildErrorCard(this.#prefix(chatId) + this.#state.errorMsg));
+      return;
+    }
+    if (!this.#stream && !this.#isAnswerOwed) return;
+    if (how.status === "finished") {
+      if (!isShown || cutsText(this.#state)) await this.#sendReply(chatId, duration);
+    } else if (!isShown && how.status !== "commanded") {
+      await messenger.answer(chatId, this.#prefix(chatId) + STATE_TITLES.interrupted);
+    }
+  }
+
+  async #sendReply(chatId: string, duration: number): Promise<void> {
+    const { messenger, directory } = this.#context;
+    const subtitle = nameChatWork(this.#context, chatId, this.sessionId)?.join(" · ") ?? "";
+    if (!this.#text.trim()) {
+      return messenger.answer(chatId, [subtitle, "Agent 已完成（无文本输出）"].filter(Boolean).join(" | "));
+    }
+    const pieces = splitLongContent(convertMentionsToAtTags(this.#text, directory.knownMembers(chatId)));
+    for (const [index, text] of pieces.entries()) {
+      const isLast = index === pieces.length - 1;
+      const result = { text, toolSummaries: isLast ? [...this.#tools.values()] : [], duration: isLast ? duration : 0 };
+      await messenger.answer(chatId, buildAgentReplyCard(result, subtitle));
+    }
+  }
+
+  readonly #draw = (): FeishuCard => {
+    const { terminal, blocks } = this.#state;
+    const chatId = this.#chatId!;
+    const header = [this.#prefix(chatId), STATE_TITLES[terminal]].filter(Boolean).join(" · ");
+    // The agent is promised that "@name" becomes a mention. While it writes, a name may not be whole yet.
+    const members = terminal === "done" ? this.#context.directory.knownMembers(chatId) : [];
+    const mentioning = blocks.map((block) =>
+      block.kind === "text" ? { ...block, content: convertMentionsToAtTags(block.content, members) } : block,
+    );
+    return renderCard({ ...this.#state, blocks: mentioning }, { header, stopHint: STOP_HINT });
+  };
+
+  #prefix(chatId: string): string {
+    return resolveContextPrefix(this.#context, chatId, this.sessionId);
+  }
+}
+
+function toEndState(state: CardRunState, how: OutputEnd): CardRunState {
+  if (how.status === "failed") return markError(state, redactSensitiveLogText(how.error));
+  return how.status === "finished" ? markDone(state) : markInterrupted(state);
+}
+
+/** Says which work a message is about; empty once the chat has turned to another. */
+export function resolveContextPrefix(context: FeishuContext, chatId: string, sessionId: string): string {
+  const names = nameChatWork(context, chatId, sessionId);
+  return names ? `[${names[0]}]->[${names[1]}]：` : "";
+}
+
+function nameChatWork({ bindings, needs }: FeishuContext, chatId: string, sessionId: string) {
+  const binding = bindings.get(chatId);
+  if (binding?.sessionId !== sessionId) return undefined;
+  const project = getAgentWorkspace(binding.workspaceId)?.name ?? "默认项目";
+  return [project, needs.agents.sessions.getAgentSessionMeta(sessionId)?.title || shortId(sessionId)] as const;
+}

@@ -1,0 +1,143 @@
+// Work sync, for one bot: a session of the desktop gets a private group, its runs show there as cards, and the group can
+// continue it. Nothing that fails here touches the run on the desktop.
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
+import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
+import { shortId } from "../bridges/bridge-log.ts";
+import { modelForSession } from "../bridges/command-lookups.ts";
+import { isAllowedSender } from "../bridges/sender-gate.ts";
+import type { EndedRun } from "../orchestrator/agent-services.ts";
+import { RUN_SOURCE } from "./chat-runs.ts";
+import { bindChat } from "./chat-sessions.ts";
+import { type FeishuContext, resolveDefaults } from "./feishu-context.ts";
+import { buildErrorCard } from "./message-cards.ts";
+import { buildSessionMirrorGroupName, loadMirrorUser, mirrorLog as log, saveMirrorUser } from "./mirror-rules.ts";
+import { type CardPlace, type OutputEnd, RunOutput, resolveContextPrefix } from "./run-output.ts";
+
+export class SessionMirror {
+  readonly #context: FeishuContext;
+  /** By session, while its group is being made: a new work and its first message both ask for it. */
+  readonly #creations = new Map<string, Promise<void>>();
+  /** By session. */
+  readonly #outputs = new Map<string, RunOutput>();
+  #renames = Promise.resolve();
+  #userOpenId: string | undefined;
+
+  constructor(context: FeishuContext) {
+    this.#context = context;
+    this.#userOpenId = loadMirrorUser(context.bot.id);
+    const { events, agent } = context.needs.agents;
+    const subscriptions = [
+      events.on((sessionId, payload) => this.#follow(sessionId, payload)),
+      agent.onRunEnded((run) => this.#onRunEnded(run)),
+    ];
+    context.stopped.addEventListener("abort", () => {
+      for (const off of subscriptions) off();
+    });
+  }
+
+  /** The first admitted person who writes is the one for whom groups are made. */
+  offerUser(openId: string): void {
+    if (isAllowedSender(this.#context.bot, this.#userOpenId)) return;
+    this.#userOpenId = openId;
+    saveMirrorUser(this.#context.bot.id, openId);
+  }
+
+  /** Makes the session's group, unless it has a chat already. Never fails. */
+  ensureGroup(session: AgentSessionMeta): Promise<void> {
+    const { id } = session;
+    if (this.#context.bindings.findBySession(id)) return Promise.resolve();
+    const creation =
+      this.#creations.get(id) ??
+      this.#createGroup(session)
+        .catch((error) => log.error("创建镜像群失败:", error))
+        .finally(() => this.#creations.delete(id));
+    this.#creations.set(id, creation);
+    return creation;
+  }
+
+  /** A run of the desktop is about to begin. Resolves when its card stands in the group. */
+  async startRun(session: AgentSessionMeta): Promise<void> {
+    const bound = this.#context.bindings.findBySession(session.id);
+    if (this.#outputs.has(session.id) || (bound && bound.source !== "session-mirror")) return;
+    const output = new RunOutput(
+      this.#context,
+      { sessionId: session.id, isAnswerOwed: false },
+      this.#placeCard(session),
+    );
+    this.#outputs.set(session.id, output);
+    await output.opened;
+  }
+
+  endRun(sessionId: string, how: OutputEnd): void {
+    void this.#outputs.get(sessionId)?.end(how);
+    this.#outputs.delete(sessionId);
+  }
+
+  /** One after another, so that the last title is the one that stays. */
+  followTitle(sessionId: string, title: string): void {
+    this.#renames = this.#renames
+      .then(() => this.#creations.get(sessionId))
+      .then(() => this.#rename(sessionId, title))
+      .catch((error) => log.error("更新镜像群名称失败:", error));
+  }
+
+  #follow(sessionId: string, payload: AgentStreamPayload): void {
+    this.#outputs.get(sessionId)?.follow(payload);
+    if (payload.kind === "velmora_event" && payload.event.type === "title_updated") {
+      this.followTitle(sessionId, payload.event.title);
+    }
+  }
+
+  #onRunEnded({ sessionId, source, outcome }: EndedRun): void {
+    const hadCard = this.#outputs.has(sessionId);
+    this.endRun(sessionId, outcome);
+    // A chat hears of every failure of its session, wherever the run began. Its own runs tell it themselves.
+    if (hadCard || outcome.status !== "failed" || source === RUN_SOURCE) return;
+    const { bindings, messenger } = this.#context;
+    const binding = bindings.findBySession(sessionId);
+    if (!binding || binding.archived) return;
+    const prefix = resolveContextPrefix(this.#context, binding.chatId, sessionId);
+    void messenger.answer(binding.chatId, buildErrorCard(prefix + redactSensitiveLogText(outcome.error)));
+  }
+
+  async #placeCard(session: AgentSessionMeta): Promise<CardPlace | undefined> {
+    const { bindings, messenger, bot } = this.#context;
+    await this.ensureGroup(session);
+    const binding = bindings.findBySession(session.id);
+    // Whom the owner has struck off the list sees no more of the work.
+    if (binding?.source !== "session-mirror" || binding.archived || !isAllowedSender(bot, binding.userId))
+      return undefined;
+    const { chatId, groupName = buildSessionMirrorGroupName(session) } = binding;
+    messenger.lastUserMessageIds.delete(chatId);
+    return { chatId, header: `${groupName} · Agent 处理中`, stopHint: "在群里发送 `/stop` 可终止当前任务" };
+  }
+
+  async #createGroup(session: AgentSessionMeta): Promise<void> {
+    const context = this.#context;
+    const known = [this.#userOpenId, ...context.bindings.list().map(({ userId }) => userId)];
+    const senderOpenId = known.find((openId) => isAllowedSender(context.bot, openId));
+    if (!senderOpenId) return log.warn("缺少用户 open_id，无法创建镜像群。请先让用户在飞书里和该 Bot 互动一次。");
+    const defaults = resolveDefaults(context);
+    const { id: sessionId, workspaceId = defaults.workspaceId, channelId = defaults.channelId } = session;
+    if (!workspaceId || !channelId) return log.warn(`缺少项目或渠道，无法创建镜像群: session=${shortId(sessionId)}`);
+
+    const groupName = buildSessionMirrorGroupName(session);
+    const chatId = await context.api.createGroup(groupName, senderOpenId);
+    if (context.stopped.aborted) return;
+    const work = { sessionId, workspaceId, channelId, modelId: modelForSession(session, channelId, defaults.modelId) };
+    bindChat(context, { chatId, chatType: "group", senderOpenId, groupName }, work, "session-mirror");
+    log.info(`已创建镜像群 "${groupName}": session=${shortId(sessionId)}`);
+  }
+
+  async #rename(sessionId: string, title: string): Promise<void> {
+    const { api, bindings, stopped, bot } = this.#context;
+    const binding = bindings.findBySession(sessionId);
+    const groupName = buildSessionMirrorGroupName({ id: sessionId, title });
+    if (stopped.aborted || binding?.source !== "session-mirror" || binding.groupName === groupName) return;
+    if (!isAllowedSender(bot, binding.userId)) return;
+    await api.renameGroup(binding.chatId, groupName);
+    const current = bindings.get(binding.chatId);
+    if (current && !stopped.aborted) bindings.bind({ ...current, groupName });
+  }
+}
