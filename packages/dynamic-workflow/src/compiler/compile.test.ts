@@ -119,6 +119,7 @@ test.each<[string, string | RegExp]>([
   ['a.ask<R>(""); a.ask<string>("");', UNTYPED],
   ['\r\nworld.run(String(1));\r\n\r\nphase("");', /^第2行：world\.run's first [^\n]+\n第4行：phase\(""\) has [^\n]+$/],
   ['for (const x of [1]) agent("w");', /^第1行：this agent/],
+  ['\n}\n{ log("never");', "第2行：Declaration or statement expected."],
   ["\nif (a) {", /^第2行：'}' expected/],
   [
     'report(new Map()); git.status(); a.ask<Date>("");',

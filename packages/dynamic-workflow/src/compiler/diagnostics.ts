@@ -1,9 +1,11 @@
 // The type checker's findings, as lines and columns of the script that the author wrote.
 import ts from "typescript-api";
 import type { CompileDiagnostic } from "./compiled-workflow.ts";
-import type { WorkflowProgram } from "./program.ts";
+import { findWorkflowBody, type WorkflowProgram } from "./program.ts";
 
 const MISPLACED_MODIFIER_CODE = 1184;
+/** The checker's own words for it. */
+const STRAY_BRACE = { code: 1128, message: "Declaration or statement expected." };
 
 /** "Modifiers cannot appear here" says nothing to an author who doesn't know of the wrapper. */
 const AMBIENT_MODIFIER_MESSAGES = new Map([
@@ -19,9 +21,15 @@ const AMBIENT_MODIFIER_MESSAGES = new Map([
 
 export function collectDiagnostics(workflow: WorkflowProgram): CompileDiagnostic[] {
   const { program } = workflow;
-  return [...program.getSyntacticDiagnostics(), ...program.getSemanticDiagnostics()].map((diagnostic) =>
-    toCompileDiagnostic(diagnostic, workflow),
-  );
+  const found = [...program.getSyntacticDiagnostics(), ...program.getSemanticDiagnostics()];
+  return found.length > 0 ? found.map((diagnostic) => toCompileDiagnostic(diagnostic, workflow)) : strayBrace(workflow);
+}
+
+/** A "}" too many and a later "{" suit the checker, but close the wrapper early: the rest would silently never run. */
+function strayBrace({ scriptFile, toScriptLoc }: WorkflowProgram): CompileDiagnostic[] {
+  // The wrapper and its empty export.
+  if (scriptFile.statements.length === 2) return [];
+  return [{ ...STRAY_BRACE, ...toScriptLoc(findWorkflowBody(scriptFile).end - 1) }];
 }
 
 /** A finding of one of our own rules, at the start of a node. */

@@ -99,14 +99,12 @@ test.each<[string, ...string[]]>([
     '9012 reads "late", which is declared after',
   ],
 ])("%s", (marked, ...findings) => {
-  const places = marked
-    .split("\n")
-    .flatMap((text, line) =>
-      [...text.matchAll(/»/g)].map(({ index }, before) => ({
-        line: SETUP_LINES + line + 1,
-        column: index - before + 1,
-      })),
-    );
+  const places = marked.split("\n").flatMap((text, line) =>
+    [...text.matchAll(/»/g)].map(({ index }, before) => ({
+      line: SETUP_LINES + line + 1,
+      column: index - before + 1,
+    })),
+  );
   const expected = findings.map((finding, index) => ({
     code: Number(finding.slice(0, 4)),
     ...places[index],
