@@ -140,7 +140,8 @@ it("closes one thing with one press of Ctrl+W", async () => {
   await page.getByRole("dialog").waitFor({ state: "detached" });
   expect(await row("survey").getAttribute("data-active")).toBe("true");
   await page.keyboard.press("Control+w");
-  await page.locator('[data-active=true][data-session-id="survey"]').waitFor({ state: "detached" });
+  // The scratch pad's tab is the one that is left.
+  await page.getByRole("heading", { name: "草稿页" }).waitFor();
 });
 
 it("remembers a work that was opened just before the window closed", async () => {

@@ -49,7 +49,7 @@ async function measurePad(): Promise<Record<string, Figure | string>> {
       const canvas = Object.assign(document.createElement("canvas"), { width: 720, height: 610 });
       const pictures = Array.from({ length: 5 }, () => {
         const noise = new ImageData(canvas.width, canvas.height);
-        noise.data.forEach((_, index) => void (noise.data[index] = Math.random() * 256));
+        noise.data.set(noise.data.map(() => Math.random() * 256));
         canvas.getContext("2d")!.putImageData(noise, 0, 0);
         return `![](${canvas.toDataURL()})`;
       });

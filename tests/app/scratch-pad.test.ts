@@ -103,6 +103,23 @@ it("looks the same after a restart, with pasted text and an edited picture", asy
   expect(readdirSync(project).filter((name) => name.endsWith(".md"))).toEqual([]);
 });
 
+it("copies Markdown, and pastes into code as it is", async () => {
+  await pad().getByText("注意：").click({ clickCount: 3 });
+  const copy = () =>
+    pad().evaluate((element) => {
+      const clipboardData = new DataTransfer();
+      element.dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
+      return clipboardData.getData("text/plain");
+    });
+  await expect.poll(copy).toContain("**注意：**请");
+
+  await pad().getByText("第二行").click();
+  await app.page.keyboard.press("End");
+  await app.page.keyboard.type("\n```js ");
+  await paste("# a\n- b");
+  await expect.poll(stored).toContain("```js\n# a\n- b\n```");
+});
+
 it("exports into the work, the project and a chosen file", async () => {
   const name = "scratch-pad-????-??-??-????.md";
   await exportTo("保存到工作目录");
