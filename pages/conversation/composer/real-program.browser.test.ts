@@ -46,7 +46,7 @@ async function writeEverything(): Promise<void> {
   await lin.composer.getByText("@春季资料").waitFor();
 
   await page.keyboard.type("/");
-  for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
+  for (const key of ["ArrowDown", "ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
   await page.getByRole("dialog", { name: "Velmora 命令菜单" }).getByRole("button", { name: "PROJECT.md" }).click();
   await page.keyboard.insertText("谢谢");
 }

@@ -46,7 +46,10 @@ function nameOfFileChip(path: string): string {
   return unescapeText(path).split(/[/\\]/).at(-1)!;
 }
 
-/** As it stands in the transcript. */
+/** It holds an id, which names nothing. */
+const SPECIALIST_CHIP = /&agent:\S+\s*/g;
+
+/** As it stands in the transcript, without the specialist that it was for. */
 export function firstSubstantiveUserMessage(messages: readonly SDKMessage[]): string | undefined {
   return messages
     .filter((message) => message.type === "user")
@@ -55,6 +58,7 @@ export function firstSubstantiveUserMessage(messages: readonly SDKMessage[]): st
         ? content
         : content.map((block) => (block.type === "text" ? block.text : "")).join(""),
     )
+    .map((text) => text.replace(SPECIALIST_CHIP, "").trim())
     .find((text) => !isTrivialTitleMessage(text));
 }
 

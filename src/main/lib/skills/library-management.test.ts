@@ -1,7 +1,7 @@
 import { readdirSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { useTestLibrary } from "../specialists/test-library.ts";
+import { withTestLibrary } from "../specialists/test-library.ts";
 import { getSkillLibraryDir, getSkillLibrarySkillsDir } from "../storage/config-paths.ts";
 import { crashAtOperation } from "../storage/test-crash.ts";
 import * as agent from "./library-management.ts";
@@ -10,7 +10,7 @@ import { getLibrarySkillDir, listLibrarySkills, updateLibrarySkill } from "./lib
 import { hashSkillDir } from "./skill-folders.ts";
 import { deriveImportedSkillSlug } from "./skill-source.ts";
 
-const library = useTestLibrary();
+const library = withTestLibrary();
 const TEXTS = { name: "周报", description: "写周报", instructions: "三段。" };
 const MIB = 1024 * 1024;
 const source = (front = "name: weekly\ndescription: 写周报") =>

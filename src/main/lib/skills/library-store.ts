@@ -9,12 +9,12 @@ import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getSkillLibraryIndexPath, getSkillLibrarySkillsDir } from "../storage/config-paths.ts";
 import { defaultSkillCopyFilter, parseSkillVersion } from "../storage/default-skills.ts";
 import { replaceTextFile } from "../storage/edited-file.ts";
-import { renameWithRetry, rmSyncWithRetry } from "../storage/fs-retry.ts";
+import { rmSyncWithRetry } from "../storage/fs-retry.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { composeSkillFile, type SkillTexts } from "./library-skill-text.ts";
 import { isSkillLibraryMigrated } from "./library-state.ts";
 import { hasSkillEntry, resolveSkillFile } from "./skill-folders.ts";
-import { copySkillFolder, replaceSkillFolder } from "./skill-replacement.ts";
+import { copySkillFolder, moveSkillFolder, replaceSkillFolder } from "./skill-replacement.ts";
 
 const INDEX_VERSION = 1;
 const SAFE_SLUG = /^[A-Za-z0-9][A-Za-z0-9._-]{0,127}$/;
@@ -103,7 +103,7 @@ export interface InstallLibrarySkillInput {
   /** The fingerprint of the source, for skills that are renewed while nobody has changed them. */
   contentHash?: string;
   overwrite?: boolean;
-  /** The source is a copy made for this, and is renamed into place. */
+  /** The source is a copy made for this, and is renamed into place. The caller removes what then lies there. */
   move?: boolean;
 }
 
@@ -135,9 +135,8 @@ export function replaceLibrarySkillFromDir(slug: string, sourceDir: string, { mo
 function putInPlace(sourceDir: string, folder: string, move: boolean): void {
   if (!hasSkillEntry(sourceDir)) throw new Error(`不是技能目录（缺少 SKILL.md）: ${sourceDir}`);
   mkdirSync(getSkillLibrarySkillsDir(), { recursive: true });
-  replaceSkillFolder(folder, (newDir) =>
-    move ? renameWithRetry(sourceDir, newDir) : copySkillFolder(sourceDir, newDir, defaultSkillCopyFilter),
-  );
+  if (move) moveSkillFolder(sourceDir, folder);
+  else replaceSkillFolder(folder, (newDir) => copySkillFolder(sourceDir, newDir, defaultSkillCopyFilter));
 }
 
 /** The texts are checked by the caller. */

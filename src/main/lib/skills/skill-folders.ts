@@ -1,7 +1,6 @@
 // What all folders of skills have in common: which of their entries are skills, and when two copies are equal.
-import { createHash, type Hash } from "node:crypto";
-import { readdirSync, readFileSync, statSync } from "node:fs";
-import { readFile } from "node:fs/promises";
+import { createHash } from "node:crypto";
+import { createReadStream, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { defaultSkillCopyFilter } from "../storage/default-skills.ts";
 import { resolveChildPath } from "../workspaces/edited-folder.ts";
@@ -44,19 +43,24 @@ export function listSkillDirNames(folder: string): string[] {
 export function hashSkillDir(folder: string): string {
   const hash = createHash("sha256");
   // Sorted by code units, so that the fingerprint is the same in every language.
-  for (const name of listSkillFiles(folder).sort()) addFile(hash, name, readFileSync(join(folder, name)));
+  for (const name of listSkillFiles(folder).sort()) {
+    hash
+      .update(`${name}\0`)
+      .update(readFileSync(join(folder, name)))
+      .update("\0");
+  }
   return hash.digest("hex");
 }
 
 /** The same fingerprint of files that are known, without blocking. */
 export async function hashSkillFiles(folder: string, names: readonly string[]): Promise<string> {
   const hash = createHash("sha256");
-  for (const name of names.toSorted()) addFile(hash, name, await readFile(join(folder, name)));
+  for (const name of names.toSorted()) {
+    hash.update(`${name}\0`);
+    for await (const piece of createReadStream(join(folder, name))) hash.update(piece);
+    hash.update("\0");
+  }
   return hash.digest("hex");
-}
-
-function addFile(hash: Hash, name: string, content: Buffer): void {
-  hash.update(`${name}\0`).update(content).update("\0");
 }
 
 /** Changes when a file of the fingerprint does, and is taken without reading any. */

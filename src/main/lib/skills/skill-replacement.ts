@@ -16,8 +16,7 @@ export function isTransientSkillFolder(name: string): boolean {
 
 /** `make` gets the path of a folder that it creates. When it fails, nothing has changed. */
 export function replaceSkillFolder(skillDir: string, make: (newDir: string) => void): void {
-  const beside = (role: string) => join(dirname(skillDir), `.${basename(skillDir)}.${role}`);
-  const [updating, replaced] = [beside("updating"), beside("replaced")];
+  const [updating, replaced] = [beside(skillDir, "updating"), beside(skillDir, "replaced")];
   try {
     remove(updating);
     make(updating);
@@ -29,7 +28,21 @@ export function replaceSkillFolder(skillDir: string, make: (newDir: string) => v
   removeQuietly(replaced);
 }
 
-function swapIn(newDir: string, skillDir: string, replaced: string): void {
+/** By renames alone, however large the skill: the old folder ends up where the new one was, for its owner to remove. */
+export function moveSkillFolder(newDir: string, skillDir: string): void {
+  const replaced = beside(skillDir, "replaced");
+  if (!swapIn(newDir, skillDir, replaced)) return;
+  try {
+    rename(replaced, newDir);
+  } catch {
+    removeQuietly(replaced);
+  }
+}
+
+const beside = (skillDir: string, role: string) => join(dirname(skillDir), `.${basename(skillDir)}.${role}`);
+
+/** True when there was a folder, which now lies at `replaced`. */
+function swapIn(newDir: string, skillDir: string, replaced: string): boolean {
   const isOccupied = lstatSync(skillDir, { throwIfNoEntry: false }) !== undefined;
   if (isOccupied) {
     remove(replaced);
@@ -41,6 +54,7 @@ function swapIn(newDir: string, skillDir: string, replaced: string): void {
     if (isOccupied) rename(replaced, skillDir);
     throw error;
   }
+  return isOccupied;
 }
 
 /** The whole folder, or what the filter lets through. A skill that is a link is copied as the folder behind it. */

@@ -12,9 +12,9 @@ import { MARKET_CATALOG } from "./market-catalog.ts";
 import { addMarketAgents, getMarketView, installMarketSkill } from "./market-service.ts";
 import { createAgentPersona, deleteAgentPersona, getAgentPersona, listAgentPersonas } from "./specialist-store.ts";
 import { EARLIER_PPT_INSTRUCTIONS } from "./test-earlier-templates.ts";
-import { useTestLibrary } from "./test-library.ts";
+import { withTestLibrary } from "./test-library.ts";
 
-const library = useTestLibrary();
+const library = withTestLibrary();
 const ship = (...slugs: string[]) => {
   for (const slug of slugs) library.write(`resources/default-skills/${slug}/SKILL.md`, "text");
 };

@@ -12,9 +12,9 @@ import { previewSpecialistWrite } from "./specialist-confirmation.ts";
 import * as agent from "./specialist-management.ts";
 import * as runtime from "./specialist-runtime.ts";
 import * as store from "./specialist-store.ts";
-import { useTestLibrary } from "./test-library.ts";
+import { withTestLibrary } from "./test-library.ts";
 
-const library = useTestLibrary();
+const library = withTestLibrary();
 const TEXTS = { name: "会计", description: "算账", instructions: "算两遍" };
 const create = (more: object = {}) => store.createAgentPersona({ ...TEXTS, avatar: "🧮", skills: [], ...more });
 const names = () => store.listAgentPersonas().map(({ name }) => name);

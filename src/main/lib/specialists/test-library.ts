@@ -4,10 +4,10 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, vi } from "vitest";
 import { writeSkillLibraryMigrationState } from "../skills/library-state.ts";
 import { setInstallationFacts } from "../storage/installation-paths.ts";
-import { useTestDataRoot } from "../storage/test-data-root.ts";
+import { useTestDataRoot as installTestDataRoot } from "../storage/test-data-root.ts";
 import { ensureDefaultWorkspace } from "../workspaces/workspace-lifecycle.ts";
 
-export function useTestLibrary() {
+export function withTestLibrary() {
   let remove: () => void;
   const library = {
     root: "",
@@ -29,7 +29,7 @@ export function useTestLibrary() {
   };
   beforeEach(() => {
     for (const level of ["log", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
-    ({ root: library.root, remove } = useTestDataRoot());
+    ({ root: library.root, remove } = installTestDataRoot());
     setInstallationFacts({
       packaged: false,
       homeFolder: library.root,
