@@ -61,7 +61,7 @@ interface SummaryCardsProps {
 
 function SummaryCards({ summary: { claudeMd, autoMemory }, isInstructionOpen, editor }: SummaryCardsProps) {
   return (
-    <div className="grid grid-cols-2 gap-3">
+    <div className="grid @xl:grid-cols-2 gap-3">
       <MemorySummaryCard
         icon={<BookOpenText />}
         title="项目指令"

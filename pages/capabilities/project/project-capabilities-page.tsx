@@ -138,7 +138,7 @@ function ListSearch({ placeholder, onSearch }: { placeholder: string; onSearch: 
     <SearchBox
       aria-label={placeholder}
       placeholder={placeholder}
-      className="min-w-40 flex-1"
+      className="min-w-32 flex-1"
       value={text}
       onChange={change}
     />

@@ -10,6 +10,7 @@ import { showFailure } from "../parts/failures.ts";
 import { CapabilityEmptyState, MessageLine } from "../parts/states.tsx";
 import { matchesQuery, toggled } from "../parts/texts.ts";
 import { capabilitiesChangedAtom } from "../parts/use-load.ts";
+import { withCatalogTexts } from "../skills/builtin-skills.ts";
 import { SkillCard } from "../skills/skill-card.tsx";
 import { groupSkillsByGroup } from "../skills/skill-groups.ts";
 import type { WorkspaceCapabilityState } from "./use-workspace-capability-state.ts";
@@ -32,7 +33,9 @@ export function ProjectSkillList({ project, query, onOpen }: ProjectSkillListPro
   const found = skills.filter(({ name, slug, description, group }) =>
     matchesQuery(query, name, slug, description, group),
   );
-  const library = librarySkills.filter(({ name, slug, description }) => matchesQuery(query, name, slug, description));
+  const library = librarySkills
+    .map((skill) => withCatalogTexts(skill, defaultSkillSlugs.has(skill.slug)))
+    .filter(({ name, slug, description }) => matchesQuery(query, name, slug, description));
   if (found.length + library.length === 0) {
     return <CapabilityEmptyState icon={<Search />} title="没有匹配的 Skill" hint="试试更换搜索关键词。" />;
   }

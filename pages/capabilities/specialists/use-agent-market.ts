@@ -2,6 +2,7 @@
 import type { CreateAgentPersonaInput, UpdateAgentPersonaInput } from "@velmora/shared/types/specialist.ts";
 import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
 import { useLiveLoad } from "../parts/use-load.ts";
+import { withCatalogTexts } from "../skills/builtin-skills.ts";
 
 export function useAgentMarket() {
   const { data, failure, reload } = useLiveLoad(loadAgentsAndLibrary);
@@ -25,5 +26,5 @@ async function loadAgentsAndLibrary() {
     pageBridge.agentMarket.listAgents(),
     pageBridge.agentMarket.listLibrary(),
   ]);
-  return { agents, library };
+  return { agents, library: library.map((skill) => withCatalogTexts(skill, skill.origin === "default")) };
 }

@@ -31,7 +31,12 @@ import { acceptedWorkspaceSkillNames } from "./plugin-manifest.ts";
 import { buildProjectMemoryBlock, readWorkspaceProjectFile, seedProjectFilesInWorkspaces } from "./project-file.ts";
 import { listAgentWorkspaces } from "./workspace-index.ts";
 import { createAgentWorkspace, ensureDefaultWorkspace } from "./workspace-lifecycle.ts";
-import { getWorkspaceMcpConfig, saveWorkspaceMcpConfig, setWorkspaceBuiltinMcpEnabled } from "./workspace-mcp.ts";
+import {
+  getEditableWorkspaceMcpConfig,
+  getWorkspaceMcpConfig,
+  saveWorkspaceMcpConfig,
+  setWorkspaceBuiltinMcpEnabled,
+} from "./workspace-mcp.ts";
 
 let root: string;
 let remove: () => void;
@@ -51,6 +56,20 @@ function write(path: string, content: string): void {
   mkdirSync(dirname(at(path)), { recursive: true });
   writeFileSync(at(path), content);
 }
+
+test("pages are told of a damaged file of servers, unless its backup helps; runs go on without servers", () => {
+  expect(getEditableWorkspaceMcpConfig("default")).toEqual({ servers: {} });
+  write("mcp.json", '{"servers": {');
+  expect(() => getEditableWorkspaceMcpConfig("default")).toThrow(at("mcp.json"));
+  expect(getWorkspaceMcpConfig("default")).toEqual({ servers: {} });
+  write("mcp.json.bak", '{"servers": {"a": {"command": "run"}}}');
+  expect(Object.keys(getEditableWorkspaceMcpConfig("default").servers)).toEqual(["a"]);
+});
+
+test("instructions in GBK come to the editor as their text", () => {
+  writeFileSync(at("AGENTS.md"), Buffer.from("d6d0cec4", "hex"));
+  expect(readWorkspaceClaudeMd("default").content).toBe("中文");
+});
 
 test("MCP servers are kept privately, in one form, without reserved names", () => {
   write(

@@ -1,0 +1,86 @@
+import { MCP_PRESETS } from "@velmora/shared/config/mcp-presets.ts";
+import type { WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
+import { afterEach, expect, test, vi } from "vitest";
+import { checkPresetForm, checkQuickForm } from "./form-checks.ts";
+import { RESERVED_NAME_REFUSAL, type StoredMcpEntry, uniqueMcpName } from "./mcp-entries.ts";
+import { saveToMcpScope } from "./mcp-scopes.ts";
+import { buildMcpServerEntry, isValidServer, toFormValues } from "./server-form-values.ts";
+import { changeWorkspaceMcpServer, readWorkspaceMcpServers } from "./workspace-mcp.ts";
+
+afterEach(() => vi.unstubAllGlobals());
+
+const command: StoredMcpEntry = { type: "stdio", enabled: false, command: "run" };
+const preset = { name: "docs", fields: {}, json: "", enabled: true };
+const quick = { name: "docs", type: "stdio" as const, command: " npx  -y pkg ", url: "", lines: "" };
+
+test("what wasn't touched keeps its commas and lines, and what was is read from its text", () => {
+  const server = { name: "a", entry: { ...command, args: ["--ids=1,2"], env: { KEY: "一\n二" } } };
+  const values = toFormValues(server.name, server.entry);
+  expect(buildMcpServerEntry({ ...values, timeout: "9s" }, server)).toEqual({ ...server.entry, timeout: 9 });
+  const typed = { ...values, args: "x, ,y,", env: "=a\nnone\nA=b=c\nB=", timeout: "0" };
+  expect(buildMcpServerEntry(typed, server)).toEqual({ ...command, args: ["x", "y"], env: { A: "b=c", B: "" } });
+  const moved = { ...values, type: "http" as const, url: " http://a ", headers: "K: a:b" };
+  expect(buildMcpServerEntry(moved, server)).toEqual({
+    type: "http",
+    enabled: false,
+    url: "http://a",
+    headers: { K: "a:b" },
+  });
+});
+
+test.each([" automation ", "velmora_video", "zodev-arere"])("every form refuses the name %j", (name) => {
+  expect([name, "Automation"].map((one) => isValidServer(toFormValues(one, command)))).toEqual([false, true]);
+  expect(() => checkPresetForm({ ...preset, name }, [])).toThrow(RESERVED_NAME_REFUSAL);
+  expect(() => checkQuickForm({ ...quick, name }, [])).toThrow(RESERVED_NAME_REFUSAL);
+});
+
+test.each([
+  [{ name: "文档" }, "MCP 名称只能用字母、数字、- 和 _"],
+  [{ name: "taken" }, "已经有同名的 MCP，请换一个名称"],
+  [{ preset: MCP_PRESETS.find(({ id }) => id === "github") }, "请填写"],
+  [{ json: "{" }, "JSON"],
+  [{ json: "null" }, "MCP 配置需要是一个 JSON 对象"],
+  [{ json: "{}" }, "stdio 需要填命令，http / sse 需要填网址"],
+  [{ json: '{"url":"ftp://a/b"}' }, "MCP 地址需要以 http:// 或 https:// 开头"],
+])("the preset form refuses %#", (values, refusal) => {
+  expect(() => checkPresetForm({ ...preset, ...values }, ["taken"])).toThrow(refusal);
+});
+
+test("the small forms make whole entries", () => {
+  const json = '{"type":"streamable-http","url":"https://a/mcp","enabled":false,"other":1}';
+  expect(checkPresetForm({ ...preset, json }, []).entry).toEqual({ type: "http", url: "https://a/mcp", enabled: true });
+  expect(checkQuickForm(quick, []).entry).toEqual({
+    type: "stdio",
+    command: "npx",
+    args: ["-y", "pkg"],
+    enabled: true,
+  });
+  expect(uniqueMcpName("docs", ["docs", "docs-2"])).toBe("docs-3");
+});
+
+test("quick changes of one project's servers all arrive, whatever is refused between them", async () => {
+  let stored: WorkspaceMcpConfig = { servers: { a: command, b: command }, builtinMcpOverrides: { x: true } };
+  vi.stubGlobal("pageBridge", {
+    getWorkspaceMcpConfig: async () => structuredClone(stored),
+    async saveWorkspaceMcpConfig(_slug: string, config: WorkspaceMcpConfig) {
+      await new Promise((resolve) => setTimeout(resolve));
+      stored = config;
+    },
+  });
+  const scope = { scope: "workspace" as const, scopeId: "p", scopeName: "" };
+  const results = await Promise.allSettled([
+    changeWorkspaceMcpServer("p", "a", (entry) => entry && { ...entry, enabled: true }),
+    saveToMcpScope(scope, { name: "a", entry: command }, true),
+    changeWorkspaceMcpServer("p", "b", () => undefined),
+    saveToMcpScope(scope, { name: "b", entry: command }, false),
+    saveToMcpScope(scope, { name: "constructor", entry: command }, true),
+    readWorkspaceMcpServers("p"),
+  ]);
+  expect(results.flatMap((result) => (result.status === "rejected" ? result.reason.message : []))).toEqual([
+    "这个工作区已经有同名的 MCP；请修改名称或在工作区设置中编辑",
+    "这项配置已被删除，请返回列表刷新。",
+  ]);
+  const servers = { a: { ...command, enabled: true }, constructor: command };
+  expect(stored).toEqual({ servers, builtinMcpOverrides: { x: true } });
+  expect(results.at(-1)).toEqual({ status: "fulfilled", value: servers });
+});

@@ -1,0 +1,106 @@
+import { toast } from "sonner";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createMemoryEditor } from "./memory-editor.ts";
+import { MEMORY_INDEX } from "./memory-files.ts";
+
+vi.mock("sonner", () => ({ toast: { error: vi.fn(), success: vi.fn() } }));
+
+const WRITE_MS = 100;
+/** By project and file. */
+let disk: Record<string, string>;
+let isFull: boolean;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.clearAllMocks();
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  disk = {};
+  isFull = false;
+  const read = async (slug: string, path = "AGENTS.md") =>
+    path.endsWith(".png") ? { isText: false } : { isText: true, content: disk[`${slug}/${path}`] };
+  const write = async (slug: string, path: string, text: string) => {
+    await new Promise((resolve) => setTimeout(resolve, WRITE_MS));
+    if (isFull) throw new Error("磁盘已满");
+    disk[`${slug}/${path}`] = text;
+  };
+  vi.stubGlobal("pageBridge", {
+    getWorkspaceMemorySummary: async () => ({}),
+    listWorkspaceAutoMemoryFiles: async () => [],
+    readWorkspaceClaudeMd: read,
+    readWorkspaceAutoMemoryFile: read,
+    writeWorkspaceClaudeMd: (slug: string, text: string) => write(slug, "AGENTS.md", text),
+    writeWorkspaceAutoMemoryFile: write,
+  });
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+async function show(slug: string) {
+  const editor = createMemoryEditor(slug);
+  const close = editor.start();
+  await pass(3 * WRITE_MS);
+  return { ...editor, close };
+}
+
+test("text is saved after the last key, and the saving shows long enough to be seen", async () => {
+  const editor = await show("a");
+  editor.edit("一");
+  await pass(700);
+  editor.edit("一二");
+  await pass(700);
+  expect(disk).toEqual({});
+  await pass(400);
+  expect([disk, editor.getState().saving]).toEqual([{ "a/AGENTS.md": "一二" }, true]);
+  await pass(200);
+  expect(editor.getState().saving).toBe(false);
+});
+
+test("what is typed during a write goes to its own file and project", async () => {
+  const editor = await show("a");
+  editor.edit("一");
+  void editor.open(MEMORY_INDEX);
+  editor.edit("一二");
+  await pass(3 * WRITE_MS);
+  editor.edit("索引");
+  void editor.save();
+  editor.edit("索引二");
+  editor.close();
+  await show("b");
+  expect(disk).toEqual({ "a/AGENTS.md": "一二", "a/MEMORY.md": "索引二" });
+});
+
+test("text that can't be saved stays, is told of once, and comes back with its panel", async () => {
+  const editor = await show("a");
+  await editor.open(MEMORY_INDEX);
+  isFull = true;
+  editor.edit("重要");
+  await pass(5000);
+  expect(toast.error).toHaveBeenCalledExactlyOnceWith("磁盘已满", expect.anything());
+  void editor.open({ kind: "auto", relativePath: "other.md" });
+  void editor.refresh();
+  await pass(1000);
+  const kept = { ...MEMORY_INDEX, text: "重要" };
+  expect(editor.getState().file).toMatchObject(kept);
+
+  editor.close();
+  expect((await show("b")).getState().file?.text).toBe("");
+  expect((await show("a")).getState().file).toMatchObject(kept);
+  isFull = false;
+  await pass(1000);
+  expect(disk).toEqual({ "a/MEMORY.md": "重要" });
+});
+
+test("a file that is no text is never written", async () => {
+  const editor = await show("a");
+  await editor.open({ kind: "auto", relativePath: "图.png" });
+  editor.edit("x");
+  void editor.save();
+  editor.close();
+  await pass(2000);
+  expect(disk).toEqual({});
+});

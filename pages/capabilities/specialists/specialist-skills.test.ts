@@ -1,0 +1,20 @@
+import { expect, test } from "vitest";
+import { describeSpecialistCapabilities, listSkillChoices } from "./specialist-skills.ts";
+
+const library = [
+  { slug: "a", name: "甲", enabled: true },
+  { slug: "b", name: "乙", enabled: false },
+  { slug: "c", name: "丙", enabled: false },
+];
+
+test("skills that are off or gone are offered only while they are ticked", () => {
+  const labels = listSkillChoices(library, ["gone", "b"]).map(({ label }) => label);
+  expect(labels).toEqual(["甲", "乙（已停用）", "gone（技能库里已没有）"]);
+});
+
+test("a card names four skills and counts the rest", () => {
+  const mcpServers = { docs: { type: "http", enabled: false } };
+  expect(describeSpecialistCapabilities({ skills: [..."abxcy"], mcpServers }, library)).toBe(
+    "技能：甲、乙、x、丙 等 5 个 · 自带 1 个 MCP",
+  );
+});

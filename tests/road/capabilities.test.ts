@@ -1,0 +1,342 @@
+// A person looks after what their agents can use: servers, skills, memory and specialists.
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import type { Locator, Page } from "playwright-core";
+import { expect, onTestFinished } from "vitest";
+import type {} from "../../pages/globals.d.ts";
+import { listenForMcp } from "../../src/main/lib/tools/test-mcp-server.ts";
+import type { App } from "../app/index.ts";
+import { story } from "./story.ts";
+
+const TEST_SERVER = join(import.meta.dirname, "../../src/main/lib/tools/test-mcp-server.ts");
+
+const button = (place: Page | Locator, name: string) => place.getByRole("button", { name, exact: true });
+const field = (place: Page | Locator, label: string) => place.getByLabel(label, { exact: true });
+const card = (page: Page, name: string) => page.getByRole("article", { name, exact: true });
+const sees = (page: Page, text: string | RegExp) => page.getByText(text).first().waitFor();
+
+async function goTo(page: Page, section: string, tab?: string): Promise<void> {
+  await button(page, "工具与设置").click();
+  await page.getByRole("menuitem", { name: section, exact: true }).click();
+  if (tab) await page.getByRole("tab", { name: tab }).click();
+}
+
+async function choose(page: Page, label: string, option: string): Promise<void> {
+  await page.getByRole("combobox", { name: label }).click();
+  await page.getByRole("option", { name: option }).click();
+}
+
+async function switchTo(page: Page, name: string): Promise<void> {
+  await page.getByRole("button", { name: "选择项目，当前：" }).click();
+  await page.getByRole("menuitem", { name }).click();
+}
+
+/** A new project, and the files in its own folder. */
+async function makeProject({ page }: App, name: string) {
+  const folder = dirname(
+    await page.evaluate(
+      async (name) => pageBridge.getWorkspaceSkillsDir((await pageBridge.createAgentWorkspace({ name })).slug),
+      name,
+    ),
+  );
+  const read = (path: string) =>
+    existsSync(join(folder, path)) ? readFileSync(join(folder, path), "utf8") : undefined;
+  return {
+    read,
+    servers: () => JSON.parse(read("mcp.json") ?? "{}").servers ?? {},
+    write(path: string, text: string) {
+      mkdirSync(dirname(join(folder, path)), { recursive: true });
+      writeFileSync(join(folder, path), text);
+    },
+  };
+}
+
+story("servers of each kind are added, tested and switched on, and the agent calls them", async ({ app, lin }) => {
+  const { page } = app;
+  const web = await listenForMcp({ label: "网上的" });
+  onTestFinished(web.close);
+  const project = await makeProject(app, "服务");
+  await goTo(page, "MCP");
+  await switchTo(page, "服务");
+  const sheet = page.getByRole("dialog");
+
+  await lin.button("添加服务器").click();
+  await field(sheet, "服务器名称").fill("automation");
+  await sees(page, "请使用与Velmora内置服务不同的 MCP 名称");
+  await field(sheet, "服务器名称").fill("local");
+  await field(sheet, "命令").fill(process.execPath);
+  await field(sheet, "参数").fill("no-such-file.js");
+  await lin.button("测试连接").click();
+  await sees(page, /Cannot find module/);
+  await field(sheet, "参数").fill(TEST_SERVER);
+  await app.fillDisk(true);
+  await lin.button("创建服务器").click();
+  await sees(page, "保存 MCP 配置失败");
+  await app.fillDisk(false);
+  await field(sheet, "参数").press("Enter");
+  for (const [name, path] of Object.entries({ http: "mcp", sse: "sse" })) {
+    await lin.button("添加服务器").click();
+    await field(sheet, "服务器名称").fill(name);
+    await choose(page, "传输类型", `${name}（`);
+    await field(sheet, "URL").fill(`${web.url}/${path}`);
+    await lin.button("测试连接").click();
+    await sees(page, "连接成功，发现 3 个工具");
+    await lin.button("创建服务器").click();
+  }
+
+  // Two switches in the same moment, and a third one in the form, which is left before it has saved.
+  await card(page, "sse").getByText("连接正常").waitFor();
+  await page.getByRole("switch", { name: /^启用 (http|sse)$/ }).evaluateAll((all) => {
+    for (const one of all) (one as unknown as { click(): void }).click();
+  });
+  await lin.button("local").click();
+  await sheet.getByRole("switch").click();
+  await page.keyboard.press("Escape");
+  const on = { enabled: true };
+  await expect.poll(project.servers).toMatchObject({ local: on, http: on, sse: on });
+
+  const tools = ["local", "http", "sse"].map((name) => ({ name: `mcp__${name}__pid`, args: {} }));
+  await app.service.script({ tools: [{ name: "tool_search", args: { query: "pid" } }] }, { tools }, { text: "都能用" });
+  await lin.newWork();
+  await lin.say("试一下");
+  await lin.message("assistant", "都能用").waitFor();
+  const told = await app.service.toldToModel();
+  expect(told.split(`${process.pid} 网上的`)).toHaveLength(3);
+  expect(told).not.toContain('"is_error":true');
+});
+
+story("a project's servers stay its own, and a damaged file is left alone", async ({ app, lin }) => {
+  const { page } = app;
+  const [first, second] = [await makeProject(app, "完好"), await makeProject(app, "损坏")];
+  first.write("mcp.json", JSON.stringify({ servers: { docs: { command: "run", args: ["a,b"], enabled: false } } }));
+  second.write("mcp.json", '{"servers": {');
+  await goTo(page, "MCP");
+  await switchTo(page, "完好");
+  await lin.button("docs").click();
+  await field(page, "命令").fill("changed");
+  // The sheet covers the page, but the project can also change from outside, as when a notice opens another work.
+  await page.locator("aside").getByText("损坏", { exact: true }).waitFor();
+  await page.locator('[aria-label^="选择项目，当前："]').dispatchEvent("keydown", { key: "Enter" });
+  await page.getByRole("menuitem", { name: "损坏" }).dispatchEvent("click");
+
+  await sees(page, /已损坏或无法读取.*mcp\.json/);
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await expect
+    .poll(first.servers)
+    .toEqual({ docs: { type: "stdio", enabled: false, command: "changed", args: ["a,b"] } });
+  expect([await lin.button("添加服务器").isDisabled(), await page.getByRole("switch").count()]).toEqual([true, 0]);
+  await page.getByRole("tab", { name: "Skills" }).click();
+  await sees(page, "来自技能库");
+  expect(second.read("mcp.json")).toBe('{"servers": {');
+  second.write("mcp.json", "{}");
+});
+
+story(
+  "a skill is imported, updated and edited with its files, and an agent is asked to group it",
+  async ({ app, lin }) => {
+    const { page } = app;
+    const [source, project] = [await makeProject(app, "来源"), await makeProject(app, "周报")];
+    const skillText = (version: number) => `---\nname: 写周报\nversion: ${version}.0.0\n---\n第 ${version} 版`;
+    source.write("skills/weekly/SKILL.md", skillText(1));
+    await goTo(page, "MCP", "Skills");
+    await switchTo(page, "周报");
+    await lin.button("导入").click();
+    await lin.button("写周报，未选中").click();
+    await lin.button("一键导入所选（1）").click();
+    await lin.button("写周报").click();
+    source.write("skills/weekly/SKILL.md", skillText(2));
+    await lin.button("更新").click();
+    await sees(page, "第 2 版");
+
+    // A draft outlives the reload that a change on disk brings.
+    await lin.button("编辑名称和描述").click();
+    await field(page, "描述").fill("每周五用");
+    project.write("skills/weekly/refs/a.md", "甲");
+    await page.getByRole("tab", { name: "资源文件 1" }).click();
+    await lin.button("记下修改").click();
+    await expect.poll(() => project.read("skills/weekly/SKILL.md")).toContain("description: 每周五用\n---\n第 2 版");
+
+    const sheet = page.getByRole("dialog");
+    await lin.button("新建目录（根目录）").click();
+    await page.keyboard.press("Escape");
+    await lin.button("refs").click();
+    await lin.button("在此新建文件").click();
+    await field(sheet, "文件名").fill("b.md");
+    await page.keyboard.press("Enter");
+    await button(sheet, "编辑").click();
+    await field(sheet, "refs/b.md 的内容").fill("乙");
+    await lin.button("refs").focus();
+    await lin.button("重命名").first().click();
+    await field(sheet, "目录名").fill("notes");
+    await page.keyboard.press("Enter");
+    await field(sheet, "notes/b.md 的内容").waitFor();
+    await lin.button("保存").click();
+    await expect.poll(() => project.read("skills/weekly/notes/b.md")).toBe("乙");
+    expect(await page.getByText(/已存在|不存在/).count()).toBe(0);
+    await lin.button("notes").focus();
+    await lin.button("删除").first().click();
+    await lin.button("确认").click();
+    await sees(page, "从左侧选择文件以查看或编辑");
+    await sees(page, "该 Skill 暂无其他资源文件");
+    await lin.button("返回技能列表").click();
+
+    await app.service.script({ text: "分好了" });
+    await lin.button("AI 分类").click();
+    await lin.message("assistant", "分好了").waitFor();
+    expect(await app.service.toldToModel()).toContain("- weekly (写周报)");
+  },
+);
+
+story("memory text is saved by itself, and outlives a full disk", async ({ app, lin }) => {
+  const { page } = app;
+  const project = await makeProject(app, "记事");
+  await goTo(page, "MCP", "记忆");
+  await switchTo(page, "记事");
+  const text = field(page, "记忆内容");
+  await page.getByRole("tab", { name: "编辑" }).click();
+  await text.fill("用中文");
+  await expect.poll(() => project.read("AGENTS.md")).toBe("用中文");
+
+  await app.fillDisk(true);
+  await text.fill("用中文，要简短");
+  await page.getByRole("tab", { name: "MCP" }).click();
+  await page.locator("[data-sonner-toast][data-type=error]").first().waitFor();
+  await page.getByRole("tab", { name: "记忆" }).click();
+  await sees(page, "用中文，要简短");
+  expect(project.read("AGENTS.md")).toBe("用中文");
+  await app.fillDisk(false);
+  await expect.poll(() => project.read("AGENTS.md")).toBe("用中文，要简短");
+
+  await app.service.script({ text: "记下了" });
+  await choose(page, "历史范围", "近 3 个月");
+  await lin.button("生成项目记忆").click();
+  await lin.message("assistant", "记下了").waitFor();
+  expect(await app.service.toldToModel()).toContain("最近 3 个月内");
+});
+
+story(
+  "library skills are installed, written, switched and removed, and the next work gets just those",
+  async ({ app, lin }) => {
+    const { page } = app;
+    const sheet = page.getByRole("dialog");
+    await goTo(page, "技能与应用", "发现技能");
+    await lin.button("查看详情").first().click();
+    await lin.button("安装").click();
+    await page.keyboard.press("Escape");
+    await lin.button("安装").click();
+    await lin.button("安装技能").click();
+    await sees(page, "市场安装");
+    await lin.button("删除技能").click();
+    await lin.button("确认移除").click();
+    await lin.button("返回列表").click();
+    await sees(page, "已从技能库删除");
+
+    for (const name of ["会议纪要", "停用的", "别处用的"]) {
+      await lin.button("创建技能").first().click();
+      await field(sheet, "技能名称").fill(name);
+      await field(sheet, "用途说明").fill(`${name}说明`);
+      await field(sheet, "技能内容").fill("步骤");
+      await lin.button("保存技能").click();
+      await sees(page, `已创建「${name}」`);
+    }
+    const change = async (name: string, steps: () => Promise<unknown>, notice: string) => {
+      await lin.button(name).click();
+      await steps();
+      await sees(page, notice);
+      await page.keyboard.press("Escape");
+    };
+    const describeAnew = async () => {
+      await lin.button("编辑名称和描述").click();
+      await field(sheet, "描述").fill("开完会以后用");
+      await lin.button("记下修改").click();
+    };
+    await change("会议纪要", describeAnew, "元数据已保存");
+    await change("停用的", () => sheet.getByRole("switch").click(), "技能库总开关已关闭");
+    await change("别处用的", () => sheet.getByRole("checkbox").click(), "已为这个项目的首席关闭");
+
+    await app.service.script({ text: "你好" });
+    await lin.newWork();
+    await lin.say("有哪些技能");
+    await lin.message("assistant", "你好").waitFor();
+    const told = await app.service.toldToModel();
+    expect(["开完会以后用", "停用的说明", "别处用的说明"].filter((text) => told.includes(text))).toEqual([
+      "开完会以后用",
+    ]);
+  },
+);
+
+story(
+  "specialists come from the market or are written, and keep their own servers over a restart",
+  async ({ app, lin }) => {
+    let { page } = app;
+    const dialog = page.getByRole("dialog");
+    const project = await makeProject(app, "投标");
+    project.write("mcp.json", JSON.stringify({ servers: { books: { command: "run", enabled: false, note: "x" } } }));
+    const find = (name: string) =>
+      page.evaluate(async (name) => (await pageBridge.agentMarket.listAgents()).find((one) => one.name === name), name);
+
+    await goTo(page, "智能体");
+    await lin.button("新建专员").click();
+    await page.keyboard.insertText("校对员");
+    await field(dialog, "Word 文档").check();
+    await lin.button("新建 MCP").click();
+    await page.keyboard.press("Enter");
+    await lin.button("先不改").click();
+    await lin.button("从工作区导入").click();
+    await choose(page, "从哪个工作区导入", "投标（1 个 MCP）");
+    await dialog.getByRole("checkbox", { name: "books" }).check();
+    await lin.button("导入 1 个").click();
+    await lin.button("添加到我的专员").click();
+    await card(page, "校对员").getByText("技能：Word 文档 · 自带 1 个 MCP").waitFor();
+    await button(card(page, "校对员"), "停用").click();
+    await button(card(page, "校对员"), "启用").waitFor();
+    await button(card(page, "校对员"), "编辑").click();
+    await field(dialog, "一句话简介").fill("找错字");
+    await lin.button("记下修改").click();
+    await card(page, "校对员").getByText("找错字").waitFor();
+
+    await goTo(page, "技能与应用");
+    await lin.button("应用连接").click();
+    await page.getByRole("tab", { name: "发现应用" }).click();
+    for (const [action, scope] of Object.entries({ 配置连接: "投标", 配置到其他范围: "校对员" })) {
+      await button(card(page, "GitHub"), action).click();
+      await choose(page, "MCP 配置范围", scope);
+      await dialog.locator("input[type=password]").fill(`key-${scope}`);
+      await lin.button("保存配置").click();
+      await sees(page, `MCP 配置已保存到「${scope}」`);
+    }
+    await button(card(page, "GitHub"), "管理配置").click();
+    await lin.button("专员 · 校对员 · 已停用").click();
+    await field(dialog, "启用此 MCP").check();
+    await lin.button("保存配置").click();
+    await card(page, "GitHub").getByText("已配置 · 1 已启用 / 1 已停用").waitFor();
+    await page.getByRole("tab", { name: "我的应用" }).click();
+    await expect.poll(() => card(page, "GitHub").count()).toBe(2);
+
+    await goTo(page, "智能体");
+    await lin.button("发现智能体").click();
+    await page.getByRole("button", { name: "添加整套" }).click();
+    await lin.button("已添加整套").waitFor();
+    await lin.button("合同审查员").first().click();
+    const example = dialog.locator("section", { hasText: "试试这样问" }).getByRole("button").first();
+    const prompt = await example.innerText();
+    await example.click();
+    await lin.composer.getByText(prompt).waitFor();
+    const works = await page.evaluate(() => pageBridge.listAgentSessions());
+    expect(works.flatMap((work) => work.specialistSnapshot?.name ?? [])).toEqual(["合同审查员"]);
+
+    await app.restart();
+    page = app.page;
+    const github = (key: string, enabled: boolean) => ({ enabled, headers: { Authorization: `Bearer ${key}` } });
+    expect(project.servers().github).toMatchObject(github("key-投标", false));
+    expect(await find("校对员")).toMatchObject({
+      enabled: false,
+      skills: ["docx"],
+      mcpServers: { books: { command: "run" }, github: github("key-校对员", true) },
+    });
+    await goTo(page, "智能体");
+    await button(card(page, "校对员"), "删除").click();
+    await lin.button("确认").click();
+    await expect.poll(() => find("校对员")).toBeUndefined();
+  },
+);
