@@ -18,12 +18,22 @@ export default defineConfig({
         test: {
           name: "program",
           include: ["tests/**/*.test.ts", "src/**/*.browser.test.ts", "pages/**/*.browser.test.ts"],
+          exclude: ["**/node_modules/**", "tests/installed/**"],
           testTimeout: 120_000,
           hookTimeout: 120_000,
           expect: { poll: { timeout: 15_000 } },
           maxWorkers: 4,
           // One unlucky moment of a browser on a busy machine is no finding; the same failure twice is.
           retry: process.env.CI ? 1 : 0,
+        },
+      },
+      {
+        test: {
+          name: "installed",
+          include: ["tests/installed/*.test.ts"],
+          testTimeout: 600_000,
+          hookTimeout: 120_000,
+          expect: { poll: { timeout: 15_000 } },
         },
       },
     ],

@@ -7,10 +7,9 @@ import { findDataRoot } from "../src/main/lib/storage/data-root.mjs";
 import { announce } from "./start/announce.ts";
 import { ensureBrowser } from "./start/browser.ts";
 import { ensureChineseFont } from "./start/chinese-font.ts";
-import { runCore } from "./start/core.ts";
-import { needsLocalService, programEnvironment, serviceEnvironment } from "./start/environment.ts";
+import { programEnvironment } from "./start/environment.ts";
 import { preparePages } from "./start/pages.ts";
-import { startPersonalService } from "./start/personal-service.ts";
+import { runProgram } from "./start/program.ts";
 import { prepareSkills } from "./start/skills.ts";
 
 const root = join(import.meta.dirname, "..");
@@ -40,25 +39,8 @@ async function start(programArgs: string[]): Promise<number> {
     test || ensureChineseFont(),
     announce("Building the pages", () => Promise.all([dev ? watchPages() : preparePages(root), prepareSkills(root)])),
   ]);
-  // Both start side by side: the program needs the service only after its window has opened.
-  const starting = needsLocalService(root, process.env)
-    ? announce("Starting the local personal service", () => startPersonalService({ root, dataRoot, test }))
-    : Promise.resolve(null);
-  const lateEnv = starting.then((service) => (service ? serviceEnvironment(process.env, service.origin) : {}));
   if (dev) env.VELMORA_VERBOSE = "1";
-  try {
-    const core = runCore({ root, dataRoot, args: programArgs, env, lateEnv });
-    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, core.stop);
-    const exitCode = await core.ended;
-    // Its failure has ended the program, and is what the person must learn.
-    await starting;
-    return exitCode;
-  } finally {
-    await starting.then(
-      (service) => service?.stop(),
-      () => {},
-    );
-  }
+  return (await runProgram({ root, dataRoot, test, args: programArgs, env })).exitCode;
 }
 
 async function watchPages(): Promise<void> {

@@ -13,11 +13,16 @@ import { preparePages } from "./start/pages.ts";
 import { prepareSkills } from "./start/skills.ts";
 
 const VITEST = "node_modules/vitest/vitest.mjs";
-const STEPS = [
+const OWN_STEPS = [
   { name: "checks", args: ["scripts/check.ts"] },
   { name: "unit tests", args: [VITEST, "run", "--project", "unit", "--silent=passed-only"] },
   { name: "tests of the program", args: [VITEST, "run", "--project", "program", "--silent=passed-only"] },
 ];
+/** `npm run test:installed`: makes the real archive, sets it up elsewhere, uses it and updates it. */
+const INSTALLED_STEPS = [
+  { name: "the installed build", args: [VITEST, "run", "--project", "installed", "--silent=passed-only"] },
+];
+const STEPS = process.argv.includes("--installed") ? INSTALLED_STEPS : OWN_STEPS;
 /** A process that was asked to end may need a moment. */
 const LEFTOVER_PATIENCE_MS = 3000;
 

@@ -33,11 +33,19 @@ export interface ProgramOptions {
   home?: string;
   args?: string[];
   env?: NodeJS.ProcessEnv;
+  /** Of an installed build, which is then started in place of this checkout. */
+  launcher?: string;
 }
 
-export function startProgram({ home = createHome(), args = [], env }: ProgramOptions = {}): Program {
-  const started = spawn(process.execPath, [...NODE_FLAGS, START, ...args], {
-    env: { ...process.env, VELMORA_PERSONAL_TEST_HOME: home, ...env },
+export function startProgram({ launcher, home = createHome(launcher), args = [], env }: ProgramOptions = {}): Program {
+  const [program, ...start] = launcher ? [launcher] : [process.execPath, ...NODE_FLAGS, START];
+  const started = spawn(program!, [...start, ...args], {
+    env: {
+      ...process.env,
+      VELMORA_PERSONAL_TEST_HOME: home,
+      ...(launcher && { VELMORA_PERSONAL_PACKAGED_SMOKE: "1" }),
+      ...env,
+    },
     stdio: ["ignore", "pipe", "pipe"],
   });
   const ended = once(started, "exit");
@@ -71,8 +79,9 @@ export function startProgram({ home = createHome(), args = [], env }: ProgramOpt
   };
 }
 
-export function createHome(): string {
-  return mkdtempSync(join(realpathSync(tmpdir()), "velmora-program-"));
+/** An installed build takes only a folder with a name of its own. */
+export function createHome(launcher?: string): string {
+  return mkdtempSync(join(realpathSync(tmpdir()), launcher ? "velmora-personal-packaged-smoke-" : "velmora-program-"));
 }
 
 async function joinMainWindow(home: string): Promise<Page> {

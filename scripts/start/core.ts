@@ -4,7 +4,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { NODE_FLAGS } from "../../src/host/node-flags.ts";
-import { readStartState, updateStartState } from "../../src/host/start-state.ts";
+import { readStartState, START_DONE, type StartState, updateStartState } from "../../src/host/start-state.ts";
 import { killProcessGroup } from "../../src/host/utility/process-tree.ts";
 import { announce } from "./announce.ts";
 
@@ -21,28 +21,36 @@ export interface CoreOptions {
   env: NodeJS.ProcessEnv;
   /** More variables, which are known only when the core has begun already. It waits for them. */
   lateEnv: Promise<Record<string, string>>;
+  /** What the first core finds in the start state. */
+  state?: StartState;
+  /** A core has come to the end of its start-up. */
+  onStartDone?(): void;
 }
 
 export interface Core {
   /** The exit code of the last run. */
   ended: Promise<number>;
+  /** Once it has ended: the version with which it wishes to go on. */
+  switchTo(): string | undefined;
   /** Asks the program to quit in order; the second call ends it at once. */
   stop(): void;
 }
 
-export function runCore({ root, dataRoot, args, env, lateEnv }: CoreOptions): Core {
+export function runCore({ root, dataRoot, args, env, lateEnv, state = {}, onStartDone }: CoreOptions): Core {
   removeForgottenStates(dataRoot);
   const stateFile = join(dataRoot, `start-${process.pid}.json`);
-  writeFileSync(stateFile, "{}", { mode: 0o600 });
+  writeFileSync(stateFile, JSON.stringify(state), { mode: 0o600 });
   const coreEnv = { ...env, VELMORA_START_STATE: stateFile };
 
   let core: ChildProcess;
   let stopping = 0;
+  let switchTo: string | undefined;
 
   async function run(): Promise<number> {
     let nextArgs = args;
     for (;;) {
       core = startCore(root, nextArgs, coreEnv);
+      core.on("message", (message) => message === START_DONE && onStartDone?.());
       const told = core;
       // It may have ended meanwhile, as a second start does, which is no failure.
       lateEnv.then((variables) => told.connected && told.send(variables, () => {})).catch(() => told.kill());
@@ -50,8 +58,9 @@ export function runCore({ root, dataRoot, args, env, lateEnv }: CoreOptions): Co
       // A core that was killed could not end its MCP servers, which belong to its group.
       if (signal && core.pid) killProcessGroup(core.pid);
       if (stopping) return 0;
-      const { relaunch } = readStartState(coreEnv);
-      if (!relaunch) {
+      const { relaunch, ...wishes } = readStartState(coreEnv);
+      switchTo = wishes.switchTo;
+      if (!relaunch || switchTo) {
         if (signal) console.error(`The program was ended by ${signal}.`);
         return code ?? 1;
       }
@@ -63,6 +72,7 @@ export function runCore({ root, dataRoot, args, env, lateEnv }: CoreOptions): Co
   const ended = run().finally(() => rmSync(stateFile, { force: true }));
   return {
     ended,
+    switchTo: () => switchTo,
     stop() {
       if (!stopping) {
         stopping = Date.now();

@@ -61,13 +61,14 @@ export async function startPersonalService(options: PersonalServiceOptions): Pro
 function spawnService(entry: string, { dataRoot, test }: PersonalServiceOptions): ChildProcess {
   const args = ["--use-env-proxy", ...NODE_FLAGS, entry, "--data", join(dataRoot, "local-service")];
   const service = spawn(process.execPath, test ? [...args, "--test"] : args, {
-    stdio: ["pipe", "pipe", "inherit"],
+    stdio: "pipe",
     // Ctrl+C must not end it before the program.
     detached: process.platform !== "win32",
   });
   // Writing to a service that has just ended is no error worth a crash.
   service.stdin!.on("error", () => {});
   service.stdout!.resume();
+  service.stderr!.on("data", (piece) => process.stderr.write(piece));
   return service;
 }
 
@@ -75,6 +76,12 @@ function firstLine(service: ChildProcess): Promise<string> {
   return new Promise((resolve, reject) => {
     createInterface({ input: service.stdout! }).once("line", resolve);
     service.once("error", reject);
-    service.once("exit", (code) => reject(new Error(`The local personal service could not start (code ${code}).`)));
+    let words = "";
+    service.stderr!.on("data", (piece) => {
+      words = `${words}${piece}`.slice(-1000);
+    });
+    service.once("close", (code) =>
+      reject(new Error(`The local personal service could not start (code ${code}).`, { cause: words.trim() })),
+    );
   });
 }

@@ -6,6 +6,10 @@ import { readFileSync, renameSync, writeFileSync } from "node:fs";
 export interface StartState {
   /** Wish to start again after the end, with these arguments. The start script takes it out when it obeys. */
   relaunch?: string[];
+  /** Wish to go on with this version, which lies ready beside the running one. */
+  switchTo?: string;
+  /** The version that was just tried and did not start. */
+  failedVersion?: string;
   /** Port of the page server, so that a page opened by hand finds the next core. */
   port?: number;
   /** Secret by which such a page is known again. */
@@ -38,4 +42,11 @@ export async function completeEnvironment(): Promise<void> {
   if (!process.env.VELMORA_START_STATE || !process.connected) return;
   const [variables] = await once(process, "message");
   Object.assign(process.env, variables);
+}
+
+/** Sent up the line of start scripts. A new version becomes the current one only after this word. */
+export const START_DONE = "start-done";
+
+export function reportStartDone(): void {
+  if (process.env.VELMORA_START_STATE && process.connected) process.send?.(START_DONE, undefined, undefined, () => {});
 }

@@ -53,11 +53,13 @@ const VIEWPORT = { width: 1280, height: 800 };
 export interface AppOptions {
   /** Arguments of the program. */
   args?: string[];
+  /** Of an installed build. */
+  launcher?: string;
   env?: NodeJS.ProcessEnv;
 }
 
 export async function launchApp(options: AppOptions = {}): Promise<App> {
-  const home = createHome();
+  const home = createHome(options.launcher);
   let program: Program;
   let page: Page;
   let service: ServiceControl;

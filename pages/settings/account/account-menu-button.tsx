@@ -1,7 +1,8 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
-import { LogOut, SlidersHorizontal } from "lucide-react";
+import { LogOut, RefreshCw, SlidersHorizontal } from "lucide-react";
 import { accountPopoverOpenAtom, openPreferencesAtom } from "../../shell/state/navigation.ts";
 import { userProfileAtom } from "../../shell/state/sessions.ts";
+import { checkForUpdatesAtom, updateAvailableAtom } from "../../shell/state/updater.ts";
 import { Button } from "../../ui/button.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
 import { AppearanceChooser } from "../preferences/appearance-chooser.tsx";
@@ -14,6 +15,7 @@ import { UserAvatar } from "./user-avatar.tsx";
 export function AccountMenuButton({ expanded = false }: { expanded?: boolean }) {
   const [isOpen, setOpen] = useAtom(accountPopoverOpenAtom);
   const { avatar, userName } = useAtomValue(userProfileAtom);
+  const hasUpdate = useAtomValue(updateAvailableAtom);
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger asChild>
@@ -25,6 +27,9 @@ export function AccountMenuButton({ expanded = false }: { expanded?: boolean }) 
         >
           <UserAvatar avatar={avatar} size={26} />
           {expanded && <span className="truncate">{userName || "个人账户"}</span>}
+          {hasUpdate && (
+            <span role="img" aria-label="有可用更新" className="size-1.5 shrink-0 rounded-full bg-accent" />
+          )}
         </Button>
       </PopoverTrigger>
       <PopoverContent side="right" align="end" sideOffset={12} className="w-80 p-0">
@@ -38,6 +43,8 @@ function AccountMenuPanel({ onClose }: { onClose: () => void }) {
   const { snapshot, busy, message, run } = usePersonalAccount();
   const profile = useAtomValue(userProfileAtom);
   const openPreferences = useSetAtom(openPreferencesAtom);
+  const hasUpdate = useAtomValue(updateAvailableAtom);
+  const checkForUpdates = useSetAtom(checkForUpdatesAtom);
   return (
     <>
       <div className="flex items-center gap-3 border-line border-b p-4">
@@ -68,6 +75,18 @@ function AccountMenuPanel({ onClose }: { onClose: () => void }) {
         >
           <SlidersHorizontal className="text-ink-soft" />
           更多工作偏好
+        </Button>
+        <Button
+          variant="ghost"
+          className="h-8 justify-start px-2 font-normal text-ink"
+          onClick={() => {
+            onClose();
+            openPreferences("about");
+            checkForUpdates().catch((error) => console.warn("[更新] 检查失败:", error));
+          }}
+        >
+          <RefreshCw className="text-ink-soft" />
+          看看有没有新版本 {hasUpdate && <em className="ml-auto text-accent text-xs not-italic">有更新可用</em>}
         </Button>
         <Button
           variant="ghost"

@@ -1,4 +1,6 @@
 // The main window behind the sign-in gate: first what loads and follows the shared state, then what can be seen.
+
+import { DingTalkInitializer, FeishuInitializer } from "../../settings/connections/bot-initializers.tsx";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { ApplicationCommands } from "../commands/application-commands.tsx";
 import { SessionSwitcher } from "../commands/session-switcher.tsx";
@@ -9,6 +11,7 @@ import { AppToaster } from "../start/app-toaster.tsx";
 import { DockBadgeInitializer } from "../start/dock-badge-initializer.tsx";
 import { PreferencesInitializer } from "../start/preferences-initializer.tsx";
 import { ScratchPadInitializer } from "../start/scratch-pad-initializer.tsx";
+import { UpdaterStatusSync } from "../start/updater-status-sync.tsx";
 import { TabErrorBoundary } from "../tabs/tab-error-boundary.tsx";
 import { TabStatePersistence } from "../tabs/tab-state-persistence.tsx";
 import { ThemeInitializer } from "../theme/theme-initializer.tsx";
@@ -23,8 +26,11 @@ export default function MainWindow() {
       <ThemeInitializer />
       <AgentSettingsInitializer />
       <PreferencesInitializer />
+      <UpdaterStatusSync />
       <DockBadgeInitializer />
       <GlobalAgentListeners />
+      <FeishuInitializer />
+      <DingTalkInitializer />
       <TabStatePersistence />
       <ScratchPadInitializer />
       <ApplicationCommands />

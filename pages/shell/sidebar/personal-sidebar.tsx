@@ -2,6 +2,7 @@ import { useSetAtom } from "jotai";
 import { Archive, LayoutGrid, PanelLeftClose, Settings, Smartphone } from "lucide-react";
 import type { ReactNode } from "react";
 import { AccountMenuButton } from "../../settings/account/account-menu-button.tsx";
+import { UpdateRailButton } from "../../settings/account/update-rail-button.tsx";
 import { preferencePageForSection } from "../../settings/preferences/preference-tiles.ts";
 import { BrandMark } from "../../ui/brand-mark.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -60,7 +61,10 @@ export function PersonalSidebar({ collapsed = false, children }: PersonalSidebar
       {children}
       <div className="flex shrink-0 flex-col gap-0.5 border-line border-t p-2">
         <ToolsMenu />
-        <AccountMenuButton expanded />
+        <div className="grid grid-cols-[minmax(0,1fr)_auto] items-center gap-1">
+          <AccountMenuButton expanded />
+          <UpdateRailButton />
+        </div>
       </div>
     </aside>
   );

@@ -18,6 +18,7 @@ import { previewHandlers } from "./preview.ts";
 import { scratchPadHandlers } from "./scratch-pad.ts";
 import { settingsHandlers } from "./settings.ts";
 import { systemHandlers } from "./system.ts";
+import { updaterHandlers } from "./updater.ts";
 import { userProfileHandlers } from "./user-profile.ts";
 import { weChatHandlers } from "./wechat.ts";
 import { windowHandlers } from "./window.ts";
@@ -45,6 +46,7 @@ const FAMILIES: readonly Family[] = [
   dingTalkHandlers,
   weChatHandlers,
   windowHandlers,
+  updaterHandlers,
 ];
 
 const registered = new WeakMap<IpcContext["host"], Set<Family>>();

@@ -4,6 +4,7 @@ import { flushPersonalUsage } from "../../personal/store.ts";
 import { disposeManagedBrowser } from "../lib/browser/managed-browser.ts";
 import { stopFeishuSyncSleepBlocker } from "../lib/feishu/sleep-blocker.ts";
 import { disposePiMcpConnections } from "../lib/tools/mcp-tools.ts";
+import { cleanupUpdater } from "../lib/updater/auto-updater.ts";
 import { stopAllBridges } from "./bots.ts";
 import type { QuitSteps } from "./quit.ts";
 
@@ -20,6 +21,7 @@ export const QUIT_STEPS: QuitSteps = {
     { name: "disposePiMcpConnections", run: disposePiMcpConnections },
     { name: "endCapture", run: ({ host }) => host.capture.end() },
     { name: "disposeManagedBrowser", run: disposeManagedBrowser },
+    { name: "cleanupUpdater", run: cleanupUpdater },
     { name: "destroyTray", run: ({ tray }) => tray.close() },
   ],
 };

@@ -1,5 +1,6 @@
 // Runs the steps of the start-up in their order. When one fails that must not, the person learns why, and the window still
 // opens, with as many requests answered as can be.
+import { reportStartDone } from "../../host/start-state.ts";
 import { getCurrentDataPaths } from "../lib/storage/config-paths.ts";
 import type { StartContext, StartStep } from "./start-context.ts";
 
@@ -16,11 +17,12 @@ export async function runStart(steps: readonly StartStep[], context: StartContex
       done.add(step);
     }
     console.log("[启动] 各步用时（毫秒）:", JSON.stringify(times));
+    reportStartDone();
   } catch (error) {
     console.error("[启动] bootstrap 致命错误，进入降级模式:", error);
     await context.host.dialogs.errorBox("Velmora启动遇到错误", describeFailure(error, context)).catch(() => {});
     for (const step of steps) {
-      if (step.channels && !done.has(step)) await runIsolated(step, context);
+      if (step.channels && !done.has(step) && step.when?.(context) !== false) await runIsolated(step, context);
     }
     await context.mainWindow.showAndFocus().catch((failure) => {
       console.error("[启动] 降级窗口创建也失败:", failure);

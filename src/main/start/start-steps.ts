@@ -1,4 +1,5 @@
 // The start-up, from top to bottom. Whoever adds a service adds its row where its neighbours say, and changes nothing else.
+
 import { setVelmoraVersion } from "@velmora/core/providers/user-agent.ts";
 import { completeEnvironment } from "../../host/start-state.ts";
 import { hasPersonalAccount } from "../../personal/desktop-account.ts";
@@ -6,10 +7,11 @@ import { registerIpcHandlers } from "../ipc/index.ts";
 import { registerPersonalDesktopIpc } from "../ipc/personal.ts";
 import { removeProviderVariables } from "../lib/environment/provider-variables.ts";
 import { initializeRuntime } from "../lib/environment/runtime-status.ts";
+import { syncFeishuSyncSleepBlocker } from "../lib/feishu/sleep-blocker.ts";
 import { listAttachedFolders } from "../lib/files/named-folders.ts";
 import { installSecureStorage } from "../lib/models/safe-storage.ts";
 import { saveStepsOfInterruptedRuns } from "../lib/orchestrator/run-stages/interrupted-run.ts";
-import { isAgentMarketPreviewEnabled } from "../lib/settings/settings-service.ts";
+import { getSettings, isAgentMarketPreviewEnabled } from "../lib/settings/settings-service.ts";
 import { ensureSkillLibraryForActiveScope } from "../lib/skills/library-setup.ts";
 import { upgradeDefaultSkillsInWorkspaces } from "../lib/skills/workspace-default-skills.ts";
 import { seedDefaultPersonalAgents } from "../lib/specialists/default-specialists.ts";
@@ -20,11 +22,13 @@ import { installApplicationMenu } from "../lib/windows/application-menu.ts";
 import { seedProjectFilesInWorkspaces } from "../lib/workspaces/project-file.ts";
 import { ensureDefaultWorkspace } from "../lib/workspaces/workspace-lifecycle.ts";
 import { openAccount } from "./account.ts";
+import { startAllBridges } from "./bots.ts";
 import { connectServices } from "./connect-services.ts";
 import { removeDeadAttachments, startAutoArchive } from "./housekeeping.ts";
 import { openInvitation } from "./invitation-link.ts";
 import { connectSpecialistsAndDelegation } from "./specialists.ts";
 import type { StartContext, StartStep } from "./start-context.ts";
+import { startUpdater } from "./updater.ts";
 
 const say = (text: string) => (context: StartContext) => context.say(text);
 
@@ -85,6 +89,19 @@ export const START_STEPS: readonly StartStep[] = [
     isolated: true,
     run: ({ services: { agents, watcher } }) => watcher.start(listAttachedFolders(agents.sessions)),
   },
+  {
+    name: "syncFeishuSyncSleepBlocker",
+    isolated: true,
+    run: ({ host }) => syncFeishuSyncSleepBlocker(host.power, getSettings()),
+  },
+  { name: "startAllBridges", isolated: true, when: hasPersonalAccount, run: startAllBridges },
+  {
+    name: "startBridgeSelfHealing",
+    isolated: true,
+    when: hasPersonalAccount,
+    run: ({ host, services }) => services.bots.registry.startBridgeSelfHealing(host.power),
+  },
+  { name: "initAutoUpdater", isolated: true, channels: true, when: ({ host }) => host.app.packaged, run: startUpdater },
   { name: "startAutoArchive", isolated: true, run: startAutoArchive },
   { name: "removeDeadAttachments", isolated: true, run: removeDeadAttachments },
 ];

@@ -1,0 +1,60 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { START_DONE } from "../../src/host/start-state.ts";
+import { hasFailed, setCurrentVersion } from "../../src/main/lib/updater/installation.ts";
+import { addSystemEntries } from "./system-entries.ts";
+import { tryVersion } from "./try-version.ts";
+
+let home: string;
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), "installed-"));
+});
+afterEach(() => rmSync(home, { recursive: true }));
+
+test.each([
+  [
+    "starts, and fails much later",
+    `process.send("${START_DONE}", () => setTimeout(() => process.exit(3), 200))`,
+    3,
+    "2.0.0",
+  ],
+  ["is quit before it has started", "process.exit(0)", 0, "1.0.0"],
+  ["can't start", "process.exit(1)", "failed", "1.0.0"],
+  ["stays silent", "setInterval(() => {}, 1000)", "failed", "1.0.0"],
+])("a new version that %s", async (name, script, outcome, current) => {
+  setCurrentVersion(home, "1.0.0");
+  const runtime = join(home, "versions/2.0.0/runtime");
+  mkdirSync(runtime, { recursive: true });
+  writeFileSync(join(runtime, "node"), `#!${process.execPath}\n${script}`, { mode: 0o755 });
+  expect(await tryVersion(home, "2.0.0", name === "stays silent" ? 300 : undefined)).toBe(outcome);
+  expect([readFileSync(join(home, "current"), "utf8"), hasFailed(home, "2.0.0")]).toEqual([
+    current,
+    outcome === "failed",
+  ]);
+});
+
+test("a launcher with blanks, Chinese, & and % in its path reaches each system's entry as it is", () => {
+  const launcher = '/我的 程序/a&b 5%/"$x"/velmora';
+  const entriesOn = (platform: NodeJS.Platform) => {
+    const commands: string[] = [];
+    const run = (program: string, args: string[], env = {}) =>
+      void commands.push([program, ...args, ...Object.values(env)].join(" "));
+    const resources = join(import.meta.dirname, "../../resources");
+    addSystemEntries({ home, launcher, resources }, { platform, userFolder: home, env: {}, run });
+    return commands.join("\n");
+  };
+  expect(entriesOn("win32")).toContain(`WindowStyle = 7; $link.Save() ${launcher}`);
+  expect(entriesOn("win32")).toContain(
+    `personal-share\\shell\\open\\command /ve /d "${launcher.replace("%", "%%")}" "%1"`,
+  );
+  expect(entriesOn("darwin")).toContain(String.raw`quoted form of "/我的 程序/a&b 5%/\"$x\"/velmora"`);
+  expect(entriesOn("darwin")).toMatch(
+    /velmora-personal-backup.*NSMicrophoneUsageDescription.*NSAppleEventsUsageDescription/s,
+  );
+  entriesOn("linux");
+  expect(readFileSync(join(home, ".local/share/applications/velmora.desktop"), "utf8")).toContain(
+    String.raw`Exec=/bin/sh "/我的 程序/a&b 5%%/\\"\\$x\\"/velmora" %F`,
+  );
+});

@@ -1,0 +1,39 @@
+// The few lines that a system's own shell runs: they find the version's Node.js, and hand everything else to it.
+import { nodeProgram, START_SCRIPT } from "../../src/main/lib/updater/installation.ts";
+
+export interface ShellScript {
+  name: string;
+  text: string;
+}
+
+const INSTALL_SCRIPT = "scripts/installed/install.ts";
+
+/** Beside "current". */
+export function launcherFor(platform: string): ShellScript {
+  if (platform === "win32") {
+    return cmd("velmora", ['set /p version=<"%~dp0current"', 'set "folder=%~dp0versions\\%version%\\"'], START_SCRIPT);
+  }
+  return sh("velmora", ['folder="$folder/versions/$(cat "$folder/current")"'], START_SCRIPT);
+}
+
+/** At the top of an archive. */
+export function installerFor(platform: string): ShellScript {
+  if (platform !== "win32") return sh("install.sh", [], INSTALL_SCRIPT);
+  const { name, text } = cmd("install", ['set "folder=%~dp0"'], INSTALL_SCRIPT);
+  // A double click opens a console that would close before it is read.
+  return { name, text: `${text}if "%~1"=="" pause\r\n` };
+}
+
+function sh(name: string, lines: string[], script: string): ShellScript {
+  const ownFolder = 'folder=$(dirname "$(readlink -f "$0" 2>/dev/null || printf %s "$0")")';
+  const run = `exec "$folder/${nodeProgram("linux")}" "$folder/${script}" "$@"`;
+  return { name, text: ["#!/bin/sh", ownFolder, ...lines, run, ""].join("\n") };
+}
+
+function cmd(name: string, lines: string[], script: string): ShellScript {
+  const run = `"%folder%${nodeProgram("win32")}" "%folder%${script}" %*`.replaceAll("/", "\\");
+  return {
+    name: `${name}.cmd`,
+    text: ["@echo off", "setlocal DisableDelayedExpansion", ...lines, run, ""].join("\r\n"),
+  };
+}

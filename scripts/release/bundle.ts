@@ -1,0 +1,127 @@
+// Gathers all that the program reads at run time, with the libraries and the Node.js of one system, and packs it.
+import { execFileSync } from "node:child_process";
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join, relative } from "node:path";
+import { create } from "tar";
+import { INSTALLED_MARK, nodeProgram } from "../../src/main/lib/updater/installation.ts";
+import type { ReleaseConfig } from "../../src/main/lib/updater/release-config.ts";
+import { OWN_NODE_PACKAGES } from "../bootstrap.mjs";
+import { installerFor } from "../installed/launchers.ts";
+
+export const TARGETS = ["win32-x64", "darwin-arm64", "darwin-x64", "linux-x64"];
+
+const SHIPPED = [
+  ...["package.json", "src", "packages", "services", "resources", "dist/pages", "scripts/installed"],
+  ...["announce", "core", "environment", "personal-service", "program"].map((name) => `scripts/start/${name}.ts`),
+];
+const FOR_NPM = ["package-lock.json", ".npmrc"];
+/** The service loads its "test-control.ts" itself, for the test start of an installed build. */
+const NOT_SHIPPED = /\.test\.tsx?$|\/(test-(?!control\.ts)[^/]*|node_modules)$|^src\/host\/(fake|fixtures)$/;
+const UNUSED_IN_LIBRARIES = /\.map$|\.d\.[cm]?ts$/;
+/** The workflow compiler checks scripts against these. */
+const USED_DECLARATIONS = /^typescript-api\/lib\/lib\./;
+
+export interface ArchiveOrder {
+  root: string;
+  target: string;
+  config: ReleaseConfig;
+  file: string;
+}
+
+export function makeArchive({ root, target, config, file }: ArchiveOrder): void {
+  const [os, cpu] = target.split("-") as [string, string];
+  const folder = mkdtempSync(join(tmpdir(), "velmora-release-"));
+  try {
+    const filter = (path: string) => !NOT_SHIPPED.test(withSlashes(relative(root, path)));
+    for (const name of [...SHIPPED, ...FOR_NPM])
+      cpSync(join(root, name), join(folder, name), { recursive: true, filter });
+    installLibraries(folder, os, cpu);
+    takeNode(folder, target, os);
+    for (const name of [...FOR_NPM, "node_modules/@velmora"]) rmSync(join(folder, name), { recursive: true });
+    dropUnused(join(folder, "node_modules"), target);
+
+    const installer = installerFor(os);
+    writeFileSync(join(folder, installer.name), installer.text, { mode: 0o755 });
+    writeFileSync(join(folder, "src/main/release-config.json"), JSON.stringify(config, null, 2));
+    writeFileSync(join(folder, INSTALLED_MARK), "");
+    pack(folder, file);
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+/** The folder's content is the archive's top. */
+export function pack(folder: string, file: string, level = 6): void {
+  const filter = (path: string, entry: object) => {
+    if ((entry as { isSymbolicLink(): boolean }).isSymbolicLink())
+      throw new Error(`An archive holds no links: ${path}`);
+    return true;
+  };
+  create({ cwd: folder, file, gzip: { level }, portable: true, sync: true, filter }, readdirSync(folder));
+}
+
+function installLibraries(folder: string, os: string, cpu: string): void {
+  const args = ["ci", "--omit=dev", "--ignore-scripts", "--no-bin-links", "--prefer-offline", "--loglevel=error"];
+  args.push(`--os=${os}`, `--cpu=${cpu}`, ...(os === "linux" ? ["--libc=glibc"] : []));
+  const options = { cwd: folder, stdio: ["ignore", "ignore", "inherit"] as ["ignore", "ignore", "inherit"] };
+  const npm = process.env.npm_execpath;
+  if (npm) execFileSync(process.execPath, [npm, ...args], options);
+  else execFileSync("npm", args, { ...options, shell: process.platform === "win32" });
+
+  // npm says nothing when an optional package could not be fetched.
+  const { packages } = JSON.parse(readFileSync(join(folder, "package-lock.json"), "utf8")) as {
+    packages: Record<string, Locked>;
+  };
+  const missing = Object.entries(packages).filter(
+    ([path, locked]) => isNativeFor(locked, os, cpu) && !existsSync(join(folder, path)),
+  );
+  if (missing.length > 0) throw new Error(`Missing for ${os}-${cpu}: ${missing.map(([path]) => path).join(", ")}`);
+}
+
+interface Locked {
+  dev?: boolean;
+  os?: string | string[];
+  cpu?: string | string[];
+  libc?: string[];
+}
+
+function isNativeFor({ dev, os, cpu, libc }: Locked, system: string, processor: string): boolean {
+  const fits = (allowed: string | string[] | undefined, value: string) => !allowed || [allowed].flat().includes(value);
+  return !dev && os !== undefined && fits(os, system) && fits(cpu, processor) && fits(libc, "glibc");
+}
+
+/** To one place on every system, where the launcher finds it. */
+function takeNode(folder: string, target: string, os: string): void {
+  const path = OWN_NODE_PACKAGES[target]!;
+  const library = join(folder, "node_modules", path.split("/")[0]!);
+  mkdirSync(join(folder, "runtime"));
+  renameSync(join(folder, "node_modules", path), join(folder, nodeProgram(os)));
+  chmodSync(join(folder, nodeProgram(os)), 0o755);
+  if (existsSync(join(library, "LICENSE"))) renameSync(join(library, "LICENSE"), join(folder, "runtime/LICENSE"));
+  rmSync(library, { recursive: true });
+}
+
+function dropUnused(modules: string, target: string): void {
+  for (const entry of readdirSync(modules, { recursive: true, withFileTypes: true })) {
+    const file = join(entry.parentPath, entry.name);
+    const path = withSlashes(relative(modules, file));
+    // Some libraries bring the binaries of all systems in one package.
+    const isForeign = /\/prebuilds\/[^/]+$/.test(path) && entry.isDirectory() && entry.name !== target;
+    const isUnused = entry.isFile() && UNUSED_IN_LIBRARIES.test(path) && !USED_DECLARATIONS.test(path);
+    if (isForeign || isUnused) rmSync(file, { recursive: true, force: true });
+  }
+}
+
+const withSlashes = (path: string) => path.replaceAll("\\", "/");

@@ -1,0 +1,24 @@
+// Requests about new versions of the program.
+import type { UpdaterRequests } from "@velmora/shared/channels/updater.ts";
+import { checkForUpdates, getUpdateStatus, quitAndInstall } from "../lib/updater/auto-updater.ts";
+import type { Handlers, IpcContext } from "./handlers.ts";
+
+export function updaterHandlers(context: IpcContext): Handlers<keyof UpdaterRequests> {
+  function isAnyAgentWorking(): boolean {
+    try {
+      return context.services.agents.agent.hasActiveAgentSessions();
+    } catch {
+      // The start has failed before any run was possible. Such a program needs its update most.
+      return false;
+    }
+  }
+
+  return {
+    "updater:check": checkForUpdates,
+    "updater:get-status": getUpdateStatus,
+    "updater:quit-and-install"() {
+      if (isAnyAgentWorking()) throw new Error("还有工作正在运行，请等工作结束后再更新。");
+      quitAndInstall();
+    },
+  };
+}

@@ -1,0 +1,24 @@
+// What a person is told when an update goes wrong.
+import type { UpdateStatus } from "@velmora/shared/types/updater.ts";
+import { RELEASE_CONFIG } from "./release-config.ts";
+
+/** The same for every system. */
+export function manualUpdateUrl(): string | undefined {
+  return RELEASE_CONFIG.downloadUrl || undefined;
+}
+
+export function resolveUpdateErrorStatus(pendingVersion: string | undefined, releaseNotes?: string): UpdateStatus {
+  if (!pendingVersion) return { status: "error", error: "更新暂时不可用，请稍后重试。" };
+  const downloadUrl = manualUpdateUrl();
+  return {
+    status: "error",
+    version: pendingVersion,
+    ...(releaseNotes && { releaseNotes }),
+    ...(downloadUrl && { downloadUrl }),
+    error: `发现 v${pendingVersion}，但自动下载没有完成。可以重试，或下载安装包手动安装。`,
+  };
+}
+
+export function failedStartStatus(version: string): UpdateStatus {
+  return { status: "error", version, error: `v${version} 没能启动，已回到当前版本。` };
+}
