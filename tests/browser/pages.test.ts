@@ -122,6 +122,7 @@ describe("pages that work", () => {
     ])`;
     expect(await run(id, asked)).toEqual(["denied", 1, "refused", "refused", "undefinedundefined"]);
     expect(await run(id, "navigator.userAgent")).toMatch(/ Chrome\/.* VelmoraPersonal\/\S+$/);
+    await run(id, `location = "javascript:void 0"; open().close()`);
     const blocked = () => summaries(id).filter((summary) => summary.startsWith("已阻止"));
     for (const [index, script] of [
       "location = 'file:///etc/passwd'",
@@ -131,7 +132,8 @@ describe("pages that work", () => {
       await run(id, `void (${script})`);
       await expect.poll(blocked).toHaveLength(index + 1);
     }
-    expect(browser.getState(id)).toMatchObject({ url: `${site.origin}/`, tabs: [{}] });
+    await expect.poll(() => browser.getState(id)).toMatchObject({ url: `${site.origin}/`, tabs: [{}] });
+    expect(blocked()).toHaveLength(3);
   });
 
   test("a download never replaces a file, fits the disk, and leaves nothing when it breaks", async () => {

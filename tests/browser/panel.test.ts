@@ -19,8 +19,6 @@ const panel = () => app.page.locator("[data-agent-browser-panel]");
 const picture = () => app.page.locator("[data-managed-view] canvas");
 const address = () => app.page.getByLabel("浏览器地址");
 const browsers = () => findProcessesByCommand(join(app.dataRoot, "host/partitions"));
-const look = async (name: string) =>
-  void (process.env.SHOTS && (await app.page.screenshot({ path: `${process.env.SHOTS}/${name}.png` })));
 
 /** The picture lies exactly over the slot, with one pixel for each of the display's. */
 async function expectPictureInSlot(): Promise<void> {
@@ -46,9 +44,10 @@ beforeAll(async () => {
   mkdirSync(project);
   writeFileSync(
     join(project, "index.html"),
-    "<link rel=stylesheet href=a.css><h1>我的页面</h1><script src=a.js></script>",
+    "<link rel=stylesheet href=a.css><h1>我的页面</h1><img src=a.svg><script src=a.js></script>",
   );
   writeFileSync(join(project, "a.css"), "h1 { color: rgb(1, 2, 3) }");
+  writeFileSync(join(project, "a.svg"), '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>');
   writeFileSync(join(project, "a.js"), "document.title = 'Mine'");
   writeFileSync(join(app.dataRoot, "secret.html"), "");
   symlinkSync(join(app.dataRoot, "secret.html"), join(project, "link.html"));
@@ -72,10 +71,9 @@ test("a preview needs no risk notice, and the first web page does", async () => 
     title: "Mine",
     localPreview: true,
   });
-  const script = `getComputedStyle(document.querySelector("h1")).color`;
-  expect(await agent.json("BrowserExecuteJavaScript", { script })).toMatchObject({ result: "rgb(1, 2, 3)" });
+  const script = `[getComputedStyle(document.querySelector("h1")).color, document.images[0].naturalWidth]`;
+  expect(await agent.json("BrowserExecuteJavaScript", { script })).toMatchObject({ result: ["rgb(1, 2, 3)", 7] });
   await expectPictureInSlot();
-  await look("preview");
   expect(await agent.json("BrowserClose")).toEqual({ closed: true });
   await panel().waitFor({ state: "detached" });
 
@@ -83,7 +81,6 @@ test("a preview needs no risk notice, and the first web page does", async () => 
   await lin.button("暂不使用").click();
   await panel().waitFor({ state: "detached" });
   expect(await agent.use("BrowserNavigate", { url: site.origin })).toContain("首次使用受管浏览器前");
-  await look("notice");
   await lin.button("我已知悉并承担风险").click();
   await picture().waitFor({ state: "attached" });
   expect(await agent.json("BrowserNavigate", { url: `${site.origin}/form` })).toMatchObject({ title: "订单" });
@@ -94,7 +91,6 @@ test("the agent fills in a form, and uploads only what the person allows", async
   const ref = (name: string) => elements.find((element) => element.name.startsWith(name))!.ref;
   await agent.json("BrowserHover", { ref: ref("菜单") });
   await agent.json("BrowserClick", { ref: ref("菜单") });
-  await look("highlight");
   await panel().getByText("点击 button「菜单」").waitFor();
   await agent.json("BrowserDrag", { sourceRef: ref("卡片"), targetRef: ref("篮子") });
   await expect.poll(() => site.told).toEqual(expect.arrayContaining(["hover", "click", "drop"]));
@@ -157,12 +153,10 @@ test("the person signs in by hand, and the agent goes on in the signed-in page",
   await page.keyboard.press("Control+v");
   await clickOn("city");
   await page.getByRole("option", { name: "杭州" }).waitFor();
-  await look("select");
   await page.getByRole("option", { name: "杭州" }).click();
 
   await clickOn("ask");
   await page.getByLabel("回答").fill("小雨");
-  await look("question");
   await lin.button("确定").click();
   await clickOn("photo");
   const folder = page.getByLabel("文件夹", { exact: true });
@@ -174,10 +168,12 @@ test("the person signs in by hand, and the agent goes on in the signed-in page",
   await clickOn("popup");
   await lin.button("切换到 帮助（由网页新窗口创建）").waitFor();
   await expect.poll(() => site.told).toContain("from popup");
-  await look("popup");
   await lin.button("关闭 帮助").click();
   await expect.poll(() => address().inputValue()).toContain("/sign-in");
   await expectPictureInSlot();
+  await picture().hover();
+  await page.mouse.wheel(0, 5);
+  await expect.poll(() => site.told).toContain("scrolled");
   await clickOn("send");
   await expect.poll(() => decodeURI(site.posts.at(-1)!)).toBe("name=林ab&password=林ab&city=杭州");
   await expect.poll(() => address().inputValue()).toContain("/account");

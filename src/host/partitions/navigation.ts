@@ -230,6 +230,8 @@ export class Navigation {
     page.on<{ frameId: string; url: string; disposition: string }>("Page.frameRequestedNavigation", (wish) => {
       if (wish.disposition === "newTab" || wish.disposition === "newWindow") return this.#wantWindow(wish.url);
       if (wish.frameId !== page.targetId || wish.disposition !== "currentTab") return;
+      // A window that is opened empty, and a link that runs a script, go nowhere.
+      if (!wish.url || wish.url.startsWith("javascript:")) return;
       const refused = isRefused(wish.url);
       const makesRequest = /^https?:/.test(wish.url);
       this.#isRefused = refused && makesRequest;

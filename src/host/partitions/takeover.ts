@@ -1,5 +1,6 @@
 // Lets the person use a view through its picture: pointer, keys and clipboard, and what a browser would show beside the page
 // (select lists, a page's questions, the choice of files).
+import { setTimeout as pause } from "node:timers/promises";
 import type { Host } from "../host.ts";
 import type { FileChooser, World } from "./frames.ts";
 import type { PersonInput, SiteReport } from "./picture-messages.ts";
@@ -19,6 +20,8 @@ const KEY_COMMANDS: Record<string, string> = { a: "selectAll", c: "copy", x: "cu
 
 /** A list or a file chooser that opens later than this after the person's own click is not theirs. */
 const GESTURE_MS = 5000;
+/** A page that is busy, or asks a question, takes nothing; the answer must not wait behind that. */
+const PATIENCE_MS = 500;
 
 export interface TakeoverOptions extends Pick<Host, "dialogs" | "clipboard"> {
   screen: Screen;
@@ -35,6 +38,7 @@ interface Question {
 export class Takeover {
   readonly #page: TargetSession;
   readonly #options: TakeoverOptions;
+  #passed = Promise.resolve();
   #gestureAt = 0;
   #focused: World | null = null;
   #list: World | null = null;
@@ -50,7 +54,14 @@ export class Takeover {
     });
   }
 
+  /** In its order: keys that overtake a click would go to the field that had the focus before. */
   take(input: PersonInput): void {
+    this.#passed = this.#passed
+      .then(() => this.#pass(input))
+      .catch((error) => console.warn("[host] input for a view failed:", error));
+  }
+
+  async #pass(input: PersonInput): Promise<void> {
     const page = this.#page;
     const { viewport } = this.#options;
     switch (input.kind) {
@@ -60,7 +71,8 @@ export class Takeover {
         const held = HELD_BUTTONS.find((_, bit) => buttons & (1 << bit));
         const button = (action === "move" ? held : BUTTONS[input.button]) ?? "none";
         const event = { type: POINTER_EVENTS[action], x, y, button, buttons, modifiers, clickCount: input.clicks };
-        page.tell("Input.dispatchMouseEvent", viewport.aim(event));
+        const taken = page.send("Input.dispatchMouseEvent", viewport.aim(event)).catch(() => {});
+        if (action === "up") await briefly(taken);
         break;
       }
       case "wheel": {
@@ -70,7 +82,7 @@ export class Takeover {
         break;
       }
       case "key":
-        this.#press(input);
+        await this.#press(input);
         break;
       case "text":
         page.tell("Input.insertText", { text: input.text });
@@ -123,7 +135,7 @@ export class Takeover {
     screen.send({ kind: "question", type, message, text: defaultPrompt, site: URL.parse(url)?.host ?? "" });
   }
 
-  #press({ isDown, key, code, keyCode, text, modifiers }: PersonInput & { kind: "key" }): void {
+  async #press({ isDown, key, code, keyCode, text, modifiers }: PersonInput & { kind: "key" }): Promise<void> {
     const event = { key, code, modifiers, windowsVirtualKeyCode: keyCode };
     if (!isDown) {
       this.#page.tell("Input.dispatchKeyEvent", { ...event, type: "keyUp" });
@@ -132,9 +144,8 @@ export class Takeover {
     this.#gestureAt = Date.now();
     const command = modifiers === COMMAND_KEY ? KEY_COMMANDS[key.toLowerCase()] : undefined;
     const down = { ...event, type: text ? "keyDown" : "rawKeyDown", text, commands: command ? [command] : [] };
-    const send = () => this.#page.tell("Input.dispatchKeyEvent", down);
-    if (command === "copy" || command === "cut") void this.#copy().then(send);
-    else send();
+    if (command === "copy" || command === "cut") await briefly(this.#copy());
+    this.#page.tell("Input.dispatchKeyEvent", down);
   }
 
   /** A headless browser has a clipboard of its own. */
@@ -147,4 +158,8 @@ export class Takeover {
   #isPersonActing(): boolean {
     return Date.now() - this.#gestureAt < GESTURE_MS;
   }
+}
+
+function briefly(step: Promise<unknown>): Promise<unknown> {
+  return Promise.race([step, pause(PATIENCE_MS, undefined, { ref: false })]);
 }
