@@ -60,7 +60,7 @@ const waitFor = async (...delegationIds: string[]) =>
 describe("starting", () => {
   test("the parent gets each child's answer without its chatter, and one failure costs only that child", async () => {
     play(({ query, push }) => {
-      if (query.prompt.includes("坏事")) throw new Error("模型出错");
+      if (query.prompt?.includes("坏事")) throw new Error("模型出错");
       for (const message of [answer("我先看看"), answer("答案"), result()]) push(message);
     });
     const items = [
