@@ -1,6 +1,7 @@
 // The edited files whose latest text is not on disk yet. A page that closes unmounts nothing, so they are written from here.
 
 interface UnsavedDraft {
+  readonly hasChanges: boolean;
   /** As it would be written; nothing once there is nothing to write any more. */
   unsaved(): { filePath: string; content: string } | undefined;
   saveNow(): Promise<boolean>;
@@ -11,7 +12,7 @@ interface UnsavedDraft {
 const drafts = new Set<UnsavedDraft>();
 
 export function markUnsaved(draft: UnsavedDraft): void {
-  for (const other of drafts) if (!other.unsaved()) drafts.delete(other);
+  for (const other of drafts) if (!other.hasChanges) drafts.delete(other);
   drafts.add(draft);
   addEventListener("beforeunload", saveAll);
 }

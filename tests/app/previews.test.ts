@@ -112,6 +112,10 @@ it("shows each kind of file beside a conversation that stays as it is", async ()
     await reader().getByText(text).waitFor();
   }
   expect(await lin.button("编辑文本").count()).toBe(0);
+  rmSync(join(project, "gbk.txt"));
+  await lin.button("刷新文件内容（检测外部编辑器的修改）").click();
+  await reader().getByText("文件不存在、无法读取或过大").waitFor();
+  expect(await lin.button("编辑文本").count()).toBe(0);
 
   const address = app.page.url();
   await open("方案.docx");

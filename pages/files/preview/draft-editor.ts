@@ -76,7 +76,7 @@ export class DraftEditor {
 
   /** The file is read afresh: what is shown may be older than what the first letter would replace. */
   async enterEdit(shown: { path: string; raw: string }, scroll: ScrollOffsets): Promise<void> {
-    if (!this.unsaved()) {
+    if (!this.hasChanges) {
       const file = await pageBridge.resolveAndReadFile(shown.path, this.#access).catch(() => null);
       if (this.#listeners.size === 0 || this.state.editing) return;
       if (file?.resolvedPath !== shown.path || file.isBinary || file.isNotUtf8) return this.#options.onFileChanged();
@@ -99,7 +99,7 @@ export class DraftEditor {
   /** What was loaded while editing replaces a draft without changes, and never one with. */
   adoptLoadedContent(file: ResolvedTextFile): void {
     const { editing, file: edited } = this.state;
-    if (!editing || this.unsaved() || file.resolvedPath !== edited?.path || file.content === edited.raw) return;
+    if (!editing || this.hasChanges || file.resolvedPath !== edited?.path || file.content === edited.raw) return;
     this.#take(file);
     this.#show();
   }
@@ -116,7 +116,7 @@ export class DraftEditor {
   exitEdit(): void {
     clearTimeout(this.#autosave);
     this.remember({ editing: false, sourceMode: false });
-    this.#show({ saveStatus: "idle", isLeaving: this.unsaved() !== undefined });
+    this.#show({ saveStatus: "idle", isLeaving: this.hasChanges });
     void this.#save().then(() => this.#show({ isLeaving: false }));
   }
 
@@ -130,9 +130,14 @@ export class DraftEditor {
     return isSaved;
   }
 
+  get hasChanges(): boolean {
+    const { draft, lastSavedDraft } = this.state;
+    return draft !== lastSavedDraft && !this.#isForgotten;
+  }
+
   unsaved() {
-    const { draft, lastSavedDraft, file } = this.state;
-    if (!file || draft === lastSavedDraft || this.#isForgotten) return undefined;
+    const { draft, file } = this.state;
+    if (!file || !this.hasChanges) return undefined;
     return { filePath: file.path, content: toFileText(draft, file.raw), draft };
   }
 

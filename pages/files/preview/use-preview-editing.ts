@@ -39,7 +39,7 @@ export function usePreviewEditing(file: PreviewedFile, { entry, isStale }: Previ
     if (isStale || !entry?.resolvedPath) return;
     if (entry.isEditable) editor?.adoptLoadedContent({ resolvedPath: entry.resolvedPath, content: entry.newContent });
     // Another program has made it a file that an edit would harm.
-    else if (editor?.state.editing && !editor.unsaved()) editor.exitEdit();
+    else if (editor?.state.editing && !editor.hasChanges) editor.exitEdit();
   }, [editor, entry, isStale]);
 
   if (!editor || !view) return undefined;

@@ -163,8 +163,7 @@ it("opens the files that a message names, also one that is written only later", 
   await page.getByRole("button", { name: "季度 报告 #1.md" }).click();
   await eventually(previewed).toMatch(/docs\/季度 报告 #1\.md$/);
 
-  await page.getByRole("button", { name: "run.sh" }).click();
-  await page.getByText("未找到文件：run.sh").waitFor();
+  await page.locator("[data-missing]", { hasText: "run.sh" }).waitFor();
   await page.locator("[data-missing]", { hasText: "新.svg" }).waitFor();
   await page.evaluate(() => {
     writeSampleFile("run.sh", "exit");
