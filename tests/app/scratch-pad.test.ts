@@ -113,7 +113,9 @@ it("copies Markdown, and pastes into code as it is", async () => {
     });
   await expect.poll(copy).toContain("**注意：**请");
 
-  await pad().getByText("第二行").click();
+  await pad()
+    .getByText("第二行")
+    .click({ position: { x: 200, y: 38 } });
   await app.page.keyboard.press("End");
   await app.page.keyboard.type("\n```js ");
   await paste("# a\n- b");
