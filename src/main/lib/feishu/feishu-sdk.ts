@@ -56,6 +56,10 @@ interface Answer<Data> {
   data?: Data;
 }
 
+function checkAppId({ appId }: FeishuCredentials): void {
+  if (!APP_ID.test(appId)) throw new Error("App ID 格式不正确：应为 cli_ 加 16 位十六进制字符");
+}
+
 function createClient(credentials: FeishuCredentials, disableTokenCache = false) {
   // The SDK's own cache would serve a new secret with the old one's token.
   const cache = new lark.DefaultCache();
@@ -163,7 +167,7 @@ export async function openFeishuConnection(
   signal: AbortSignal,
   listener: ConnectionListener,
 ): Promise<void> {
-  if (!APP_ID.test(credentials.appId)) throw new Error("App ID 格式不正确：应为 cli_ 加 16 位十六进制字符");
+  checkAppId(credentials);
   const ready = Promise.withResolvers<void>();
   let onError = (error: Error) => ready.reject(new Error(`飞书拒绝了连接: ${error.message}`));
   const socket = new lark.WSClient({
@@ -200,6 +204,7 @@ export async function openFeishuConnection(
 export async function testFeishuConnection(getCredentials: () => FeishuCredentials): Promise<BotConnectionTest> {
   try {
     const credentials = getCredentials();
+    checkAppId(credentials);
     const data = { app_id: credentials.appId, app_secret: credentials.appSecret };
     const answer = await createClient(credentials, true).auth.v3.tenantAccessToken.internal({ data });
     if (answer.code !== 0) return { success: false, message: describeRefusal(answer) };

@@ -1,0 +1,117 @@
+// What the bots do by the clock.
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createFakePower } from "../../../host/fake/fake-power.ts";
+import { useTestDataRoot } from "../storage/test-data-root.ts";
+import { createBridgeLog } from "./bridge-log.ts";
+import { BridgeRegistry } from "./bridge-registry.ts";
+import { PendingAttachments } from "./pending-attachments.ts";
+import { StrangerReplies } from "./sender-gate.ts";
+import type { WeChatUpdates } from "./wechat-client.ts";
+import { loadWeChatCursor } from "./wechat-config.ts";
+import { WeChatPoll } from "./wechat-poll.ts";
+
+const MINUTE = 60_000;
+const log = createBridgeLog("test");
+
+let data: ReturnType<typeof useTestDataRoot>;
+beforeEach(() => {
+  for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
+  vi.useFakeTimers({ now: 0 });
+  data = useTestDataRoot();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  data.remove();
+});
+
+test("the health check recovers what has failed; after an unlock everything is renewed twice", async () => {
+  const recovered: string[] = [];
+  const registry = new BridgeRegistry();
+  for (const name of ["failed", "healthy", "off"]) {
+    registry.registerBridge({
+      name,
+      shouldAutoStart: () => name !== "off",
+      needsRecovery: () => name !== "healthy",
+      start: async () => {},
+      stop() {},
+      async recover() {
+        recovered.push(`${name} ${Date.now()}`);
+        if (name === "failed") throw new Error("still no network");
+      },
+    });
+  }
+  const power = createFakePower();
+  registry.startBridgeSelfHealing(power);
+  registry.startBridgeSelfHealing(power);
+  power.emit("unlock");
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  power.emit("resume");
+  await vi.advanceTimersByTimeAsync(2000);
+  registry.stopBridgeSelfHealing();
+  await vi.advanceTimersByTimeAsync(2 * MINUTE);
+  expect(recovered.join()).toBe(
+    "failed 1500,healthy 1500,failed 10000,healthy 10000,failed 60000,failed 61500,healthy 61500",
+  );
+});
+
+test("WeChat's poll backs off after every kind of failure, and gives up only when the login has expired", async () => {
+  const busy = { ret: -1, errcode: 500 };
+  const expired = { errcode: -14 };
+  const stuck = { ret: 0, get_updates_buf: "next", msgs: [{ message_id: "stuck" }, { message_id: "after" }] };
+  const answers: (WeChatUpdates | Error)[] = [
+    busy,
+    new Error("offline"),
+    {},
+    busy,
+    busy,
+    busy,
+    stuck,
+    busy,
+    expired,
+    expired,
+  ];
+  const askedAt: number[] = [];
+  const handled: string[] = [];
+  const poll = new WeChatPoll({
+    client: {
+      async getUpdates() {
+        const answer = answers[askedAt.push(Date.now() / 1000) - 1]!;
+        if (answer instanceof Error) throw answer;
+        return answer;
+      },
+    },
+    async handle({ message_id: id }) {
+      handled.push(`${id} ${loadWeChatCursor()}`);
+      if (id === "stuck") await new Promise(() => {});
+    },
+    stopped: new AbortController().signal,
+    log,
+  });
+  const end = poll.run().catch(String);
+  await vi.advanceTimersByTimeAsync(10 * MINUTE);
+  expect(askedAt.slice(1).map((at, index) => at - askedAt[index]!)).toEqual([3, 6, 12, 24, 48, 60, 90, 3, 5]);
+  expect(handled).toEqual(["stuck next", "after next"]);
+  expect(await end).toBe("Error: 微信会话已过期，请重新扫码登录");
+});
+
+test("a chat keeps its newest attachments for ten minutes from the first", () => {
+  const pending = new PendingAttachments(2, log);
+  const add = (kind: "image" | "file", name: string) => pending.add("chat", [{ kind, name, data: Buffer.alloc(0) }]);
+  add("image", "1");
+  vi.advanceTimersByTime(6 * MINUTE);
+  add("file", "f");
+  add("image", "2");
+  expect(add("image", "3").map(({ name }) => name)).toEqual(["2", "3", "f"]);
+  vi.advanceTimersByTime(5 * MINUTE);
+  expect(pending.take("chat").map(({ name }) => name)).toEqual(["f"]);
+});
+
+test("a stranger is told his id at most once a minute", () => {
+  const replies = new StrangerReplies();
+  const told = [0, MINUTE - 1, 1].map((wait) => {
+    vi.advanceTimersByTime(wait);
+    return replies.next("zhou") !== undefined;
+  });
+  expect(told).toEqual([true, false, true]);
+});

@@ -1,0 +1,111 @@
+// The bots inside the test's own process: the real services and SDKs, a scripted run engine, and the played platforms.
+import { format } from "node:util";
+import type { SaveDingTalkBotInput, SaveFeishuBotInput } from "@velmora/shared/types/chat-bridges.ts";
+import { expect, vi } from "vitest";
+import { agentRunHandlers } from "../../src/main/ipc/agent-runs.ts";
+import { agentSessionHandlers } from "../../src/main/ipc/agent-sessions.ts";
+import { type IpcContext, registerHandlers } from "../../src/main/ipc/handlers.ts";
+import { createBots } from "../../src/main/lib/bridges/bots.ts";
+import { saveWeChatCredentials } from "../../src/main/lib/bridges/wechat-config.ts";
+import { installSecureStorage } from "../../src/main/lib/models/safe-storage.ts";
+import { CHANNEL, openTestWorld } from "../../src/main/lib/orchestrator/test-agent-services.ts";
+import { answer, result, type Script } from "../../src/main/lib/orchestrator/test-scripted-adapter.ts";
+import { updateSettings } from "../../src/main/lib/settings/settings-service.ts";
+import { getChannelsPath } from "../../src/main/lib/storage/config-paths.ts";
+import { writeJsonFileAtomic } from "../../src/main/lib/storage/safe-file.ts";
+import { DINGTALK_APP, DINGTALK_OWNER } from "./dingtalk-platform.ts";
+import { FEISHU_APP, FEISHU_OWNER } from "./feishu-platform.ts";
+import { startPlatformServer } from "./platform-server.ts";
+import { WECHAT_LOGIN } from "./wechat-platform.ts";
+
+export type BotWorld = Awaited<ReturnType<typeof openBotWorld>>;
+
+export async function openBotWorld(...scripts: Script[]) {
+  const server = await startPlatformServer();
+  const logged: string[] = [];
+  for (const method of ["log", "info", "warn", "error"] as const) {
+    vi.spyOn(console, method).mockImplementation((...values) => void logged.push(format(...values)));
+  }
+  const world = openTestWorld({ scripts });
+  const { host } = world;
+  vi.stubEnv("VELMORA_PERSONAL_TEST_HOME", world.root);
+  vi.stubEnv("VELMORA_BOT_TEST_ORIGIN", server.origin);
+  installSecureStorage(host.secrets);
+  const models = [...CHANNEL.models, { id: "m2", name: "M2", enabled: true }];
+  writeJsonFileAtomic(getChannelsPath(), { version: 2, channels: [{ ...CHANNEL, models }] });
+  updateSettings({ agentChannelId: CHANNEL.id, agentModelId: "m1" });
+
+  const getMainWindow = () => host.windows.first();
+  const bots = createBots({ agents: world, listWindows: () => host.windows.all(), getMainWindow }, host.power);
+  const context = {
+    host,
+    getMainWindow,
+    services: { agents: world, later: { bots: bots.hooks } },
+  } as unknown as IpcContext;
+  for (const family of [agentSessionHandlers, agentRunHandlers]) registerHandlers(host.channel, family(context));
+  const fields = { name: "小助手", enabled: true };
+
+  return {
+    ...world,
+    server,
+    bots,
+    log: () => logged.join("\n"),
+    /** What the agent was asked, run by run. */
+    prompts: () => world.adapter.queries.map(({ prompt }) => prompt ?? ""),
+    /** Each gives the bot's id, once it is connected. */
+    async connectFeishu(changes?: Partial<SaveFeishuBotInput>) {
+      const { id } = bots.feishu.saveBot({ ...fields, ...FEISHU_APP, allowedSenderIds: [FEISHU_OWNER], ...changes });
+      await expect.poll(() => bots.feishu.getStates().bots[id]?.status).toBe("connected");
+      return id;
+    },
+    async connectDingTalk(changes?: Partial<SaveDingTalkBotInput>) {
+      const { id } = bots.dingtalk.saveBot({
+        ...fields,
+        ...DINGTALK_APP,
+        allowedSenderIds: [DINGTALK_OWNER],
+        ...changes,
+      });
+      await expect.poll(() => bots.dingtalk.getStates().bots[id]?.status).toBe("connected");
+      return id;
+    },
+    async connectWeChat(changes?: Partial<typeof WECHAT_LOGIN>) {
+      saveWeChatCredentials({ ...WECHAT_LOGIN, ...changes });
+      await bots.wechat.start();
+    },
+    async [Symbol.asyncDispose]() {
+      bots.registry.stopBridgeSelfHealing();
+      bots.registry.stopAllBridges();
+      await world.agent.suspendAllAgents();
+      await server[Symbol.asyncDispose]();
+      world[Symbol.dispose]();
+      vi.unstubAllEnvs();
+      vi.restoreAllMocks();
+    },
+  };
+}
+
+/** A run that says something, and ends with its last words only when the test lets it. */
+export function heldRun(first: string, last: string): Script & { go(): void } {
+  const gate = Promise.withResolvers<void>();
+  const script: Script = async ({ push, signal }) => {
+    signal.addEventListener("abort", () => gate.resolve());
+    push(answer(first));
+    await gate.promise;
+    push(answer(last));
+    push(result());
+  };
+  return Object.assign(script, { go: () => gate.resolve() });
+}
+
+export const failingRun: Script = ({ push }) => {
+  push(answer("", { error: { message: "模型拒绝了请求", errorType: "provider_error" } }));
+  push(result({ subtype: "error_during_execution", errors: ["模型拒绝了请求"] }));
+};
+
+/** Sends something into a chat, and gives the next `count` messages that the bot shows there. */
+export async function answersTo(shown: () => string[], send: () => unknown, count = 1): Promise<string[]> {
+  const before = shown().length;
+  send();
+  await expect.poll(() => shown().length, { interval: 10 }).toBeGreaterThanOrEqual(before + count);
+  return shown().slice(before);
+}
