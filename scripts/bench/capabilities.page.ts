@@ -54,10 +54,7 @@ async function timeOpening(page: Page, skills: number): Promise<number> {
       return performance.now() - began;
     });
     times.push(time);
-    await page
-      .locator('[aria-label="我的 Skills"] article')
-      .nth(skills - 1)
-      .waitFor({ state: "attached" });
+    await page.getByRole("heading", { name: `我的 Skills ${skills}` }).waitFor();
   }
   return middle(times);
 }

@@ -13,16 +13,18 @@ function slowSource() {
   };
 }
 
+let loaded: Loaded<string>;
+
+function Page({ load, version }: { load: () => Promise<string>; version: number }) {
+  loaded = useLoad(load, { version });
+  return null;
+}
+
 test("only the newest reply is shown, and nothing of the source before", async () => {
   const { window, document } = parseHTML("<html><body></body></html>");
   vi.stubGlobal("window", window);
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   onTestFinished(() => void vi.unstubAllGlobals());
-  let loaded!: Loaded<string>;
-  function Page({ load, version }: { load: () => Promise<string>; version: number }) {
-    loaded = useLoad(load, { version });
-    return null;
-  }
   const root = createRoot(document.createElement("div"));
   const show = (load: () => Promise<string>, version: number) =>
     act(async () => root.render(<Page load={load} version={version} />));

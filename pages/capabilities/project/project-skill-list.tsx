@@ -2,8 +2,9 @@
 import type { SkillMeta, UsableLibrarySkill } from "@velmora/shared/types/skill.ts";
 import { useSetAtom } from "jotai";
 import { ChevronRight, Search, Sparkles } from "lucide-react";
-import { type ReactNode, useDeferredValue, useState } from "react";
+import { type ReactNode, useState } from "react";
 import { toast } from "sonner";
+import { useGrowingLimit } from "../../shell/sidebar/use-growing-limit.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { Badge, CardGrid, CardSection } from "../parts/cards.tsx";
 import { showFailure } from "../parts/failures.ts";
@@ -14,9 +15,6 @@ import { withCatalogTexts } from "../skills/builtin-skills.ts";
 import { SkillCard } from "../skills/skill-card.tsx";
 import { groupSkillsByGroup } from "../skills/skill-groups.ts";
 import type { WorkspaceCapabilityState } from "./use-workspace-capability-state.ts";
-
-/** More than a screen holds. The others of a long list follow when these are shown. */
-const FIRST_CARDS = 32;
 
 interface ProjectSkillListProps {
   project: WorkspaceCapabilityState;
@@ -58,11 +56,12 @@ export function ProjectSkillList({ project, query, onOpen }: ProjectSkillListPro
       {updates > 0 && <MessageLine tone="accent">有 {updates} 个 Skill 可更新到来源最新版本</MessageLine>}
       <GroupedSkillSection
         title="我的 Skills"
+        query={query}
         skills={found.filter((skill) => !isBuiltin(skill))}
         drawCard={drawCard}
       />
-      <GroupedSkillSection title="Velmora内置" skills={found.filter(isBuiltin)} drawCard={drawCard} />
-      {library.length > 0 && <LibrarySection workspaceSlug={project.workspaceSlug} skills={library} />}
+      <GroupedSkillSection title="Velmora内置" query={query} skills={found.filter(isBuiltin)} drawCard={drawCard} />
+      {library.length > 0 && <LibrarySection workspaceSlug={project.workspaceSlug} skills={library} query={query} />}
     </div>
   );
 }
@@ -70,19 +69,22 @@ export function ProjectSkillList({ project, query, onOpen }: ProjectSkillListPro
 interface GroupedSkillSectionProps {
   title: string;
   skills: SkillMeta[];
+  query: string;
   drawCard: (skill: SkillMeta) => ReactNode;
 }
 
-function GroupedSkillSection({ title, skills, drawCard }: GroupedSkillSectionProps) {
+function GroupedSkillSection({ title, skills, query, drawCard }: GroupedSkillSectionProps) {
   const [closed, setClosed] = useState<string[]>([]);
-  const limit = useDeferredValue(Infinity, FIRST_CARDS);
+  const { limit, endRef } = useGrowingLimit(query);
   if (skills.length === 0) return null;
   const groups = groupSkillsByGroup(skills);
-  const drawn = new Set(groups.flatMap((group) => group.skills).slice(0, limit));
+  const unfolded = groups.flatMap((group) => (closed.includes(group.id) ? [] : group.skills));
+  const drawn = new Set(unfolded.slice(0, limit));
   return (
     <CardSection title={title} count={skills.length}>
       {groups.map((group) => {
         const isOpen = !closed.includes(group.id);
+        if (isOpen && !drawn.has(group.skills[0]!)) return null;
         return (
           <div key={group.title} className="flex flex-col gap-2">
             <button
@@ -99,13 +101,20 @@ function GroupedSkillSection({ title, skills, drawCard }: GroupedSkillSectionPro
           </div>
         );
       })}
+      {unfolded.length > limit && <div ref={endRef} />}
     </CardSection>
   );
 }
 
-function LibrarySection({ workspaceSlug, skills }: { workspaceSlug: string; skills: UsableLibrarySkill[] }) {
+interface LibrarySectionProps {
+  workspaceSlug: string;
+  skills: UsableLibrarySkill[];
+  query: string;
+}
+
+function LibrarySection({ workspaceSlug, skills, query }: LibrarySectionProps) {
   const announce = useSetAtom(capabilitiesChangedAtom);
-  const limit = useDeferredValue(Infinity, FIRST_CARDS);
+  const { limit, endRef } = useGrowingLimit(query);
   const toggle = ({ slug, libraryEnabled }: UsableLibrarySkill, enabled: boolean) => {
     if (enabled && !libraryEnabled)
       return void toast.info("这个技能在技能库里停用了，先到「工具与连接 › Skills」里启用");
@@ -130,6 +139,7 @@ function LibrarySection({ workspaceSlug, skills }: { workspaceSlug: string; skil
           />
         ))}
       </CardGrid>
+      {skills.length > limit && <div ref={endRef} />}
     </CardSection>
   );
 }
