@@ -53,7 +53,7 @@ export function SplitLayout({ sessionId, children }: SplitLayoutProps) {
             <PanelColumn
               variant={hasScratch ? "shrink" : "grow"}
               width={`calc(${readerRatio * 100}% - 4px)`}
-              className={classNames(hasScratch && "min-w-75 shrink")}
+              className={classNames(hasScratch && "min-w-[min(300px,52%)] shrink")}
             >
               <Pane key={sessionId} name="reader" sessionId={sessionId} />
             </PanelColumn>
@@ -62,7 +62,7 @@ export function SplitLayout({ sessionId, children }: SplitLayoutProps) {
             <Splitter label="调整预览与草稿宽度" ratio={readerRatio} min={0.3} max={0.7} onChange={setReaderRatio} />
           )}
           {hasScratch && (
-            <PanelColumn variant="grow" className={classNames(hasReader && "min-w-65")}>
+            <PanelColumn variant="grow" className={classNames(hasReader && "min-w-[min(260px,45%)]")}>
               <Pane name="scratch" sessionId={sessionId} />
             </PanelColumn>
           )}
