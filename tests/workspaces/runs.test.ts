@@ -143,5 +143,6 @@ test("a page is read through the account's service, and every credential comes b
   expect(JSON.stringify(asked().at(-1).messages)).toContain("正文在此");
   expect(JSON.stringify(asked().at(-1).messages)).toContain("个人额度不足，联网搜索暂不可用。请前往账号充值后再试。");
   await expect.poll(() => world.credentials.released.length).toBe(world.credentials.issued.length);
-  expect(system()).not.toMatch(/BrowserNavigate|Automation/);
+  expect(system()).toContain("BrowserNavigate");
+  expect(system()).not.toMatch(/Automation/);
 });
