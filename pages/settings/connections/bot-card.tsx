@@ -34,7 +34,7 @@ export function BotCard({ platform, bot, state, onStart, onStop, onChanged }: Bo
       (error) => toast.error(getIpcErrorMessage(error, "连接没能暂停，请再试一次")),
     );
   return (
-    <SettingsCard>
+    <SettingsCard divided={false}>
       <div className="relative flex min-h-13 items-center gap-3 px-4">
         <button
           type="button"
@@ -58,11 +58,11 @@ export function BotCard({ platform, bot, state, onStart, onStop, onChanged }: Bo
         </span>
       </div>
       {/* Hidden, not gone: what was typed stays. */}
-      <div hidden={!isOpen}>
+      <div hidden={!isOpen} className="border-line border-t">
         <BotForm platform={platform} bot={bot} onChanged={onChanged} />
       </div>
       {status === "error" && state?.errorMessage && (
-        <div className="p-3">
+        <div className="px-4 pb-3">
           <Note tone="error">{state.errorMessage}</Note>
         </div>
       )}
@@ -162,9 +162,11 @@ function BotForm({ platform, bot, onChanged }: Pick<BotCardProps, "platform" | "
           </Button>
         </div>
         {test && test !== "running" && (
-          <Note tone={test.success ? "success" : "error"}>
-            {[test.message, test.botName].filter(Boolean).join(" — ")}
-          </Note>
+          <div ref={bringIntoView}>
+            <Note tone={test.success ? "success" : "error"}>
+              {[test.message, test.botName].filter(Boolean).join(" — ")}
+            </Note>
+          </div>
         )}
       </div>
       <ConfirmDialog
@@ -178,6 +180,10 @@ function BotForm({ platform, bot, onChanged }: Pick<BotCardProps, "platform" | "
       />
     </>
   );
+}
+
+function bringIntoView(element: HTMLElement | null): void {
+  element?.scrollIntoView({ block: "nearest" });
 }
 
 /** The step of a guide that no bot works without. */

@@ -1,7 +1,7 @@
 // The Feishu bots with their guides on one tab, and their chats on the other.
 import type { FeishuAppRegistration } from "@velmora/shared/types/chat-bridges.ts";
 import { useAtom } from "jotai";
-import { Plus, QrCode } from "lucide-react";
+import { QrCode } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
@@ -87,7 +87,6 @@ function FeishuConnectionSettingsTab() {
               扫码准备连接
             </Button>
             <Button variant="outline" size="sm" onClick={addBlank}>
-              <Plus />
               填写已有连接
             </Button>
           </>
