@@ -1,16 +1,19 @@
 // The steps of `npm test`, once the dependencies are there: the checks, the unit tests, then the tests of the whole program
 // in a browser without a window. Nothing stays behind: the tests' files lie in one temporary folder that is removed, and a
 // process that outlives them is ended and counts as a failure.
+
 import { spawn } from "node:child_process";
 import { mkdtempSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { isInstalled, NO_SCREEN, SCREEN_PROGRAMS } from "../tests/app/screen.ts";
 import { findMarkedProcesses } from "./processes.ts";
 import { ensureBrowser } from "./start/browser.ts";
 import { ensureChineseFont } from "./start/chinese-font.ts";
 import { preparePages } from "./start/pages.ts";
 import { prepareSkills } from "./start/skills.ts";
+import { installSystemPackage } from "./start/system-packages.ts";
 
 const VITEST = "node_modules/vitest/vitest.mjs";
 const OWN_STEPS = [
@@ -43,6 +46,7 @@ const env = { ...process.env, TMPDIR: folder, TEMP: folder, TMP: folder, VELMORA
 try {
   ensureBrowser(true);
   await ensureChineseFont();
+  ensureScreenPrograms();
   try {
     await Promise.all([preparePages(root), prepareSkills(root)]);
   } catch (error) {
@@ -60,6 +64,12 @@ try {
 }
 console.log(failed.length > 0 ? `\nFailed: ${failed.join(", ")}.` : "\nEverything passed.");
 process.exitCode = failed.length > 0 ? 1 : 0;
+
+function ensureScreenPrograms(): void {
+  const programs = Object.entries(SCREEN_PROGRAMS);
+  for (const [program, name] of programs) if (!isInstalled(program)) installSystemPackage(name, program);
+  if (!programs.every(([program]) => isInstalled(program))) console.log(`${NO_SCREEN} They are skipped.`);
+}
 
 function succeeds(args: string[], env: NodeJS.ProcessEnv): Promise<boolean> {
   const child = spawn(process.execPath, args, { env, stdio: "inherit" });

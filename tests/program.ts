@@ -63,7 +63,7 @@ export function startProgram({ launcher, home = createHome(launcher), args = [],
       const limit = Date.now() + START_LIMIT_MS;
       for (;;) {
         try {
-          return await joinMainWindow(home);
+          return await joinMainWindow(home, env?.VELMORA_TEST_SCREEN === "1");
         } catch (cause) {
           const over = started.exitCode !== null || Date.now() > limit;
           if (over) throw new Error(`The program shows no main window. It said:\n${output}`, { cause });
@@ -84,9 +84,10 @@ export function createHome(launcher?: string): string {
   return mkdtempSync(join(realpathSync(tmpdir()), launcher ? "velmora-personal-packaged-smoke-" : "velmora-program-"));
 }
 
-async function joinMainWindow(home: string): Promise<Page> {
+async function joinMainWindow(home: string, onScreen: boolean): Promise<Page> {
   const [port] = readFileSync(join(home, "host/browser/DevToolsActivePort"), "utf8").split("\n");
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  // By default Playwright makes every page believe that it has the focus.
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: onScreen });
   const pages = browser.contexts().flatMap((context) => context.pages());
   const page = pages.find((candidate) => isMainWindow(new URL(candidate.url())));
   if (!page) throw new Error("The main window is not open yet.");

@@ -1,6 +1,6 @@
 // The system's clipboard; without a screen, or in a test, that of a page of ours.
 import type { BrowserAccess, PageAccess } from "./browser/access.ts";
-import type { Clipboard } from "./host.ts";
+import type { Clipboard, ClipboardContent } from "./host.ts";
 
 /** A native library: whatever keeps it from loading must not keep the program from starting. */
 const library = () => import("@mariozechner/clipboard");
@@ -14,6 +14,19 @@ export const systemClipboard: Clipboard = {
     return hasImage() ? Uint8Array.from(await getImageBinary()) : null;
   },
   writeImage: async (png) => (await library()).setImageBinary([...png]),
+  async snapshot() {
+    const { hasText, getText, hasHtml, getHtml, hasRtf, getRtf } = await library();
+    const plain = await textOrImage(hasText() ? await getText() : "", systemClipboard);
+    if (plain) return plain;
+    if (hasHtml()) return { form: "html", text: await getHtml() };
+    return hasRtf() ? { form: "rtf", text: await getRtf() } : null;
+  },
+  async restore(content) {
+    const { clear, setText, setHtml, setRtf } = await library();
+    if (!content) return clear();
+    if (content.form === "image") return systemClipboard.writeImage(content.png);
+    return { text: setText, html: setHtml, rtf: setRtf }[content.form](content.text);
+  },
 };
 
 export function createPageClipboard(browser: Pick<BrowserAccess, "page">): Clipboard {
@@ -28,8 +41,11 @@ export function createPageClipboard(browser: Pick<BrowserAccess, "page">): Clipb
       await setFocus(page, false);
     }
   }
-  return {
+  const clipboard: Clipboard = {
     available: () => browser.page() !== null,
+    snapshot: async () => textOrImage(await clipboard.readText(), clipboard),
+    restore: (content) =>
+      content?.form === "image" ? clipboard.writeImage(content.png) : clipboard.writeText(content?.text ?? ""),
     readText: async () => String(await run("navigator.clipboard.readText()")),
     async writeText(text) {
       await run(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
@@ -48,6 +64,13 @@ export function createPageClipboard(browser: Pick<BrowserAccess, "page">): Clipb
       })])`);
     },
   };
+  return clipboard;
+}
+
+async function textOrImage(text: string, clipboard: Clipboard): Promise<ClipboardContent | null> {
+  if (text) return { form: "text", text };
+  const png = await clipboard.readImage();
+  return png && { form: "image", png };
 }
 
 async function setFocus(page: PageAccess, enabled: boolean): Promise<void> {

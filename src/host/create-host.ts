@@ -12,16 +12,20 @@ import { createDisplays } from "./displays.ts";
 import { createFolders } from "./folders.ts";
 import type { Host, HostOptions } from "./host.ts";
 import { createNotify } from "./notify.ts";
+import { createPanels } from "./panels/panels.ts";
+import { createPaste } from "./paste.ts";
+import { createPointer } from "./pointer.ts";
 import { createPower } from "./power.ts";
 import { runProgram } from "./run-program.ts";
 import { createSecrets, keyFiles, userKeyFolder, userKeyring } from "./secrets.ts";
 import { createShell } from "./shell.ts";
+import { createShortcuts } from "./shortcuts/shortcuts.ts";
 import { createTray } from "./tray/tray.ts";
 import { utility } from "./utility/utility.ts";
 import { createWindowParts } from "./window-host.ts";
 
 export async function createHost(options: HostOptions): Promise<Host> {
-  const { windows, channel, files, browser, port, onScreen } = await createWindowParts(options);
+  const { windows, channel, files, browser, port, onScreen, visible, system } = await createWindowParts(options);
   // A test leaves nothing in the person's own places.
   const testKeys = keyFiles(join(options.folder, "keys"));
   const keyPlaces = options.test
@@ -29,7 +33,9 @@ export async function createHost(options: HostOptions): Promise<Host> {
     : { keyring: userKeyring, "key-file": keyFiles(userKeyFolder()) };
   const folders = createFolders(options.test ? { run: null, home: dirname(options.folder) } : { run: runProgram });
   const dialogs = createDialogs(browser, onScreen ? createSystemDialogs(process.platform, runProgram) : null);
-  const clipboard = onScreen ? systemClipboard : createPageClipboard(browser);
+  const clipboard = visible ? systemClipboard : createPageClipboard(browser);
+  const anyPage = { page: () => browser.page() ?? browser.panelPage?.() ?? null };
+  const displays = createDisplays(anyPage);
   let partitions: ReturnType<typeof loadPartitions> | undefined;
   async function loadPartitions() {
     const { createPartitions } = await import("./partitions/partitions.ts");
@@ -50,8 +56,8 @@ export async function createHost(options: HostOptions): Promise<Host> {
     secrets: createSecrets(join(options.folder, "secrets.json"), keyPlaces),
     dialogs,
     clipboard,
-    notify: createNotify(browser),
-    displays: createDisplays(browser),
+    notify: createNotify(anyPage),
+    displays,
     shell: createShell({
       browser,
       run: runProgram,
@@ -61,6 +67,10 @@ export async function createHost(options: HostOptions): Promise<Host> {
     partitions: () => (partitions ??= loadPartitions()),
     power: createPower(browser),
     menu: applicationMenu,
-    tray: createTray(process.platform, onScreen),
+    tray: createTray(process.platform, visible),
+    panels: createPanels(system, windows),
+    shortcuts: createShortcuts(system),
+    pointer: createPointer(system, displays),
+    paste: createPaste(system),
   };
 }

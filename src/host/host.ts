@@ -22,6 +22,10 @@ export interface Host {
   partitions(): Promise<Partitions>;
   menu: ApplicationMenu;
   tray: Tray;
+  panels: Panels;
+  shortcuts: Shortcuts;
+  pointer: Pointer;
+  paste: Paste;
 }
 
 /** Ends a subscription. Calling it twice does no harm. */
@@ -75,7 +79,8 @@ export interface App {
 
 export interface Windows {
   create(options: WindowOptions): Promise<HostWindow>;
-  all(): HostWindow[];
+  /** Panels are left out, unless they are asked for. */
+  all(options?: { withPanels?: boolean }): HostWindow[];
   focused(): HostWindow | null;
 }
 
@@ -97,6 +102,8 @@ export interface WindowOptions {
   background?: string;
   /** File of a classic script, run before the page's own. It receives `PageTransport` as its one argument. */
   bridgeScript?: string;
+  /** Set by `Panels`: the window doesn't count among the others. */
+  panel?: boolean;
 }
 
 export interface Rect {
@@ -119,6 +126,9 @@ export interface HostWindow {
   isMinimized(): boolean;
   isMaximized(): boolean;
   isFocused(): boolean;
+  isFullScreen(): boolean;
+  /** Over when the system has followed. */
+  leaveFullScreen(): Promise<void>;
   /** In the window's normal state, also while it is maximized or minimized. */
   bounds(): Rect;
   setBounds(bounds: Partial<Rect>): void;
@@ -148,6 +158,43 @@ export interface Page {
   on(event: "gone", listener: (end: { reason: string; exitCode: number }) => void): Off;
   /** A link or a script wanted to open an address outside the application. The page has stayed where it is. */
   on(event: "leave", listener: (url: string) => void): Off;
+}
+
+// --- Panels ------------------------------------------------------------------------------------------------------------
+
+/** Small opaque windows without a frame, above all others. They keep no program alive and carry no dialogs. */
+export interface Panels {
+  available(): boolean;
+  /**
+   * A hidden panel whose page has loaded. The focus is back where it was. Fails for an indicator that could take the focus or a
+   * click; an input panel is then a small ordinary window.
+   */
+  create(options: PanelOptions): Promise<Panel>;
+}
+
+/** An input panel takes the focus when it is shown. An indicator never does, and lets clicks through. */
+export type PanelKind = "input" | "indicator";
+
+export interface PanelOptions extends Pick<WindowOptions, "url" | "width" | "height" | "bridgeScript"> {
+  kind: PanelKind;
+  /** As "#rrggbb". */
+  background: string;
+  /** Of the text of `setText`, as "#rrggbb". */
+  color?: string;
+}
+
+export interface Panel {
+  /** Null for an indicator on macOS, which shows only its background and the text of `setText`. */
+  readonly page: Page | null;
+  /** Also moves one that is shown. It may be as thin as a line: what is seen is then its page's top left corner. */
+  show(place: Rect): Promise<void>;
+  hide(): void;
+  /** For a panel without a page. */
+  setText(text: string): void;
+  isVisible(): boolean;
+  /** False once it is closed or its browser has ended. Its owner then makes another. */
+  alive(): boolean;
+  destroy(): void;
 }
 
 // --- Requests ----------------------------------------------------------------------------------------------------------
@@ -287,6 +334,33 @@ export interface Clipboard {
   /** PNG bytes. */
   readImage(): Promise<Uint8Array | null>;
   writeImage(png: Uint8Array): Promise<void>;
+  /** One form of what it holds: the text, else the image, else HTML or RTF. It cannot be given more at once. */
+  snapshot(): Promise<ClipboardContent | null>;
+  /** Null empties it. */
+  restore(content: ClipboardContent | null): Promise<void>;
+}
+
+export type ClipboardContent = { form: "text" | "html" | "rtf"; text: string } | { form: "image"; png: Uint8Array };
+
+export interface Paste {
+  available(): boolean;
+  /** Presses the keys for pasting in the application that has the focus. Fails with a text for the person. */
+  press(): Promise<void>;
+}
+
+export interface Shortcuts {
+  available(): boolean;
+  /**
+   * Takes a combination such as "CommandOrControl+Shift+P" from all other applications, at the longest until this process ends.
+   * Null when the system refuses; fails for a text that is no combination.
+   */
+  register(accelerator: string, onPress: () => unknown): Promise<Off | null>;
+}
+
+export interface Pointer {
+  available(): boolean;
+  /** The display nearest to the mouse pointer, else the primary one. Null while no page is open that could tell. */
+  display(): Promise<Display | null>;
 }
 
 export interface Notify {
@@ -339,7 +413,14 @@ export interface TrayEntry {
 
 export interface Displays {
   /** The primary display first. */
-  all(): Promise<{ bounds: Rect; workArea: Rect; primary: boolean; scale: number }[]>;
+  all(): Promise<Display[]>;
+}
+
+export interface Display {
+  bounds: Rect;
+  workArea: Rect;
+  primary: boolean;
+  scale: number;
 }
 
 /** The person's own folders, wherever they have moved them. Each exists when it is told. */

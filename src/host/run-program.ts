@@ -4,19 +4,27 @@ import { execFile } from "node:child_process";
 export interface ProgramResult {
   code: number;
   output: string;
+  /** Of a program that has failed. */
+  errorOutput?: string;
 }
 
-/** Arguments are handed over one by one and never pass through a shell. Fails when the program cannot be started. */
+/** Arguments are handed over one by one and never pass through a shell. Fails when the program cannot be started, or takes too long. */
 export type RunProgram = (
   program: string,
   args: string[],
-  options?: { env?: Record<string, string> },
+  options?: { env?: Record<string, string>; timeoutMs?: number },
 ) => Promise<ProgramResult>;
 
-export const runProgram: RunProgram = (program, args, { env } = {}) =>
+export const runProgram: RunProgram = (program, args, { env, timeoutMs } = {}) =>
   new Promise((resolve, reject) => {
-    execFile(program, args, { env: { ...process.env, ...env }, windowsHide: true }, (error, stdout) => {
-      if (error && typeof error.code !== "number") reject(error);
-      else resolve({ code: Number(error?.code ?? 0), output: stdout });
-    });
+    execFile(
+      program,
+      args,
+      { env: { ...process.env, ...env }, windowsHide: true, timeout: timeoutMs },
+      (error, stdout, stderr) => {
+        if (error && typeof error.code !== "number") reject(error);
+        else
+          resolve({ code: Number(error?.code ?? 0), output: stdout, ...(error && stderr && { errorOutput: stderr }) });
+      },
+    );
   });

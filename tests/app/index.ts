@@ -6,12 +6,14 @@
 //   await app.service.script({ text: "你好！" });
 //   await app.page.getByPlaceholder("…").fill("你好");
 //   const sessions = await app.page.evaluate(() => pageBridge.listAgentSessions());
+
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import { rmSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { findMarkedProcesses } from "../../scripts/processes.ts";
 import { createHome, type Program, startProgram } from "../program.ts";
+import type { Screen } from "./screen.ts";
 import { controlService, type ServiceControl } from "./service-control.ts";
 
 export interface App extends AsyncDisposable {
@@ -56,16 +58,25 @@ export interface AppOptions {
   /** Of an installed build. */
   launcher?: string;
   env?: NodeJS.ProcessEnv;
+  /** Real windows, with global shortcuts, panels and the system's clipboard. */
+  screen?: Screen;
+  /** Further flags for the browser that shows the windows. */
+  browserFlags?: string[];
 }
 
-export async function launchApp(options: AppOptions = {}): Promise<App> {
+export async function launchApp({ screen, browserFlags = [], ...options }: AppOptions = {}): Promise<App> {
+  const env = {
+    ...(screen && { ...screen.env, VELMORA_TEST_SCREEN: "1" }),
+    VELMORA_TEST_BROWSER_FLAGS: JSON.stringify(browserFlags),
+    ...options.env,
+  };
   const home = createHome(options.launcher);
   let program: Program;
   let page: Page;
   let service: ServiceControl;
 
   async function start(): Promise<void> {
-    program = startProgram({ home, ...options });
+    program = startProgram({ home, ...options, env });
     await join();
     service = controlService(home);
   }
@@ -73,7 +84,7 @@ export async function launchApp(options: AppOptions = {}): Promise<App> {
     page = await program.page();
     // The page is there before the services are; its first answer tells that they have come.
     await page.evaluate("personalAPI.request({ action: 'snapshot' })");
-    await page.setViewportSize(VIEWPORT);
+    if (!screen) await page.setViewportSize(VIEWPORT);
   }
   async function quit(): Promise<void> {
     if (program.process.exitCode !== null || program.process.signalCode !== null) return;

@@ -9,6 +9,8 @@ export function behaveLikeWindow(tell: (message: FromPage) => void, driven: bool
 
   const states: [target: EventTarget, event: string, state: () => PageState][] = [
     [window, "load", () => "loaded"],
+    // A page that begins with the focus hears nothing of it.
+    [window, "load", () => (document.hasFocus() ? "focus" : "blur")],
     [window, "focus", () => "focus"],
     [window, "blur", () => "blur"],
     [window, "resize", () => "resized"],

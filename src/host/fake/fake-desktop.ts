@@ -56,6 +56,15 @@ export function createFakeClipboard(record: Recorder): FakeClipboard {
       record("clipboard.writeImage", png);
       clipboard.image = png;
     },
+    async snapshot() {
+      const { text, image } = clipboard;
+      return text ? { form: "text", text } : image && { form: "image", png: image };
+    },
+    async restore(content) {
+      record("clipboard.restore", content);
+      clipboard.text = content?.form === "text" ? content.text : "";
+      clipboard.image = content?.form === "image" ? content.png : null;
+    },
   };
   return clipboard;
 }

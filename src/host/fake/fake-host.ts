@@ -25,6 +25,14 @@ import {
   type FakeShell,
 } from "./fake-desktop.ts";
 import { createFakeFiles, type FakeFiles } from "./fake-files.ts";
+import {
+  createFakePanels,
+  createFakePaste,
+  createFakeShortcuts,
+  type FakePanels,
+  type FakePaste,
+  type FakeShortcuts,
+} from "./fake-panels.ts";
 import { createFakePartitions, type FakePartitions } from "./fake-partitions.ts";
 import { createFakePower, type FakePower } from "./fake-power.ts";
 import { createFakeUtility, type FakeUtility } from "./fake-utility.ts";
@@ -52,6 +60,9 @@ export interface FakeHost extends Host {
   displays: Displays & { readonly list: Awaited<ReturnType<Displays["all"]>> };
   shell: FakeShell;
   power: FakePower;
+  panels: FakePanels;
+  shortcuts: FakeShortcuts;
+  paste: FakePaste;
   partitions(): Promise<FakePartitions>;
   /** Everything asked of the desktop, in order. */
   readonly calls: HostCall[];
@@ -102,6 +113,11 @@ export function createFakeHost(options: FakeHostOptions = {}): FakeHost {
     folders: createFolders({ run: null, home: options.folder ?? tmpdir() }),
     partitions: async () => partitions,
     menu: { available: () => true, set: (menus) => record("menu.set", menus) },
+    panels: createFakePanels(windows),
+    shortcuts: createFakeShortcuts(),
+    // The pointer is on the last display of the list.
+    pointer: { available: () => true, display: async () => list.at(-1) ?? null },
+    paste: createFakePaste(record),
     tray: {
       async open(options) {
         record("tray.open", options);

@@ -24,7 +24,7 @@ export interface FakeWindow extends HostWindow {
 
 export interface FakeWindows extends Windows {
   create(options: WindowOptions): Promise<FakeWindow>;
-  all(): FakeWindow[];
+  all(options?: { withPanels?: boolean }): FakeWindow[];
   focused(): FakeWindow | null;
   /** The first open window; one is made when there is none. */
   first(): FakeWindow;
@@ -91,6 +91,8 @@ export function createFakeWindows(record: Recorder): FakeWindows {
       isMinimized: () => state === "minimized",
       isMaximized: () => state === "maximized",
       isFocused: () => focused === window,
+      isFullScreen: () => false,
+      async leaveFullScreen() {},
       bounds: () => ({ ...bounds }),
       setBounds(next) {
         bounds = { ...bounds, ...next };
@@ -110,7 +112,7 @@ export function createFakeWindows(record: Recorder): FakeWindows {
       record("windows.create", options);
       return createWindow(options);
     },
-    all: () => [...open],
+    all: ({ withPanels } = {}) => open.filter((window) => withPanels || !window.options.panel),
     focused: () => focused,
     first: () => open[0] ?? createWindow({ url: "/index.html", width: 1400, height: 900 }),
   };

@@ -1,9 +1,11 @@
 // A window of the browser that the host drives. It outlives its browser: when that ends unasked, the window stays, and
 // showing it or loading its page opens it anew.
+
 import type { PageLink } from "../bridge/page-link.ts";
 import type { PageSession, WindowBrowser } from "../browser/window-browser.ts";
 import { askListeners, Emitter } from "../emitter.ts";
-import type { Holdable, HostWindow, Off, Rect, WindowOptions } from "../host.ts";
+import type { Holdable, HostWindow, Off, Page, Rect, WindowOptions } from "../host.ts";
+import type { Conceal } from "../panels/conceal.ts";
 import { DrivenPage, type DrivenPageOptions } from "./driven-page.ts";
 import { type FrameChange, WindowFrame } from "./window-frame.ts";
 
@@ -23,11 +25,15 @@ export interface DrivenWindowOptions {
   page: Omit<DrivenPageOptions, "link" | "openWindow">;
   /** False without a screen, where nobody moves a window. */
   visible: boolean;
+  /** Where a hidden window can leave the system's bar. */
+  concealer?(page: Page): Conceal;
 }
 
 export class DrivenWindow implements HostWindow {
   readonly id: number;
   readonly page: DrivenPage;
+  readonly isPanel: boolean;
+  readonly #conceal: Conceal | undefined;
   readonly #browser: WindowBrowser;
   readonly #look: Pick<WindowOptions, "title" | "background">;
   readonly #events = new Emitter<WindowEvents>();
@@ -40,7 +46,7 @@ export class DrivenWindow implements HostWindow {
   /** Nobody is asked any more: listeners have agreed, or the core closes the window itself. */
   #closing: "no" | "agreed" | "decided" = "no";
 
-  constructor({ window, browser, link, page, visible }: DrivenWindowOptions) {
+  constructor({ window, browser, link, page, visible, concealer }: DrivenWindowOptions) {
     this.id = page.id;
     this.#browser = browser;
     this.#look = window;
@@ -63,6 +69,8 @@ export class DrivenWindow implements HostWindow {
         return this.#opening;
       },
     });
+    this.isPanel = Boolean(window.panel);
+    this.#conceal = concealer?.(this.page);
     this.page.on("loaded", () => this.#onLoaded());
     this.page.on("gone", () => this.#setFocused(false));
     this.page.on("closed", () => this.#onClosed());
@@ -70,7 +78,7 @@ export class DrivenWindow implements HostWindow {
       if (state === "focus" || state === "blur") this.#setFocused(state === "focus");
       else if (state !== "loaded") void this.#frame.look();
     });
-    if (visible) this.#looking = setInterval(() => void this.#frame.look(), LOOK_MS);
+    if (visible && !this.isPanel) this.#looking = setInterval(() => void this.#frame.look(), LOOK_MS);
     this.#looking?.unref();
   }
 
@@ -80,6 +88,7 @@ export class DrivenWindow implements HostWindow {
 
   show(): void {
     this.#hidden = false;
+    this.#conceal?.(false);
     if (!this.page.session && !this.#opening) this.page.reload();
     this.focus();
     this.#events.emit("show");
@@ -88,6 +97,7 @@ export class DrivenWindow implements HostWindow {
   hide(): void {
     this.#hidden = true;
     this.#frame.minimize();
+    this.#conceal?.(true);
   }
 
   focus(): void {
@@ -121,6 +131,14 @@ export class DrivenWindow implements HostWindow {
 
   isFocused(): boolean {
     return this.#focused;
+  }
+
+  isFullScreen(): boolean {
+    return this.#frame.state === "fullscreen";
+  }
+
+  leaveFullScreen(): Promise<void> {
+    return this.#frame.leaveFullScreen();
   }
 
   bounds(): Rect {

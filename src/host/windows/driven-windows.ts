@@ -6,7 +6,7 @@ import type { BrowserAccess } from "../browser/access.ts";
 import type { WindowBrowser } from "../browser/window-browser.ts";
 import type { ChannelRegistry } from "../channel.ts";
 import type { Caller, HostWindow, WindowOptions, Windows } from "../host.ts";
-import { DrivenWindow } from "./driven-window.ts";
+import { DrivenWindow, type DrivenWindowOptions } from "./driven-window.ts";
 
 export interface WindowHost {
   windows: Windows;
@@ -14,7 +14,7 @@ export interface WindowHost {
   findLink(secret: string): PageLink | undefined;
 }
 
-export interface DrivenWindowsOptions {
+export interface DrivenWindowsOptions extends Pick<DrivenWindowOptions, "concealer"> {
   browser: WindowBrowser;
   channel: ChannelRegistry;
   origin: string;
@@ -22,7 +22,13 @@ export interface DrivenWindowsOptions {
   visible: boolean;
 }
 
-export function createDrivenWindows({ browser, channel, origin, visible }: DrivenWindowsOptions): WindowHost {
+export function createDrivenWindows({
+  browser,
+  channel,
+  origin,
+  visible,
+  concealer,
+}: DrivenWindowsOptions): WindowHost {
   const codec = createCodec();
   const open = new Map<DrivenWindow, PageLink>();
   let lastId = 0;
@@ -46,6 +52,7 @@ export function createDrivenWindows({ browser, channel, origin, visible }: Drive
       link,
       page: { id, origin, script, answerSave },
       visible,
+      concealer,
     });
     caller.window = window;
     caller.page = window.page;
@@ -56,19 +63,21 @@ export function createDrivenWindows({ browser, channel, origin, visible }: Drive
     return window;
   }
 
-  const all = (): DrivenWindow[] => [...open.keys()];
+  const all = ({ withPanels = false } = {}) => [...open.keys()].filter((window) => withPanels || !window.isPanel);
+  const firstPage = (windows: DrivenWindow[]) =>
+    windows.map(({ page }) => page.access()).find((page) => page !== null) ?? null;
+  const showsOurPage = (window: DrivenWindow) => window.page.url().startsWith("/");
 
   return {
     windows: { create, all, focused: () => all().find((window) => window.isFocused()) ?? null },
     findLink: (secret) => [...open.values()].find((link) => link.secret === secret),
     browser: {
-      page(wanted) {
-        const pages = all().filter((window) => (wanted ? window === wanted : window.page.url().startsWith("/")));
-        return pages.map((window) => window.page.access()).find((page) => page !== null) ?? null;
-      },
+      page: (wanted) => firstPage(all().filter((window) => (wanted ? window === wanted : showsOurPage(window)))),
+      panelPage: () => firstPage(all({ withPanels: true }).filter(showsOurPage)),
       openBeside: () => false,
       async closePages() {
-        for (const window of all()) {
+        for (const window of all({ withPanels: true })) {
+          if (!window.alive()) continue;
           const closed = new Promise<void>((resolve) => window.on("closed", () => resolve()));
           window.destroy();
           await closed;

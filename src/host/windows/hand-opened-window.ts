@@ -90,6 +90,8 @@ export function createHandOpenedWindow({ id, window: options, link, present }: H
     isVisible: () => !closed && visible,
     isMinimized: () => false,
     isMaximized: () => false,
+    isFullScreen: () => false,
+    async leaveFullScreen() {},
     isFocused: () => focused,
     bounds: () => bounds,
     setBounds(change) {

@@ -72,17 +72,21 @@ export class WindowFrame {
 
   minimize(): void {
     if (this.#state !== "minimized") this.#openState = this.#state;
-    this.#enter("minimized");
+    void this.#enter("minimized");
   }
 
   maximize(): void {
     if (this.#state === "minimized") this.#openState = "maximized";
-    else this.#enter("maximized");
+    else void this.#enter("maximized");
   }
 
   /** Back from minimized to what it was before, else to the normal state. */
   restore(): void {
-    this.#enter(this.#state === "minimized" ? this.#openState : "normal");
+    void this.#enter(this.#state === "minimized" ? this.#openState : "normal");
+  }
+
+  leaveFullScreen(): Promise<void> {
+    return this.#state === "fullscreen" ? this.#enter("normal") : Promise.resolve();
   }
 
   setBounds(bounds: Partial<Rect>): void {
@@ -116,10 +120,10 @@ export class WindowFrame {
     onChange("resized");
   }
 
-  #enter(state: State): void {
+  #enter(state: State): Promise<void> {
     const before = this.#state;
     this.#state = state;
-    void this.#fulfil({ state: before, place: this.#place });
+    return this.#fulfil({ state: before, place: this.#place });
   }
 
   async #fulfil(known: Look): Promise<void> {
@@ -142,7 +146,8 @@ export class WindowFrame {
 
   /** A browser takes one step at a time, and a new place in the normal state only. */
   #nextStep(now: Look): Params | null {
-    if (this.#state === "minimized") return now.state === "minimized" ? null : { windowState: "minimized" };
+    if (this.#state === "minimized" && now.state !== "fullscreen")
+      return now.state === "minimized" ? null : { windowState: "minimized" };
     if (now.state !== "normal") return now.state === this.#state ? null : { windowState: "normal" };
     const { x, y, width, height } = this.#place;
     const isThere =

@@ -12,7 +12,7 @@ const LOOKS = ["themeMode", "themeStyle", "interfaceVariant"] as const satisfies
 export function settingsHandlers({ host }: Pick<IpcContext, "host">): Handlers<SettingsRequest> {
   host.shell.onColorSchemeChange((dark) => {
     console.log(`[设置] 系统主题变化: ${dark ? "深色" : "浅色"}`);
-    for (const { page } of host.windows.all()) page.send("settings:system-theme-changed", dark);
+    for (const { page } of host.windows.all({ withPanels: true })) page.send("settings:system-theme-changed", dark);
   });
 
   function save(updates: Partial<AppSettings>): AppSettings {
@@ -27,7 +27,7 @@ export function settingsHandlers({ host }: Pick<IpcContext, "host">): Handlers<S
       const settings = save(updates);
       if (LOOKS.some((key) => updates[key] !== undefined)) {
         const { themeMode, themeStyle, interfaceVariant } = settings;
-        for (const { page } of host.windows.all()) {
+        for (const { page } of host.windows.all({ withPanels: true })) {
           if (page !== from.page) {
             page.send("settings:theme-settings-changed", { themeMode, themeStyle, interfaceVariant });
           }

@@ -1,0 +1,160 @@
+// A panel made of an ordinary window of the browser: found by a title that only it has, changed from outside, and cut to its
+// page's area.
+import { randomUUID } from "node:crypto";
+import type { HostWindow, Panel, PanelOptions, Rect, Windows } from "../host.ts";
+import { type SystemWindows, waitFor } from "./system-windows.ts";
+
+/** The browser makes no smaller window. A smaller panel is the top left corner of one. */
+const SMALLEST = { width: 240, height: 100 };
+const FIND_LIMIT_MS = 5000;
+const FOLLOW_LIMIT_MS = 1000;
+/** The browser draws its frame anew some time after a change of size, and that undoes the cut. */
+const CUT_AGAIN_MS = [100, 400];
+
+const MEASURE = `({ width: outerWidth, page: [innerWidth, innerHeight].map((side) => side * devicePixelRatio) })`;
+
+export async function createBrowserPanel(
+  windows: Windows,
+  system: SystemWindows | null,
+  { kind, url, width, height, background, bridgeScript }: PanelOptions,
+): Promise<Panel> {
+  const title = `Velmora ${randomUUID()}`;
+  const foreground = system?.foreground() ?? 0;
+  const window = await windows.create({
+    url: `data:text/html,${encodeURIComponent(`<html style="background:${background}"><title>${title}</title>`)}`,
+    width: Math.max(width, SMALLEST.width),
+    height: Math.max(height, SMALLEST.height),
+    panel: true,
+    title,
+    background,
+    bridgeScript,
+  });
+  const isLoaded = firstLoad(window);
+  try {
+    const id = system ? await waitFor(() => system.find(title), FIND_LIMIT_MS) : 0;
+    if (system && id) await system.hide(id);
+    const isPanel = system !== null && id !== 0 && system.makePanel(id, kind);
+    if (system && foreground) await giveFocusBack(system, foreground);
+    if (!isPanel && kind === "indicator") throw new Error("this desktop cannot show a window without the focus");
+    await isLoaded;
+    await window.page.load(url);
+    if (system && id && !isPanel) system.show(id);
+    return panelOf(window, isPanel ? frameless(window, system, id, kind) : framed(window));
+  } catch (error) {
+    window.destroy();
+    throw error;
+  }
+}
+
+interface Appearance {
+  show(place: Rect): Promise<void>;
+  hide(): Promise<void>;
+}
+
+function panelOf(window: HostWindow, appearance: Appearance): Panel {
+  let isVisible = false;
+  let isDestroyed = false;
+  const alive = () => !isDestroyed && window.alive();
+  function destroy(): void {
+    isDestroyed = true;
+    window.destroy();
+  }
+  // What has made it a panel is lost with the browser; its owner makes another.
+  window.page.on("gone", destroy);
+  /** Showing and hiding take their time, and must not overtake each other. */
+  let last: Promise<unknown> = Promise.resolve();
+  function inTurn(step: () => Promise<void>): Promise<void> {
+    const done = last.then(() => (alive() ? step() : undefined));
+    last = done.catch(() => {});
+    return done;
+  }
+  return {
+    page: window.page,
+    show(place) {
+      isVisible = true;
+      return inTurn(async () => (isVisible ? appearance.show(place) : undefined));
+    },
+    hide() {
+      if (isVisible) void inTurn(appearance.hide);
+      isVisible = false;
+    },
+    setText() {},
+    isVisible: () => isVisible && alive(),
+    alive,
+    destroy,
+  };
+}
+
+/** Where the system lets nobody change a window, it keeps its frame and is minimised while hidden. */
+function framed(window: HostWindow): Appearance {
+  return {
+    async show(place) {
+      window.setBounds(place);
+      window.show();
+    },
+    hide: async () => window.hide(),
+  };
+}
+
+function frameless(window: HostWindow, system: SystemWindows, id: number, kind: PanelOptions["kind"]): Appearance {
+  let placed: { place: string; area: Rect; at: { x: number; y: number } } | undefined;
+
+  /** The frame that the browser itself draws around the page, in pixels, and the pixels of one unit. */
+  async function measure() {
+    const { width, page } = (await window.page.run(MEASURE)) as { width: number; page: [number, number] };
+    const size = system.size(id);
+    const side = Math.max(0, Math.round((size.width - page[0]) / 2));
+    // The browser may still count a thin frame of the system's that is gone.
+    const scale = Math.round((size.width / width) * 20) / 20 || 1;
+    return { side, top: Math.max(0, Math.round(size.height - page[1] - side)), scale };
+  }
+
+  async function moveTo(place: Rect) {
+    const { side, top, scale } = await measure();
+    const bounds = {
+      x: Math.round(place.x - side / scale),
+      y: Math.round(place.y - top / scale),
+      width: Math.round(Math.max(place.width, SMALLEST.width) + (2 * side) / scale),
+      height: Math.round(Math.max(place.height, SMALLEST.height) + (top + side) / scale),
+    };
+    window.setBounds(bounds);
+    await waitFor(() => Math.abs(system.size(id).height - bounds.height * scale) < 2, FOLLOW_LIMIT_MS);
+    const pixels = (units: number) => Math.round(units * scale);
+    return {
+      place: JSON.stringify(place),
+      area: { x: side, y: top, width: pixels(place.width), height: pixels(place.height) },
+      at: { x: pixels(bounds.x), y: pixels(bounds.y) },
+    };
+  }
+
+  const cut = () => placed && window.alive() && system.cut(id, placed.area, kind);
+
+  return {
+    async show(place) {
+      if (placed?.place !== JSON.stringify(place)) placed = await moveTo(place);
+      cut();
+      system.show(id, placed);
+      for (const delay of CUT_AGAIN_MS) setTimeout(cut, delay).unref();
+      if (kind === "indicator") return;
+      system.activate(id);
+      // Else the window has the focus, and its page hasn't.
+      window.focus();
+    },
+    hide: () => system.hide(id),
+  };
+}
+
+/** A new window takes the focus, and the system may pass it on to any other. */
+async function giveFocusBack(system: SystemWindows, window: number): Promise<void> {
+  if (system.foreground() !== window) system.activate(window);
+  await waitFor(() => system.foreground() === window, FOLLOW_LIMIT_MS);
+}
+
+/** Also over when the load has failed: the next one then tells. */
+function firstLoad(window: HostWindow): Promise<void> {
+  return new Promise((resolve) => {
+    window.page.on("loaded", resolve);
+    window.page.on("failed", () => resolve());
+    window.page.on("closed", resolve);
+  });
+}

@@ -1,0 +1,35 @@
+// Small windows without a frame that lie above all others, as far as each system allows.
+import type { Panel, PanelOptions, Panels, Windows } from "../host.ts";
+import type { DesktopSystem } from "../system/desktop-system.ts";
+import { createBrowserPanel } from "./browser-panel.ts";
+import { createMacIndicator } from "./mac-indicator.ts";
+import type { SystemWindows } from "./system-windows.ts";
+import { createWin32Windows } from "./win32-windows.ts";
+import { createX11Windows } from "./x11-windows.ts";
+
+export function createPanels(system: DesktopSystem, windows: Windows): Panels {
+  /** One at a time: each takes the focus for a moment, and must know whom to give it back to. */
+  let last: Promise<unknown> = Promise.resolve();
+
+  function systemWindows(): SystemWindows | null {
+    if (system.kind === "x11") return createX11Windows(system.native, system.x11());
+    return system.kind === "windows" ? createWin32Windows(system.user32()) : null;
+  }
+
+  async function create(options: PanelOptions): Promise<Panel> {
+    if (options.kind === "indicator") {
+      if (system.kind === "macos") return createMacIndicator(system.startMacScript, options);
+      if (!system.kind) throw new Error("this desktop has no panels");
+    }
+    return createBrowserPanel(windows, systemWindows(), options);
+  }
+
+  return {
+    available: () => system.kind !== null,
+    create(options) {
+      const panel = last.then(() => create(options));
+      last = panel.catch(() => {});
+      return panel;
+    },
+  };
+}

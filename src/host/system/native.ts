@@ -1,0 +1,41 @@
+// Calls into the system's own libraries. Services take this as an argument, so that tests can play each system.
+import { createRequire } from "node:module";
+
+/** Handles and whole numbers come back as numbers, pointers as big integers. */
+export type NativeCall = (...args: unknown[]) => number;
+
+export interface Native {
+  /** Each function is given by its C type without the name, such as "int (void *, uint)". */
+  functions<Name extends string>(library: string, types: Record<Name, string>): Record<Name, NativeCall>;
+  /** Names a C record for the types of functions. Naming it again does nothing. */
+  record(name: string, members: Record<string, string>): void;
+  /** A pointer through which the system may call us, for as long as the process lives. */
+  callback(type: string, run: (...args: number[]) => number): unknown;
+  /** A copy of memory that belongs to a library. */
+  read(pointer: bigint, length: number): Buffer;
+  /** The pointer that a library keeps in one of its variables. */
+  constant(library: string, name: string): unknown;
+}
+
+const koffi = (): typeof import("koffi") => createRequire(import.meta.url)("koffi");
+const named = (name: string, type: string) => type.replace("(", ` ${name}(`);
+const records = new Set<string>();
+let callbacks = 0;
+
+export const native: Native = {
+  functions<Name extends string>(library: string, types: Record<Name, string>) {
+    const loaded = koffi().load(library);
+    const calls = Object.entries<string>(types).map(([name, type]) => [name, loaded.func(named(name, type))]);
+    return Object.fromEntries(calls) as Record<Name, NativeCall>;
+  },
+  record(name, members) {
+    if (!records.has(name)) koffi().struct(name, members);
+    records.add(name);
+  },
+  callback(type, run) {
+    const { register, pointer, proto } = koffi();
+    return register(run, pointer(proto(named(`Callback${++callbacks}`, type))));
+  },
+  read: (pointer, length) => Buffer.from(koffi().decode(pointer, "uint8", length)),
+  constant: (library, name) => koffi().decode(koffi().load(library).symbol(name), "void *"),
+};
