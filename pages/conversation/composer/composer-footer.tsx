@@ -1,6 +1,7 @@
 import { useAtomValue } from "jotai";
 import { SquareSlash } from "lucide-react";
 import type { ReactNode } from "react";
+import { VoiceDictationButton } from "../../dictation/voice-dictation-button.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
 import { workAtomFamily } from "../work.ts";
@@ -26,6 +27,7 @@ export function ComposerFooter({ sessionId, attachments, runControls, onOpenComm
     <div className="flex items-center justify-between gap-2 px-2 pb-2">
       <div className="flex shrink-0 items-center">
         {attachments}
+        <VoiceDictationButton disabled={isReadOnly} />
         <FastModeButton sessionId={sessionId} />
         <PermissionModeSelector sessionId={sessionId} />
         <ReasoningLevelMenu sessionId={sessionId} />

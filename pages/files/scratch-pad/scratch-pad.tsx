@@ -1,4 +1,5 @@
 // The person's one page of notes, as a page of its own or as a pane beside a work.
+import { VoiceDictationButton } from "../../dictation/voice-dictation-button.tsx";
 import "../../rendering/markdown/markdown.css";
 import "../../rendering/editor/editor.css";
 import "./scratch-pad.css";
@@ -66,6 +67,7 @@ function ScratchPad({ variant }: { variant: Variant }) {
           <div ref={page} className="flex-1 cursor-text pb-20" onMouseDown={writeAtEnd} />
         </div>
       </div>
+      {editor && <VoiceDictationButton className="absolute bottom-10 left-1/2 -translate-x-1/2" />}
       <BottomBar editor={editor} variant={variant} />
       {editor && <PadSelectionActions editor={editor} />}
       {editor && <PadPictureDialog editor={editor} />}
