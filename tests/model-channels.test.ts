@@ -28,6 +28,7 @@ beforeEach(async () => {
   installSecureStorage(service.host.secrets);
   await initializePersonalDesktop(service.root, {
     packaged: false,
+    version: "1.2.3",
     secrets: service.host.secrets,
     configFolder: join(import.meta.dirname, "../src/main"),
     channels: { ...channelManager, ...credentials },

@@ -92,8 +92,51 @@ const MEDIA_TABLE = `
   ) STRICT;
 `;
 
+/** An entry's `revision` is that of the account's memory when the entry last changed; its sources are JSON text. */
+const MEMORY_TABLES = `
+  CREATE TABLE memory_states (
+    account_id INTEGER PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
+    enabled INTEGER NOT NULL DEFAULT 1,
+    revision INTEGER NOT NULL
+  ) STRICT;
+
+  CREATE TABLE memories (
+    id TEXT PRIMARY KEY,
+    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    topic TEXT NOT NULL,
+    content TEXT NOT NULL,
+    sources TEXT NOT NULL,
+    updated_at INTEGER NOT NULL,
+    revision INTEGER NOT NULL
+  ) STRICT;
+  CREATE INDEX memories_of_account ON memories (account_id);
+
+  CREATE TABLE memory_versions (
+    memory_id TEXT NOT NULL REFERENCES memories ON DELETE CASCADE,
+    at INTEGER NOT NULL,
+    reason TEXT NOT NULL,
+    content TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX versions_of_memory ON memory_versions (memory_id);
+`;
+
+/** `details` holds the screenshots. It comes last, so that a list never reads through it. */
+const REPORTS_TABLE = `
+  CREATE TABLE reports (
+    id TEXT PRIMARY KEY,
+    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    summary TEXT NOT NULL,
+    status TEXT NOT NULL DEFAULT 'pending',
+    reply TEXT NOT NULL,
+    fixed_version TEXT NOT NULL DEFAULT '',
+    created_at INTEGER NOT NULL,
+    details TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX reports_of_account ON reports (account_id);
+`;
+
 /** What each version of the format has added. */
-const FORMAT = [FIRST_TABLES, MEDIA_TABLE];
+const FORMAT = [FIRST_TABLES, MEDIA_TABLE, MEMORY_TABLES, REPORTS_TABLE];
 
 export class Database {
   readonly #db: DatabaseSync;

@@ -8,6 +8,7 @@ import type { BuiltInQuestion } from "./models/gateway.ts";
 import { builtInModelSchema, type ModelOffer, type OfferedModel, offeredModel } from "./models/model-offer.ts";
 import type { ModelStep } from "./models/model-protocols.ts";
 import { pauseWhileOpen } from "./models/model-server.ts";
+import { createTestCloud } from "./test-cloud.ts";
 import { yuanSchema } from "./wallet/money.ts";
 
 /** A step, and whom it is for; without `session` and `model` it is for whoever asks first. */
@@ -76,19 +77,23 @@ export interface TestControl {
 export interface TestControlOptions {
   db: Database;
   accounts: Accounts;
+  /** Its routes, some of which a test may replace. */
+  wallet: Routes;
   offer(): ModelOffer;
   answerBuiltIn(question: BuiltInQuestion): ModelStep;
 }
 
-export function createTestControl({ db, accounts, offer, answerBuiltIn }: TestControlOptions): TestControl {
+export function createTestControl({ db, accounts, wallet, offer, answerBuiltIn }: TestControlOptions): TestControl {
   let steps: TestStep[] = [];
   let scripted = false;
   let calls: Call[] = [];
   let failures: z.output<typeof failureSchema>[] = [];
   let credit: bigint | undefined;
   let models: ModelOffer["models"] | undefined;
+  const cloud = createTestCloud(db, accounts, wallet);
 
   const routes: Routes = {
+    ...cloud.routes,
     "POST /test/script": async (call) => {
       steps.push(...(await readBody(call, stepsSchema)).steps);
       scripted = true;
@@ -114,6 +119,7 @@ export function createTestControl({ db, accounts, offer, answerBuiltIn }: TestCo
       failures = [];
       credit = undefined;
       models = undefined;
+      cloud.reset();
       db.run("DELETE FROM accounts");
       accounts.forgetFailures();
     },
@@ -141,7 +147,7 @@ export function createTestControl({ db, accounts, offer, answerBuiltIn }: TestCo
     intercept,
     offer: () => {
       const real = offer();
-      return { ...real, credit: credit ?? real.credit, models: models ?? real.models };
+      return { ...real, credit: (credit ?? real.credit) + cloud.granted(), models: models ?? real.models };
     },
     answerBuiltIn: (question) => {
       const { session, modelId, body } = question;

@@ -31,6 +31,7 @@ async function start(changes: Partial<desktop.PersonalDesktopServices> = {}): Pr
   configureVelmoraDataPaths(dataPathsBelow(service.root));
   await desktop.initializePersonalDesktop(service.root, {
     packaged: false,
+    version: "1.2.3",
     secrets: service.host.secrets,
     configFolder: join(import.meta.dirname, "../main"),
     channels: { ...channelManager, ...credentials },
@@ -45,6 +46,7 @@ async function openPages(revokeRemoteControl?: () => unknown) {
   const off = registerPersonalDesktopIpc({
     channel: host.channel,
     app: host.app,
+    dialogs: host.dialogs,
     getMainWindow: () => window,
     revokeRemoteControl,
   });
@@ -158,7 +160,7 @@ test("the guide's calls go to the service with the account's token, whatever hos
   expect(reply.user.username).toBe("lin");
   expect(desktop.getPersonalCompanionSession()).toMatchObject({ status: "authenticated", user: { username: "lin" } });
   const upload = { method: "POST", path: "/api/chat/voice/transcribe", formData: new FormData(), schema } as const;
-  await expect(desktop.requestPersonalVoiceAuthenticated(upload)).rejects.toThrow("本机服务没有这项功能");
+  await expect(desktop.requestPersonalVoiceAuthenticated(upload)).rejects.toThrow("请求中没有录音文件");
 });
 
 describe("requests of the account pages", () => {
@@ -243,7 +245,6 @@ describe("requests of the account pages", () => {
       snapshot: { quota: { balance_cny: "100" }, payments: { config: { disabled_reason: "个人充值尚未开放" } } },
     });
     expect(await pages.ask({ action: "growth" })).toEqual({ ok: false, error: "本机服务没有礼品与邀请活动" });
-    expect(await pages.ask({ action: "memory" })).toEqual({ ok: false, error: "个人记忆尚未就绪" });
     expect(await pages.ask({ action: "token-activity", timezone: "Asia/Shanghai" })).toMatchObject({
       tokenActivity: { total_tokens: 0 },
     });

@@ -18,9 +18,10 @@ import { replaceTextFile } from "../main/lib/storage/edited-file.ts";
 import { migrateLegacySessionRecords } from "../main/lib/storage/legacy-data-names.ts";
 import { Account } from "./account.ts";
 import type { FailedApiRequest, SendOptions } from "./central-session.ts";
+import { initializePersonalMemory } from "./memory.ts";
 import { authorizeChannel, type ChannelStore, syncModelChannels } from "./model-channels.ts";
 import { readServiceConfig } from "./service-config.ts";
-import { accountScope } from "./store.ts";
+import { accountScope, initializeUsageRecords } from "./store.ts";
 
 type ModelAuthorizer = (channelId: string, sessionId?: string, label?: string) => Promise<string>;
 
@@ -28,6 +29,8 @@ type ModelAuthorizer = (channelId: string, sessionId?: string, label?: string) =
 export interface PersonalDesktopServices {
   /** An installed build. */
   packaged: boolean;
+  /** Of the program, for the usage log. */
+  version: string;
   secrets: Secrets;
   /** The folder of the core's main script, with "personal-config.json". */
   configFolder: string;
@@ -106,6 +109,16 @@ async function openDesktop(dataRoot: string, services: PersonalDesktopServices):
   services.setOfficialModelAuthorizer?.(authorize);
 
   if (account.user) {
+    openMemory(account, folder);
+    await initializeUsageRecords(join(folder, "usage-records"), {
+      accountId: account.user.id,
+      accountScope: accountScope(account.origin, account.user.id),
+      appVersion: services.version,
+      platform: process.platform,
+    }).catch((error) => {
+      console.error("[个人账号] 无法打开本地使用记录:", error);
+      opened.startupNotice = "本地使用记录暂不可用，工作仍可正常进行";
+    });
     nameProfile(services.profile, account.user);
     services.seedDefaultSkills?.();
     pointSkillsTo(folder);
@@ -125,6 +138,18 @@ function moveStoresTo(folder: string): void {
   configureVelmoraDataPaths({ ...dataPathsBelow(folder), hostUserData, logs, temp });
   // Agent processes inherit it.
   process.env.VELMORA_PERSONAL_RUNTIME_ROOT = folder;
+}
+
+const MEMORY_TIMEOUT_MS = 5000;
+
+function openMemory(account: Account, folder: string): void {
+  const owner = ownerId(account);
+  const memory = initializePersonalMemory(join(folder, "personal-memory"), async (path, body, method = "GET") => {
+    if (ownerId(account) !== owner) throw new Error("个人账号已变化");
+    return account.request(path, body, account.bearer, method, { timeoutMs: MEMORY_TIMEOUT_MS });
+  });
+  // The window doesn't wait for it, and a failure costs nothing: every run refreshes again.
+  memory.refresh().catch(() => {});
 }
 
 function ownerId({ user }: Account): string | null {

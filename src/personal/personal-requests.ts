@@ -1,6 +1,8 @@
 // Answers the requests of the account pages. A failure is a reply with a text for the person. Whatever changes the account
 // ends in a relaunch, since every store lies in the account's own folder.
+import { randomUUID } from "node:crypto";
 import * as z from "zod";
+import type { Dialogs } from "../host/host.ts";
 import type { Account } from "./account.ts";
 import { readAccountSnapshot } from "./account-snapshot.ts";
 import type { EmailCodeReply } from "./central-session.ts";
@@ -12,15 +14,18 @@ import {
   personalRequestSchema,
 } from "./contracts.ts";
 import { getPersonalDesktop, messageOf, refreshPersonalModels } from "./desktop-account.ts";
-import { recordPersonalUsage } from "./store.ts";
+import { getPersonalMemory } from "./memory.ts";
+import { flushPersonalUsage, getUsageRecords, recordPersonalUsage } from "./store.ts";
 
-export interface AccountSwitchServices {
+export interface PersonalRequestServices {
   /** Opens the program anew, in the new account's folder. */
   relaunch(): void;
   /** Tells the guide that someone signed in or out. */
   notifyCompanion(): void;
   /** Comes with the phone remote control. */
   revokeRemoteControl?(): unknown;
+  /** Asks where a file shall go; null when the person cancels. */
+  showSaveDialog(options: Parameters<Dialogs["save"]>[0]): Promise<string | null>;
 }
 
 type Action = PersonalRequest["action"];
@@ -31,7 +36,9 @@ type Handlers = {
 
 const WITHOUT_LOGIN: readonly Action[] = ["login", "register", "email-code", "password-reset"];
 
-export function createPersonalRequests(services: AccountSwitchServices): (input: unknown) => Promise<PersonalResponse> {
+export function createPersonalRequests(
+  services: PersonalRequestServices,
+): (input: unknown) => Promise<PersonalResponse> {
   /** Stays set after a change, until the relaunch: nothing may run in a session that is about to be replaced. */
   let changing = false;
 
@@ -69,6 +76,7 @@ export function createPersonalRequests(services: AccountSwitchServices): (input:
             throw new Error("云注销未完成，请重试；当前登录仍保留", { cause });
           }),
         () => recordPersonalUsage("account.logged_out"),
+        flushPersonalUsage,
         revokeRemoteControl,
       ),
     password: ({ current, password }, account) =>
@@ -118,15 +126,37 @@ export function createPersonalRequests(services: AccountSwitchServices): (input:
       return withSnapshot();
     },
 
-    memory: memoryNotReady,
-    "memory-settings": memoryNotReady,
-    "memory-update": memoryNotReady,
-    "memory-delete": memoryNotReady,
-    "memory-history": memoryNotReady,
-    "usage-records": usageNotReady,
-    "usage-records-enable": usageNotReady,
-    "usage-records-export": usageNotReady,
-    "usage-records-clear": usageNotReady,
+    memory: async () => ({ memory: await getPersonalMemory().refresh() }),
+    "memory-settings": async ({ enabled, automatic, revision }) => ({
+      memory: await getPersonalMemory().settings({ enabled, automatic }, revision),
+    }),
+    "memory-update": async ({ id, topic, content, revision }) => {
+      const source = { sessionId: "", messageId: randomUUID(), quote: "", kind: "manual" } as const;
+      return { memory: await getPersonalMemory().write(content, topic, source, id, revision) };
+    },
+    "memory-delete": async ({ id, revision }) => ({ memory: await getPersonalMemory().delete(id, revision) }),
+    "memory-history": async ({ id }) => ({ memoryHistory: await getPersonalMemory().versions(id) }),
+
+    "usage-records": ({ date }) => withUsageRecords(date),
+    "usage-records-enable": async ({ enabled }) => {
+      await getUsageRecords().setEnabled(enabled);
+      return withUsageRecords();
+    },
+    "usage-records-clear": async ({ date }) => {
+      await getUsageRecords().clearDate(date);
+      return withUsageRecords(date);
+    },
+    "usage-records-export": async ({ date }) => {
+      const records = getUsageRecords();
+      const destination = await services.showSaveDialog({
+        title: "导出本地使用记录",
+        defaultPath: `Velmora使用记录-${date}.jsonl`,
+        filters: [{ name: "使用记录", extensions: ["jsonl"] }],
+      });
+      if (!destination) return { message: "已取消导出" };
+      await records.exportDate(date, destination);
+      return { message: "使用记录已导出" };
+    },
   };
 
   async function answer(request: PersonalRequest): Promise<PersonalResponse> {
@@ -155,14 +185,10 @@ async function withSnapshot(): Promise<Reply> {
   return { snapshot: await readAccountSnapshot() };
 }
 
+async function withUsageRecords(date?: string): Promise<Reply> {
+  return { usageRecords: await getUsageRecords().snapshot(date) };
+}
+
 function codeReply({ message, request_id, expires_in, retry_after }: EmailCodeReply): Reply {
   return { message, challengeId: request_id, expiresIn: expires_in, retryAfterSeconds: retry_after };
-}
-
-async function memoryNotReady(): Promise<never> {
-  throw new Error("个人记忆尚未就绪");
-}
-
-async function usageNotReady(): Promise<never> {
-  throw new Error("本地使用记录尚未就绪");
 }

@@ -1,6 +1,6 @@
-// Names the data of one account, and records its use of the program. The usage log itself is not built yet: records are
-// dropped.
+// Names the data of one account, and holds the usage log of this launch.
 import { createHash } from "node:crypto";
+import { LocalUsageRecords, type UsageIdentity } from "./usage-records.ts";
 
 /** The name of the account's data folder. It never changes, or the account would lose its data. */
 export function accountScope(origin: string, userId: number): string {
@@ -9,6 +9,26 @@ export function accountScope(origin: string, userId: number): string {
     .digest("hex");
 }
 
-export function recordPersonalUsage(_type: string, _data: unknown = {}, _sessionId?: string): void {}
+let records: LocalUsageRecords | undefined;
 
-export async function flushPersonalUsage(): Promise<void> {}
+export async function initializeUsageRecords(directory: string, identity: UsageIdentity): Promise<void> {
+  records = undefined;
+  const opened = new LocalUsageRecords(directory, identity);
+  await opened.initialize();
+  records = opened;
+  opened.record("app.opened");
+}
+
+export function getUsageRecords(): LocalUsageRecords {
+  if (!records) throw new Error("本地使用记录尚未就绪");
+  return records;
+}
+
+/** Does nothing while there is no log. */
+export function recordPersonalUsage(type: string, data: unknown = {}, sessionId?: string): void {
+  records?.record(type, data, sessionId);
+}
+
+export async function flushPersonalUsage(): Promise<void> {
+  await records?.flush();
+}

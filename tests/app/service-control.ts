@@ -1,6 +1,7 @@
 // What a test may do to the local personal service of a running program.
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import type { TestAnswer, TestLearned } from "../../services/local/test-cloud.ts";
 import type { TestRequest, TestStep } from "../../services/local/test-control.ts";
 
 export interface ServiceControl {
@@ -11,8 +12,19 @@ export interface ServiceControl {
   requests(): Promise<TestRequest[]>;
   /** What the agent's last request told the model, as JSON text. */
   toldToModel(): Promise<string>;
-  /** Ends logins or credentials, or sets the credit. */
-  state(change: { end?: ("access" | "logins" | "credentials")[]; credit_cny?: string }): Promise<void>;
+  /** Ends logins or credentials, sets the credit, or makes the e-mail address of the named account unverified. */
+  state(change: {
+    end?: ("access" | "logins" | "credentials")[];
+    credit_cny?: string;
+    unverified?: string;
+  }): Promise<void>;
+  /** Switches on orders and a gift campaign. With `loseReply` the next order is made, but its reply never arrives. */
+  openShop(options?: { loseReply?: boolean }): Promise<void>;
+  /** Of the newest order that waits for its payment. */
+  markOrder(outcome: "paid" | "expired"): Promise<void>;
+  answerReport(answer: TestAnswer): Promise<void>;
+  /** Adds a memory, as the cloud does when it learns by itself. */
+  learn(memory: TestLearned): Promise<void>;
   /** Delays or refuses the next requests to paths that begin so. */
   fail(failure: {
     path: string;
@@ -51,6 +63,10 @@ export function controlService(dataRoot: string): ServiceControl {
       return JSON.stringify(asked.at(-1)?.body);
     },
     state: async (change) => void (await call("POST", "state", change)),
+    openShop: async (options) => void (await call("POST", "shop", options)),
+    markOrder: async (outcome) => void (await call("POST", "order", { outcome })),
+    answerReport: async (answer) => void (await call("POST", "report", answer)),
+    learn: async (memory) => void (await call("POST", "memory", memory)),
     fail: async (failure) => void (await call("POST", "fail", failure)),
   };
 }

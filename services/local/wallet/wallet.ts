@@ -202,7 +202,7 @@ export function createWallet({ db, logins, signedIn, offer, gatewayUrl }: Wallet
 
     "GET /api/model-cloud/payments/config": (call) => {
       signedIn(call);
-      return { enabled: false, amounts_cny: [] };
+      return { enabled: false, amounts_cny: [], notice: "本机服务不收款。可在 models.json 中调高 credit_cny。" };
     },
     "GET /api/model-cloud/payments/orders": (call) => {
       signedIn(call);
@@ -222,7 +222,7 @@ export function usedBy(db: Database, accountId: number): bigint {
   return BigInt(db.row<{ charged: number }>("SELECT charged FROM accounts WHERE id = ?", accountId)!.charged);
 }
 
-function walletId(accountId: number): string {
+export function walletId(accountId: number): string {
   return `personal-v1:${accountId}`;
 }
 

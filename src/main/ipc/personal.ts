@@ -1,5 +1,5 @@
 // The account pages' requests. Only the main window's own page may send them.
-import type { App, Channel, HostWindow, Off } from "../../host/host.ts";
+import type { App, Channel, Dialogs, HostWindow, Off } from "../../host/host.ts";
 import { PERSONAL_CHANNEL } from "../../personal/contracts.ts";
 import { createPersonalRequests } from "../../personal/personal-requests.ts";
 import { isFromMainWindow, registerHandlers } from "./handlers.ts";
@@ -7,6 +7,7 @@ import { isFromMainWindow, registerHandlers } from "./handlers.ts";
 export interface PersonalIpcOptions {
   channel: Channel;
   app: Pick<App, "relaunch" | "quit">;
+  dialogs: Pick<Dialogs, "save">;
   getMainWindow(): HostWindow | null;
   revokeRemoteControl?(): unknown;
 }
@@ -18,11 +19,13 @@ const RELAUNCH_DELAY_MS = 250;
 export function registerPersonalDesktopIpc({
   channel,
   app,
+  dialogs,
   getMainWindow,
   revokeRemoteControl,
 }: PersonalIpcOptions): Off {
   const answer = createPersonalRequests({
     revokeRemoteControl,
+    showSaveDialog: (options) => dialogs.save(options, getMainWindow() ?? undefined),
     notifyCompanion() {
       const window = getMainWindow();
       if (window?.alive() && window.page.alive()) window.page.send("companion:changed");

@@ -6,6 +6,7 @@ import * as channelManager from "../lib/models/channel-manager.ts";
 import type { OfficialModelAuthorizer } from "../lib/orchestrator/agent-services.ts";
 import { getUserProfile, updateUserProfile } from "../lib/settings/user-profile.ts";
 import { seedDefaultSkills } from "../lib/storage/default-skills.ts";
+import { recordFailedApiRequest } from "../lib/support/failed-requests.ts";
 import type { StartContext } from "./start-context.ts";
 
 let authorize: OfficialModelAuthorizer | undefined;
@@ -13,6 +14,7 @@ let authorize: OfficialModelAuthorizer | undefined;
 export function openAccount({ host, dataRoot, say }: StartContext): Promise<void> {
   return initializePersonalDesktop(dataRoot, {
     packaged: host.app.packaged,
+    version: host.app.version,
     secrets: host.secrets,
     configFolder: join(import.meta.dirname, ".."),
     channels: { ...channelManager, ...channelCredentials },
@@ -22,6 +24,7 @@ export function openAccount({ host, dataRoot, say }: StartContext): Promise<void
     },
     updatePersonalStartupStatus: say,
     seedDefaultSkills,
+    recordFailedApiRequest,
   });
 }
 

@@ -58,6 +58,8 @@ export interface PaymentConfig {
   currency: "CNY";
   credit_currency: "CNY";
   disabled_reason: string | null;
+  /** What the service has to add, such as how to get credit where nobody can pay. */
+  notice?: string;
 }
 
 export interface PaymentOrder {

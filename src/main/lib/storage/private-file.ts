@@ -1,0 +1,18 @@
+// Small files that only their owner may read, and of which no half may ever lie on the disk.
+import { randomUUID } from "node:crypto";
+import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
+import { retryWhileBusy } from "./fs-retry.ts";
+
+/** Makes the folder when it is missing. */
+export function writePrivateAtomic(path: string, content: string): void {
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  const temporary = `${path}.${randomUUID()}.tmp`;
+  try {
+    writeFileSync(temporary, content, { mode: 0o600 });
+    retryWhileBusy(() => renameSync(temporary, path));
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
