@@ -71,7 +71,6 @@ function bridgeScript(entry: string): Plugin {
         logLevel: "warn",
         build: {
           write: false,
-          minify: false,
           target: "chrome120",
           lib: { entry, formats: ["iife"], name: "installBridge", fileName: "bridge" },
           rolldownOptions: { output: { exports: "default" } },

@@ -36,7 +36,10 @@ const RULES: FolderRule[] = [
     may: ["src/main/ipc", "src/main/lib", "src/personal", "src/host", "src/shared", "packages"],
   },
   { folder: "src/main/lib/storage", may: ["src/main/lib/storage", "src/host", "src/shared", "packages"] },
-  { folder: "src/main/lib", may: ["src/main/lib", "src/host", "src/shared", "packages"] },
+  {
+    folder: "src/main/lib",
+    may: ["src/main/lib", "src/main/release-config.json", "src/host", "src/shared", "packages"],
+  },
   { folder: "src/main", may: ["src", "packages", "services/local"] },
   { folder: "src/personal", may: ["src/personal", "src/main/lib/storage", "src/host", "packages"] },
   { folder: "src/utility", may: ["src/utility", "src/main/lib", "src/host", "packages"] },
@@ -59,6 +62,15 @@ const RESERVED_EXCEPTIONS: Record<string, RegExp> = {
   "src/main/lib/models": /^@earendil-works\/pi-ai\/providers\//,
 };
 
+const TEAM = "packages/shared/src/team";
+/** The personal edition pays nothing for the team's records: it imports their types, and at run time only these. */
+const TEAM_AT_RUN_TIME: Record<string, (entry: Import) => boolean> = {
+  "names.ts": () => true,
+  "members.ts": ({ from }) => isInside(from, "src/main/page-bridge"),
+  "invitation-link.ts": ({ from, atLoad }) => from === "src/main/start/invitation-link.ts" && !atLoad,
+  "issue.ts": ({ from }) => from === "pages/conversation/results/project-tasks.ts",
+};
+
 const IMPORT = /(?:^|\n)\s*(import|export)\s+(type\s+)?(?:[^"';]*?\sfrom\s*)?["']([^"']+)["']/g;
 const DYNAMIC_IMPORT = /\bimport\(\s*["']([^"']+)["']\s*\)/g;
 
@@ -67,6 +79,7 @@ interface Import {
   target: string;
   /** Present when the import stays at run time and happens while the module loads. */
   atLoad: boolean;
+  onlyTypes?: boolean;
 }
 
 export async function checkImports(root: string): Promise<string[]> {
@@ -80,7 +93,7 @@ export async function checkImports(root: string): Promise<string[]> {
     if (/\.test\.tsx?$|\/test-[^/]+\.tsx?$/.test(path)) continue;
     const imports = readImports(path, await readFile(file, "utf8"));
     for (const entry of imports) {
-      const problem = judge(entry);
+      const problem = judge(entry) ?? judgeTeamImport(entry);
       if (problem) problems.push(`${path}: ${problem}`);
     }
     graph.set(
@@ -106,7 +119,7 @@ function readImports(from: string, text: string): Import[] {
   const found: Import[] = [];
   for (const match of code.matchAll(IMPORT)) {
     const onlyTypes = Boolean(match[2]);
-    found.push({ from, target: resolveTarget(from, match[3]!), atLoad: !onlyTypes });
+    found.push({ from, target: resolveTarget(from, match[3]!), atLoad: !onlyTypes, onlyTypes });
   }
   for (const match of code.matchAll(DYNAMIC_IMPORT)) {
     found.push({ from, target: resolveTarget(from, match[1]!), atLoad: false });
@@ -150,6 +163,12 @@ function judge({ from, target }: Import): string | null {
     if (!allowed) return `only ${folder} may import ${target}`;
   }
   return null;
+}
+
+function judgeTeamImport(entry: Import): string | null {
+  const { from, target, onlyTypes } = entry;
+  if (onlyTypes || !isInside(target, TEAM) || isInside(from, TEAM)) return null;
+  return TEAM_AT_RUN_TIME[target.slice(TEAM.length + 1)]?.(entry) ? null : `only types may be imported from ${target}`;
 }
 
 function findCycles(graph: Map<string, string[]>): string[] {

@@ -1,7 +1,8 @@
 // A card for each task that a turn has created in a project of the team edition's cloud, with its present state where that
 // can be asked for.
+
+import type { VelmoraMvpIssue } from "@velmora/shared/team/issue.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
-import type { VelmoraMvpIssue } from "@velmora/shared/types/project-issue.ts";
 import { RefreshCw } from "lucide-react";
 import { type ReactNode, useEffect, useMemo, useState } from "react";
 import { uiCopy } from "../../shell/rules/ui-copy.ts";

@@ -1,4 +1,4 @@
-import { CREATE_ISSUE_TOOL } from "@velmora/shared/channels/velmora-mvp.ts";
+import { CREATE_ISSUE_TOOL } from "@velmora/shared/team/names.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { expect, it } from "vitest";
 import { collectProjectTaskCreations, getProjectTaskStatusLabel } from "./project-tasks.ts";

@@ -1,8 +1,8 @@
 // The tasks that a turn has created in a project of the team edition's cloud, and those that it failed to create.
 
-import { CREATE_ISSUE_TOOL } from "@velmora/shared/channels/velmora-mvp.ts";
+import { type VelmoraMvpIssue, velmoraMvpIssueSchema } from "@velmora/shared/team/issue.ts";
+import { CREATE_ISSUE_TOOL } from "@velmora/shared/team/names.ts";
 import type { ContentBlock, SDKMessage, ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
-import { type VelmoraMvpIssue, velmoraMvpIssueSchema } from "@velmora/shared/types/project-issue.ts";
 import { getContentBlocks } from "../turns/messages/message-text.ts";
 
 export interface ProjectTaskCreation {

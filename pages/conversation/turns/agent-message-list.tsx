@@ -81,7 +81,7 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
               </MessageListContent>
               <ScrollPositionKeeper id={sessionId} ready={isLoaded} />
               <MessageNavigationRail key={sessionId} items={railItems} />
-              {stickyMessages.length > 0 && <StickyUserBanner messages={stickyMessages} />}
+              {stickyMessages.length > 0 && <StickyUserBanner messages={stickyMessages} inFlow />}
               <RunProgress key={`${sessionId}:progress`} sessionId={sessionId} />
               <HistorySelectionActions key={`${sessionId}:selection`} sessionId={sessionId} />
             </MessageListScroller>

@@ -1,5 +1,5 @@
 // One turn of the agent: its steps behind a line, its answer, what went wrong, and what can be done from here.
-import { CREATE_ISSUE_TOOL } from "@velmora/shared/channels/velmora-mvp.ts";
+import { CREATE_ISSUE_TOOL } from "@velmora/shared/team/names.ts";
 import { GitBranch, Undo2 } from "lucide-react";
 import { lazy, memo, Suspense, useMemo } from "react";
 import { FileNameMapProvider } from "../../rendering/chips/base-paths.tsx";

@@ -1,7 +1,7 @@
 // While the reader is in the middle of a long answer, one line above the list says which instruction it answers.
 import { useAtomValue } from "jotai";
 import { ArrowUp } from "lucide-react";
-import { useState } from "react";
+import { lazy, Suspense, useState } from "react";
 import { useMessageList } from "../../rendering/list/message-list-scroller.tsx";
 import { goTo } from "../../rendering/list/scroll-position-keeper.ts";
 import { findDrawnMessage, findRowAt, findRowBefore, useListLook } from "../../rendering/list/visible-messages.ts";
@@ -11,34 +11,46 @@ import { stickyUserMessageAtom } from "../../shell/state/preferences.ts";
 export interface StickyMessage {
   id: string;
   text: string;
-  attachmentCount: number;
+  attachments: { filename: string }[];
 }
 
 interface StickyUserBannerProps {
   messages: StickyMessage[];
+  /** One line, as in the personal edition. Otherwise it is a card that floats above the list. */
+  inFlow?: boolean;
 }
 
-export function StickyUserBanner({ messages }: StickyUserBannerProps) {
-  return useAtomValue(stickyUserMessageAtom) ? <Banner messages={messages} /> : null;
+export function StickyUserBanner(props: StickyUserBannerProps) {
+  return useAtomValue(stickyUserMessageAtom) ? <Banner {...props} /> : null;
 }
+
+const FloatingUserBanner = lazy(async () => ({
+  default: (await import("./floating-user-banner.tsx")).FloatingUserBanner,
+}));
 
 const GAP_PX = 24;
 const BANNER_PX = 36;
 
-function Banner({ messages }: StickyUserBannerProps) {
+function Banner({ messages, inFlow }: StickyUserBannerProps) {
   const messageList = useMessageList();
   const stickyId = useStickyMessageId();
   const message = messages.find(({ id }) => id === stickyId);
-  const text = maskCodeBlocks(message?.text ?? "")
-    .replace(/\s+/g, " ")
-    .trim();
   const goBack = () => {
     const list = messageList.scrollRef.current;
     const row = list && findDrawnMessage(list, stickyId ?? "");
     if (row) goTo(messageList, row, GAP_PX);
   };
   if (!message) return null;
-  const { attachmentCount } = message;
+  const masked = maskCodeBlocks(message.text);
+  if (!inFlow) {
+    return (
+      <Suspense>
+        <FloatingUserBanner text={masked} attachments={message.attachments} onGoBack={goBack} />
+      </Suspense>
+    );
+  }
+  const text = masked.replace(/\s+/g, " ").trim();
+  const attachmentCount = message.attachments.length;
   return (
     <div data-sticky-message-id={stickyId} className="pointer-events-none absolute inset-x-0 top-0 z-5 px-6">
       <div className="pointer-events-auto mx-auto flex h-9 max-w-[calc(var(--agent-content-width)-3rem)] animate-appear items-center gap-3 rounded-b-lg border border-line border-t-0 bg-raised px-3 text-xs shadow-menu">

@@ -80,7 +80,7 @@ export function useTurnOutline({ settled, live }: ListedTurns, isRunning: boolea
       stickyMessages: turns.flatMap((turn) => {
         if (turn.type !== "user") return [];
         const { text, files } = parseUserMessageText(stripWorkflowResultMarker(getMessageText(turn.message) ?? ""));
-        return [{ id: getMessageKey(turn), text, attachmentCount: files.length }];
+        return [{ id: getMessageKey(turn), text, attachments: files }];
       }),
     }),
     [keys, isRunning, avatar],

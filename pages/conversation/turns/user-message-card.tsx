@@ -1,4 +1,5 @@
 // What a person said, with the files and quotes that went along, and a way to say it differently.
+
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { useAtomValue } from "jotai";
 import { CalendarClock, File, FileImage, Pencil, TextQuote, Workflow } from "lucide-react";
@@ -18,7 +19,7 @@ import { UserMessageContent } from "../../rendering/parts/user-message-content.t
 import { UserAvatar } from "../../settings/account/user-avatar.tsx";
 import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
 import type { QuotedBlockChip } from "../../shell/rules/selection-quotes.ts";
-import { userProfileAtom } from "../../shell/state/sessions.ts";
+import { cloudUserAtom, userProfileAtom } from "../../shell/state/sessions.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/text-field.tsx";
 import { returnFocusToComposer } from "../composer/composer-input.ts";
@@ -26,6 +27,7 @@ import { useCaretAtEnd } from "../requests/caret-at-end.ts";
 import { isWorkBusyAtomFamily, WorkBusyContext } from "../work-busy.ts";
 import { AttachedImages } from "./attached-images.tsx";
 import { useConversationActions } from "./conversation-actions.ts";
+import { IdentityAvatar } from "./identity-avatar.tsx";
 import {
   getMessageText,
   hasResultMarker,
@@ -47,6 +49,7 @@ export const UserMessageRow = memo(({ message }: { message: SDKMessage }) => {
 
 function UserMessageCard({ message }: { message: SDKMessage }) {
   const { userName, avatar } = useAtomValue(userProfileAtom);
+  const cloudUser = useAtomValue(cloudUserAtom);
   const { sessionId, resend } = useConversationActions();
   const [isEditing, setIsEditing] = useState(false);
   const raw = getMessageText(message) ?? "";
@@ -59,9 +62,13 @@ function UserMessageCard({ message }: { message: SDKMessage }) {
   return (
     <MessageItem from="user">
       <div className="flex items-center gap-[11px]">
-        <UserAvatar avatar={avatar} />
+        {cloudUser ? (
+          <IdentityAvatar avatar={cloudUser.avatar} displayName={cloudUser.display_name} />
+        ) : (
+          <UserAvatar avatar={avatar} />
+        )}
         <span className="flex min-w-0 flex-col">
-          <span className="truncate font-medium text-sm">{userName}</span>
+          <span className="truncate font-medium text-sm">{cloudUser?.display_name ?? userName}</span>
           {(createdAt !== undefined || isFromTask) && (
             <span className="flex items-center gap-2 text-ink-soft text-xs tabular-nums">
               {createdAt !== undefined && <span className="message-time">{formatMessageTime(createdAt)}</span>}

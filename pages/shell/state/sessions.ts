@@ -1,4 +1,5 @@
 // The works (agent sessions), the projects they belong to, and who uses the program.
+import type { VelmoraMvpPrincipal } from "@velmora/shared/team/identity.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { DEFAULT_USER_AVATAR, DEFAULT_USER_NAME, type UserProfile } from "@velmora/shared/types/user-profile.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
@@ -63,3 +64,5 @@ export const currentWorkspaceAtom = atom((get) => {
 });
 
 export const userProfileAtom = atom<UserProfile>({ userName: DEFAULT_USER_NAME, avatar: DEFAULT_USER_AVATAR });
+/** The team cloud's user. Nothing sets it in the personal edition. */
+export const cloudUserAtom = atom<Pick<VelmoraMvpPrincipal, "display_name" | "avatar"> | null>(null);

@@ -88,14 +88,19 @@ export function agentRunHandlers({ services }: IpcContext): Handlers<RunRequest>
       recordPersonalUsage("user.answered", { requestId, answers }, sessionId);
       tell(from, sessionId, { type: "ask_user_resolved", requestId });
     },
-    "agent:exit-plan-mode:respond"(from, response) {
+    async "agent:exit-plan-mode:respond"(from, response) {
       const { requestId, action } = response;
       const answered = plans.respondToExitPlanMode(response);
       if (!answered) return;
       const { sessionId, targetMode } = answered;
       recordPersonalUsage("plan.responded", { requestId, action, targetMode }, sessionId);
-      tell(from, sessionId, { type: "exit_plan_mode_resolved", requestId });
-      if (!targetMode) return;
+      try {
+        if (action === "deny") await services.later.cancelWorkflowForChild?.(sessionId);
+      } finally {
+        tell(from, sessionId, { type: "exit_plan_mode_resolved", requestId });
+      }
+      // The mode of a team session is that of its agent.
+      if (!targetMode || sessions.getAgentSessionMeta(sessionId)?.teamAgentId) return;
       try {
         if (sessions.getAgentSessionMeta(sessionId)) {
           sessions.updateAgentSessionMeta(sessionId, { permissionMode: targetMode });

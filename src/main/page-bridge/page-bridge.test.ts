@@ -1,3 +1,4 @@
+import { TEAM_CONTRACTS } from "@velmora/shared/team/contracts.ts";
 import { expect, test, vi } from "vitest";
 import type { PageTransport } from "../../host/bridge/page-transport.ts";
 import { createPageBridge } from "./page-bridge.ts";
@@ -99,4 +100,46 @@ test("a blocking save that fails says so and never throws", () => {
   const { bridge } = createFakeTransport();
   expect(bridge.updateSettingsSync({ themeMode: "dark" })).toBe(false);
   expect(bridge.saveScratchPadSync("text")).toBe(true);
+});
+
+test("what the team's members build passes the contract of its channel", async () => {
+  const { bridge, sent } = createFakeTransport();
+  const { velmoraMvp: mvp, velmoraWorkspaceSync: sync } = bridge;
+  const id = "3f0c2b1e-5a4d-4c8e-9b7a-1d2e3f4a5b6c";
+  await mvp.getPrincipalAvatarDataUrl(id);
+  await mvp.listProjectExecutionAgents(id);
+  await mvp.uploadAvatarFile(new File([new Uint8Array(5 * 1024 * 1024)], "a.jpg", { type: "image/jpeg" }));
+  await mvp.uploadDroppedFile({ workspace_id: id, parent_id: id, file: new File(["a"], "a.txt") });
+  await sync.unbind(id);
+  await sync.syncNow(id);
+  await sync.registerLocalDirectory("资料", "/tmp/a");
+  await sync.readTextFile(id, "a.txt");
+  await sync.openLocalPath(id, "a.txt", "FILE");
+  expect(sent).toHaveLength(9);
+  for (const [channel, [argument]] of sent) {
+    const contract = TEAM_CONTRACTS[channel as "velmora-mvp:issues:get"];
+    expect(contract.argument.safeParse(argument).error, channel).toBeUndefined();
+  }
+});
+
+test.each([
+  ["a.png", "AVATAR_FILE_REQUIRED"],
+  [new File([], "a.gif", { type: "image/gif" }), "头像文件为空，请重新选择图片"],
+  [new File(["a"], "a.gif", { type: "image/gif" }), "头像仅支持 JPEG、PNG 或 WebP 格式"],
+  [new File([new Uint8Array(5 * 1024 * 1024 + 1)], "a.png", { type: "image/png" }), "头像不能超过 5 MiB"],
+])("an unfit avatar is not sent (%#)", async (file, refusal) => {
+  const { bridge, sent } = createFakeTransport();
+  await expect(bridge.velmoraMvp.uploadAvatarFile(file as File)).rejects.toThrow(refusal);
+  expect(sent).toEqual([]);
+});
+
+test("the status of synchronising is asked for once, and a team's lost session is told without a value", () => {
+  const { bridge, sent, emit } = createFakeTransport();
+  const hear = vi.fn();
+  bridge.velmoraWorkspaceSync.onStatus(hear)();
+  bridge.velmoraWorkspaceSync.onStatus(hear);
+  expect(sent).toEqual([["velmora-workspace-sync:status:subscribe", []]]);
+  bridge.kestrun.onSessionInvalidated(hear);
+  emit("kestrun:session-invalidated", "why");
+  expect(hear.mock.calls).toEqual([[]]);
 });

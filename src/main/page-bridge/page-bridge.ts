@@ -10,8 +10,9 @@ import {
 } from "@velmora/shared/channels/bridge/bridge.ts";
 import type { PageTransport } from "../../host/bridge/page-transport.ts";
 import { createEventSource } from "./event-source.ts";
+import { mapValues } from "./map-values.ts";
 import { MARKET_MEMBERS } from "./market-members.ts";
-import { TEAM_REQUESTS, TEAM_SUBSCRIPTIONS } from "./team-members.ts";
+import { createTeamMembers } from "./team-members.ts";
 
 type Callback = (...values: unknown[]) => void;
 
@@ -36,15 +37,7 @@ export function createPageBridge(transport: PageTransport): PageBridge {
         names.length > 0 ? Object.fromEntries(names.map((name, index) => [name, args[index]])) : args[0],
       ]);
 
-  const teamGroup = (group: keyof typeof TEAM_REQUESTS) => ({
-    ...mapValues(
-      TEAM_REQUESTS[group],
-      (channel: string) =>
-        (...args: unknown[]) =>
-          transport.invoke(channel, args),
-    ),
-    ...mapValues(TEAM_SUBSCRIPTIONS[group], (channel: string) => subscription(channel, 1)),
-  });
+  const team = createTeamMembers(transport, subscribe);
   const group = ({ requests, subscriptions }: (typeof GROUP_MEMBERS)[keyof typeof GROUP_MEMBERS]) => ({
     ...mapValues(requests, ([channel, count]: [string, number]) => request(channel, count)),
     ...mapValues(subscriptions, ([channel, count]: [string, number]) => subscription(channel, count)),
@@ -72,21 +65,13 @@ export function createPageBridge(transport: PageTransport): PageBridge {
     },
     companion: group(GROUP_MEMBERS.companion),
     updater: group(GROUP_MEMBERS.updater),
-    kestrun: { ...teamGroup("kestrun"), ...group(GROUP_MEMBERS.kestrun) },
+    kestrun: { ...team.kestrun, ...group(GROUP_MEMBERS.kestrun) },
     agentMarket: mapValues(MARKET_MEMBERS, marketRequest),
-    velmoraMvp: teamGroup("velmoraMvp"),
-    velmoraWorkspaceSync: teamGroup("velmoraWorkspaceSync"),
+    velmoraMvp: team.velmoraMvp,
+    velmoraWorkspaceSync: team.velmoraWorkspaceSync,
   } as unknown as PageBridge;
 }
 
 function onlyTexts(value: unknown): string[] | undefined {
   return Array.isArray(value) ? value.filter((entry) => typeof entry === "string") : undefined;
-}
-
-function mapValues<Table extends object, Result>(
-  table: Table,
-  make: (value: Table[keyof Table], name: string) => Result,
-): Record<keyof Table, Result> {
-  const entries = Object.entries(table).map(([name, value]) => [name, make(value, name)]);
-  return Object.fromEntries(entries) as Record<keyof Table, Result>;
 }

@@ -1,192 +1,69 @@
-// What the page bridge offers for the edition with teams. Nothing answers these requests and nothing sends these events
-// here, so the shared catalogue doesn't declare them: every call is refused at once, and pages take that as data that
-// isn't available.
+// The bridge's three objects for the team edition. Most members send their one argument as it is; the rest stand here.
+import { TEAM_REQUESTS, TEAM_SUBSCRIPTIONS, WITHOUT_REPLY, WITHOUT_VALUE } from "@velmora/shared/team/members.ts";
+import { VELMORA_WORKSPACE_SYNC_SUBSCRIBE_CHANNEL } from "@velmora/shared/team/names.ts";
+import type { PageTransport } from "../../host/bridge/page-transport.ts";
+import type { createEventSource } from "./event-source.ts";
+import { mapValues } from "./map-values.ts";
 
-/** Members by group, each with its channel. */
-export const TEAM_REQUESTS = {
-  velmoraMvp: {
-    restoreSession: "velmora-mvp:session:restore",
-    getSession: "velmora-mvp:session:get",
-    login: "velmora-mvp:session:login",
-    createRecoveryRequest: "velmora-mvp:session:create-recovery-request",
-    resetPassword: "velmora-mvp:session:reset-password",
-    completeTemporaryPassword: "velmora-mvp:session:complete-temporary-password",
-    setAvatar: "velmora-mvp:session:set-avatar",
-    uploadAvatarFile: "velmora-mvp:session:upload-avatar-file",
-    getPrincipalAvatarDataUrl: "velmora-mvp:principals:get-avatar-data-url",
-    updateProfile: "velmora-mvp:session:update-profile",
-    logout: "velmora-mvp:session:logout",
-    selectCompany: "velmora-mvp:session:select-company",
-    getContext: "velmora-mvp:context:get",
-    parseInvitationLink: "velmora-mvp:invitation:parse-link",
-    inspectInvitation: "velmora-mvp:invitation:inspect",
-    registerInvitedHuman: "velmora-mvp:invitation:register",
-    acceptInvitation: "velmora-mvp:invitation:accept",
-    listProjects: "velmora-mvp:projects:list",
-    getAgentUsage: "velmora-mvp:agent-usage:get",
-    getProject: "velmora-mvp:projects:get",
-    listProjectMembers: "velmora-mvp:projects:list-members",
-    addProjectMember: "velmora-mvp:projects:add-member",
-    removeProjectMember: "velmora-mvp:projects:remove-member",
-    createProject: "velmora-mvp:projects:create",
-    updateProject: "velmora-mvp:projects:update",
-    submitProject: "velmora-mvp:projects:submit",
-    activateProject: "velmora-mvp:projects:activate",
-    transitionProjectStatus: "velmora-mvp:projects:transition-status",
-    updateProjectRoles: "velmora-mvp:projects:update-roles",
-    listPersonalIssues: "velmora-mvp:personal-issues:list",
-    createPersonalIssue: "velmora-mvp:personal-issues:create",
-    updatePersonalIssue: "velmora-mvp:personal-issues:update",
-    transitionPersonalIssue: "velmora-mvp:personal-issues:transition",
-    listMyIssues: "velmora-mvp:issues:list-mine",
-    listProjectIssues: "velmora-mvp:issues:list-project",
-    createIssue: "velmora-mvp:issues:create",
-    getIssue: "velmora-mvp:issues:get",
-    updateIssue: "velmora-mvp:issues:update",
-    assignIssue: "velmora-mvp:issues:assign",
-    transitionIssue: "velmora-mvp:issues:transition",
-    submitIssue: "velmora-mvp:issues:submit",
-    retryFailedAgentTask: "velmora-mvp:issues:retry-agent-task",
-    setIssueWatch: "velmora-mvp:issues:set-watch",
-    acceptIssue: "velmora-mvp:issues:accept",
-    rejectIssue: "velmora-mvp:issues:reject",
-    listIssueActivities: "velmora-mvp:issues:list-activities",
-    listIssueComments: "velmora-mvp:issues:list-comments",
-    addIssueComment: "velmora-mvp:issues:add-comment",
-    startIssueActivityStream: "velmora-mvp:issues:start-activity-stream",
-    stopIssueActivityStream: "velmora-mvp:issues:stop-activity-stream",
-    listMilestones: "velmora-mvp:milestones:list",
-    createMilestone: "velmora-mvp:milestones:create",
-    updateMilestone: "velmora-mvp:milestones:update",
-    listDeliveries: "velmora-mvp:deliveries:list",
-    getDelivery: "velmora-mvp:deliveries:get",
-    createDelivery: "velmora-mvp:deliveries:create",
-    addDeliveryRevision: "velmora-mvp:deliveries:add-revision",
-    submitDelivery: "velmora-mvp:deliveries:submit",
-    requestDeliveryPreaccept: "velmora-mvp:deliveries:request-preaccept",
-    listDeliveryRevisions: "velmora-mvp:deliveries:list-revisions",
-    search: "velmora-mvp:search",
-    listMembers: "velmora-mvp:organization:list-members",
-    listTeams: "velmora-mvp:organization:list-teams",
-    createTeamWithLeader: "velmora-mvp:organization:create-team-with-leader",
-    updateTeam: "velmora-mvp:organization:update-team",
-    deactivateTeam: "velmora-mvp:organization:deactivate-team",
-    activateTeam: "velmora-mvp:organization:activate-team",
-    suspendMember: "velmora-mvp:organization:suspend-member",
-    reactivateMember: "velmora-mvp:organization:reactivate-member",
-    removeMember: "velmora-mvp:organization:remove-member",
-    moveMember: "velmora-mvp:organization:move-member",
-    handoffTeamLeader: "velmora-mvp:organization:handoff-team-leader",
-    getTeamHome: "velmora-mvp:organization:get-team-home",
-    listInvitations: "velmora-mvp:organization:list-invitations",
-    createInvitation: "velmora-mvp:organization:create-invitation",
-    listChatChannels: "velmora-mvp:chat:list-channels",
-    ensureDefaultChatChannel: "velmora-mvp:chat:ensure-default",
-    createChatChannel: "velmora-mvp:chat:create-channel",
-    listChatMessages: "velmora-mvp:chat:list-messages",
-    sendChatMessage: "velmora-mvp:chat:send-message",
-    editChatMessage: "velmora-mvp:chat:edit-message",
-    deleteChatMessage: "velmora-mvp:chat:delete-message",
-    markChatRead: "velmora-mvp:chat:mark-read",
-    listCallableAgents: "velmora-mvp:agents:list-callable",
-    listCloudAgents: "velmora-mvp:agents:list",
-    listAgentCapabilities: "velmora-mvp:agents:list-capabilities",
-    listAgentModelOptions: "velmora-mvp:agents:model-options",
-    createCloudAgent: "velmora-mvp:agents:create",
-    updateCloudAgent: "velmora-mvp:agents:update",
-    configureCloudAgent: "velmora-mvp:agents:configure",
-    deactivateCloudAgent: "velmora-mvp:agents:deactivate",
-    deleteCloudAgent: "velmora-mvp:agents:delete",
-    listAgentWorkActivities: "velmora-mvp:agents:list-work-activities",
-    getAgentStatus: "velmora-mvp:agents:get-status",
-    listAgentConversations: "velmora-mvp:agent-conversations:list",
-    createAgentConversation: "velmora-mvp:agent-conversations:create",
-    listAgentConversationMessages: "velmora-mvp:agent-conversations:list-messages",
-    sendAgentConversationMessage: "velmora-mvp:agent-conversations:send-message",
-    listAgentConversationActivities: "velmora-mvp:agent-conversations:list-activities",
-    listProjectExecutionAgents: "velmora-mvp:agent-runs:list-project-agents",
-    listProjectAgentRuns: "velmora-mvp:agent-runs:list",
-    startProjectAgentRun: "velmora-mvp:agent-runs:start",
-    getProjectAgentRun: "velmora-mvp:agent-runs:get",
-    cancelProjectAgentRun: "velmora-mvp:agent-runs:cancel",
-    addProjectAgentRunMessage: "velmora-mvp:agent-runs:add-message",
-    startProjectAgentRunStream: "velmora-mvp:agent-runs:start-stream",
-    stopProjectAgentRunStream: "velmora-mvp:agent-runs:stop-stream",
-    listProjectAgentRunOutputs: "velmora-mvp:agent-runs:list-outputs",
-    publishProjectAgentRunOutput: "velmora-mvp:agent-runs:publish-output",
-    listWorkspaces: "velmora-mvp:workspaces:list",
-    createWorkspace: "velmora-mvp:workspaces:create",
-    listDirectory: "velmora-mvp:workspaces:list-directory",
-    listWorkspaceChanges: "velmora-mvp:workspaces:list-changes",
-    createDirectory: "velmora-mvp:workspaces:create-directory",
-    listFileVersions: "velmora-mvp:workspaces:list-versions",
-    listFileHistory: "velmora-mvp:workspaces:list-file-history",
-    getFileDiff: "velmora-mvp:workspaces:get-file-diff",
-    restoreFileVersion: "velmora-mvp:workspaces:restore-file-version",
-    uploadLocalFile: "velmora-mvp:workspaces:upload-local-file",
-    uploadDroppedFile: "velmora-mvp:workspaces:upload-dropped-file",
-    downloadFile: "velmora-mvp:workspaces:download-file",
-    previewFile: "velmora-mvp:workspaces:preview-file",
-    readFileContent: "velmora-mvp:workspaces:read-file-content",
-    moveNode: "velmora-mvp:workspaces:move-node",
-    deleteNode: "velmora-mvp:workspaces:delete-node",
-    restoreNode: "velmora-mvp:workspaces:restore-node",
-    copyNode: "velmora-mvp:workspaces:copy-node",
-  },
-  kestrun: {
-    getProjectWorkflow: "kestrun:project-workflow",
-    modelIOStatus: "kestrun:model-io:status",
-    modelCloudQuota: "kestrun:model-cloud:quota",
-    modelCloudCompany: "kestrun:model-cloud:company",
-    setModelCloudMemberLimit: "kestrun:model-cloud:member-limit",
-    modelCloudUsage: "kestrun:model-cloud:usage",
-    modelCloudOverview: "kestrun:model-cloud:overview",
-    connectOfficialModel: "kestrun:model-cloud:connect",
-    officialWork: "kestrun:model-cloud:work",
-    setOfficialWorkBudget: "kestrun:model-cloud:work-limit",
-    officialWorkBill: "kestrun:model-cloud:work-bill",
-    resumeOfficialWork: "kestrun:model-cloud:work-resume",
-    createOfficialRemoteAgent: "kestrun:model-cloud:create-remote",
-    revokeOfficialModel: "kestrun:model-cloud:revoke",
-    bindOfficialModel: "kestrun:model-cloud:bind",
-    restoreSession: "kestrun:session:restore",
-    getSession: "kestrun:session:get",
-    login: "kestrun:session:login",
-    inspectInvite: "kestrun:invite:inspect",
-    registerWithInvite: "kestrun:invite:register",
-    loginWithInvite: "kestrun:invite:login",
-    logout: "kestrun:session:logout",
-    getTaskReviewEvidence: "kestrun:task-review-evidence:get",
-    getTaskReviewEvidenceFile: "kestrun:task-review-evidence:file",
-    listTaskAttachments: "kestrun:task-attachments:list",
-    uploadTaskAttachment: "kestrun:task-attachments:upload",
-    downloadTaskAttachment: "kestrun:task-attachments:download",
-    enterpriseSeatOverview: "kestrun:enterprise-seats:me",
-    enterpriseSeatCompany: "kestrun:enterprise-seats:company",
-    enterpriseSeatAssign: "kestrun:enterprise-seats:assign",
-  },
-  velmoraWorkspaceSync: {
-    listBindings: "velmora-workspace-sync:bindings:list",
-    bind: "velmora-workspace-sync:bindings:bind",
-    unbind: "velmora-workspace-sync:bindings:unbind",
-    syncNow: "velmora-workspace-sync:sync-now",
-    selectDirectory: "velmora-workspace-sync:select-directory",
-    registerLocalDirectory: "velmora-workspace-sync:register-local-directory",
-    readTextFile: "velmora-workspace-sync:text:read",
-    saveTextFile: "velmora-workspace-sync:text:save",
-    openLocalPath: "velmora-workspace-sync:path:open",
-  },
-} as const;
+type Callback = (...values: unknown[]) => void;
 
-export const TEAM_SUBSCRIPTIONS = {
-  velmoraMvp: {
-    onProjectAgentRunEvent: "velmora-mvp:project-agent-run-event",
-    onProjectAgentRunStreamStatus: "velmora-mvp:project-agent-run-stream-status",
-    onIssueActivity: "velmora-mvp:issue-activity-event",
-    onIssueActivityStreamStatus: "velmora-mvp:issue-activity-stream-status",
-    onSessionInvalidated: "velmora-mvp:session-invalidated",
-    onInvitationLink: "velmora-mvp:invitation-link",
-  },
-  kestrun: { onSessionInvalidated: "kestrun:session-invalidated" },
-  velmoraWorkspaceSync: { onStatus: "velmora-workspace-sync:status" },
-} as const;
+const AVATAR_TYPES = ["image/jpeg", "image/png", "image/webp"];
+const MAX_AVATAR_BYTES = 5 * 1024 * 1024;
+
+export function createTeamMembers(transport: PageTransport, subscribe: ReturnType<typeof createEventSource>) {
+  const request = (channel: string) => async (argument?: unknown) => {
+    const reply = await transport.invoke(channel, WITHOUT_VALUE.includes(channel) ? [] : [argument]);
+    return WITHOUT_REPLY.includes(channel) ? undefined : reply;
+  };
+  const subscription = (channel: string) => (callback: Callback) =>
+    subscribe(channel, (payload) => (WITHOUT_VALUE.includes(channel) ? callback() : callback(payload)));
+  const group = <Name extends keyof typeof TEAM_REQUESTS>(name: Name) => ({
+    ...mapValues(TEAM_REQUESTS[name], (channel) => request(channel as string)),
+    ...mapValues(TEAM_SUBSCRIPTIONS[name], (channel) => subscription(channel as string)),
+  });
+  const mvp = group("velmoraMvp");
+  const sync = group("velmoraWorkspaceSync");
+  let hasAskedForStatus = false;
+
+  return {
+    kestrun: group("kestrun"),
+    velmoraMvp: {
+      ...mvp,
+      getPrincipalAvatarDataUrl: (principal_id: string) => mvp.getPrincipalAvatarDataUrl({ principal_id }),
+      listProjectExecutionAgents: (project_id: string) => mvp.listProjectExecutionAgents({ project_id }),
+      uploadAvatarFile: async (file: unknown) => mvp.uploadAvatarFile(await readAvatar(file)),
+      uploadDroppedFile: async ({ workspace_id, parent_id, file }: Record<string, unknown> & { file: File }) =>
+        mvp.uploadDroppedFile({
+          ...{ workspace_id, parent_id },
+          ...{ local_file_path: transport.pathForFile(file), file_name: file.name, file_size: file.size },
+        }),
+    },
+    velmoraWorkspaceSync: {
+      ...sync,
+      unbind: (binding_id: string) => sync.unbind({ binding_id }),
+      syncNow: (binding_id: string) => sync.syncNow({ binding_id }),
+      selectDirectory: () => sync.selectDirectory().then((path) => (path === null ? null : String(path))),
+      registerLocalDirectory: (name: string, local_path: string) => sync.registerLocalDirectory({ name, local_path }),
+      readTextFile: (binding_id: string, relative_path: string) => sync.readTextFile({ binding_id, relative_path }),
+      openLocalPath: (binding_id: string, relative_path: string, kind: string) =>
+        sync.openLocalPath({ binding_id, relative_path, kind }),
+      onStatus(callback: Callback) {
+        const unsubscribe = sync.onStatus(callback);
+        // Refused where nothing synchronises, and then no status ever comes.
+        if (!hasAskedForStatus) transport.invoke(VELMORA_WORKSPACE_SYNC_SUBSCRIBE_CHANNEL, []).catch(() => {});
+        hasAskedForStatus = true;
+        return unsubscribe;
+      },
+    },
+  };
+}
+
+async function readAvatar(file: unknown) {
+  if (!(file instanceof Blob)) throw new Error("AVATAR_FILE_REQUIRED");
+  if (file.size === 0) throw new Error("头像文件为空，请重新选择图片");
+  if (!AVATAR_TYPES.includes(file.type)) throw new Error("头像仅支持 JPEG、PNG 或 WebP 格式");
+  if (file.size > MAX_AVATAR_BYTES) throw new Error("头像不能超过 5 MiB");
+  const data = new Uint8Array(await file.arrayBuffer());
+  if (data.byteLength !== file.size) throw new Error("AVATAR_SIZE_MISMATCH");
+  return { content_type: file.type, size_bytes: file.size, data };
+}

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { parseVelmoraInvitationDeepLink } from "./invitation-link.ts";
 
 const TOKEN = "t".repeat(32);
-const COMPANY = "6f9619ff-8b86-d011-b42d-00c04fc964ff";
+const COMPANY = "6f9619ff-8b86-4011-b42d-00c04fc964ff";
 
 test.each([
   [`velmora://invite?token=${TOKEN}&company_id=${COMPANY}`, { token: TOKEN, companyId: COMPANY }],
@@ -12,6 +12,6 @@ test.each([
   [`https://invite?token=${TOKEN}&company_id=${COMPANY}`, null],
   [`velmora://other?token=${TOKEN}&company_id=${COMPANY}`, null],
   ["a file.txt", null],
-])("%s", (link, invitation) => {
-  expect(parseVelmoraInvitationDeepLink(link)).toEqual(invitation);
+])("%s", async (link, invitation) => {
+  expect(await parseVelmoraInvitationDeepLink(link)).toEqual(invitation);
 });

@@ -47,7 +47,8 @@ test("every name in a table has its arguments and reply declared, and the other 
   type Listed = { [Name in TableName]: Table<Name>[keyof Table<Name>] }[TableName];
   type Declared = keyof catalogue.Requests | keyof catalogue.Events | keyof catalogue.SyncSends;
   type InNoTable =
-    | `${"companion" | "file" | "migration" | "personal" | "velmora-mvp" | "workflow"}:${string}`
+    | `${"companion" | "file" | "migration" | "personal" | "workflow"}:${string}`
+    | `${"velmora-mvp" | "velmora-workspace-sync" | "kestrun"}:${string}`
     | "agent:data-scope-changed"
     | "menu:close-tab"
     | "quick-task:open-session";

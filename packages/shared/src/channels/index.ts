@@ -1,5 +1,7 @@
 // Every exchange between a page and the core, by channel name. The core's registration, the page bridge and the pages take
 // their types from here: each family declares its channels once, in the file of its name.
+
+import type { TeamEvents, TeamRequests } from "../team/contracts.ts";
 import type { AgentEvents, AgentRequests } from "./agent.ts";
 import type { AgentMarketRequests } from "./agent-market.ts";
 import type { AppIconRequests } from "./app-icon.ts";
@@ -30,7 +32,6 @@ import type { SystemPromptRequests } from "./system-prompt.ts";
 import type { TrayEvents } from "./tray.ts";
 import type { UpdaterEvents, UpdaterRequests } from "./updater.ts";
 import type { UserProfileRequests } from "./user-profile.ts";
-import type { VelmoraMvpEvents, VelmoraMvpRequests } from "./velmora-mvp.ts";
 import type { VoiceDictationEvents, VoiceDictationRequests } from "./voice-dictation.ts";
 import type { WeChatEvents, WeChatRequests } from "./wechat.ts";
 import type { WorkflowEvents, WorkflowRequests } from "./workflow.ts";
@@ -65,7 +66,6 @@ export * from "./system-prompt.ts";
 export * from "./tray.ts";
 export * from "./updater.ts";
 export * from "./user-profile.ts";
-export * from "./velmora-mvp.ts";
 export * from "./voice-dictation.ts";
 export * from "./wechat.ts";
 export * from "./workflow.ts";
@@ -101,7 +101,7 @@ export interface Requests
     SystemRequests,
     UpdaterRequests,
     UserProfileRequests,
-    VelmoraMvpRequests,
+    TeamRequests,
     VoiceDictationRequests,
     WeChatRequests,
     WorkflowRequests {}
@@ -123,7 +123,7 @@ export interface Events
     SettingsEvents,
     TrayEvents,
     UpdaterEvents,
-    VelmoraMvpEvents,
+    TeamEvents,
     VoiceDictationEvents,
     WeChatEvents,
     WorkflowEvents {}

@@ -33,7 +33,7 @@ import { rewindSession } from "./rewind-session.ts";
 import { RunControl } from "./run-control.ts";
 import type { RunServices } from "./run-services.ts";
 import { type SessionStart, SessionStarts } from "./session-starts.ts";
-import type { TeamAgentRuntimeResolver } from "./team-agent-runtime.ts";
+import { resolveTeamAgentRuntime, type TeamAgentRuntimeResolver } from "./team-agent-runtime.ts";
 
 export interface AgentServiceNeeds {
   orchestrator: AgentOrchestrator;
@@ -136,7 +136,15 @@ export class RunningAgentService implements AgentService {
   // --- Further messages ---
 
   async queueAgentMessage(input: AgentQueueMessageInput): Promise<string> {
-    return withAgentDataScope(() => this.#needs.orchestrator.queueMessage(input));
+    const { sessions, orchestrator, resolveTeamRuntime } = this.#needs;
+    return withAgentDataScope(async () => {
+      const session = sessions.getAgentSessionMeta(input.sessionId);
+      // Only a team session waits here, so that the messages of all others keep their order.
+      if (!session?.teamAgentId) return orchestrator.queueMessage(input);
+      await resolveTeamAgentRuntime(session, resolveTeamRuntime);
+      const { mentionedSkills, mentionedMcpServers, mentionedSessionIds, mentionedAgentIds, ...plain } = input;
+      return orchestrator.queueMessage(plain);
+    });
   }
 
   async submitOrEnqueueAgentMessage(input: AgentEnqueueMessageInput, page: Page): Promise<AgentSubmitResult> {
@@ -154,8 +162,8 @@ export class RunningAgentService implements AgentService {
     return { disposition: this.#queue.enqueue(input) };
   }
 
-  enqueueAgentQueuedMessage(input: AgentEnqueueMessageInput, page: Page): void {
-    this.#follow(input.sessionId, page);
+  enqueueAgentQueuedMessage(input: AgentEnqueueMessageInput, page?: Page): void {
+    if (page) this.#follow(input.sessionId, page);
     this.#queue.enqueue(input);
   }
 

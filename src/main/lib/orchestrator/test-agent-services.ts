@@ -1,4 +1,5 @@
 // All agent services on a data root of their own, with one workspace, one model channel and a scripted run engine.
+
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
@@ -15,6 +16,7 @@ import { useTestDataRoot as installTestDataRoot } from "../storage/test-data-roo
 import { getProjectFilesPath, writeWorkspaces } from "../workspaces/workspace-index.ts";
 import { connectAgentServices } from "./connect-agent-services.ts";
 import type { RunServices } from "./run-services.ts";
+import type { TeamAgentRuntimeResolver } from "./team-agent-runtime.ts";
 import { createScriptedAdapter, type Script, type ScriptedAdapter } from "./test-scripted-adapter.ts";
 
 export const CHANNEL: ModelChannel = {
@@ -48,6 +50,7 @@ export interface TestWorldOptions<Adapter> {
   host?: ReturnType<typeof createFakeHost>;
   /** Of a model server, for a real run engine. */
   modelUrl?: string;
+  resolveTeamRuntime?: TeamAgentRuntimeResolver;
 }
 
 export function openTestWorld<Adapter extends AgentAdapter = ScriptedAdapter>(options: TestWorldOptions<Adapter> = {}) {
@@ -107,6 +110,7 @@ export function openTestWorld<Adapter extends AgentAdapter = ScriptedAdapter>(op
     adapter,
     secrets: host.secrets,
     listWindows: () => host.windows.all(),
+    resolveTeamRuntime: options.resolveTeamRuntime,
     services,
   });
   const { agent, sessions, events } = connected;

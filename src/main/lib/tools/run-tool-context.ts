@@ -44,6 +44,8 @@ export interface BuiltinToolContext {
   builtinMcpOverrides?: Readonly<Record<string, boolean>>;
   /** Only when the run uses an official cloud channel. */
   officialCloud?: OfficialCloudAccess;
+  /** Asks the person before a tool of the team edition publishes the tasks of a project. */
+  confirmProjectPlan?(summary: string, signal?: AbortSignal): Promise<boolean>;
 }
 
 export interface BuiltinTools {

@@ -1,5 +1,6 @@
 // The one object through which pages reach the core. Its members stand in tables, by which the bridge is built; the type
 // `PageBridge` follows from the same tables and from the declarations of the channels.
+import type { KestrunBridge, PageFile, VelmoraMvpBridge, WorkspaceSyncBridge } from "../../team/bridge.ts";
 import type { CreateLibrarySkillInput, UpdateLibrarySkillInput } from "../../types/skill-library.ts";
 import type { CreateAgentPersonaInput, UpdateAgentPersonaInput } from "../../types/specialist.ts";
 import type { Events, Requests, SyncSends } from "../index.ts";
@@ -91,6 +92,7 @@ export const SUBSCRIPTION_MEMBERS = {
   /** End the recording. */
   onVoiceDictationToggleStop: ["voice-dictation:toggle-stop", 0],
   onVoiceDictationTranscript: ["voice-dictation:transcript", 1],
+  onVoiceDictationIndicatorState: ["voice-dictation:indicator-state", 1],
   onVoiceDictationState: ["voice-dictation:state", 1],
   /** Put the text into the composer. */
   onVoiceDictationInsertText: ["voice-dictation:insert-text", 1],
@@ -197,21 +199,6 @@ export interface AgentMarketBridge {
   installMarketSkill(skillId: string): Promise<Reply<"agent-market:market:install-skill">>;
 }
 
-/** The team edition's data. Nothing answers in this edition, so every call rejects. */
-export interface VelmoraMvpBridge {
-  getIssue(input: { project_id: string; issue_id: string }): Promise<Reply<"velmora-mvp:issues:get">>;
-  getProject(projectId: string): Promise<Reply<"velmora-mvp:projects:get">>;
-  listProjectMembers(projectId: string): Promise<Reply<"velmora-mvp:projects:list-members">>;
-  getPrincipalAvatarDataUrl(principalId: string): Promise<Reply<"velmora-mvp:principals:get-avatar-data-url">>;
-}
-
-/** A `File` of the page. */
-interface PageFile {
-  readonly name: string;
-  readonly size: number;
-  readonly type: string;
-}
-
 /** What every page window finds as its global `pageBridge`. */
 export interface PageBridge
   extends RequestCalls<typeof REQUEST_MEMBERS>,
@@ -219,7 +206,10 @@ export interface PageBridge
     Subscriptions<typeof SUBSCRIPTION_MEMBERS>,
     Groups {
   readonly agentMarket: AgentMarketBridge;
+  /** The team edition's data. Nothing answers in this edition, so every call rejects. */
   readonly velmoraMvp: VelmoraMvpBridge;
+  readonly velmoraWorkspaceSync: WorkspaceSyncBridge;
+  readonly kestrun: Groups["kestrun"] & KestrunBridge;
   /** The local path of a dropped or picked file; empty when there is none behind it. */
   getPathForFile(file: PageFile): string;
   /** The page's own window has changed its size. */

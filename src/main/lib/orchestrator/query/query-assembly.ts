@@ -25,6 +25,7 @@ import type { OrchestratorNeeds, RunOrder } from "../run-stages/run-order.ts";
 import { unlessStopped, untilPaused } from "../run-stages/run-stop.ts";
 import type { TeamAgentRuntime } from "../team-agent-runtime.ts";
 import { buildPiAdditionalDirectoriesPrompt, collectAttachedDirectories } from "./attached-directories.ts";
+import { confirmProjectPlan } from "./confirm-project-plan.ts";
 import { buildMcpServers } from "./mcp-servers.ts";
 import { buildMessageText, COMPACT_COMMAND, isCompactCommand } from "./message-text.ts";
 import { buildSdkRuntimeEnv } from "./run-environment.ts";
@@ -47,6 +48,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
   const settings = getSettings();
   const modelId = input.modelId || DEFAULT_MODEL_ID;
   const specialist = resolveSessionSpecialist(session);
+  const memoryTurn = startMemoryTurn(order, services);
 
   const proxyUrl = await unlessStopped(stop, services.models.getEffectiveProxyUrl());
   const agentCwd = await unlessStopped(stop, resolveWorkingFolder(session, workspace, needs));
@@ -71,6 +73,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
       triggeredBy: input.triggeredBy,
       builtinMcpOverrides: specialist ? undefined : mcpConfig?.builtinMcpOverrides,
       officialCloud: officialCloudAccess(order, needs),
+      confirmProjectPlan: (summary, signal) => confirmProjectPlan(needs, sessionId, summary, signal),
     }),
   );
   const mcpTools = await unlessStopped(
@@ -108,12 +111,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
   const isCompactRequest = isCompactCommand(input.userMessage);
 
   const instructions = workspace && (await unlessStopped(stop, readInstructions(workspace, services)));
-  const memory = services.later?.personalMemoryTurn?.(
-    sessionId,
-    input.userMessageUuid ?? order.message.uuid ?? crypto.randomUUID(),
-    order.message.text,
-    !isUnattended(input.triggeredBy) && !input.resumePending,
-  );
+  const memory = await unlessStopped(stop, untilPaused(order.pause, memoryTurn, undefined));
   const systemPrompt = [
     buildRunSystemPrompt(order, { agentCwd, modelId, builtin, computerUseTools, instructions }),
     memory?.prompt,
@@ -233,6 +231,18 @@ function officialCloudAccess(
     baseUrl: channel.baseUrl,
     ...(channel.officialCloud.payer === "personal" && { workCredential: { authorize, release } }),
   };
+}
+
+/** Begun early and awaited late. Only the message's own text may allow changes, never what the run puts around it. */
+async function startMemoryTurn({ run, input, message }: RunOrder, { later }: RunServices) {
+  const messageId = input.userMessageUuid ?? message.uuid ?? crypto.randomUUID();
+  const interactive = !isUnattended(input.triggeredBy) && !input.resumePending;
+  try {
+    return await later?.personalMemoryTurn?.(run.sessionId, messageId, message.text, interactive);
+  } catch (error) {
+    console.error("[Agent 编排] 个人记忆不可用，已跳过", error);
+    return undefined;
+  }
 }
 
 /** A run goes on without the user's servers when they can't be reached. */

@@ -1,0 +1,203 @@
+// The channels of the team edition. Nothing serves them in the personal one, so each request is refused at once. Every window's
+// bridge loads this module, so it holds names and no records.
+
+export const VELMORA_MVP_IPC_CHANNELS = {
+  RESTORE_SESSION: "velmora-mvp:session:restore",
+  GET_SESSION: "velmora-mvp:session:get",
+  LOGIN: "velmora-mvp:session:login",
+  CREATE_RECOVERY_REQUEST: "velmora-mvp:session:create-recovery-request",
+  RESET_PASSWORD: "velmora-mvp:session:reset-password",
+  COMPLETE_TEMPORARY_PASSWORD: "velmora-mvp:session:complete-temporary-password",
+  SET_AVATAR: "velmora-mvp:session:set-avatar",
+  UPLOAD_AVATAR_FILE: "velmora-mvp:session:upload-avatar-file",
+  UPDATE_PROFILE: "velmora-mvp:session:update-profile",
+  LOGOUT: "velmora-mvp:session:logout",
+  SELECT_COMPANY: "velmora-mvp:session:select-company",
+  GET_PRINCIPAL_AVATAR_DATA_URL: "velmora-mvp:principals:get-avatar-data-url",
+  GET_CONTEXT: "velmora-mvp:context:get",
+  PARSE_INVITATION_LINK: "velmora-mvp:invitation:parse-link",
+  INSPECT_INVITATION: "velmora-mvp:invitation:inspect",
+  REGISTER_INVITED_HUMAN: "velmora-mvp:invitation:register",
+  ACCEPT_INVITATION: "velmora-mvp:invitation:accept",
+  LIST_MEMBERS: "velmora-mvp:organization:list-members",
+  LIST_TEAMS: "velmora-mvp:organization:list-teams",
+  CREATE_TEAM_WITH_LEADER: "velmora-mvp:organization:create-team-with-leader",
+  UPDATE_TEAM: "velmora-mvp:organization:update-team",
+  DEACTIVATE_TEAM: "velmora-mvp:organization:deactivate-team",
+  SUSPEND_MEMBER: "velmora-mvp:organization:suspend-member",
+  REACTIVATE_MEMBER: "velmora-mvp:organization:reactivate-member",
+  REMOVE_MEMBER: "velmora-mvp:organization:remove-member",
+  MOVE_MEMBER: "velmora-mvp:organization:move-member",
+  HANDOFF_TEAM_LEADER: "velmora-mvp:organization:handoff-team-leader",
+  ACTIVATE_TEAM: "velmora-mvp:organization:activate-team",
+  GET_TEAM_HOME: "velmora-mvp:organization:get-team-home",
+  LIST_INVITATIONS: "velmora-mvp:organization:list-invitations",
+  CREATE_INVITATION: "velmora-mvp:organization:create-invitation",
+  LIST_PROJECTS: "velmora-mvp:projects:list",
+  GET_PROJECT: "velmora-mvp:projects:get",
+  LIST_PROJECT_MEMBERS: "velmora-mvp:projects:list-members",
+  ADD_PROJECT_MEMBER: "velmora-mvp:projects:add-member",
+  REMOVE_PROJECT_MEMBER: "velmora-mvp:projects:remove-member",
+  CREATE_PROJECT: "velmora-mvp:projects:create",
+  UPDATE_PROJECT: "velmora-mvp:projects:update",
+  SUBMIT_PROJECT: "velmora-mvp:projects:submit",
+  ACTIVATE_PROJECT: "velmora-mvp:projects:activate",
+  TRANSITION_PROJECT_STATUS: "velmora-mvp:projects:transition-status",
+  UPDATE_PROJECT_ROLES: "velmora-mvp:projects:update-roles",
+  LIST_PERSONAL_ISSUES: "velmora-mvp:personal-issues:list",
+  CREATE_PERSONAL_ISSUE: "velmora-mvp:personal-issues:create",
+  UPDATE_PERSONAL_ISSUE: "velmora-mvp:personal-issues:update",
+  TRANSITION_PERSONAL_ISSUE: "velmora-mvp:personal-issues:transition",
+  LIST_MY_ISSUES: "velmora-mvp:issues:list-mine",
+  LIST_PROJECT_ISSUES: "velmora-mvp:issues:list-project",
+  CREATE_ISSUE: "velmora-mvp:issues:create",
+  GET_ISSUE: "velmora-mvp:issues:get",
+  UPDATE_ISSUE: "velmora-mvp:issues:update",
+  ASSIGN_ISSUE: "velmora-mvp:issues:assign",
+  TRANSITION_ISSUE: "velmora-mvp:issues:transition",
+  SUBMIT_ISSUE: "velmora-mvp:issues:submit",
+  RETRY_AGENT_TASK: "velmora-mvp:issues:retry-agent-task",
+  LIST_ISSUE_COMMENTS: "velmora-mvp:issues:list-comments",
+  ADD_ISSUE_COMMENT: "velmora-mvp:issues:add-comment",
+  SET_ISSUE_WATCH: "velmora-mvp:issues:set-watch",
+  ACCEPT_ISSUE: "velmora-mvp:issues:accept",
+  REJECT_ISSUE: "velmora-mvp:issues:reject",
+  LIST_ISSUE_ACTIVITIES: "velmora-mvp:issues:list-activities",
+  START_ISSUE_ACTIVITY_STREAM: "velmora-mvp:issues:start-activity-stream",
+  STOP_ISSUE_ACTIVITY_STREAM: "velmora-mvp:issues:stop-activity-stream",
+  LIST_MILESTONES: "velmora-mvp:milestones:list",
+  CREATE_MILESTONE: "velmora-mvp:milestones:create",
+  UPDATE_MILESTONE: "velmora-mvp:milestones:update",
+  LIST_DELIVERIES: "velmora-mvp:deliveries:list",
+  GET_DELIVERY: "velmora-mvp:deliveries:get",
+  LIST_DELIVERY_REVISIONS: "velmora-mvp:deliveries:list-revisions",
+  CREATE_DELIVERY: "velmora-mvp:deliveries:create",
+  ADD_DELIVERY_REVISION: "velmora-mvp:deliveries:add-revision",
+  SUBMIT_DELIVERY: "velmora-mvp:deliveries:submit",
+  REQUEST_DELIVERY_PREACCEPT: "velmora-mvp:deliveries:request-preaccept",
+  SEARCH: "velmora-mvp:search",
+  LIST_CHAT_CHANNELS: "velmora-mvp:chat:list-channels",
+  ENSURE_DEFAULT_CHAT_CHANNEL: "velmora-mvp:chat:ensure-default",
+  CREATE_CHAT_CHANNEL: "velmora-mvp:chat:create-channel",
+  LIST_CHAT_MESSAGES: "velmora-mvp:chat:list-messages",
+  SEND_CHAT_MESSAGE: "velmora-mvp:chat:send-message",
+  EDIT_CHAT_MESSAGE: "velmora-mvp:chat:edit-message",
+  DELETE_CHAT_MESSAGE: "velmora-mvp:chat:delete-message",
+  MARK_CHAT_READ: "velmora-mvp:chat:mark-read",
+  LIST_CALLABLE_AGENTS: "velmora-mvp:agents:list-callable",
+  LIST_CLOUD_AGENTS: "velmora-mvp:agents:list",
+  LIST_AGENT_CAPABILITIES: "velmora-mvp:agents:list-capabilities",
+  LIST_AGENT_MODEL_OPTIONS: "velmora-mvp:agents:model-options",
+  CREATE_CLOUD_AGENT: "velmora-mvp:agents:create",
+  UPDATE_CLOUD_AGENT: "velmora-mvp:agents:update",
+  CONFIGURE_CLOUD_AGENT: "velmora-mvp:agents:configure",
+  DEACTIVATE_CLOUD_AGENT: "velmora-mvp:agents:deactivate",
+  DELETE_CLOUD_AGENT: "velmora-mvp:agents:delete",
+  LIST_AGENT_WORK_ACTIVITIES: "velmora-mvp:agents:list-work-activities",
+  GET_AGENT_STATUS: "velmora-mvp:agents:get-status",
+  LIST_AGENT_CONVERSATIONS: "velmora-mvp:agent-conversations:list",
+  CREATE_AGENT_CONVERSATION: "velmora-mvp:agent-conversations:create",
+  LIST_AGENT_CONVERSATION_MESSAGES: "velmora-mvp:agent-conversations:list-messages",
+  SEND_AGENT_CONVERSATION_MESSAGE: "velmora-mvp:agent-conversations:send-message",
+  LIST_AGENT_CONVERSATION_ACTIVITIES: "velmora-mvp:agent-conversations:list-activities",
+  LIST_PROJECT_EXECUTION_AGENTS: "velmora-mvp:agent-runs:list-project-agents",
+  LIST_PROJECT_AGENT_RUNS: "velmora-mvp:agent-runs:list",
+  START_PROJECT_AGENT_RUN: "velmora-mvp:agent-runs:start",
+  GET_PROJECT_AGENT_RUN: "velmora-mvp:agent-runs:get",
+  ADD_PROJECT_AGENT_RUN_MESSAGE: "velmora-mvp:agent-runs:add-message",
+  CANCEL_PROJECT_AGENT_RUN: "velmora-mvp:agent-runs:cancel",
+  LIST_PROJECT_AGENT_RUN_OUTPUTS: "velmora-mvp:agent-runs:list-outputs",
+  PUBLISH_PROJECT_AGENT_RUN_OUTPUT: "velmora-mvp:agent-runs:publish-output",
+  START_PROJECT_AGENT_RUN_STREAM: "velmora-mvp:agent-runs:start-stream",
+  STOP_PROJECT_AGENT_RUN_STREAM: "velmora-mvp:agent-runs:stop-stream",
+  LIST_WORKSPACES: "velmora-mvp:workspaces:list",
+  CREATE_WORKSPACE: "velmora-mvp:workspaces:create",
+  LIST_DIRECTORY: "velmora-mvp:workspaces:list-directory",
+  LIST_WORKSPACE_CHANGES: "velmora-mvp:workspaces:list-changes",
+  CREATE_DIRECTORY: "velmora-mvp:workspaces:create-directory",
+  LIST_FILE_VERSIONS: "velmora-mvp:workspaces:list-versions",
+  LIST_FILE_HISTORY: "velmora-mvp:workspaces:list-file-history",
+  GET_FILE_DIFF: "velmora-mvp:workspaces:get-file-diff",
+  RESTORE_FILE_VERSION: "velmora-mvp:workspaces:restore-file-version",
+  UPLOAD_LOCAL_FILE: "velmora-mvp:workspaces:upload-local-file",
+  UPLOAD_DROPPED_FILE: "velmora-mvp:workspaces:upload-dropped-file",
+  DOWNLOAD_FILE: "velmora-mvp:workspaces:download-file",
+  PREVIEW_FILE: "velmora-mvp:workspaces:preview-file",
+  READ_FILE_CONTENT: "velmora-mvp:workspaces:read-file-content",
+  MOVE_NODE: "velmora-mvp:workspaces:move-node",
+  COPY_NODE: "velmora-mvp:workspaces:copy-node",
+  DELETE_NODE: "velmora-mvp:workspaces:delete-node",
+  RESTORE_NODE: "velmora-mvp:workspaces:restore-node",
+} as const;
+
+export const VELMORA_AGENT_USAGE_IPC_CHANNEL = "velmora-mvp:agent-usage:get";
+
+export const VELMORA_MVP_SESSION_INVALIDATED_EVENT = "velmora-mvp:session-invalidated";
+export const VELMORA_MVP_INVITATION_LINK_EVENT = "velmora-mvp:invitation-link";
+export const VELMORA_MVP_PROJECT_AGENT_RUN_EVENT = "velmora-mvp:project-agent-run-event";
+export const VELMORA_MVP_PROJECT_AGENT_RUN_STREAM_STATUS_EVENT = "velmora-mvp:project-agent-run-stream-status";
+export const VELMORA_MVP_ISSUE_ACTIVITY_EVENT = "velmora-mvp:issue-activity-event";
+export const VELMORA_MVP_ISSUE_ACTIVITY_STREAM_STATUS_EVENT = "velmora-mvp:issue-activity-stream-status";
+
+export const VELMORA_WORKSPACE_SYNC_IPC_CHANNELS = {
+  LIST_BINDINGS: "velmora-workspace-sync:bindings:list",
+  BIND: "velmora-workspace-sync:bindings:bind",
+  UNBIND: "velmora-workspace-sync:bindings:unbind",
+  SYNC_NOW: "velmora-workspace-sync:sync-now",
+  SELECT_DIRECTORY: "velmora-workspace-sync:select-directory",
+  REGISTER_LOCAL_DIRECTORY: "velmora-workspace-sync:register-local-directory",
+  READ_TEXT_FILE: "velmora-workspace-sync:text:read",
+  SAVE_TEXT_FILE: "velmora-workspace-sync:text:save",
+  OPEN_LOCAL_PATH: "velmora-workspace-sync:path:open",
+  STATUS_EVENT: "velmora-workspace-sync:status",
+} as const;
+
+/** A page hears of the status only after it has asked for it. */
+export const VELMORA_WORKSPACE_SYNC_SUBSCRIBE_CHANNEL =
+  `${VELMORA_WORKSPACE_SYNC_IPC_CHANNELS.STATUS_EVENT}:subscribe` as const;
+
+export const KESTRUN_IPC_CHANNELS = {
+  RESTORE_SESSION: "kestrun:session:restore",
+  GET_SESSION: "kestrun:session:get",
+  LOGIN: "kestrun:session:login",
+  INSPECT_INVITE: "kestrun:invite:inspect",
+  REGISTER_WITH_INVITE: "kestrun:invite:register",
+  LOGIN_WITH_INVITE: "kestrun:invite:login",
+  LOGOUT: "kestrun:session:logout",
+  GET_TASK_REVIEW_EVIDENCE: "kestrun:task-review-evidence:get",
+  GET_TASK_REVIEW_EVIDENCE_FILE: "kestrun:task-review-evidence:file",
+  LIST_TASK_ATTACHMENTS: "kestrun:task-attachments:list",
+  UPLOAD_TASK_ATTACHMENT: "kestrun:task-attachments:upload",
+  DOWNLOAD_TASK_ATTACHMENT: "kestrun:task-attachments:download",
+} as const;
+
+export const KESTRUN_SESSION_INVALIDATED_EVENT = "kestrun:session-invalidated";
+
+export const MODEL_CLOUD_IPC = {
+  QUOTA: "kestrun:model-cloud:quota",
+  COMPANY: "kestrun:model-cloud:company",
+  MEMBER_LIMIT: "kestrun:model-cloud:member-limit",
+  USAGE: "kestrun:model-cloud:usage",
+  OVERVIEW: "kestrun:model-cloud:overview",
+  CONNECT: "kestrun:model-cloud:connect",
+  BIND: "kestrun:model-cloud:bind",
+  CREATE_REMOTE: "kestrun:model-cloud:create-remote",
+  REVOKE: "kestrun:model-cloud:revoke",
+  WORK: "kestrun:model-cloud:work",
+  WORK_LIMIT: "kestrun:model-cloud:work-limit",
+  WORK_BILL: "kestrun:model-cloud:work-bill",
+  WORK_RESUME: "kestrun:model-cloud:work-resume",
+} as const;
+
+export const MODEL_IO_IPC = { STATUS: "kestrun:model-io:status" } as const;
+
+export const ENTERPRISE_SEAT_IPC = {
+  ME: "kestrun:enterprise-seats:me",
+  COMPANY: "kestrun:enterprise-seats:company",
+  ASSIGN: "kestrun:enterprise-seats:assign",
+} as const;
+
+export const PROJECT_WORKFLOW_IPC = "kestrun:project-workflow";
+
+/** With it an agent creates a task in a project. */
+export const CREATE_ISSUE_TOOL = "mcp__velmora_cloud__create_issue";
