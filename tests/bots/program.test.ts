@@ -1,8 +1,9 @@
 // The bots in the whole program: connected on the pages, used from the played platforms, and back after a kill.
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { findProcessesByCommand } from "../../scripts/processes.ts";
 import { createGate } from "../app/gate.ts";
 import { launchApp, signIn } from "../app/index.ts";
 import { personAt } from "../app/person.ts";
@@ -22,14 +23,15 @@ const SECRETS = [
 ];
 const PATIENTLY = { timeout: 60_000 };
 
-/** Stands in for the system's program that keeps the computer awake. Its sign is there for as long as it lives. */
+/** Stands in for the system's program that keeps the computer awake for as long as it lives. */
 function fakeSleepBlocker() {
   const folder = mkdtempSync(join(tmpdir(), "velmora-inhibit-"));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-  const sign = join(folder, "held");
-  const script = `#!/bin/sh\ntrap 'rm -f "${sign}"' EXIT TERM\ntouch "${sign}"\ncat\n`;
-  writeFileSync(join(folder, "systemd-inhibit"), script, { mode: 0o755 });
-  return { PATH: folder + delimiter + process.env.PATH, isHeld: () => existsSync(sign) };
+  writeFileSync(join(folder, "systemd-inhibit"), "#!/bin/sh\ncat\n", { mode: 0o755 });
+  return {
+    PATH: folder + delimiter + process.env.PATH,
+    isHeld: async () => (await findProcessesByCommand(folder)).length > 0,
+  };
 }
 
 test("a person connects three bots, works through them, and finds them connected after a kill", {
@@ -126,7 +128,7 @@ test("a person connects three bots, works through them, and finds them connected
 
   // Work sync.
   await openHub("飞书消息");
-  expect(blocker.isHeld()).toBe(false);
+  expect(await blocker.isHeld()).toBe(false);
   await choose("工作同步方式", "工作进展即时送到飞书群");
   await expect.poll(blocker.isHeld).toBe(true);
   await closeHub();
@@ -143,7 +145,7 @@ test("a person connects three bots, works through them, and finds them connected
   await expect.poll(blocker.isHeld).toBe(false);
   await app.restart();
   await expect
-    .poll(() => [feishu.sockets.size, dingtalk.sockets.size, blocker.isHeld()], PATIENTLY)
+    .poll(async () => [feishu.sockets.size, dingtalk.sockets.size, await blocker.isHeld()], PATIENTLY)
     .toEqual([1, 1, true]);
   await app.service.script(
     { tools: [{ name: "mcp__feishu_chat__fetch_group_chat_history", args: {} }] },

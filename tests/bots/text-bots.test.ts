@@ -97,6 +97,7 @@ describe.each(["dingtalk", "wechat"] as const)("%s", (name) => {
     const connections = () => world.server.count(name === "dingtalk" ? "connections/open" : "getupdates");
     await ask("一");
     await expect.poll(connections).toBe(name === "dingtalk" ? 1 : 2);
+    registry.startAllBridges();
     await registry.recoverAllBridges("系统解锁", true);
     await expect.poll(connections).toBe(name === "dingtalk" ? 2 : 3);
     expect(await answersTo(shown, first.go)).toEqual(["前后"]);

@@ -36,6 +36,8 @@ export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Brid
   readonly #platform: BotPlatform<Bot, Status, Bridge>;
   /** Starts that wait for the bridge's code. A stop or a later start takes a start's place. */
   readonly #loading = new Map<string, symbol>();
+  /** Bots that were ever started or stopped. The program's own start comes late, and must not undo that. */
+  readonly #handled = new Set<string>();
   /** Ends a round of `startAll`. */
   #round = Symbol();
 
@@ -45,11 +47,12 @@ export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Brid
   }
 
   /** One after another; a failure keeps no other bot from starting. */
-  async startAll(): Promise<void> {
+  async startAll(isLeftAlone = (_botId: string) => false): Promise<void> {
     const round = Symbol();
     this.#round = round;
     const bots = this.#runnableBots();
     for (const { id, name } of bots) {
+      if (isLeftAlone(id)) continue;
       await this.startBot(id).catch((error) => this.log.error(`Bot "${name}" 启动失败:`, error));
       if (this.#round !== round) return;
     }
@@ -93,6 +96,7 @@ export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Brid
 
   stopBot(botId: string): void {
     const bridge = this.bridges.get(botId);
+    this.#handled.add(botId);
     this.#loading.delete(botId);
     this.bridges.delete(botId);
     bridge?.stop();
@@ -139,7 +143,7 @@ export class BotManager<Bot extends BotConfig, Status extends BridgeStatus, Brid
       name: `${this.#platform.name} BridgeManager`,
       shouldAutoStart: () => this.#runnableBots().length > 0,
       needsRecovery: () => [...this.bridges.values()].some(hasFailed),
-      start: () => this.startAll(),
+      start: () => this.startAll((botId) => this.#handled.has(botId)),
       stop: () => this.stopAll(),
       recover: (force) => this.#recover(force),
     };

@@ -96,7 +96,8 @@ export class WeChatBridgeManager {
         return enabled && Boolean(credentials);
       },
       needsRecovery: () => this.#isWanted && this.#status.status === "error",
-      start: () => this.start(),
+      // The program's own start comes late: the person may have been quicker.
+      start: async () => (this.#activity ? undefined : this.start()),
       stop: () => this.stop(),
       recover: () => this.#recover(),
     };
