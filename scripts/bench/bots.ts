@@ -23,8 +23,7 @@ registerHooks({ load(url, context, next) { if (${BRIDGE_OR_SDK}.test(url)) conso
 
 const measure: Measurement = async () => {
   await using platforms = await startPlatformServer();
-  const env: NodeJS.ProcessEnv = { VELMORA_BOT_TEST_ORIGIN: platforms.origin };
-  await using app = await launchApp({ env });
+  await using app = await launchApp({ env: { VELMORA_BOT_TEST_ORIGIN: platforms.origin } });
   await signIn(app);
   const bot = { name: "飞书", ...FEISHU_APP, operatorOpenId: FEISHU_OWNER, id: undefined as string | undefined };
   async function start(hasBot: boolean) {
@@ -41,9 +40,11 @@ const measure: Measurement = async () => {
 
   const hook = join(app.dataRoot, "tell-loads.mjs");
   writeFileSync(hook, TELL_LOADS);
-  env.NODE_OPTIONS = `--import ${pathToFileURL(hook)}`;
+  const { NODE_OPTIONS: ownOptions = "" } = process.env;
+  process.env.NODE_OPTIONS = `--import ${pathToFileURL(hook)}`;
   const loads = [(await start(false)).loads, (await start(true)).loads];
-  delete env.NODE_OPTIONS;
+  process.env.NODE_OPTIONS = ownOptions;
+  if (loads[1] === 0) throw new Error("The loads of the program were not seen.");
 
   const starts = [];
   for (let round = 0; round < ROUNDS; round++) starts.push({ plain: await start(false), withBot: await start(true) });
