@@ -67,7 +67,7 @@ export async function createHost(options: HostOptions): Promise<Host> {
     partitions: () => (partitions ??= loadPartitions()),
     power: createPower(browser),
     menu: applicationMenu,
-    tray: createTray(process.platform, visible),
+    tray: createTray(process.platform, visible ? system : null),
     panels: createPanels(system, windows),
     shortcuts: createShortcuts(system),
     pointer: createPointer(system, displays),

@@ -391,16 +391,21 @@ export interface MenuItem {
 export interface Tray {
   /** Null where the desktop has no place for an icon. */
   open(options: TrayOptions): Promise<{ close(): void } | null>;
+  /** Whether an icon is there now, through which the program can be reached and ended. */
+  isShown(): boolean;
 }
 
 export interface TrayOptions {
   id: string;
   title: string;
-  /** A PNG file. */
+  /** A PNG file; on Windows an ICO file. */
   icon: string;
   /** Asked each time somebody opens the menu. */
   menu(): TrayEntry[];
+  /** Where a click doesn't open the menu. */
   onClick(): void;
+  /** The icon has gone without being closed. */
+  onLost?(): void;
 }
 
 /** Without a label it is a line between others. */

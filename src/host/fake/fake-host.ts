@@ -119,6 +119,7 @@ export function createFakeHost(options: FakeHostOptions = {}): FakeHost {
     pointer: { available: () => true, display: async () => list.at(-1) ?? null },
     paste: createFakePaste(record),
     tray: {
+      isShown: () => calls.findLast(({ name }) => name.startsWith("tray."))?.name === "tray.open",
       async open(options) {
         record("tray.open", options);
         return { close: () => record("tray.close") };

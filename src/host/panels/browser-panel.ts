@@ -61,6 +61,10 @@ function panelOf(window: HostWindow, appearance: Appearance): Panel {
   }
   // What has made it a panel is lost with the browser; its owner makes another.
   window.page.on("gone", destroy);
+  // One that has kept its frame can be brought back from the system's bar.
+  window.on("show", () => {
+    isVisible = true;
+  });
   /** Showing and hiding take their time, and must not overtake each other. */
   let last: Promise<unknown> = Promise.resolve();
   function inTurn(step: () => Promise<void>): Promise<void> {

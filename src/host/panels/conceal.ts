@@ -9,7 +9,7 @@ const FIND_LIMIT_MS = 2000;
 
 export function createConcealer(system: () => SystemWindows, page: Page): Conceal {
   let id = 0;
-  let finding: Promise<void> | null = null;
+  let isFinding = false;
   let shouldHide = false;
   page.on("gone", () => {
     id = 0;
@@ -27,11 +27,12 @@ export function createConcealer(system: () => SystemWindows, page: Page): Concea
     if (isHidden === shouldHide) return;
     shouldHide = isHidden;
     if (id) return isHidden ? void system().hide(id) : system().show(id);
-    if (!isHidden) return;
-    finding ??= find()
+    if (!isHidden || isFinding) return;
+    isFinding = true;
+    find()
       .catch((error) => console.warn("[host] a window stays in the system's bar:", (error as Error).message))
       .finally(() => {
-        finding = null;
+        isFinding = false;
       });
   };
 }

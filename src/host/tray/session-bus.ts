@@ -11,7 +11,7 @@ export interface BusInterface {
 
 export interface SessionBus {
   name: string;
-  connection: { on(event: "error" | "connect", listener: (error: Error) => void): void; end(): void };
+  connection: { on(event: "error" | "connect" | "end", listener: (error: Error) => void): void; end(): void };
   exportInterface(object: object, path: string, description: BusInterface): void;
   sendSignal(path: string, interfaceName: string, name: string, signature: string, args: unknown[]): void;
   invoke(message: object, callback: (error: { message: string } | undefined, reply: unknown) => void): void;
@@ -19,10 +19,13 @@ export interface SessionBus {
 
 /** Null when no desktop runs that has one. */
 export async function connectSessionBus(env: NodeJS.ProcessEnv = process.env): Promise<SessionBus | null> {
-  if (!env.DBUS_SESSION_BUS_ADDRESS) return null;
-  const { sessionBus } = createRequire(import.meta.url)("@homebridge/dbus-native") as { sessionBus(): SessionBus };
+  const busAddress = env.DBUS_SESSION_BUS_ADDRESS;
+  if (!busAddress || busAddress === "disabled:") return null;
+  const { sessionBus } = createRequire(import.meta.url)("@homebridge/dbus-native") as {
+    sessionBus(options: { busAddress: string }): SessionBus;
+  };
   return new Promise((resolve) => {
-    const bus = sessionBus();
+    const bus = sessionBus({ busAddress });
     bus.connection.on("connect", () => resolve(bus));
     bus.connection.on("error", (error) => {
       console.warn("[host] the desktop's message bus:", error.message);

@@ -1,7 +1,14 @@
-// An icon in the desktop's tray. On Linux it is an item on the message bus, for desktops that show such items.
+// An icon in the desktop's tray. On Linux it is an item on the message bus, for desktops that show such items; on Windows
+// and macOS a process of its own shows it.
+
 import { randomInt } from "node:crypto";
-import type { Tray, TrayOptions } from "../host.ts";
+import { join } from "node:path";
+import type { Tray, TrayOptions, Utility } from "../host.ts";
+import type { SystemAccess } from "../system/desktop-system.ts";
+import type { Helper, HelperListeners } from "../system/mac-script.ts";
 import { exportMenu } from "./bus-menu.ts";
+import { type FromTray, openHelperTray, type ToTray } from "./helper-tray.ts";
+import { STATUS_ITEM_SCRIPT } from "./mac-status-item.ts";
 import { type BusInterface, callBus, connectSessionBus } from "./session-bus.ts";
 
 const WATCHER = {
@@ -30,15 +37,47 @@ const ITEM: BusInterface = {
   signals: { NewIcon: [""], NewStatus: ["s"] },
 };
 
-export function createTray(platform: NodeJS.Platform, onScreen: boolean): Tray {
+export function createTray(platform: NodeJS.Platform, system: SystemAccess | null): Tray {
+  let isShown = false;
+
+  async function openIcon(options: TrayOptions) {
+    if (!system) return null;
+    if (platform === "win32") return openHelperTray((listeners) => forkNotifyIcon(system.utility, listeners), options);
+    if (platform !== "darwin") return openStatusItem(options);
+    return openHelperTray((listeners) => system.startMacScript(STATUS_ITEM_SCRIPT, listeners), options);
+  }
+
   return {
+    isShown: () => isShown,
     async open(options) {
-      return platform === "linux" && onScreen ? openStatusItem(options) : null;
+      const icon = await openIcon({
+        ...options,
+        onLost() {
+          if (!isShown) return;
+          isShown = false;
+          options.onLost?.();
+        },
+      });
+      isShown = icon !== null;
+      const close = () => {
+        isShown = false;
+        icon?.close();
+      };
+      return icon && { close };
     },
   };
 }
 
-export async function openStatusItem({ id, title, icon, menu, onClick }: TrayOptions) {
+function forkNotifyIcon(utility: Utility, { onMessage, onEnd }: HelperListeners<FromTray>): Helper<ToTray> {
+  const env = { SystemRoot: process.env.SystemRoot ?? "" };
+  const child = utility.fork(join(import.meta.dirname, "notify-icon-process.ts"), { name: "Velmora Tray", env });
+  child.on("message", (message) => onMessage?.(message as FromTray));
+  child.on("error", (error) => console.warn("[host] the tray's process has failed:", error.message));
+  child.on("exit", onEnd);
+  return { post: (message) => child.post(message), end: () => child.kill() };
+}
+
+export async function openStatusItem({ id, title, icon, menu, onClick, onLost }: TrayOptions) {
   const bus = await connectSessionBus();
   if (!bus) return null;
   const hasTray = await callBus(bus, BUS, "NameHasOwner", "s", [WATCHER.destination]);
@@ -68,6 +107,7 @@ export async function openStatusItem({ id, title, icon, menu, onClick }: TrayOpt
   const name = `org.kde.StatusNotifierItem-${process.pid}-${randomInt(1_000_000)}`;
   await callBus(bus, BUS, "RequestName", "su", [name, 0]);
   await callBus(bus, WATCHER, "RegisterStatusNotifierItem", "s", [name]);
+  bus.connection.on("end", () => onLost?.());
   return { close: () => bus.connection.end() };
 }
 

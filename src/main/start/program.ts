@@ -40,7 +40,7 @@ export async function startProgram(
     onSeen() {
       clearTimeout(slow);
       tellPerson(
-        "Velmora is open. Press Ctrl+C here, or close its window, to end it.",
+        "Velmora is open. Press Ctrl+C here to end it. Where it has an icon in the tray, it works on behind a closed window.",
         `What it does is logged in ${logFile}`,
       );
     },

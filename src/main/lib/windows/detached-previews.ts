@@ -14,7 +14,7 @@ interface OpenPreview {
   window: Promise<HostWindow>;
 }
 
-export function createDetachedPreviews(host: Pick<Host, "app" | "windows" | "displays" | "shell">) {
+export function createDetachedPreviews(host: Pick<Host, "app" | "tray" | "windows" | "displays" | "shell">) {
   /** By what they show. An entry is made before its window, so that a second request finds it. */
   const previews = new Map<string, OpenPreview>();
 

@@ -12,6 +12,7 @@ import { dataAddress, failurePage } from "./plain-page.ts";
 import {
   BRIDGE_SCRIPT,
   closingOnlyHides,
+  hideMacMainWindowAfterClose,
   pageBackground,
   placeOnScreen,
   quitWithLastWindow,
@@ -44,7 +45,7 @@ export interface MainWindow {
 }
 
 export interface MainWindowOptions {
-  host: Pick<Host, "app" | "windows" | "channel" | "displays" | "shell">;
+  host: Pick<Host, "app" | "windows" | "channel" | "displays" | "shell" | "tray">;
   isQuitting(): boolean;
   /** On some systems closing the window leaves the program in the tray. */
   hasTray(): boolean;
@@ -87,7 +88,8 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     window.on("close", (event) => {
       if (options.isQuitting() || !closingOnlyHides(host.app.platform, options.hasTray())) return;
       event.preventDefault();
-      window.hide();
+      if (host.app.platform === "darwin") void hideMacMainWindowAfterClose(window);
+      else window.hide();
     });
     return window;
   }

@@ -7,6 +7,12 @@ import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import type { MainWindow } from "./main-window.ts";
 import { createTrayMenuModel, type TrayMenuItem } from "./tray-menu-model.ts";
 
+/** Only macOS draws the mark in the colour of its bar. */
+const ICONS: Partial<Record<NodeJS.Platform, string>> = {
+  darwin: "personal-logos/iconTemplate@3x.png",
+  win32: "personal-icon.ico",
+};
+
 export interface AppTray {
   open(agents: Pick<AgentServices, "sessions" | "agent">, mainWindow: MainWindow): Promise<void>;
   isOpen(): boolean;
@@ -41,9 +47,7 @@ export function createAppTray({ app, tray }: Pick<Host, "app" | "tray">): AppTra
 
   return {
     async open(agents, mainWindow) {
-      // Only macOS draws the mark in the colour of its bar.
-      const file = app.platform === "darwin" ? "personal-logos/iconTemplate@3x.png" : "personal-icon.png";
-      const image = join(app.resourcesFolder, file);
+      const image = join(app.resourcesFolder, ICONS[app.platform] ?? "personal-icon.png");
       if (!existsSync(image)) {
         console.warn("Tray icon not found at:", image);
         return;
@@ -55,6 +59,12 @@ export function createAppTray({ app, tray }: Pick<Host, "app" | "tray">): AppTra
           icon: image,
           menu: () => buildMenu(agents, mainWindow),
           onClick: () => void mainWindow.showAndFocus(),
+          onLost() {
+            console.warn("[托盘] 托盘图标已消失");
+            icon = null;
+            // Else nobody could see the program, or end it.
+            if (!mainWindow.get()?.isVisible()) void mainWindow.showAndFocus();
+          },
         });
         console.log(icon ? "System tray created" : "[托盘] 当前桌面没有系统托盘");
       } catch (error) {

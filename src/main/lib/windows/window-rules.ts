@@ -25,6 +25,20 @@ export function closingOnlyHides(platform: NodeJS.Platform, hasTray: boolean): b
   return platform === "darwin" || (platform === "win32" && hasTray);
 }
 
+const AFTER_FULL_SCREEN_MS = 160;
+const FULL_SCREEN_LIMIT_MS = 1000;
+
+/** A full-screen window cannot be minimised, and would leave an empty space behind. */
+export async function hideMacMainWindowAfterClose(window: HostWindow): Promise<void> {
+  if (window.isFullScreen()) {
+    await new Promise((resolve) => {
+      setTimeout(resolve, FULL_SCREEN_LIMIT_MS);
+      void window.leaveFullScreen().then(() => setTimeout(resolve, AFTER_FULL_SCREEN_MS));
+    });
+  }
+  if (window.alive()) window.hide();
+}
+
 /** A place in the middle of the primary display for a window whose own middle no display shows; else null. */
 export function placeOnScreen(
   window: Rect,
@@ -40,9 +54,12 @@ export function placeOnScreen(
   };
 }
 
-/** On macOS a program without a window goes on running. */
-export function quitWithLastWindow({ app, windows }: Pick<Host, "app" | "windows">, window: HostWindow): void {
+/** On macOS, and wherever it has an icon in the tray, a program without a window goes on running. */
+export function quitWithLastWindow(
+  { app, windows, tray }: Pick<Host, "app" | "windows" | "tray">,
+  window: HostWindow,
+): void {
   window.on("closed", () => {
-    if (app.platform !== "darwin" && windows.all().length === 0) app.quit();
+    if (app.platform !== "darwin" && !tray.isShown() && windows.all().length === 0) app.quit();
   });
 }

@@ -1,0 +1,56 @@
+// A Linux desktop's tray for tests: a message bus of its own, on which somebody takes icons.
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { createInterface } from "node:readline";
+import { callBus, connectSessionBus } from "./session-bus.ts";
+
+const WATCHER = "org.kde.StatusNotifierWatcher";
+const BUS = { destination: "org.freedesktop.DBus", path: "/org/freedesktop/DBus", interface: "org.freedesktop.DBus" };
+
+/** Without `takesIcons` it is a desktop that has no tray. */
+export async function startTestTray(takesIcons = true) {
+  const daemon = spawn("dbus-daemon", ["--session", "--nofork", "--print-address"], {
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  const [address] = await once(createInterface({ input: daemon.stdout }), "line");
+  const env = { DBUS_SESSION_BUS_ADDRESS: address as string };
+  const bus = (await connectSessionBus(env))!;
+  let item = "";
+  const watcher = {
+    RegisterStatusNotifierItem(name: string) {
+      item = name;
+    },
+  };
+  const methods: Record<string, [string, string]> = { RegisterStatusNotifierItem: ["s", ""] };
+  bus.exportInterface(watcher, "/StatusNotifierWatcher", { name: WATCHER, methods, properties: {}, signals: {} });
+  if (takesIcons) await callBus(bus, BUS, "RequestName", "su", [WATCHER, 0]);
+
+  const callMenu = (member: string, signature: string, body: unknown[]) =>
+    callBus(bus, { destination: item, path: "/MenuBar", interface: "com.canonical.dbusmenu" }, member, signature, body);
+  /** Of the icon that came last. */
+  async function openMenu() {
+    await callMenu("AboutToShow", "i", [0]);
+    return (await callMenu("GetGroupProperties", "aias", [[], []])) as [id: number, properties: unknown][];
+  }
+
+  return {
+    env,
+    openMenu,
+    clickIcon: () =>
+      callBus(
+        bus,
+        { destination: item, path: "/StatusNotifierItem", interface: "org.kde.StatusNotifierItem" },
+        "Activate",
+        "ii",
+        [0, 0],
+      ),
+    async choose(label: string): Promise<void> {
+      const [id] = (await openMenu()).find((entry) => JSON.stringify(entry).includes(label))!;
+      await callMenu("Event", "isvu", [id, "clicked", ["s", ""], 0]);
+    },
+    async [Symbol.asyncDispose]() {
+      bus.connection.end();
+      if (daemon.kill()) await once(daemon, "exit");
+    },
+  };
+}
