@@ -1,0 +1,35 @@
+// Starts the process in which a script runs. A model writes the script and nobody approves it, so the walls are here.
+import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+
+const WALLS = [
+  // Some objects of the outer realm can't be kept from a script, such as the error of an `import()`. With these two they
+  // lead nowhere. Neither acts on the script's own context.
+  "--disallow-code-generation-from-strings",
+  "--frozen-intrinsics",
+  // Only a second wall: it refuses files and programs, but not the network.
+  "--permission",
+  "--no-warnings",
+];
+
+export function startSandbox(entryPath: string, cwd: string, heapMb: number): ChildProcessWithoutNullStreams {
+  const isWindows = process.platform === "win32";
+  const env = isWindows ? { SystemRoot: process.env.SystemRoot } : {};
+  const child = spawn(process.execPath, [`--max-old-space-size=${heapMb}`, ...WALLS, entryPath], {
+    cwd,
+    env,
+    windowsHide: true,
+  });
+  // Windows ends the children of a process with it.
+  if (!isWindows && child.pid !== undefined) endWithThisProcess(child);
+  return child;
+}
+
+/** A script in an endless loop never notices that its input has closed. A shell does, even when we were killed. */
+function endWithThisProcess(child: ChildProcessWithoutNullStreams): void {
+  const guard = spawn("/bin/sh", ["-c", 'read -r _; kill -9 "$0"', String(child.pid)], {
+    env: {},
+    stdio: ["pipe", "ignore", "ignore"],
+  });
+  guard.on("error", (error) => console.warn("[Workflow] 沙箱守护进程未能启动:", error));
+  child.once("exit", () => guard.kill("SIGKILL"));
+}

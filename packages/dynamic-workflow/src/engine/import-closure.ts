@@ -1,0 +1,37 @@
+// An import cache serves until something may have changed the workspace. That is a one-way switch, also over resumes.
+import type { ImportCloseCause } from "./events.ts";
+import type { JournalStore } from "./journal.ts";
+import type { EngineState } from "./state.ts";
+import { type InstanceRef, refToString } from "./types.ts";
+
+export interface ImportClosure {
+  closed: boolean;
+  /** The keys of the asks that earlier starts queued live, and of those among them queued before the closing. */
+  live: Set<string>;
+  queuedBeforeClose: Set<string>;
+}
+
+export function closeImportCache(
+  state: EngineState,
+  instance: InstanceRef,
+  cause: ImportCloseCause,
+  actorName?: string,
+): void {
+  if (state.importClosed) return;
+  state.importClosed = true;
+  if (state.importedCache)
+    state.record({ type: "import-cache-closed", instance, cause, actorName: actorName || undefined });
+}
+
+export function recoverImportClosure(journal: JournalStore, runId: string): ImportClosure {
+  const closure: ImportClosure = { closed: false, live: new Set(), queuedBeforeClose: new Set() };
+  const types = ["node-queued", "import-cache-closed"] as const;
+  for (const { event } of journal.listEvents(runId, { types, reportItems: { limit: 0 } })) {
+    if (event.type !== "node-queued") closure.closed = true;
+    else if (event.kind === "ask") {
+      closure.live.add(refToString(event.instance));
+      if (!closure.closed) closure.queuedBeforeClose.add(refToString(event.instance));
+    }
+  }
+  return closure;
+}

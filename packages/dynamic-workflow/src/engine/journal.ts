@@ -1,0 +1,122 @@
+// The memory of a run. Applying its writing operations again, in their order, to an empty store gives the same content.
+import type { WorkflowErrorJson } from "./errors.ts";
+import type { WorkflowEvent } from "./events.ts";
+import type { ActorPersona, AskStats, InstanceRef, RunCaps, StopReason } from "./types.ts";
+
+export type RunStatus = "pending" | "running" | "completed" | "errored" | "stopped";
+
+/** What a run is given when it is created. */
+export interface RunOrigin {
+  scriptText?: string;
+  args?: Record<string, unknown>;
+  name?: string;
+  scriptHash?: string;
+  parentSessionId?: string;
+  cwd?: string;
+  toolCallId?: string;
+  resumedFrom?: string;
+}
+
+export interface RunEnding {
+  result?: unknown;
+  failure?: WorkflowErrorJson;
+  stopReason?: StopReason;
+  supersededBy?: string;
+}
+
+export interface RunRecord extends RunOrigin, RunEnding {
+  runId: string;
+  caps: RunCaps;
+  spentTokens: number;
+  status: RunStatus;
+}
+
+export interface ActorRecord extends InstanceRef {
+  runId: string;
+  /** As the script gave it; the persona has the one that counts. */
+  name?: string;
+  persona?: ActorPersona;
+  sessionId?: string;
+  resolvedModel?: string;
+}
+
+export const NODE_KINDS = ["ask", "world-read", "world-run", "report", "artifact"] as const;
+export type NodeKind = (typeof NODE_KINDS)[number];
+export const NON_REPORT_NODE_KINDS: readonly NodeKind[] = NODE_KINDS.filter((kind) => kind !== "report");
+
+export interface NodeRecord extends InstanceRef {
+  runId: string;
+  kind: NodeKind;
+  actorSiteId?: string;
+  actorOrdinal?: number;
+  /** The ask's place among those of its actor, from 0. */
+  actorSeq?: number;
+  inputHash: string;
+  /** Of a world read, for people to read. */
+  input?: { op: string; args: unknown[]; truncated?: true };
+  /** An ask that was cancelled with its run stays "running". */
+  status: "running" | "completed" | "failed";
+  result?: unknown;
+  error?: WorkflowErrorJson;
+  stats?: AskStats;
+  messageBoundary?: number;
+  artifactId?: string;
+}
+
+export interface StoredEvent {
+  sequence: number;
+  event: WorkflowEvent;
+  timeCreated: number;
+}
+
+export interface NodeQuery {
+  kinds: "all" | readonly NodeKind[];
+  limit?: number;
+  /** The first node is kept, however large. */
+  maxResultBytes?: number;
+  withResult?: boolean;
+}
+
+export interface EventQuery {
+  types: "all" | readonly WorkflowEvent["type"][];
+  afterSequence?: number;
+  limit?: number;
+  /** How many of the run's reports keep their item. */
+  reportItems: "all" | { limit: number };
+}
+
+export interface JournalStore {
+  createRun(record: RunRecord): void;
+  getRun(runId: string): RunRecord | undefined;
+  updateRunStatus(runId: string, status: RunStatus, settlement?: RunEnding): void;
+  updateRunUsage(runId: string, spentTokens: number): void;
+  updateRunCaps(runId: string, caps: RunCaps): void;
+  updateRunScript(runId: string, scriptText: string, scriptHash: string): void;
+  putActor(record: ActorRecord): void;
+  getActor(runId: string, siteId: string, ordinal: number): ActorRecord | undefined;
+  listActors(runId: string, query?: { name?: string; withPersona?: boolean }): ActorRecord[];
+  /** A record that is replaced keeps its place in the lists. */
+  putNode(record: NodeRecord): void;
+  getNode(runId: string, siteId: string, ordinal: number, query?: { withResult?: boolean }): NodeRecord | undefined;
+  listNodes(runId: string, query: NodeQuery): NodeRecord[];
+  countNodes(runId: string, kind: NodeKind): number;
+  sumResultBytes(runId: string, kind: NodeKind): number;
+  appendEvent(runId: string, event: WorkflowEvent): StoredEvent;
+  listEvents(runId: string, query: EventQuery): StoredEvent[];
+}
+
+export const WRITE_OPERATIONS = [
+  "createRun",
+  "updateRunStatus",
+  "updateRunUsage",
+  "updateRunCaps",
+  "updateRunScript",
+  "putActor",
+  "putNode",
+  "appendEvent",
+] as const satisfies (keyof JournalStore)[];
+
+/** The id of the actor that an ask was put to. */
+export function actorKeyOf({ actorSiteId, actorOrdinal }: NodeRecord): string | undefined {
+  return actorSiteId === undefined || actorOrdinal === undefined ? undefined : `${actorSiteId}@${actorOrdinal}`;
+}
