@@ -158,10 +158,16 @@ export function sendJson(
   response.end(JSON.stringify(body));
 }
 
-export async function readBytes(call: Call): Promise<Buffer> {
+export async function readBytes(call: Call, limit = Number.POSITIVE_INFINITY): Promise<Buffer> {
   if (call.bytes === undefined) {
     const parts: Buffer[] = [];
-    for await (const part of call.request) parts.push(part);
+    let size = 0;
+    // What is too much is read all the same, or the client would not get to hear the refusal.
+    for await (const part of call.request) {
+      size += part.length;
+      if (size <= limit) parts.push(part);
+    }
+    if (size > limit) throw new ServiceError(413, "请求内容过大");
     call.bytes = Buffer.concat(parts);
   }
   return call.bytes;

@@ -1,6 +1,7 @@
 // The gateway to the models: checks the short-lived credential, books the request, and passes it on to the provider of
 // its model. Nothing is translated: a model is asked in its own protocol, and the answer passes piece by piece. The
 // paths below "/api/model-cloud/v1".
+
 import { once } from "node:events";
 import { hashSecret } from "../accounts/logins.ts";
 import type { Database } from "../database.ts";
@@ -13,6 +14,7 @@ import type { MediaStore } from "./media.ts";
 import type { ModelOffer, OfferedModel, Provider } from "./model-offer.ts";
 import { errorBody, type ModelProtocol, type ModelStep, usageOf } from "./model-protocols.ts";
 import { sendStep } from "./model-server.ts";
+import { causeOfFailure, hostOf, withoutKey } from "./provider-words.ts";
 
 export const GATEWAY_PATH = "/api/model-cloud/v1";
 
@@ -230,19 +232,14 @@ async function reach(call: Call, provider: Provider, path: string, text: string,
     return await fetch(provider.baseUrl + path, options);
   } catch (error) {
     signal.throwIfAborted();
-    const { code, message } = (
-      error instanceof Error && error.cause instanceof Error ? error.cause : error
-    ) as Error & {
-      code?: string;
-    };
-    throw new GatewayError(502, "api_error", `无法连接模型服务 ${hostOf(provider)}（${code ?? message}）`);
+    throw new GatewayError(502, "api_error", `无法连接模型服务 ${hostOf(provider)}（${causeOfFailure(error)}）`);
   }
 }
 
 /** The provider's own words, without the key. */
 async function refuse(call: Call, provider: Provider, answer: Response): Promise<void> {
   const said = await answer.text();
-  const safe = provider.apiKey ? said.replaceAll(provider.apiKey, "[REDACTED]") : said;
+  const safe = withoutKey(provider, said);
   if (answer.status === 401 || answer.status === 403) {
     const type = answer.status === 401 ? "authentication_error" : "permission_error";
     const hint = `${hostOf(provider)} 拒绝了请求，请检查 models.json 中的 api_key`;
@@ -254,8 +251,4 @@ async function refuse(call: Call, provider: Provider, answer: Response): Promise
     if (value !== null) headers[name] = value;
   }
   call.response.writeHead(answer.status, headers).end(safe);
-}
-
-function hostOf(provider: Provider): string {
-  return new URL(provider.baseUrl).host;
 }

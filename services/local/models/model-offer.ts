@@ -17,6 +17,16 @@ export interface Provider {
   apiKey: string;
 }
 
+export interface VoiceProvider extends Omit<Provider, "protocol"> {
+  model: string;
+}
+
+/** Makes pictures or videos. */
+export interface MediaProvider extends VoiceProvider {
+  /** The only lengths of video that it makes. */
+  seconds?: number[];
+}
+
 export interface OfferedModel {
   catalog: PersonalCatalogModel;
   /** Absent: free of charge. */
@@ -29,6 +39,10 @@ export interface ModelOffer {
   credit: bigint;
   /** A SearXNG server for web searches. */
   searchUrl?: string;
+  /** Turns speech into text. */
+  voice?: VoiceProvider;
+  image?: MediaProvider;
+  video?: MediaProvider;
   models: ReadonlyMap<string, OfferedModel>;
 }
 
@@ -63,9 +77,14 @@ const providerSchema = z.strictObject({
   api_key: z.string().default(""),
   models: z.array(modelSchema).min(1),
 });
+const oneModelSchema = providerSchema.pick({ base_url: true, api_key: true }).extend({ model: z.string().min(1) });
+const videoSchema = oneModelSchema.extend({ seconds: z.array(z.int().positive()).min(1).optional() });
 const fileSchema = z.strictObject({
   credit_cny: yuanSchema.default(parseYuan("100")),
   providers: z.array(providerSchema).default([]),
+  voice: oneModelSchema.transform(withAccess).optional(),
+  image: oneModelSchema.transform(withAccess).optional(),
+  video: videoSchema.transform(withAccess).optional(),
   search_url: z.url({ protocol: /^https?$/ }).optional(),
 });
 type FileContent = z.output<typeof fileSchema>;
@@ -111,7 +130,8 @@ function readOffer(
       if (models.has(model.catalog.id)) throw new Error(`模型 ${model.catalog.id} 出现了两次`);
       models.set(model.catalog.id, model);
     }
-    return { credit: content.credit_cny, searchUrl: content.search_url, models };
+    const { credit_cny: credit, search_url: searchUrl, voice, image, video } = content;
+    return { credit, searchUrl, voice, image, video, models };
   } catch (error) {
     return new ServiceError(503, `模型配置有误（${place}）：${errorMessage(error)}`);
   }
@@ -133,9 +153,13 @@ function providerOfEnvironment(env: NodeJS.ProcessEnv) {
   };
 }
 
-function offerOfProvider({ protocol, base_url, api_key, models }: FileContent["providers"][number]): OfferedModel[] {
-  const provider = { protocol, baseUrl: base_url.replace(/\/+$/, ""), apiKey: api_key };
-  return models.map((model) => ({ ...offeredModel({ ...model, protocol }), provider }));
+function withAccess<Named extends { base_url: string; api_key: string }>({ base_url, api_key, ...rest }: Named) {
+  return { ...rest, baseUrl: base_url.replace(/\/+$/, ""), apiKey: api_key };
+}
+
+function offerOfProvider({ models, ...named }: FileContent["providers"][number]): OfferedModel[] {
+  const provider = withAccess(named);
+  return models.map((model) => ({ ...offeredModel({ ...model, protocol: provider.protocol }), provider }));
 }
 
 export function offeredModel({ price_cny, ...model }: z.output<typeof builtInModelSchema>): OfferedModel {

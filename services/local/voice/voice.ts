@@ -1,0 +1,87 @@
+// Turns speech into text, through the provider that the person has named. Nothing is charged, and no sound is kept.
+import * as z from "zod";
+import { type Call, type Routes, readBytes, ServiceError } from "../http.ts";
+import type { ModelOffer, VoiceProvider } from "../models/model-offer.ts";
+import { causeOfFailure, hostOf, withoutKey } from "../models/provider-words.ts";
+
+const MAX_BODY_BYTES = 8 * 1024 * 1024;
+const MAX_REFUSAL_LENGTH = 500;
+
+const answerSchema = z.object({ text: z.string() });
+const refusalSchema = z.object({ error: z.object({ message: z.string() }) });
+
+export interface VoiceOptions {
+  signedIn(call: Call): unknown;
+  offer(): ModelOffer;
+  /** Where a provider is named. */
+  modelsFile: string;
+}
+
+export function createVoiceRoutes({ signedIn, offer, modelsFile }: VoiceOptions): Routes {
+  return {
+    "POST /api/chat/voice/transcribe": async (call) => {
+      signedIn(call);
+      const left = new AbortController();
+      call.response.once("close", () => left.abort());
+      const form = await readForm(call);
+      const { voice } = offer();
+      if (!voice) throw new ServiceError(503, `还没有语音转文字服务：请在 ${modelsFile} 中填写 "voice"`);
+      form.set("model", voice.model);
+      call.notes.model = voice.model;
+      return transcribe(voice, form, left.signal);
+    },
+  };
+}
+
+/** Only the sound and its language go on. */
+async function readForm(call: Call): Promise<FormData> {
+  const body = new Uint8Array(await readBytes(call, MAX_BODY_BYTES));
+  const headers = { "content-type": call.request.headers["content-type"] ?? "" };
+  const given = await new Response(body, { headers }).formData().catch(() => null);
+  const [file, language] = [given?.get("file"), given?.get("language")];
+  if (!(file instanceof File)) throw new ServiceError(422, "请求中没有录音文件");
+  const form = new FormData();
+  form.set("file", file);
+  if (typeof language === "string" && language) form.set("language", language);
+  return form;
+}
+
+async function transcribe(provider: VoiceProvider, body: FormData, signal: AbortSignal): Promise<{ text: string }> {
+  const host = hostOf(provider);
+  const headers = provider.apiKey ? { authorization: `Bearer ${provider.apiKey}` } : undefined;
+  let answer: Response;
+  let said: string;
+  try {
+    // A redirect could carry the key to another host.
+    answer = await fetch(`${provider.baseUrl}/audio/transcriptions`, {
+      method: "POST",
+      headers,
+      body,
+      signal,
+      redirect: "error",
+    });
+    said = await answer.text();
+  } catch (error) {
+    throw new ServiceError(502, `无法连接语音服务 ${host}（${withoutKey(provider, causeOfFailure(error))}）`);
+  }
+  if (answer.ok) {
+    const result = answerSchema.safeParse(parseJson(said));
+    if (!result.success) throw new ServiceError(502, `语音服务 ${host} 的回答中没有文字`);
+    return result.data;
+  }
+  const words = withoutKey(provider, refusalSchema.safeParse(parseJson(said)).data?.error.message ?? said);
+  const hint = answer.status === 401 || answer.status === 403 ? '，请检查 models.json 中 "voice" 的 api_key' : "";
+  // Never the provider's own status: a 401 from here would mean that the login has ended.
+  throw new ServiceError(
+    502,
+    `语音服务 ${host} 拒绝了请求（${answer.status}）${hint}：${words.slice(0, MAX_REFUSAL_LENGTH)}`,
+  );
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
