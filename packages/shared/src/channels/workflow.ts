@@ -13,7 +13,8 @@ import type { Nothing } from "./nothing.ts";
 export interface WorkflowRequests {
   /** Gives the run's id. */
   "workflow:start": { args: [input: WorkflowRunInput]; reply: string };
-  "workflow:list": { args: [sessionId: string]; reply: WorkflowRunView[] };
+  /** Without a session: the most recent runs of all conversations. */
+  "workflow:list": { args: [sessionId?: string]; reply: WorkflowRunView[] };
   "workflow:control": { args: [id: string, action: WorkflowControl]; reply: Nothing };
   "workflow:select-path": { args: [kind: "file" | "folder"]; reply: string | null };
   "workflow:drafts": { args: [sessionId: string]; reply: WorkflowDraft[] };

@@ -209,6 +209,8 @@ export interface CustomToolDescriptor {
   /** The group of a deferred tool, such as its MCP server. */
   namespace?: { name: string; description?: string };
   annotations?: Record<string, unknown>;
+  /** The argument `result` is checked against it as the model sent it, before the agent loop converts anything. */
+  resultSchema?: object;
   /** The JSON schema of `structuredContent`. */
   outputSchema?: object;
 }

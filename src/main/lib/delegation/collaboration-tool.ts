@@ -1,10 +1,10 @@
-// The form that all collaboration tools have.
+// The form that all collaboration tools have, and those for workflows too.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { type Static, type TObject, type TProperties, Type } from "typebox";
 import { createJsonToolResult } from "../adapters/tools/tool-results.ts";
 
 interface CollaborationTool<Properties extends TProperties> {
-  /** After "mcp__collaboration__". */
+  /** After the prefix of its family. */
   name: string;
   label: string;
   description: string;
@@ -13,21 +13,21 @@ interface CollaborationTool<Properties extends TProperties> {
   run(args: Static<TObject<Properties>>, call: { id: string; signal?: AbortSignal }): unknown;
 }
 
-export function collaborationTool<Properties extends TProperties>(
-  tool: CollaborationTool<Properties>,
-): CustomToolDefinition {
-  return {
-    name: `mcp__collaboration__${tool.name}`,
+export function jsonToolFamily(prefix: string) {
+  return <Properties extends TProperties>(tool: CollaborationTool<Properties>): CustomToolDefinition => ({
+    name: prefix + tool.name,
     label: tool.label,
     description: tool.description,
     parameters: Type.Object(tool.parameters),
     execute: async (id, input, signal) =>
       createJsonToolResult(await tool.run(input as Static<TObject<Properties>>, { id, signal })),
-  };
+  });
 }
+
+export const collaborationTool = jsonToolFamily("mcp__collaboration__");
 
 export const text = (description: string) => Type.String({ description });
 export const optionalText = (description: string) => Type.Optional(text(description));
 export const textList = (description: string) => Type.Array(Type.String(), { description });
-export const oneOf = <Value extends string>(values: readonly Value[], description: string) =>
+export const oneOf = <Value extends string>(values: readonly Value[], description?: string) =>
   Type.Unsafe<Value>(Type.String({ enum: values, description }));

@@ -70,7 +70,8 @@ export interface AgentService {
   /** Puts a message into the running turn and gives its uuid. */
   queueAgentMessage(input: AgentQueueMessageInput): Promise<string>;
   submitOrEnqueueAgentMessage(input: AgentEnqueueMessageInput, page: Page): Promise<AgentSubmitResult>;
-  enqueueAgentQueuedMessage(input: AgentEnqueueMessageInput, page: Page): void;
+  /** Without a page, the message also waits for a window. */
+  enqueueAgentQueuedMessage(input: AgentEnqueueMessageInput, page?: Page): void;
   cancelAgentQueuedMessage(input: { sessionId: string; messageId: string }): boolean;
   moveAgentQueuedMessage(input: MoveQueuedMessageInput): boolean;
   listQueuedAgentMessages(sessionId: string): QueuedAgentMessage[];

@@ -28,7 +28,13 @@ export class RunControl {
   }
 
   stop(sessionId: string): Promise<void> {
-    return withAgentDataScope(() => this.#needs.starts.stop(sessionId, () => this.#stop(sessionId)));
+    return withAgentDataScope(async () => {
+      const { sessions, starts, services } = this.#needs;
+      const { durablePending, sourceDelegationId } = sessions.getAgentSessionMeta(sessionId) ?? {};
+      await starts.stop(sessionId, () => this.#stop(sessionId));
+      // Only afterwards: the workflow stops its steps, and would wait for this very stop.
+      if (durablePending && sourceDelegationId) await services.later?.controlWorkflowOfStep?.(sessionId, "cancel");
+    });
   }
 
   /** Every step is tried; the first failure is reported at the end. */
@@ -96,6 +102,7 @@ export class RunControl {
       const { delegation, controlSessionWorkflows } = services.later ?? {};
       const session = sessions.getAgentSessionMeta(sessionId);
       if (session?.sourceDelegationId && session.parentSessionId && delegation) {
+        if (await services.later?.controlWorkflowOfStep?.(sessionId, "resume")) return;
         await delegation.resumePendingDelegation(sessionId);
         return;
       }

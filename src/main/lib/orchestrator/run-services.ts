@@ -112,20 +112,27 @@ export interface LaterServices {
   specialists?: SpecialistServices;
   delegation?: DelegationServices;
   bots?: BotServices;
+  /** Of a project that is being deleted. */
+  deleteProjectAutomations?(workspaceId: string): void;
   controlSessionWorkflows?(
     sessionId: string,
     action: "cancel" | "pause" | "resume",
   ): Promise<{ controlled: boolean; childSessionIds: string[] }>;
+  /** For a child that waits to be resumed. Whether it is a step of an unfinished workflow, which then has seen to it. */
+  controlWorkflowOfStep?(sessionId: string, action: "cancel" | "resume"): Promise<boolean>;
+  /** Cancels the live workflow of which the session is a step. */
+  cancelWorkflowForChild?(sessionId: string): Promise<boolean>;
   /** Ends what the session's agent does in the browser. */
   cancelBrowserSession?(sessionId: string): void;
   /** Without a session: of all. */
   hideComputerUseOverlay?(sessionId?: string): void;
+  /** Asks the personal service, which may take seconds. */
   personalMemoryTurn?(
     sessionId: string,
     messageId: string,
     userText: string,
     interactive: boolean,
-  ): { tools: CustomToolDefinition[]; prompt: string } | undefined;
+  ): Promise<{ tools: CustomToolDefinition[]; prompt: string } | undefined>;
 }
 
 /** What the chat bots are told of sessions and projects. None of these fails. */

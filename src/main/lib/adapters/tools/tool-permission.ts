@@ -1,9 +1,11 @@
 // The one gate before every tool call of a run: it asks for approval, runs the tool with the approved input, and says how
 // the agent loop may schedule and expose the tool.
+
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import type { CanUseTool } from "../../run/agent-adapter.ts";
 import type { LoopTool } from "../agent-loop.ts";
 import { displayToolName, normalizePermissionInput, restorePiInput } from "../messages/tool-display.ts";
+import { assertValidResult } from "./result-check.ts";
 
 const PARALLEL_TOOLS = new Set(["read", "grep", "find", "ls"]);
 /** Out of reach of scripts: they change the course of the run itself. */
@@ -41,5 +43,11 @@ export function wrapCustomToolDefinitions(
 }
 
 export function toLoopTool(tool: CustomToolDefinition): LoopTool {
-  return tool as unknown as LoopTool;
+  const { resultSchema } = tool;
+  if (!resultSchema) return tool as unknown as LoopTool;
+  const prepareArguments = (input: unknown) => {
+    assertValidResult(resultSchema, input);
+    return input;
+  };
+  return { ...tool, prepareArguments } as unknown as LoopTool;
 }

@@ -1,0 +1,177 @@
+// A workflow reaches the person as a draft of a conversation, which runs once, and only when they say so. A draft can be
+// saved in the library; a saved workflow is run through a new draft.
+import { randomUUID } from "node:crypto";
+import type { CompiledWorkflow } from "@velmora/dynamic-workflow/compiler/compiled-workflow.ts";
+import type { SavedWorkflow, WorkflowDefinition, WorkflowDraft } from "@velmora/shared/types/workflow.ts";
+import { z } from "zod";
+import { resolveDelegationModel } from "../models/delegation-models.ts";
+import { withAgentDataScope } from "../storage/config-paths.ts";
+import { bindWorkflowParameters, checkDefinition, findUsableSpecialist, specSchema } from "./definitions.ts";
+import { RecordFolder } from "./record-folder.ts";
+import { runStore } from "./run-store.ts";
+import { compileWorkflow } from "./workflow-compiler.ts";
+import { mainConversation, notifyChanged, workflowNeeds } from "./workflow-context.ts";
+
+type Source = Pick<WorkflowDraft, "sourceWorkflowId" | "sourceVersion">;
+
+const objects = z.array(z.object({}));
+const storedSchema = specSchema.extend({
+  preview: z.object({ phases: z.array(z.string()), actors: objects, steps: objects, dependencies: objects }),
+  updatedAt: z.number(),
+});
+const draftSchema = storedSchema.extend({ sessionId: z.string() });
+const savedSchema = storedSchema.extend({ version: z.number() });
+
+const drafts = new RecordFolder<WorkflowDraft>({
+  folder: "workflows/drafts",
+  suffix: ".json",
+  accepts: (value) => draftSchema.safeParse(value).success,
+  ownerOf: (draft) => draft.sessionId,
+  invalidId: "工作流标识无效",
+  missing: "找不到这份工作流草案",
+});
+
+const library = new RecordFolder<SavedWorkflow>({
+  folder: "workflows/saved",
+  suffix: ".json",
+  accepts: (value) => savedSchema.safeParse(value).success,
+  invalidId: "工作流标识无效",
+  missing: "找不到这份已保存的工作流",
+});
+
+/** By the draft's path. */
+const pendingStarts = new Map<string, Promise<string>>();
+
+const latestFirst = (a: { updatedAt: number }, b: { updatedAt: number }) => b.updatedAt - a.updatedAt;
+
+/** A crash may have come between the run's record and the draft's. */
+const hasRun = ({ id, runId }: WorkflowDraft) => runId !== undefined || runStore.has(id);
+
+const hasStarted = (draft: WorkflowDraft) => hasRun(draft) || pendingStarts.has(drafts.pathOf(draft.id));
+
+export const readWorkflowDraft = (id: string) => drafts.read(id);
+
+/** Those that have not run. */
+export function listWorkflowDrafts(sessionId: string): WorkflowDraft[] {
+  return drafts
+    .list(sessionId)
+    .filter((draft) => !hasRun(draft))
+    .sort(latestFirst);
+}
+
+export function listSavedWorkflows(): SavedWorkflow[] {
+  return library.list().sort(latestFirst);
+}
+
+/** With an id, that draft is adjusted. */
+export function prepareWorkflow(sessionId: string, given: unknown, draftId?: string): Promise<WorkflowDraft> {
+  return withAgentDataScope(() => prepare(sessionId, given, draftId));
+}
+
+export function prepareSavedWorkflow(sessionId: string, savedId: string): Promise<WorkflowDraft> {
+  return withAgentDataScope(async () => {
+    const saved = library.read(savedId);
+    return prepare(sessionId, saved, undefined, { sourceWorkflowId: saved.id, sourceVersion: saved.version });
+  });
+}
+
+async function prepare(sessionId: string, given: unknown, draftId?: string, source?: Source): Promise<WorkflowDraft> {
+  const session = mainConversation(sessionId);
+  if (!session) throw new Error("请在Velmora主对话中创建工作流");
+  const definition = checkDefinition(given);
+  const readAdjustable = () => {
+    const draft = draftId ? drafts.read(draftId) : undefined;
+    if (draft && (draft.sessionId !== sessionId || hasStarted(draft)))
+      throw new Error("只能调整本对话中尚未运行的草案");
+    return draft;
+  };
+  readAdjustable();
+  const compiled = await compileWorkflow(definition.script);
+  checkCast(definition, compiled, session.channelId);
+
+  // It may have been started, saved or dismissed during the compile.
+  const previous = readAdjustable();
+  const { sourceWorkflowId, sourceVersion } = previous ?? source ?? {};
+  const now = Date.now();
+  return writeDraft({
+    ...definition,
+    id: previous?.id ?? randomUUID(),
+    sessionId,
+    preview: compiled.preview,
+    createdAt: previous?.createdAt ?? now,
+    updatedAt: now,
+    sourceWorkflowId,
+    sourceVersion,
+  });
+}
+
+/** The models and specialists that the workflow counts on. */
+function checkCast({ specialists = {} }: WorkflowDefinition, compiled: CompiledWorkflow, parentChannelId?: string) {
+  for (const { name, line } of compiled.models) {
+    resolveDelegationModel({ modelId: name, parentChannelId, purpose: `第${line}行的工作流` });
+  }
+  for (const [role, specialistId] of Object.entries(specialists)) {
+    if (!compiled.preview.actors.some(({ name }) => name === role)) throw new Error(`流程中没有名为「${role}」的角色`);
+    if (!findUsableSpecialist(specialistId)) throw new Error(`「${role}」绑定的专员不可用，请重新选择`);
+  }
+}
+
+/** The run has the draft's id, so a draft runs once, however often it is asked to. */
+export function runWorkflowDraft(draftId: string, values: Record<string, unknown>): Promise<string> {
+  return withAgentDataScope(async () => {
+    const path = drafts.pathOf(draftId);
+    const start = pendingStarts.get(path) ?? startDraft(draftId, values).finally(() => pendingStarts.delete(path));
+    pendingStarts.set(path, start);
+    return start;
+  });
+}
+
+async function startDraft(draftId: string, values: Record<string, unknown>): Promise<string> {
+  const draft = drafts.read(draftId);
+  if (draft.runId) return draft.runId;
+  const { sessionId, name, script, specialists, sourceWorkflowId, sourceVersion } = draft;
+  const args = bindWorkflowParameters(draft, values);
+  const input = { draftId, sessionId, name, script, args, specialists, sourceWorkflowId, sourceVersion };
+  const runId = await (await import("./run-service.ts")).startWorkflow(input, draftId);
+  // It may have been saved meanwhile.
+  writeDraft({ ...drafts.read(draftId), runId });
+  return runId;
+}
+
+/** As the next version of the workflow that the draft came from, while that is still there. */
+export function saveWorkflowDraft(draftId: string, name?: string): SavedWorkflow {
+  const draft = drafts.read(draftId);
+  const { description, script, parameters, specialists, preview, sourceWorkflowId } = draft;
+  const previous = sourceWorkflowId ? library.find(sourceWorkflowId) : undefined;
+  const now = Date.now();
+  const saved: SavedWorkflow = {
+    name: name?.trim() || draft.name,
+    ...{ description, script, parameters, specialists, preview },
+    id: previous?.id ?? randomUUID(),
+    version: (previous?.version ?? 0) + 1,
+    createdAt: previous?.createdAt ?? now,
+    updatedAt: now,
+  };
+  library.write(saved);
+  workflowNeeds().push("workflow:library-changed");
+  writeDraft({ ...draft, sourceWorkflowId: saved.id, sourceVersion: saved.version });
+  return saved;
+}
+
+export function deleteSavedWorkflow(id: string): void {
+  library.remove(id);
+  workflowNeeds().push("workflow:library-changed");
+}
+
+export function dismissWorkflowDraft(id: string): void {
+  const draft = drafts.read(id);
+  if (hasStarted(draft)) throw new Error("流程已经运行，请在运行卡中查看或停止");
+  drafts.remove(id);
+  notifyChanged(draft.sessionId);
+}
+
+function writeDraft(draft: WorkflowDraft): WorkflowDraft {
+  drafts.write(draft);
+  notifyChanged(draft.sessionId);
+  return draft;
+}

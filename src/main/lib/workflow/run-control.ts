@@ -1,0 +1,58 @@
+// Pauses, resumes and cancels one run.
+import type { WorkflowControl, WorkflowRunView } from "@velmora/shared/types/workflow.ts";
+import { withAgentDataScope } from "../storage/config-paths.ts";
+import { driveInBackground } from "./run-service.ts";
+import { runStore } from "./run-store.ts";
+import { isUnfinished, workflowView } from "./run-view.ts";
+import { compileWorkflow } from "./workflow-compiler.ts";
+import { abortRun, liveRuns, notifyChanged, sessionOf, workflowNeeds } from "./workflow-context.ts";
+
+/** After a pause or a cancel the run is no longer live, and its steps are at rest. */
+export function controlWorkflow(id: string, action: WorkflowControl): Promise<void> {
+  return withAgentDataScope(async () => {
+    if (action === "resume") return resume(id);
+    if (action !== "pause" && action !== "cancel") throw new Error("工作流操作无效");
+    return halt(id, action);
+  });
+}
+
+async function resume(id: string): Promise<void> {
+  const readPaused = (whenLive: string) => {
+    const run = runStore.read(id);
+    if (run.cancelled) throw new Error("此工作流不能恢复");
+    if (liveRuns.has(id)) throw new Error(whenLive);
+    if (workflowView(run).status !== "paused") throw new Error("仅暂停或中断的工作流可恢复");
+    return run;
+  };
+  const compiled = await compileWorkflow(readPaused("此工作流不能恢复").input.script);
+  // Anything may have become of it during the compile.
+  driveInBackground(readPaused("工作流已在继续运行"), compiled, String);
+}
+
+async function halt(id: string, action: "pause" | "cancel"): Promise<void> {
+  const live = liveRuns.get(id);
+  const run = live?.run ?? runStore.read(id);
+  const view = workflowView(run);
+  if (!isUnfinished(view)) return;
+  try {
+    if (action === "cancel") runStore.write(Object.assign(run, { cancelled: true, completedAt: Date.now() }));
+  } finally {
+    // Also when the mark can't be written: the work must not go on.
+    if (live) abortRun(live, action === "cancel" ? "user" : "interrupted");
+  }
+  await live?.done;
+  if (action === "cancel") await stopWaitingSteps(view);
+  notifyChanged(run.input.sessionId);
+}
+
+/** Otherwise the next resume of the conversation would set them to work again. */
+async function stopWaitingSteps({ steps }: WorkflowRunView): Promise<void> {
+  const waiting = steps.filter(({ sessionId }) => sessionOf(sessionId)?.durablePending);
+  await Promise.all(
+    waiting.map(({ sessionId }) =>
+      workflowNeeds()
+        .agent.stopAgent(sessionId)
+        .catch((error) => console.error(`[Workflow] 停止步骤失败: ${sessionId}`, error)),
+    ),
+  );
+}

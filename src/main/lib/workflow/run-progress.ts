@@ -1,0 +1,75 @@
+// What a run's card shows of its journal. Each look reads only the events that have come since the one before.
+import {
+  type ActorRecord,
+  actorKeyOf,
+  type JournalStore,
+  type NodeRecord,
+  type RunRecord,
+} from "@velmora/dynamic-workflow/engine/journal.ts";
+import { type InstanceRef, refToString } from "@velmora/dynamic-workflow/engine/types.ts";
+
+const SUMMARY_LENGTH = 200;
+
+interface LatestAsk {
+  key: string;
+  status: NodeRecord["status"];
+  summary?: string;
+}
+
+export interface JournalFacts {
+  /** Absent until the engine has begun. */
+  record?: RunRecord;
+  phase?: string;
+  phases: string[];
+  completedSteps: number;
+  actors: { actor: ActorRecord; latest?: LatestAsk }[];
+}
+
+export class RunProgress {
+  readonly #journal: JournalStore;
+  readonly #runId: string;
+  readonly #seenAsks = new Set<string>();
+  readonly #completedAsks = new Set<string>();
+  /** By actor. */
+  readonly #latestAsks = new Map<string, LatestAsk>();
+  #afterSequence = -1;
+  #phase?: string;
+  #phases: string[] = [];
+
+  constructor(journal: JournalStore, runId: string) {
+    this.#journal = journal;
+    this.#runId = runId;
+  }
+
+  read(): JournalFacts {
+    const query = { types: "all", afterSequence: this.#afterSequence, reportItems: { limit: 0 } } as const;
+    for (const { event, sequence } of this.#journal.listEvents(this.#runId, query)) {
+      this.#afterSequence = sequence;
+      if (event.type === "run-launched") this.#phases = event.phaseNames ?? [];
+      else if (event.type === "phase-entered") this.#phase = event.name;
+      else if (event.type === "node-queued" || event.type === "node-settled") this.#noteAsk(event.instance);
+    }
+    const actors = this.#journal.listActors(this.#runId, { withPersona: true });
+    return {
+      record: this.#journal.getRun(this.#runId),
+      phase: this.#phase,
+      phases: this.#phases,
+      completedSteps: this.#completedAsks.size,
+      actors: actors.map((actor) => ({ actor, latest: this.#latestAsks.get(refToString(actor)) })),
+    };
+  }
+
+  #noteAsk({ siteId, ordinal }: InstanceRef): void {
+    const node = this.#journal.getNode(this.#runId, siteId, ordinal);
+    const actorId = node && actorKeyOf(node);
+    if (!actorId) return;
+    const key = refToString(node);
+    // A replay tells of the earlier asks again.
+    if (!this.#seenAsks.has(key) || this.#latestAsks.get(actorId)?.key === key) {
+      const summary = JSON.stringify(node.result)?.slice(0, SUMMARY_LENGTH);
+      this.#latestAsks.set(actorId, { key, status: node.status, summary });
+    }
+    this.#seenAsks.add(key);
+    if (node.status === "completed") this.#completedAsks.add(key);
+  }
+}

@@ -1,0 +1,174 @@
+// Starts runs and drives them to their end, from where the result goes back to the conversation.
+
+import { randomUUID } from "node:crypto";
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import type { CompiledWorkflow } from "@velmora/dynamic-workflow/compiler/compiled-workflow.ts";
+import { validate } from "@velmora/dynamic-workflow/schema/validate.ts";
+import { runWorkflowScript } from "@velmora/dynamic-workflow-runtime/harness.ts";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { WorkflowRunInput } from "@velmora/shared/types/workflow.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { withAgentDataScope } from "../storage/config-paths.ts";
+import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
+import { ensureDefaultWorkspace } from "../workspaces/workspace-lifecycle.ts";
+import { continueParentAfterWorkflow } from "./continuation.ts";
+import { parseOrRefuse } from "./definitions.ts";
+import { openWorkflowJournal } from "./journal-file.ts";
+import { RunProgress } from "./run-progress.ts";
+import {
+  journalPathOf,
+  runFolderOf,
+  runInputSchema,
+  runStore,
+  type StoredWorkflowRun,
+  trySaveRun,
+} from "./run-store.ts";
+import { workflowView } from "./run-view.ts";
+import { StepDriver } from "./step-driver.ts";
+import { sha256 } from "./step-sessions.ts";
+import { compileWorkflow } from "./workflow-compiler.ts";
+import {
+  abortRun,
+  type LiveWorkflowRun,
+  liveRuns,
+  mainConversation,
+  mayBeginRuns,
+  notifyChanged,
+  pauseReasons,
+  sessionOf,
+  workflowNeeds,
+} from "./workflow-context.ts";
+
+const MAX_STEPS_AT_ONCE = 3;
+
+/** Resolves as soon as the run is under way. With an id, a second call gives the run of the first. */
+export async function startWorkflow(given: WorkflowRunInput, id: string = randomUUID()): Promise<string> {
+  const input = parseOrRefuse(runInputSchema, given, "工作流输入无效");
+  const requireParent = () => {
+    const parent = mainConversation(input.sessionId);
+    if (!parent) throw new Error("请从Velmora主对话启动工作流");
+    return parent;
+  };
+  const hasStarted = () => {
+    const known = runStore.find(id);
+    if (known && known.input.sessionId !== input.sessionId) throw new Error("运行不属于当前工作");
+    return known !== undefined;
+  };
+  return withAgentDataScope(async () => {
+    if (!input.name.trim() || !input.script.trim()) throw new Error("工作流名称和定义不能为空");
+    requireParent();
+    if (hasStarted()) return id;
+    const compiled = await compileWorkflow(input.script);
+    if (hasStarted()) return id;
+
+    const workingFolder = workingFolderOf(requireParent());
+    const workflowOutputDir = join(workingFolder, "工作流成果", id);
+    mkdirSync(workflowOutputDir, { recursive: true });
+    const args = { ...input.args, workflowOutputDir };
+    const run: StoredWorkflowRun = { input: { ...input, args }, id, startedAt: Date.now(), cwd: workingFolder };
+    runStore.write(run);
+    driveInBackground(run, compiled, errorMessage);
+    return id;
+  });
+}
+
+/** The run is live when this returns, unless it has failed already. */
+export function driveInBackground(
+  run: StoredWorkflowRun,
+  compiled: CompiledWorkflow,
+  describeFailure: (error: unknown) => string,
+): void {
+  if (!mayBeginRuns()) return;
+  pauseReasons.delete(run.id);
+  execute(run, compiled)
+    .catch((error) => {
+      console.error(`[Workflow] 运行失败: ${run.id}`, error);
+      const failure = describeFailure(error);
+      const ending = { failure, completedAt: Date.now() };
+      if (trySaveRun({ ...run, ...ending })) Object.assign(run, ending);
+      else pauseReasons.set(run.id, failure);
+      notifyChanged(run.input.sessionId);
+    })
+    .then(() => continueParent(run))
+    .catch((error) => console.error("[Workflow] 续接父会话失败", error));
+}
+
+function workingFolderOf(session: AgentSessionMeta): string {
+  const { sessions } = workflowNeeds();
+  const { id, channelId, workspaceId, agentCwdMode, activeWorktree } = session.workspaceId
+    ? session
+    : sessions.updateAgentSessionMeta(session.id, { workspaceId: ensureDefaultWorkspace().id });
+  const folder = sessions.resolveAgentCwd(getAgentWorkspace(workspaceId!), id, agentCwdMode, activeWorktree);
+  if (!channelId || !folder) throw new Error("当前工作环境不可用，请重新打开这项工作。");
+  return folder;
+}
+
+async function execute(run: StoredWorkflowRun, compiled: CompiledWorkflow): Promise<void> {
+  const { id: runId, input } = run;
+  const parent = sessionOf(input.sessionId);
+  if (!parent?.channelId || !parent.workspaceId) throw new Error("请在已有工作环境中运行工作流。");
+
+  let isJournalWhole = true;
+  const { journal, close } = openWorkflowJournal(journalPathOf(runId), (error) => {
+    console.error(`[Workflow] 无法写入运行日志: ${runId}`, error);
+    isJournalWhole = false;
+    pauseReasons.set(runId, `运行记录无法写入，流程已暂停，请检查磁盘空间后继续：${errorMessage(error)}`);
+    // Not from inside the engine's own operation.
+    live.stopping = true;
+    queueMicrotask(() => abortRun(live, "interrupted"));
+  });
+  const done = Promise.withResolvers<void>();
+  const live: LiveWorkflowRun = {
+    run,
+    controller: new AbortController(),
+    progress: new RunProgress(journal, runId),
+    children: new Set(),
+    stopping: false,
+    done: done.promise,
+  };
+  liveRuns.set(runId, live);
+  try {
+    let driver: StepDriver | undefined;
+    const settlement = await runWorkflowScript({
+      runId,
+      name: input.name,
+      parentSessionId: input.sessionId,
+      scriptText: input.script,
+      scriptHash: sha256(input.script),
+      args: input.args,
+      lowered: compiled.lowered,
+      askSpecs: compiled.askSpecs,
+      sitePhases: compiled.sitePhases,
+      launch: { inputId: runId, phaseNames: compiled.phases },
+      caps: { maxConcurrency: MAX_STEPS_AT_ONCE },
+      validate,
+      cwd: runFolderOf(runId),
+      signal: live.controller.signal,
+      makeDriver(sink) {
+        driver = new StepDriver(live, journal, sink);
+        return driver;
+      },
+    });
+    await driver?.drain();
+    if (settlement.status !== "stopped" && isJournalWhole) trySaveRun(Object.assign(run, { completedAt: Date.now() }));
+    else if (settlement.status === "stopped" && settlement.error && !live.stopping) {
+      console.warn(`[Workflow] 沙箱中断: ${runId}`, settlement.error.message);
+      pauseReasons.set(runId, "流程脚本的进程意外结束，流程已暂停。");
+    }
+  } finally {
+    liveRuns.delete(runId);
+    done.resolve();
+    close();
+    notifyChanged(input.sessionId);
+  }
+}
+
+/** At most once, and never for a run that was cancelled or paused. */
+async function continueParent(run: StoredWorkflowRun): Promise<void> {
+  if (run.completedAt === undefined || run.cancelled || run.continuedAt !== undefined) return;
+  const view = workflowView(run);
+  if (view.status !== "completed" && view.status !== "failed") return;
+  trySaveRun(Object.assign(run, { continuedAt: Date.now() }));
+  await continueParentAfterWorkflow(view);
+}

@@ -1,0 +1,57 @@
+// Every run has a folder, with what it was started with, how it ended, and its journal.
+import { dirname, join } from "node:path";
+import type { WorkflowRunInput } from "@velmora/shared/types/workflow.ts";
+import { z } from "zod";
+import { RecordFolder } from "./record-folder.ts";
+
+export interface StoredWorkflowRun {
+  /** Its `args` hold "workflowOutputDir" already. */
+  input: WorkflowRunInput;
+  id: string;
+  startedAt: number;
+  /** The working folder of the conversation when the run began. Only files inside it count as results. */
+  cwd: string;
+  completedAt?: number;
+  cancelled?: boolean;
+  /** What ended the driver itself. A failure of the script stands in the journal. */
+  failure?: string;
+  /** When the result went back to the conversation. */
+  continuedAt?: number;
+}
+
+export const runInputSchema = z.object({
+  sessionId: z.string(),
+  name: z.string(),
+  script: z.string(),
+  args: z.record(z.string(), z.unknown()).default({}),
+  specialists: z.record(z.string(), z.string()).optional(),
+  draftId: z.string().optional(),
+  sourceWorkflowId: z.string().optional(),
+  sourceVersion: z.number().optional(),
+});
+
+const storedRunSchema = z.object({ input: runInputSchema, startedAt: z.number(), cwd: z.string() });
+
+export const runStore = new RecordFolder<StoredWorkflowRun>({
+  folder: "workflows-phase-a",
+  suffix: "/run.json",
+  accepts: (value) => storedRunSchema.safeParse(value).success,
+  ownerOf: (run) => run.input.sessionId,
+  invalidId: "Invalid workflow id",
+  missing: "找不到这次工作流运行",
+});
+
+export const runFolderOf = (runId: string) => dirname(runStore.pathOf(runId));
+
+export const journalPathOf = (runId: string) => join(runFolderOf(runId), "journal.sqlite");
+
+/** For work in the background, which has nobody to fail to. Whether it was written. */
+export function trySaveRun(run: StoredWorkflowRun): boolean {
+  try {
+    runStore.write(run);
+    return true;
+  } catch (error) {
+    console.error(`[Workflow] 保存运行记录失败: ${run.id}`, error);
+    return false;
+  }
+}

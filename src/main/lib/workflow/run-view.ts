@@ -1,0 +1,119 @@
+// A run as pages and agents see it, from its record, its journal and its step sessions.
+import { statSync } from "node:fs";
+import { resolve } from "node:path";
+import type { RunRecord } from "@velmora/dynamic-workflow/engine/journal.ts";
+import { refToString } from "@velmora/dynamic-workflow/engine/types.ts";
+import type { WorkflowPendingAction, WorkflowRunView, WorkflowStepView } from "@velmora/shared/types/workflow.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { collectWorkflowPendingActions } from "@velmora/shared/utils/workflow-pending-actions.ts";
+import { isPathWithinRoot, realPath } from "../storage/real-path.ts";
+import { readWorkflowJournal } from "./journal-file.ts";
+import { type JournalFacts, RunProgress } from "./run-progress.ts";
+import { journalPathOf, type StoredWorkflowRun } from "./run-store.ts";
+import { type LiveWorkflowRun, liveRuns, pauseReasons, sessionOf, workflowNeeds } from "./workflow-context.ts";
+
+export const UNNAMED_STEP = "协作 Agent";
+const NOT_SUBMITTED = "这一步没有交付结果，流程已停止。请打开专员过程查看原因，调整后重新运行。";
+const PATH_FIELDS = new Set(["artifactPath", "reportPath"]);
+
+type Facts = JournalFacts & { unreadable?: string };
+
+/** By the journal's path, for the runs that are not live. */
+const knownFacts = new Map<string, { stamp: string; facts: Facts }>();
+
+export function workflowView(stored: StoredWorkflowRun): WorkflowRunView {
+  const live = liveRuns.get(stored.id);
+  const { id, input, startedAt, completedAt, cwd, cancelled, failure } = live?.run ?? stored;
+  const { sessionId, name, draftId, sourceWorkflowId, sourceVersion } = input;
+  const facts: Facts = live?.progress.read() ?? readFacts(id);
+  const { record, phase = "准备工作流", phases, completedSteps, actors, unreadable } = facts;
+  const pendingActions = live ? pendingActionsOf(live) : [];
+  const ownError = failure ?? unreadable;
+
+  let status = restingStatusOf(record);
+  if (cancelled) status = "cancelled";
+  else if (ownError !== undefined) status = "failed";
+  else if (live) status = pendingActions.length > 0 ? "waiting" : "running";
+
+  return {
+    ...{ id, sessionId, name, startedAt, completedAt, draftId, sourceWorkflowId, sourceVersion },
+    ...{ status, phase, phases, pendingActions, completedSteps },
+    steps: actors.map(stepView),
+    result: record?.result,
+    error: ownError ?? (status === "paused" ? pauseReasons.get(id) : scriptErrorOf(record)),
+    artifacts: findArtifacts(record?.result, cwd),
+  };
+}
+
+export const isUnfinished = ({ status }: WorkflowRunView) => ["running", "waiting", "paused"].includes(status);
+
+/** Whatever has interrupted a run, it can be continued. */
+function restingStatusOf(record: RunRecord | undefined): WorkflowRunView["status"] {
+  if (record?.status === "completed") return "completed";
+  return record?.status === "errored" ? "failed" : "paused";
+}
+
+function scriptErrorOf(record: RunRecord | undefined): string | undefined {
+  if (record?.status !== "errored") return undefined;
+  return record.failure?.code === "ResultNotSubmitted" ? NOT_SUBMITTED : record.failure?.message;
+}
+
+function readFacts(runId: string): Facts {
+  const path = journalPathOf(runId);
+  try {
+    const known = knownFacts.get(path);
+    if (known?.stamp === stampOf(path)) return known.facts;
+    const facts = new RunProgress(readWorkflowJournal(path), runId).read();
+    // Only now: the reading may have moved the log into the main file.
+    knownFacts.set(path, { stamp: stampOf(path), facts });
+    return facts;
+  } catch (error) {
+    return { phases: [], completedSteps: 0, actors: [], unreadable: errorMessage(error) };
+  }
+}
+
+function stampOf(path: string): string {
+  const files = [path, `${path}-wal`].map((file) => statSync(file, { throwIfNoEntry: false }));
+  return files.map((stats) => `${stats?.size}:${stats?.mtimeMs}`).join();
+}
+
+function pendingActionsOf({ children }: LiveWorkflowRun): WorkflowPendingAction[] {
+  const { questions, permissions, plans } = workflowNeeds();
+  return collectWorkflowPendingActions(children, {
+    askUsers: questions.getPendingRequests(),
+    permissions: permissions.getPendingRequests(),
+    exitPlans: plans.getPendingRequests(),
+  });
+}
+
+function stepView({ actor, latest }: JournalFacts["actors"][number]): WorkflowStepView {
+  const { sessionId = "", persona } = actor;
+  const session = sessionId ? sessionOf(sessionId) : undefined;
+  return {
+    id: refToString(actor),
+    name: persona?.name || session?.title || UNNAMED_STEP,
+    sessionId,
+    specialist: Boolean(session?.specialistId),
+    model: session?.modelId,
+    modelNote: session?.delegationModelFallbackNote,
+    status: latest?.status ?? "waiting",
+    summary: latest?.summary,
+  };
+}
+
+/** A model names the files, so only those count that are really there, and really inside the working folder. */
+function findArtifacts(result: unknown, workingFolder: string): string[] {
+  const named = new Set<string>();
+  const walk = (value: unknown) => {
+    for (const [key, field] of typeof value === "object" && value ? Object.entries(value) : []) {
+      if (typeof field !== "string") walk(field);
+      else if (field && PATH_FIELDS.has(key)) named.add(resolve(workingFolder, field));
+    }
+  };
+  walk(result);
+  const root = named.size > 0 && realPath(workingFolder);
+  return [...named].filter((path) => {
+    const real = realPath(path);
+    return root && real && isPathWithinRoot(real, root);
+  });
+}

@@ -1,0 +1,64 @@
+// The runs of a conversation, as its page, its agent and its own stop, pause and resume ask for them. Most conversations
+// have none, and then nothing of the engine is loaded.
+import type { WorkflowControl, WorkflowRunView } from "@velmora/shared/types/workflow.ts";
+import { isWorkflowId } from "./record-folder.ts";
+import { runStore } from "./run-store.ts";
+import { liveRunOfStep, liveRuns, sessionOf } from "./workflow-context.ts";
+
+const RECENT_RUNS = 30;
+
+const TARGETS: Record<WorkflowControl, WorkflowRunView["status"][]> = {
+  resume: ["paused"],
+  pause: ["running", "waiting"],
+  cancel: ["running", "waiting", "paused"],
+};
+
+let views: typeof import("./run-view.ts") | undefined;
+
+/** Newest first. Without a session: the most recent ones of all conversations. */
+export async function listWorkflowRuns(sessionId?: string): Promise<WorkflowRunView[]> {
+  const list = () => runStore.list(sessionId).sort((a, b) => b.startedAt - a.startedAt);
+  if (!views && list().length === 0) return [];
+  views ??= await import("./run-view.ts");
+  // Read after the wait, so that a record and its journal are of one moment.
+  return list()
+    .slice(0, sessionId === undefined ? RECENT_RUNS : undefined)
+    .map(views.workflowView);
+}
+
+export async function controlWorkflow(id: string, action: WorkflowControl): Promise<void> {
+  await (await import("./run-control.ts")).controlWorkflow(id, action);
+}
+
+/** `childSessionIds` are the steps of all its unfinished runs. */
+export async function controlSessionWorkflows(sessionId: string, action: WorkflowControl) {
+  const unfinished = (await listWorkflowRuns(sessionId)).filter(({ status }) => TARGETS.cancel.includes(status));
+  const targets = unfinished.filter(({ status }) => TARGETS[action].includes(status));
+  await Promise.all(targets.map(({ id }) => controlWorkflow(id, action)));
+  return {
+    controlled: targets.length > 0,
+    childSessionIds: unfinished.flatMap(({ steps }) => steps.map((step) => step.sessionId)),
+  };
+}
+
+/** Whether the session is a step of a live run. */
+export async function cancelWorkflowForChild(stepSessionId: string): Promise<boolean> {
+  const live = liveRunOfStep(stepSessionId);
+  if (live) await controlWorkflow(live.run.id, "cancel");
+  return live !== undefined;
+}
+
+/** What is done to a step that waits on its own page is done to its run. Whether an unfinished run has taken it over. */
+export async function controlWorkflowOfStep(stepSessionId: string, action: "resume" | "cancel"): Promise<boolean> {
+  const { parentSessionId, sourceDelegationId = "" } = sessionOf(stepSessionId) ?? {};
+  const [runId, actor] = sourceDelegationId.split("/");
+  if (!parentSessionId || !actor || !isWorkflowId(runId)) return false;
+  const live = liveRuns.get(runId);
+  // A live run hears of its steps by itself. One that is just pausing can be resumed in a moment.
+  if (live && (action === "cancel" || !live.stopping)) return true;
+  await live?.done;
+  const run = (await listWorkflowRuns(parentSessionId)).find(({ id }) => id === runId);
+  if (run?.status !== "paused") return false;
+  await controlWorkflow(runId, action);
+  return true;
+}

@@ -1,0 +1,203 @@
+// The engine's hands: every ask becomes one turn of its actor's session, which ends when the agent submits its result.
+import { WorkflowError } from "@velmora/dynamic-workflow/engine/errors.ts";
+import type { JournalStore } from "@velmora/dynamic-workflow/engine/journal.ts";
+import {
+  type ActorPersona,
+  type ActorSession,
+  type AskMessage,
+  type EngineSink,
+  type InstanceRef,
+  refToString,
+  type SubmitVerdict,
+  type WorkflowDriver,
+} from "@velmora/dynamic-workflow/engine/types.ts";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { storeStatus } from "../delegation/child-runs.ts";
+import { runRegisteredHeadlessAgent, stopRegisteredAgent } from "../delegation/headless-runner-registry.ts";
+import type { RunOutcome } from "../orchestrator/agent-services.ts";
+import { trySaveRun } from "./run-store.ts";
+import { ensureStepSession } from "./step-sessions.ts";
+import { buildStepPrompt, createStepTool, recoveredSubmission, type Submission } from "./step-tool.ts";
+import {
+  abortRun,
+  type LiveWorkflowRun,
+  notifyChangedSoon,
+  pauseReasons,
+  sessionOf,
+  workflowNeeds,
+} from "./workflow-context.ts";
+
+interface ActiveAsk {
+  sessionId: string;
+  instance: InstanceRef;
+  message: AskMessage;
+  /** The engine has given it up. The stop of its session is then not the person's. */
+  isCancelled?: boolean;
+}
+
+export class StepDriver implements WorkflowDriver {
+  readonly journal: JournalStore;
+  readonly #live: LiveWorkflowRun;
+  readonly #sink: EngineSink;
+  /** By session, like the next one. */
+  readonly #roles = new Map<string, string>();
+  /** Resolves when the session's turns so far are over, with their stops. */
+  readonly #atRest = new Map<string, Promise<unknown>>();
+  /** By instance key. */
+  readonly #active = new Map<string, ActiveAsk>();
+
+  constructor(live: LiveWorkflowRun, journal: JournalStore, sink: EngineSink) {
+    this.journal = journal;
+    this.#live = live;
+    this.#sink = sink;
+  }
+
+  emit(): void {
+    notifyChangedSoon(this.#live.run.input.sessionId);
+  }
+
+  async createActorSession(actor: InstanceRef, persona: ActorPersona): Promise<ActorSession> {
+    const id = ensureStepSession(this.#live.run, actor, persona);
+    this.#roles.set(id, persona.system ?? "");
+    this.#live.children.add(id);
+    return { id };
+  }
+
+  startAsk({ id: sessionId }: ActorSession, instance: InstanceRef, message: AskMessage): void {
+    const ask = { sessionId, instance, message };
+    this.#active.set(refToString(instance), ask);
+    this.#queueTurn(ask, false);
+  }
+
+  respondToSubmit(instance: InstanceRef, verdict: SubmitVerdict): void {
+    const ask = this.#active.get(refToString(instance));
+    if (ask && verdict.kind === "nudge") this.#queueTurn(ask, true);
+    if (verdict.kind === "reject") {
+      // The step's tool has had its repairs already.
+      this.#sink.askFailed(instance, new WorkflowError("ValidationFailed", JSON.stringify(verdict.violations)));
+    }
+  }
+
+  cancelAsk(instance: InstanceRef): void {
+    const ask = this.#active.get(refToString(instance));
+    if (!ask) return;
+    const { sessionId } = ask;
+    // Also when the sandbox has died: the step keeps what it has done so far.
+    const isPause = this.#sink.isInterrupted() && !this.#live.run.cancelled;
+    ask.isCancelled = true;
+    storeStatus(sessionId, isPause ? "interrupted" : "cancelled");
+    const ended = (isPause ? workflowNeeds().agent.pauseAgent(sessionId) : stopRegisteredAgent(sessionId)).catch(
+      (error) => console.error(`[Workflow] 结束步骤失败: ${sessionId}`, error),
+    );
+    this.#atRest.set(sessionId, Promise.all([this.#atRest.get(sessionId), ended]));
+  }
+
+  async executeWorldRead(): Promise<never> {
+    throw new WorkflowError("DriverError", "脚本不能直接访问文件或命令；请使用 Agent 工具。");
+  }
+
+  /** After the engine has settled. */
+  async drain(): Promise<void> {
+    await Promise.all(this.#atRest.values());
+  }
+
+  #queueTurn(ask: ActiveAsk, isNudge: boolean): void {
+    const { sessionId } = ask;
+    const turn = Promise.all([this.#atRest.get(sessionId), this.#sink.replayed()])
+      .then(() => this.#takeTurn(ask, isNudge))
+      .catch((error) => this.#fail(ask, String(error)))
+      .finally(() => this.emit());
+    this.#atRest.set(sessionId, turn);
+  }
+
+  #isOver(ask: ActiveAsk): boolean {
+    return this.#live.stopping || ask.isCancelled === true;
+  }
+
+  async #takeTurn(ask: ActiveAsk, isNudge: boolean): Promise<void> {
+    if (this.#isOver(ask)) return;
+    const { sessionId, instance } = ask;
+    const session = sessionOf(sessionId);
+    if (!session) throw new Error(`Agent 会话不存在: ${sessionId}`);
+    const receipt = this.#findReceipt(ask);
+    if (receipt) {
+      // A pause just after the submission leaves a run that would only ask the model once more.
+      if (session.durablePending) await stopRegisteredAgent(sessionId);
+      this.#deliver(ask, receipt);
+      return;
+    }
+
+    const { outcome, submission } = await this.#runSession(ask, session, isNudge);
+    if (this.#isOver(ask)) return;
+    const { run } = this.#live;
+    const error = outcome.status === "failed" ? outcome.error : undefined;
+    if (outcome.status === "stopped") {
+      storeStatus(sessionId, "cancelled");
+      trySaveRun(Object.assign(run, { cancelled: true, completedAt: Date.now() }));
+      abortRun(this.#live, "user");
+    } else if (outcome.status === "paused" || sessionOf(sessionId)?.durablePending) {
+      storeStatus(sessionId, "interrupted");
+      if (error) pauseReasons.set(run.id, error);
+      abortRun(this.#live, "interrupted");
+    } else {
+      const delivered = submission ?? this.#findReceipt(ask);
+      if (delivered) this.#deliver(ask, delivered);
+      else if (error !== undefined) this.#fail(ask, error);
+      else {
+        storeStatus(sessionId, "failed");
+        this.#sink.askTurnEnded(instance, "");
+      }
+    }
+  }
+
+  async #runSession({ sessionId, instance, message }: ActiveAsk, session: AgentSessionMeta, isNudge: boolean) {
+    const { channelId = "", modelId, workspaceId, permissionMode, durablePending, durableInput } = session;
+    const turn: { outcome: RunOutcome; submission?: Submission } = { outcome: { status: "finished" } };
+    const tool = createStepTool(refToString(instance), message.schema, (submission) => {
+      turn.submission = submission;
+    });
+    const task = durablePending
+      ? { ...durableInput, userMessage: "", resumePending: true }
+      : { userMessage: buildStepPrompt(message, this.#roles.get(sessionId) ?? "", isNudge) };
+    storeStatus(sessionId, "running");
+    await runRegisteredHeadlessAgent(
+      {
+        startedAt: Date.now(),
+        ...task,
+        ...{ sessionId, channelId, modelId, workspaceId },
+        permissionModeOverride: permissionMode,
+        triggeredBy: "delegation",
+      },
+      {
+        source: "delegation",
+        originSessionId: this.#live.run.input.sessionId,
+        // The outcome has the text too.
+        onError() {},
+        onComplete(_messages, outcome) {
+          turn.outcome = outcome;
+        },
+        onTitleUpdated: () => this.emit(),
+      },
+      { piCustomTools: [tool] },
+    );
+    return turn;
+  }
+
+  #findReceipt({ sessionId, instance }: ActiveAsk): Submission | undefined {
+    return recoveredSubmission(workflowNeeds().sessions.getAgentSessionSDKMessages(sessionId), refToString(instance));
+  }
+
+  #deliver(ask: ActiveAsk, { result }: Submission): void {
+    if (this.#isOver(ask)) return;
+    storeStatus(ask.sessionId, "completed");
+    this.#active.delete(refToString(ask.instance));
+    this.#sink.askSubmitAttempted(ask.instance, result);
+  }
+
+  #fail(ask: ActiveAsk, message: string): void {
+    if (this.#isOver(ask)) return;
+    storeStatus(ask.sessionId, "failed");
+    this.#active.delete(refToString(ask.instance));
+    this.#sink.askFailed(ask.instance, new WorkflowError("DriverError", message));
+  }
+}

@@ -1,0 +1,88 @@
+// What a step is told, and the tool with which it delivers. The tool's answer is a receipt in the step's transcript, from
+// which a result can be had again when the journal never heard of it.
+import type { AskMessage } from "@velmora/dynamic-workflow/engine/types.ts";
+import type { JsonSchema } from "@velmora/dynamic-workflow/schema/types.ts";
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import { assertValidResult } from "../adapters/tools/result-check.ts";
+import { createTerminatingJsonToolResult } from "../adapters/tools/tool-results.ts";
+
+export interface Submission {
+  result: unknown;
+}
+
+export function buildStepPrompt({ instructions, schema = {} }: AskMessage, role: string, isNudge: boolean): string {
+  return [
+    isNudge ? "上轮未交付，请完成结果提交。\n" : "",
+    role ? `本步骤角色要求：${role}\n\n` : "",
+    instructions,
+    "\n\n这是工作流中的一个独立步骤。请真正调用所需的工具完成这项工作，不要只描述做法。",
+    `完成后必须单独调用 submit_workflow_result 交付，其 result 须符合以下结果 schema：${JSON.stringify(schema)}`,
+    "\n不要在调用 submit_workflow_result 的同一批调用中安排其他操作。",
+  ].join("");
+}
+
+export function createStepTool(
+  workflowInstance: string,
+  schema: JsonSchema | undefined,
+  onAccepted: (submission: Submission) => void,
+): CustomToolDefinition {
+  // References start at the root, so that is where the definitions must be.
+  const { $defs, ...result } = withoutFormats(schema ?? {});
+  return {
+    name: "submit_workflow_result",
+    label: "交付工作流结果",
+    description:
+      "交付本步骤的结果。只有在实际完成工作、并检查过生成的文件之后才调用；只提交真实的结果，不要编造。提交成功后本轮即结束。",
+    parameters: { type: "object", properties: { result }, required: ["result"], ...($defs && { $defs }) },
+    resultSchema: schema ?? {},
+    async execute(_toolCallId, input) {
+      assertValidResult(schema ?? {}, input);
+      onAccepted({ result: input.result });
+      return createTerminatingJsonToolResult({ workflowInstance, result: input.result });
+    },
+  };
+}
+
+/** A format only informs the model, but the agent loop would enforce it. A property may well be called "format". */
+function withoutFormats({ format: _, ...schema }: JsonSchema): JsonSchema {
+  for (const key of ["properties", "$defs"] as const) {
+    const members = Object.entries(schema[key] ?? {}).map(([name, member]) => [name, withoutFormats(member)]);
+    if (schema[key]) schema[key] = Object.fromEntries(members);
+  }
+  for (const key of ["anyOf", "prefixItems"] as const) {
+    if (schema[key]) schema[key] = schema[key].map(withoutFormats);
+  }
+  for (const key of ["items", "additionalProperties"] as const) {
+    const member = schema[key];
+    if (typeof member === "object") schema[key] = withoutFormats(member);
+  }
+  return schema;
+}
+
+/** The newest receipt for the ask. */
+export function recoveredSubmission(transcript: readonly SDKMessage[], instanceKey: string): Submission | undefined {
+  for (const text of transcript.toReversed().flatMap(toolResultTexts)) {
+    const receipt = text.includes('"workflowInstance"') ? parseReceipt(text) : undefined;
+    if (receipt?.workflowInstance === instanceKey) return { result: receipt.result };
+  }
+  return undefined;
+}
+
+function toolResultTexts(message: SDKMessage): string[] {
+  const content = message.type === "user" ? message.message?.content : undefined;
+  return (Array.isArray(content) ? content : []).flatMap((block) => {
+    if (block.type !== "tool_result" || block.is_error) return [];
+    if (typeof block.content === "string") return [block.content];
+    return (block.content ?? []).flatMap((part) => (part.type === "text" ? [part.text] : []));
+  });
+}
+
+function parseReceipt(text: string): { workflowInstance?: unknown; result?: unknown } | undefined {
+  try {
+    return JSON.parse(text);
+  } catch {
+    // The answer of another tool.
+    return undefined;
+  }
+}

@@ -1,0 +1,93 @@
+// What workflows need of the rest of the core, and which runs are live. The start of the program loads only this file.
+import type { WorkflowEvents } from "@velmora/shared/channels/workflow.ts";
+import type { AgentServices } from "../orchestrator/agent-services.ts";
+import type { RunProgress } from "./run-progress.ts";
+import type { StoredWorkflowRun } from "./run-store.ts";
+
+const PUSH_INTERVAL_MS = 100;
+const REQUEST_EVENT = /^(permission|ask_user|exit_plan_mode)_(request|resolved)$/;
+
+export interface WorkflowNeeds extends AgentServices {
+  /** To every window. */
+  push<Name extends keyof WorkflowEvents>(name: Name, ...args: WorkflowEvents[Name]): void;
+}
+
+export interface LiveWorkflowRun {
+  run: StoredWorkflowRun;
+  controller: AbortController;
+  progress: RunProgress;
+  /** The ids of its step sessions. */
+  children: Set<string>;
+  /** Set before we ourselves end the run, so that the end of its steps isn't taken for their failure. */
+  stopping: boolean;
+  /** Resolves when the run has left `liveRuns`. */
+  done: Promise<void>;
+}
+
+/** A run is in here exactly while its driver runs. */
+export const liveRuns = new Map<string, LiveWorkflowRun>();
+
+/** By run id: why a run came to rest, where its files don't tell, as when they can't be written. Until it is resumed. */
+export const pauseReasons = new Map<string, string>();
+
+let needs: WorkflowNeeds | undefined;
+let isQuitting = false;
+/** By session: whether another change has come since the last push. */
+const recentlyPushed = new Map<string, boolean>();
+
+export function connectWorkflowContext(given: WorkflowNeeds): void {
+  needs = given;
+  isQuitting = false;
+  given.events.on((sessionId, payload) => {
+    const live = payload.kind === "velmora_event" && REQUEST_EVENT.test(payload.event.type) && liveRunOfStep(sessionId);
+    if (live) notifyChangedSoon(live.run.input.sessionId);
+  });
+}
+
+export function workflowNeeds(): WorkflowNeeds {
+  if (!needs) throw new Error("工作流服务尚未初始化");
+  return needs;
+}
+
+export const sessionOf = (sessionId: string) => workflowNeeds().sessions.getAgentSessionMeta(sessionId);
+
+/** Only a person's own conversation with the main agent has workflows. */
+export function mainConversation(sessionId: string) {
+  const session = needs && sessionOf(sessionId);
+  return session && !session.delegationDepth && !session.specialistId && !session.teamAgentId ? session : undefined;
+}
+
+export function liveRunOfStep(stepSessionId: string): LiveWorkflowRun | undefined {
+  return [...liveRuns.values()].find(({ children }) => children.has(stepSessionId));
+}
+
+export function notifyChanged(sessionId: string): void {
+  workflowNeeds().push("workflow:changed", sessionId);
+}
+
+/** The first of many changes is pushed at once, the others together, and the last one always. */
+export function notifyChangedSoon(sessionId: string): void {
+  const isResting = recentlyPushed.has(sessionId);
+  recentlyPushed.set(sessionId, isResting);
+  if (isResting) return;
+  notifyChanged(sessionId);
+  setTimeout(() => {
+    const hasChanged = recentlyPushed.get(sessionId);
+    recentlyPushed.delete(sessionId);
+    if (hasChanged) notifyChangedSoon(sessionId);
+  }, PUSH_INTERVAL_MS).unref();
+}
+
+/** The engine then pauses or stops the steps that are in flight. */
+export function abortRun(live: LiveWorkflowRun, reason: "interrupted" | "user"): void {
+  live.stopping = true;
+  live.controller.abort(reason);
+}
+
+/** At quit. A run that is still being compiled stays paused too. */
+export function interruptAllWorkflows(): void {
+  isQuitting = true;
+  for (const live of liveRuns.values()) abortRun(live, "interrupted");
+}
+
+export const mayBeginRuns = () => !isQuitting;
