@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useId } from "react";
 import { getVoiceInsertTarget, setVoiceInsertTarget } from "../../files/voice-insert-target.ts";
 
-const DICTATED_TEXT_EVENT = "velmora:insert-voice-dictation-text";
+export const DICTATED_TEXT_EVENT = "velmora:insert-voice-dictation-text";
 
 /**
  * Lets a text field take dictated text: the one that had the focus last gets it. Returns what the field calls when it gets the

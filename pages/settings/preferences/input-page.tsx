@@ -1,9 +1,19 @@
 import { PreferenceGroup, PreferenceToggles } from "./preference-fields.tsx";
+import { VisionRelayGroup } from "./vision-relay-group.tsx";
 
 export default function InputPage() {
   return (
-    <PreferenceGroup title="对话与输入" description="让交代工作、粘贴资料和翻阅内容更顺手。">
-      <PreferenceToggles page="input" />
-    </PreferenceGroup>
+    <div className="space-y-8">
+      <PreferenceGroup title="对话与输入" description="让交代工作、粘贴资料和翻阅内容更顺手。">
+        <PreferenceToggles page="input" />
+      </PreferenceGroup>
+      <PreferenceGroup title="说话转成文字" description="语音由Velmora提供，无需填写服务商或密钥。">
+        <p className="py-3 text-ink-soft leading-relaxed">
+          点输入框旁的麦克风开始录音，再点一次停下。文字填回输入框后，可修改并自行发送。首次使用需允许系统麦克风权限，每次最长
+          4 分钟。
+        </p>
+      </PreferenceGroup>
+      <VisionRelayGroup />
+    </div>
   );
 }

@@ -1,11 +1,15 @@
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { useEffect, useEffectEvent } from "react";
-import { conversationTargetFromTab, getActiveConversationTarget } from "../../conversation/conversation-target.ts";
+import {
+  conversationTargetFromTab,
+  focusConversationInput,
+  getActiveConversationTarget,
+} from "../../conversation/conversation-target.ts";
+import { deliverDictatedText } from "../../dictation/deliver-dictated-text.ts";
 import { sidebarCollapsedAtom } from "../state/layout.ts";
 import { openPreferencesAtom, preferencesOpenAtom } from "../state/navigation.ts";
 import { currentAgentSessionIdAtom, workspacesLoadedAtom } from "../state/sessions.ts";
 import { activeTabAtom, activeTabIdAtom, tabsRestoredAtom } from "../state/tabs.ts";
-import { FOCUS_INPUT_EVENT } from "../tabs/composer-focus.ts";
 import { createWorkAtom } from "../tabs/create-work.ts";
 import { closeTabAtom } from "../tabs/navigation.ts";
 import { openQuickTask } from "./quick-task.ts";
@@ -27,7 +31,7 @@ export function ApplicationCommands() {
   useShortcut("open-settings", () => openPreferences());
   useShortcut("new-session", () => void createWork({ draft: true }));
   useShortcut("toggle-sidebar", () => setCollapsed((isCollapsed) => !isCollapsed));
-  useShortcut("focus-input", () => window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT)));
+  useShortcut("focus-input", () => focusConversationInput(store.get(activeTabAtom)));
 
   useShortcut("stop-generation", () => {
     const current = store.get(currentAgentSessionIdAtom);
@@ -40,6 +44,7 @@ export function ApplicationCommands() {
 
   const onMenuClose = useEffectEvent(closeFrontmost);
   useEffect(() => pageBridge.onMenuCloseTab(() => onMenuClose()), []);
+  useEffect(() => pageBridge.onVoiceDictationInsertText(({ text }) => deliverDictatedText(store, text)), [store]);
 
   // The bridge keeps these until someone listens. Before that the project must be known and the last tabs be back, or the
   // work would begin outside its project and be replaced.

@@ -11,6 +11,9 @@ import { loadGatedWindow } from "./gated-window.tsx";
 
 /** The tree of each kind of window but the main one, which is what any other value, or none, gives. */
 const WINDOW_KINDS: Record<string, () => Promise<{ default: ComponentType }>> = {
+  "quick-task": () => import("../../quick-task/quick-task-app.tsx"),
+  "voice-dictation": () => import("../../dictation/dictation-window.tsx"),
+  "voice-dictation-indicator": () => import("../../dictation/indicator-window.tsx"),
   "detached-preview": () => import("../../files/preview/detached-window.tsx"),
 };
 

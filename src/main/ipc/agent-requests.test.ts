@@ -16,7 +16,7 @@ import { createAgentWorkspace } from "../lib/workspaces/workspace-lifecycle.ts";
 import { agentRunHandlers } from "./agent-runs.ts";
 import { agentSessionHandlers } from "./agent-sessions.ts";
 import { agentWorkspaceHandlers } from "./agent-workspaces.ts";
-import { registerHandlers } from "./handlers.ts";
+import { type AtHandServices, registerHandlers } from "./handlers.ts";
 
 beforeEach(() => {
   for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
@@ -30,7 +30,14 @@ function serve(world: TestWorld, watcher = createWatcher()) {
   const { host } = world;
   onTestFinished(() => watcher.stop());
   const bots = createBots({ agents: world, listWindows: () => [], getMainWindow: () => null }, host.power);
-  const services = { agents: world, bots, later: {}, watcher, guard: createPathGuard(world.sessions) };
+  const services = {
+    agents: world,
+    atHand: {} as AtHandServices,
+    bots,
+    later: {},
+    watcher,
+    guard: createPathGuard(world.sessions),
+  };
   const context = { host, services, getMainWindow: () => null };
   for (const family of [agentSessionHandlers, agentRunHandlers, agentWorkspaceHandlers]) {
     registerHandlers(host.channel, family(context));

@@ -4,10 +4,14 @@ import { SYNC_MEMBERS } from "@velmora/shared/channels/bridge/bridge.ts";
 import type { Requests, SyncSends } from "@velmora/shared/channels/index.ts";
 import type { Caller, Channel, Host, HostWindow, Off } from "../../host/host.ts";
 import type { Bots } from "../lib/bridges/bots.ts";
+import type { Dictation } from "../lib/dictation/dictation.ts";
 import type { PathGuard } from "../lib/files/path-guard.ts";
 import type { WorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
 import type { AgentServices } from "../lib/orchestrator/agent-services.ts";
 import type { LaterServices } from "../lib/orchestrator/run-services.ts";
+import type { GlobalShortcuts } from "../lib/windows/global-shortcuts.ts";
+import type { OnDemand } from "../lib/windows/on-demand.ts";
+import type { QuickTaskWindow } from "../lib/windows/quick-task-window.ts";
 
 /** What pages may ask for; for the second kind they stand still until they have the answer. */
 export type Exchanges = Requests & SyncSends;
@@ -36,6 +40,14 @@ export interface CoreServices {
   bots: Bots;
   guard: PathGuard;
   watcher: WorkspaceWatcher;
+  atHand: AtHandServices;
+}
+
+/** What can be reached from any other application. */
+export interface AtHandServices {
+  shortcuts: GlobalShortcuts;
+  quickTask: OnDemand<QuickTaskWindow>;
+  dictation: OnDemand<Dictation>;
 }
 
 const BLOCKING: readonly string[] = Object.values(SYNC_MEMBERS).map(([channel]) => channel);

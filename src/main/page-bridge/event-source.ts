@@ -3,7 +3,12 @@
 import type { Events } from "@velmora/shared/channels/index.ts";
 import type { PageTransport } from "../../host/bridge/page-transport.ts";
 
-const KEPT: readonly (keyof Events)[] = ["tray:open-agent-session", "tray:create-session", "quick-task:open-session"];
+const KEPT: readonly (keyof Events)[] = [
+  "tray:open-agent-session",
+  "tray:create-session",
+  "quick-task:open-session",
+  "voice-dictation:indicator-state",
+];
 
 type Listener = (...values: unknown[]) => void;
 type Subscribe = (listener: Listener) => () => void;

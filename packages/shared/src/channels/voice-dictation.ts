@@ -53,7 +53,8 @@ export interface VoiceDictationRequests {
   "voice-dictation:stop": { args: [input: DictationSessionInput]; reply: Nothing };
   "voice-dictation:cancel": { args: [input: DictationSessionInput]; reply: Nothing };
   "voice-dictation:commit": { args: [input: { text: string }]; reply: DictationCommitResult };
-  "voice-dictation:hide": { args: []; reply: Nothing };
+  /** The failure is told by the system when another application was the target. */
+  "voice-dictation:hide": { args: [end?: { failure: string }]; reply: Nothing };
   "voice-dictation:resize": { args: [input: { height: number }]; reply: Nothing };
   "voice-dictation:check-mic-permission": { args: []; reply: MicrophonePermission };
   "voice-dictation:request-mic-permission": { args: []; reply: MicrophonePermission };

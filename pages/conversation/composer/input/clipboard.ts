@@ -36,7 +36,7 @@ function toMarkdown(html: string): string {
 }
 
 /** Every line break is kept as it is, so that the message says just what was copied. */
-function insertPlainText({ view, schema }: Editor, text: string): void {
+export function insertPlainText({ view, schema }: Editor, text: string): void {
   const lines = text.replace(/\r\n?/g, "\n").split("\n");
   const nodes = lines.flatMap((line, index) => [
     ...(index > 0 ? [schema.nodes.hardBreak!.create()] : []),

@@ -1,5 +1,6 @@
 // The text field of the composers. What is typed becomes the message text after every change; files, skills and the like stand in
 // it as chips, and as tokens in the text.
+import { insertPlainText } from "./clipboard.ts";
 import "./rich-text-input.css";
 import { type Editor, EditorContent, useEditorState } from "@tiptap/react";
 import { useAtomValue } from "jotai";
@@ -61,7 +62,10 @@ function EditorField({ editor, draft, typedCommand, menuKeys, ...props }: RichTe
   useEffect(() => editor.view.dispatch(editor.state.tr), [editor, placeholder, disabled]);
   useAutoFocus(editor, !disabled, props.autoFocusTrigger);
   useImperativeHandle(ref, () => createInputHandle(editor), [editor]);
-  const takeDictation = useDictatedText(!disabled, (text) => void editor.chain().focus().insertContent(text).run());
+  const takeDictation = useDictatedText(!disabled, (text) => {
+    insertPlainText(editor, text);
+    editor.view.focus();
+  });
 
   const isTall = useEditorState({ editor, selector: () => estimateInputLines(editor.state.doc) > TALL_LINES });
   const rootItems = useRootItems();

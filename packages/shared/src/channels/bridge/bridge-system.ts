@@ -305,7 +305,7 @@ export const SYSTEM_MEMBERS = {
   cancelVoiceDictation: ["voice-dictation:cancel", 1],
   /** Puts the text where the user wants it. */
   commitVoiceDictation: ["voice-dictation:commit", 1],
-  hideVoiceDictation: ["voice-dictation:hide", 0],
+  hideVoiceDictation: ["voice-dictation:hide", 1],
   /** Changes nothing. */
   resizeVoiceDictation: ["voice-dictation:resize", 1],
   checkMicrophonePermission: ["voice-dictation:check-mic-permission", 0],

@@ -4,7 +4,7 @@ import { type PageBridge, REQUEST_MEMBERS, SUBSCRIPTION_MEMBERS } from "./bridge
 
 test("the bridge has all its members", () => {
   expect(Object.keys(REQUEST_MEMBERS)).toHaveLength(325);
-  expect(Object.keys(SUBSCRIPTION_MEMBERS)).toHaveLength(40);
+  expect(Object.keys(SUBSCRIPTION_MEMBERS)).toHaveLength(41);
 });
 
 test("pages get the declared arguments, replies and event values, and can use no others", () => {

@@ -1,0 +1,39 @@
+// Dictated text for the main window: to the field that had the focus last, else into the draft of the active work.
+import type { Store } from "jotai/vanilla";
+import { DICTATED_TEXT_EVENT } from "../conversation/composer/dictated-text.ts";
+import { focusConversationInput } from "../conversation/conversation-target.ts";
+import { batch } from "../shell/state/batch.ts";
+import { chatDraftsAtom, replaceChatDraftAtom } from "../shell/state/chat.ts";
+import { bumpMapKey, removeMapKey, setMapKey } from "../shell/state/collections.ts";
+import { agentDraftHtmlAtom, agentDraftRevisionAtom, agentDraftsAtom } from "../shell/state/composer.ts";
+import { mainViewAtom } from "../shell/state/navigation.ts";
+import { currentAgentSessionIdAtom } from "../shell/state/sessions.ts";
+import { activeTabAtom } from "../shell/state/tabs.ts";
+
+export function deliverDictatedText(store: Store, dictated: string): void {
+  const text = dictated.trim();
+  if (!text) return;
+  const isTaken = !window.dispatchEvent(new CustomEvent(DICTATED_TEXT_EVENT, { detail: { text }, cancelable: true }));
+  if (isTaken || addToActiveDraft(store, text)) focusConversationInput(store.get(activeTabAtom));
+}
+
+function addToActiveDraft(store: Store, text: string): boolean {
+  const tab = store.get(activeTabAtom);
+  const sessionId = tab ? tab.sessionId : store.get(currentAgentSessionIdAtom);
+  if (!sessionId) return false;
+  store.set(mainViewAtom, "conversations");
+  if (tab?.type === "chat") {
+    const draft = store.get(chatDraftsAtom).get(sessionId);
+    store.set(replaceChatDraftAtom, sessionId, draft ? `${draft}\n${text}` : text);
+    return true;
+  }
+  if (tab && tab.type !== "agent" && tab.type !== "preview") return false;
+  batch(store, (get, set) => {
+    const draft = get(agentDraftsAtom).get(sessionId);
+    set(currentAgentSessionIdAtom, sessionId);
+    set(agentDraftsAtom, (drafts) => setMapKey(drafts, sessionId, draft ? `${draft}\n${text}` : text));
+    set(agentDraftHtmlAtom, (drafts) => removeMapKey(drafts, sessionId));
+    set(agentDraftRevisionAtom, (revisions) => bumpMapKey(revisions, sessionId));
+  });
+  return true;
+}

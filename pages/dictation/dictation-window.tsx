@@ -1,0 +1,14 @@
+// The page of a window that is only for dictation.
+import { AppToaster } from "../shell/start/app-toaster.tsx";
+import { ThemeInitializer } from "../shell/theme/theme-initializer.tsx";
+import { VoiceDictationApp } from "./voice-dictation-app.tsx";
+
+export default function DictationWindow() {
+  return (
+    <>
+      <ThemeInitializer />
+      <VoiceDictationApp />
+      <AppToaster position="bottom-right" />
+    </>
+  );
+}

@@ -1,0 +1,71 @@
+// The microphone. Its sound comes by the audio clock, so also in a minimised window.
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { isWindowsPlatform } from "../shell/rules/platform.ts";
+
+const BUFFER_SAMPLES = 4096;
+const WISHES: MediaTrackConstraints = {
+  channelCount: { ideal: 1 },
+  echoCancellation: { ideal: true },
+  noiseSuppression: { ideal: true },
+  autoGainControl: { ideal: true },
+};
+
+/** It is on until `signal` aborts, which may be before it has come. */
+export type OpenMicrophone = (
+  onSound: (samples: Float32Array, sampleRate: number) => void,
+  signal: AbortSignal,
+) => Promise<void>;
+
+export const openMicrophone: OpenMicrophone = async (onSound, signal) => {
+  const stream = await askForStream();
+  const stopTracks = () => {
+    for (const track of stream.getTracks()) track.stop();
+  };
+  if (signal.aborted) return stopTracks();
+  signal.addEventListener("abort", stopTracks);
+
+  if (typeof AudioContext === "undefined") throw new Error("当前环境不支持音频处理");
+  const context = new AudioContext();
+  signal.addEventListener("abort", () => void context.close());
+  const source = context.createMediaStreamSource(stream);
+  const processor = context.createScriptProcessor(BUFFER_SAMPLES, 1, 1);
+  processor.onaudioprocess = ({ inputBuffer }) => onSound(inputBuffer.getChannelData(0), context.sampleRate);
+  source.connect(processor).connect(context.destination);
+  signal.addEventListener("abort", () => {
+    processor.disconnect();
+    source.disconnect();
+  });
+  if (context.state !== "suspended") return;
+  await context.resume().catch((cause) => {
+    throw new Error("音频处理启动失败，请重新触发语音输入或检查系统音频权限", { cause });
+  });
+};
+
+async function askForStream(): Promise<MediaStream> {
+  if (!navigator.mediaDevices?.getUserMedia) throw new Error("当前环境不支持麦克风采集");
+  try {
+    return await navigator.mediaDevices.getUserMedia({ audio: WISHES });
+  } catch (error) {
+    if (!isMicConstraintError(error)) throw error;
+    return navigator.mediaDevices.getUserMedia({ audio: true });
+  }
+}
+
+export const MICROPHONE_BLOCKED = "麦克风权限已被系统阻止，请在系统设置中允许Velmora访问麦克风";
+const BLOCKED_ON_WINDOWS = "麦克风权限被系统阻止，请在 Windows 设置 > 隐私和安全性 > 麦克风中允许Velmora访问";
+const CONSTRAINT_ERRORS = ["OverconstrainedError", "ConstraintNotSatisfiedError"];
+
+const isMicConstraintError = (error: unknown) =>
+  error instanceof DOMException && CONSTRAINT_ERRORS.includes(error.name);
+
+export function microphoneErrorText(error: unknown): string {
+  const texts: [names: string[], text: string][] = [
+    [["NotAllowedError", "PermissionDeniedError"], isWindowsPlatform() ? BLOCKED_ON_WINDOWS : MICROPHONE_BLOCKED],
+    [["NotFoundError", "DevicesNotFoundError"], "没有检测到可用麦克风，请检查输入设备是否已连接并启用"],
+    [["NotReadableError", "TrackStartError"], "麦克风当前无法读取，可能被其他应用占用或被系统隐私设置阻止"],
+    [CONSTRAINT_ERRORS, "当前麦克风不支持请求的采集参数，请切换输入设备后重试"],
+    [["SecurityError"], "当前窗口被系统阻止访问麦克风，请检查应用权限设置"],
+  ];
+  const name = error instanceof Error ? error.name : "";
+  return texts.find(([names]) => names.includes(name))?.[1] ?? errorMessage(error, "未知麦克风错误");
+}

@@ -1,0 +1,116 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { toPcm } from "./audio.ts";
+import { IDLE_VIEW } from "./dictation-view.ts";
+import { type OpenMicrophone, openMicrophone } from "./microphone.ts";
+import { panelHeight } from "./panel-height.ts";
+import { Recording } from "./recording.ts";
+import { mergeTranscript, NO_TRANSCRIPT, textOf } from "./transcript.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** The core confirms the session only when the test says so. */
+async function begin(open?: OpenMicrophone) {
+  const confirmation = Promise.withResolvers<void>();
+  const done = () => vi.fn(async (_input?: never) => {});
+  const bridge = {
+    checkMicrophonePermission: async () => ({ status: "unsupported" }),
+    startVoiceDictation: vi.fn((_input: { sessionId: string }) => confirmation.promise),
+    sendVoiceDictationAudio: vi.fn(async (_input: { data: Uint8Array }) => {}),
+    stopVoiceDictation: done(),
+    cancelVoiceDictation: done(),
+    hideVoiceDictation: done(),
+    commitVoiceDictation: vi.fn(async () => ({ message: "已写入" })),
+  };
+  vi.stubGlobal("pageBridge", bridge);
+  const view = { ...IDLE_VIEW };
+  const notices: string[] = [];
+  const microphone = { hear: (_samples: Float32Array, _rate: number) => {}, signal: AbortSignal.abort() };
+  const recording = new Recording({
+    openMicrophone: open ?? (async (hear, signal) => void Object.assign(microphone, { hear, signal })),
+    loadSettings: async () => {},
+    show: (change) => Object.assign(view, change),
+    onFailure: (message) => notices.push(message),
+    onNothingRecognized: (message) => notices.push(message),
+  });
+  void recording.start();
+  await vi.advanceTimersByTimeAsync(0);
+  const { sessionId } = bridge.startVoiceDictation.mock.calls[0]![0];
+  async function confirm(): Promise<void> {
+    confirmation.resolve();
+    await vi.advanceTimersByTimeAsync(0);
+  }
+  return { bridge, view, notices, microphone, recording, sessionId, confirm };
+}
+
+test("a stop before the core's word still sends the last twelve seconds, and the text is delivered once", async () => {
+  const { bridge, view, microphone, recording, sessionId, confirm } = await begin();
+  for (let buffer = 0; buffer < 200; buffer++) microphone.hear(new Float32Array(4096).fill(0.1), 48_000);
+  recording.stop();
+  recording.stop();
+  expect(microphone.signal.aborted).toBe(true);
+  await confirm();
+  const sizes = bridge.sendVoiceDictationAudio.mock.calls.map(([{ data }]) => data.length);
+  expect(sizes).toEqual([...Array(59).fill(6400), (200 * 2730) % 6400]);
+  expect(bridge.stopVoiceDictation).toHaveBeenCalledOnce();
+
+  recording.onTranscript({ sessionId: "another", text: "别人的", isFinal: true });
+  recording.onTranscript({ sessionId, text: " 你好 ", isFinal: true });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(bridge.commitVoiceDictation.mock.calls).toEqual([[{ text: "你好" }]]);
+  expect(view).toMatchObject({ status: "completed", message: "已写入" });
+});
+
+test("an error is told once, although the stop fails too", async () => {
+  const { bridge, notices, recording, sessionId, confirm } = await begin();
+  await confirm();
+  bridge.stopVoiceDictation.mockRejectedValue(new Error("坏了"));
+  recording.stop();
+  recording.onState({ sessionId, status: "error", message: "坏了" });
+  recording.onState({ status: "idle" });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(notices).toEqual(["坏了"]);
+  expect(bridge.hideVoiceDictation.mock.calls).toEqual([[{ failure: "坏了" }]]);
+});
+
+test("a microphone that refuses the wishes is asked plainly, and one that comes after the end is released at once", async () => {
+  const arrival = Promise.withResolvers<object>();
+  const getUserMedia = vi
+    .fn()
+    .mockRejectedValueOnce(new DOMException("", "OverconstrainedError"))
+    .mockReturnValue(arrival.promise);
+  vi.stubGlobal("navigator", { mediaDevices: { getUserMedia } });
+  const { recording, notices } = await begin(openMicrophone);
+  expect(getUserMedia).toHaveBeenLastCalledWith({ audio: true });
+  recording.onState({ status: "idle" });
+  const stop = vi.fn();
+  arrival.resolve({ getTracks: () => [{ stop }] });
+  await vi.advanceTimersByTimeAsync(0);
+  expect([stop.mock.calls.length, notices]).toEqual([1, []]);
+});
+
+test.each([
+  [48_000, [0.5, 0.25, 0.75, -2, -2, -2, 1], [16383, -32768]],
+  [44_100, [1, 1, 0, 0, 0, 1], [32767, 0]],
+  [8000, [0.5, -0.5], [16383, 16383, -16384, -16384]],
+])("sound at %i Hz becomes 16 kHz", (rate, samples, pcm) => {
+  expect([...new Int16Array(toPcm(Float32Array.from(samples), rate).buffer)]).toEqual(pcm);
+});
+
+test("texts of one session replace each other, those of several are joined", () => {
+  const events = ["a hel", "a hello", "b  ", "b world", "c 你好"].map((event) => [event[0]!, event.slice(2)] as const);
+  expect(textOf(events.reduce((all, [id, text]) => mergeTranscript(all, id, text), NO_TRANSCRIPT))).toBe(
+    "hello world你好",
+  );
+});
+
+test.each([
+  [20, 1000, { height: 149, cap: null }],
+  [400, 1000, { height: 367, cap: 260 }],
+  [400, 200, { height: 220, cap: 113 }],
+])("a text of %i pixels on a screen of %i sizes the panel", (text, screenHeight, size) => {
+  expect(panelHeight({ around: 100, text, screenHeight })).toEqual(size);
+});

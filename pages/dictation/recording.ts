@@ -1,0 +1,189 @@
+// One dictation in the page: the order of start, stop and commit. Sound, the core's events and the person's stop come in any
+// order; once it is over, nothing that comes late acts any more.
+import type { DictationStateEvent, DictationTranscriptEvent } from "@velmora/shared/types/voice-dictation.ts";
+import { volumeOfPeak } from "@velmora/shared/utils/dictation.ts";
+import { getIpcErrorMessage } from "../shell/rules/errors.ts";
+import { concatBuffers, DICTATION_CHUNK_BYTES, peakOf, takeBufferChunk, toPcm } from "./audio.ts";
+import type { DictationView } from "./dictation-view.ts";
+import { MICROPHONE_BLOCKED, microphoneErrorText, type OpenMicrophone } from "./microphone.ts";
+import { mergeTranscript, NO_TRANSCRIPT, textOf } from "./transcript.ts";
+
+/** Chunks that wait for the core to confirm the session: twelve seconds. */
+const MAX_EARLY_CHUNKS = 60;
+/** The final text and the stop's reply both lead to the commit, which comes once. */
+const COMMIT_DELAY_MS = 180;
+const NOTHING_RECOGNIZED = "没有识别到语音内容，请重试";
+
+export interface RecordingOptions {
+  openMicrophone: OpenMicrophone;
+  /** Fails when dictation cannot begin. */
+  loadSettings(): Promise<unknown>;
+  show(change: Partial<DictationView>): void;
+  onFailure(message: string): void;
+  onNothingRecognized(message: string): void;
+}
+
+export class Recording {
+  readonly #options: RecordingOptions;
+  readonly #sessionId = crypto.randomUUID();
+  readonly #microphone = new AbortController();
+  #pending: Uint8Array = new Uint8Array();
+  /** Null once the core has confirmed the session. */
+  #early: Uint8Array[] | null = [];
+  #transcript = NO_TRANSCRIPT;
+  #phase: "recording" | "stopping" | "committing" | "over" = "recording";
+  #commitTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(options: RecordingOptions) {
+    this.#options = options;
+  }
+
+  async start(): Promise<void> {
+    const { show, loadSettings, openMicrophone } = this.#options;
+    show({ status: "recording", message: "请开始说话", transcript: "", result: null, volume: 0 });
+    try {
+      await loadSettings();
+      await checkPermission();
+      if (this.#phase === "over") return;
+      void this.#startSession();
+      if (this.#phase === "recording") await openMicrophone(this.#onSound, this.#microphone.signal);
+    } catch (error) {
+      this.#fail(microphoneErrorText(error));
+    }
+  }
+
+  stop(): void {
+    if (this.#phase !== "recording") return;
+    this.#phase = "stopping";
+    this.#options.show({ status: "stopping", message: "正在收尾识别..." });
+    this.#releaseMicrophone();
+    if (this.#pending.length > 0) this.#send(this.#pending);
+    if (!this.#early) this.#stopSession();
+  }
+
+  onTranscript({ sessionId, text, isFinal }: DictationTranscriptEvent): void {
+    if (sessionId !== this.#sessionId) return;
+    this.#transcript = mergeTranscript(this.#transcript, sessionId, text);
+    this.#options.show({ transcript: textOf(this.#transcript) });
+    if (isFinal) this.#commitSoon();
+  }
+
+  onState(state: DictationStateEvent): void {
+    if (state.status === "idle") {
+      // The core may have given up on this page; the microphone must not stay on for nobody.
+      this.abandon();
+      this.#options.show({ status: "idle" });
+    } else if (state.sessionId === this.#sessionId && this.#phase !== "over") {
+      if (state.status === "error") this.#fail(state.message);
+      else if (state.status === "stopping" || this.#phase === "recording") {
+        this.#options.show({ status: state.status, message: state.message });
+      }
+    }
+  }
+
+  /** Drops what was said, and makes the core idle. */
+  close(failure?: string): void {
+    this.abandon();
+    pageBridge.hideVoiceDictation(failure ? { failure } : undefined).catch(log("关闭语音输入失败"));
+  }
+
+  abandon(): void {
+    if (this.#phase === "over") return;
+    this.#phase = "over";
+    clearTimeout(this.#commitTimer);
+    this.#releaseMicrophone();
+    pageBridge.cancelVoiceDictation({ sessionId: this.#sessionId }).catch(log("取消识别失败"));
+  }
+
+  get isOver(): boolean {
+    return this.#phase === "over";
+  }
+
+  readonly #onSound = (samples: Float32Array, sampleRate: number): void => {
+    if (this.#phase !== "recording") return;
+    this.#options.show({ volume: volumeOfPeak(peakOf(samples)) });
+    this.#pending = concatBuffers([this.#pending, toPcm(samples, sampleRate)]);
+    for (;;) {
+      const { chunk, rest } = takeBufferChunk(this.#pending, DICTATION_CHUNK_BYTES);
+      if (!chunk) return;
+      this.#pending = rest;
+      this.#send(chunk);
+    }
+  };
+
+  #send(data: Uint8Array): void {
+    if (this.#early) this.#early = [...this.#early, data].slice(-MAX_EARLY_CHUNKS);
+    else pageBridge.sendVoiceDictationAudio({ sessionId: this.#sessionId, data }).catch(log("发送音频失败"));
+  }
+
+  async #startSession(): Promise<void> {
+    try {
+      await pageBridge.startVoiceDictation({ sessionId: this.#sessionId });
+    } catch (error) {
+      return this.#fail(getIpcErrorMessage(error, "未知错误"));
+    }
+    if (this.#phase === "over") return;
+    const early = this.#early ?? [];
+    this.#early = null;
+    for (const chunk of early) this.#send(chunk);
+    if (this.#phase === "stopping") this.#stopSession();
+    else this.#options.show({ status: "recording", message: "正在录音，停止后转文字" });
+  }
+
+  #stopSession(): void {
+    pageBridge.stopVoiceDictation({ sessionId: this.#sessionId }).then(
+      () => this.#commitSoon(),
+      // Mostly the core's "error" state has ended the dictation before.
+      (error) => this.#fail(getIpcErrorMessage(error, "语音转文字失败，请重试")),
+    );
+  }
+
+  #commitSoon(): void {
+    if (this.#phase !== "stopping") return;
+    clearTimeout(this.#commitTimer);
+    this.#commitTimer = setTimeout(() => void this.#commit(), COMMIT_DELAY_MS);
+  }
+
+  async #commit(): Promise<void> {
+    const { show, onNothingRecognized } = this.#options;
+    this.#phase = "committing";
+    const text = textOf(this.#transcript).trim();
+    if (!text) {
+      show({ status: "idle", message: "没有识别到语音内容" });
+      onNothingRecognized(NOTHING_RECOGNIZED);
+      return this.close(NOTHING_RECOGNIZED);
+    }
+    show({ status: "stopping", message: "正在输出文本..." });
+    try {
+      const result = await pageBridge.commitVoiceDictation({ text });
+      if (this.isOver) return;
+      this.#phase = "over";
+      await pageBridge.hideVoiceDictation();
+      show({ status: "completed", message: result.message, result });
+    } catch (error) {
+      this.#fail(`输出失败: ${getIpcErrorMessage(error, "未知错误")}`);
+    }
+  }
+
+  #fail(message: string): void {
+    if (this.#phase === "over") return;
+    this.#options.show({ status: "error", message });
+    this.#options.onFailure(message);
+    this.close(message);
+  }
+
+  #releaseMicrophone(): void {
+    this.#microphone.abort();
+    this.#options.show({ volume: 0 });
+  }
+}
+
+async function checkPermission(): Promise<void> {
+  const { status } = await pageBridge.checkMicrophonePermission();
+  if (status === "denied") throw new Error(MICROPHONE_BLOCKED);
+  if (status === "not-determined" && (await pageBridge.requestMicrophonePermission()).status !== "granted") {
+    throw new Error("需要麦克风权限才能使用语音输入");
+  }
+}
+
+const log = (what: string) => (error: unknown) => console.error(`[语音输入] ${what}:`, error);

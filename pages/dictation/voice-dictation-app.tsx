@@ -1,0 +1,60 @@
+import { lazy, Suspense, useEffect, useRef, useState } from "react";
+import { toast } from "sonner";
+import { type DictationView, IDLE_VIEW } from "./dictation-view.ts";
+import type { Recorder } from "./recorder.ts";
+
+const DictationPanel = lazy(() => import("./dictation-panel.tsx"));
+
+/** Records whatever dictation the core begins. Embedded in the main window it draws nothing. */
+export function VoiceDictationApp({ embedded = false }: { embedded?: boolean }) {
+  const [view, setView] = useState(IDLE_VIEW);
+  const link = useRef<ReturnType<typeof followDictation>>(null);
+  useEffect(() => {
+    link.current = followDictation(embedded ? undefined : (change) => setView((shown) => ({ ...shown, ...change })));
+    return link.current.end;
+  }, [embedded]);
+  if (embedded) return null;
+  return (
+    <Suspense>
+      <DictationPanel view={view} onStop={() => link.current?.stop()} onClose={() => link.current?.close()} />
+    </Suspense>
+  );
+}
+
+/** The recorder loads at the first dictation. What the core says meanwhile reaches it in its order. */
+function followDictation(show?: (change: Partial<DictationView>) => void) {
+  let loading: Promise<Recorder | null> | undefined;
+  const withRecorder = (act: (recorder: Recorder) => void) =>
+    void loading?.then((recorder) => recorder && act(recorder));
+
+  async function load(): Promise<Recorder | null> {
+    try {
+      return (await import("./recorder.ts")).createRecorder(show);
+    } catch (error) {
+      console.error("[语音输入] 加载失败:", error);
+      loading = undefined;
+      toast.error("唤起语音输入失败");
+      await pageBridge.hideVoiceDictation({ failure: "唤起语音输入失败" });
+      return null;
+    }
+  }
+
+  const stop = () => withRecorder(({ recording }) => recording?.stop());
+  const unsubscribers = [
+    pageBridge.onVoiceDictationShown(() => {
+      loading ??= load();
+      withRecorder((recorder) => recorder.start());
+    }),
+    pageBridge.onVoiceDictationToggleStop(stop),
+    pageBridge.onVoiceDictationTranscript((text) => withRecorder(({ recording }) => recording?.onTranscript(text))),
+    pageBridge.onVoiceDictationState((state) => withRecorder(({ recording }) => recording?.onState(state))),
+  ];
+  return {
+    stop,
+    close: () => (loading ? withRecorder(({ recording }) => recording?.close()) : void pageBridge.hideVoiceDictation()),
+    end() {
+      for (const unsubscribe of unsubscribers) unsubscribe();
+      withRecorder(({ recording }) => recording?.isOver || recording?.close());
+    },
+  };
+}

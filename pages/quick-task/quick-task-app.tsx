@@ -1,0 +1,172 @@
+// The page of the quick-task panel. It lives on while the panel is hidden, and so do its text and files.
+import { ArrowUp, Paperclip } from "lucide-react";
+import {
+  type ClipboardEvent,
+  type DragEvent,
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useRef,
+  useState,
+} from "react";
+import { AttachmentChip } from "../rendering/parts/attachment-chip.tsx";
+import { getIpcErrorMessage } from "../shell/rules/errors.ts";
+import { ThemeInitializer } from "../shell/theme/theme-initializer.tsx";
+import { BrandMark } from "../ui/brand-mark.tsx";
+import { Button } from "../ui/button.tsx";
+import { IconButton } from "../ui/icon-button.tsx";
+import { KeyCap } from "../ui/key-cap.tsx";
+import { type TaskFile, toTaskFile } from "./task-files.ts";
+
+const KEYS = [
+  ["Enter", "交代"],
+  ["Shift+Enter", "换行"],
+  ["Esc", "收起"],
+];
+
+export default function QuickTaskApp() {
+  const field = useRef<HTMLTextAreaElement>(null);
+  const [text, setText] = useState("");
+  const [files, setFiles] = useState<TaskFile[]>([]);
+  /** Files that are being read, and a task on its way. */
+  const [busy, setBusy] = useState(0);
+  const [failure, setFailure] = useState("");
+  const chooser = usePanelFocus(field);
+  const canSubmit = busy === 0 && (text.trim() !== "" || files.length > 0);
+
+  async function attempt(work: () => Promise<void>, fallback: string): Promise<void> {
+    setBusy((count) => count + 1);
+    try {
+      await work();
+    } catch (error) {
+      setFailure(getIpcErrorMessage(error, fallback));
+    } finally {
+      setBusy((count) => count - 1);
+    }
+  }
+
+  function add(given: FileList | null): void {
+    setFailure("");
+    field.current?.focus();
+    for (const file of given ?? []) {
+      void attempt(async () => {
+        const added = await toTaskFile(file);
+        const isNew = ({ sourcePath }: TaskFile) => !sourcePath || sourcePath !== added.sourcePath;
+        setFiles((all) => (all.every(isNew) ? [...all, added] : all));
+      }, `无法读取 ${file.name}`);
+    }
+  }
+
+  function submit(): void {
+    if (!canSubmit) return;
+    setFailure("");
+    void attempt(async () => {
+      const sent = files.map(({ id, mediaType, ...file }) => file);
+      await pageBridge.submitQuickTask({ mode: "agent", text: text.trim(), files: sent });
+      setText("");
+      setFiles([]);
+    }, "任务没有交到，请再试一次");
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    submit();
+  }
+
+  function takeFiles(event: ClipboardEvent | DragEvent, data: DataTransfer): void {
+    if (!data.types.includes("Files")) return;
+    event.preventDefault();
+    if (event.type !== "dragover") add(data.files);
+  }
+
+  return (
+    <main
+      className="flex h-full flex-col overflow-hidden border border-ink-soft/40 bg-raised"
+      onPaste={(event) => takeFiles(event, event.clipboardData)}
+      onDragOver={(event) => takeFiles(event, event.dataTransfer)}
+      onDrop={(event) => takeFiles(event, event.dataTransfer)}
+    >
+      <ThemeInitializer />
+      <header className="flex select-none items-center gap-2 px-5 pt-4 text-ink-soft">
+        <BrandMark className="size-5" />
+        <h1 className="font-medium text-sm">快速任务</h1>
+      </header>
+      <textarea
+        ref={field}
+        aria-label="快速任务"
+        placeholder="交代一件事，Velmora会为它开一份新工作"
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={onKeyDown}
+        className="min-h-0 flex-1 resize-none bg-transparent px-5 py-3 text-base leading-relaxed outline-none placeholder:text-ink-soft/70"
+      />
+      <div className="flex max-h-22 shrink-0 flex-wrap gap-2 overflow-y-auto px-5 py-2 empty:hidden">
+        {files.map(({ id, filename, mediaType }) => (
+          <AttachmentChip
+            key={id}
+            filename={filename}
+            mediaType={mediaType}
+            onRemove={() => setFiles((all) => all.filter((file) => file.id !== id))}
+          />
+        ))}
+      </div>
+      <p role="alert" className="px-5 pb-2 text-danger text-xs empty:hidden">
+        {failure}
+      </p>
+      <footer className="flex select-none items-center gap-4 border-line border-t bg-side py-2 pr-4 pl-3.5">
+        <input
+          ref={chooser.input}
+          type="file"
+          multiple
+          hidden
+          onChange={({ target }) => {
+            add(target.files);
+            target.value = "";
+          }}
+        />
+        <IconButton label="添加文件" icon={Paperclip} className="mr-auto" onClick={chooser.open} />
+        {KEYS.map(([key, action]) => (
+          <span key={key} className="flex items-center gap-1.5 text-ink-soft text-xs">
+            <KeyCap>{key}</KeyCap>
+            {action}
+          </span>
+        ))}
+        <Button size="icon-sm" aria-label="交代任务" className="rounded-full" disabled={!canSubmit} onClick={submit}>
+          <ArrowUp />
+        </Button>
+      </footer>
+    </main>
+  );
+}
+
+/** Each showing focuses the field. Escape hides the panel, and so does losing the focus to anything but its own file dialog. */
+function usePanelFocus(field: RefObject<HTMLElement | null>) {
+  const input = useRef<HTMLInputElement>(null);
+  const isChoosing = useRef(false);
+  useEffect(() => {
+    const hide = () => pageBridge.hideQuickTask().catch((error) => console.error("[快速任务] 收起失败:", error));
+    function resume(): void {
+      isChoosing.current = false;
+      field.current?.focus();
+    }
+    const ended = new AbortController();
+    const { signal } = ended;
+    window.addEventListener("blur", () => isChoosing.current || hide(), { signal });
+    window.addEventListener("keydown", ({ key, isComposing }) => key === "Escape" && !isComposing && hide(), {
+      signal,
+    });
+    for (const end of ["change", "cancel"]) input.current?.addEventListener(end, resume, { signal });
+    signal.addEventListener("abort", pageBridge.onQuickTaskFocus(resume));
+    // The first showing may have been told before this page listened.
+    resume();
+    return () => ended.abort();
+  }, [field]);
+  return {
+    input,
+    open() {
+      isChoosing.current = true;
+      input.current?.click();
+    },
+  };
+}

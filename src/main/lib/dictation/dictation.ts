@@ -1,0 +1,113 @@
+// One dictation from its toggle to its text. The main window's page records; this decides where the text goes, and sees to it
+// that the person learns of the end also while they look at another application.
+import { randomUUID } from "node:crypto";
+import type { DictationCommitResult, DictationShownEvent } from "@velmora/shared/types/voice-dictation.ts";
+import type { Host, HostWindow, Off } from "../../../host/host.ts";
+import type { PanelHost } from "../windows/kept-panel.ts";
+import { getVoiceDictationSettings } from "./dictation-settings.ts";
+import { createIndicator } from "./indicator.ts";
+import { onDocumentEnd } from "./page-end.ts";
+import { createRecognition, type Recognition } from "./recognition.ts";
+import { createTextInsertion } from "./text-insertion.ts";
+
+/** For the page to begin its recording. */
+const START_LIMIT_MS = 10_000;
+
+export interface Dictation extends Recognition {
+  toggleVoiceDictationWindow(options: { targetIsVelmora: boolean }): void;
+  /** Back to idle. A failure is told by the system when the page's own notice would be behind another application. */
+  hideVoiceDictationWindow(failure?: string): void;
+  commitVoiceDictationText(text: string): Promise<DictationCommitResult>;
+  destroyVoiceDictationWindow(): void;
+}
+
+export interface DictationOptions {
+  host: PanelHost & Pick<Host, "clipboard" | "paste" | "notify">;
+  getMainWindow(): HostWindow | null;
+  isSignedIn(): boolean;
+}
+
+export function createDictation({ host, getMainWindow, isSignedIn }: DictationOptions): Dictation {
+  const indicator = createIndicator(host);
+  const pasteTextAtCurrentCursor = createTextInsertion(host);
+  let state: "idle" | "active" | "stopping" = "idle";
+  let targetWasVelmora = false;
+  let startLimit: NodeJS.Timeout | undefined;
+  let unwatch: Off | undefined;
+
+  const notify = (body: string) => host.notify.show({ title: "Velmora语音输入", body });
+  const goesToComposer = (mode: string) => mode === "velmora-input" || (mode === "auto" && targetWasVelmora);
+
+  function begin({ page }: HostWindow, targetIsVelmora: boolean): void {
+    state = "active";
+    targetWasVelmora = targetIsVelmora;
+    // A page that has forgotten the dictation, or never heard of it, would not end it.
+    const giveUp = () => hide("语音输入已中断，请重试");
+    unwatch = onDocumentEnd(page, giveUp);
+    startLimit = setTimeout(giveUp, START_LIMIT_MS).unref();
+    if (!targetIsVelmora) indicator.show();
+    const routeToVelmoraInput = goesToComposer(getVoiceDictationSettings().outputMode);
+    page.send("voice-dictation:shown", {
+      routeToVelmoraInput,
+      outputContextId: randomUUID(),
+    } satisfies DictationShownEvent);
+  }
+
+  function hide(failure?: string): void {
+    if (failure && state !== "idle" && !targetWasVelmora) notify(failure);
+    state = "idle";
+    clearTimeout(startLimit);
+    unwatch?.();
+    indicator.hide();
+    getMainWindow()?.page.send("voice-dictation:state", { status: "idle" });
+  }
+
+  async function deliver(text: string): Promise<DictationCommitResult> {
+    if (!text) return { mode: "clipboard", success: false, message: "没有可输出的语音文本" };
+    const { outputMode } = getVoiceDictationSettings();
+    const main = getMainWindow();
+    if (main && goesToComposer(outputMode)) {
+      main.page.send("voice-dictation:insert-text", { text });
+      return { mode: "velmora-input", success: true, message: "已写入Velmora输入框" };
+    }
+    if (outputMode !== "auto") {
+      await host.clipboard.writeText(text);
+      return { mode: "clipboard", success: true, message: "已复制到剪贴板" };
+    }
+    await indicator.whenSettled();
+    return (await pasteTextAtCurrentCursor(text))
+      ? { mode: "cursor", success: true, message: "已写入当前光标位置" }
+      : { mode: "clipboard", success: true, message: "自动粘贴失败，已复制到剪贴板" };
+  }
+
+  return {
+    ...createRecognition({
+      onStart: () => clearTimeout(startLimit),
+      onVolume: indicator.setVolume,
+      onText: indicator.setTranscript,
+    }),
+    toggleVoiceDictationWindow({ targetIsVelmora }) {
+      const main = getMainWindow();
+      if (!main || state === "stopping") return;
+      if (state === "active") {
+        state = "stopping";
+        indicator.setStopping();
+        main.page.send("voice-dictation:toggle-stop");
+      } else if (isSignedIn()) {
+        begin(main, targetIsVelmora);
+      } else {
+        notify("请先登录Velmora后使用语音输入");
+      }
+    },
+    hideVoiceDictationWindow: hide,
+    async commitVoiceDictationText(text) {
+      const result = await deliver(text.trim());
+      if (result.mode === "clipboard") notify(result.message);
+      return result;
+    },
+    destroyVoiceDictationWindow() {
+      hide();
+      indicator.destroy();
+    },
+  };
+}

@@ -1,0 +1,89 @@
+// The key combinations that reach the program from any application: the defaults, and what the person has made of them.
+import type { GlobalShortcutId, GlobalShortcutStatus } from "@velmora/shared/types/quick-task.ts";
+import type { Host, Off } from "../../../host/host.ts";
+import { getSettings } from "../settings/settings-service.ts";
+
+const GLOBAL_SHORTCUT_DEFAULTS: Record<GlobalShortcutId, string> = {
+  "quick-task": "Alt+Space",
+  "show-main-window": "CommandOrControl+Shift+P",
+  "voice-dictation": "Ctrl+`",
+};
+
+export interface GlobalShortcuts {
+  registerGlobalShortcut(id: GlobalShortcutId, onPress: () => unknown): Promise<boolean>;
+  /** After the person has changed one. */
+  reregisterAllGlobalShortcuts(): Promise<GlobalShortcutStatus>;
+  getGlobalShortcutRegistrationStatus(): Promise<GlobalShortcutStatus>;
+  unregisterAllGlobalShortcuts(): Promise<void>;
+}
+
+export function createGlobalShortcuts({ app, shortcuts }: Pick<Host, "app" | "shortcuts">): GlobalShortcuts {
+  const callbacks = new Map<GlobalShortcutId, () => unknown>();
+  const held = new Map<GlobalShortcutId, Off>();
+  /** The system may answer later, and two changes in a row must not refuse each other's combinations. */
+  let last: Promise<unknown> = Promise.resolve();
+  function inTurn<Result>(step: () => Result | Promise<Result>): Promise<Result> {
+    const done = last.then(step);
+    last = done.catch(() => {});
+    return done;
+  }
+
+  async function registerOne(id: GlobalShortcutId, onPress: () => unknown): Promise<boolean> {
+    const accelerator = getGlobalAccelerator(id, app.platform);
+    if (accelerator === null) {
+      console.log(`[全局快捷键] 跳过注册: ${id} 已被用户禁用`);
+      return false;
+    }
+    try {
+      const off = await shortcuts.register(accelerator, onPress);
+      if (off) {
+        held.set(id, off);
+        console.log(`[全局快捷键] 注册成功: ${id} → ${accelerator}`);
+      } else if (shortcuts.available()) {
+        console.warn(`[全局快捷键] 注册失败（可能被占用）: ${id} → ${accelerator}`);
+      }
+    } catch (error) {
+      console.error(`[全局快捷键] 注册异常: ${id} → ${accelerator}`, error);
+    }
+    return held.has(id);
+  }
+
+  function release(id: GlobalShortcutId): void {
+    held.get(id)?.();
+    held.delete(id);
+  }
+  function releaseAll(): void {
+    for (const id of callbacks.keys()) release(id);
+  }
+  const status = () => Object.fromEntries([...callbacks.keys()].map((id) => [id, held.has(id)]));
+
+  return {
+    registerGlobalShortcut: (id, onPress) =>
+      inTurn(() => {
+        release(id);
+        callbacks.set(id, onPress);
+        return registerOne(id, onPress);
+      }),
+    reregisterAllGlobalShortcuts: () =>
+      inTurn(async () => {
+        releaseAll();
+        for (const [id, onPress] of callbacks) await registerOne(id, onPress);
+        return status();
+      }),
+    getGlobalShortcutRegistrationStatus: () => inTurn(status),
+    unregisterAllGlobalShortcuts: () =>
+      inTurn(() => {
+        releaseAll();
+        callbacks.clear();
+        console.log("[全局快捷键] 已注销所有");
+      }),
+  };
+}
+
+/** Null when the person has paused it. */
+function getGlobalAccelerator(id: GlobalShortcutId, platform: NodeJS.Platform): string | null {
+  const chosen = getSettings().shortcutOverrides?.[id]?.[platform === "darwin" ? "mac" : "win"];
+  if (chosen === null) return null;
+  const parts = String(chosen || GLOBAL_SHORTCUT_DEFAULTS[id]).split("+");
+  return parts.map((part) => (part.trim().toLowerCase() === "cmd" ? "CommandOrControl" : part)).join("+");
+}
