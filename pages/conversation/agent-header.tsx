@@ -1,11 +1,13 @@
 // The line above a conversation: what the work is called, and who does it.
+
 import { useAtomValue, useStore } from "jotai";
-import { Check, Pencil, X } from "lucide-react";
+import { Check, Pencil, Workflow, X } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../shell/rules/errors.ts";
 import { upsertSession } from "../shell/rules/session-list.ts";
 import { renameSessionTabs } from "../shell/rules/tabs.ts";
+import { mainViewAtom } from "../shell/state/navigation.ts";
 import { agentSessionsAtom, sessionsByIdAtom } from "../shell/state/sessions.ts";
 import { tabsAtom } from "../shell/state/tabs.ts";
 import { Button } from "../ui/button.tsx";
@@ -117,6 +119,12 @@ export function AgentHeader({ sessionId, children }: AgentHeaderProps) {
         </>
       )}
       <span className="ml-auto shrink-0">{children}</span>
+      <nav aria-label="目录与问答" className="-mr-3 flex shrink-0 items-center">
+        <Button variant="ghost" size="sm" aria-label="打开工作流" onClick={() => store.set(mainViewAtom, "workflows")}>
+          <Workflow />
+          工作流
+        </Button>
+      </nav>
     </header>
   );
 }

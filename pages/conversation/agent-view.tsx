@@ -1,4 +1,5 @@
 // A work as a conversation: what was said and done, what the agent asks, and where the person goes on.
+
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { useEffect, useMemo, useState } from "react";
 import { useShortcut } from "../shell/commands/shortcut-registry.ts";
@@ -17,6 +18,7 @@ import {
   stoppedByUserAtom,
 } from "../shell/state/run-state.ts";
 import { newWorkSessionIdAtom } from "../shell/state/sessions.ts";
+import { SessionWorkflowProvider } from "../workflows/session-workflow-provider.tsx";
 import { AgentHeader } from "./agent-header.tsx";
 import { getComposerInput } from "./composer/composer-input.ts";
 import { ComposerRegion } from "./composer-region.tsx";
@@ -36,6 +38,7 @@ import { BackgroundTaskActivity } from "./delegation/background-task-activity.ts
 import { useWorkFolders } from "./folders.ts";
 import { loadSessionHistory, sessionHistoryAtomFamily } from "./history.ts";
 import { isNewWorkAtomFamily } from "./new-work.ts";
+import { addToDraft } from "./sending/composer-content.ts";
 import { resendEditedMessage } from "./sending/edit-message.ts";
 import { syncQueue, useQueueGoesOn } from "./sending/queue-upkeep.ts";
 import { useHandedOverMessage } from "./sending/use-handed-over-message.ts";
@@ -52,6 +55,20 @@ const COLUMN = [
 ].join(" ");
 
 export function AgentView({ sessionId }: { sessionId: string }) {
+  const store = useStore();
+  const compose = (text: string) => {
+    addToDraft(store, sessionId, text);
+    // When the composer has read the new draft, so that the caret goes to its end.
+    requestAnimationFrame(() => getComposerInput(sessionId)?.focus());
+  };
+  return (
+    <SessionWorkflowProvider sessionId={sessionId} onCompose={compose}>
+      <Conversation sessionId={sessionId} />
+    </SessionWorkflowProvider>
+  );
+}
+
+function Conversation({ sessionId }: { sessionId: string }) {
   const isNewWork = useAtomValue(isNewWorkAtomFamily(sessionId));
   const { isReadOnly } = useAtomValue(workAtomFamily(sessionId));
   const { running } = useAtomValue(sessionRunningAtomFamily(sessionId));

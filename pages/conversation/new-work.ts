@@ -1,6 +1,7 @@
 import { atom } from "jotai";
 import { agentStreamErrorsAtom, sessionRunningAtomFamily } from "../shell/state/run-state.ts";
 import { sessionFamily } from "../shell/state/session-cells.ts";
+import { hasWorkflowCardsAtomFamily } from "../workflows/cells.ts";
 import { sessionHistoryAtomFamily } from "./history.ts";
 import { workAtomFamily } from "./work.ts";
 
@@ -14,6 +15,7 @@ export const isNewWorkAtomFamily = sessionFamily((sessionId) =>
       !messages.some((message) => message.type === "user" || message.type === "assistant") &&
       !get(sessionRunningAtomFamily(sessionId)).running &&
       !get(workAtomFamily(sessionId)).isInterrupted &&
+      !get(hasWorkflowCardsAtomFamily(sessionId)) &&
       !get(agentStreamErrorsAtom).has(sessionId)
     );
   }),

@@ -126,6 +126,9 @@ function answersAboutSessions(data: FakeCoreData): FakeAnswers {
     listActiveAgentSessionSnapshots: async () => data.runs,
     getQueuedAgentMessages: async (id) => data.queues.get(id) ?? [],
     getPendingRequests: async () => data.pending,
+    listWorkflowRuns: async () => [],
+    listWorkflowDrafts: async () => [],
+    listSavedWorkflows: async () => [],
     attachFile: async ({ sessionId, filePath }) => {
       const session = find(sessionId);
       session.attachedFiles = [...(session.attachedFiles ?? []), filePath];

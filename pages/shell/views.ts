@@ -17,6 +17,8 @@ export const MAIN_VIEW_PAGES: Partial<Record<MainView, LazyPage<object>>> = {
     default: (await import("../capabilities/capabilities-page.tsx")).AgentsSection,
   })),
   "agent-skills": lazy(async () => ({ default: (await import("../capabilities/capabilities-page.tsx")).ToolsSection })),
+  workflows: lazy(() => import("../workflows/workflow-library-panel.tsx")),
+  automations: lazy(() => import("../automations/automations-page.tsx")),
   "workspace-skills": lazy(() => import("../capabilities/project/project-capabilities-page.tsx")),
 };
 
@@ -25,6 +27,7 @@ type TabPage = ComponentType<{ sessionId: string }> | LazyPage<{ sessionId: stri
 export const TAB_PAGES: Partial<Record<TabType, TabPage>> = {
   scratch: lazy(async () => ({ default: (await import("../files/scratch-pad/scratch-pad.tsx")).ScratchPadTabPage })),
   agent: WorkPage,
+  chat: lazy(async () => ({ default: (await import("../chat/chat-view.tsx")).ChatTabPage })),
   preview: lazy(() => import("../files/preview/preview-tab.tsx")),
 };
 

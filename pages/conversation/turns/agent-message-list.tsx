@@ -1,4 +1,5 @@
 // The transcript of a work: every turn is drawn, the newest text stays in sight, and whoever reads further up stays there.
+
 import { useAtomValue, useStore } from "jotai";
 import {
   type ComponentProps,
@@ -25,6 +26,8 @@ import type { SessionOutlineItem } from "../../shell/rules/session-outline.ts";
 import { setMapKey } from "../../shell/state/collections.ts";
 import { sessionAgentMessagesAtomFamily, sessionMiniMapCacheAtom } from "../../shell/state/messages.ts";
 import { userProfileAtom } from "../../shell/state/sessions.ts";
+import { hasWorkflowCardsAtomFamily } from "../../workflows/cells.ts";
+import { UnplacedWorkflowCards, WorkflowDraftPlacement } from "../../workflows/placed-cards.tsx";
 import { HistorySelectionActions } from "../composer/quotes/history-selection-actions.tsx";
 import { listBasePaths, workFoldersAtomFamily } from "../folders.ts";
 import { sessionHistoryAtomFamily, spokenCountsAtom } from "../history.ts";
@@ -57,6 +60,7 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
   const reports = useToolReports(stored, live);
   const turns = useListedTurns({ messages, liveMessages: live, modelId, isRunning, startedAt });
   const { railItems, stickyMessages } = useTurnOutline(turns, isRunning, useAtomValue(userProfileAtom).avatar);
+  const hasWorkflowCards = useAtomValue(hasWorkflowCardsAtomFamily(sessionId));
   const list = useRef<MessageList>(null);
   useQuoteNavigation(sessionId, list);
   useGoToOwnMessage(sessionId, list);
@@ -71,13 +75,16 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
           <ProcessExpansionProvider value={sessionId}>
             <MessageListScroller contextRef={list} resize="instant" className={isLoaded ? undefined : "opacity-0"}>
               <MessageListContent className="min-h-full gap-8 px-8 pt-6 pb-8">
-                {messages.length === 0 && !isRunning && <WelcomeEmptyState />}
-                <WorkBusyContext value={isBusy}>
-                  <AgentLinkOpenerProvider sessionId={sessionId}>
-                    {isLoaded && <TurnRows sessionId={sessionId} turns={turns} run={run} />}
-                  </AgentLinkOpenerProvider>
-                </WorkBusyContext>
-                <RunPlaceholder sessionId={sessionId} />
+                {messages.length === 0 && !isRunning && !hasWorkflowCards && <WelcomeEmptyState />}
+                <WorkflowDraftPlacement messages={messages}>
+                  <WorkBusyContext value={isBusy}>
+                    <AgentLinkOpenerProvider sessionId={sessionId}>
+                      {isLoaded && <TurnRows sessionId={sessionId} turns={turns} run={run} />}
+                    </AgentLinkOpenerProvider>
+                  </WorkBusyContext>
+                  <RunPlaceholder sessionId={sessionId} />
+                  {isLoaded && <UnplacedWorkflowCards />}
+                </WorkflowDraftPlacement>
               </MessageListContent>
               <ScrollPositionKeeper id={sessionId} ready={isLoaded} />
               <MessageNavigationRail key={sessionId} items={railItems} />

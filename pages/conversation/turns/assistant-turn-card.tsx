@@ -1,4 +1,5 @@
 // One turn of the agent: its steps behind a line, its answer, what went wrong, and what can be done from here.
+
 import { CREATE_ISSUE_TOOL } from "@velmora/shared/team/names.ts";
 import { GitBranch, Undo2 } from "lucide-react";
 import { lazy, memo, Suspense, useMemo } from "react";
@@ -10,7 +11,9 @@ import {
   MessageContent,
   MessageItem,
 } from "../../rendering/parts/message-frame.tsx";
+import { TurnWorkflowCards } from "../../workflows/placed-cards.tsx";
 import { TurnArtifacts } from "../results/artifact-list.tsx";
+import { GeneratedImages } from "../results/generated-images.tsx";
 import { SkillUsageLine } from "../results/skill-usage-line.tsx";
 import { buildFileNameMap } from "../results/written-files.ts";
 import { useConversationActions } from "./conversation-actions.ts";
@@ -93,12 +96,14 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
             ),
           )}
         </FileNameMapProvider>
+        <GeneratedImages turnMessages={turn.turnMessages} sessionId={sessionId} />
         {failure && <ErrorMessage message={failure} isLatest={isLatest} />}
         {blocks.some(createsProjectTask) && (
           <Suspense>
             <ProjectTaskCards messages={turn.turnMessages} />
           </Suspense>
         )}
+        <TurnWorkflowCards messages={turn.turnMessages} />
         {!isLive && sessionId && (
           <>
             <SkillUsageLine sessionId={sessionId} turnMessages={turn.turnMessages} />

@@ -1,5 +1,7 @@
 // A message that waits behind a busy run, as pages keep it. The core holds the same message in its own queue.
+
 import type { QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
+import { WORKFLOW_RESULT_MARKER } from "@velmora/shared/types/workflow.ts";
 import { getMimeTypeForFileName } from "./paths.ts";
 import { type QuotedSelection, reopenQuotes } from "./selection-quotes.ts";
 
@@ -50,7 +52,7 @@ const FILE_LINE = /^- (.*?): (.+)$/gm;
 /** Of a message that only the core still knows, with everything that went along with it. */
 export function readQueuedMessage({ input, queuedAt }: QueuedAgentMessage): QueuedMessage {
   const { rawUserMessage, userMessage, queueMessageId, additionalDirectories } = input;
-  const message = rawUserMessage ?? userMessage;
+  const message = (rawUserMessage ?? userMessage).replace(WORKFLOW_RESULT_MARKER, "");
   const [fileReferenceBlock = "", files = ""] = FILES_BLOCK.exec(message) ?? [];
   const { text, quote } = reopenQuotes(message.slice(fileReferenceBlock.length));
   const attachments = [...files.matchAll(FILE_LINE)].map(([, filename = "", targetPath = ""]) => ({

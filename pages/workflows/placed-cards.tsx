@@ -1,0 +1,64 @@
+// The places of workflow cards in a conversation. The cards themselves are loaded when the first one shows.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { useAtomValue } from "jotai";
+import { createContext, lazy, type ReactNode, Suspense, use, useMemo, useRef } from "react";
+import { sameMap } from "../shell/state/collections.ts";
+import { sessionWorkflowsAtomFamily } from "./cells.ts";
+import { buildDraftPlacement, collectWorkflowDraftRefs, type DraftPlacement, findUnplaced } from "./draft-placement.ts";
+import { type SessionWorkflowScope, useSessionWorkflowScope } from "./session-workflow-provider.tsx";
+
+const WorkflowInlineCards = lazy(() => import("./workflow-inline-cards.tsx"));
+
+const WorkflowDraftPlacementContext = createContext<DraftPlacement>(new Map());
+
+/** The map stays the same object while an answer grows, so that finished turns are left alone. */
+export function WorkflowDraftPlacement({ messages, children }: { messages: SDKMessage[]; children: ReactNode }) {
+  const last = useRef<DraftPlacement>(null);
+  const placement = useMemo(() => {
+    const built = buildDraftPlacement(messages);
+    if (!last.current || !sameMap(last.current, built)) last.current = built;
+    return last.current;
+  }, [messages]);
+  return <WorkflowDraftPlacementContext value={placement}>{children}</WorkflowDraftPlacementContext>;
+}
+
+export function TurnWorkflowCards({ messages }: { messages: SDKMessage[] }) {
+  const scope = useSessionWorkflowScope();
+  const placement = use(WorkflowDraftPlacementContext);
+  const draftIds = useMemo(
+    () =>
+      collectWorkflowDraftRefs(messages).flatMap(({ draftId, toolUseId }) =>
+        placement.get(draftId) === toolUseId ? [draftId] : [],
+      ),
+    [messages, placement],
+  );
+  return scope && draftIds.length > 0 && <CardsOfDrafts scope={scope} draftIds={draftIds} />;
+}
+
+function CardsOfDrafts({ scope, draftIds }: { scope: SessionWorkflowScope; draftIds: string[] }) {
+  const all = useAtomValue(sessionWorkflowsAtomFamily(scope.sessionId));
+  const drafts = all.drafts.filter(({ id }) => draftIds.includes(id));
+  const runs = all.runs.filter(({ draftId = "" }) => draftIds.includes(draftId));
+  return <Suspense>{drafts.length + runs.length > 0 && <WorkflowInlineCards {...{ scope, drafts, runs }} />}</Suspense>;
+}
+
+/** After the last message. */
+export function UnplacedWorkflowCards() {
+  const scope = useSessionWorkflowScope();
+  return scope && <UnplacedCards scope={scope} />;
+}
+
+function UnplacedCards({ scope }: { scope: SessionWorkflowScope }) {
+  const all = useAtomValue(sessionWorkflowsAtomFamily(scope.sessionId));
+  const { drafts, runs } = findUnplaced(all, use(WorkflowDraftPlacementContext));
+  return (
+    <>
+      {all.error && (
+        <p role="alert" className="select-text break-words text-danger text-sm">
+          {all.error}
+        </p>
+      )}
+      <Suspense>{drafts.length + runs.length > 0 && <WorkflowInlineCards {...{ scope, drafts, runs }} />}</Suspense>
+    </>
+  );
+}

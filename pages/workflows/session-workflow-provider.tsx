@@ -1,0 +1,91 @@
+// Keeps the drafts and runs of the shown work current, for the cards inside it and for its strip of background work.
+import { useStore } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { createContext, type ReactNode, use, useEffect, useMemo, useRef } from "react";
+import { sessionWorkflowRunsAtom } from "../conversation/delegation/background-run-status.ts";
+import { sameList, setMapKey } from "../shell/state/collections.ts";
+import {
+  pendingAskUserRequestsAtom,
+  pendingPermissionRequestsAtom,
+  pendingPlanApprovalsAtom,
+} from "../shell/state/requests.ts";
+import { type SessionWorkflows, sessionWorkflowsAtom, sessionWorkflowsAtomFamily } from "./cells.ts";
+import { createOrderedLoads } from "./ordered-loads.ts";
+
+/** The lists themselves are in `sessionWorkflowsAtomFamily`, so that only their readers are drawn again. */
+export interface SessionWorkflowScope {
+  sessionId: string;
+  /** Puts a text into the composer. */
+  onCompose(text: string): void;
+  /** Without it, a step's conversation opens as a tab. */
+  onOpenSession?(sessionId: string): void;
+}
+
+const SessionWorkflowContext = createContext<SessionWorkflowScope | null>(null);
+
+/** Null outside a work's own page. */
+export const useSessionWorkflowScope = () => use(SessionWorkflowContext);
+
+interface ProviderProps extends SessionWorkflowScope {
+  enabled?: boolean;
+  children: ReactNode;
+}
+
+export function SessionWorkflowProvider({
+  sessionId,
+  onCompose,
+  onOpenSession,
+  enabled = true,
+  children,
+}: ProviderProps) {
+  const store = useStore();
+  useEffect(() => (enabled ? followWorkflows(store, sessionId) : undefined), [store, sessionId, enabled]);
+  const latestCompose = useRef(onCompose);
+  useEffect(() => {
+    latestCompose.current = onCompose;
+  });
+  const scope = useMemo(
+    () => (enabled ? { sessionId, onOpenSession, onCompose: (text: string) => latestCompose.current(text) } : null),
+    [sessionId, onOpenSession, enabled],
+  );
+  return <SessionWorkflowContext value={scope}>{children}</SessionWorkflowContext>;
+}
+
+function followWorkflows(store: Store, sessionId: string): () => void {
+  const current = () => store.get(sessionWorkflowsAtomFamily(sessionId));
+  const show = (change: Partial<SessionWorkflows>) => {
+    const before = current();
+    const after = { ...before, ...change };
+    if (sameList(Object.values(before), Object.values(after))) return;
+    store.set(sessionWorkflowsAtom, (all) => setMapKey(all, sessionId, after));
+    store.set(sessionWorkflowRunsAtom, (all) => setMapKey(all, sessionId, after.runs));
+  };
+  const loads = createOrderedLoads(
+    () => Promise.all([pageBridge.listWorkflowRuns(sessionId), pageBridge.listWorkflowDrafts(sessionId)]),
+    ([runs, drafts]) => {
+      const newestFirst = runs.toSorted((a, b) => b.startedAt - a.startedAt);
+      show({ runs: keepSame(current().runs, newestFirst), drafts: keepSame(current().drafts, drafts), error: "" });
+    },
+    (error) => show({ error: String(error) }),
+  );
+  const requestCells = [pendingAskUserRequestsAtom, pendingPermissionRequestsAtom, pendingPlanApprovalsAtom];
+  const subscriptions = [
+    pageBridge.onWorkflowChanged((changed) => changed === sessionId && loads.start()),
+    ...requestCells.map((cell) => store.sub(cell, loads.start)),
+  ];
+  loads.start();
+  return () => {
+    loads.end();
+    for (const unsubscribe of subscriptions) unsubscribe();
+  };
+}
+
+/** What says the same as before stays the same object, and its card is not drawn again. */
+function keepSame<Item extends { id: string }>(before: readonly Item[], loaded: readonly Item[]): readonly Item[] {
+  const known = new Map(before.map((item) => [item.id, item]));
+  const after = loaded.map((item) => {
+    const old = known.get(item.id);
+    return old && JSON.stringify(old) === JSON.stringify(item) ? old : item;
+  });
+  return sameList(before, after) ? before : after;
+}

@@ -1,0 +1,237 @@
+// The workflows that the person has saved, the way to a new one, and the latest runs of all conversations.
+import type { SavedWorkflow, WorkflowRunView } from "@velmora/shared/types/workflow.ts";
+import { useSetAtom } from "jotai";
+import { ArrowRight, Clock, Pencil, Plus, Trash2, Workflow } from "lucide-react";
+import { type FormEvent, type ReactNode, useEffect, useId, useState } from "react";
+import { toast } from "sonner";
+import { Badge, Card, CardFooter, CardSection, CardText, IconTile } from "../capabilities/parts/cards.tsx";
+import { PageFrame, PageHeader, SearchBox } from "../capabilities/parts/page-frame.tsx";
+import { MessageLine } from "../capabilities/parts/states.tsx";
+import { useOpenTab } from "../shell/tabs/navigation.ts";
+import { Button } from "../ui/button.tsx";
+import { classNames } from "../ui/class-names.ts";
+import { IconButton } from "../ui/icon-button.tsx";
+import { TextArea } from "../ui/text-field.tsx";
+import { failureText, useRequests } from "./card-parts.tsx";
+import { STATUS_COLORS, WORKFLOW_STATUS_LABELS } from "./card-rules.ts";
+import { openWorkflowWorkAtom, type WorkflowOpening } from "./open-workflow-work.ts";
+import { createOrderedLoads } from "./ordered-loads.ts";
+
+interface FollowedList<Item> {
+  load(): Promise<Item[]>;
+  onChanged(reload: () => void): () => void;
+}
+
+const SAVED: FollowedList<SavedWorkflow> = {
+  load: () => pageBridge.listSavedWorkflows(),
+  onChanged: (reload) => pageBridge.onWorkflowLibraryChanged(reload),
+};
+
+const RECENT_RUNS: FollowedList<WorkflowRunView> = {
+  load: () => pageBridge.listWorkflowRuns(),
+  onChanged: (reload) => pageBridge.onWorkflowChanged(reload),
+};
+
+export default function WorkflowLibraryPanel() {
+  const { isBusy, error, setError, send } = useRequests();
+  const saved = useFollowedList(SAVED, setError);
+  const runs = useFollowedList(RECENT_RUNS, setError) ?? [];
+  const openWork = useSetAtom(openWorkflowWorkAtom);
+  const [search, setSearch] = useState("");
+  const [goal, setGoal] = useState("");
+  const [isDesigning, setDesigning] = useState(false);
+  const [removingId, setRemovingId] = useState<string>();
+
+  const open = (opening: WorkflowOpening) =>
+    void send(() =>
+      openWork(opening).catch((failure) => {
+        toast.error("工作流未能打开", { description: failureText(failure) });
+        throw failure;
+      }),
+    );
+  const remove = (id: string) =>
+    void send(() => pageBridge.deleteSavedWorkflow(id).then(() => setRemovingId(undefined)));
+  const wanted = search.toLowerCase();
+  const found = saved?.filter(({ name, description }) =>
+    `${name} ${description}`.toLowerCase().includes(wanted.trim()),
+  );
+
+  return (
+    <PageFrame>
+      <PageHeader title="工作流" subtitle="把专员的协作步骤保存下来，供以后复用。">
+        <Button size="sm" data-companion="workflows-create" onClick={() => setDesigning(!isDesigning)}>
+          <Plus />
+          新建工作流
+        </Button>
+      </PageHeader>
+      {(isDesigning || saved?.length === 0) && (
+        <DesignForm goal={goal} onChange={setGoal} isBusy={isBusy} onSubmit={() => open({ goal: goal.trim() })} />
+      )}
+      <MessageLine>{error}</MessageLine>
+      {found && saved?.length !== 0 && (
+        <>
+          <SearchBox
+            aria-label="搜索已保存工作流"
+            placeholder="搜索名称或用途"
+            value={search}
+            onChange={setSearch}
+            className="max-w-80"
+          />
+          {found.length === 0 && <p className="py-6 text-center text-ink-soft">没有找到匹配的流程，试试其他关键词。</p>}
+          <div className="grid grid-cols-[repeat(auto-fill,minmax(min(19rem,100%),1fr))] gap-3 empty:hidden">
+            {found.map((workflow) => (
+              <SavedCard key={workflow.id} workflow={workflow} isBusy={isBusy}>
+                {workflow.id === removingId ? (
+                  <>
+                    <p className="w-full text-xs">移除这份保存的流程？运行记录和成果会保留。</p>
+                    <Button variant="ghost" size="sm" className="ml-auto" onClick={() => setRemovingId(undefined)}>
+                      保留
+                    </Button>
+                    <Button variant="destructive" size="sm" onClick={() => remove(workflow.id)}>
+                      确认移除
+                    </Button>
+                  </>
+                ) : (
+                  <>
+                    <IconButton
+                      label={`调整${workflow.name}`}
+                      icon={Pencil}
+                      onClick={() => open({ workflow, purpose: "调整" })}
+                    />
+                    <IconButton
+                      label={`移除${workflow.name}`}
+                      icon={Trash2}
+                      onClick={() => setRemovingId(workflow.id)}
+                    />
+                    <Button
+                      variant="outline"
+                      size="sm"
+                      className="ml-auto"
+                      onClick={() => open({ workflow, purpose: "运行" })}
+                    >
+                      填写本次资料
+                      <ArrowRight />
+                    </Button>
+                  </>
+                )}
+              </SavedCard>
+            ))}
+          </div>
+        </>
+      )}
+      {runs.length > 0 && <RecentRuns runs={runs.filter(({ name }) => name.toLowerCase().includes(wanted))} />}
+    </PageFrame>
+  );
+}
+
+/** Absent until the first answer. */
+function useFollowedList<Item>({ load, onChanged }: FollowedList<Item>, onFailure: (text: string) => void) {
+  const [items, setItems] = useState<Item[]>();
+  useEffect(() => {
+    const loads = createOrderedLoads(load, setItems, (error) => onFailure(failureText(error)));
+    const unsubscribe = onChanged(loads.start);
+    loads.start();
+    return () => {
+      loads.end();
+      unsubscribe();
+    };
+  }, [load, onChanged, onFailure]);
+  return items;
+}
+
+interface DesignFormProps {
+  goal: string;
+  isBusy: boolean;
+  onChange(goal: string): void;
+  onSubmit(): void;
+}
+
+function DesignForm({ goal, isBusy, onChange, onSubmit }: DesignFormProps) {
+  const id = useId();
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (goal.trim()) onSubmit();
+  };
+  return (
+    <form onSubmit={submit} className="flex flex-col gap-2.5 rounded-lg border border-line bg-raised p-4">
+      <label htmlFor={id} className="font-medium">
+        你希望重复完成什么工作？
+      </label>
+      <TextArea
+        id={id}
+        rows={3}
+        required
+        disabled={isBusy}
+        data-companion="workflows-input"
+        placeholder="例如：分别核对多份活动材料，再汇总成一份带来源的报告。"
+        value={goal}
+        onChange={({ target }) => onChange(target.value)}
+      />
+      <div className="flex items-center justify-between gap-3">
+        <p className="text-ink-soft text-xs">先看分工与输入，确认后再开始。</p>
+        <Button type="submit" size="sm" disabled={isBusy || !goal.trim()}>
+          {isBusy ? "正在打开…" : "和Velmora一起设计"}
+        </Button>
+      </div>
+    </form>
+  );
+}
+
+function SavedCard({ workflow, isBusy, children }: { workflow: SavedWorkflow; isBusy: boolean; children: ReactNode }) {
+  const { name, description, preview } = workflow;
+  return (
+    <Card aria-label={name}>
+      <header className="flex items-center gap-3">
+        <IconTile>
+          <Workflow />
+        </IconTile>
+        <div className="min-w-0">
+          <h3 title={name} className="truncate font-medium">
+            {name}
+          </h3>
+          <p className="text-ink-soft text-xs">
+            {preview.phases.length} 个阶段 · {preview.actors.length} 位协作者
+          </p>
+        </div>
+      </header>
+      <CardText>{description}</CardText>
+      <div className="flex flex-wrap gap-1.5">
+        {preview.phases.map((phase, index) => (
+          <Badge key={phase}>{`${index + 1} · ${phase}`}</Badge>
+        ))}
+      </div>
+      <fieldset disabled={isBusy} className="mt-auto min-w-0">
+        <CardFooter>{children}</CardFooter>
+      </fieldset>
+    </Card>
+  );
+}
+
+function RecentRuns({ runs }: { runs: WorkflowRunView[] }) {
+  const openTab = useOpenTab();
+  return (
+    <CardSection title="最近运行">
+      <div className="-mx-2 flex flex-col">
+        {runs.map(({ id, sessionId, name, startedAt, completedSteps, status }) => (
+          <button
+            key={id}
+            type="button"
+            onClick={() => openTab({ type: "agent", sessionId, title: name })}
+            className="flex items-center gap-3 rounded-md px-2 py-2 text-left hover:bg-hover"
+          >
+            <Clock aria-hidden className="size-4 shrink-0 text-ink-soft" />
+            <span className="min-w-0 flex-1">
+              <span className="block truncate">{name}</span>
+              <span className="block text-ink-soft text-xs">
+                {new Date(startedAt).toLocaleString()} · {completedSteps} 步已交付
+              </span>
+            </span>
+            <span className={classNames("shrink-0 text-xs", STATUS_COLORS[status])}>
+              {WORKFLOW_STATUS_LABELS[status]}
+            </span>
+          </button>
+        ))}
+      </div>
+    </CardSection>
+  );
+}

@@ -1,0 +1,60 @@
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { expect, test } from "vitest";
+import { describeStages, describeStep } from "./card-rules.ts";
+import { buildDraftPlacement } from "./draft-placement.ts";
+import { createOrderedLoads } from "./ordered-loads.ts";
+
+function exchange(id: string, tool: string, content: unknown, is_error = false): SDKMessage[] {
+  return [
+    { type: "assistant", message: { content: [{ type: "tool_use", id, name: `mcp__workflow__${tool}`, input: {} }] } },
+    { type: "user", message: { content: [{ type: "tool_result", tool_use_id: id, content, is_error }] } },
+  ] as SDKMessage[];
+}
+
+test("a draft stands at the last call that has produced it", () => {
+  const texts = ["no JSON", "null", '{"draftId":"b"}'].map((text) => ({ type: "text", text }));
+  const messages = [
+    ...exchange("1", "prepare_workflow", '{"draftId":"a"}'),
+    ...exchange("2", "prepare_saved_workflow", texts),
+    ...exchange("3", "prepare_workflow", '{"draftId":"a"}'),
+    ...exchange("4", "prepare_workflow", '{"draftId":"a"}', true),
+    ...exchange("5", "get_runs", '{"draftId":"c"}'),
+    ...exchange("6", "prepare_workflow", '{"draftId":"d"}').reverse(),
+  ];
+  expect(Object.fromEntries(buildDraftPlacement(messages))).toEqual({ a: "3", b: "2" });
+});
+
+test("a stage tells who works in it, and whether side by side", () => {
+  const actors = ["甲", "乙"].map((name) => ({ id: name, name }));
+  const steps = ["读甲", "读乙", "改乙", "改甲"].map((id) => ({ id, label: id, phase: id[0], actorId: id[1]! }));
+  const preview = { phases: ["读", "改", "空"], actors, steps, dependencies: [{ from: "改乙", to: "改甲" }] };
+  expect(describeStages(preview).map(({ people }) => people)).toEqual(["甲 · 乙 · 同时处理", "甲 · 乙", "整理交付"]);
+  expect(describeStages({ ...preview, phases: [] })).toEqual([{ name: "处理与交付", people: "甲 · 乙" }]);
+});
+
+test.each([
+  ["running", "waiting", "s", "等你回应"],
+  ["running", "waiting", "other", undefined],
+  ["running", "failed", "other", "已停止"],
+  ["waiting", "paused", "other", "等待"],
+] as const)("a %s step of a %s run in which %s asks reads %s", (step, status, sessionId, label) => {
+  const pendingActions = [{ requestId: "r", sessionId, kind: "question" as const }];
+  expect(describeStep({ status: step, sessionId: "s" }, { status, pendingActions })?.label).toBe(label);
+});
+
+test("an older load never replaces a newer one, and none comes after the end", async () => {
+  const answers = Array.from({ length: 4 }, () => Promise.withResolvers<string>());
+  const waiting = [...answers];
+  const shown: unknown[] = [];
+  const show = (value: unknown) => void shown.push(value);
+  const loads = createOrderedLoads(() => waiting.shift()!.promise, show, show);
+  for (const _ of answers) loads.start();
+  answers[2]!.resolve("已完成");
+  answers[0]!.resolve("正在协作");
+  answers[1]!.reject("late failure");
+  await Promise.resolve();
+  loads.end();
+  answers[3]!.resolve("too late");
+  await Promise.resolve();
+  expect(shown).toEqual(["已完成"]);
+});
