@@ -70,6 +70,8 @@ function briefAnswer({ turns }: Conversation): string {
 // --- Acting ------------------------------------------------------------------------------------------------------------
 
 function nextAct(talk: Conversation, modelsFile: string): Act {
+  // Only a chat calls its search so.
+  if (talk.tools.has("web_search")) return chatAnswer(modelsFile);
   const last = talk.turns.findLastIndex((turn) => turn.role === "person");
   const request = talk.turns[last];
   const since = talk.turns.slice(last + 1);
@@ -294,7 +296,19 @@ function introduction(modelsFile: string): Act {
 - 制定计划
 - 问我一个问题
 
-想让 Velmora 真正帮你工作，需要接入一个模型服务商。新建或编辑这个文件：
+${howToNameProvider(modelsFile)}`;
+  return { thinking: "没有认出要做的事，先介绍一下自己。", text };
+}
+
+/** A chat has none of the tools with which the demonstration acts. */
+function chatAnswer(modelsFile: string): Act {
+  return {
+    text: `你好！我是 Velmora 自带的演示，**不是真正的模型**，回答不了问题。\n\n${howToNameProvider(modelsFile)}`,
+  };
+}
+
+function howToNameProvider(modelsFile: string): string {
+  return `想让 Velmora 真正帮你工作，需要接入一个模型服务商。新建或编辑这个文件：
 
 \`\`\`text
 ${modelsFile}
@@ -316,5 +330,4 @@ ${modelsFile}
 \`\`\`
 
 保存后重新打开 Velmora，就能在模型列表里选到它。`;
-  return { thinking: "没有认出要做的事，先介绍一下自己。", text };
 }

@@ -74,11 +74,13 @@ export interface ChatSendInput {
   modelId: string;
   systemMessage?: string;
   /** How many recent rounds the model gets; all when absent or negative. */
-  contextLength?: number;
+  contextLength?: number | "infinite";
   contextDividers?: string[];
   attachments?: AttachmentRecord[];
   thinkingEnabled?: boolean;
   enabledToolIds?: string[];
+  /** The new message takes the place of this one and of all after it, unless the send is refused. */
+  replaceFromMessageId?: string;
 }
 
 export interface ChatTitleInput {

@@ -1,7 +1,7 @@
 // Files that belong to a conversation: what people attach to chat messages, and images that tools have made. They lie under
 // random names; a message refers to each by its record.
 import { randomUUID } from "node:crypto";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { extname, isAbsolute, join } from "node:path";
 import type { AttachmentRecord, SaveAttachmentInput } from "@velmora/shared/types/chat.ts";
 import { getAttachmentsDir, getConfigDir, getConversationAttachmentsDir } from "../storage/config-paths.ts";
@@ -10,6 +10,13 @@ import { isPathWithinRoot, resolveGuardedRealPath } from "../storage/real-path.t
 
 /** Of a file that people attach, choose or drop: all of it passes through memory. */
 export const MAX_FILE_BYTES = 100 * 1024 * 1024;
+
+const IMAGE_MIME_TYPES = ["image/png", "image/jpeg", "image/gif", "image/webp"];
+
+/** The pictures that models take. */
+export function isImageAttachment(mediaType: string): boolean {
+  return IMAGE_MIME_TYPES.includes(mediaType);
+}
 
 export function saveAttachment(input: SaveAttachmentInput): { attachment: AttachmentRecord } {
   const { conversationId, filename, mediaType, data } = input;
@@ -37,6 +44,31 @@ export function findAttachment(localPath: string): string {
   }
   if (!existsSync(path)) throw new Error(`附件文件不存在: ${localPath}`);
   return path;
+}
+
+/** Never fails. Only a file in the attachments folder is deleted. */
+export function deleteAttachment(localPath: string): void {
+  try {
+    const root = getAttachmentsDir();
+    const path = join(root, localPath);
+    if (!existsSync(path) || !isPathWithinRoot(resolveGuardedRealPath(path), resolveGuardedRealPath(root))) return;
+    rmSync(path);
+    console.log(`[附件服务] 已删除附件: ${localPath}`);
+  } catch (error) {
+    console.warn(`[附件服务] 删除附件失败: ${localPath}`, error);
+  }
+}
+
+/** Never fails. */
+export function deleteConversationAttachments(conversationId: string): void {
+  try {
+    const folder = join(getAttachmentsDir(), requireFolderName(conversationId));
+    if (!existsSync(folder)) return;
+    rmSync(folder, { recursive: true });
+    console.log(`[附件服务] 已删除对话附件目录: ${conversationId}`);
+  } catch (error) {
+    console.warn(`[附件服务] 删除对话附件目录失败: ${conversationId}`, error);
+  }
 }
 
 /** Of the bytes in a base64 text. */

@@ -16,7 +16,7 @@ import {
 const MAX_ATTEMPTS = 2;
 /** Retired subscriptions: no request can be made with them. */
 const PROVIDERS_WITHOUT_REQUEST: readonly ModelProvider[] = ["xai", "openai-codex"];
-const PROVIDERS_WITH_FALLBACK: readonly ModelProvider[] = ["opencode-go-openai", "custom"];
+export const PROVIDERS_WITH_FALLBACK: readonly ModelProvider[] = ["opencode-go-openai", "custom"];
 
 export interface TitleNeeds {
   sessions: Pick<SessionIndex, "getAgentSessionMeta" | "updateAgentSessionMeta"> &

@@ -22,8 +22,12 @@ export async function requestTitle(
 ): Promise<string | null> {
   const adapter = getAdapter(channel.provider);
   const request = adapter.buildTitleRequest({ baseUrl: resolveTitleBaseUrl(channel), apiKey, modelId, prompt });
-  const settings = resolveCodexTitleConnectionSettings(await getEffectiveProxyUrl());
-  return runWithPiRequestProxyScope(settings, () => fetchTitle(request, adapter));
+  return runWithModelRoute(() => fetchTitle(request, adapter));
+}
+
+/** What the operation fetches goes through the user's proxy, except to the hosts of the no-proxy list. */
+export async function runWithModelRoute<Result>(operation: () => Promise<Result>): Promise<Result> {
+  return runWithPiRequestProxyScope(resolveCodexTitleConnectionSettings(await getEffectiveProxyUrl()), operation);
 }
 
 /** Without a proxy of its own, the environment's counts. */

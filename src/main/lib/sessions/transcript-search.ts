@@ -123,6 +123,17 @@ function matchLine(line: string, query: string): Match | undefined {
   }
   if (typeof parsed !== "object" || !parsed) return undefined;
   const text = typeof parsed.content === "string" ? parsed.content : textOf(parsed.message?.content);
+  const found = findSnippet(text, query);
+  if (!found) return undefined;
+  return {
+    messageId: parsed.id ?? parsed.uuid ?? parsed.message?.id ?? "",
+    role: toRole(parsed.role ?? parsed.message?.role ?? parsed.type),
+    ...found,
+  };
+}
+
+/** The first match with the words around it. The query is in lower case. */
+export function findSnippet(text: string, query: string): Pick<Match, "snippet" | "matchStart"> | undefined {
   const at = text.toLowerCase().indexOf(query);
   if (at < 0) return undefined;
 
@@ -130,8 +141,6 @@ function matchLine(line: string, query: string): Match | undefined {
   const end = Math.min(text.length, at + query.length + SNIPPET_MARGIN);
   const lead = start > 0 ? "..." : "";
   return {
-    messageId: parsed.id ?? parsed.uuid ?? parsed.message?.id ?? "",
-    role: toRole(parsed.role ?? parsed.message?.role ?? parsed.type),
     snippet: `${lead}${text.slice(start, end)}${end < text.length ? "..." : ""}`,
     matchStart: lead.length + at - start,
   };

@@ -149,7 +149,7 @@ export async function* readTranscriptLines(path: string, maxBytes?: number): Asy
 }
 
 /** A crash may have cut off the last line; the next one must not continue it. */
-function appendLines(path: string, lines: readonly string[]): void {
+export function appendLines(path: string, lines: readonly string[]): void {
   const file = openSync(path, "a+");
   try {
     const { size } = fstatSync(file);
@@ -172,7 +172,7 @@ export function writeTranscript(path: string, messages: readonly SDKMessage[]): 
   writeLines(path, lines);
 }
 
-function writeLines(path: string, lines: readonly string[]): void {
+export function writeLines(path: string, lines: readonly string[]): void {
   const temporary = `${path}.${process.pid}.${randomUUID()}.tmp`;
   try {
     writeFileSync(temporary, lines.map((line) => `${line}\n`).join(""));

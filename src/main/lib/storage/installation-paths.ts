@@ -51,7 +51,7 @@ export function getBundledOfficePythonPath(platform = process.platform): string 
   return ifPresent(join(getBundledRuntimeResources(), "office-runtime", "python", interpreter));
 }
 
-function resourcesFolder(): string {
+export function resourcesFolder(): string {
   if (!facts) throw new Error("The installation's folders are not known: setInstallationFacts was not called");
   return facts.resourcesFolder;
 }

@@ -1,0 +1,140 @@
+// Which chat tools are switched on, and the person's own ones, in "chat-tools.json". The file holds keys, so it is private. It
+// is read afresh each time: the skill "tool-builder" writes it too.
+import type { ChatToolMeta, ChatToolState } from "@velmora/shared/types/chat.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { lazySafeStorage } from "../models/safe-storage.ts";
+import { getChatToolsConfigPath } from "../storage/config-paths.ts";
+import { readJsonFileForUpdate, readJsonFileOrFail, writeJsonFileAtomic } from "../storage/safe-file.ts";
+
+const PRIVATE = 0o600;
+/** From the time when the search had to be set up. */
+const LEGACY_ID = "web-search";
+
+type Fields = Record<string, string>;
+
+export interface ChatToolsConfig {
+  /** A tool without a state is switched off. */
+  toolStates: Record<string, ChatToolState>;
+  /** The values are sealed. */
+  toolCredentials: Record<string, Fields>;
+  customTools: ChatToolMeta[];
+}
+
+export function getChatToolsConfig(): ChatToolsConfig {
+  let config = complete({});
+  try {
+    config = readConfig(readJsonFileOrFail);
+    if (removeEntries(config, LEGACY_ID)) saveChatToolsConfig(config);
+  } catch (error) {
+    console.error("[Chat 工具配置] 读取或整理配置失败:", error);
+  }
+  return config;
+}
+
+export function saveChatToolsConfig(config: ChatToolsConfig): void {
+  try {
+    writeJsonFileAtomic(getChatToolsConfigPath(), config, false, PRIVATE);
+  } catch (error) {
+    console.error("[Chat 工具配置] 保存配置失败:", error);
+    throw new Error("保存 Chat 工具配置失败", { cause: error });
+  }
+}
+
+export function updateToolState(toolId: string, { enabled }: ChatToolState): void {
+  change((config) => {
+    config.toolStates = { ...config.toolStates, [toolId]: { enabled: enabled === true } };
+  });
+}
+
+/** In plain text: for the core alone. */
+export function getToolCredentials(toolId: string): Fields {
+  return mapFields(getChatToolsConfig().toolCredentials[toolId], unseal);
+}
+
+/** A blank value keeps the stored one, since pages never see that. */
+export function updateToolCredentials(toolId: string, credentials: Fields): void {
+  change((config) => {
+    const stored = mapFields(config.toolCredentials[toolId], unseal);
+    config.toolCredentials = { ...config.toolCredentials, [toolId]: mapFields(fillBlanks(credentials, stored), seal) };
+  });
+}
+
+/** It replaces a tool of the same id, and begins switched off. A blank header keeps the stored one. */
+export function addCustomTool(meta: ChatToolMeta): void {
+  if (!isToolMeta(meta)) throw new Error("工具定义不完整");
+  change((config) => {
+    const old = config.customTools.find(({ id }) => id === meta.id);
+    const tool = withHeaders(meta, (headers) => fillBlanks(headers, old?.httpConfig?.headers ?? {}));
+    config.customTools = [...config.customTools.filter(({ id }) => id !== meta.id), tool];
+    config.toolStates = { ...config.toolStates, [meta.id]: { enabled: false } };
+  });
+}
+
+export function deleteCustomTool(toolId: string): void {
+  change((config) => {
+    config.customTools = config.customTools.filter(({ id }) => id !== toolId);
+    removeEntries(config, toolId);
+  });
+}
+
+/** Someone may have written the file by hand. An entry without these is kept, but no tool. */
+export function isToolMeta(value: unknown): value is ChatToolMeta {
+  if (!isRecord(value) || typeof value.id !== "string" || value.id === "" || typeof value.name !== "string")
+    return false;
+  return value.params === undefined || (Array.isArray(value.params) && value.params.every(isRecord));
+}
+
+/** What a page may see of secret fields: their names. */
+export const blankValues = (fields: Fields): Fields => mapFields(fields, () => "");
+
+export function withHeaders(meta: ChatToolMeta, edit: (headers: Fields) => Fields): ChatToolMeta {
+  const { httpConfig } = meta;
+  return httpConfig?.headers ? { ...meta, httpConfig: { ...httpConfig, headers: edit(httpConfig.headers) } } : meta;
+}
+
+const fillBlanks = (given: Fields, stored: Fields) =>
+  mapFields(given, (value, name) => (value.trim() ? value : (stored[name] ?? value)));
+
+function mapFields(fields: Fields | undefined, edit: (value: string, name: string) => string): Fields {
+  return Object.fromEntries(Object.entries(fields ?? {}).map(([name, value]) => [name, edit(String(value), name)]));
+}
+
+/** Fails where the system has no secure storage. */
+const seal = (value: string) => value && Buffer.from(lazySafeStorage.encryptString(value)).toString("base64");
+
+function unseal(value: string): string {
+  try {
+    return lazySafeStorage.decryptString(Buffer.from(value, "base64"));
+  } catch {
+    // Older files hold plain text.
+    return value;
+  }
+}
+
+/** Tells whether there were any. */
+function removeEntries({ toolStates, toolCredentials }: ChatToolsConfig, toolId: string): boolean {
+  const holders = [toolStates, toolCredentials].filter((entries) => Object.hasOwn(entries, toolId));
+  for (const entries of holders) delete entries[toolId];
+  return holders.length > 0;
+}
+
+function change(edit: (config: ChatToolsConfig) => void): void {
+  const config = readConfig(readJsonFileForUpdate);
+  edit(config);
+  removeEntries(config, LEGACY_ID);
+  saveChatToolsConfig(config);
+}
+
+function isConfig(value: unknown): boolean {
+  if (!isRecord(value)) return false;
+  const { toolStates = {}, toolCredentials = {}, customTools = [] } = value;
+  return Array.isArray(customTools) && [toolStates, toolCredentials, ...customTools].every(isRecord);
+}
+
+function readConfig(read: typeof readJsonFileForUpdate): ChatToolsConfig {
+  return complete(read<ChatToolsConfig>(getChatToolsConfigPath(), PRIVATE, isConfig) ?? {});
+}
+
+function complete({ toolStates, toolCredentials = {}, customTools = [] }: Partial<ChatToolsConfig>): ChatToolsConfig {
+  return { toolStates: { "agent-mode-recommend": { enabled: true }, ...toolStates }, toolCredentials, customTools };
+}

@@ -1,0 +1,114 @@
+// Carries a chat message to its reply. However that ends, the asking page hears of it in exactly one event.
+import { randomUUID } from "node:crypto";
+import type { ChatEvents } from "@velmora/shared/channels/chat.ts";
+import type { ChatSendInput, ChatToolActivity, ConversationMessage } from "@velmora/shared/types/chat.ts";
+import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import type { Page } from "../../../host/host.ts";
+import { listChannels } from "../models/channel-manager.ts";
+import { among, appendMessage, storeUserMessage } from "./conversation-messages.ts";
+import { filterHistory } from "./history.ts";
+import { obtainReplyCredential, type ReplyCredential } from "./reply-credential.ts";
+import { type ReplyListener, writeReply } from "./reply-rounds.ts";
+import type { ReplySignals } from "./running-replies.ts";
+
+const SUBSCRIPTIONS: Partial<Record<ModelProvider, string>> = {
+  "openai-codex": "ChatGPT 订阅（Codex OAuth）",
+  xai: "xAI（Grok OAuth）",
+};
+
+type Tell = <Name extends keyof ChatEvents>(name: Name, payload: Omit<ChatEvents[Name][0], "conversationId">) => void;
+
+/** Over when the reply has ended. It fails only when the person's message can't be stored. */
+export async function sendMessage(
+  input: ChatSendInput,
+  page: Pick<Page, "alive" | "send">,
+  signals: ReplySignals,
+): Promise<void> {
+  const { conversationId, channelId, replaceFromMessageId, attachments } = input;
+  // A reply whose page is gone is stored all the same.
+  const tell: Tell = (name, payload) => void (page.alive() && page.send(name, { conversationId, ...payload }));
+  const refuse = (error: string) => tell("chat:stream:error", { error });
+
+  const channel = listChannels().find(({ id }) => id === channelId);
+  if (!channel) return refuse("渠道不存在");
+  const subscription = SUBSCRIPTIONS[channel.provider];
+  if (subscription) return refuse(`Chat 模式暂不支持 ${subscription}，请切换到 Agent 模式使用。`);
+  let credential: ReplyCredential;
+  try {
+    credential = await obtainReplyCredential(channelId, conversationId);
+  } catch (error) {
+    console.error("[聊天服务] 获取模型凭据失败:", error);
+    return refuse("解密 API Key 失败");
+  }
+
+  try {
+    const message = newMessage("user", { content: input.userMessage, ...(attachments?.length && { attachments }) });
+    const earlier = storeUserMessage(conversationId, message, replaceFromMessageId);
+    const dividers = replaceFromMessageId ? among(earlier, input.contextDividers) : input.contextDividers;
+    const history = filterHistory(earlier, dividers, input.contextLength);
+    await answer(input, tell, signals, (listener) =>
+      writeReply({ input, history, channel, credential, signals, listener }),
+    );
+  } finally {
+    await credential.release();
+  }
+}
+
+async function answer(
+  { conversationId, modelId: model }: ChatSendInput,
+  tell: Tell,
+  { stop }: ReplySignals,
+  write: (listener: ReplyListener) => Promise<void>,
+): Promise<void> {
+  let [content, reasoning] = ["", ""];
+  const toolActivities: ChatToolActivity[] = [];
+  const store = (end: Pick<ConversationMessage, "stopped" | "error">): string => {
+    const written = content.trim() && {
+      content,
+      ...(reasoning && { reasoning }),
+      ...(toolActivities.length > 0 && { toolActivities }),
+    };
+    const reply = newMessage("assistant", { content: "", model, ...written, ...end });
+    appendMessage(conversationId, reply);
+    return reply.id;
+  };
+
+  try {
+    let end: { stopped?: true } = {};
+    await write({
+      onText(delta) {
+        content += delta;
+        tell("chat:stream:chunk", { delta });
+      },
+      onReasoning(delta) {
+        reasoning += delta;
+        tell("chat:stream:reasoning", { delta });
+      },
+      onToolActivity(activity) {
+        toolActivities.push(activity);
+        tell("chat:stream:tool-activity", { activity });
+      },
+    }).catch((error) => {
+      if (!stop.aborted) throw error;
+      end = { stopped: true };
+    });
+    tell("chat:stream:complete", { model, ...(content.trim() && { messageId: store(end) }) });
+  } catch (failure) {
+    console.error(`[聊天服务] 回复失败 (${conversationId}):`, failure);
+    const error = errorMessage(failure, "未知错误");
+    try {
+      store({ stopped: true, error });
+    } catch {
+      // The store has logged it, and the page hears of the first failure.
+    }
+    tell("chat:stream:error", { error });
+  }
+}
+
+function newMessage(
+  role: ConversationMessage["role"],
+  fields: Omit<ConversationMessage, "id" | "role" | "createdAt">,
+): ConversationMessage {
+  return { id: randomUUID(), role, createdAt: Date.now(), ...fields };
+}

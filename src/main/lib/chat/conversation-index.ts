@@ -1,0 +1,101 @@
+// The list of chat conversations, in "conversations.json". It is read from the disk each time.
+import { randomUUID } from "node:crypto";
+import type { ConversationMeta } from "@velmora/shared/types/chat.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { getConversationsDir, getConversationsIndexPath } from "../storage/config-paths.ts";
+import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
+
+const INDEX_VERSION = 1;
+const DAY_MS = 86_400_000;
+
+interface ConversationIndex {
+  conversations: ConversationMeta[];
+}
+
+const isIndex = (value: unknown) =>
+  isRecord(value) && Array.isArray(value.conversations) && value.conversations.every(isRecord);
+
+/** In the order of their creation. */
+export function readConversations(): ConversationMeta[] {
+  return readJsonFileSafe<ConversationIndex>(getConversationsIndexPath(), undefined, isIndex)?.conversations ?? [];
+}
+
+/** The one that was changed last comes first. */
+export function listConversations(): ConversationMeta[] {
+  return readConversations().sort((a, b) => b.updatedAt - a.updatedAt);
+}
+
+export function createConversation(title?: string, modelId?: string, channelId?: string): ConversationMeta {
+  const now = Date.now();
+  const meta = { id: randomUUID(), title: title || "新对话", modelId, channelId, createdAt: now, updatedAt: now };
+  write([...readForUpdate(), meta]);
+  getConversationsDir();
+  console.log(`[对话管理] 已创建对话: ${meta.title} (${meta.id})`);
+  return meta;
+}
+
+type Changes = Partial<Omit<ConversationMeta, "id">>;
+type Update = Changes | ((meta: ConversationMeta) => Changes);
+
+/** Any change takes a conversation out of the archive, unless it names the archive itself. */
+export function updateConversationMeta(id: string, update: Update): ConversationMeta {
+  const meta = touchConversation(id, update);
+  if (!meta) throw new Error(`对话不存在: ${id}`);
+  console.log(`[对话管理] 已更新对话: ${meta.title} (${id})`);
+  return meta;
+}
+
+/** The same for a conversation that need not be listed. */
+export function touchConversation(id: string, update: Update = {}): ConversationMeta | undefined {
+  const all = readForUpdate();
+  const old = all.find((meta) => meta.id === id);
+  if (!old) return undefined;
+  const changes = typeof update === "function" ? update(old) : update;
+  const meta = { ...old, ...(old.archived && { archived: false }), ...changes, updatedAt: Date.now() };
+  write(all.map((other) => (other === old ? meta : other)));
+  return meta;
+}
+
+export function togglePinConversation(id: string): ConversationMeta {
+  return updateConversationMeta(id, ({ pinned }) => ({ pinned: !pinned }));
+}
+
+export function toggleArchiveConversation(id: string): ConversationMeta {
+  return updateConversationMeta(id, ({ pinned, archived }) => ({
+    archived: !archived,
+    ...(pinned && !archived && { pinned: false }),
+  }));
+}
+
+/** Gives the entry that is gone now. */
+export function removeConversationMeta(id: string): ConversationMeta | undefined {
+  const all = readForUpdate();
+  const removed = all.find((meta) => meta.id === id);
+  if (removed) write(all.filter((meta) => meta !== removed));
+  return removed;
+}
+
+/** Tells how many it has archived. */
+export function autoArchiveConversations(daysThreshold: number): number {
+  const limit = Date.now() - daysThreshold * DAY_MS;
+  const all = readForUpdate();
+  const old = all.filter(({ pinned, archived, updatedAt }) => !pinned && !archived && updatedAt < limit);
+  if (old.length === 0) return 0;
+  for (const meta of old) meta.archived = true;
+  write(all);
+  console.log(`[对话管理] 自动归档 ${old.length} 个对话（阈值: ${daysThreshold} 天）`);
+  return old.length;
+}
+
+function readForUpdate(): ConversationMeta[] {
+  return readJsonFileForUpdate<ConversationIndex>(getConversationsIndexPath(), undefined, isIndex)?.conversations ?? [];
+}
+
+function write(conversations: ConversationMeta[]): void {
+  try {
+    writeJsonFileAtomic(getConversationsIndexPath(), { version: INDEX_VERSION, conversations });
+  } catch (error) {
+    console.error("[对话管理] 写入索引文件失败:", error);
+    throw new Error("写入对话索引失败", { cause: error });
+  }
+}

@@ -1,0 +1,61 @@
+// What a model is told of a conversation: which messages, and the text of their documents.
+import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/types/chat.ts";
+import type { ImageAttachmentData } from "@velmora/shared/types/provider-adapter.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { extractTextFromAttachment, isDocumentAttachment } from "../files/document-text.ts";
+import { isImageAttachment, readAttachmentAsBase64 } from "../sessions/attachments.ts";
+
+/** `contextLength` counts the person's messages; without it, or below 0, there is no limit. */
+export function filterHistory(
+  messages: readonly ConversationMessage[],
+  dividers: readonly string[] = [],
+  contextLength?: unknown,
+): ConversationMessage[] {
+  // The divider may stand behind a blank reply, so it is looked for first.
+  const divider = messages.findIndex(({ id }) => id === dividers.at(-1));
+  const history = messages.slice(divider + 1).filter(({ role, content }) => role !== "assistant" || content.trim());
+  if (typeof contextLength !== "number" || !(contextLength >= 0)) return history;
+  if (contextLength === 0) return [];
+  const rounds = history.flatMap(({ role }, position) => (role === "user" ? [position] : []));
+  return history.slice(rounds.at(-contextLength) ?? 0);
+}
+
+/** A document that can't be read is noted in its place. */
+export async function enrichMessageWithDocuments(
+  text: string,
+  attachments: readonly AttachmentRecord[] = [],
+): Promise<string> {
+  let enriched = text;
+  for (const { filename, mediaType, localPath } of attachments) {
+    if (!isDocumentAttachment(mediaType)) continue;
+    const content = await extractTextFromAttachment(localPath).then(
+      (extracted) => (extracted.trim() ? extracted : "[文件内容为空]"),
+      (error) => `[文件内容提取失败: ${errorMessage(error, "未知错误")}]`,
+    );
+    enriched += `\n<file name="${filename}">\n${content}\n</file>`;
+  }
+  return enriched;
+}
+
+/** Pictures are sent once, with their own message. Later the model gets their names. */
+export async function enrichHistoryWithDocuments(
+  messages: readonly ConversationMessage[],
+): Promise<ConversationMessage[]> {
+  const enriched: ConversationMessage[] = [];
+  for (const { attachments = [], ...message } of messages) {
+    if (message.role === "user") message.content = await enrichMessageWithDocuments(message.content, attachments);
+    const pictures = attachments.filter(({ mediaType }) => !isDocumentAttachment(mediaType));
+    if (pictures.length > 0) {
+      const names = pictures.map(({ filename }) => filename).join("、");
+      message.content += `\n[历史图片本次未附带图像：${names}；需要查看时请重新引用。]`;
+    }
+    enriched.push(message);
+  }
+  return enriched;
+}
+
+export function getImageAttachmentData(attachments: readonly AttachmentRecord[] = []): ImageAttachmentData[] {
+  return attachments
+    .filter(({ mediaType }) => isImageAttachment(mediaType))
+    .map(({ mediaType, localPath }) => ({ mediaType, data: readAttachmentAsBase64(localPath) }));
+}

@@ -1,0 +1,26 @@
+// The credential of one chat reply. It lasts a quarter of an hour, and a reply with many tool rounds may take longer.
+import { releaseChannelRuntimeApiKey, resolveChannelRuntimeApiKey } from "../models/channel-credentials.ts";
+
+const RENEW_AFTER_MS = 10 * 60_000;
+
+export interface ReplyCredential {
+  /** One that lasts for the next request. */
+  current(): Promise<string>;
+  release(): Promise<void>;
+}
+
+export async function obtainReplyCredential(channelId: string, conversationId: string): Promise<ReplyCredential> {
+  const obtain = async () => ({ since: Date.now(), key: await resolveChannelRuntimeApiKey(channelId, conversationId) });
+  let held = await obtain();
+  return {
+    async current() {
+      if (Date.now() - held.since > RENEW_AFTER_MS) {
+        const old = held;
+        held = await obtain();
+        await releaseChannelRuntimeApiKey(old.key);
+      }
+      return held.key;
+    },
+    release: () => releaseChannelRuntimeApiKey(held.key),
+  };
+}

@@ -1,0 +1,99 @@
+// Asks the model for a chat reply, and again with the results of its tools for as long as it calls some.
+import { resolveTitleBaseUrl } from "@velmora/core/providers/base-urls.ts";
+import { getAdapter } from "@velmora/core/providers/registry.ts";
+import { streamSSE } from "@velmora/core/providers/stream-reader.ts";
+import type { ChatSendInput, ChatToolActivity, ConversationMessage } from "@velmora/shared/types/chat.ts";
+import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import type { ContinuationMessage, ProviderStreamEvent } from "@velmora/shared/types/provider-adapter.ts";
+import { executeToolCalls } from "../chat-tools/tool-calls.ts";
+import { getEnabledTools } from "../chat-tools/tool-registry.ts";
+import { createMediaPayloadTransformer } from "../media/media-links.ts";
+import { runWithModelRoute } from "../sessions/title-request.ts";
+import { enrichHistoryWithDocuments, enrichMessageWithDocuments, getImageAttachmentData } from "./history.ts";
+import type { ReplyCredential } from "./reply-credential.ts";
+import type { ReplySignals } from "./running-replies.ts";
+
+const MAX_TOOL_ROUNDS = 999;
+
+export interface ReplyListener {
+  onText(delta: string): void;
+  onReasoning(delta: string): void;
+  onToolActivity(activity: ChatToolActivity): void;
+}
+
+interface ReplyOrder {
+  input: ChatSendInput;
+  /** What the model gets of the earlier messages. */
+  history: ConversationMessage[];
+  channel: ModelChannel;
+  credential: ReplyCredential;
+  signals: ReplySignals;
+  listener: ReplyListener;
+}
+
+/** Fails when it is stopped. */
+export async function writeReply(order: ReplyOrder): Promise<void> {
+  const { input, channel, credential, signals, listener } = order;
+  const { conversationId, modelId, attachments, thinkingEnabled } = input;
+  const signal = signals.stop;
+  const history = await unless(signal, () => enrichHistoryWithDocuments(order.history));
+  const userMessage = await unless(signal, () => enrichMessageWithDocuments(input.userMessage, attachments));
+  const officialCloud = channel.officialCloud && { baseUrl: channel.baseUrl, getApiKey: credential.current };
+  const { tools, systemPromptAppend } = getEnabledTools(input.enabledToolIds, { officialCloud: !!officialCloud });
+  const systemMessage = (input.systemMessage ?? "") + (systemPromptAppend ?? "");
+  const adapter = getAdapter(channel.provider);
+  const continuationMessages: ContinuationMessage[] = [];
+
+  async function ask(mayCallTools: boolean) {
+    signal.throwIfAborted();
+    const apiKey = await credential.current();
+    const request = adapter.buildStreamRequest({
+      ...{ baseUrl: resolveTitleBaseUrl(channel), apiKey, modelId, thinkingEnabled },
+      ...{ systemMessage, history, userMessage, attachments, continuationMessages },
+      readImageAttachments: getImageAttachmentData,
+      tools: mayCallTools ? tools : undefined,
+    });
+    return runWithModelRoute(async () => {
+      if (officialCloud && mayCallTools) {
+        const media = { baseUrl: channel.baseUrl, apiKey, sessionId: conversationId, signal };
+        request.body = JSON.stringify(await createMediaPayloadTransformer(media)(JSON.parse(request.body)));
+      }
+      return streamSSE({ request, adapter, signal, onEvent: forwardTo(listener) });
+    });
+  }
+
+  for (let round = 0; round < MAX_TOOL_ROUNDS; round++) {
+    const { stopReason, ...said } = await ask(true);
+    if (said.toolCalls.length === 0 || stopReason !== "tool_use") return;
+    const context = { officialCloud, onResult: listener.onToolActivity };
+    const results = await unless(signals.quit, () => executeToolCalls(said.toolCalls, context));
+    continuationMessages.push({ role: "assistant", ...said }, { role: "tool", results });
+  }
+  console.warn(`[聊天服务] 工具调用已达上限（${MAX_TOOL_ROUNDS} 轮），请求最后的回复`);
+  await ask(false);
+}
+
+/** For the events of one answer. Some protocols announce a call twice. */
+function forwardTo(listener: ReplyListener): (event: ProviderStreamEvent) => void {
+  const started = new Set<string>();
+  return (event) => {
+    if (event.type === "chunk") listener.onText(event.delta);
+    else if (event.type === "reasoning") listener.onReasoning(event.delta);
+    else if (event.type === "tool_call_start" && !started.has(event.toolCallId)) {
+      started.add(event.toolCallId);
+      listener.onToolActivity({ type: "start", toolCallId: event.toolCallId, toolName: event.toolName });
+    }
+  };
+}
+
+/** Work that can't be cut off is no longer waited for. */
+function unless<Result>(signal: AbortSignal, work: () => Promise<Result>): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    signal.throwIfAborted();
+    const abort = () => reject(signal.reason);
+    signal.addEventListener("abort", abort);
+    work()
+      .then(resolve, reject)
+      .finally(() => signal.removeEventListener("abort", abort));
+  });
+}
