@@ -1,6 +1,7 @@
 // Which conversation gets the commands that the whole window hears, such as the shortcut that stops a reply: the one that the
 // person last used.
 import type { TabEntry } from "../shell/rules/tabs.ts";
+import { FOCUS_INPUT_EVENT } from "../shell/tabs/composer-focus.ts";
 
 export interface ConversationTarget {
   kind: "agent" | "chat";
@@ -24,6 +25,11 @@ export function clearActiveConversationTarget({ kind, sessionId }: ConversationT
 
 export function conversationTargetFromTab(tab: TabEntry | null | undefined): ConversationTarget | undefined {
   return tab?.type === "agent" || tab?.type === "chat" ? { kind: tab.type, sessionId: tab.sessionId } : undefined;
+}
+
+/** Of a work and the chat beside it, the one that the person used last gets the focus. */
+export function focusConversationInput(tab: TabEntry | null | undefined): void {
+  window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT, { detail: active ?? conversationTargetFromTab(tab) }));
 }
 
 export function parseConversationTargetEvent(event: Event): ConversationTarget | undefined {

@@ -2,6 +2,7 @@
 // can be shown.
 import type { Ref } from "react";
 import { FOCUS_INPUT_EVENT } from "../../shell/tabs/composer-focus.ts";
+import { getActiveConversationTarget } from "../conversation-target.ts";
 import type { RichTextInputHandle } from "./input/input-handle.ts";
 
 const inputs = new Map<string, RichTextInputHandle>();
@@ -28,6 +29,6 @@ export function returnFocusToComposer(event?: Event): void {
   event?.preventDefault();
   const isSelecting = document.getSelection()?.isCollapsed === false;
   if (document.activeElement === document.body && !isSelecting) {
-    window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT));
+    window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT, { detail: getActiveConversationTarget() }));
   }
 }

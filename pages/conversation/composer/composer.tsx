@@ -1,6 +1,7 @@
 // Where the person writes to the agent: the text, what goes along with it, and how the agent shall work on it.
 import { useAtomValue, useStore } from "jotai";
-import { type DragEvent, type ReactNode, useEffect, useEffectEvent, useState } from "react";
+import { type DragEvent, type ReactNode, useEffect, useState } from "react";
+import { WorkCostBadge } from "../../settings/account/work-cost-badge.tsx";
 import { type FileDragEntry, INSERT_FILE_MENTION_EVENT } from "../../shell/rules/file-drag.ts";
 import { setMember } from "../../shell/state/collections.ts";
 import { queuedMessagesAtomFamily } from "../../shell/state/composer.ts";
@@ -8,6 +9,8 @@ import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
 import { draftSessionIdsAtom } from "../../shell/state/sessions.ts";
 import { FOCUS_INPUT_EVENT } from "../../shell/tabs/composer-focus.ts";
 import { classNames } from "../../ui/class-names.ts";
+import { useWindowEvent } from "../../ui/window-event.ts";
+import { parseConversationTargetEvent } from "../conversation-target.ts";
 import { isNewWorkAtomFamily } from "../new-work.ts";
 import { readComposer } from "../sending/composer-content.ts";
 import { moveQueuedMessage, recallQueuedMessage, removeQueuedMessage, sendQueuedMessageNow } from "../sending/queue.ts";
@@ -37,7 +40,7 @@ interface ComposerProps {
 
 export function Composer({ sessionId, runControls, notice, children }: ComposerProps) {
   const store = useStore();
-  const { isPlanning } = useAtomValue(workAtomFamily(sessionId));
+  const { isPlanning, record, channel } = useAtomValue(workAtomFamily(sessionId));
   const isNewWork = useAtomValue(isNewWorkAtomFamily(sessionId));
   const traySize = useTraySize(sessionId);
   const hasTray = traySize > 0;
@@ -45,7 +48,9 @@ export function Composer({ sessionId, runControls, notice, children }: ComposerP
   const drop = useDrop((data) => takeDrop(store, sessionId, data));
   useUnsentStaysReachable(sessionId);
   useFocusReturns(traySize);
-  useWindowEvent(FOCUS_INPUT_EVENT, () => getComposerInput(sessionId)?.focus());
+  useWindowEvent(FOCUS_INPUT_EVENT, (event) => {
+    if (parseConversationTargetEvent(event)?.kind !== "chat") getComposerInput(sessionId)?.focus();
+  });
   useWindowEvent(INSERT_FILE_MENTION_EVENT, (event) =>
     getComposerInput(sessionId)?.insertFileMentions((event as CustomEvent<FileDragEntry[]>).detail ?? []),
   );
@@ -77,6 +82,9 @@ export function Composer({ sessionId, runControls, notice, children }: ComposerP
         />
       </div>
       <section aria-label="工作费用与上下文" className="flex h-8 items-center justify-end gap-2 text-ink-soft text-xs">
+        {!isNewWork && record && channel?.officialCloud && (
+          <WorkCostBadge key={sessionId + channel.id} sessionId={sessionId} />
+        )}
         {!isNewWork && <ContextUsageMeter sessionId={sessionId} />}
       </section>
     </div>
@@ -118,14 +126,6 @@ function useUnsentStaysReachable(sessionId: string): void {
     },
     [store, sessionId],
   );
-}
-
-function useWindowEvent(name: string, onEvent: (event: Event) => void): void {
-  const listener = useEffectEvent(onEvent);
-  useEffect(() => {
-    window.addEventListener(name, listener);
-    return () => window.removeEventListener(name, listener);
-  }, [name]);
 }
 
 function useDrop(onDrop: (data: DataTransfer) => Promise<void>) {

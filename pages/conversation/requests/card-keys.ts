@@ -9,6 +9,7 @@ import {
   pendingPlanApprovalsAtom,
 } from "../../shell/state/requests.ts";
 import { sessionFamily } from "../../shell/state/session-cells.ts";
+import { getActiveConversationTarget } from "../conversation-target.ts";
 
 type CardKind = "question" | "permission" | "plan";
 
@@ -33,6 +34,8 @@ function isKeyForCard(event: KeyboardEvent): boolean {
   if (event.defaultPrevented || event.isComposing) return false;
   if (event.repeat && !key.startsWith("Arrow")) return false;
   if (/^\d$/.test(key) && (event.ctrlKey || event.metaKey || event.altKey)) return false;
+  // What had the focus in a chat beside the work may have gone, and the person types on.
+  if (target === document.body && getActiveConversationTarget()?.kind === "chat") return false;
   if (!(target instanceof Element)) return true;
   if (target.closest(`${TEXT_FIELD}, ${OVERLAY}`)) return false;
   const pressed = key === "Enter" || key === " " ? target.closest(CONTROL) : null;

@@ -2,6 +2,7 @@
 import { useSetAtom } from "jotai";
 import { type RefObject, useEffect, useState } from "react";
 import { toast } from "sonner";
+import { useOpenSideQuestion } from "../../chat/side-question.ts";
 import { setMapKey } from "../../shell/state/collections.ts";
 import { quotedSelectionAtom } from "../../shell/state/composer.ts";
 import { useFocusAgentSession } from "../../shell/tabs/composer-focus.ts";
@@ -21,6 +22,10 @@ export function SelectionOffer({ body, sessionId, filePath }: SelectionOfferProp
   const [offer, hide] = useSelectedText(body, sessionId);
   const setQuotes = useSetAtom(quotedSelectionAtom);
   const focusSession = useFocusAgentSession();
+  const openSideQuestion = useOpenSideQuestion({
+    log: "[DiffTabContent] 打开预览选区聊天标签失败:",
+    notice: "打开聊天标签失败",
+  });
   if (!offer) return null;
   const quote = () =>
     ({ text: offer.text, filePath, sourceType: "file", sourceLabel: filePath, capturedAt: Date.now() }) as const;
@@ -33,7 +38,8 @@ export function SelectionOffer({ body, sessionId, filePath }: SelectionOfferProp
     end();
     focusSession(sessionId);
   };
-  return <SelectionActionPopover x={offer.x} y={offer.y} onAddToAgent={addToAgent} />;
+  const openChat = () => void openSideQuestion(sessionId, "预览选区问答", quote()).then(end);
+  return <SelectionActionPopover x={offer.x} y={offer.y} onAddToAgent={addToAgent} onOpenChat={openChat} />;
 }
 
 function useSelectedText(body: RefObject<HTMLElement | null>, sessionId: string) {

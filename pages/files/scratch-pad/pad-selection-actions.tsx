@@ -3,8 +3,10 @@ import type { Editor } from "@tiptap/core";
 import { useStore } from "jotai";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
+import { useOpenSideQuestion } from "../../chat/side-question.ts";
 import { setMapKey } from "../../shell/state/collections.ts";
 import { type QuotedSelection, quotedSelectionAtom } from "../../shell/state/composer.ts";
+import { currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
 import { useFocusAgentSession } from "../../shell/tabs/composer-focus.ts";
 import { SELECTION_POPOVER, SelectionActionPopover } from "../selection-action-popover.tsx";
 import { targetSessionIdAtom } from "./pad-actions.ts";
@@ -19,6 +21,10 @@ interface Selected {
 export function PadSelectionActions({ editor }: { editor: Editor }) {
   const store = useStore();
   const focusSession = useFocusAgentSession();
+  const openSideQuestion = useOpenSideQuestion({
+    log: "[ScratchPad] 打开草稿选区右侧问答失败:",
+    notice: "打开右侧问答失败",
+  });
   const [selected, setSelected] = useState<Selected | null>(null);
   useEffect(() => (editor.isDestroyed ? undefined : watchSelection(editor.view.dom, setSelected)), [editor]);
   if (!selected) return null;
@@ -41,7 +47,12 @@ export function PadSelectionActions({ editor }: { editor: Editor }) {
     store.set(quotedSelectionAtom, (quotes) => setMapKey(quotes, sessionId, quote));
     focusSession(sessionId);
   });
-  return <SelectionActionPopover x={selected.x} y={selected.y} onAddToAgent={quoteToAgent} />;
+  const openChat = withQuote((sessionId, quote) => {
+    // The drawer stands beside the current work.
+    store.set(currentAgentSessionIdAtom, sessionId);
+    void openSideQuestion(sessionId, "草稿选区问答", quote);
+  });
+  return <SelectionActionPopover x={selected.x} y={selected.y} onAddToAgent={quoteToAgent} onOpenChat={openChat} />;
 }
 
 const REST_MS = 80;

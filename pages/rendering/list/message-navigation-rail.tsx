@@ -1,6 +1,8 @@
-// A slim rail of markers at the left of a conversation: one for each stretch of it. They show which part is on the screen, lead to
-// any other, and open a panel with the question behind a marker, or with a search through all of them.
+// A slim rail of markers beside a conversation: one for each stretch of it. They show which part is on the screen. At the left
+// of a work they lead to any other, and open a panel with the question behind a marker, or with a search through all of them.
+// At the right of a chat they open the list of its messages, and have a scroll bar beside them.
 import { useEffect, useEffectEvent, useMemo, useState } from "react";
+import { getActiveConversationTarget } from "../../conversation/conversation-target.ts";
 import { useShortcut } from "../../shell/commands/shortcut-registry.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { useMessageList } from "./message-list-scroller.tsx";
@@ -9,31 +11,40 @@ import { RailSearch, TurnPreview } from "./rail-panel.tsx";
 import {
   buildRailSegments,
   computeScrollTarget,
-  groupRailItemsIntoTurns,
+  listRailEntries,
   type NavigationRailItem,
   type RailSegment,
+  type RailSide,
 } from "./rail-rules.ts";
 import { goTo } from "./scroll-position-keeper.ts";
+import { ScrollTrack } from "./scroll-track.tsx";
 import { findActiveMessage, findDrawnMessage, useIsScrollable, useVisibleMessages } from "./visible-messages.ts";
 
 const MAX_SEGMENTS = 20;
 
-export function MessageNavigationRail({ items }: { items: readonly NavigationRailItem[] }) {
-  const list = useMessageList();
-  const isScrollable = useIsScrollable(list.scrollRef);
-  return isScrollable && items.some(({ role }) => role === "user") ? <Rail items={items} /> : null;
+interface RailProps {
+  items: readonly NavigationRailItem[];
+  side?: RailSide;
 }
 
-function Rail({ items }: { items: readonly NavigationRailItem[] }) {
+export function MessageNavigationRail({ items, side = "left" }: RailProps) {
   const list = useMessageList();
-  const turns = useMemo(() => groupRailItemsIntoTurns(items), [items]);
+  const isScrollable = useIsScrollable(list.scrollRef);
+  const hasEntry = items.some(({ role }) => side === "right" || role === "user");
+  return isScrollable && hasEntry ? <Rail items={items} side={side} /> : null;
+}
+
+function Rail({ items, side }: Required<RailProps>) {
+  const isRight = side === "right";
+  const list = useMessageList();
+  const turns = useMemo(() => listRailEntries(items, side), [items, side]);
   const segments = useMemo(() => buildRailSegments(turns, MAX_SEGMENTS), [turns]);
   const visible = useVisibleMessages(list);
   const panel = usePanelPhases();
   const [previewedId, setPreviewedId] = useState<string | null>(null);
   /** How often a search was asked for since the panel opened. */
   const [searches, setSearches] = useState(0);
-  const isSearching = searches > 0;
+  const isSearching = isRight || searches > 0;
   const isOpen = panel.phase !== "closed";
 
   const forget = useEffectEvent(() => {
@@ -57,7 +68,8 @@ function Rail({ items }: { items: readonly NavigationRailItem[] }) {
     setSearches(searches + 1);
     panel.openNow();
   };
-  useShortcut("file-find", search);
+  // A work and the chat beside it each have a rail.
+  useShortcut("file-find", () => (getActiveConversationTarget()?.kind === "chat") === isRight && search());
 
   const jumpTo = (id: string) => {
     const root = list.scrollRef.current;
@@ -72,29 +84,43 @@ function Rail({ items }: { items: readonly NavigationRailItem[] }) {
   };
 
   const previewed = turns.find(({ id }) => id === previewedId);
+  const isInSight = ({ turns: covered }: RailSegment) =>
+    covered.some(({ messageIds }) => messageIds.some((id) => visible.has(id)));
   return (
     <nav
-      aria-label="当前会话消息导航"
-      className="pointer-events-none absolute inset-x-1 inset-y-0 z-10 flex items-center gap-1"
+      aria-label={isRight ? "消息导航" : "当前会话消息导航"}
+      className={classNames(
+        "pointer-events-none absolute inset-x-1 inset-y-0 z-10 flex gap-1",
+        isRight ? "flex-row-reverse items-start" : "items-center",
+      )}
     >
-      <div className="pointer-events-auto w-6 shrink-0" onPointerLeave={panel.leave}>
-        {segments.map((segment) => (
-          <Marker
-            key={segment.target.id}
-            segment={segment}
-            turnNumber={turns.indexOf(segment.target) + 1}
-            isVisible={segment.turns.some(({ messageIds }) => messageIds.some((id) => visible.has(id)))}
-            onJump={() => jumpTo(segment.target.id)}
-            onPointerEnter={() => {
-              if (!isSearching) setPreviewedId(segment.target.id);
-              panel.hover();
-            }}
-            onFocus={() => {
-              if (!isSearching) setPreviewedId(segment.target.id);
-              panel.openNow();
-            }}
-          />
-        ))}
+      {isRight && <ScrollTrack />}
+      <div
+        className={classNames("pointer-events-auto w-6 shrink-0", isRight && "mt-3")}
+        onPointerEnter={isRight ? panel.hover : undefined}
+        onPointerLeave={panel.leave}
+      >
+        {segments.map((segment) =>
+          isRight ? (
+            <PlainMarker key={segment.target.id} segment={segment} isVisible={isInSight(segment)} />
+          ) : (
+            <Marker
+              key={segment.target.id}
+              segment={segment}
+              turnNumber={turns.indexOf(segment.target) + 1}
+              isVisible={isInSight(segment)}
+              onJump={() => jumpTo(segment.target.id)}
+              onPointerEnter={() => {
+                if (!isSearching) setPreviewedId(segment.target.id);
+                panel.hover();
+              }}
+              onFocus={() => {
+                if (!isSearching) setPreviewedId(segment.target.id);
+                panel.openNow();
+              }}
+            />
+          ),
+        )}
       </div>
       {isOpen && (isSearching || previewed) && (
         <section
@@ -105,10 +131,12 @@ function Rail({ items }: { items: readonly NavigationRailItem[] }) {
             "pointer-events-auto flex max-h-[min(420px,calc(100%-24px))] max-w-[calc(100%-28px)] flex-col rounded-lg border border-line bg-raised shadow-menu",
             panel.phase === "closing" ? "animate-vanish" : "animate-appear",
             isSearching ? "w-70" : "w-85",
+            isRight && "mt-3 max-h-[min(420px,60vh,calc(100%-24px))]",
           )}
         >
           {isSearching ? (
             <RailSearch
+              side={side}
               turns={turns}
               request={searches}
               visible={visible}
@@ -151,6 +179,15 @@ function Marker({ segment: { target }, turnNumber, isVisible, onJump, ...events 
         )}
       />
     </button>
+  );
+}
+
+function PlainMarker({ segment, isVisible }: Pick<MarkerProps, "segment" | "isVisible">) {
+  const strength = segment.turns.some(({ role }) => role === "user") ? "bg-accent/25" : "bg-accent/40";
+  return (
+    <span className="flex h-2 items-center justify-end">
+      <i className={classNames("h-0.5 w-5 rounded-full", isVisible ? "bg-accent" : strength)} />
+    </span>
   );
 }
 

@@ -1,13 +1,17 @@
 // What the panel of the rail holds: one question with the start of its answer, or a search through all of them.
-import { Search } from "lucide-react";
+import { useAtomValue } from "jotai";
+import { CircleAlert, Search } from "lucide-react";
 import { memo, useEffect, useEffectEvent, useRef, useState } from "react";
 import Markdown, { type Components } from "react-markdown";
 import remarkGfm from "remark-gfm";
 import { UserAvatar } from "../../settings/account/user-avatar.tsx";
+import { getModelProvider } from "../../shell/rules/channels.ts";
+import { modelChannelsAtom } from "../../shell/state/models.ts";
 import { classNames } from "../../ui/class-names.ts";
+import { ModelLogo } from "../../ui/model-logo.tsx";
 import { TextField } from "../../ui/text-field.tsx";
 import { MarkedText } from "../marked-text.tsx";
-import { type RailTurn, shouldShowReplyPreview, splitAtMatches } from "./rail-rules.ts";
+import { type RailSide, type RailTurn, shouldShowReplyPreview, splitAtMatches } from "./rail-rules.ts";
 
 const NO_TEXT = "用户问题（含附件）";
 
@@ -53,6 +57,7 @@ export function TurnPreview({ turn, turnCount, onJump, onSearch }: TurnPreviewPr
 interface RailSearchProps {
   /** Another number asks for the focus again. */
   request: number;
+  side: RailSide;
   turns: readonly RailTurn[];
   visible: ReadonlySet<string>;
   /** The message in the middle of the screen. */
@@ -61,7 +66,7 @@ interface RailSearchProps {
   onFocus(): void;
 }
 
-export function RailSearch({ request, turns, visible, findActive, onJump, onFocus }: RailSearchProps) {
+export function RailSearch({ request, side, turns, visible, findActive, onJump, onFocus }: RailSearchProps) {
   const [query, setQuery] = useState("");
   const field = useRef<HTMLInputElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: for each request
@@ -84,8 +89,10 @@ export function RailSearch({ request, turns, visible, findActive, onJump, onFocu
   return (
     <>
       <header className="flex items-baseline justify-between px-3.5 pt-3 text-xs">
-        <h3 className="font-medium">对话导航</h3>
-        <span className="text-ink-soft tabular-nums">{turns.length} 轮对话</span>
+        <h3 className="font-medium">{side === "left" ? "对话导航" : "消息导航"}</h3>
+        <span className="text-ink-soft tabular-nums">
+          {side === "left" ? `${turns.length} 轮对话` : `${visible.size}/${turns.length}`}
+        </span>
       </header>
       <div className="p-2">
         <TextField
@@ -104,7 +111,7 @@ export function RailSearch({ request, turns, visible, findActive, onJump, onFocu
           <button
             key={turn.id}
             type="button"
-            aria-label={`跳转消息：${turn.preview || "空消息"}`}
+            aria-label={`跳转消息：${turn.preview || (turn.role === "assistant" ? "助手执行过程" : "空消息")}`}
             data-minimap-visible={turn === highlighted || undefined}
             onClick={() => onJump(turn.id)}
             className={classNames(
@@ -112,13 +119,23 @@ export function RailSearch({ request, turns, visible, findActive, onJump, onFocu
               isVisible(turn) && "bg-accent/10",
             )}
           >
-            {turn.avatar && <UserAvatar avatar={turn.avatar} size={16} />}
+            <RowIcon item={turn} />
             <RowText text={turn.preview} query={query} />
           </button>
         ))}
       </div>
     </>
   );
+}
+
+function RowIcon({ item: { role, avatar, model } }: { item: RailTurn }) {
+  const channels = useAtomValue(modelChannelsAtom);
+  if (role === "user" && avatar) return <UserAvatar avatar={avatar} size={16} />;
+  if (role === "assistant" && model) {
+    return <ModelLogo modelId={model} provider={getModelProvider(model, channels)} className="rounded" />;
+  }
+  if (role === "status") return <CircleAlert aria-hidden className="size-4 shrink-0 text-danger" />;
+  return <span className="size-4 shrink-0 rounded bg-hover" />;
 }
 
 const COMPACT: Components = {

@@ -31,6 +31,14 @@ export function groupRailItemsIntoTurns(items: readonly NavigationRailItem[]): R
   return turns;
 }
 
+export type RailSide = "left" | "right";
+
+/** At the left an entry is a turn, at the right a single message. */
+export function listRailEntries(items: readonly NavigationRailItem[], side: RailSide): RailTurn[] {
+  if (side === "left") return groupRailItemsIntoTurns(items);
+  return items.map((item) => ({ ...item, messageIds: [item.id], replyPreview: "" }));
+}
+
 export interface RailSegment {
   turns: readonly RailTurn[];
   /** Where a click leads. */
@@ -62,14 +70,17 @@ interface ScrollGeometry {
   /** On the screen. */
   containerTop: number;
   targetTop: number;
+  /** Only for the alignment "center". */
+  targetHeight?: number;
 }
 
 const SPACE_ABOVE = 32;
 
-/** The scroll position that puts the target a little below the top, as far as the content reaches. */
-export function computeScrollTarget(geometry: ScrollGeometry): number {
-  const { scrollTop, scrollHeight, viewportHeight, containerTop, targetTop } = geometry;
-  const wanted = targetTop - containerTop + scrollTop - SPACE_ABOVE;
+/** The scroll position that puts the target a little below the top, or in the middle where it fits, as far as the content reaches. */
+export function computeScrollTarget(geometry: ScrollGeometry, alignment: "start" | "center" = "start"): number {
+  const { scrollTop, scrollHeight, viewportHeight, containerTop, targetTop, targetHeight = 0 } = geometry;
+  const isCentred = alignment === "center" && targetHeight < viewportHeight;
+  const wanted = targetTop - containerTop + scrollTop - (isCentred ? (viewportHeight - targetHeight) / 2 : SPACE_ABOVE);
   return Math.max(0, Math.min(wanted, scrollHeight - viewportHeight));
 }
 

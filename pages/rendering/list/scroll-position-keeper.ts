@@ -21,7 +21,7 @@ interface Place {
   steps: Step[];
 }
 
-/** By list id, which is that of a work. */
+/** By list id, which is that of a work or a chat. */
 const places = new Map<string, Place>();
 onSessionForgotten((_set, id) => void places.delete(id));
 
@@ -47,27 +47,27 @@ export function ScrollPositionKeeper({ id, ready }: ScrollPositionKeeperProps): 
   useLayoutEffect(() => {
     const [list, content] = [scrollRef.current, contentRef.current];
     if (!ready || !list || !content) return;
-    shownId = id;
+    shownIds.set(list, id);
     const place = places.get(id);
     if (!place || !returnToPlace(place)) void scrollToBottom("instant");
     const record = () => {
       // On the way to a place, that one counts.
-      if (letGo) return;
+      if (holds.has(list)) return;
       const now = readPlace(list, content);
       if (now) places.set(id, now);
       else places.delete(id);
     };
     list.addEventListener("scroll", record, { passive: true });
     return () => {
-      letGo?.();
+      letGo(list);
       list.removeEventListener("scroll", record);
     };
   }, [id, ready, scrollRef, contentRef, scrollToBottom]);
   return null;
 }
 
-/** Only one list is shown at a time. */
-let shownId = "";
+/** By scrolling element: a chat may stand beside a work. */
+const shownIds = new WeakMap<HTMLElement, string>();
 
 function readPlace(list: HTMLElement, content: Element): Place | undefined {
   if (list.scrollHeight - list.scrollTop - list.clientHeight <= AT_END_PX) return undefined;
@@ -93,8 +93,9 @@ function describePlace(row: HTMLElement, target: Element, edge: number): Place {
   return { messageId: row.dataset.messageId!, top: row.getBoundingClientRect().top - edge, steps };
 }
 
-/** While the list goes to a place: ends that. */
-let letGo: (() => void) | undefined;
+/** While a list goes to a place: what ends that. */
+const holds = new WeakMap<HTMLElement, () => void>();
+const letGo = (list: HTMLElement | null) => list && holds.get(list)?.();
 
 /**
  * Goes there, and again at once each time the content changes its height, until the reader moves. False if there is no such place.
@@ -117,7 +118,7 @@ function holdPlace(
     stopScroll();
     list.scrollBy({ top: box.getBoundingClientRect().top - list.getBoundingClientRect().top - top, behavior: how });
   };
-  letGo?.();
+  letGo(list);
   go(behavior);
   const height = content.offsetHeight;
   let hasGrown = false;
@@ -127,7 +128,7 @@ function holdPlace(
   });
   observer.observe(content);
   const end = () => {
-    letGo = undefined;
+    holds.delete(list);
     observer.disconnect();
     clearTimeout(timer);
     for (const move of MOVES) window.removeEventListener(move, end, { capture: true });
@@ -135,7 +136,7 @@ function holdPlace(
   const timer = setTimeout(end, SETTLING_MS);
   // Also what is pressed beside the list may lead elsewhere in it.
   for (const move of MOVES) window.addEventListener(move, end, { passive: true, capture: true });
-  letGo = end;
+  holds.set(list, end);
   return true;
 }
 
@@ -144,13 +145,20 @@ export function goTo(messageList: MessageList, target: Element, top: number): vo
   const row = target.closest<HTMLElement>("[data-message-id]");
   if (!row) return;
   const place = describePlace(row, target, target.getBoundingClientRect().top - top);
-  Object.assign(messageList.state, { animation: undefined, velocity: 0, accumulated: 0 });
+  stopFollowing(messageList);
+  const id = shownIds.get(messageList.scrollRef.current!);
   // On the way past empty rows there is nothing to see, and their heights change.
-  if (holdPlace(messageList, place, hasEmptyRows() ? "instant" : calmly())) places.set(shownId, place);
+  if (holdPlace(messageList, place, hasEmptyRows() ? "instant" : calmly()) && id) places.set(id, place);
+}
+
+/** Before the list is scrolled by other means than its follower. */
+export function stopFollowing({ state, stopScroll }: MessageList): void {
+  stopScroll();
+  Object.assign(state, { animation: undefined, velocity: 0, accumulated: 0 });
 }
 
 /** Leads to the newest text, which then stays in sight. */
-export function goToEnd({ scrollToBottom }: MessageList): void {
-  letGo?.();
+export function goToEnd({ scrollRef, scrollToBottom }: MessageList): void {
+  letGo(scrollRef.current);
   void scrollToBottom("instant");
 }

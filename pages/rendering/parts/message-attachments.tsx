@@ -102,12 +102,12 @@ export function MessageAttachmentImage(props: MessageAttachmentImageProps) {
       <span
         role="img"
         aria-label={filename}
-        className={classNames("animate-breathe rounded-lg bg-hover", isSingle ? "h-50 w-70" : "size-70")}
+        className={classNames("max-w-full animate-breathe rounded-lg bg-hover", isSingle ? "h-50 w-70" : "size-70")}
       />
     );
   }
   return (
-    <span className={classNames("group/image relative", isSingle ? "w-fit max-w-125" : "inline-flex")}>
+    <span className={classNames("group/image relative", isSingle ? "w-fit max-w-125" : "inline-flex max-w-full")}>
       <button
         type="button"
         aria-label={`放大图片：${filename}`}
@@ -120,7 +120,7 @@ export function MessageAttachmentImage(props: MessageAttachmentImageProps) {
           onLoad={giveWidth}
           className={classNames(
             "rounded-lg border border-line",
-            isSingle ? "max-h-[min(500px,50vh)] max-w-full" : "size-70 object-cover",
+            isSingle ? "max-h-[min(500px,50vh)] max-w-full" : "aspect-square w-70 object-cover",
           )}
         />
       </button>
@@ -141,10 +141,10 @@ export function AttachmentFileChip({ attachment: { filename } }: { attachment: A
   return (
     <span
       title={filename}
-      className="inline-flex h-8 items-center gap-1.5 rounded-md border border-line bg-raised px-2.5 text-xs"
+      className="inline-flex h-8 max-w-full items-center gap-1.5 rounded-md border border-line bg-raised px-2.5 text-xs"
     >
-      <File aria-hidden className="size-3.5 text-ink-soft" />
-      {truncateFileName(filename)}
+      <File aria-hidden className="size-3.5 shrink-0 text-ink-soft" />
+      <span className="truncate">{truncateFileName(filename)}</span>
     </span>
   );
 }

@@ -2,6 +2,7 @@
 import type { BotIdentity, BridgeStatus } from "@velmora/shared/types/chat-bridges.ts";
 import { type PrimitiveAtom, useSetAtom, useStore } from "jotai";
 import { useEffect } from "react";
+import { currentConversationIdAtom } from "../../shell/state/chat.ts";
 import { currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
 import { type BotStatusMap, dingTalkBotStatusesAtom, feishuBotStatusesAtom } from "./bot-statuses.ts";
 
@@ -42,7 +43,7 @@ export function FeishuInitializer() {
   const store = useStore();
   useEffect(() => {
     const report = () => {
-      const activeSessionId = store.get(currentAgentSessionIdAtom);
+      const activeSessionId = store.get(currentAgentSessionIdAtom) ?? store.get(currentConversationIdAtom);
       // The next report comes soon.
       pageBridge.reportFeishuPresence({ activeSessionId, lastInteractionAt: Date.now() }).catch(() => {});
     };

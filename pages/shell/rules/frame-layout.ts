@@ -7,6 +7,8 @@ const CONTENT = 320;
 /** The conversation and the preview side by side. */
 const CONTENT_WITH_PREVIEW = 728;
 
+export const DRAWER_WIDTH = 400;
+
 export interface FrameLayout {
   /** The work list gives way. */
   hideList: boolean;

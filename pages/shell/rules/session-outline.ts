@@ -1,6 +1,7 @@
 // A work in a few lines: one for each message and status, as the hover preview of the work list shows them.
 
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { ConversationMessage } from "@velmora/shared/types/chat.ts";
 import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { type CompactStatus, getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
 
@@ -40,6 +41,18 @@ export function buildAgentMiniMapItems(messages: SDKMessage[], avatar: string): 
     else items.push({ id, role: "assistant", preview, model: message._channelModelId ?? message.message.model });
   }
   return items;
+}
+
+export function chatMessagesToOutline(messages: readonly ConversationMessage[], avatar: string): SessionOutlineItem[] {
+  return messages.flatMap(({ id, role, content, model }): SessionOutlineItem[] => {
+    const preview = stripContextBlocks(content).slice(0, PREVIEW_LENGTH);
+    if (!preview) return [];
+    return [
+      role === "user"
+        ? { id, role, preview, avatar }
+        : { id, role: role === "assistant" ? role : "status", preview, model },
+    ];
+  });
 }
 
 function previewOf(content: unknown): string {

@@ -14,6 +14,7 @@ import { Switch } from "../../../ui/switch.tsx";
 import { TextField } from "../../../ui/text-field.tsx";
 import { workAtomFamily } from "../../work.ts";
 import { returnFocusToComposer } from "../composer-input.ts";
+import { useChannelReload } from "./channel-reload.ts";
 import { listEnabledModelEntries } from "./model-entries.ts";
 import { Badge, handleModelSearchKey, ModelList } from "./model-list.tsx";
 import { describeReasoning, reasoningAtomFamily } from "./reasoning.ts";
@@ -66,15 +67,6 @@ function useModelName(sessionId: string): string | undefined {
   const name = model && (model.name || model.id);
   if (name && (last?.key !== key || last.name !== name)) setLast({ key, name });
   return name ?? (last?.key === key ? last.name : undefined);
-}
-
-/** Whoever opens the list sees it as it is now. A connection that is not in it may be a new one. */
-function useChannelReload(isWanted: boolean): void {
-  const setChannels = useSetAtom(modelChannelsAtom);
-  useEffect(() => {
-    if (!isWanted) return;
-    pageBridge.listChannels().then(setChannels, (error) => console.error("[ModelPicker] 读取模型列表失败:", error));
-  }, [isWanted, setChannels]);
 }
 
 /** It begins with the models each time. */

@@ -2,6 +2,7 @@
 import { useSetAtom } from "jotai";
 import { useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
+import { useOpenSideQuestion } from "../../../chat/side-question.ts";
 import { SELECTION_POPOVER, SelectionActionPopover } from "../../../files/selection-action-popover.tsx";
 import { uiCopy } from "../../../shell/rules/ui-copy.ts";
 import { setMapKey } from "../../../shell/state/collections.ts";
@@ -16,6 +17,10 @@ export function HistorySelectionActions({ sessionId }: { sessionId: string }) {
   const [selected, setSelected] = useState<HistorySelection | null>(null);
   const setQuotes = useSetAtom(quotedSelectionAtom);
   const focusSession = useFocusAgentSession();
+  const openSideQuestion = useOpenSideQuestion({
+    log: "[AgentMessages] 打开历史选区聊天标签失败:",
+    notice: "打开聊天标签失败",
+  });
   useEffect(() => {
     const root = marker.current?.closest<HTMLElement>("[data-agent-presentation]");
     return root ? watchSelection(root, setSelected) : undefined;
@@ -31,20 +36,30 @@ export function HistorySelectionActions({ sessionId }: { sessionId: string }) {
     });
   }, [isCut, sessionId]);
 
+  const end = () => {
+    document.getSelection()?.removeAllRanges();
+    setSelected(null);
+  };
   const quote = ({ quote: record }: HistorySelection) => {
     // Where the quote can't stand in the text, it waits beside it.
     if (!getComposerInput(sessionId)?.insertAgentHistoryQuoteMention(record)) {
       setQuotes((quotes) => setMapKey(quotes, sessionId, record));
     }
-    document.getSelection()?.removeAllRanges();
-    setSelected(null);
+    end();
     focusSession(sessionId);
     toast.success(uiCopy.c063);
   };
   return (
     <>
       <span ref={marker} hidden />
-      {selected && <SelectionActionPopover x={selected.x} y={selected.y} onAddToAgent={() => quote(selected)} />}
+      {selected && (
+        <SelectionActionPopover
+          x={selected.x}
+          y={selected.y}
+          onAddToAgent={() => quote(selected)}
+          onOpenChat={() => void openSideQuestion(sessionId, "历史选区问答", selected.quote).then(end)}
+        />
+      )}
     </>
   );
 }

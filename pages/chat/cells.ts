@@ -1,0 +1,108 @@
+// The state of plain chat: replies that are being written, tools, prompts, and what each conversation has chosen.
+import { BUILTIN_DEFAULT_ID, BUILTIN_DEFAULT_PROMPT } from "@velmora/shared/config/builtin-system-prompt.ts";
+import type { ChatToolActivity, ChatToolInfo } from "@velmora/shared/types/chat.ts";
+import type { SystemPromptConfig } from "@velmora/shared/types/system-prompt.ts";
+import { atom } from "jotai";
+import type { ModelChoice } from "../shell/rules/channels.ts";
+import { isBoolean, isOneOf, steadyAtom, storedAtom } from "../shell/state/cells.ts";
+import { sameSet, setMapKey } from "../shell/state/collections.ts";
+
+export interface ChatStreamState {
+  streaming: boolean;
+  content: string;
+  reasoning: string;
+  model?: string;
+  toolActivities: ChatToolActivity[];
+  startedAt: number;
+  /** It was stopped, and its end has not come yet. That end would be taken for the end of a new reply. */
+  stopping?: boolean;
+  /** The context is cleared behind it, once it is stored. */
+  clearsContext?: boolean;
+}
+
+export const newChatStream = (): ChatStreamState => ({
+  streaming: false,
+  content: "",
+  reasoning: "",
+  toolActivities: [],
+  startedAt: Date.now(),
+});
+
+/** An entry stays after its end, until the stored reply has taken its place. */
+export const chatStreamsAtom = atom(new Map<string, ChatStreamState>());
+
+export const updateChatStreamAtom = atom(
+  null,
+  (_get, set, id: string, change: (stream: ChatStreamState) => Partial<ChatStreamState>) =>
+    set(chatStreamsAtom, (streams) => {
+      const stream = streams.get(id) ?? newChatStream();
+      return setMapKey(streams, id, { ...stream, ...change(stream) });
+    }),
+);
+
+const idsOfStreamsAtom = (counts: (stream: ChatStreamState) => boolean | undefined) =>
+  steadyAtom(
+    (get) => new Set([...get(chatStreamsAtom)].flatMap(([id, stream]) => (counts(stream) ? id : []))),
+    sameSet,
+  );
+
+export const streamingConversationIdsAtom = idsOfStreamsAtom(({ streaming }) => streaming);
+/** These take no message now. */
+export const busyConversationIdsAtom = idsOfStreamsAtom(({ streaming, stopping }) => streaming || stopping);
+
+export const chatStreamErrorsAtom = atom(new Map<string, string>());
+/** Grows at every end of a reply. */
+export const chatReloadCounterAtom = atom(new Map<string, number>());
+
+export interface AgentRecommendation {
+  reason: string;
+  suggestedPrompt: string;
+  conversationId: string;
+}
+
+export const agentRecommendationAtom = atom<AgentRecommendation | null>(null);
+
+// Tools
+
+export const chatToolsAtom = atom<ChatToolInfo[]>([]);
+export const enabledChatToolIdsAtom = atom((get) =>
+  get(chatToolsAtom).flatMap(({ meta, enabled, available }) => (enabled && available ? meta.id : [])),
+);
+export const toolboxActiveAtom = atom((get) => get(enabledChatToolIdsAtom).length > 0);
+
+// System prompts
+
+export const systemPromptsAtom = atom<SystemPromptConfig>({
+  prompts: [BUILTIN_DEFAULT_PROMPT],
+  defaultPromptId: BUILTIN_DEFAULT_ID,
+  appendDateTimeAndUserName: true,
+});
+export const selectedSystemPromptIdAtom = storedAtom<string>(
+  "velmora-selected-system-prompt-id",
+  BUILTIN_DEFAULT_ID,
+  (value) => typeof value === "string",
+);
+export const defaultSystemPromptIdAtom = atom((get) => get(systemPromptsAtom).defaultPromptId);
+export const selectedSystemPromptAtom = atom((get) =>
+  get(systemPromptsAtom).prompts.find(({ id }) => id === get(selectedSystemPromptIdAtom)),
+);
+export const promptSidebarOpenAtom = atom(false);
+
+// What conversations have chosen, and what holds for those that haven't
+
+/** In rounds. */
+export const CONTEXT_LENGTHS = [0, 5, 10, 15, 20, "infinite"] as const;
+export type ContextLength = (typeof CONTEXT_LENGTHS)[number];
+
+export const chatContextLengthAtom = storedAtom<ContextLength>(
+  "velmora-context-length",
+  "infinite",
+  isOneOf<ContextLength>(...CONTEXT_LENGTHS),
+);
+export const chatThinkingEnabledAtom = storedAtom("velmora-thinking-enabled", false, isBoolean);
+
+export const chatModelByConversationAtom = atom(new Map<string, ModelChoice | null>());
+export const chatContextLengthByConversationAtom = atom(new Map<string, ContextLength>());
+export const chatThinkingByConversationAtom = atom(new Map<string, boolean>());
+export const chatSideBySideByConversationAtom = atom(new Map<string, boolean>());
+export const chatSystemPromptByConversationAtom = atom(new Map<string, string>());

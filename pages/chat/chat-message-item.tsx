@@ -1,0 +1,179 @@
+// One stored message of a chat, and what can be done with it.
+import type { ConversationMessage } from "@velmora/shared/types/chat.ts";
+import { useAtomValue } from "jotai";
+import { CircleAlert, Pencil, Quote, RotateCcw, Trash2 } from "lucide-react";
+import { memo, useState } from "react";
+import { MessageMarkdown } from "../rendering/markdown/message-markdown.tsx";
+import { MessageAttachments } from "../rendering/parts/message-attachments.tsx";
+import {
+  CopyButton,
+  MessageAction,
+  MessageActions,
+  MessageContent,
+  MessageHeader,
+  MessageItem,
+} from "../rendering/parts/message-frame.tsx";
+import { formatMessageTime } from "../rendering/parts/message-time.ts";
+import { Reasoning, ReasoningContent, ReasoningTrigger } from "../rendering/parts/reasoning.tsx";
+import { StoppedNotice } from "../rendering/parts/status-lines.tsx";
+import { UserMessageContent } from "../rendering/parts/user-message-content.tsx";
+import { UserAvatar } from "../settings/account/user-avatar.tsx";
+import { extractQuotedBlocks } from "../shell/rules/selection-quotes.ts";
+import { uiCopy } from "../shell/rules/ui-copy.ts";
+import { userProfileAtom } from "../shell/state/sessions.ts";
+import { classNames } from "../ui/class-names.ts";
+import { ConfirmDialog } from "../ui/confirm-dialog.tsx";
+import { InlineEditForm } from "./inline-edit-form.tsx";
+import { MigrateToAgentButton } from "./move-to-agent.tsx";
+import type { OpenChat } from "./open-chat.ts";
+import { ChatToolActivityList, INDENT, ReplyHeader } from "./reply-parts.tsx";
+import { isProvisional } from "./shown-messages.ts";
+
+interface ChatMessageItemProps {
+  chat: OpenChat;
+  message: ConversationMessage;
+  isInlineEditing: boolean;
+  /** In a column of the side-by-side layout. */
+  isParallelMode?: boolean;
+}
+
+export const ChatMessageItem = memo((props: ChatMessageItemProps) =>
+  props.message.role === "user" ? <UserMessage {...props} /> : <Reply {...props} />,
+);
+
+const hasActions = ({ content, error, attachments }: ConversationMessage) =>
+  Boolean(content || error || attachments?.length);
+
+function Attachments({ chat, message: { attachments }, isParallelMode }: ChatMessageItemProps) {
+  if (!attachments?.length) return null;
+  const onEdited = isParallelMode ? undefined : chat.files.addEdited;
+  return <MessageAttachments attachments={attachments} onImageEditComplete={onEdited} />;
+}
+
+function UserMessage(props: ChatMessageItemProps) {
+  const { chat, message, isInlineEditing, isParallelMode } = props;
+  const { userName, avatar } = useAtomValue(userProfileAtom);
+  const { quotes, text } = extractQuotedBlocks(message.content);
+  const isUnstored = isProvisional(message);
+  return (
+    <MessageItem from={isParallelMode ? "assistant" : "user"}>
+      <MessageHeader
+        model={userName}
+        logo={<UserAvatar avatar={avatar} />}
+        time={formatMessageTime(message.createdAt)}
+      />
+      {isInlineEditing ? (
+        <InlineEditForm
+          message={message}
+          refused={chat.getRefusedEdit()}
+          onSubmit={(submission) => void chat.submitEdit(message, submission)}
+          onCancel={chat.cancelEdit}
+        />
+      ) : (
+        <>
+          <MessageContent className={isParallelMode ? INDENT : "max-w-[92%] self-end rounded-2xl bg-hover px-3.5 py-2"}>
+            <Attachments {...props} />
+            {quotes.map(({ label, filename }, position) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: a stored message never changes
+              <MessageQuoteChip key={position} label={label ?? filename} />
+            ))}
+            {text && <UserMessageContent text={text} />}
+          </MessageContent>
+          {hasActions(message) && (
+            <MessageActions className={isParallelMode ? INDENT : "justify-end"}>
+              <CopyButton content={text} />
+              <MessageAction tooltip="重新发送" disabled={isUnstored} onClick={() => void chat.resend(message)}>
+                <RotateCcw />
+              </MessageAction>
+              <MessageAction tooltip="编辑后重发" disabled={isUnstored} onClick={() => chat.startEdit(message)}>
+                <Pencil />
+              </MessageAction>
+              <DeleteButton disabled={isUnstored} onDelete={() => chat.deleteMessage(message.id)} />
+            </MessageActions>
+          )}
+        </>
+      )}
+    </MessageItem>
+  );
+}
+
+function MessageQuoteChip({ label }: { label: string }) {
+  return (
+    <span className="flex h-7 w-fit max-w-full items-center gap-1.5 rounded-md border border-line bg-raised px-2 text-xs">
+      <Quote aria-hidden className="size-3 shrink-0 text-accent" />
+      <span className="truncate">{label}</span>
+    </span>
+  );
+}
+
+function Reply(props: ChatMessageItemProps) {
+  const { chat, message } = props;
+  const { content, reasoning, toolActivities, error, stopped, model, createdAt } = message;
+  return (
+    <MessageItem from="assistant">
+      <ReplyHeader model={model} time={createdAt} />
+      <MessageContent className={INDENT}>
+        {toolActivities && <ChatToolActivityList activities={toolActivities} />}
+        {reasoning && (
+          <Reasoning>
+            <ReasoningTrigger />
+            <ReasoningContent text={reasoning} />
+          </Reasoning>
+        )}
+        {content && <MessageMarkdown text={content} />}
+        {!content && error && (
+          <p className="flex items-center gap-1.5 text-danger text-sm">
+            <CircleAlert aria-hidden className="size-4" />
+            生成失败
+          </p>
+        )}
+        {!content && !error && stopped && <StoppedNotice />}
+        {error && (
+          <div className="rounded-lg border border-danger/25 bg-danger/6 px-3 py-2 text-danger text-xs">
+            <p className="break-all">{error}</p>
+          </div>
+        )}
+        <Attachments {...props} />
+      </MessageContent>
+      {hasActions(message) && (
+        <MessageActions className={classNames("flex-wrap", INDENT)}>
+          <CopyButton content={content} />
+          <MigrateToAgentButton conversationId={chat.id} />
+          <DeleteButton onDelete={() => chat.deleteMessage(message.id)} />
+          {error && <span className="ml-1 text-danger text-xs">生成失败</span>}
+          {!error && stopped && <span className="text-ink-soft text-xs">（已中止）</span>}
+        </MessageActions>
+      )}
+    </MessageItem>
+  );
+}
+
+function DeleteButton({ disabled, onDelete }: { disabled?: boolean; onDelete(): Promise<void> }) {
+  const [step, setStep] = useState<"asking" | "deleting">();
+  const confirm = () => {
+    setStep("deleting");
+    void onDelete().finally(() => setStep(undefined));
+  };
+  return (
+    <>
+      <MessageAction tooltip={uiCopy.c181} disabled={disabled} onClick={() => setStep("asking")}>
+        <Trash2 />
+      </MessageAction>
+      <ConfirmDialog
+        open={step !== undefined}
+        onOpenChange={() => setStep(undefined)}
+        title={uiCopy.c182}
+        cancelLabel={uiCopy.c183}
+        confirmLabel={uiCopy.c184}
+        loadingLabel="删除中..."
+        loading={step === "deleting"}
+        onConfirm={confirm}
+      >
+        <p>删除后无法恢复。</p>
+        <p className="mt-2 text-waiting">
+          提示：建议同时删除对话对（用户消息和对应的助手回复），否则可能因数据结构变化导致模型无法正常返回对话。
+        </p>
+      </ConfirmDialog>
+    </>
+  );
+}

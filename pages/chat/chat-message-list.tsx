@@ -1,0 +1,144 @@
+// The messages of a chat from top to bottom, and below them the reply that is being written.
+import { useAtomValue, useSetAtom } from "jotai";
+import { Fragment, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { GradualRow } from "../rendering/list/gradual-row.tsx";
+import {
+  MessageListContent,
+  MessageListScroller,
+  ScrollToBottomButton,
+  useMessageList,
+} from "../rendering/list/message-list-scroller.tsx";
+import { MessageNavigationRail } from "../rendering/list/message-navigation-rail.tsx";
+import { inChunks } from "../rendering/list/row-chunks.tsx";
+import { goToEnd, ScrollPositionKeeper } from "../rendering/list/scroll-position-keeper.ts";
+import { findTopMessage } from "../rendering/list/visible-messages.ts";
+import { WelcomeEmptyState } from "../rendering/parts/welcome-empty-state.tsx";
+import { chatMessagesToOutline, stripContextBlocks } from "../shell/rules/session-outline.ts";
+import { setMapKey } from "../shell/state/collections.ts";
+import { sessionMiniMapCacheAtom } from "../shell/state/messages.ts";
+import { userProfileAtom } from "../shell/state/sessions.ts";
+import { Spinner } from "../ui/spinner.tsx";
+import { busyConversationIdsAtom } from "./cells.ts";
+import { ChatMessageItem } from "./chat-message-item.tsx";
+import { useConversationSideBySide } from "./conversation-settings.ts";
+import type { OpenChat } from "./open-chat.ts";
+import { ContextDivider, LiveReply } from "./reply-parts.tsx";
+import { isProvisional, type ShownMessage } from "./shown-messages.ts";
+import { SideBySideView } from "./side-by-side-view.tsx";
+
+export function ChatMessageList({ chat }: { chat: OpenChat }) {
+  const isLoaded = useAtomValue(chat.isLoadedAtom);
+  const isLoadingMore = useAtomValue(chat.isLoadingMoreAtom);
+  const [isSideBySide] = useConversationSideBySide();
+  return (
+    <div className="relative flex min-h-0 flex-1 flex-col">
+      {isLoaded && (isSideBySide ? <SideBySideView chat={chat} /> : <MessageColumn chat={chat} />)}
+      {isLoadingMore && <Spinner className="absolute inset-x-0 top-2 mx-auto size-4 text-ink-soft" />}
+    </div>
+  );
+}
+
+/** So many rows are drawn at once; earlier ones follow when the page has time. */
+const URGENT_ROWS = 10;
+
+function MessageColumn({ chat }: { chat: OpenChat }) {
+  const { messages, hasMore } = useAtomValue(chat.shownAtom);
+  const dividers = useAtomValue(chat.dividersAtom);
+  const editingId = useAtomValue(chat.editingIdAtom);
+  const isBusy = useAtomValue(busyConversationIdsAtom).has(chat.id);
+  const railItems = useRailItems(chat.id, messages);
+  // Earlier messages get boxes of their own, so that the rows in sight stay in theirs.
+  const [firstId] = useState(messages[0]?.id);
+  const rows = useMemo(() => {
+    const all = messages.map((message, position) => (
+      <GradualRow
+        key={message.rowKey ?? message.id}
+        data-message-id={message.id}
+        isUrgent={position >= messages.length - URGENT_ROWS}
+      >
+        <ChatMessageItem chat={chat} message={message} isInlineEditing={message.id === editingId} />
+        {dividers.includes(message.id) && <ContextDivider onDelete={() => chat.deleteDivider(message.id)} />}
+      </GradualRow>
+    ));
+    const first = messages.findIndex(({ id }) => id === firstId);
+    const split = Math.max(0, first);
+    return [
+      <Fragment key="earlier">{inChunks(all.slice(0, split))}</Fragment>,
+      <Fragment key="recent">{inChunks(all.slice(split))}</Fragment>,
+    ];
+  }, [chat, messages, dividers, editingId, firstId]);
+  const [fadesIn] = useState(messages.length > 0);
+  return (
+    <MessageListScroller resize={isBusy ? undefined : "instant"} className={fadesIn ? "animate-appear" : undefined}>
+      <MessageListContent className="pt-2 pr-9 pb-4 pl-4 [&_.message-list-chunk>*+*]:mt-3! [&>*+*]:mt-3!">
+        {messages.length === 0 && !isBusy && <WelcomeEmptyState className="min-h-[45vh] pr-0 pl-5" />}
+        {rows}
+        <LiveReply chat={chat} />
+      </MessageListContent>
+      <ScrollPositionKeeper id={chat.id} ready />
+      <LoadMoreTrigger hasMore={hasMore} onLoadMore={chat.loadEarlier} />
+      <FollowOwnMessage id={messages.findLast(isProvisional)?.id} />
+      <MessageNavigationRail side="right" items={railItems} />
+      <ScrollToBottomButton />
+    </MessageListScroller>
+  );
+}
+
+const PREVIEW_LENGTH = 200;
+
+function useRailItems(conversationId: string, messages: ShownMessage[]) {
+  const { avatar } = useAtomValue(userProfileAtom);
+  const setOutlines = useSetAtom(sessionMiniMapCacheAtom);
+  useEffect(() => {
+    if (messages.length > 0)
+      setOutlines((all) => setMapKey(all, conversationId, chatMessagesToOutline(messages, avatar)));
+  }, [conversationId, messages, avatar, setOutlines]);
+  return useMemo(
+    () =>
+      messages.map(({ id, role, content, model }) => ({
+        ...{ id, role, model, preview: stripContextBlocks(content).slice(0, PREVIEW_LENGTH) },
+        ...(role === "user" && { avatar }),
+      })),
+    [messages, avatar],
+  );
+}
+
+/** Whoever says something wants to see what comes of it. */
+function FollowOwnMessage({ id }: { id?: string }): null {
+  const list = useMessageList();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each message
+  useEffect(() => {
+    if (id) goToEnd(list);
+  }, [id]);
+  return null;
+}
+
+const NEAR_TOP_PX = 100;
+
+/** Near the top it asks for the earlier messages. When they have come, the message that was in view is where it was. */
+function LoadMoreTrigger({ hasMore, onLoadMore }: { hasMore: boolean; onLoadMore(): Promise<void> }): null {
+  const { scrollRef, contentRef } = useMessageList();
+  const place = useRef<{ row: HTMLElement; top: number }>(undefined);
+  useLayoutEffect(() => {
+    const [list, content] = [scrollRef.current, contentRef.current];
+    if (!list || !content) return;
+    if (!hasMore) {
+      const { row, top = 0 } = place.current ?? {};
+      if (row?.isConnected) list.scrollTop += row.getBoundingClientRect().top - top;
+      place.current = undefined;
+      return;
+    }
+    const look = () => {
+      const row = list.scrollTop < NEAR_TOP_PX || place.current ? findTopMessage(list, content) : undefined;
+      if (!row) return;
+      place.current = { row, top: row.getBoundingClientRect().top };
+      void onLoadMore();
+    };
+    const listening = new AbortController();
+    // Messages that don't fill the list can't be scrolled, but the wheel still turns.
+    for (const name of ["scroll", "wheel"])
+      list.addEventListener(name, look, { passive: true, signal: listening.signal });
+    return () => listening.abort();
+  }, [hasMore, onLoadMore, scrollRef, contentRef]);
+  return null;
+}

@@ -1,0 +1,84 @@
+// Follows the core's chat replies and tools for the whole window, whether a chat is shown or not.
+import type { ChatToolActivity } from "@velmora/shared/types/chat.ts";
+import { useSetAtom, useStore } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { useEffect } from "react";
+import { bumpMapKey, setMapKey } from "../shell/state/collections.ts";
+import {
+  agentRecommendationAtom,
+  chatReloadCounterAtom,
+  chatStreamErrorsAtom,
+  chatStreamsAtom,
+  chatToolsAtom,
+  updateChatStreamAtom,
+} from "./cells.ts";
+import { generatePendingTitle, reloadConversations, toggleLastDivider } from "./conversation-records.ts";
+
+export function GlobalChatListeners() {
+  const store = useStore();
+  useEffect(() => listenToChats(store), [store]);
+  return null;
+}
+
+/** Returns what ends it. */
+export function listenToChats(store: Store): () => void {
+  const offs = [
+    pageBridge.onStreamChunk(({ conversationId, delta }) =>
+      store.set(updateChatStreamAtom, conversationId, ({ content }) => ({ content: content + delta })),
+    ),
+    pageBridge.onStreamReasoning(({ conversationId, delta }) =>
+      store.set(updateChatStreamAtom, conversationId, ({ reasoning }) => ({ reasoning: reasoning + delta })),
+    ),
+    pageBridge.onStreamToolActivity(({ conversationId, activity }) => {
+      store.set(updateChatStreamAtom, conversationId, ({ toolActivities }) => ({
+        toolActivities: [...toolActivities, activity],
+      }));
+      const recommendation = readRecommendation(activity);
+      if (recommendation) store.set(agentRecommendationAtom, { ...recommendation, conversationId });
+    }),
+    pageBridge.onStreamComplete(({ conversationId }) => {
+      endReply(store, conversationId);
+      void generatePendingTitle(store, conversationId);
+    }),
+    pageBridge.onStreamError(({ conversationId, error }) => {
+      console.error("[GlobalChatListeners] 流式错误:", error);
+      store.set(chatStreamErrorsAtom, (errors) => setMapKey(errors, conversationId, error));
+      endReply(store, conversationId);
+    }),
+  ];
+  return () => {
+    for (const off of offs) off();
+  };
+}
+
+function endReply(store: Store, id: string): void {
+  const clearsContext = store.get(chatStreamsAtom).get(id)?.clearsContext;
+  store.set(updateChatStreamAtom, id, () => ({ streaming: false, stopping: false, clearsContext: false }));
+  store.set(chatReloadCounterAtom, (counts) => bumpMapKey(counts, id));
+  void reloadConversations(store);
+  if (clearsContext) void toggleLastDivider(store, id);
+}
+
+function readRecommendation(activity: ChatToolActivity): { reason: string; suggestedPrompt: string } | undefined {
+  if (activity.type !== "result" || activity.toolName !== "suggest_agent_mode" || activity.isError) return undefined;
+  try {
+    const { type, reason, suggestedPrompt } = JSON.parse(activity.result);
+    return type === "agent_recommendation" && reason && suggestedPrompt ? { reason, suggestedPrompt } : undefined;
+  } catch {
+    // Then it recommends nothing.
+    return undefined;
+  }
+}
+
+export function ChatToolInitializer() {
+  const setTools = useSetAtom(chatToolsAtom);
+  useEffect(() => {
+    const load = (failure: string) =>
+      void pageBridge
+        .getChatTools()
+        .then(setTools, (error) => console.error(`[ChatToolInitializer] ${failure}:`, error));
+    load("加载工具列表失败");
+    return pageBridge.onCustomToolChanged(() => load("刷新工具列表失败"));
+  }, [setTools]);
+  return null;
+}

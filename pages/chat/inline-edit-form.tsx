@@ -1,0 +1,125 @@
+// Changes a message of the person's in its place, before it is sent again.
+import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/types/chat.ts";
+import { Paperclip, SendHorizontal, X } from "lucide-react";
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useState } from "react";
+import { isImageMediaType } from "../rendering/parts/attachment-files.ts";
+import type { PendingAttachment } from "../shell/state/composer.ts";
+import { classNames } from "../ui/class-names.ts";
+import { AttachmentRow } from "./attachment-row.tsx";
+import { type NewChatFile, pickChatFiles, readChatFiles, toDataUrl, useFileDrop } from "./chat-files.ts";
+import type { InlineEditSubmission } from "./open-chat.ts";
+import { ToolButton } from "./tool-button.tsx";
+
+interface InlineEditFormProps {
+  message: ConversationMessage;
+  /** What it begins with in place of the message, after a send that was refused. */
+  refused?: InlineEditSubmission;
+  onSubmit(submission: InlineEditSubmission): void;
+  onCancel(): void;
+}
+
+export function InlineEditForm({ message, refused, onSubmit, onCancel }: InlineEditFormProps) {
+  const [text, setText] = useState(refused?.content ?? message.content);
+  const { items, add, remove } = useItems(
+    refused?.keepExistingAttachments ?? message.attachments,
+    refused?.newAttachments,
+  );
+  const addFiles = (files: File[]) => void readChatFiles(files, "[InlineEditForm] 处理附件失败:").then(add);
+  const drop = useFileDrop(addFiles);
+
+  const canSubmit = text.trim() !== "" || items.length > 0;
+  const submit = () => {
+    if (!canSubmit) return;
+    onSubmit({
+      content: text.trim(),
+      keepExistingAttachments: items.flatMap(({ stored }) => stored ?? []),
+      newAttachments: items.flatMap(({ added }) => added ?? []),
+    });
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { key, shiftKey, nativeEvent, target, currentTarget } = event;
+    // The keys of a picture that was opened from here are its own.
+    if (nativeEvent.isComposing || !currentTarget.contains(target as Node)) return;
+    const isSend = key === "Enter" && !shiftKey && target instanceof HTMLTextAreaElement;
+    if (!isSend && key !== "Escape") return;
+    event.preventDefault();
+    (isSend ? submit : onCancel)();
+  };
+  const onPaste = (event: ClipboardEvent) => {
+    if (event.clipboardData.files.length === 0) return;
+    event.preventDefault();
+    addFiles([...event.clipboardData.files]);
+  };
+  return (
+    <form
+      {...drop.events}
+      onKeyDown={onKeyDown}
+      className={classNames(
+        "w-full rounded-xl border border-line bg-raised focus-within:border-ink-soft/50",
+        drop.highlight,
+      )}
+    >
+      <AttachmentRow items={items} onRemove={remove} />
+      <textarea
+        ref={focusAtEnd}
+        aria-label="编辑消息"
+        placeholder="编辑消息..."
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+        onPaste={onPaste}
+        className="block min-h-23 w-full resize-y bg-transparent px-3 py-2 text-sm outline-none placeholder:text-ink-soft"
+      />
+      <div className="flex justify-end gap-0.5 px-1.5 pb-1.5">
+        <ToolButton
+          label="添加附件"
+          icon={Paperclip}
+          onClick={() => void pickChatFiles("[InlineEditForm] 选择附件失败:").then(add)}
+        />
+        <ToolButton label="取消 (Esc)" icon={X} onClick={onCancel} />
+        <ToolButton label="发送 (Enter)" icon={SendHorizontal} isActive disabled={!canSubmit} onClick={submit} />
+      </div>
+    </form>
+  );
+}
+
+function focusAtEnd(field: HTMLTextAreaElement | null): void {
+  field?.focus();
+  field?.setSelectionRange(field.value.length, field.value.length);
+}
+
+/** A file that the message has already, or a new one. */
+interface Item extends PendingAttachment {
+  stored?: AttachmentRecord;
+  added?: NewChatFile;
+}
+
+function toNewItem(added: NewChatFile): Item {
+  const { filename, mediaType, size, data } = added;
+  const previewUrl = isImageMediaType(mediaType) ? toDataUrl(mediaType, data) : undefined;
+  return { id: `inline-new-${crypto.randomUUID()}`, filename, mediaType, size, previewUrl, added };
+}
+
+function useItems(attachments: AttachmentRecord[] = [], newFiles: NewChatFile[] = []) {
+  const [first] = useState((): Item[] => [
+    ...attachments.map((stored) => ({ ...stored, id: `existing-${stored.id}`, stored })),
+    ...newFiles.map(toNewItem),
+  ]);
+  const [items, setItems] = useState(first);
+  useEffect(() => {
+    for (const { id, mediaType, stored } of first) {
+      if (!stored || !isImageMediaType(mediaType)) continue;
+      pageBridge.readAttachment(stored.localPath).then(
+        (data) =>
+          setItems((all) =>
+            all.map((item) => (item.id === id ? { ...item, previewUrl: toDataUrl(mediaType, data) } : item)),
+          ),
+        (error) => console.warn("[InlineEditForm] 读取图片失败:", error),
+      );
+    }
+  }, [first]);
+  return {
+    items,
+    add: (files: NewChatFile[]) => setItems((all) => [...all, ...files.map(toNewItem)]),
+    remove: ({ id }: Item) => setItems((all) => all.filter((item) => item.id !== id)),
+  };
+}

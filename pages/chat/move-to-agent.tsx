@@ -1,0 +1,87 @@
+// A chat that has turned into a task moves into a new work: by the button under a reply, or when the model recommends it.
+import { atom, useAtom, useSetAtom } from "jotai";
+import { ArrowRight, Bot, Sparkles, X } from "lucide-react";
+import { useState } from "react";
+import { toast } from "sonner";
+import { MessageAction } from "../rendering/parts/message-frame.tsx";
+import { uiCopy } from "../shell/rules/ui-copy.ts";
+import { setMapKey } from "../shell/state/collections.ts";
+import { sessionInitialMessageAtom } from "../shell/state/composer.ts";
+import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../shell/state/models.ts";
+import { agentSessionsAtom, workspacesAtom } from "../shell/state/sessions.ts";
+import { openTabAtom, selectWorkspaceAtom } from "../shell/tabs/navigation.ts";
+import { Button } from "../ui/button.tsx";
+import { IconButton } from "../ui/icon-button.tsx";
+import { Spinner } from "../ui/spinner.tsx";
+import { agentRecommendationAtom } from "./cells.ts";
+
+const TEXTS = {
+  MigrateToAgentButton: { noChannel: uiCopy.c168, done: uiCopy.c169, description: uiCopy.c170, failed: uiCopy.c171 },
+  AgentRecommendBanner: { noChannel: uiCopy.c173, done: uiCopy.c174, description: uiCopy.c175, failed: uiCopy.c176 },
+};
+
+const moveToAgentAtom = atom(
+  null,
+  async (get, set, control: keyof typeof TEXTS, conversationId: string, suggestedPrompt?: string) => {
+    const { noChannel, done, description, failed } = TEXTS[control];
+    const channelId = get(defaultAgentChannelIdAtom);
+    if (!channelId) return void toast.error(noChannel);
+    try {
+      const workspaceId = get(workspacesAtom)[0]?.id;
+      const modelId = get(defaultAgentModelIdAtom) ?? undefined;
+      const { id, title } = await pageBridge.createAgentSession(undefined, channelId, workspaceId, modelId);
+      await pageBridge.migrateChatToAgent(conversationId, id);
+      set(agentSessionsAtom, await pageBridge.listActiveAgentSessions());
+      if (workspaceId) set(selectWorkspaceAtom, workspaceId);
+      set(openTabAtom, { type: "agent", sessionId: id, title });
+      if (suggestedPrompt) set(sessionInitialMessageAtom, (messages) => setMapKey(messages, id, suggestedPrompt));
+      toast.success(done, { description });
+    } catch (error) {
+      console.error(`[${control}] 迁移失败:`, error);
+      toast.error(failed);
+    }
+  },
+);
+
+export function MigrateToAgentButton({ conversationId }: { conversationId: string }) {
+  const move = useSetAtom(moveToAgentAtom);
+  const [isMoving, setIsMoving] = useState(false);
+  const onClick = async () => {
+    setIsMoving(true);
+    await move("MigrateToAgentButton", conversationId);
+    setIsMoving(false);
+  };
+  return (
+    <MessageAction tooltip={isMoving ? "切换中..." : uiCopy.c172} disabled={isMoving} onClick={onClick}>
+      {isMoving ? <Spinner /> : <Bot />}
+    </MessageAction>
+  );
+}
+
+export function AgentRecommendBanner() {
+  const [recommendation, setRecommendation] = useAtom(agentRecommendationAtom);
+  const move = useSetAtom(moveToAgentAtom);
+  if (!recommendation) return null;
+  const { reason, suggestedPrompt, conversationId } = recommendation;
+  const accept = () => {
+    setRecommendation(null);
+    void move("AgentRecommendBanner", conversationId, suggestedPrompt);
+  };
+  return (
+    <section
+      aria-label={uiCopy.c177}
+      className="mx-3 mb-2 animate-appear rounded-xl border border-line bg-raised p-3 pt-1.5"
+    >
+      <div className="flex items-center gap-2 font-medium text-sm">
+        <Sparkles aria-hidden className="size-4 text-accent" />
+        {uiCopy.c177}
+        <IconButton label="关闭推荐" icon={X} className="-mr-1.5 ml-auto" onClick={() => setRecommendation(null)} />
+      </div>
+      <p className="wrap-anywhere mb-2.5 max-h-24 overflow-y-auto text-ink-soft text-sm">{reason}</p>
+      <Button size="sm" onClick={accept}>
+        {uiCopy.c178}
+        <ArrowRight />
+      </Button>
+    </section>
+  );
+}

@@ -1,0 +1,169 @@
+// One conversation while a view shows it: what is loaded of it, and everything that the person can do with it. The functions
+// never change, so rows that get them aren't drawn again.
+import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/types/chat.ts";
+import { atom } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { toast } from "sonner";
+import { getIpcErrorMessage } from "../shell/rules/errors.ts";
+import { batch } from "../shell/state/batch.ts";
+import { steadyAtom } from "../shell/state/cells.ts";
+import { chatDraftsAtom, conversationsAtom, replaceChatDraftAtom } from "../shell/state/chat.ts";
+import { removeMapKey, sameList } from "../shell/state/collections.ts";
+import { busyConversationIdsAtom, chatStreamsAtom, updateChatStreamAtom } from "./cells.ts";
+import type { NewChatFile } from "./chat-files.ts";
+import { readDividers, storeDividers, toggleLastDivider } from "./conversation-records.ts";
+import { createPendingFiles } from "./pending-files.ts";
+import { canSendInChat, type OutgoingChatMessage, sendChatMessage, stopChatReply } from "./send-chat-message.ts";
+import { joinLoadedMessages, type ShownMessages } from "./shown-messages.ts";
+
+const RECENT_MESSAGES = 10;
+
+export interface InlineEditSubmission {
+  content: string;
+  keepExistingAttachments: AttachmentRecord[];
+  newAttachments: NewChatFile[];
+}
+
+export type OpenChat = ReturnType<typeof createOpenChat>;
+
+export function createOpenChat(store: Store, id: string) {
+  const shownAtom = atom<ShownMessages>({ messages: [], hasMore: false });
+  const isLoadedAtom = atom(false);
+  const isLoadingMoreAtom = atom(false);
+  const editingIdAtom = atom<string | null>(null);
+  const metaAtom = atom((get) => get(conversationsAtom).find((meta) => meta.id === id));
+  const files = createPendingFiles(store);
+  /** What the form held when its send was refused. It has file data, so it is no cell. */
+  let refusedEdit: InlineEditSubmission | undefined;
+
+  const isBusy = () => store.get(busyConversationIdsAtom).has(id);
+  const show = (loaded: ShownMessages) => store.set(shownAtom, (shown) => joinLoadedMessages(shown, loaded, isBusy()));
+
+  /** In one step the stored reply comes, and the live one goes. */
+  async function loadRecent(): Promise<void> {
+    const wasBusy = isBusy();
+    try {
+      const recent = await pageBridge.getRecentMessages(id, RECENT_MESSAGES);
+      batch(store, (_get, set) => {
+        set(shownAtom, (shown) => joinLoadedMessages(shown, recent, isBusy()));
+        if (!wasBusy && !isBusy()) set(chatStreamsAtom, (streams) => removeMapKey(streams, id));
+      });
+    } catch (error) {
+      console.error("[ChatView] 加载消息失败:", error);
+    }
+    store.set(isLoadedAtom, true);
+  }
+
+  async function loadAll(): Promise<void> {
+    store.set(isLoadingMoreAtom, true);
+    try {
+      show({ messages: await pageBridge.getConversationMessages(id), hasMore: false });
+    } catch (error) {
+      console.error("[ChatView] 加载更早的消息失败:", error);
+    }
+    store.set(isLoadingMoreAtom, false);
+  }
+
+  function send(outgoing: Omit<OutgoingChatMessage, "isFirst" | "onSent">): Promise<boolean> {
+    const before = ({ messages }: ShownMessages) => {
+      const position = messages.findIndex((message) => message.id === outgoing.replaceFromMessageId);
+      return position < 0 ? messages : messages.slice(0, position);
+    };
+    const shown = store.get(shownAtom);
+    return sendChatMessage(store, id, {
+      ...outgoing,
+      isFirst: store.get(isLoadedAtom) && !shown.hasMore && before(shown).length === 0,
+      onSent: (message) => store.set(shownAtom, (now) => ({ ...now, messages: [...before(now), message] })),
+    });
+  }
+
+  /** After a refusal all that it would have replaced is back. */
+  async function replace(message: ConversationMessage, edit: InlineEditSubmission): Promise<boolean> {
+    const isStored = await send({
+      text: edit.content,
+      keptAttachments: edit.keepExistingAttachments,
+      newFiles: edit.newAttachments,
+      replaceFromMessageId: message.id,
+    });
+    if (!isStored && !store.get(shownAtom).messages.some((shown) => shown.id === message.id)) await loadAll();
+    return isStored;
+  }
+
+  function edit(messageId: string | null, refused?: InlineEditSubmission): void {
+    refusedEdit = refused;
+    store.set(editingIdAtom, messageId);
+  }
+
+  return {
+    id,
+    shownAtom,
+    isLoadedAtom,
+    isLoadingMoreAtom,
+    editingIdAtom,
+    metaAtom,
+    dividersAtom: steadyAtom((get) => get(metaAtom)?.contextDividers ?? [], sameList),
+    streamAtom: atom((get) => get(chatStreamsAtom).get(id)),
+    files,
+    loadRecent,
+    async loadEarlier() {
+      if (store.get(shownAtom).hasMore && !store.get(isLoadingMoreAtom)) await loadAll();
+    },
+
+    /** What the core refuses returns to the input. */
+    async sendDraft() {
+      if (!canSendInChat(store, id)) return;
+      const text = store.get(chatDraftsAtom).get(id)?.trim() ?? "";
+      const newFiles = files.take();
+      store.set(replaceChatDraftAtom, id, "");
+      if (await send({ text, newFiles })) return;
+      files.add(newFiles);
+      const typedSince = store.get(chatDraftsAtom).get(id);
+      store.set(replaceChatDraftAtom, id, [text, typedSince].filter(Boolean).join("\n\n"));
+    },
+    stop: () => stopChatReply(store, id),
+    async resend(message: ConversationMessage) {
+      if (!canSendInChat(store, id)) return;
+      const { content, attachments = [] } = message;
+      edit(null);
+      await replace(message, { content, keepExistingAttachments: attachments, newAttachments: [] });
+    },
+
+    startEdit: (message: ConversationMessage) => void (isBusy() || edit(message.id)),
+    cancelEdit: () => edit(null),
+    getRefusedEdit: () => refusedEdit,
+    async submitEdit(message: ConversationMessage, submission: InlineEditSubmission) {
+      if (!canSendInChat(store, id)) return;
+      edit(null);
+      if (!(await replace(message, submission))) edit(message.id, submission);
+    },
+
+    async deleteMessage(messageId: string) {
+      try {
+        const remaining = await pageBridge.deleteMessage(id, messageId);
+        store.set(shownAtom, ({ messages, hasMore }) => ({
+          messages: messages.filter((message) => message.id !== messageId),
+          hasMore,
+        }));
+        // Too few rows can't be scrolled up to the earlier ones.
+        show({ messages: remaining.slice(-RECENT_MESSAGES), hasMore: remaining.length > RECENT_MESSAGES });
+        if (store.get(editingIdAtom) === messageId) edit(null);
+        const dividers = readDividers(store, id);
+        const left = dividers.filter((divider) => remaining.some((message) => message.id === divider));
+        if (left.length < dividers.length) await storeDividers(store, id, left);
+      } catch (error) {
+        console.error("[ChatView] 删除消息失败:", error);
+        toast.error("消息没能删除", { description: getIpcErrorMessage(error, "请稍后再试") });
+      }
+    },
+
+    /** During a reply, the divider waits for its end. */
+    clearContext() {
+      if (isBusy()) store.set(updateChatStreamAtom, id, ({ clearsContext }) => ({ clearsContext: !clearsContext }));
+      else void toggleLastDivider(store, id);
+    },
+    deleteDivider(messageId: string) {
+      const others = readDividers(store, id).filter((divider) => divider !== messageId);
+      void storeDividers(store, id, others);
+    },
+  };
+}

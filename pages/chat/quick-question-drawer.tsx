@@ -1,0 +1,92 @@
+// The drawer beside a work, with a chat for questions on the side.
+import { useAtom, useAtomValue, useSetAtom } from "jotai";
+import { X } from "lucide-react";
+import { lazy, Suspense, useEffect, useState } from "react";
+import { toast } from "sonner";
+import { getIpcErrorMessage } from "../shell/rules/errors.ts";
+import { DRAWER_WIDTH } from "../shell/rules/frame-layout.ts";
+import { uiCopy } from "../shell/rules/ui-copy.ts";
+import { sideQuestionConversationAtom } from "../shell/state/chat.ts";
+import { sideDrawerAtom } from "../shell/state/navigation.ts";
+import { TabErrorBoundary } from "../shell/tabs/tab-error-boundary.tsx";
+import { Button } from "../ui/button.tsx";
+import { createSideConversationAtom } from "./side-question.ts";
+
+const ChatConversationView = lazy(async () => ({ default: (await import("./chat-view.tsx")).ChatConversationView }));
+
+const HEADING = "随手问答";
+const LABEL = `${HEADING}抽屉`;
+const NOTICE = "flex flex-1 flex-col items-center justify-center gap-4 px-8 text-center text-ink-soft text-sm";
+
+export function QuickQuestionDrawer({ sessionId }: { sessionId: string | null }) {
+  const [drawer, setDrawer] = useAtom(sideDrawerAtom);
+  useEffect(() => {
+    if (!drawer) return;
+    const onKeyDown = (event: KeyboardEvent) => isFreeEscape(event) && setDrawer(null);
+    window.addEventListener("keydown", onKeyDown);
+    return () => window.removeEventListener("keydown", onKeyDown);
+  }, [drawer, setDrawer]);
+  if (!drawer) return null;
+  return (
+    // It takes the focus at a press, so that the keys that follow are its own and not the work's.
+    <div
+      role="dialog"
+      aria-modal={false}
+      aria-label={LABEL}
+      tabIndex={-1}
+      style={{ width: DRAWER_WIDTH }}
+      className={`personal-drawer personal-drawer-${drawer} flex max-w-[55%] shrink-0 animate-appear flex-col border-line border-l bg-page outline-none`}
+    >
+      <header className="flex h-12 shrink-0 items-center justify-between border-line border-b pr-3 pl-4">
+        <h2 className="font-medium text-sm">{HEADING}</h2>
+        <Button variant="ghost" size="icon-sm" aria-label={uiCopy.c032 + LABEL} onClick={() => setDrawer(null)}>
+          <X />
+        </Button>
+      </header>
+      {sessionId ? (
+        <SideQuestions sessionId={sessionId} />
+      ) : (
+        <p className={NOTICE}>先打开一项工作，再查看{HEADING}。</p>
+      )}
+    </div>
+  );
+}
+
+/** One that has closed no menu, dialog or form. The chat's editor marks every Escape as used, and uses none. */
+function isFreeEscape({ key, isComposing, defaultPrevented, target }: KeyboardEvent): boolean {
+  if (key !== "Escape" || isComposing) return false;
+  if (!(target instanceof Element)) return !defaultPrevented;
+  if (target.matches("[data-input-mode=chat] [contenteditable]")) return true;
+  return !defaultPrevented && !target.matches(":is(input, textarea):not(.personal-drawer *)");
+}
+
+function SideQuestions({ sessionId }: { sessionId: string }) {
+  const conversationId = useAtomValue(sideQuestionConversationAtom).get(sessionId);
+  const create = useSetAtom(createSideConversationAtom);
+  const [isStarting, setIsStarting] = useState(false);
+  const start = () => {
+    setIsStarting(true);
+    create(sessionId, "工作旁的问答")
+      .catch((error) => toast.error(`问答没能打开：${getIpcErrorMessage(error, "请稍后再试")}`))
+      .finally(() => setIsStarting(false));
+  };
+  if (!conversationId) {
+    return (
+      <div className={NOTICE}>
+        <p>另开一处问答，核对资料、讨论想法。</p>
+        <Button variant="outline" disabled={isStarting} onClick={start}>
+          开始旁边的问答
+        </Button>
+      </div>
+    );
+  }
+  return (
+    <div className="min-h-0 flex-1">
+      <TabErrorBoundary key={conversationId}>
+        <Suspense>
+          <ChatConversationView conversationId={conversationId} />
+        </Suspense>
+      </TabErrorBoundary>
+    </div>
+  );
+}

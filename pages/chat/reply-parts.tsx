@@ -1,0 +1,112 @@
+// What a stored reply and the one that is being written have in common, and that one itself.
+import type { ChatToolActivity } from "@velmora/shared/types/chat.ts";
+import { useAtomValue } from "jotai";
+import { X } from "lucide-react";
+import { memo, useState } from "react";
+import { MessageMarkdown } from "../rendering/markdown/message-markdown.tsx";
+import { useSmoothStreamingText } from "../rendering/markdown/smooth-streaming.ts";
+import { MessageContent, MessageHeader, MessageItem } from "../rendering/parts/message-frame.tsx";
+import { formatMessageTime } from "../rendering/parts/message-time.ts";
+import { Reasoning, ReasoningContent, ReasoningTrigger } from "../rendering/parts/reasoning.tsx";
+import { StreamingCursor, ThinkingIndicator } from "../rendering/parts/status-lines.tsx";
+import { ToolActivityItem } from "../rendering/tools/tool-activity-item.tsx";
+import { getModelDisplayName, getModelProvider } from "../shell/rules/channels.ts";
+import { modelChannelsAtom } from "../shell/state/models.ts";
+import { IconButton } from "../ui/icon-button.tsx";
+import { ModelLogo } from "../ui/model-logo.tsx";
+import type { ChatStreamState } from "./cells.ts";
+import type { OpenChat } from "./open-chat.ts";
+
+/** Begins under the text of the header, where there is room for that. */
+export const INDENT = "pl-0 @lg/chat:pl-[46px]";
+
+export const ReplyHeader = memo(({ model, time }: { model?: string; time: number }) => {
+  const channels = useAtomValue(modelChannelsAtom);
+  return (
+    <MessageHeader
+      model={model && getModelDisplayName(model, channels)}
+      time={formatMessageTime(time)}
+      logo={
+        <span role="img" aria-label={model ?? "AI"} className="grid size-full place-items-center bg-ink/6">
+          <ModelLogo modelId={model} provider={model && getModelProvider(model, channels)} className="size-5" />
+        </span>
+      }
+    />
+  );
+});
+
+interface ChatToolActivityListProps {
+  activities: readonly ChatToolActivity[];
+  isStreaming?: boolean;
+}
+
+/** One row for each call, where it began. */
+export const ChatToolActivityList = memo(({ activities, isStreaming = false }: ChatToolActivityListProps) => {
+  const calls = [...new Map(activities.map((activity) => [activity.toolCallId, activity])).values()];
+  if (calls.length === 0) return null;
+  return (
+    <div className="-mx-2">
+      {calls.map((call, index) => (
+        <ToolActivityItem
+          key={call.toolCallId}
+          // The chat's search is the agent's, under another name.
+          toolName={call.toolName === "web_search" ? "WebSearch" : call.toolName}
+          input={(call.type === "result" && call.input) || {}}
+          isCompleted={call.type === "result"}
+          {...(call.type === "result" && { result: call.result, isError: call.isError })}
+          animate={isStreaming}
+          index={index}
+        />
+      ))}
+    </div>
+  );
+});
+
+export function ContextDivider({ onDelete }: { onDelete(): void }) {
+  return (
+    <div className="flex items-center gap-2 py-1 text-ink-soft text-xs">
+      <hr className="flex-1 border-line border-dashed" />
+      <span className="select-none">清除上下文</span>
+      <IconButton label="删除分隔线" icon={X} onClick={onDelete} className="size-5 rounded-full [&_svg]:size-3" />
+      <hr className="flex-1 border-line border-dashed" />
+    </div>
+  );
+}
+
+/** The only part of a list that follows the reply's pieces. */
+export function LiveReply({ chat, isParallelMode = false }: { chat: OpenChat; isParallelMode?: boolean }) {
+  const stream = useAtomValue(chat.streamAtom);
+  if (!stream || !(stream.streaming || stream.stopping || stream.content || stream.reasoning)) return null;
+  return (
+    <div data-live-reply>
+      <GrowingReply key={stream.startedAt} stream={stream} isParallelMode={isParallelMode} />
+      {stream.clearsContext && <ContextDivider onDelete={chat.clearContext} />}
+    </div>
+  );
+}
+
+function GrowingReply({ stream, isParallelMode }: { stream: ChatStreamState; isParallelMode: boolean }) {
+  const { streaming: isStreaming, model, startedAt, toolActivities } = stream;
+  const text = useSmoothStreamingText({ content: stream.content, isStreaming }).displayedContent;
+  const reasoning = useSmoothStreamingText({ content: stream.reasoning, isStreaming }).displayedContent;
+  // The thinking folds when the text begins. The stored reply has it folded, and would else make the text jump.
+  const [isThinkingOpen, setThinkingOpen] = useState<boolean>();
+  return (
+    <MessageItem from="assistant">
+      <ReplyHeader model={model} time={startedAt} />
+      <MessageContent className={INDENT}>
+        {!isParallelMode && <ChatToolActivityList activities={toolActivities} isStreaming={isStreaming} />}
+        {reasoning && (
+          <Reasoning isStreaming={isStreaming && !text} open={isThinkingOpen ?? !text} onOpenChange={setThinkingOpen}>
+            <ReasoningTrigger />
+            <ReasoningContent text={reasoning} />
+          </Reasoning>
+        )}
+        {text && <MessageMarkdown text={text} />}
+        {isStreaming && !text && !reasoning && <ThinkingIndicator startedAt={startedAt} />}
+      </MessageContent>
+      {/* As high as the buttons that the stored reply has here. */}
+      <div className={`flex h-7 items-center ${INDENT}`}>{isStreaming && text && <StreamingCursor />}</div>
+    </MessageItem>
+  );
+}

@@ -1,0 +1,104 @@
+// Sends a chat message with what its conversation has chosen, and stops its reply. The reply itself comes as events.
+import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/types/chat.ts";
+import type { Store } from "jotai/vanilla";
+import { buildQuotedBlock, extractQuotedBlocks } from "../shell/rules/selection-quotes.ts";
+import { replaceConversationAtom } from "../shell/state/chat.ts";
+import { bumpMapKey, removeMapKey, setMapKey } from "../shell/state/collections.ts";
+import { quotedSelectionAtom } from "../shell/state/composer.ts";
+import { userProfileAtom } from "../shell/state/sessions.ts";
+import {
+  busyConversationIdsAtom,
+  chatReloadCounterAtom,
+  chatStreamErrorsAtom,
+  chatStreamsAtom,
+  enabledChatToolIdsAtom,
+  newChatStream,
+  streamingConversationIdsAtom,
+  systemPromptsAtom,
+  updateChatStreamAtom,
+} from "./cells.ts";
+import { type NewChatFile, storeChatFiles } from "./chat-files.ts";
+import { findConversation, readDividers, setPendingTitleRequest } from "./conversation-records.ts";
+import { readConversationSettings } from "./conversation-settings.ts";
+import { buildChatSystemMessage } from "./system-message.ts";
+
+export interface OutgoingChatMessage {
+  text: string;
+  /** Stored with an earlier message. */
+  keptAttachments?: AttachmentRecord[];
+  newFiles?: NewChatFile[];
+  replaceFromMessageId?: string;
+  /** It gives the conversation its title. */
+  isFirst: boolean;
+  /** Gets the message as it goes out, under a provisional id. */
+  onSent(message: ConversationMessage): void;
+}
+
+export function canSendInChat(store: Store, id: string): boolean {
+  return readConversationSettings(store.get, id).model !== null && !store.get(busyConversationIdsAtom).has(id);
+}
+
+/** Ask `canSendInChat` first. Over when the reply has ended; false when the core has stored nothing. */
+export async function sendChatMessage(store: Store, id: string, outgoing: OutgoingChatMessage): Promise<boolean> {
+  const { text, keptAttachments = [], newFiles = [], replaceFromMessageId } = outgoing;
+  const { model, contextLength, thinking, promptId } = readConversationSettings(store.get, id);
+  if (!model) return false;
+  const quote = store.get(quotedSelectionAtom).get(id);
+  const typed = extractQuotedBlocks(text).text;
+  if (outgoing.isFirst && typed) setPendingTitleRequest(id, { userMessage: typed, ...model });
+  store.set(quotedSelectionAtom, (quotes) => removeMapKey(quotes, id));
+  store.set(chatStreamErrorsAtom, (errors) => removeMapKey(errors, id));
+  const stream = { ...newChatStream(), streaming: true, model: model.modelId };
+  store.set(chatStreamsAtom, (streams) => setMapKey(streams, id, stream));
+  const meta = findConversation(store, id);
+  if (meta?.archived) store.set(replaceConversationAtom, { ...meta, archived: false, updatedAt: Date.now() });
+
+  const added = await storeChatFiles(id, newFiles);
+  const all = [...keptAttachments, ...added];
+  const attachments = all.length > 0 ? all : undefined;
+  const userMessage = quote ? buildQuotedBlock(quote) + text : text;
+  const createdAt = Date.now();
+  outgoing.onSent({ id: `temp-${createdAt}`, role: "user", content: userMessage, createdAt, attachments });
+  const toolIds = store.get(enabledChatToolIdsAtom);
+  const replied = pageBridge.sendMessage({
+    ...{ conversationId: id, userMessage, attachments, replaceFromMessageId, ...model, contextLength },
+    contextDividers: readDividers(store, id),
+    thinkingEnabled: thinking || undefined,
+    systemMessage: buildChatSystemMessage(promptId, store.get(systemPromptsAtom), store.get(userProfileAtom).userName),
+    enabledToolIds: toolIds.length > 0 ? toolIds : undefined,
+  });
+  // A stop while the files were being stored has found no reply.
+  if (store.get(chatStreamsAtom).get(id)?.stopping) askToStop(id);
+  await replied.catch((error) => failSend(store, id, error));
+
+  if (await hasMessageSince(id, createdAt)) return true;
+  for (const { localPath } of added) pageBridge.deleteAttachment(localPath).catch(console.warn);
+  if (quote) store.set(quotedSelectionAtom, (quotes) => setMapKey(quotes, id, quotes.get(id) ?? quote));
+  return false;
+}
+
+function failSend(store: Store, id: string, error: unknown): void {
+  console.error("[ChatView] 发送消息失败:", error);
+  store.set(chatStreamsAtom, (streams) => removeMapKey(streams, id));
+  store.set(chatStreamErrorsAtom, (errors) => setMapKey(errors, id, "发送失败，请重试"));
+  store.set(chatReloadCounterAtom, (counts) => bumpMapKey(counts, id));
+}
+
+/** In doubt it has: the files of a stored message must not be deleted. */
+function hasMessageSince(id: string, time: number): Promise<boolean> {
+  return pageBridge.getRecentMessages(id, 1).then(
+    ({ messages }) => messages.some(({ createdAt }) => createdAt >= time),
+    () => true,
+  );
+}
+
+/** The text so far stays. */
+export function stopChatReply(store: Store, id: string): void {
+  if (!store.get(streamingConversationIdsAtom).has(id)) return;
+  store.set(updateChatStreamAtom, id, () => ({ streaming: false, stopping: true }));
+  askToStop(id);
+}
+
+function askToStop(id: string): void {
+  pageBridge.stopGeneration(id).catch((error) => console.error("[ChatView] 停止生成失败:", error));
+}

@@ -1,0 +1,23 @@
+import { useAtom } from "jotai";
+import { MessageCircleQuestionMark } from "lucide-react";
+import { sideDrawerAtom } from "../shell/state/navigation.ts";
+import { Button } from "../ui/button.tsx";
+
+/** Opens the drawer beside the work, or closes it. */
+export function SideQuestionButton() {
+  const [drawer, setDrawer] = useAtom(sideDrawerAtom);
+  const isOpen = drawer === "questions";
+  return (
+    <Button
+      variant="ghost"
+      size="sm"
+      aria-label="打开问答抽屉"
+      aria-pressed={isOpen}
+      onClick={() => setDrawer(isOpen ? null : "questions")}
+      className="aria-pressed:bg-hover aria-pressed:text-ink"
+    >
+      <MessageCircleQuestionMark />
+      随手问答
+    </Button>
+  );
+}

@@ -1,0 +1,53 @@
+// The ways to a chat beside a work: an empty one, or one about a selected text.
+import { atom, useStore } from "jotai";
+import { toast } from "sonner";
+import {
+  conversationsAtom,
+  replaceChatDraftAtom,
+  selectedChatModelAtom,
+  sideQuestionConversationAtom,
+} from "../shell/state/chat.ts";
+import { setMapKey } from "../shell/state/collections.ts";
+import { type QuotedSelection, quotedSelectionAtom } from "../shell/state/composer.ts";
+import { sidePanelOpenAtomFamily, sidePanelTabAtom } from "../shell/state/layout.ts";
+import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../shell/state/models.ts";
+
+/** Until a model has been chosen for chats, they take that of new works. */
+export const createSideConversationAtom = atom(
+  null,
+  async (get, set, sessionId: string, title: string, quote?: QuotedSelection) => {
+    const model = get(selectedChatModelAtom);
+    const meta = await pageBridge.createConversation(
+      title,
+      model?.modelId ?? get(defaultAgentModelIdAtom) ?? undefined,
+      model?.channelId ?? get(defaultAgentChannelIdAtom) ?? undefined,
+    );
+    set(conversationsAtom, (all) => [meta, ...all.filter(({ id }) => id !== meta.id)]);
+    if (quote) {
+      set(replaceChatDraftAtom, meta.id, "我的问题：");
+      set(quotedSelectionAtom, (quotes) => setMapKey(quotes, meta.id, quote));
+    }
+    set(sideQuestionConversationAtom, (chats) => setMapKey(chats, sessionId, meta.id));
+  },
+);
+
+const isOpeningAtom = atom(false);
+
+/** One at a time. `failure` says what is logged and shown when the chat can't be made. */
+export function useOpenSideQuestion(failure: { log: string; notice: string }) {
+  const store = useStore();
+  return async function openSideQuestion(sessionId: string, title: string, quote: QuotedSelection): Promise<void> {
+    if (store.get(isOpeningAtom)) return;
+    store.set(isOpeningAtom, true);
+    try {
+      await store.set(createSideConversationAtom, sessionId, title, quote);
+      store.set(sidePanelTabAtom, (tabs) => setMapKey(tabs, sessionId, "chat"));
+      store.set(sidePanelOpenAtomFamily(sessionId), true);
+    } catch (error) {
+      console.error(failure.log, error);
+      toast.error(failure.notice);
+    } finally {
+      store.set(isOpeningAtom, false);
+    }
+  };
+}

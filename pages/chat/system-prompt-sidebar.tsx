@@ -1,0 +1,151 @@
+// Where the person writes system prompts. It stands beside a wide chat, and lies over a narrow one.
+import type { SystemPrompt, SystemPromptInput } from "@velmora/shared/types/system-prompt.ts";
+import { useAtom, useAtomValue, useStore } from "jotai";
+import { Plus, Star, Trash2, X } from "lucide-react";
+import { type KeyboardEvent, useEffect, useId, useState } from "react";
+import { uiCopy } from "../shell/rules/ui-copy.ts";
+import { setMapKey } from "../shell/state/collections.ts";
+import { classNames } from "../ui/class-names.ts";
+import { IconButton } from "../ui/icon-button.tsx";
+import { Switch } from "../ui/switch.tsx";
+import { TextArea, TextField } from "../ui/text-field.tsx";
+import { useWindowEvent } from "../ui/window-event.ts";
+import {
+  promptSidebarOpenAtom,
+  selectedSystemPromptAtom,
+  selectedSystemPromptIdAtom,
+  systemPromptsAtom,
+} from "./cells.ts";
+import { createPromptChanges } from "./prompt-changes.ts";
+import { PromptName } from "./prompt-picker.tsx";
+
+const APPENDING = "追加日期时间和用户名";
+
+export function SystemPromptSidebar() {
+  const store = useStore();
+  const [isOpen, setIsOpen] = useAtom(promptSidebarOpenAtom);
+  const { prompts, defaultPromptId, appendDateTimeAndUserName } = useAtomValue(systemPromptsAtom);
+  const selected = useAtomValue(selectedSystemPromptAtom);
+  const [changes] = useState(() => createPromptChanges(store));
+  useEffect(() => changes.saveNow, [changes]);
+  useWindowEvent("beforeunload", changes.saveNow);
+  // What was typed goes before the record, which the answer to an earlier save may still replace.
+  const [typed, setTyped] = useState(new Map<string, Partial<SystemPromptInput>>());
+  const type = (id: string, fields: Partial<SystemPromptInput>) => {
+    setTyped((all) => setMapKey(all, id, { ...all.get(id), ...fields }));
+    changes.saveSoon(id, fields);
+  };
+  const closeOnEscape = (event: KeyboardEvent) => {
+    if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    setIsOpen(false);
+  };
+  return (
+    <div
+      className={classNames(
+        "absolute inset-y-0 right-0 z-20 max-w-full shrink-0 overflow-clip transition-[width] duration-300 @3xl/chat:static",
+        isOpen ? "w-75 border-line border-l bg-page @max-3xl/chat:shadow-menu" : "drag-region w-0 @3xl/chat:w-10",
+      )}
+    >
+      <aside
+        aria-label="提示词"
+        inert={!isOpen}
+        onKeyDown={closeOnEscape}
+        className={classNames(
+          "flex h-full w-75 flex-col transition-opacity duration-200",
+          !isOpen && "invisible opacity-0",
+        )}
+      >
+        <header className="flex h-12 shrink-0 items-center gap-0.5 pr-3 pl-4">
+          <h3 className="flex-1 font-medium text-sm">提示词</h3>
+          <IconButton label="新建提示词" icon={Plus} onClick={changes.create} />
+          <IconButton label={uiCopy.c032} icon={X} onClick={() => setIsOpen(false)} />
+        </header>
+        <ul className="max-h-50 shrink-0 overflow-y-auto border-line border-b px-2 pb-2">
+          {prompts.map((prompt) => (
+            <SystemPromptListItem
+              key={prompt.id}
+              prompt={prompt}
+              isSelected={prompt === selected}
+              isDefault={prompt.id === defaultPromptId}
+              onSelect={(id) => store.set(selectedSystemPromptIdAtom, id)}
+              onDelete={changes.remove}
+              onSetDefault={changes.setDefault}
+            />
+          ))}
+        </ul>
+        <div className="flex min-h-0 flex-1 flex-col gap-1.5 p-4">
+          {selected && <PromptFields prompt={{ ...selected, ...typed.get(selected.id) }} onType={type} />}
+        </div>
+        <footer className="flex shrink-0 items-center justify-between border-line border-t px-4 py-3 text-sm">
+          {APPENDING}
+          <Switch label={APPENDING} on={appendDateTimeAndUserName} onChange={changes.setAppending} />
+        </footer>
+      </aside>
+    </div>
+  );
+}
+
+interface SystemPromptListItemProps {
+  prompt: SystemPrompt;
+  isSelected: boolean;
+  isDefault: boolean;
+  onSelect(id: string): void;
+  onDelete(id: string): void;
+  onSetDefault(id: string): void;
+}
+
+function SystemPromptListItem(props: SystemPromptListItemProps) {
+  const { prompt, isSelected, isDefault, onSelect, onDelete, onSetDefault } = props;
+  return (
+    <li className={classNames("group/prompt flex items-center rounded-md hover:bg-hover", isSelected && "bg-hover")}>
+      <button
+        type="button"
+        aria-pressed={isSelected}
+        onClick={() => onSelect(prompt.id)}
+        className="h-8 min-w-0 flex-1 rounded-md px-2 text-left text-sm"
+      >
+        <PromptName prompt={prompt} />
+      </button>
+      <span className="flex opacity-0 focus-within:opacity-100 group-hover/prompt:opacity-100">
+        {!isDefault && <IconButton label="设为默认" icon={Star} onClick={() => onSetDefault(prompt.id)} />}
+        {!prompt.isBuiltin && <IconButton label={uiCopy.c033} icon={Trash2} onClick={() => onDelete(prompt.id)} />}
+      </span>
+    </li>
+  );
+}
+
+interface PromptFieldsProps {
+  prompt: SystemPrompt;
+  onType(id: string, fields: Partial<SystemPromptInput>): void;
+}
+
+function PromptFields({ prompt: { id, name, content, isBuiltin }, onType }: PromptFieldsProps) {
+  const fieldId = useId();
+  return (
+    <>
+      <label htmlFor={`${fieldId}name`} className="text-ink-soft text-xs">
+        名称
+      </label>
+      <TextField
+        id={`${fieldId}name`}
+        maxLength={50}
+        readOnly={isBuiltin}
+        value={name}
+        onChange={({ target }) => onType(id, { name: target.value })}
+        className="shrink-0 read-only:opacity-60"
+      />
+      <label htmlFor={`${fieldId}content`} className="mt-2 text-ink-soft text-xs">
+        内容
+      </label>
+      <TextArea
+        id={`${fieldId}content`}
+        placeholder="输入系统提示词内容..."
+        readOnly={isBuiltin}
+        value={content}
+        onChange={({ target }) => onType(id, { content: target.value })}
+        className="flex-1 resize-none read-only:opacity-60"
+      />
+    </>
+  );
+}

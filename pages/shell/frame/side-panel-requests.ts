@@ -1,0 +1,23 @@
+// What stands beside the current work follows it, and opens when something asks for the work's side panel.
+import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
+import { useEffect } from "react";
+import { currentSidePanelOpenAtom, projectRailStateAtom, sidePanelTabAtom } from "../state/layout.ts";
+import { sidebarSectionAtom, sideDrawerAtom } from "../state/navigation.ts";
+import { currentAgentSessionIdAtom } from "../state/sessions.ts";
+
+export function useSidePanelRequests(): void {
+  const store = useStore();
+  const section = useAtomValue(sidebarSectionAtom);
+  const sessionId = useAtomValue(currentAgentSessionIdAtom);
+  const setDrawer = useSetAtom(sideDrawerAtom);
+  const [isRequested, setRequested] = useAtom(currentSidePanelOpenAtom);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the drawer belongs to one work on one screen
+  useEffect(() => setDrawer(null), [section, sessionId, setDrawer]);
+  useEffect(() => {
+    if (!isRequested || !sessionId) return;
+    const tab = store.get(sidePanelTabAtom).get(sessionId);
+    if (tab === "chat") setDrawer("questions");
+    else if (tab !== "changes") store.set(projectRailStateAtom, { expanded: true });
+    setRequested(false);
+  }, [store, isRequested, sessionId, setDrawer, setRequested]);
+}

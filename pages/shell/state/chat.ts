@@ -1,0 +1,42 @@
+// What the shell and other areas know of plain chat. The rest of its state lies in `pages/chat`.
+import type { ConversationMeta } from "@velmora/shared/types/chat.ts";
+import { atom } from "jotai";
+import type { ModelChoice } from "../rules/channels.ts";
+import { isPlainRecord, storedAtom } from "./cells.ts";
+import { bumpMapKey, removeMapKey, setMapKey } from "./collections.ts";
+import { sessionMapAtom } from "./session-cells.ts";
+
+export const conversationsAtom = atom<ConversationMeta[]>([]);
+
+/** Takes the core's answer to a change. */
+export const replaceConversationAtom = atom(null, (_get, set, meta: ConversationMeta) =>
+  set(conversationsAtom, (all) => all.map((other) => (other.id === meta.id ? meta : other))),
+);
+
+/** Of the active tab, when that is a chat. */
+export const currentConversationIdAtom = atom<string | null>(null);
+
+/** The chat that stands beside each work. */
+export const sideQuestionConversationAtom = sessionMapAtom<string>();
+
+const isModelChoice = (value: unknown): value is ModelChoice =>
+  isPlainRecord(value) && typeof value.channelId === "string" && typeof value.modelId === "string";
+
+/** For conversations without a choice of their own. */
+export const selectedChatModelAtom = storedAtom<ModelChoice | null>("velmora-selected-model", null, isModelChoice);
+
+// Drafts, by conversation: the text, and a number that tells the input to read it again.
+
+export const chatDraftsAtom = atom(new Map<string, string>());
+export const chatDraftRevisionAtom = atom(new Map<string, number>());
+
+/** For the input itself. A blank text is no draft. */
+export const typeChatDraftAtom = atom(null, (_get, set, id: string, text: string) =>
+  set(chatDraftsAtom, (drafts) => (text.trim() ? setMapKey(drafts, id, text) : removeMapKey(drafts, id))),
+);
+
+/** For everybody else. */
+export const replaceChatDraftAtom = atom(null, (_get, set, id: string, text: string) => {
+  set(typeChatDraftAtom, id, text);
+  set(chatDraftRevisionAtom, (revisions) => bumpMapKey(revisions, id));
+});

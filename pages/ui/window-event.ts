@@ -1,0 +1,10 @@
+import { useEffect, useEffectEvent } from "react";
+
+/** Listens for as long as the component is there. */
+export function useWindowEvent(name: string, onEvent: (event: Event) => void): void {
+  const listener = useEffectEvent(onEvent);
+  useEffect(() => {
+    window.addEventListener(name, listener);
+    return () => window.removeEventListener(name, listener);
+  }, [name]);
+}
