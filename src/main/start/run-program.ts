@@ -1,6 +1,7 @@
 // The program once it is known to be the only one on its data root: everything that loads the services stands here.
 import type { Host } from "../../host/host.ts";
 import type { FirstWindow } from "./first-window.ts";
+import { openHandedFile } from "./handed-file.ts";
 import { openInvitation } from "./invitation-link.ts";
 import { QUIT_STEPS } from "./quit-steps.ts";
 import { runStart } from "./run-start.ts";
@@ -12,8 +13,9 @@ export async function runProgram(host: Host, dataRoot: string, first: FirstWindo
   context.quitting.use(QUIT_STEPS, context);
   await runStart(START_STEPS, context);
   // Those that came earlier are told of now.
-  host.app.onSecondStart(async ({ argv }) => {
+  host.app.onSecondStart(async ({ argv, cwd }) => {
     await context.mainWindow.showAndFocus();
     await openInvitation(argv, context);
+    await openHandedFile(argv, cwd, context);
   });
 }

@@ -28,6 +28,8 @@ export interface StorageStats {
   categories: StorageCategory[];
   totalBytes: number;
   calculatedAt: number;
+  /** Why no orphans were looked for. */
+  indexError?: string;
 }
 
 export interface StorageCleanupOptions {

@@ -73,6 +73,11 @@ export function createIndexFile(): IndexFile {
   return { load, write: (sessions) => save({ ...load(), sessions }) };
 }
 
+/** Records of an index of the first version, as they are kept today. */
+export function upgradeFirstVersion(sessions: AgentSessionMeta[]): AgentSessionMeta[] {
+  return migrate({ version: 1, sessions }).index.sessions;
+}
+
 /** Tells one version of the file from another, or nothing when there is no file. */
 function stampOf(path: string): string | undefined {
   const status = statSync(path, { throwIfNoEntry: false });

@@ -16,8 +16,8 @@ import {
 } from "../storage/config-paths.ts";
 import { isFolderName, requireFolderName } from "../storage/folder-name.ts";
 import { rmSyncWithRetry } from "../storage/fs-retry.ts";
-import { createIndexFile, type IndexFile } from "./index-file.ts";
-import { SESSION_FIELDS } from "./session-fields.ts";
+import { createIndexFile, type IndexFile, upgradeFirstVersion } from "./index-file.ts";
+import { SESSION_FIELDS, soundSession } from "./session-fields.ts";
 import type { SessionIndex } from "./session-store.ts";
 import { assertNewTeamAssociation, changesTeamAssociation, isLockedByTeam } from "./team-association.ts";
 
@@ -64,6 +64,17 @@ export function createSessionIndex(needs: SessionIndexNeeds, file: IndexFile = c
     listActiveAgentSessions: () => list((session) => !session.archived && isVisible(session)),
     listArchivedAgentSessions: () => list((session) => Boolean(session.archived) && isVisible(session)),
     countArchivedAgentSessions: () => index.listArchivedAgentSessions().length,
+    readAgentSessionIndex: () => file.load(),
+
+    appendAgentSessions(records, { isFirstVersion = false } = {}) {
+      const { sessions } = file.load();
+      const known = new Set(sessions.map(({ id }) => id));
+      const added = records.filter(({ id }) => !known.has(requireFolderName(id)) && known.add(id)).map(soundSession);
+      if (added.length === 0) return 0;
+      for (const session of added) assertNewTeamAssociation(session);
+      file.write([...sessions, ...(isFirstVersion ? upgradeFirstVersion(added) : added)]);
+      return added.length;
+    },
 
     createAgentSession({ title, channelId, workspaceId, modelId, agentCwdMode = "project", initial = {} } = {}) {
       const { sessions } = file.load();

@@ -3,6 +3,7 @@
 import type { LegacyAgentMessage } from "@velmora/session-core/read.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type {
+  AgentSessionIndex,
   AgentSessionMeta,
   AgentSessionSearchHit,
   ForkSessionInput,
@@ -64,7 +65,11 @@ export interface SessionIndex {
   listActiveAgentSessions(): AgentSessionMeta[];
   listArchivedAgentSessions(): AgentSessionMeta[];
   countArchivedAgentSessions(): number;
+  /** All records in their stored order. Fails when the file can't be read. */
+  readAgentSessionIndex(): Readonly<AgentSessionIndex>;
 
+  /** For sessions from elsewhere, once their files are in place. Leaves out known ids, and tells how many it has added. */
+  appendAgentSessions(records: readonly AgentSessionMeta[], source?: { isFirstVersion?: boolean }): number;
   createAgentSession(input?: CreateSessionInput): AgentSessionMeta;
   /** A member without a value removes the field. Any change but a star or a stop mark takes a session out of the archive. */
   updateAgentSessionMeta(id: string, updates: Partial<AgentSessionMeta>): AgentSessionMeta;

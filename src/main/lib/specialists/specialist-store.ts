@@ -72,6 +72,15 @@ export function createAgentPersona(input: CreateAgentPersonaInput & { source?: A
   return persona;
 }
 
+/** Records from a backup, as they are. Leaves out known ids, and tells how many it has added. */
+export function appendAgentPersonas(records: readonly unknown[]): number {
+  const entries = readEntries(readJsonFileForUpdate);
+  const known = new Set([undefined, BUILTIN_VELMORA_AGENT_ID, ...entries.map(idOf)]);
+  const added = records.filter((record) => !known.has(idOf(record)) && known.add(idOf(record)));
+  if (added.length > 0) writeEntries([...entries, ...added]);
+  return added.length;
+}
+
 /** An optional field that `updates` names without a value is removed. */
 export function updateAgentPersona(
   id: string,

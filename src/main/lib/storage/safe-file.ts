@@ -4,12 +4,14 @@ import {
   chmodSync,
   copyFileSync,
   existsSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
   statSync,
   writeFileSync,
 } from "node:fs";
+import { basename, dirname, join } from "node:path";
 import { fsErrorCode, retryWhileBusy } from "./fs-retry.ts";
 
 const PERMISSION_BITS = 0o7777;
@@ -78,6 +80,13 @@ export function readJsonFileForUpdate<T = unknown>(filePath: string, mode?: numb
 export function isJsonFileDamaged(filePath: string): boolean {
   const { state } = readVersion(filePath, isPresent);
   return state === "damaged" || state === "blank";
+}
+
+/** A copy that was kept of the file when it was found damaged. It may hold records that the store has lost. */
+export function findSetAsideCopy(filePath: string): string | undefined {
+  const folder = dirname(filePath);
+  const name = readdirSync(folder).find((candidate) => candidate.startsWith(`${basename(filePath)}.corrupt-`));
+  return name && join(folder, name);
 }
 
 export function restrictFileMode(filePath: string, mode: number | undefined): void {

@@ -20,3 +20,8 @@ export function explainWriteFailure(error: unknown): string {
   }
   return errorMessage(error);
 }
+
+/** For writes outside the data folder, of which only this much can be said. */
+export function explainLackOfRoom(error: unknown): string | undefined {
+  return explainWriteFailure(error) === NO_ROOM ? NO_ROOM : undefined;
+}

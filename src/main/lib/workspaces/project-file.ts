@@ -56,6 +56,11 @@ export function seedWorkspaceProjectFile(workspaceSlug: string): boolean {
   return true;
 }
 
+/** Whether a file is the template, to which nobody has added anything. */
+export function isProjectTemplate(path: string): boolean {
+  return existsSync(path) && readFileSync(path, "utf8") === PROJECT_TEMPLATE;
+}
+
 /** At start: brings back what is missing. */
 export function seedProjectFilesInWorkspaces(): void {
   for (const { slug } of listAgentWorkspaces()) {

@@ -1,0 +1,77 @@
+// Requests about backup and share files. What writes and reads them loads with the first such request.
+import { randomUUID } from "node:crypto";
+import type { MigrationRequests } from "@velmora/shared/channels/migration.ts";
+import type { BackupExportOptions } from "@velmora/shared/types/migration.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { getPersonalMemory } from "../../personal/memory.ts";
+import { PersonalMemoryStore } from "../../personal/memory-store.ts";
+import {
+  createMigrationOpenDialogOptions,
+  createMigrationSaveDialogOptions,
+  parseMigrationMode,
+} from "../lib/migration/migration-file-format.ts";
+import type { MigrationNeeds } from "../lib/migration/migration-needs.ts";
+import { consumePendingMigrationFile } from "../lib/migration/migration-open-queue.ts";
+import { getBackupsDir, withAgentDataScope } from "../lib/storage/config-paths.ts";
+import { explainLackOfRoom } from "../lib/storage/write-failure.ts";
+import type { Handlers, IpcContext } from "./handlers.ts";
+
+const loadPreviews = () => import("../lib/migration/export-preview.ts");
+const loadExport = () => import("../lib/migration/backup-export.ts");
+const loadImport = () => import("../lib/migration/pending-imports.ts");
+
+const memory: MigrationNeeds["memory"] = {
+  async refresh() {
+    const client = getPersonalMemory();
+    return { file: client.file, entries: (await client.refresh()).entries };
+  },
+  add({ content, topic }) {
+    const source = { sessionId: "", messageId: randomUUID(), quote: "从个人备份导入", kind: "manual" } as const;
+    return getPersonalMemory().write(content, topic, source);
+  },
+  read: (folder) => new PersonalMemoryStore(folder).read().entries,
+};
+
+export function migrationHandlers({ host, services }: IpcContext): Handlers<keyof MigrationRequests> {
+  const needs: MigrationNeeds = { sessions: services.agents.sessions, memory };
+  const exportBackup = (options: BackupExportOptions) =>
+    explained("导出失败", async () => (await loadExport()).exportBackup(options, needs));
+
+  return {
+    "migration:getExportPreview": (_from, workspaceId) =>
+      withAgentDataScope(async () => (await loadPreviews()).getExportPreview(workspaceId, needs)),
+    "migration:getShareExportPreview": () =>
+      withAgentDataScope(async () => (await loadPreviews()).getShareExportPreview(needs)),
+    "migration:export": (_from, { workspaceId, ...options }) =>
+      exportBackup({ ...options, workspaceSelections: [{ workspaceId }] }),
+    "migration:exportV2": (_from, options) => exportBackup(options),
+
+    "migration:parseImportFile": (_from, filePath) =>
+      explained("解析文件失败", async () => (await loadImport()).parseImportFile(filePath, needs)),
+    // Both wait for the same module, so a cancel that is sent after a confirmation also comes after it.
+    "migration:confirmImport": (_from, confirmation) =>
+      explained("导入失败", async () => (await loadImport()).confirmImport(confirmation, needs)),
+    "migration:cancelImport": async (_from, importId) => (await loadImport()).cancelImport(importId),
+
+    "migration:openFileDialog": async ({ window }) =>
+      (await host.dialogs.open(createMigrationOpenDialogOptions(), window))[0] ?? null,
+    "migration:saveFileDialog": ({ window }, mode) =>
+      host.dialogs.save(
+        createMigrationSaveDialogOptions(parseMigrationMode(mode), new Date(), getBackupsDir()),
+        window,
+      ),
+    "migration:consumePendingFile": () => consumePendingMigrationFile(),
+  };
+}
+
+/** Pages show only sentences of ours, so what the system or zlib has said is put into one. */
+async function explained<Result>(what: string, operation: () => Promise<Result>): Promise<Result> {
+  try {
+    return await withAgentDataScope(operation);
+  } catch (cause) {
+    console.error(`[数据迁移] ${what}:`, cause);
+    const message = explainLackOfRoom(cause) ?? errorMessage(cause);
+    if (/^\p{Script=Han}/u.test(message)) throw new Error(message, { cause });
+    throw new Error(`${what}：${message === "fetch failed" ? "连不上个人服务，请稍后再试" : message}`, { cause });
+  }
+}

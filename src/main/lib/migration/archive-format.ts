@@ -1,0 +1,167 @@
+// What lies inside a backup or share file: the manifest, the places of its entries, and the rules of what may travel.
+import { readFile } from "node:fs/promises";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { MigrationComponent, MigrationMode } from "@velmora/shared/types/migration.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { isFolderName } from "../storage/folder-name.ts";
+
+export const MANIFEST_VERSION = "2.0";
+
+export const COMPONENTS_BY_MODE: Record<MigrationMode, readonly MigrationComponent[]> = {
+  personal: ["sessions", "skills", "mcp", "files"],
+  share: ["skills", "mcp"],
+};
+
+/** From the archive's root. */
+export const ENTRIES = {
+  manifest: "manifest.json",
+  sessionIndex: "sessions/agent-sessions-index.json",
+  transcript: (sessionId: string) => `sessions/agent/${sessionId}.jsonl`,
+  sessionFolder: (sessionId: string) => `sessions/workspace-data/${sessionId}`,
+  workspace: (slug: string) => `workspaces/${slug}`,
+  agents: "personal/agents.json",
+  memory: "personal/personal-memory/MEMORY.md",
+  library: "personal/skill-library.json",
+  librarySkill: (slug: string) => `personal/skills/${slug}`,
+};
+
+/** From a project's folder in the archive. */
+export const WORKSPACE_ENTRIES = {
+  activeSkills: "skills/active",
+  inactiveSkills: "skills/inactive",
+  mcp: "config/mcp.json",
+  config: "config/workspace-config.json",
+  meta: "config/workspace-meta.json",
+  files: "files",
+};
+
+/** A project's folders of skills, and where each lies in the archive. */
+export const SKILL_FOLDERS = [
+  { local: "skills", packed: WORKSPACE_ENTRIES.activeSkills },
+  { local: "skills-inactive", packed: WORKSPACE_ENTRIES.inactiveSkills },
+];
+
+export function resolveExportComponents(mode: MigrationMode, requested: unknown): MigrationComponent[] {
+  const wantsAll = !Array.isArray(requested) || requested.length === 0;
+  return COMPONENTS_BY_MODE[mode].filter((component) => wantsAll || requested.includes(component));
+}
+
+// --- The manifest, as it is read -----------------------------------------------------------------------------------------
+
+export interface MigrationWorkspaceEntry {
+  workspaceId: string;
+  workspaceName: string;
+  workspaceSlug: string;
+  sourceKind?: string;
+}
+
+export interface MigrationManifest {
+  /** In the first layout there is one project, whose entries lie at the root. */
+  layout: "v1" | "v2";
+  /** Also those that are no longer imported. */
+  components: string[];
+  exportedAt: number;
+  sourcePlatform: string;
+  sourceHomeDir: string;
+  workspaces: MigrationWorkspaceEntry[];
+}
+
+export function normalizeManifest(stored: Record<string, unknown>, mode: MigrationMode): MigrationManifest {
+  if (stored.mode !== mode) throw new Error("迁移文件内容与扩展名不一致");
+  const listed =
+    stored.version === MANIFEST_VERSION && Array.isArray(stored.workspaces) ? stored.workspaces : undefined;
+  return {
+    layout: listed ? "v2" : "v1",
+    components: textsOf(stored.components),
+    exportedAt: typeof stored.exportedAt === "number" ? stored.exportedAt : 0,
+    sourcePlatform: textOr(stored.sourcePlatform, "unknown"),
+    sourceHomeDir: textOr(stored.sourceHomeDir, ""),
+    workspaces: (listed ?? [stored]).map(parseWorkspaceEntry),
+  };
+}
+
+function parseWorkspaceEntry(stored: unknown): MigrationWorkspaceEntry {
+  const { workspaceId, workspaceName, workspaceSlug, sourceKind } = isRecord(stored) ? stored : {};
+  if (!isSafeName(workspaceSlug)) throw new Error("迁移文件包含无效的项目标识");
+  const name = textOr(workspaceName, "");
+  const kind = ["managed", "project", "local-directory"].find((known) => known === sourceKind);
+  return {
+    workspaceId: textOr(workspaceId, ""),
+    workspaceName: name.trim() ? name : workspaceSlug,
+    workspaceSlug,
+    ...(kind && { sourceKind: kind }),
+  };
+}
+
+const textOr = (value: unknown, fallback: string) => (typeof value === "string" ? value : fallback);
+
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+export const textsOf = (value: unknown): string[] => listOf(value).filter((item) => typeof item === "string");
+
+/** Nothing for a file that is missing or no JSON. Unlike a store's file, it has no companions. */
+export async function readJsonSafe(path: string): Promise<unknown> {
+  try {
+    return JSON.parse(await readFile(path, "utf8"));
+  } catch {
+    return undefined;
+  }
+}
+
+/** The same where an object is expected. */
+export async function readJsonRecord(path: string): Promise<Record<string, unknown> | undefined> {
+  const value = await readJsonSafe(path);
+  return isRecord(value) ? value : undefined;
+}
+
+// --- What may travel -----------------------------------------------------------------------------------------------------
+
+const TEAM_KEYS = [
+  "tenantId",
+  "teamAgentId",
+  "configVersionId",
+  "teamAgentBindingRevision",
+  "teamAgentBindingReviewedAt",
+];
+
+const DEVICE_BOUND_SESSION_KEYS = [
+  "sdkSessionId",
+  "piSessionFile",
+  "piEntryBindings",
+  "forkSourceDir",
+  "forkSourceSdkSessionId",
+  "resumeAtMessageUuid",
+  "activeWorktree",
+  "attachedDirectories",
+  "attachedFiles",
+];
+
+const SESSION_ID_PATTERN = /^[A-Za-z0-9][\w-]{0,127}$/;
+/** A session's folder bears its id and lies beside these. Names with a dot are no ids anyway. */
+const RESERVED_WORKSPACE_ENTRIES = ["skills", "skills-inactive", "skills-migrated", "workspace-files"];
+
+/** Even a key without a value binds a session to a team's agent. */
+export function isPortableAgentSession(session: object): boolean {
+  return !TEAM_KEYS.some((key) => Object.hasOwn(session, key));
+}
+
+export function isSafeSessionId(id: unknown): id is string {
+  return typeof id === "string" && SESSION_ID_PATTERN.test(id) && !RESERVED_WORKSPACE_ENTRIES.includes(id);
+}
+
+export function stripDeviceBoundSessionFields(session: AgentSessionMeta): AgentSessionMeta {
+  return withoutFields(session, DEVICE_BOUND_SESSION_KEYS);
+}
+
+export function withoutFields<Stored extends object>(record: Stored, fields: readonly string[]): Stored {
+  return Object.fromEntries(Object.entries(record).filter(([field]) => !fields.includes(field))) as Stored;
+}
+
+export function isSafeName(name: unknown): name is string {
+  return isFolderName(name) && name.length <= 200;
+}
+
+/** Projects in a folder of the person's own neither send nor receive files. */
+export function hasManagedFilesDir({ sourceKind, externalPath, projectRootPath }: AgentWorkspace): boolean {
+  return sourceKind !== "project" && sourceKind !== "local-directory" && !externalPath && !projectRootPath;
+}

@@ -1,0 +1,244 @@
+// Writes a personal backup or a share package. What can't be read inside a folder is left out with a warning; any other
+// failure leaves the chosen path as it was.
+import { type Dirent, existsSync } from "node:fs";
+import { homedir } from "node:os";
+import { basename, join, resolve } from "node:path";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { BackupExportOptions, BackupExportResult } from "@velmora/shared/types/migration.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { getWorkspaceDisabledLibrarySkills } from "../skills/library-choice.ts";
+import { isSkillLibraryMigrated } from "../skills/library-state.ts";
+import { getLibrarySkillDir, listLibrarySkills } from "../skills/library-store.ts";
+import { isTransientSkillFolder } from "../skills/skill-replacement.ts";
+import {
+  getAgentPersonasPath,
+  getAgentSessionMessagesPath,
+  getAgentSessionsIndexPath,
+  getAgentWorkspacesIndexPath,
+} from "../storage/config-paths.ts";
+import { listEntries, statusOf } from "../storage/folder-trees.ts";
+import { findSetAsideCopy } from "../storage/safe-file.ts";
+import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
+import { workspacePath } from "../workspaces/workspace-paths.ts";
+import {
+  ENTRIES,
+  hasManagedFilesDir,
+  isPortableAgentSession,
+  isSafeSessionId,
+  MANIFEST_VERSION,
+  readJsonRecord,
+  resolveExportComponents,
+  SKILL_FOLDERS,
+  stripDeviceBoundSessionFields,
+  WORKSPACE_ENTRIES,
+  withoutFields,
+} from "./archive-format.ts";
+import { scrubMcpCredentials } from "./mcp-scrub.ts";
+import { assertMigrationExportPath, parseMigrationMode } from "./migration-file-format.ts";
+import type { MigrationNeeds } from "./migration-needs.ts";
+import { StreamingZipWriter } from "./zip-writer.ts";
+
+const SKIPPED_DIR_NAMES = new Set(["node_modules", ".git", ".venv", "__pycache__"]);
+
+/** A project, with the skills and servers that were chosen of it; all, where there is no list. */
+interface Target {
+  workspace: AgentWorkspace;
+  skillSlugs?: string[];
+  mcpServerNames?: string[];
+}
+
+interface Archive {
+  zip: StreamingZipWriter;
+  isShare: boolean;
+  components: readonly string[];
+  warnings: string[];
+}
+
+export async function exportBackup(request: BackupExportOptions, needs: MigrationNeeds): Promise<BackupExportResult> {
+  const mode = parseMigrationMode(request.mode);
+  assertMigrationExportPath(request.outputPath, mode);
+  const components = resolveExportComponents(mode, request.components);
+  const memory = mode === "personal" ? await needs.memory.refresh() : undefined;
+  const targets = chooseTargets(request.workspaceSelections);
+  if (targets.length === 0) throw new Error("没有可导出的项目");
+
+  const zip = new StreamingZipWriter(request.outputPath);
+  const archive: Archive = { zip, isShare: mode === "share", components, warnings: [] };
+  try {
+    await addJson(archive, ENTRIES.manifest, {
+      edition: "personal",
+      mode,
+      version: MANIFEST_VERSION,
+      components,
+      exportedAt: Date.now(),
+      sourcePlatform: process.platform,
+      sourceArch: process.arch,
+      sourceHomeDir: homedir(),
+      workspaces: targets.map(describeTarget),
+    });
+    if (components.includes("sessions")) await addSessions(archive, targets, request.sessionIds, needs);
+    for (const target of targets) await addWorkspace(archive, target);
+    if (memory) await addPersonalData(archive, memory.file);
+    await zip.finalize();
+  } catch (error) {
+    await zip.abort();
+    throw error;
+  }
+  const { warnings } = archive;
+  return { success: true, filePath: request.outputPath, ...(warnings.length > 0 && { warnings }) };
+}
+
+function chooseTargets(selections: BackupExportOptions["workspaceSelections"]): Target[] {
+  const eligible = listAgentWorkspaces().filter(({ sourceKind }) => sourceKind !== "project");
+  if (!selections?.length) return eligible.map((workspace) => ({ workspace }));
+  return selections.flatMap(({ workspaceId, skillSlugs, mcpServerNames }) => {
+    const workspace = eligible.find(({ id }) => id === workspaceId);
+    return workspace ? [{ workspace, skillSlugs, mcpServerNames }] : [];
+  });
+}
+
+function describeTarget({ workspace: { id, name, slug, sourceKind, projectId }, skillSlugs, mcpServerNames }: Target) {
+  return {
+    workspaceId: id,
+    workspaceName: name,
+    workspaceSlug: slug,
+    sourceKind,
+    projectId,
+    skillSlugs: skillSlugs ?? "all",
+    mcpServerNames: mcpServerNames ?? "all",
+  };
+}
+
+async function addSessions(
+  archive: Archive,
+  targets: readonly Target[],
+  chosenIds: readonly string[] | undefined,
+  needs: MigrationNeeds,
+): Promise<void> {
+  const { version, sessions } = needs.sessions.readAgentSessionIndex();
+  for (const index of [getAgentSessionsIndexPath(), getAgentWorkspacesIndexPath()]) {
+    const damaged = findSetAsideCopy(index);
+    if (damaged) addExportWarning(archive, `工作或项目索引曾经损坏，其中的记录可能没有导出: ${damaged}`);
+  }
+  const slugs = new Map(targets.map(({ workspace }) => [workspace.id, workspace.slug]));
+  const kept: AgentSessionMeta[] = [];
+  for (const session of sessions) {
+    const { id, workspaceId = "" } = session;
+    const slug = slugs.get(workspaceId);
+    if (!slug || !isPortableAgentSession(session) || !isSafeSessionId(id)) continue;
+    if (chosenIds && !chosenIds.includes(id)) continue;
+    const transcript = getAgentSessionMessagesPath(id);
+    if (!(await statusOf(transcript))) continue;
+    await archive.zip.addLocalFile(transcript, ENTRIES.transcript(id));
+    kept.push(stripDeviceBoundSessionFields(session));
+    await addDirToZip(archive, workspacePath(slug, id), ENTRIES.sessionFolder(id));
+  }
+  await addJson(archive, ENTRIES.sessionIndex, { version, sessions: kept });
+}
+
+async function addWorkspace(archive: Archive, target: Target): Promise<void> {
+  const { components, isShare } = archive;
+  const { workspace } = target;
+  const { id, name, slug } = workspace;
+  const prefix = ENTRIES.workspace(slug);
+  if (components.includes("skills")) await addSkills(archive, target, prefix);
+  if (components.includes("mcp")) await addMcp(archive, target, prefix);
+  if (components.includes("files") && hasManagedFilesDir(workspace)) {
+    await addDirToZip(archive, workspacePath(slug, "workspace-files"), `${prefix}/${WORKSPACE_ENTRIES.files}`);
+  }
+  if (!isShare) await addIfThere(archive, workspacePath(slug, "config.json"), `${prefix}/${WORKSPACE_ENTRIES.config}`);
+  const meta = isShare
+    ? { id, name, slug }
+    : withoutFields(workspace, ["projectRootPath", "projectRootStatus", "externalPath"]);
+  await addJson(archive, `${prefix}/${WORKSPACE_ENTRIES.meta}`, meta);
+}
+
+/** The project's own skills, then those that it has through the library. */
+async function addSkills(archive: Archive, { workspace, skillSlugs }: Target, prefix: string): Promise<void> {
+  const isChosen = (slug: string) => !skillSlugs || skillSlugs.includes(slug);
+  const own = new Set<string>();
+  for (const { local, packed } of SKILL_FOLDERS) {
+    const folder = workspacePath(workspace.slug, local);
+    for (const entry of await listEntries(folder)) {
+      const { name } = entry;
+      if (!isChosen(name) || isTransientSkillFolder(name)) continue;
+      if (entry.isSymbolicLink()) addExportWarning(archive, `已跳过符号链接: ${join(folder, name)}`);
+      if (!entry.isDirectory()) continue;
+      own.add(name);
+      await addDirToZip(archive, join(folder, name), `${prefix}/${packed}/${name}`);
+    }
+  }
+  if (!isSkillLibraryMigrated()) return;
+  const disabled = getWorkspaceDisabledLibrarySkills(workspace.slug);
+  for (const { slug, enabled } of listLibrarySkills()) {
+    if (own.has(slug) || !isChosen(slug)) continue;
+    const packed = enabled && !disabled.has(slug) ? WORKSPACE_ENTRIES.activeSkills : WORKSPACE_ENTRIES.inactiveSkills;
+    await addDirToZip(archive, getLibrarySkillDir(slug), `${prefix}/${packed}/${slug}`);
+  }
+}
+
+async function addMcp(archive: Archive, { workspace, mcpServerNames }: Target, prefix: string): Promise<void> {
+  const path = workspacePath(workspace.slug, "mcp.json");
+  const config = await readJsonRecord(path);
+  if (!config && existsSync(path)) addExportWarning(archive, `已跳过无法读取的 MCP 配置: ${path}`);
+  const all = config?.servers;
+  if (!isRecord(all)) return;
+  const names = mcpServerNames?.filter((name) => Object.hasOwn(all, name)) ?? Object.keys(all);
+  const chosen = { servers: Object.fromEntries(names.map((name) => [name, all[name]])) };
+  await addJson(archive, `${prefix}/${WORKSPACE_ENTRIES.mcp}`, archive.isShare ? scrubMcpCredentials(chosen) : chosen);
+}
+
+async function addPersonalData(archive: Archive, memoryFile: string): Promise<void> {
+  await addIfThere(archive, getAgentPersonasPath(), ENTRIES.agents);
+  await archive.zip.addLocalFile(memoryFile, ENTRIES.memory);
+  if (!archive.components.includes("skills")) return;
+  const library = listLibrarySkills();
+  await addJson(archive, ENTRIES.library, library);
+  for (const { slug } of library) await addDirToZip(archive, getLibrarySkillDir(slug), ENTRIES.librarySkill(slug));
+}
+
+/** A folder that is not there adds nothing. */
+async function addDirToZip(archive: Archive, folder: string, prefix: string): Promise<void> {
+  const { zip } = archive;
+  let entries: Dirent[];
+  try {
+    entries = await listEntries(folder);
+  } catch (error) {
+    return addExportWarning(archive, `已跳过无法读取的目录: ${folder} (${errorMessage(error)})`);
+  }
+  for (const entry of entries) {
+    const { name } = entry;
+    const path = join(folder, name);
+    if (entry.isSymbolicLink()) {
+      addExportWarning(archive, `已跳过符号链接: ${path}`);
+    } else if (entry.isDirectory()) {
+      if (SKIPPED_DIR_NAMES.has(name)) addExportWarning(archive, `已跳过依赖目录: ${path}`);
+      else await addDirToZip(archive, path, `${prefix}/${name}`);
+    } else if (entry.isFile() && !isArchiveItself(zip, path)) {
+      await zip.addLocalFile(path, `${prefix}/${name}`).catch((error) => {
+        zip.assertWritable();
+        addExportWarning(archive, `已跳过无法读取的文件: ${path} (${errorMessage(error)})`);
+      });
+    }
+  }
+}
+
+/** The person may save the backup among the files that go into it. The temporary name is unique on any way that leads to it. */
+function isArchiveItself({ tempPath, outputPath }: StreamingZipWriter, path: string): boolean {
+  return basename(path) === basename(tempPath) || path === resolve(outputPath);
+}
+
+async function addIfThere({ zip }: Archive, path: string, name: string): Promise<void> {
+  if (existsSync(path)) await zip.addLocalFile(path, name);
+}
+
+function addJson({ zip }: Archive, name: string, value: unknown): Promise<void> {
+  return zip.addBuffer(name, Buffer.from(JSON.stringify(value, null, 2)));
+}
+
+function addExportWarning({ warnings }: Archive, warning: string): void {
+  warnings.push(warning);
+  console.warn(`[数据迁移] ${warning}`);
+}

@@ -1,0 +1,45 @@
+// What an export could hold, for the person to choose from.
+import { existsSync } from "node:fs";
+import type { BackupExportPreview, ShareExportPreview } from "@velmora/shared/types/migration.ts";
+import { listSkillDirNames } from "../skills/skill-folders.ts";
+import { getAllWorkspaceSkills } from "../skills/workspace-skills.ts";
+import { withProjectRootStatus } from "../workspaces/project-root-status.ts";
+import { getAgentWorkspace, listAgentWorkspaces } from "../workspaces/workspace-index.ts";
+import { getWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
+import { workspacePath } from "../workspaces/workspace-paths.ts";
+import { COMPONENTS_BY_MODE, isPortableAgentSession } from "./archive-format.ts";
+import type { MigrationNeeds } from "./migration-needs.ts";
+
+export function getExportPreview(workspaceId: string, needs: MigrationNeeds): BackupExportPreview {
+  const workspace = getAgentWorkspace(workspaceId) ?? null;
+  const sessions = workspace ? listPortableSessions(needs) : [];
+  return {
+    workspace,
+    agentSessionCount: sessions.filter((session) => session.workspaceId === workspaceId).length,
+    chatConversationCount: 0,
+    skillCount: workspace ? listSkillDirNames(workspacePath(workspace.slug, "skills")).length : 0,
+    hasMcp: workspace !== null && existsSync(workspacePath(workspace.slug, "mcp.json")),
+    estimatedComponents: [...COMPONENTS_BY_MODE.personal],
+  };
+}
+
+export async function getShareExportPreview(needs: MigrationNeeds): Promise<ShareExportPreview> {
+  const workspaces = await Promise.all(listAgentWorkspaces().map((workspace) => withProjectRootStatus(workspace)));
+  return {
+    workspaces: workspaces.map((workspace) => ({
+      workspace,
+      skills: getAllWorkspaceSkills(workspace.slug).map(({ slug, name, enabled }) => ({ slug, name, enabled })),
+      mcpServers: Object.entries(getWorkspaceMcpConfig(workspace.slug).servers).map(([name, { enabled, type }]) => ({
+        name,
+        enabled,
+        type,
+      })),
+    })),
+    agentSessionCount: listPortableSessions(needs).length,
+    chatConversationCount: 0,
+  };
+}
+
+function listPortableSessions({ sessions }: MigrationNeeds) {
+  return sessions.readAgentSessionIndex().sessions.filter(isPortableAgentSession);
+}

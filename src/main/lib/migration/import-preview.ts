@@ -1,0 +1,111 @@
+// What an import would bring, and where it meets what is here already. It changes nothing.
+import { join } from "node:path";
+import type { BackupImportPreview, ImportWorkspacePreview } from "@velmora/shared/types/migration.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { listSkillDirNames } from "../skills/skill-folders.ts";
+import { listEntries } from "../storage/folder-trees.ts";
+import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
+import { getWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
+import { workspacePath } from "../workspaces/workspace-paths.ts";
+import { MANIFEST_VERSION, type MigrationWorkspaceEntry, WORKSPACE_ENTRIES } from "./archive-format.ts";
+import type { MigrationNeeds } from "./migration-needs.ts";
+import {
+  checkAttachedPaths,
+  findLocalMatch,
+  findPackedFiles,
+  importedSessions,
+  isFolder,
+  listPackedSkills,
+  readPackedServers,
+  readPersonalBackup,
+  sessionSourceSlug,
+  type UnpackedArchive,
+  workspaceSourceDir,
+} from "./unpacked-archive.ts";
+
+const MAX_SKIPPED_NAMES = 20;
+
+const IGNORED_COMPONENT_LABELS = new Map([
+  ["channels", "模型渠道与密钥"],
+  ["chattools", "Chat 工具配置"],
+  ["sessions", "Agent 会话"],
+]);
+
+/** Of old archives. */
+const IGNORED_FOLDERS = { "sessions/chat": "Chat 对话", auth: "设备设置与登录信息" };
+
+export async function buildImportPreview(
+  archive: UnpackedArchive,
+  needs: MigrationNeeds,
+): Promise<Omit<BackupImportPreview, "importId">> {
+  const { mode, manifest, components, skippedEntries } = archive;
+  const { exportedAt, sourcePlatform } = manifest;
+  const local = listAgentWorkspaces();
+  const sessionSlugs = (await importedSessions(archive)).sessions.map((session) => sessionSourceSlug(archive, session));
+  const { agents, memories = [] } = await readPersonalBackup(archive, needs);
+  const workspaces: ImportWorkspacePreview[] = [];
+  for (const entry of manifest.workspaces) {
+    const sessionCount = sessionSlugs.filter((slug) => slug === entry.workspaceSlug).length;
+    workspaces.push({ ...(await previewWorkspace(archive, entry, findLocalMatch(entry, local))), sessionCount });
+  }
+  return {
+    mode,
+    manifest: { mode, version: MANIFEST_VERSION, exportedAt, sourcePlatform, components },
+    workspaces,
+    agentSessionCount: workspaces.reduce((sum, { sessionCount }) => sum + sessionCount, 0),
+    ...(mode === "personal" && { agentCount: agents.length, memoryCount: memories.length }),
+    crossPlatform: sourcePlatform !== process.platform,
+    pathCheckResults: await checkAttachedPaths(archive),
+    ignoredItems: await listIgnoredItems(archive),
+    skippedFiles: skippedEntries.slice(0, MAX_SKIPPED_NAMES),
+    skippedFileCount: skippedEntries.length,
+  };
+}
+
+async function previewWorkspace(
+  archive: UnpackedArchive,
+  entry: MigrationWorkspaceEntry,
+  match: AgentWorkspace | undefined,
+): Promise<Omit<ImportWorkspacePreview, "sessionCount">> {
+  const { workspaceId: _id, ...names } = entry;
+  const skillNames = archive.components.includes("skills")
+    ? await listPackedSkills(join(workspaceSourceDir(archive, entry), WORKSPACE_ENTRIES.activeSkills))
+    : [];
+  const mcpServerNames = Object.keys((await readPackedServers(archive, entry)) ?? {});
+  const files = await findPackedFiles(archive, entry);
+  const localSkills = match ? listSkillDirNames(workspacePath(match.slug, "skills")) : [];
+  const localServers = match ? getWorkspaceMcpConfig(match.slug).servers : {};
+  return {
+    ...names,
+    skillNames,
+    mcpServerNames,
+    fileCount: files ? await countFiles(files) : 0,
+    existsLocally: match !== undefined,
+    ...(match && { localWorkspaceId: match.id }),
+    projectNotSynced: false,
+    conflictingSkills: skillNames.filter((name) => localSkills.includes(name)),
+    conflictingMcpServers: mcpServerNames.filter((name) => Object.hasOwn(localServers, name)),
+  };
+}
+
+async function countFiles(folder: string): Promise<number> {
+  let count = 0;
+  for (const entry of await listEntries(folder)) {
+    count += entry.isDirectory() ? await countFiles(join(folder, entry.name)) : 1;
+  }
+  return count;
+}
+
+async function listIgnoredItems(archive: UnpackedArchive): Promise<string[]> {
+  const taken: readonly string[] = archive.components;
+  const items = archive.manifest.components
+    .filter((component) => !taken.includes(component))
+    .map((component) => IGNORED_COMPONENT_LABELS.get(component) ?? component);
+  if (archive.legacySourceUnknown) {
+    items.push("旧文件无法确认个人版来源，仅导入可移植会话、Skills 和资料；MCP 与账号配置已忽略");
+  }
+  for (const [folder, label] of Object.entries(IGNORED_FOLDERS)) {
+    if (await isFolder(join(archive.tempDir, folder))) items.push(label);
+  }
+  return [...new Set(items)];
+}

@@ -1,0 +1,71 @@
+// Brings in what a backup holds beside its projects: the skill library and the personal memory.
+import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { LibrarySkillOrigin } from "@velmora/shared/types/skill.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import {
+  getLibrarySkillDir,
+  installLibrarySkill,
+  listLibrarySkills,
+  setLibrarySkillEnabled,
+} from "../skills/library-store.ts";
+import { hasSkillEntry } from "../skills/skill-folders.ts";
+import { STAGING_PREFIX } from "../skills/skill-replacement.ts";
+import { getSkillLibraryDir } from "../storage/config-paths.ts";
+import { ENTRIES, isSafeName, listOf, readJsonSafe } from "./archive-format.ts";
+import type { BackupMemory, MigrationNeeds } from "./migration-needs.ts";
+import type { UnpackedArchive } from "./unpacked-archive.ts";
+import { withStagedSkill } from "./workspace-import.ts";
+
+const ORIGINS: readonly LibrarySkillOrigin[] = ["default", "market", "workspace", "imported"];
+
+/** A skill that the library has stays as it is. */
+export async function importLibrarySkills({ tempDir }: UnpackedArchive): Promise<void> {
+  const present = new Set(listLibrarySkills().map(({ slug }) => slug));
+  for (const entry of listOf(await readJsonSafe(join(tempDir, ENTRIES.library)))) {
+    const { slug, origin, contentHash, enabled } = isRecord(entry) ? entry : {};
+    if (!isSafeName(slug)) throw new Error("备份中的技能标识无效");
+    if (present.has(slug)) continue;
+    const source = join(tempDir, ENTRIES.librarySkill(slug));
+    if (!hasSkillEntry(source)) throw new Error(`不是技能目录（缺少 SKILL.md）: ${source}`);
+    const staging = join(getSkillLibraryDir(), STAGING_PREFIX + randomUUID());
+    await withStagedSkill(source, staging, () => {
+      installLibrarySkill({
+        sourceDir: staging,
+        move: true,
+        slug,
+        origin: ORIGINS.find((known) => known === origin) ?? "imported",
+        contentHash: typeof contentHash === "string" ? contentHash : undefined,
+        // The index may still name a skill whose folder is gone.
+        overwrite: !existsSync(getLibrarySkillDir(slug)),
+      });
+      setLibrarySkillEnabled(slug, enabled === true);
+    });
+    present.add(slug);
+  }
+}
+
+/** Tells how many were new, by their id and by their text. */
+export async function importMemories(packed: readonly BackupMemory[], { memory }: MigrationNeeds): Promise<number> {
+  const { entries } = await memory.refresh();
+  const ids = new Set(entries.map(({ id }) => id));
+  const keys = new Set(entries.map(keyOf));
+  let added = 0;
+  for (const entry of packed) {
+    if (ids.has(entry.id) || keys.has(keyOf(entry))) continue;
+    await memory.add(entry);
+    ids.add(entry.id);
+    keys.add(keyOf(entry));
+    added += 1;
+  }
+  return added;
+}
+
+function keyOf({ content }: BackupMemory): string {
+  return content
+    .normalize("NFKC")
+    .toLocaleLowerCase()
+    .replace(/\s/g, "")
+    .replace(/[。.!?]+$/, "");
+}

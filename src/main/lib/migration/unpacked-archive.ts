@@ -1,0 +1,162 @@
+// A backup or share file once it lies unpacked in a folder: what it says of itself, and what of it can be imported.
+import { existsSync } from "node:fs";
+import { homedir } from "node:os";
+import { dirname, join } from "node:path";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { AttachedPathCheck, MigrationComponent, MigrationMode } from "@velmora/shared/types/migration.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { isTransientSkillFolder } from "../skills/skill-replacement.ts";
+import { listEntries, statusOf } from "../storage/folder-trees.ts";
+import {
+  COMPONENTS_BY_MODE,
+  ENTRIES,
+  isPortableAgentSession,
+  isSafeSessionId,
+  listOf,
+  type MigrationManifest,
+  type MigrationWorkspaceEntry,
+  normalizeManifest,
+  readJsonRecord,
+  textsOf,
+  WORKSPACE_ENTRIES,
+} from "./archive-format.ts";
+import type { MigrationFileFormat } from "./migration-file-format.ts";
+import type { BackupMemory, MigrationNeeds } from "./migration-needs.ts";
+import { extractZipArchive } from "./zip-extraction.ts";
+
+export interface UnpackedArchive {
+  tempDir: string;
+  mode: MigrationMode;
+  /** Without the projects of a team. */
+  manifest: MigrationManifest;
+  /** Those that the import takes. */
+  components: MigrationComponent[];
+  /** Names that this system can't create. */
+  skippedEntries: string[];
+  /** A file of the earlier generation that doesn't say which product wrote it. */
+  legacySourceUnknown: boolean;
+}
+
+export async function unpackArchive(
+  filePath: string,
+  { mode, generation }: MigrationFileFormat,
+  tempDir: string,
+): Promise<UnpackedArchive> {
+  const skippedEntries = await extractZipArchive(filePath, tempDir);
+  const stored = await readJsonRecord(join(tempDir, ENTRIES.manifest));
+  if (!stored) throw new Error("无效的迁移文件：缺少或无法解析 manifest.json");
+  const manifest = normalizeManifest(stored, mode);
+  const legacySourceUnknown = stored.edition === undefined;
+  if (!legacySourceUnknown && stored.edition !== "personal") throw new Error("此备份来自其他产品版本，不能导入个人版");
+  if (legacySourceUnknown && generation === "velmora-personal") throw new Error("个人版备份缺少产品标识");
+  return {
+    tempDir,
+    mode,
+    manifest: { ...manifest, workspaces: manifest.workspaces.filter(({ sourceKind }) => sourceKind !== "project") },
+    components: COMPONENTS_BY_MODE[mode]
+      .filter((component) => component === "files" || manifest.components.includes(component))
+      .filter((component) => component !== "mcp" || !legacySourceUnknown),
+    skippedEntries,
+    legacySourceUnknown,
+  };
+}
+
+// --- Projects ------------------------------------------------------------------------------------------------------------
+
+export function workspaceSourceDir({ tempDir, manifest }: UnpackedArchive, entry: MigrationWorkspaceEntry): string {
+  return manifest.layout === "v1" ? tempDir : join(tempDir, ENTRIES.workspace(entry.workspaceSlug));
+}
+
+export function findLocalMatch(entry: MigrationWorkspaceEntry, local: readonly AgentWorkspace[]) {
+  return local.find(({ slug, sourceKind }) => slug === entry.workspaceSlug && sourceKind !== "project");
+}
+
+/** The names of the skills in one of the archive's folders. */
+export async function listPackedSkills(folder: string): Promise<string[]> {
+  const entries = (await isFolder(folder)) ? await listEntries(folder) : [];
+  return entries.filter((entry) => entry.isDirectory() && !isTransientSkillFolder(entry.name)).map(({ name }) => name);
+}
+
+/** Nothing when the import takes no servers, or the project brings no list of them. */
+export async function readPackedServers(archive: UnpackedArchive, entry: MigrationWorkspaceEntry) {
+  if (!archive.components.includes("mcp")) return undefined;
+  const config = await readJsonRecord(join(workspaceSourceDir(archive, entry), WORKSPACE_ENTRIES.mcp));
+  return isRecord(config?.servers) ? config.servers : undefined;
+}
+
+/** The folder of the project's files, when the import takes them. */
+export async function findPackedFiles(archive: UnpackedArchive, entry: MigrationWorkspaceEntry) {
+  if (!archive.components.includes("files") || archive.manifest.layout !== "v2") return undefined;
+  const folder = join(workspaceSourceDir(archive, entry), WORKSPACE_ENTRIES.files);
+  return (await isFolder(folder)) ? folder : undefined;
+}
+
+export const isFolder = async (path: string) => (await statusOf(path))?.isDirectory() === true;
+
+// --- Sessions ------------------------------------------------------------------------------------------------------------
+
+/** Only their ids are checked; the session store looks at the other fields. */
+export async function importedSessions({ tempDir, components }: UnpackedArchive) {
+  const index = components.includes("sessions") ? await readJsonRecord(join(tempDir, ENTRIES.sessionIndex)) : undefined;
+  const sessions = listOf(index?.sessions).filter(
+    (session): session is AgentSessionMeta =>
+      isRecord(session) && isSafeSessionId(session.id) && isPortableAgentSession(session),
+  );
+  return { sessions, isFirstVersion: index?.version === 1 };
+}
+
+export function sessionSourceSlug({ manifest }: UnpackedArchive, session: AgentSessionMeta): string | undefined {
+  const { layout, workspaces } = manifest;
+  return workspaces.find(({ workspaceId }) => layout === "v1" || workspaceId === session.workspaceId)?.workspaceSlug;
+}
+
+// --- What belongs to the person --------------------------------------------------------------------------------------------
+
+export const hasPersonalData = (archive: UnpackedArchive) =>
+  archive.mode === "personal" && !archive.legacySourceUnknown;
+
+export async function readPersonalBackup(
+  archive: UnpackedArchive,
+  { memory }: MigrationNeeds,
+): Promise<{ agents: unknown[]; memories?: readonly BackupMemory[] }> {
+  if (!hasPersonalData(archive)) return { agents: [] };
+  const memoryFile = join(archive.tempDir, ENTRIES.memory);
+  return {
+    agents: listOf((await readJsonRecord(join(archive.tempDir, ENTRIES.agents)))?.agents),
+    memories: existsSync(memoryFile) ? memory.read(dirname(memoryFile)) : undefined,
+  };
+}
+
+export async function readAttachedPaths(archive: UnpackedArchive, entry: MigrationWorkspaceEntry) {
+  const path = join(workspaceSourceDir(archive, entry), WORKSPACE_ENTRIES.config);
+  const config = archive.mode === "personal" ? await readJsonRecord(path) : undefined;
+  return { folders: textsOf(config?.attachedDirectories), files: textsOf(config?.attachedFiles) };
+}
+
+export async function checkAttachedPaths(archive: UnpackedArchive): Promise<AttachedPathCheck[]> {
+  const paths = new Set<string>();
+  for (const entry of archive.manifest.workspaces) {
+    const { folders, files } = await readAttachedPaths(archive, entry);
+    for (const path of [...folders, ...files]) paths.add(path);
+  }
+  return [...paths].map((path) => {
+    const suggested = suggestAttachedPath(path, archive.manifest);
+    const exists = existsSync(path) || (suggested !== undefined && existsSync(suggested));
+    return { path, exists, ...(suggested && { suggested }) };
+  });
+}
+
+/** The same place below this person's home, on the same kind of system. */
+export function suggestAttachedPath(
+  path: string,
+  { sourceHomeDir, sourcePlatform }: Pick<MigrationManifest, "sourceHomeDir" | "sourcePlatform">,
+  here = { home: homedir(), platform: process.platform },
+): string | undefined {
+  const isFromWindows = sourcePlatform === "win32";
+  if (!sourceHomeDir || isFromWindows !== (here.platform === "win32")) return undefined;
+  const separator = isFromWindows ? "\\" : "/";
+  if (!path.startsWith(sourceHomeDir + separator)) return undefined;
+  const suggestion = join(here.home, ...path.slice(sourceHomeDir.length + 1).split(separator));
+  return suggestion === path ? undefined : suggestion;
+}

@@ -1,0 +1,177 @@
+// Unpacks a ZIP archive that may come from anybody. Every name, method and size is checked before the first file is written;
+// nothing lands outside the target folder, and no file keeps its name unless its size and checksum are as declared.
+import { type FileHandle, mkdir, open, writeFile } from "node:fs/promises";
+import { dirname, join, relative, resolve, sep } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { setImmediate } from "node:timers/promises";
+import { crc32, createInflateRaw, inflateRawSync } from "node:zlib";
+import { statusOf, writeWhole } from "../storage/folder-trees.ts";
+import { fsErrorCode } from "../storage/fs-retry.ts";
+import { isPathWithinRoot } from "../storage/real-path.ts";
+import { ENTRIES_PER_TURN, readCentralDirectoryEntries, readExactly, type ZipEntry } from "./zip-directory.ts";
+import {
+  FLAG_ENCRYPTED,
+  joinPieces,
+  LFH_SIGNATURE,
+  METHOD_DEFLATE,
+  METHOD_STORE,
+  ONE_CALL_SIZE,
+  STREAM_CHUNK_SIZE,
+  toSafeNumber,
+} from "./zip-format.ts";
+
+const LOCAL_HEADER_SIZE = 30;
+const PRIVATE_FOLDER = 0o700;
+const TOO_LARGE = "迁移文件条目解压输出超出声明大小，已拒绝导入";
+
+const WINDOWS_RESERVED_NAME = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i;
+// biome-ignore lint/suspicious/noControlCharactersInRegex: these are what Windows refuses
+const NO_WINDOWS_NAME = /[<>:"|?*\x00-\x1f]|[. ]$/;
+
+export function isCreatableEntryPath(entryName: string, platform = process.platform): boolean {
+  if (platform !== "win32") return true;
+  return !entryName.split("/").some((name) => NO_WINDOWS_NAME.test(name) || WINDOWS_RESERVED_NAME.test(name));
+}
+
+/** Gives the names that this system can't create. After a failure, the caller removes the target folder. */
+export async function extractZipArchive(
+  filePath: string,
+  targetDir: string,
+  platform = process.platform,
+): Promise<string[]> {
+  const target = resolve(targetDir);
+  await using file = await open(filePath, "r");
+  const fileSize = toSafeNumber((await file.stat({ bigint: true })).size, "迁移文件大小");
+  const { entries, directoryOffset } = await readCentralDirectoryEntries(file, fileSize);
+  await checkEntries(entries, target, platform);
+
+  const ensureSafeDirectory = await openTarget(target);
+  const skipped: string[] = [];
+  for (const entry of entries) {
+    if (entry.isDirectory) continue;
+    if (!isCreatableEntryPath(entry.entryName, platform)) {
+      skipped.push(entry.entryName);
+      continue;
+    }
+    const dataOffset = await locateData(file, entry, directoryOffset);
+    const destination = resolve(target, entry.entryName);
+    await ensureSafeDirectory(dirname(destination));
+    if ((await statusOf(destination))?.isSymbolicLink())
+      throw refusal("迁移目标文件是符号链接，已拒绝覆盖", destination);
+    await writeWhole(destination, (temporary) => writeEntry(readData(file, entry, dataOffset), entry, temporary));
+  }
+  return skipped;
+}
+
+const refusal = (reason: string, name: string) => new Error(`${reason}: ${name}`);
+
+async function checkEntries(entries: readonly ZipEntry[], target: string, platform: NodeJS.Platform): Promise<void> {
+  const seen = new Set<string>();
+  for (const [index, entry] of entries.entries()) {
+    if (index % ENTRIES_PER_TURN === 0) await setImmediate();
+    const { entryName: name, compressionMethod: method } = entry;
+    assertSafeEntryPath(name, target);
+    if (entry.generalPurposeBitFlag & FLAG_ENCRYPTED) throw refusal("暂不支持加密的迁移文件条目", name);
+    if (entry.isDirectory) continue;
+    if (method !== METHOD_STORE && method !== METHOD_DEFLATE) throw refusal(`不支持的压缩方式 (${method})`, name);
+    if (method !== METHOD_STORE && entry.uncompressedSize === 0 && entry.compressedSize > 0) {
+      throw refusal("迁移文件条目大小异常，已拒绝导入", name);
+    }
+    const key = platform === "win32" ? name.toLowerCase() : name;
+    if (seen.has(key)) throw refusal("迁移文件包含重复条目，已拒绝导入", name);
+    seen.add(key);
+  }
+}
+
+function assertSafeEntryPath(name: string, target: string): void {
+  if (name.includes("\0") || /^(?:\/|[a-z]:)/i.test(name) || !isPathWithinRoot(resolve(target, name), target)) {
+    throw refusal("迁移文件包含非法路径，已拒绝解压", name);
+  }
+}
+
+/** Makes the target, and gives the function that makes a folder inside it without passing through a link. */
+async function openTarget(target: string): Promise<(folder: string) => Promise<void>> {
+  if ((await statusOf(target))?.isSymbolicLink()) throw refusal("迁移目标目录包含符号链接，已拒绝解压", target);
+  await mkdir(target, { recursive: true, mode: PRIVATE_FOLDER });
+  const verified = new Set([target]);
+  return async (folder) => {
+    if (verified.has(folder)) return;
+    if (!isPathWithinRoot(folder, target)) throw refusal("迁移文件目标目录非法", folder);
+    let path = target;
+    for (const name of relative(target, folder).split(sep)) {
+      path = join(path, name);
+      if (verified.has(path)) continue;
+      const status = await statusOf(path);
+      if (!status) await mkdir(path);
+      else if (!status.isDirectory()) throw refusal("迁移目标路径存在符号链接或非目录冲突，已拒绝解压", path);
+      verified.add(path);
+    }
+  };
+}
+
+/** Where the entry's data begins, once its local header agrees with the directory. */
+async function locateData(file: FileHandle, entry: ZipEntry, directoryOffset: number): Promise<number> {
+  const { entryName: name, localHeaderOffset } = entry;
+  const nameOffset = localHeaderOffset + LOCAL_HEADER_SIZE;
+  if (nameOffset > directoryOffset) throw refusal("迁移文件条目头部越界", name);
+  // With the name that is expected. The directory follows and holds it too, so this stays inside the file.
+  const header = await readExactly(file, localHeaderOffset, LOCAL_HEADER_SIZE + entry.rawNameBuf.length);
+  if (header.readUInt32LE(0) !== LFH_SIGNATURE) throw refusal("迁移文件条目头部签名损坏", name);
+  if (header.readUInt16LE(8) !== entry.compressionMethod || header.readUInt16LE(6) & FLAG_ENCRYPTED) {
+    throw refusal("迁移文件条目头与中央目录不一致", name);
+  }
+  const nameLength = header.readUInt16LE(26);
+  if (nameOffset + nameLength > directoryOffset) throw refusal("迁移文件条目头部文件名越界", name);
+  if (nameLength !== entry.rawNameBuf.length || !header.subarray(LOCAL_HEADER_SIZE).equals(entry.rawNameBuf)) {
+    throw refusal("迁移文件条目头与中央目录文件名不一致", name);
+  }
+  const dataOffset = nameOffset + nameLength + header.readUInt16LE(28);
+  if (dataOffset + entry.compressedSize > directoryOffset) throw refusal("迁移文件条目数据段越界", name);
+  return dataOffset;
+}
+
+async function* readData(file: FileHandle, { compressedSize }: ZipEntry, offset: number): AsyncGenerator<Buffer> {
+  for (let done = 0; done < compressedSize; done += STREAM_CHUNK_SIZE) {
+    const length = Math.min(STREAM_CHUNK_SIZE, compressedSize - done);
+    yield await readExactly(file, offset + done, length, "迁移文件数据段提前结束");
+  }
+}
+
+async function writeEntry(data: AsyncGenerator<Buffer>, entry: ZipEntry, path: string): Promise<void> {
+  const { compressionMethod, compressedSize, uncompressedSize } = entry;
+  const write = (pieces: AsyncIterable<Buffer> | Buffer[]) => writeFile(path, verify(pieces, entry), { flag: "wx" });
+  if (compressionMethod === METHOD_STORE || compressedSize === 0) return write(data);
+  if (Math.max(compressedSize, uncompressedSize) <= ONE_CALL_SIZE) {
+    return write([inflateWhole(await joinPieces(data), entry)]);
+  }
+  const inflater = createInflateRaw({ chunkSize: STREAM_CHUNK_SIZE });
+  // The writing sees every failure of the reading, since that destroys the inflater; and it ends the reading by its own.
+  const reading = pipeline(data, inflater).catch(() => {});
+  try {
+    await write(inflater);
+  } finally {
+    inflater.destroy();
+    await reading;
+  }
+}
+
+function inflateWhole(data: Buffer, { entryName, uncompressedSize }: ZipEntry): Buffer {
+  try {
+    return inflateRawSync(data, { maxOutputLength: uncompressedSize });
+  } catch (error) {
+    throw fsErrorCode(error) === "ERR_BUFFER_TOO_LARGE" ? refusal(TOO_LARGE, entryName) : error;
+  }
+}
+
+async function* verify(pieces: AsyncIterable<Buffer> | Buffer[], entry: ZipEntry): AsyncGenerator<Buffer> {
+  let size = 0;
+  let checksum = 0;
+  for await (const piece of pieces) {
+    size += piece.length;
+    if (size > entry.uncompressedSize) throw refusal(TOO_LARGE, entry.entryName);
+    checksum = crc32(piece, checksum);
+    yield piece;
+  }
+  if (size !== entry.uncompressedSize) throw refusal("迁移文件条目大小与声明不符", entry.entryName);
+  if (checksum !== entry.crc32) throw refusal("迁移文件条目校验和损坏", entry.entryName);
+}

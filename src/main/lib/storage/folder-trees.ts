@@ -1,0 +1,119 @@
+// Lists, copies and removes folders of any size without holding up the event loop. No link is ever followed.
+import { randomUUID } from "node:crypto";
+import type { Dirent, Stats } from "node:fs";
+import { copyFile, lstat, mkdir, opendir, rename, rm, rmdir, unlink } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { fsErrorCode, RETRYABLE_FS_CODES, renameWithRetry } from "./fs-retry.ts";
+
+/** Sorting more names than these would be felt. */
+const MAX_SORTED = 10_000;
+const BATCH = 64;
+const BUSY_WAITS_MS = [50, 100, 200, 400];
+
+/** By name, unless there are very many. A folder that is not there has none. */
+export async function listEntries(folder: string): Promise<Dirent[]> {
+  const entries: Dirent[] = [];
+  try {
+    for await (const entry of await opendir(folder, { bufferSize: 512 })) entries.push(entry);
+  } catch (error) {
+    if (fsErrorCode(error) !== "ENOENT") throw error;
+  }
+  return entries.length > MAX_SORTED ? entries : entries.sort((one, other) => (one.name < other.name ? -1 : 1));
+}
+
+/** Of the path itself, also when it is a link; nothing when it is not there. */
+export async function statusOf(path: string): Promise<Stats | undefined> {
+  try {
+    return await lstat(path);
+  } catch (error) {
+    if (fsErrorCode(error) === "ENOENT" || fsErrorCode(error) === "ENOTDIR") return undefined;
+    throw error;
+  }
+}
+
+/** A few at a time. A failure is thrown only when the others of its batch are over. */
+export async function inBatches<Item>(items: readonly Item[], work: (item: Item) => Promise<unknown>): Promise<void> {
+  for (let start = 0; start < items.length; start += BATCH) {
+    const outcomes = await Promise.allSettled(items.slice(start, start + BATCH).map(work));
+    for (const outcome of outcomes) if (outcome.status === "rejected") throw outcome.reason;
+  }
+}
+
+/** A file, a link, or a folder with all in it. What is gone already is no failure. */
+export async function removeTree(path: string): Promise<void> {
+  if (!(await statusOf(path))?.isDirectory()) return removeOne(unlink, path);
+  const entries = await listEntries(path);
+  await inBatches(
+    entries.filter((entry) => !entry.isDirectory()),
+    ({ name }) => removeOne(unlink, join(path, name)),
+  );
+  for (const entry of entries) if (entry.isDirectory()) await removeTree(join(path, entry.name));
+  await removeOne(rmdir, path);
+}
+
+async function removeOne(remove: (path: string) => Promise<void>, path: string, attempt = 0): Promise<void> {
+  try {
+    await remove(path);
+  } catch (error) {
+    const code = fsErrorCode(error) ?? "";
+    if (code === "ENOENT") return;
+    if (!RETRYABLE_FS_CODES.has(code) || attempt === BUSY_WAITS_MS.length) throw error;
+    await pause(BUSY_WAITS_MS[attempt]);
+    await removeOne(remove, path, attempt + 1);
+  }
+}
+
+export interface CopyOptions {
+  /** Whether a file that is there may be replaced. None is, without this. */
+  replaces?(target: string, source: string): boolean;
+  /** The source is thrown away afterwards, so its files may be renamed into place. */
+  move?: boolean;
+}
+
+/** The regular files below a folder; tells how many it has copied. Where a file or a link stands in a folder's place, it stays. */
+export async function copyFiles(source: string, target: string, options: CopyOptions = {}): Promise<number> {
+  await mkdir(target, { recursive: true });
+  const entries = await listEntries(source);
+  let copied = 0;
+  await inBatches(
+    entries.filter((entry) => entry.isFile()),
+    async ({ name }) => {
+      if (await copyWholeFile(join(source, name), join(target, name), options)) copied += 1;
+    },
+  );
+  for (const { name } of entries.filter((entry) => entry.isDirectory())) {
+    if ((await statusOf(join(target, name)))?.isDirectory() === false) continue;
+    copied += await copyFiles(join(source, name), join(target, name), options);
+  }
+  return copied;
+}
+
+/** The file appears whole or not at all: half a file would pass for one that is there already. False when it was left out. */
+export async function copyWholeFile(source: string, target: string, options: CopyOptions = {}): Promise<boolean> {
+  const there = await statusOf(target);
+  if (there && !(there.isFile() && options.replaces?.(target, source))) return false;
+  if (options.move && (await renames(source, target))) return true;
+  await writeWhole(target, (temporary) => copyFile(source, temporary));
+  return true;
+}
+
+/** `write` makes the file under another name. That name is short, since the file's own may be as long as names can be. */
+export async function writeWhole(target: string, write: (temporary: string) => Promise<unknown>): Promise<void> {
+  const temporary = join(dirname(target), `.${randomUUID()}.tmp`);
+  try {
+    await write(temporary);
+    if (!(await renames(temporary, target))) renameWithRetry(temporary, target);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+/** False on another volume, or while a file is busy; the caller has a slower way, which also tells of any other failure. */
+function renames(from: string, to: string): Promise<boolean> {
+  return rename(from, to).then(
+    () => true,
+    () => false,
+  );
+}
