@@ -1,6 +1,11 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
-import { LogOut, RefreshCw, SlidersHorizontal } from "lucide-react";
-import { accountPopoverOpenAtom, openPreferencesAtom } from "../../shell/state/navigation.ts";
+import { Gift, LogOut, RefreshCw, SlidersHorizontal } from "lucide-react";
+import {
+  type AccountSection,
+  accountDialogSectionAtom,
+  accountPopoverOpenAtom,
+  openPreferencesAtom,
+} from "../../shell/state/navigation.ts";
 import { userProfileAtom } from "../../shell/state/sessions.ts";
 import { checkForUpdatesAtom, updateAvailableAtom } from "../../shell/state/updater.ts";
 import { Button } from "../../ui/button.tsx";
@@ -8,6 +13,7 @@ import { Popover, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
 import { AppearanceChooser } from "../preferences/appearance-chooser.tsx";
 import { PreferenceField, PreferenceToggleField } from "../preferences/preference-fields.tsx";
 import { PREFERENCE_TOGGLES } from "../preferences/preference-toggles.ts";
+import { formatYuan, sumUpMonth } from "./billing-rules.ts";
 import { usePersonalAccount } from "./use-personal-account.ts";
 import { UserAvatar } from "./user-avatar.tsx";
 
@@ -45,16 +51,39 @@ function AccountMenuPanel({ onClose }: { onClose: () => void }) {
   const openPreferences = useSetAtom(openPreferencesAtom);
   const hasUpdate = useAtomValue(updateAvailableAtom);
   const checkForUpdates = useSetAtom(checkForUpdatesAtom);
+  const setSection = useSetAtom(accountDialogSectionAtom);
+  const openSection = (section: AccountSection) => {
+    onClose();
+    setSection(section);
+  };
+  const month = sumUpMonth(snapshot?.quota?.requests ?? []);
   return (
     <>
-      <div className="flex items-center gap-3 border-line border-b p-4">
+      <button
+        type="button"
+        className="m-2 flex w-[calc(100%-1rem)] items-center gap-3 rounded-md p-2 text-left transition-colors hover:bg-hover"
+        onClick={() => openSection("identity")}
+      >
         <UserAvatar avatar={profile.avatar} size={42} />
-        <div className="min-w-0">
+        <span className="min-w-0">
           <b className="block truncate font-semibold">{snapshot?.user?.username ?? profile.userName}</b>
-          <span className="block select-text truncate text-ink-soft text-xs">
-            {snapshot?.user?.email ?? "正在读取账号信息…"}
-          </span>
-        </div>
+          <span className="block truncate text-ink-soft text-xs">{snapshot?.user?.email ?? "正在读取账号信息…"}</span>
+        </span>
+      </button>
+      <div className="mx-4 grid grid-cols-[minmax(0,1fr)_auto] items-center gap-2 rounded-lg bg-side p-3">
+        <p>
+          <small className="block text-ink-soft text-xs">可用工作额度</small>
+          <b className="font-semibold text-xl tabular-nums">{formatYuan(snapshot?.quota?.balance_cny)}</b>
+        </p>
+        <Button size="sm" onClick={() => openSection("recharge")}>
+          补充额度
+        </Button>
+        <p className="text-ink-soft text-xs">
+          本月近期已用 {formatYuan(month.charged)} · {month.works} 项工作
+        </p>
+        <Button variant="link" size="sm" className="h-5" onClick={() => openSection("bills")}>
+          查看账单
+        </Button>
       </div>
       <div className="flex flex-col border-line border-b px-4 py-2">
         <PreferenceField label="读写底色">
@@ -87,6 +116,14 @@ function AccountMenuPanel({ onClose }: { onClose: () => void }) {
         >
           <RefreshCw className="text-ink-soft" />
           看看有没有新版本 {hasUpdate && <em className="ml-auto text-accent text-xs not-italic">有更新可用</em>}
+        </Button>
+        <Button
+          variant="ghost"
+          className="h-8 justify-start px-2 font-normal text-ink"
+          onClick={() => openSection("growth")}
+        >
+          <Gift className="text-ink-soft" />
+          礼品码与好友邀请
         </Button>
         <Button
           variant="ghost"

@@ -1,10 +1,10 @@
 // The browser explains what is wrong with a field in the language of the system. These pages speak Chinese.
 
-export function explainInvalid(field: HTMLInputElement): void {
+export function explainInvalid(field: HTMLInputElement, patternHint = "请填写 6 位数字。"): void {
   const { validity, minLength } = field;
   // An explanation from the time before counts as a fault of its own.
   if (validity.valueMissing) field.setCustomValidity("请填写这一项。");
   else if (validity.tooShort) field.setCustomValidity(`至少需要 ${minLength} 个字符。`);
   else if (validity.typeMismatch) field.setCustomValidity("请填写完整的邮箱地址，例如 name@example.com。");
-  else if (validity.patternMismatch) field.setCustomValidity("请填写 6 位数字。");
+  else if (validity.patternMismatch) field.setCustomValidity(patternHint);
 }

@@ -2,10 +2,18 @@ import type { PersonalRequest, PersonalResponse } from "@velmora/shared/channels
 import type { PersonalAccountSnapshot } from "@velmora/shared/types/personal.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { useCallback, useEffect, useState } from "react";
+import { explainRefusal } from "./ask-account.ts";
 
 const REOPENING = "正在退出并重新打开登录页…";
 /** Their page gives its own answer. */
 const OWN_FEEDBACK: readonly string[] = ["redeem", "invite-bind"];
+
+export type PersonalAccount = ReturnType<typeof usePersonalAccount>;
+
+/** What each section of the account dialog gets. */
+export interface AccountPanelProps {
+  account: PersonalAccount;
+}
 
 /** Sends requests about the account, and keeps the newest state that a reply brings. */
 export function usePersonalAccount() {
@@ -24,7 +32,7 @@ export function usePersonalAccount() {
     try {
       const reply = await personalAPI.request(request);
       if (reply.snapshot) setSnapshot(reply.snapshot);
-      if (!reply.ok) throw new Error(reply.error);
+      if (!reply.ok) throw new Error(explainRefusal(reply.error));
       if (reply.message) tell(reply.message);
       if (request.action === "logout" || request.action === "password") setMessage(REOPENING);
       return reply;

@@ -1,14 +1,32 @@
-import { useAtom, useSetAtom } from "jotai";
+import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ArrowLeft, Search, X } from "lucide-react";
 import { Suspense, useEffect, useState } from "react";
-import { preferencesOpenAtom, preferencesPageAtom, preferencesSectionAtom } from "../../shell/state/navigation.ts";
+import {
+  accountDialogSectionAtom,
+  preferencesOpenAtom,
+  preferencesPageAtom,
+  preferencesSectionAtom,
+} from "../../shell/state/navigation.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog, DialogContent, DialogTitle } from "../../ui/dialog.tsx";
 import { TextField } from "../../ui/text-field.tsx";
 import { matchPreferenceTile, PREFERENCE_TILES, preferencePageForSection } from "./preference-tiles.ts";
 
-/** The preferences: tiles to choose from or search in, or the page of one of them. */
+/** The section "channels" is none of the preferences: it leads to the bills. */
 export function PreferencesDialog() {
+  const isForBills = useAtomValue(preferencesSectionAtom) === "channels";
+  const setOpen = useSetAtom(preferencesOpenAtom);
+  const setAccountSection = useSetAtom(accountDialogSectionAtom);
+  useEffect(() => {
+    if (!isForBills) return;
+    setOpen(false);
+    setAccountSection("bills");
+  }, [isForBills, setOpen, setAccountSection]);
+  return isForBills ? null : <Preferences />;
+}
+
+/** Tiles to choose from or search in, or the page of one of them. */
+function Preferences() {
   const setOpen = useSetAtom(preferencesOpenAtom);
   const [section, setSection] = useAtom(preferencesSectionAtom);
   const [page, setPage] = useAtom(preferencesPageAtom);

@@ -17,6 +17,7 @@ const KEY_NAMES: Record<string, string> = {
   escape: "esc",
   return: "enter",
   "+": "plus",
+  "-": "minus",
   " ": "space",
 };
 
@@ -29,7 +30,7 @@ const MODIFIERS = {
   either: ["cmdorctrl", "commandorcontrol"],
 };
 
-const MODIFIER_KEYS = ["Meta", "Control", "Shift", "Alt"];
+export const MODIFIER_KEYS = ["Meta", "Control", "Shift", "Alt"];
 
 export function isMac(): boolean {
   return navigator.userAgent.includes("Mac");

@@ -15,6 +15,7 @@ import { sessionStatusMapAtom } from "../state/run-state.ts";
 import { agentSessionsAtom, draftSessionIdsAtom, recentSessionIdsAtom, workspacesAtom } from "../state/sessions.ts";
 import { activeSessionIdAtom } from "../state/tabs.ts";
 import { openTabAtom } from "../tabs/navigation.ts";
+import { areShortcutsResting } from "./shortcut-registry.ts";
 
 const sectionsAtom = atom((get) =>
   buildSwitcherSections({
@@ -59,7 +60,7 @@ export function SessionSwitcher() {
       event.stopPropagation();
       setHighlight(null);
     }
-    if (event.key !== "Tab" || !event.ctrlKey || event.metaKey || event.altKey) return;
+    if (event.key !== "Tab" || !event.ctrlKey || event.metaKey || event.altKey || areShortcutsResting()) return;
     event.preventDefault();
     event.stopPropagation();
     step(event.shiftKey ? -1 : 1);

@@ -23,6 +23,7 @@ const handlers = new Map<string, Set<Handler>>();
 let overrides: ShortcutOverrides = {};
 let combos: [id: string, combo: KeyCombo][] = [];
 let installed = false;
+let recorders = 0;
 
 /** The keys that count right now; null when the person switched the shortcut off. */
 export function getShortcutCombo(id: string): string | null {
@@ -69,6 +70,19 @@ export function useShortcut(
   }, [id, enabled, exclusive]);
 }
 
+/** No key runs a command until the returned function is called: the person is recording a new combination. */
+export function restShortcuts(): () => void {
+  recorders++;
+  return () => {
+    recorders--;
+  };
+}
+
+/** For those who listen to keys themselves. */
+export function areShortcutsResting(): boolean {
+  return recorders > 0;
+}
+
 /** Another shortcut that has the same keys. Global and fixed ones count too. */
 export function findShortcutConflict(combo: string, skipId: string): string | null {
   const wanted = parseKeyCombo(combo);
@@ -91,7 +105,7 @@ function indexCombos(): void {
  * now and another later.
  */
 export function dispatchShortcut(event: KeyboardEvent): void {
-  if (event.isComposing || isKeyOfEditor(event)) return;
+  if (event.isComposing || areShortcutsResting() || isKeyOfEditor(event)) return;
   const id = combos.find(([, combo]) => matchesCombo(event, combo))?.[0];
   const registered = id && handlers.get(id);
   if (!registered) return;

@@ -1,4 +1,5 @@
 // Which large screen fills the window, and which dialogs are open. There are no addresses: this is the state itself.
+import type { ReportContext } from "@velmora/shared/types/issue-report.ts";
 import { atom } from "jotai";
 
 export type MainView =
@@ -48,7 +49,16 @@ export const sideDrawerAtom = atom<"questions" | null>(null);
 /** True while the frame stands, so that others can offer what it holds. */
 export const personalShellMountedAtom = atom(false);
 
+export const commandPaletteOpenAtom = atom(false);
 export const accountPopoverOpenAtom = atom(false);
+
+export type AccountSection = "recharge" | "bills" | "growth" | "identity";
+
+/** What the account dialog shows; null while it is closed. */
+export const accountDialogSectionAtom = atom<AccountSection | null>(null);
+
+/** The report dialog is open while this holds what is known of the failure. */
+export const issueReportRequestAtom = atom<ReportContext | null>(null);
 
 export const preferencesOpenAtom = atom(false);
 /** What the opener asked for. */

@@ -1,0 +1,56 @@
+// How amounts, bills and recharge orders read.
+import type { PaymentConfig, PaymentOrder, PersonalQuotaRequest } from "@velmora/shared/types/personal.ts";
+
+/** With two decimals, or a dash while the amount is not known. */
+export function formatYuan(amount: string | number | undefined): string {
+  return `¥${amount === undefined ? "—" : Number(amount).toFixed(2)}`;
+}
+
+export function formatDateTime(time: string | number): string {
+  return new Date(time).toLocaleString("zh-CN");
+}
+
+/** In milliseconds; some services count in seconds. */
+export function bookedAt({ created }: PersonalQuotaRequest): number {
+  return created < 1e12 ? created * 1000 : created;
+}
+
+/** What the requests of the local month have cost, and how many works they belong to. */
+export function sumUpMonth(requests: readonly PersonalQuotaRequest[], now = new Date()) {
+  const start = new Date(now.getFullYear(), now.getMonth(), 1).getTime();
+  const recent = requests.filter((request) => bookedAt(request) >= start);
+  return {
+    charged: recent.reduce((sum, { charged_cny }) => sum + Number(charged_cny), 0),
+    works: new Set(recent.map(({ session_id }) => session_id)).size,
+  };
+}
+
+/** Whole yuan within the service's bounds; nothing for any other text. */
+export function parseCustomAmount(text: string, config: PaymentConfig | undefined): number | undefined {
+  const { custom_min_cny: least = Infinity, custom_max_cny: most = Infinity } = config ?? {};
+  const amount = Number(text);
+  return /^[0-9]+$/.test(text) && Number.isSafeInteger(amount) && amount >= least && amount <= most
+    ? amount
+    : undefined;
+}
+
+export function pickRechargeOrder(orders: readonly PaymentOrder[]): PaymentOrder | undefined {
+  return orders.find(({ status }) => status === "PENDING") ?? orders[0];
+}
+
+export function isRechargeQrActive({ status, code_url, expires_at }: PaymentOrder, now = Date.now()): boolean {
+  return status === "PENDING" && Boolean(code_url?.startsWith("weixin://")) && Date.parse(expires_at) > now;
+}
+
+const ENDINGS: Partial<Record<PaymentOrder["status"], string>> = {
+  PAID: "已到账",
+  CLOSED: "已取消",
+  FAILED: "支付失败",
+};
+
+export function describeRechargeOrder({ status, code_url, expires_at }: PaymentOrder, now = Date.now()): string {
+  const ending = ENDINGS[status];
+  if (ending) return ending;
+  if (Date.parse(expires_at) <= now) return "二维码已过期，到账仍会核对";
+  return code_url ? "等待你完成支付" : "支付结果待核对";
+}

@@ -1,0 +1,69 @@
+// What the account has used: request by request, or as a year of tokens.
+import type { PersonalQuotaRequest } from "@velmora/shared/types/personal.ts";
+import { useSetAtom } from "jotai";
+import { useEffect, useState } from "react";
+import { accountDialogSectionAtom } from "../../shell/state/navigation.ts";
+import { Button } from "../../ui/button.tsx";
+import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui/tabs.tsx";
+import { bookedAt, formatDateTime, formatYuan } from "./billing-rules.ts";
+import { AccountTokenActivity } from "./token-activity.tsx";
+import type { AccountPanelProps } from "./use-personal-account.ts";
+
+const STATES: Record<string, string> = { PENDING: "正在核对", UNKNOWN: "等待核对", SETTLED: "已结清" };
+
+export function BillsPanel({ account: { snapshot, busy, run } }: AccountPanelProps) {
+  const setSection = useSetAtom(accountDialogSectionAtom);
+  const [revision, setRevision] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: for each revision anew
+  useEffect(() => void run({ action: "quota" }), [run, revision]);
+  const quota = snapshot?.quota;
+  return (
+    <Tabs defaultValue="bills" className="flex flex-col gap-4">
+      <div className="flex items-center justify-between gap-4">
+        <p className="select-text tabular-nums">
+          累计已用 ¥{quota?.used_cny ?? "—"} · 可用 ¥{quota?.balance_cny ?? "—"}
+        </p>
+        <Button variant="outline" size="sm" disabled={busy} onClick={() => setRevision(revision + 1)}>
+          刷新用量
+        </Button>
+      </div>
+      <TabsList aria-label="用量视图" className="self-start">
+        <TabsTrigger value="bills">账单明细</TabsTrigger>
+        <TabsTrigger value="tokens">Token 活动</TabsTrigger>
+      </TabsList>
+      <TabsContent value="bills">
+        {quota?.requests.length === 0 && (
+          <p className="py-10 text-center text-ink-soft">
+            {busy ? "正在读取账单明细…" : "还没有调用记录。做一项工作后，用量会显示在这里。"}
+          </p>
+        )}
+        <ul className="divide-y divide-line">
+          {quota?.requests.map((request) => (
+            <BillRow key={request.id} request={request} />
+          ))}
+        </ul>
+        <Button variant="link" className="mt-2 px-0" onClick={() => setSection("recharge")}>
+          查看充值订单与退款说明 ›
+        </Button>
+      </TabsContent>
+      <TabsContent value="tokens">
+        <AccountTokenActivity revision={revision} />
+      </TabsContent>
+    </Tabs>
+  );
+}
+
+function BillRow({ request }: { request: PersonalQuotaRequest }) {
+  const { model_id, state, charged_cny } = request;
+  return (
+    <li className="flex select-text items-center justify-between gap-4 py-2">
+      <span className="min-w-0">
+        <span className="block truncate">{model_id}</span>
+        <small className="text-ink-soft text-xs">{formatDateTime(bookedAt(request))}</small>
+      </span>
+      <span className="shrink-0 text-ink-soft tabular-nums">
+        {STATES[state] ?? state} · {charged_cny === null ? "金额待核对" : formatYuan(charged_cny)}
+      </span>
+    </li>
+  );
+}

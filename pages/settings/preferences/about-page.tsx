@@ -1,0 +1,25 @@
+import { BrandMark } from "../../ui/brand-mark.tsx";
+import { APP_VERSION } from "../account/app-version.ts";
+import { UpdaterSection } from "../account/updater-card.tsx";
+
+/** What this program is, and whether there is a newer one. */
+export default function AboutSection() {
+  return (
+    <section aria-label="关于Velmora个人版" className="flex flex-col gap-6">
+      <header className="flex items-center gap-4">
+        <BrandMark className="size-14" />
+        <div className="mr-auto">
+          <small className="text-accent text-xs">读写与办公</small>
+          <h3 className="font-semibold text-xl">Velmora个人版</h3>
+          <p className="text-ink-soft">你的个人智能体工作台</p>
+        </div>
+        <span className="select-text rounded-md bg-side px-2 py-1 font-mono text-ink-soft text-xs">v{APP_VERSION}</span>
+      </header>
+      <section>
+        <h4 className="font-semibold text-base">Velmora的新版本</h4>
+        <p className="mt-1 mb-3 text-ink-soft">查看Velmora个人版的可用版本</p>
+        <UpdaterSection />
+      </section>
+    </section>
+  );
+}

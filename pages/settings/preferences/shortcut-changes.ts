@@ -1,0 +1,127 @@
+// Changes of the keys. Each goes to the settings first, then to this window's cell and registry, and then to the system
+// when the keys also work outside the window.
+import type { GlobalShortcutStatus } from "@velmora/shared/types/quick-task.ts";
+import type { Store } from "jotai/vanilla";
+import { toast } from "sonner";
+import { isMac } from "../../shell/commands/key-combos.ts";
+import {
+  type ShortcutOverrides,
+  sendWithCmdEnterAtom,
+  setShortcutOverrides,
+  shortcutOverridesAtom,
+} from "../../shell/commands/shortcut-registry.ts";
+import type { ShortcutDefinition } from "../../shell/commands/shortcut-table.ts";
+
+type Notice = readonly [title: string, description?: string];
+
+/** What a change says, by how far it gets. */
+interface Notices {
+  notStored: Notice;
+  /** The system has refused the keys. Absent where none are to be registered. */
+  refused?: Notice;
+  notRegistered: Notice;
+  done: Notice;
+}
+
+const RECORDED: Notices = {
+  notStored: ["按键没能记下"],
+  refused: ["新按键已记下，窗口外暂时还不能用", "请看看对应功能是否打开，以及这个组合是否已被其他应用占用。"],
+  notRegistered: ["新按键已记下，窗口外暂时还不能用", "窗口外使用暂时没能启用，请再试一次或换个按键组合。"],
+  done: ["新按键已记下"],
+};
+
+const RESET: Notices = {
+  notStored: ["原来的按键没能恢复"],
+  refused: ["原按键已恢复，窗口外暂时还不能用", "请看看对应功能是否打开，以及原来的组合是否已被其他应用占用。"],
+  notRegistered: ["原按键已恢复，窗口外使用没能启用"],
+  done: ["已经用回原来的按键"],
+};
+
+const PAUSED: Notices = {
+  notStored: ["这个按键没能暂停"],
+  notRegistered: ["按键已暂停，窗口外使用的同步遇到了问题"],
+  done: ["这个按键已暂停"],
+};
+
+const ALL_RESET: Notices = {
+  notStored: ["所有原来的按键没能恢复"],
+  refused: ["原来的按键已恢复，部分窗口外按键还不能用", "检查相关功能和系统按键后，再试一次原来的组合。"],
+  notRegistered: ["原来的按键已恢复，但窗口外按键没能重新启用"],
+  done: ["已经用回所有原来的按键"],
+};
+
+/** Under which the keys of this system are stored. */
+export function shortcutPlatform(): "mac" | "win" {
+  return isMac() ? "mac" : "win";
+}
+
+/** Null pauses the shortcut. True when it was stored. */
+export function setShortcut(store: Store, shortcut: ShortcutDefinition, combo: string | null): Promise<boolean> {
+  const overrides = store.get(shortcutOverridesAtom);
+  const own = { ...overrides[shortcut.id], [shortcutPlatform()]: combo };
+  return change(store, { ...overrides, [shortcut.id]: own }, combo === null ? PAUSED : RECORDED, shortcut);
+}
+
+export function resetShortcut(store: Store, shortcut: ShortcutDefinition): Promise<boolean> {
+  const { [shortcut.id]: _own, ...others } = store.get(shortcutOverridesAtom);
+  return change(store, others, RESET, shortcut);
+}
+
+export function resetAllShortcuts(store: Store): Promise<boolean> {
+  const hadPaused = Object.values(store.get(shortcutOverridesAtom)).some(
+    ({ mac, win }) => mac === null || win === null,
+  );
+  return change(
+    store,
+    {},
+    hadPaused ? { ...ALL_RESET, done: [ALL_RESET.done[0], "曾暂停的按键也重新可用了"] } : ALL_RESET,
+  );
+}
+
+export async function setSendKey(store: Store, sendWithCmdEnter: boolean): Promise<void> {
+  if (store.get(sendWithCmdEnterAtom) === sendWithCmdEnter) return;
+  store.set(sendWithCmdEnterAtom, sendWithCmdEnter);
+  try {
+    await pageBridge.updateSettings({ sendWithCmdEnter });
+    tell("success", ["发送按键已记下"]);
+  } catch (error) {
+    console.error("[快捷键] 保存发送按键失败:", error);
+    store.set(sendWithCmdEnterAtom, !sendWithCmdEnter);
+    tell("error", ["发送按键没能记下"]);
+  }
+}
+
+/** Without `only`, the change concerns all shortcuts. */
+async function change(store: Store, shortcutOverrides: ShortcutOverrides, notices: Notices, only?: ShortcutDefinition) {
+  try {
+    await pageBridge.updateSettings({ shortcutOverrides });
+  } catch (error) {
+    console.error("[快捷键] 保存失败:", error);
+    tell("error", notices.notStored);
+    return false;
+  }
+  setShortcutOverrides(shortcutOverrides);
+  store.set(shortcutOverridesAtom, shortcutOverrides);
+  const warning = !only || only.global ? await registerGlobally(notices, only?.id) : undefined;
+  tell(warning ? "warning" : "success", warning ?? notices.done);
+  return true;
+}
+
+/** Gives what there is to warn of. */
+async function registerGlobally(notices: Notices, onlyId?: string): Promise<Notice | undefined> {
+  let status: GlobalShortcutStatus;
+  try {
+    status = await pageBridge.reregisterGlobalShortcuts();
+  } catch (error) {
+    console.error("[快捷键] 重新注册全局快捷键失败:", error);
+    return notices.notRegistered;
+  }
+  const isRefused = Object.entries(status).some(
+    ([id, isRegistered]) => isRegistered === false && id === (onlyId ?? id),
+  );
+  return isRefused ? notices.refused : undefined;
+}
+
+function tell(tone: "success" | "warning" | "error", [title, description]: Notice): void {
+  toast[tone](title, { id: `shortcut-save-${tone}`, description });
+}

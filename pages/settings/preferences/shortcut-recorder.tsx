@@ -1,0 +1,92 @@
+// Shows a key combination, and records a new one.
+import { Fragment, useEffect, useEffectEvent, useState } from "react";
+import { useBusy } from "../../capabilities/parts/use-busy.ts";
+import { formatShortcutKeys, isMac } from "../../shell/commands/key-combos.ts";
+import { findShortcutConflict, restShortcuts } from "../../shell/commands/shortcut-registry.ts";
+import { SHORTCUT_DEFINITIONS } from "../../shell/commands/shortcut-table.ts";
+import { Button } from "../../ui/button.tsx";
+import { classNames } from "../../ui/class-names.ts";
+import { KeyCap } from "../../ui/key-cap.tsx";
+import { type Recording, recordKey } from "./shortcut-recording.ts";
+
+export function ShortcutKeys({ combo }: { combo: string }) {
+  const parts = combo.split("+").flatMap((part) => part.trim() || []);
+  if (parts.length === 0) return null;
+  return (
+    <span
+      role="img"
+      aria-label={formatShortcutKeys(combo)}
+      className="inline-flex items-center gap-1 text-ink-soft text-xs"
+    >
+      {parts.map((part, index) => (
+        <Fragment key={part}>
+          {index > 0 && <span aria-hidden>+</span>}
+          <KeyCap>{formatShortcutKeys(part)}</KeyCap>
+        </Fragment>
+      ))}
+    </span>
+  );
+}
+
+interface ShortcutRecorderProps {
+  id: string;
+  /** True when it was stored. */
+  onSave: (combo: string) => Promise<boolean>;
+  onClose: () => void;
+}
+
+/** Records from the moment it is drawn. As long as it stands, no key runs a command, and Escape closes only it. */
+export function ShortcutRecorder({ id, onSave, onClose }: ShortcutRecorderProps) {
+  const [{ text, isDone }, setRecording] = useState<Recording>({ text: "", isDone: false });
+  const [isSaving, run] = useBusy();
+
+  const hear = useEffectEvent((event: KeyboardEvent) => {
+    const isEscape = event.type === "keydown" && event.key === "Escape";
+    // Afterwards the keys are needed to reach the buttons.
+    if (isDone && !isEscape) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (isEscape) onClose();
+    else setRecording((last) => (last.isDone ? last : recordKey(last.text, event, isMac())));
+  });
+  useEffect(() => {
+    const resume = restShortcuts();
+    const listening = new AbortController();
+    for (const type of ["keydown", "keyup"] as const) {
+      window.addEventListener(type, (event) => hear(event), { capture: true, signal: listening.signal });
+    }
+    return () => {
+      listening.abort();
+      resume();
+    };
+  }, []);
+
+  const keys = formatShortcutKeys(text);
+  const conflictId = isDone && findShortcutConflict(text, id);
+  const conflict = conflictId && (SHORTCUT_DEFINITIONS.find((other) => other.id === conflictId)?.name ?? conflictId);
+  const progress = isDone ? keys : keys ? `${keys} + ...` : "请按下你想用的组合…";
+  return (
+    <>
+      <span
+        role="status"
+        className={classNames(
+          "rounded-md px-2.5 py-1.5 text-xs",
+          conflict ? "bg-danger/10 text-danger" : "bg-accent/10 text-accent",
+          !isDone && "animate-breathe",
+        )}
+      >
+        {conflict ? `${keys} 会和「${conflict}」使用同一组合` : progress}
+      </span>
+      <Button variant="ghost" size="sm" onClick={onClose}>
+        先不改
+      </Button>
+      <Button
+        size="sm"
+        disabled={!isDone || Boolean(conflict) || isSaving}
+        onClick={() => run(async () => (await onSave(text)) && onClose())}
+      >
+        {isSaving ? "正在记下修改" : "记下修改"}
+      </Button>
+    </>
+  );
+}

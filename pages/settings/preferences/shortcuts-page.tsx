@@ -1,0 +1,149 @@
+// Every key combination of the window, to be changed, paused or set back, and the key that sends a message.
+import { useAtomValue, useStore } from "jotai";
+import { RotateCcw } from "lucide-react";
+import { useState } from "react";
+import { isMac } from "../../shell/commands/key-combos.ts";
+import {
+  getShortcutCombo,
+  sendWithCmdEnterAtom,
+  shortcutOverridesAtom,
+} from "../../shell/commands/shortcut-registry.ts";
+import {
+  SHORTCUT_CATEGORY_LABELS,
+  SHORTCUT_DEFINITIONS,
+  type ShortcutDefinition,
+} from "../../shell/commands/shortcut-table.ts";
+import { Button } from "../../ui/button.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { Switch } from "../../ui/switch.tsx";
+import { PreferenceChoice, PreferenceField, PreferenceGroup } from "./preference-fields.tsx";
+import { resetAllShortcuts, resetShortcut, setSendKey, setShortcut, shortcutPlatform } from "./shortcut-changes.ts";
+import { ShortcutKeys, ShortcutRecorder } from "./shortcut-recorder.tsx";
+
+const HIDDEN = ["toggle-mode", "voice-dictation"];
+const GLOBAL_HINT = "这些按键在Velmora窗口外也能用；选组合时留意系统和其他应用已占用的按键。";
+
+/** What these keys do in this window, where the table says something else. */
+const OWN_WORDS: Record<string, Partial<Pick<ShortcutDefinition, "name" | "description">>> = {
+  "new-session": { name: "新建工作", description: "在当前项目中创建一项新工作" },
+  "close-tab": { description: "关闭当前工作或预览标签" },
+  "clear-context": { name: "打开工作查找面板", description: "查找工作、成果与偏好，也可以直接改开关。" },
+};
+
+export default function ShortcutsSection() {
+  const store = useStore();
+  const hasOverrides = Object.keys(useAtomValue(shortcutOverridesAtom)).length > 0;
+  const withCommandKey = useAtomValue(sendWithCmdEnterAtom);
+  const [recordedId, setRecordedId] = useState<string>();
+  const listed = SHORTCUT_DEFINITIONS.filter((row) => !HIDDEN.includes(row.id) && (!row.readonly || defaultOf(row)));
+  return (
+    <div className="flex flex-col gap-6">
+      <div className="flex min-h-8 items-center justify-between gap-4">
+        <p className="text-ink-soft">点一个按键组合，按下你想换的组合，再记下修改；Esc 可退出录入。</p>
+        {hasOverrides && (
+          <Button variant="outline" size="sm" onClick={() => resetAllShortcuts(store)}>
+            <RotateCcw />
+            全部改回原来的按键
+          </Button>
+        )}
+      </div>
+      <PreferenceGroup title="交代工作">
+        <PreferenceField label="发送与换行的按键" description="决定按 Enter 时是交代工作，还是另起一行">
+          <PreferenceChoice
+            label="发送与换行的按键"
+            value={withCommandKey ? "command" : "enter"}
+            options={[
+              { value: "enter", label: "按 Enter 交代工作" },
+              { value: "command", label: `${isMac() ? "⌘" : "Ctrl"}+Enter 交代工作` },
+            ]}
+            onChange={(value) => setSendKey(store, value === "command")}
+          />
+        </PreferenceField>
+      </PreferenceGroup>
+      {Object.entries(SHORTCUT_CATEGORY_LABELS).map(([category, title]) => {
+        const rows = listed.filter((row) => row.category === category);
+        return (
+          rows.length > 0 && (
+            <PreferenceGroup key={category} title={title} description={category === "global" ? GLOBAL_HINT : undefined}>
+              {rows.map((row) => (
+                <ShortcutRow
+                  key={row.id}
+                  shortcut={row}
+                  isRecorded={row.id === recordedId}
+                  onRecord={(on) => setRecordedId(on ? row.id : undefined)}
+                />
+              ))}
+            </PreferenceGroup>
+          )
+        );
+      })}
+    </div>
+  );
+}
+
+function defaultOf({ defaultMac, defaultWin }: ShortcutDefinition): string {
+  return isMac() ? defaultMac : defaultWin;
+}
+
+interface ShortcutRowProps {
+  shortcut: ShortcutDefinition;
+  isRecorded: boolean;
+  onRecord: (on: boolean) => void;
+}
+
+function ShortcutRow({ shortcut, isRecorded, onRecord }: ShortcutRowProps) {
+  const store = useStore();
+  const { id, name, description } = { ...shortcut, ...OWN_WORDS[shortcut.id] };
+  const isChanged = Boolean(useAtomValue(shortcutOverridesAtom)[id]?.[shortcutPlatform()]);
+  const combo = getShortcutCombo(id);
+  const isOn = combo !== null;
+  return (
+    <fieldset aria-label={name} className="group/shortcut">
+      <PreferenceField label={name} description={description}>
+        <div className="ml-auto flex items-center gap-2">
+          {shortcut.readonly ? (
+            <span className="mr-13">
+              <ShortcutKeys combo={defaultOf(shortcut)} />
+            </span>
+          ) : isRecorded ? (
+            <ShortcutRecorder
+              id={id}
+              onSave={(next) => setShortcut(store, shortcut, next)}
+              onClose={() => onRecord(false)}
+            />
+          ) : (
+            <>
+              {isChanged && (
+                <IconButton
+                  label="用回原来的按键"
+                  icon={RotateCcw}
+                  className="opacity-0 focus-visible:opacity-100 group-hover/shortcut:opacity-100"
+                  onClick={() => resetShortcut(store, shortcut)}
+                />
+              )}
+              <Button
+                variant="ghost"
+                size="sm"
+                className="px-2 font-normal"
+                title={isOn ? "点这里换个按键" : "点这里录入新的按键"}
+                onClick={() => onRecord(true)}
+              >
+                {isOn ? <ShortcutKeys combo={combo} /> : "暂时不用"}
+              </Button>
+              <span
+                className="flex"
+                title={isOn ? "关掉后暂时不用这个组合，把按键留给其他应用" : "已暂停；打开后用回原来的按键"}
+              >
+                <Switch
+                  label={isOn ? "暂停这个按键" : "用这个按键"}
+                  on={isOn}
+                  onChange={(on) => (on ? resetShortcut(store, shortcut) : setShortcut(store, shortcut, null))}
+                />
+              </span>
+            </>
+          )}
+        </div>
+      </PreferenceField>
+    </fieldset>
+  );
+}

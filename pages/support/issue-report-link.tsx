@@ -1,0 +1,52 @@
+// The ways into the issue report: a link beside a failure, and the entry of the sidebar and the top bar.
+import { useAtomValue, useStore } from "jotai";
+import { Bug } from "lucide-react";
+import type { ReactNode } from "react";
+import { issueReportRequestAtom, personalShellMountedAtom } from "../shell/state/navigation.ts";
+import { activeSessionIdAtom } from "../shell/state/tabs.ts";
+import { buttonStyles } from "../ui/button.tsx";
+import { classNames } from "../ui/class-names.ts";
+import type { FailureFacts } from "./report-context.ts";
+
+interface IssueReportLinkProps extends FailureFacts {
+  /** In place of the look of a link. */
+  className?: string;
+  title?: string;
+  children?: ReactNode;
+}
+
+const LINK = "shrink-0 rounded text-ink-soft underline underline-offset-4 hover:text-ink";
+
+/** Only where the frame stands, which holds the dialog. */
+export function IssueReportLink({ className = LINK, title, children = "上报问题", ...failure }: IssueReportLinkProps) {
+  const store = useStore();
+  if (!useAtomValue(personalShellMountedAtom)) return null;
+  const open = async () => {
+    const place = { sessionId: store.get(activeSessionIdAtom), page: currentPage() };
+    const { buildReportContext } = await import("./report-context.ts");
+    store.set(issueReportRequestAtom, buildReportContext(failure, place));
+  };
+  return (
+    <button type="button" className={className} title={title} onClick={open}>
+      {children}
+    </button>
+  );
+}
+
+/** `compact` shows only the icon. */
+export function IssueReportEntry({ compact = false }: { compact?: boolean }) {
+  const look = compact
+    ? classNames(buttonStyles({ variant: "ghost", size: "icon-sm" }), "ml-auto")
+    : classNames(buttonStyles({ variant: "ghost" }), "h-8 justify-start gap-2.5 px-2 font-normal text-ink");
+  return (
+    <IssueReportLink className={look} title={compact ? "问题反馈" : undefined}>
+      <Bug className="text-ink-soft" />
+      <span className={classNames("issue-report-label", compact && "sr-only")}>问题反馈</span>
+    </IssueReportLink>
+  );
+}
+
+function currentPage(): string {
+  const read = (name: string, condition = "") => document.querySelector(`[${name}${condition}]`)?.getAttribute(name);
+  return read("data-personal-view") ?? read("data-guide", '^="view-"') ?? "当前页面";
+}
