@@ -104,14 +104,14 @@ export const WorkflowDraftCard = memo(({ draft, onCompose }: WorkflowDraftCardPr
 function useValues({ id, sessionId, parameters }: WorkflowDraft) {
   const [entered, setEntered] = useAtom(enteredValuesAtomFamily(sessionId));
   const own = new Map(Object.entries(entered.get(id) ?? {}));
-  const valueOf = ({ key, type, defaultValue = "" }: WorkflowParameter): Value => {
+  const readValue = ({ key, type, defaultValue = "" }: WorkflowParameter): Value => {
     const value = own.get(key) ?? defaultValue;
     // A default may be of the other kind, and an adjustment may change a parameter's type: what shows is what is sent.
     if (type !== "number") return String(value);
     return String(value).trim() !== "" && Number.isFinite(Number(value)) ? Number(value) : "";
   };
   return {
-    values: Object.fromEntries(parameters.map((parameter) => [parameter.key, valueOf(parameter)])),
+    values: Object.fromEntries(parameters.map((parameter) => [parameter.key, readValue(parameter)])),
     enter: (key: string, value: Value) => setEntered((all) => setMapKey(all, id, { ...all.get(id), [key]: value })),
   };
 }

@@ -1,6 +1,6 @@
 // Follows one run: where it stands, who is at work, what it has delivered, and what can be done with it.
 import type { WorkflowControl, WorkflowRunView, WorkflowStepView } from "@velmora/shared/types/workflow.ts";
-import { Bot, Check, FileText, Pause, Play, Square, UserRound } from "lucide-react";
+import { Bot, Check, FileText, Pause, Play, UserRound, X } from "lucide-react";
 import { memo, useEffect, useState } from "react";
 import { Disclosure } from "../capabilities/parts/controls.tsx";
 import { MessageLine } from "../capabilities/parts/states.tsx";
@@ -90,7 +90,7 @@ export const WorkflowRunCard = memo(({ run, onOpenSession }: WorkflowRunCardProp
             继续运行
           </Button>
         )}
-        {isUnfinished(status) && <IconButton label="取消工作流" icon={Square} {...control("cancel")} />}
+        {isUnfinished(status) && <IconButton label="取消工作流" icon={X} {...control("cancel")} />}
       </footer>
     </section>
   );

@@ -107,6 +107,7 @@ test("a script that logs without end can be stopped, and one that eats memory en
   const stopped = await run('for (;;) __host.log("more");', { signal: controller.signal }, (type) => {
     if (type === "log") timer ??= setTimeout(() => controller.abort("interrupted"), 50);
   });
+  clearTimeout(timer);
   expect(stopped).toContain("stopped Interrupted: dynamic workflow run run was interrupted");
   const hungry = "const all = []; for (;;) all.push(new Array(100000).fill(1.5));";
   expect(await run(hungry, { maxOldSpaceSizeMb: 32 })).toMatch(/^stopped Interrupted: .*heap/s);
