@@ -4,6 +4,8 @@ import { useAtomValue, useStore } from "jotai";
 import { Check, Pencil, Workflow, X } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
+import { SideQuestionButton } from "../chat/side-question-button.tsx";
+import { RailToggle } from "../shell/rail/rail-toggle.tsx";
 import { getIpcErrorMessage } from "../shell/rules/errors.ts";
 import { upsertSession } from "../shell/rules/session-list.ts";
 import { renameSessionTabs } from "../shell/rules/tabs.ts";
@@ -63,7 +65,7 @@ export function AgentHeader({ sessionId, children }: AgentHeaderProps) {
     } else if (event.key === "Escape") setDraft(null);
   };
   return (
-    <header className="group/header drag-region flex h-12 shrink-0 items-center gap-2 px-8">
+    <header className="group/header @container drag-region flex h-12 shrink-0 items-center gap-2 px-8">
       {specialist && (
         <Tooltip content="这段对话使用该专员的工作说明、技能和专属连接">
           <span className="no-drag flex h-7 shrink-0 items-center gap-1.5 rounded-full border border-line bg-raised px-2.5 text-xs">
@@ -119,11 +121,16 @@ export function AgentHeader({ sessionId, children }: AgentHeaderProps) {
         </>
       )}
       <span className="ml-auto shrink-0">{children}</span>
-      <nav aria-label="目录与问答" className="-mr-3 flex shrink-0 items-center">
+      <nav
+        aria-label="目录与问答"
+        className="-mr-3 flex shrink-0 items-center @max-lg:[&>button]:gap-0 @max-lg:[&>button]:px-2 @max-lg:[&>button]:text-[0px]"
+      >
         <Button variant="ghost" size="sm" aria-label="打开工作流" onClick={() => store.set(mainViewAtom, "workflows")}>
           <Workflow />
           工作流
         </Button>
+        <RailToggle text="项目资料" />
+        <SideQuestionButton />
       </nav>
     </header>
   );

@@ -17,7 +17,7 @@ import { sessionPathAtom } from "../shell/state/sessions.ts";
 import { workAtomFamily } from "./work.ts";
 
 /** Where each project keeps its files, by the project's id. */
-const workspaceFilesPathsAtom = atom(new Map<string, string>());
+export const workspaceFilesPathsAtom = atom(new Map<string, string>());
 
 export interface WorkFolders {
   /** The folder in which the work's agent works: the base of relative paths. */
@@ -87,7 +87,7 @@ export function useWorkFolders(sessionId: string): void {
         store.set(sessionPathAtom, (all) => (path ? setMapKey(all, sessionId, path) : removeMapKey(all, sessionId)));
       }
     };
-    if (workspaceId) {
+    if (workspaceId && sessionId) {
       pageBridge.getAgentSessionPath(workspaceId, sessionId).then(setPath, (error) => {
         console.warn("[AgentView] 读取工作文件夹失败:", error);
         setPath(null);
@@ -112,6 +112,9 @@ async function loadProjectPaths(store: Store, workspaceId: string, slug: string)
     pageBridge
       .getWorkspaceFilesPath(slug)
       .then((path) => store.set(workspaceFilesPathsAtom, (all) => setMapKey(all, workspaceId, path)), report),
+    pageBridge
+      .getWorkspaceDirectories(slug)
+      .then((folders) => store.set(workspaceAttachedDirsAtom, (all) => setMapKey(all, workspaceId, folders)), report),
     pageBridge
       .getWorkspaceAttachedFiles(slug)
       .then((files) => store.set(workspaceAttachedFilesAtom, (all) => setMapKey(all, workspaceId, files)), report),

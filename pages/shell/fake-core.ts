@@ -58,6 +58,7 @@ export function createFakeCore({ onRestart = () => {}, ...given }: FakeCoreOptio
   const bridge = createFakeBridge({
     ...answersAboutSessions(data),
     ...answersAboutProjects(data),
+    getChatTools: async () => [],
     getFeishuMultiStatus: async () => ({ bots: {} }),
     getDingTalkMultiStatus: async () => ({ bots: {} }),
     reportFeishuPresence: async () => {},
@@ -88,6 +89,7 @@ function answersAboutSessions(data: FakeCoreData): FakeAnswers {
     Object.assign(find(id), changes, { updatedAt: Date.now() });
 
   return {
+    listAutomations: async () => [],
     listAgentSessions: async () => newestFirst(data.sessions),
     listActiveAgentSessions: async () => newestFirst(data.sessions.filter((session) => !session.archived)),
     listArchivedAgentSessions: async () => newestFirst(data.sessions.filter((session) => session.archived)),
@@ -202,6 +204,8 @@ function answersAboutTheProgram(data: FakeCoreData): FakeAnswers {
     getGitRepoStatus: async () => null,
     checkPathsType: async (files) => ({ directories: [], files }),
     filterMissingFilePaths: async () => [],
+    listDirectory: async () => [],
+    locateFilePaths: async (paths) => paths,
     resolveFilePath: async () => null,
     windowMinimize: async () => {},
     windowMaximize: async () => {},

@@ -7,7 +7,7 @@ import {
 } from "../../conversation/conversation-target.ts";
 import { deliverDictatedText } from "../../dictation/deliver-dictated-text.ts";
 import { sidebarCollapsedAtom } from "../state/layout.ts";
-import { openPreferencesAtom, preferencesOpenAtom } from "../state/navigation.ts";
+import { commandPaletteOpenAtom, openPreferencesAtom, preferencesOpenAtom } from "../state/navigation.ts";
 import { currentAgentSessionIdAtom, workspacesLoadedAtom } from "../state/sessions.ts";
 import { activeTabAtom, activeTabIdAtom, tabsRestoredAtom } from "../state/tabs.ts";
 import { createWorkAtom } from "../tabs/create-work.ts";
@@ -29,6 +29,8 @@ export function ApplicationCommands() {
 
   useShortcut("close-tab", closeFrontmost);
   useShortcut("open-settings", () => openPreferences());
+  useShortcut("global-search", () => store.set(commandPaletteOpenAtom, true));
+  useShortcut("clear-context", () => window.dispatchEvent(new CustomEvent("velmora:clear-context")));
   useShortcut("new-session", () => void createWork({ draft: true }));
   useShortcut("toggle-sidebar", () => setCollapsed((isCollapsed) => !isCollapsed));
   useShortcut("focus-input", () => focusConversationInput(store.get(activeTabAtom)));

@@ -1,5 +1,7 @@
 import { atom, useAtomValue, useSetAtom } from "jotai";
-import { ChevronDown, FileText, MessageSquareText, NotebookPen, PanelLeftOpen, SquarePen } from "lucide-react";
+import { ChevronDown, FileText, MessageSquareText, NotebookPen, PanelLeftOpen, Search, SquarePen } from "lucide-react";
+import { SideQuestionButton } from "../../chat/side-question-button.tsx";
+import { IssueReportEntry } from "../../support/issue-report-link.tsx";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import {
@@ -10,8 +12,11 @@ import {
   DropdownMenuTrigger,
 } from "../../ui/dropdown-menu.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
+import { useShortcut } from "../commands/shortcut-registry.ts";
+import { RailToggle } from "../rail/rail-toggle.tsx";
 import type { TabEntry } from "../rules/tabs.ts";
-import { SECTION_LABELS, sidebarSectionAtom } from "../state/navigation.ts";
+import { projectRailStateAtom } from "../state/layout.ts";
+import { commandPaletteOpenAtom, SECTION_LABELS, sidebarSectionAtom } from "../state/navigation.ts";
 import {
   currentWorkspaceAtom,
   draftSessionIdsAtom,
@@ -38,12 +43,21 @@ const shownWorkspaceAtom = atom((get) => {
   return work ? get(workspacesAtom).find(({ id }) => id === work.workspaceId) : get(currentWorkspaceAtom);
 });
 
+const toggleRailAtom = atom(null, (get, set) => {
+  const type = get(activeTabAtom)?.type;
+  if (type === "agent" || type === "preview") set(projectRailStateAtom, ({ expanded }) => ({ expanded: !expanded }));
+});
+
 /** Says where the person is, and moves the window. */
 export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopBarProps) {
   const section = useAtomValue(sidebarSectionAtom);
   const workspace = useAtomValue(shownWorkspaceAtom);
   const isNewWork = useAtomValue(isNewWorkAtom);
   const createWork = useSetAtom(createWorkAtom);
+  const isPreview = useAtomValue(activeTabAtom)?.type === "preview";
+  const setPaletteOpen = useSetAtom(commandPaletteOpenAtom);
+  const toggleRail = useSetAtom(toggleRailAtom);
+  useShortcut("toggle-right-panel", toggleRail);
   const isWork = section === "work";
   const place = isWork ? (isNewWork ? "新工作" : (workspace?.name ?? "工作")) : SECTION_LABELS[section];
   const newWorkLabel = `在${workspace?.name ?? "当前项目"}中新建工作`;
@@ -74,6 +88,19 @@ export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopB
         </Tooltip>
       )}
       {isWork && !isNewWork && <RecentWorksMenu />}
+      <span className="grow" />
+      {isWork && isPreview && (
+        <nav aria-label="目录与问答" className="flex items-center">
+          <RailToggle text="项目目录" />
+          <SideQuestionButton />
+        </nav>
+      )}
+      {listHidden && <IssueReportEntry compact />}
+      <Tooltip content="查找工作、文件与设置" side="bottom">
+        <Button variant="ghost" size="icon-sm" aria-label="查找工作、文件与设置" onClick={() => setPaletteOpen(true)}>
+          <Search />
+        </Button>
+      </Tooltip>
     </header>
   );
 }

@@ -1,13 +1,19 @@
-import { useAtomValue, useSetAtom } from "jotai";
-import { useEffect, useRef } from "react";
+import { useAtom, useAtomValue, useSetAtom } from "jotai";
+import { lazy, Suspense, useEffect, useRef } from "react";
+import { QuickQuestionDrawer } from "../../chat/quick-question-drawer.tsx";
+import { AccountDialogs } from "../../settings/account/account-dialogs.tsx";
+import { BackupImport } from "../../settings/backup/backup-import.tsx";
+import { EnvironmentDialog } from "../../settings/environment/environment-dialog.tsx";
 import { PreferencesDialog } from "../../settings/preferences/preferences-dialog.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { useShortcut } from "../commands/shortcut-registry.ts";
+import { ProjectDirectoryRail } from "../rail/project-directory-rail.tsx";
 import { isMacPlatform, isWindowsPlatform } from "../rules/platform.ts";
 import { moveToFrontLimited } from "../rules/session-switcher.ts";
 import { PersonalSidebar } from "../sidebar/personal-sidebar.tsx";
 import { WorkList } from "../sidebar/work-list.tsx";
 import {
+  commandPaletteOpenAtom,
   openPreferencesAtom,
   personalShellMountedAtom,
   preferencesOpenAtom,
@@ -16,15 +22,18 @@ import {
   showArchivedWorksAtom,
   sidebarSectionAtom,
 } from "../state/navigation.ts";
-import { recentWorkIdsAtom, userProfileAtom } from "../state/sessions.ts";
+import { currentAgentSessionIdAtom, recentWorkIdsAtom, userProfileAtom } from "../state/sessions.ts";
 import { activeTabAtom } from "../state/tabs.ts";
 import { FOCUS_INPUT_EVENT } from "../tabs/composer-focus.ts";
 import { interfaceVariantAtom } from "../theme/theme.ts";
 import { hasSectionPage } from "../views.ts";
 import { ContentSwitcher } from "./content-switcher.tsx";
 import { PersonalTopBar } from "./personal-top-bar.tsx";
+import { useSidePanelRequests } from "./side-panel-requests.ts";
 import { useFrameLayout } from "./use-frame-layout.ts";
 import { WindowControls } from "./window-controls.tsx";
+
+const CommandPalette = lazy(() => import("../palette/command-palette.tsx"));
 
 const RECENT_WORKS = 12;
 const NAVIGATE_EVENT = "velmora:companion:navigate";
@@ -32,20 +41,28 @@ const NAVIGATE_EVENT = "velmora:companion:navigate";
 /** Everything that a signed-in person sees: the works at the left, the open one beside them. */
 export function ShellFrame() {
   const section = useAtomValue(sidebarSectionAtom);
+  const sessionId = useAtomValue(currentAgentSessionIdAtom);
   const isWindows = isWindowsPlatform();
-  const { hideList, isReading, expandList } = useFrameLayout();
+  const { hideList, isReading, expandList, rail } = useFrameLayout();
   const arePreferencesOpen = useAtomValue(preferencesOpenAtom);
   const isClassic = useAtomValue(interfaceVariantAtom) === "classic";
   const openPreferences = useSetAtom(openPreferencesAtom);
   useShortcut("open-settings", () => openPreferences(), true, { exclusive: true });
+  const [isPaletteOpen, setPaletteOpen] = useAtom(commandPaletteOpenAtom);
+  useShortcut("clear-context", () => setPaletteOpen(true), true, { exclusive: true });
   useFocusStays(hideList);
   useMountedMark();
+  useSidePanelRequests();
   useRecentWorks();
   useCompanionNavigation();
   return (
     <>
       {isWindows && <WindowControls />}
+      <EnvironmentDialog />
+      <BackupImport />
+      <Suspense>{isPaletteOpen && <CommandPalette />}</Suspense>
       {arePreferencesOpen && <PreferencesDialog />}
+      <AccountDialogs />
       <div
         className={`personal-shell flex h-full bg-page ${isMacPlatform() ? "personal-shell-mac" : ""}`}
         data-personal-view={section}
@@ -61,9 +78,20 @@ export function ShellFrame() {
           <PersonalTopBar isWindows={isWindows} listHidden={hideList} onExpand={expandList} />
           <main
             data-reading={isReading}
-            className={classNames("min-h-0 flex-1", isClassic && "m-2 mt-0 overflow-hidden rounded-2xl shadow-menu")}
+            className={classNames(
+              "flex min-h-0 flex-1",
+              isClassic && "m-2 mt-0 overflow-hidden rounded-2xl shadow-menu",
+            )}
           >
-            <ContentSwitcher />
+            <div className="relative flex min-w-0 flex-1 has-[.personal-directory-overlay]:pr-11">
+              <div className="min-w-0 flex-1">
+                <ContentSwitcher />
+              </div>
+              {rail && (
+                <ProjectDirectoryRail key={sessionId ?? "temporary"} sessionId={sessionId ?? undefined} {...rail} />
+              )}
+            </div>
+            <QuickQuestionDrawer sessionId={section === "work" ? sessionId : null} />
           </main>
         </div>
       </div>

@@ -1,10 +1,10 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { useSyncExternalStore } from "react";
-import { computeRailLayout, makeRoomForList } from "../rules/frame-layout.ts";
+import { computeRailLayout, DRAWER_WIDTH, makeRoomForList } from "../rules/frame-layout.ts";
 import { setMapKey } from "../state/collections.ts";
 import { currentPreviewPanelOpenAtom, previewPanelOpenAtom } from "../state/files.ts";
 import { projectRailStateAtom, sidebarCollapsedAtom } from "../state/layout.ts";
-import { sidebarSectionAtom } from "../state/navigation.ts";
+import { sidebarSectionAtom, sideDrawerAtom } from "../state/navigation.ts";
 import { activeTabAtom } from "../state/tabs.ts";
 import { isNewWorkAtom } from "./new-work.ts";
 
@@ -17,7 +17,8 @@ function followWindowSize(notify: () => void): () => void {
 
 /** Gives the work list up where there is no room for it, and makes room when the person wants it back. */
 export function useFrameLayout() {
-  const width = useSyncExternalStore(followWindowSize, () => window.innerWidth || DEFAULT_WIDTH);
+  const windowWidth = useSyncExternalStore(followWindowSize, () => window.innerWidth || DEFAULT_WIDTH);
+  const width = windowWidth - (useAtomValue(sideDrawerAtom) ? DRAWER_WIDTH : 0);
   const isWork = useAtomValue(sidebarSectionAtom) === "work";
   const tab = useAtomValue(activeTabAtom);
   const isNewWork = useAtomValue(isNewWorkAtom);
@@ -29,7 +30,7 @@ export function useFrameLayout() {
   const isRailShown = isWork && !isNewWork && (tab?.type === "agent" || tab?.type === "preview");
   const isReading = isRailShown && hasPreview && tab.type === "agent";
   const shownRail = isRailShown ? rail : { ...rail, expanded: false };
-  const { hideList } = computeRailLayout(width, isReading, shownRail, isCollapsed);
+  const { hideList, collapseTree, autoCollapse } = computeRailLayout(width, isReading, shownRail, isCollapsed);
 
   const expandList = () => {
     const { collapseRail, closePreview } = makeRoomForList(width, isReading, shownRail);
@@ -37,5 +38,5 @@ export function useFrameLayout() {
     if (closePreview && tab) setPreviewOpen((panels) => setMapKey(panels, tab.sessionId, false));
     setCollapsed(false);
   };
-  return { hideList, isReading, expandList };
+  return { hideList, isReading, expandList, rail: isRailShown && { collapsed: collapseTree, narrow: autoCollapse } };
 }

@@ -55,9 +55,7 @@ function noteToolCall(
   const path = String(input.file_path ?? input.path ?? input.notebook_path ?? "");
   fileCalls.set(toolUseId, { path, sessionId, toolName, runId: runIdOf(get, sessionId) });
   if (!path) return;
-  set(recentlyChangedFilesAtom, (recent) =>
-    setMapKey(recent, sessionId, setMapKey(recent.get(sessionId) ?? new Map(), path, Date.now())),
-  );
+  markRecent(set, sessionId, path);
   pageBridge
     .resolveAndReadFile(path, { sessionId })
     .then((file) => {
@@ -71,7 +69,7 @@ function noteToolCall(
 function finishToolCall(
   context: ListenerContext,
   sessionId: string,
-  { toolUseId, isError }: Extract<ToolEvent, { type: "tool_result" }>,
+  { toolUseId, isError, writtenFile }: Extract<ToolEvent, { type: "tool_result" }>,
   set: Setter,
 ): void {
   const { fileCalls, gitCalls, store } = context;
@@ -84,7 +82,9 @@ function finishToolCall(
   fileCalls.delete(toolUseId);
   if (!call || isError) return;
   reload(sessionId);
+  Object.assign(call, writtenFile);
   if (!call.path) return;
+  if (writtenFile) markRecent(set, sessionId, call.path);
   const change: FileChange = {
     path: call.path,
     kind: fileChangeKind(call.toolName, call.existedBefore),
@@ -99,6 +99,12 @@ function finishToolCall(
       if (inDiffScope && previewOnly) store.set(sessionLiveFileChangesAtom, add);
     })
     .catch((error) => console.warn("[文件跟踪] 无法判断文件位置:", error));
+}
+
+function markRecent(set: Setter, sessionId: string, path: string): void {
+  set(recentlyChangedFilesAtom, (recent) =>
+    setMapKey(recent, sessionId, setMapKey(recent.get(sessionId) ?? new Map(), path, Date.now())),
+  );
 }
 
 function runIdOf(get: Getter, sessionId: string): string {

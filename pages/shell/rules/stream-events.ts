@@ -1,4 +1,5 @@
 // Turns what a run sends into the plain events that the page state follows. One payload may say several things.
+
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { SDKMessage, SDKUsage } from "@velmora/shared/types/agent-message.ts";
 import type { AskUserRequest, ExitPlanRequest, PermissionRequest } from "@velmora/shared/types/agent-session.ts";
@@ -9,6 +10,7 @@ import type {
   RetryAttemptData,
   VelmoraEvent,
 } from "@velmora/shared/types/agent-stream.ts";
+import type { WrittenFile } from "@velmora/shared/types/files.ts";
 import { inferAgentSdkContextWindow, inferContextWindow } from "@velmora/shared/utils/models/context-window.ts";
 
 export interface UsageCounts {
@@ -30,7 +32,7 @@ type RetryEvent = { runStartedAt?: number; maxAttempts?: number } & (
 
 export type SessionStreamEvent =
   | { type: "tool_start"; toolName: string; toolUseId: string; input: Record<string, unknown> }
-  | { type: "tool_result"; toolUseId: string; isError: boolean }
+  | { type: "tool_result"; toolUseId: string; isError: boolean; writtenFile?: WrittenFile }
   | { type: "usage_update"; usage: UsageCounts }
   | { type: "complete"; usage?: UsageCounts }
   | { type: "compacting"; afterCompletedTurn: boolean }
@@ -123,9 +125,17 @@ function eventsOfMessage(message: SDKMessage | PromptSuggestion): SessionStreamE
     case "user": {
       const { content } = message.message;
       if (message.isReplay || typeof content === "string") return [];
+      const { writtenFile } = (message.tool_use_result ?? {}) as { writtenFile?: WrittenFile };
       return content.flatMap((block) =>
         block.type === "tool_result"
-          ? [{ type: "tool_result" as const, toolUseId: block.tool_use_id, isError: block.is_error ?? false }]
+          ? [
+              {
+                type: "tool_result" as const,
+                toolUseId: block.tool_use_id,
+                isError: block.is_error ?? false,
+                writtenFile,
+              },
+            ]
           : [],
       );
     }

@@ -35,3 +35,8 @@ export const previewPanelOpenAtom = sessionMapAtom<boolean>();
 export const currentPreviewPanelOpenAtom = atom(
   (get) => get(previewPanelOpenAtom).get(get(currentAgentSessionIdAtom) ?? "") ?? false,
 );
+
+/** Asks every tree that holds the path to open the way to it. It is never taken back. */
+export const fileRevealRequestAtom = atom<{ sessionId: string; path: string; ts: number; select: boolean } | null>(
+  null,
+);

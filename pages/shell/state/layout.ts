@@ -67,7 +67,7 @@ export interface RailState {
 }
 
 const RAIL_DEFAULT: RailState = { expanded: false, width: 300 };
-const RAIL_WIDTHS = { smallest: 240, largest: 420 };
+export const RAIL_WIDTHS = { smallest: 240, largest: 420 };
 
 export const projectDirectoryLayoutAtom = storedAtom<Record<string, unknown>>(
   "personal-project-directory",

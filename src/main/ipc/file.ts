@@ -10,13 +10,15 @@ import { findFileToSave, readTextFile, resolveFilePath, resolveTargetPath } from
 import { handleVelmoraFileRequest, registerVelmoraFilePath } from "../lib/files/local-file-scheme.ts";
 import { findMissingFilePaths } from "../lib/files/missing-files.ts";
 import { readFileAccess } from "../lib/files/path-guard.ts";
+import { getAgentSessionsDir, getConversationsDir } from "../lib/storage/config-paths.ts";
 import { replaceFile } from "../lib/storage/replace-file.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
 type FileRequest =
   | Extract<
       keyof FileRequests,
-      `file:${"resolve-and-read" | "missing-batch" | "write-text" | "resolve-path" | "read-binary-base64"}`
+      | `file:${"resolve-and-read" | "missing-batch" | "write-text" | "resolve-path" | "read-binary-base64"}`
+      | `file:${"locate-batch" | "transcript-folders"}`
     >
   | keyof FileSyncSends
   | Extract<keyof SystemRequests, "shell:show-item-in-folder">;
@@ -47,6 +49,12 @@ export function fileHandlers({ host, services: { guard } }: IpcContext): Handler
       const folders = bases.filter((path): path is string => path !== undefined && isAbsolute(path));
       return findMissingFilePaths(paths, guard.roots(options), folders);
     },
+    async "file:locate-batch"(_from, paths, access) {
+      const found: (string | null)[] = [];
+      for (const path of paths) found.push((await find(path, access)) ?? null);
+      return found;
+    },
+    "file:transcript-folders": () => ({ works: getAgentSessionsDir(), chats: getConversationsDir() }),
     "file:write-text": (_from, filePath, content, access) => saveInTurn({ filePath, content, access }),
     "file:write-text-sync": (_from, text) =>
       saveInTurn(text).catch((error) => {

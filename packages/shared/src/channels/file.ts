@@ -13,6 +13,10 @@ export interface FileRequests {
   "file:resolve-and-read": { args: [filePath: string, access?: FileAccess]; reply: ResolvedTextFile | null };
   /** Those of the paths that no longer exist. */
   "file:missing-batch": { args: [filePaths: string[], access?: FileAccess]; reply: string[] };
+  /** Where each path leads. Unlike "file:resolve-path" it uses up none of the addresses under which pages load files. */
+  "file:locate-batch": { args: [filePaths: string[], access?: FileAccess]; reply: (string | null)[] };
+  /** Where the transcripts of this account's works and chats lie. */
+  "file:transcript-folders": { args: []; reply: { works: string; chats: string } };
   /** Replaces an existing file, and never creates one. False when the path is refused. */
   "file:write-text": { args: [filePath: string, content: string, access?: FileAccess]; reply: boolean };
   "file:resolve-path": { args: [filePath: string, access?: FileAccess]; reply: ResolvedFile | null };

@@ -212,3 +212,10 @@ export interface ScreenshotResult {
   message: string;
   filePath?: string;
 }
+
+/** What the agent's tools for writing and editing say in their results. */
+export interface WrittenFile {
+  /** Absolute, however the model named it. */
+  path: string;
+  existedBefore: boolean;
+}

@@ -1,47 +1,29 @@
-// One attached file or folder: as a chip above the composer, and as a line of the attachments' own list.
-import { useAtomValue, useStore } from "jotai";
-import { AtSign, FolderInput, X } from "lucide-react";
+// One attached file or folder, as a chip above the composer.
+import { FolderInput, X } from "lucide-react";
 import type { ReactNode } from "react";
-import { toast } from "sonner";
 import { useOpenFilePreview } from "../../../files/open-file-preview.ts";
 import { FileIcon } from "../../../rendering/chips/file-icon.tsx";
-import { insertFileMention } from "../../../shell/rules/file-drag.ts";
 import { fileBaseName } from "../../../shell/rules/tabs.ts";
 import { Button } from "../../../ui/button.tsx";
 import { Tooltip } from "../../../ui/tooltip.tsx";
-import { listBasePaths, workFoldersAtomFamily } from "../../folders.ts";
-import { workAtomFamily } from "../../work.ts";
 import { runAttachmentStep } from "./attachment-step.ts";
-import { type AttachedPath, copyToProject, detachPath } from "./session-attachments.ts";
+import type { AttachedPath } from "./session-attachments.ts";
+import { useSessionAttachments } from "./use-session-attachments.ts";
 
 interface AttachedPathProps {
   sessionId: string;
   attached: AttachedPath;
 }
 
-function useAttachedPath(sessionId: string, { path, kind }: AttachedPath) {
-  const store = useStore();
-  const { workspace } = useAtomValue(workAtomFamily(sessionId));
-  const folders = useAtomValue(workFoldersAtomFamily(sessionId));
-  const openFilePreview = useOpenFilePreview();
-  return {
-    name: fileBaseName(path),
-    open: () => openFilePreview(sessionId, { filePath: path, previewOnly: true, basePaths: listBasePaths(folders) }),
-    detach: () => void runAttachmentStep(() => detachPath(store, sessionId, path, kind)),
-    copyToProject:
-      kind === "file" && workspace
-        ? () =>
-            void runAttachmentStep(async () => {
-              await copyToProject(store, sessionId, workspace.slug, path);
-              toast.success("已保存到项目，原附件保留");
-            })
-        : undefined,
-  };
-}
-
 /** `onOpenList` shows where folders are managed: there is nothing to see in a folder itself. */
 export function AttachedPathChip({ sessionId, attached, onOpenList }: AttachedPathProps & { onOpenList(): void }) {
-  const { name, open, detach, copyToProject: copy } = useAttachedPath(sessionId, attached);
+  const { path, kind } = attached;
+  const { project, basePaths, attach, saveToProject } = useSessionAttachments(sessionId);
+  const openFilePreview = useOpenFilePreview();
+  const name = fileBaseName(path);
+  const open = () => openFilePreview(sessionId, { filePath: path, previewOnly: true, basePaths });
+  const detach = () => void runAttachmentStep(() => attach(path, kind, "session", true));
+  const copy = kind === "file" && project && (() => void runAttachmentStep(() => saveToProject(path)));
   const isFolder = attached.kind === "folder";
   return (
     <span title={attached.path} className="flex h-8 max-w-60 items-center rounded-md border border-line bg-page pr-0.5">
@@ -63,34 +45,6 @@ export function AttachedPathChip({ sessionId, attached, onOpenList }: AttachedPa
       )}
       <SmallButton label={`移除附件引用：${name}`} hint="移除引用，保留原文件" icon={<X />} onClick={detach} />
     </span>
-  );
-}
-
-/** `onLeave` is called when the person goes on elsewhere. */
-export function AttachedPathRow({ sessionId, attached, onLeave }: AttachedPathProps & { onLeave(): void }) {
-  const { name, open, detach, copyToProject: copy } = useAttachedPath(sessionId, attached);
-  const { path, kind } = attached;
-  const isDirectory = kind === "folder";
-  const leaving = (step: () => void) => () => {
-    onLeave();
-    step();
-  };
-  const mention = () => insertFileMention([{ path, name, isDirectory, scope: "session" }]);
-  return (
-    <div className="flex items-center gap-0.5 rounded-md pr-1 hover:bg-hover">
-      <button
-        type="button"
-        title={path}
-        onClick={leaving(isDirectory ? mention : open)}
-        className="flex h-9 min-w-0 grow items-center gap-2 rounded-md px-2 text-left text-sm"
-      >
-        <FileIcon name={name} isDirectory={isDirectory} />
-        <span className="truncate">{name}</span>
-      </button>
-      <SmallButton label={`引用到对话：${name}`} hint="引用到对话" icon={<AtSign />} onClick={leaving(mention)} />
-      {copy && <SmallButton label={`保存到项目：${name}`} hint="保存到项目" icon={<FolderInput />} onClick={copy} />}
-      <SmallButton label={`移除附件：${name}`} hint="移除附件" icon={<X />} onClick={detach} />
-    </div>
   );
 }
 

@@ -47,7 +47,7 @@ export async function takeDrop(store: Store, sessionId: string, data: DataTransf
 }
 
 /** The person may have gone to another work meanwhile: then the chips wait in the draft. */
-function mention(store: Store, sessionId: string, files: FileToMention[]): void {
+export function mention(store: Store, sessionId: string, files: FileToMention[]): void {
   const input = getComposerInput(sessionId);
   if (input) {
     input.insertFileMentions(files);

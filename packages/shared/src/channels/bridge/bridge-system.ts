@@ -57,6 +57,8 @@ export const SYSTEM_MEMBERS = {
   resolveAndReadFile: ["file:resolve-and-read", 2],
   /** Those of the paths that no longer exist. */
   filterMissingFilePaths: ["file:missing-batch", 2],
+  locateFilePaths: ["file:locate-batch", 2],
+  getTranscriptFolders: ["file:transcript-folders", 0],
   /** Replaces an existing file. False when the path is refused. */
   writeTextFile: ["file:write-text", 3],
   /** An address under which the page can load the file; null when it isn't found. */
@@ -287,6 +289,7 @@ export const SYSTEM_MEMBERS = {
   /** Hides the quick-task window and opens the task in the main window. */
   submitQuickTask: ["quick-task:submit", 1],
   hideQuickTask: ["quick-task:hide", 0],
+  refocusQuickTask: ["quick-task:refocus", 0],
   /** After a change of the shortcuts in the settings. */
   reregisterGlobalShortcuts: ["quick-task:reregister-global-shortcuts", 0],
   getGlobalShortcutRegistrationStatus: ["quick-task:get-global-shortcut-registration-status", 0],

@@ -1,12 +1,15 @@
 // The agent loop's file and shell tools, as a run gets them.
+
 import { access, constants, readFile, stat, writeFile } from "node:fs/promises";
 import type { AgentRuntimeEnv } from "@velmora/shared/types/agent-runtime.ts";
+import type { WrittenFile } from "@velmora/shared/types/files.ts";
 import { decodeText, encodeLike } from "../../files/plain-text.ts";
 import type { CanUseTool } from "../../run/agent-adapter.ts";
 import { mergeRuntimeEnv } from "../../run/runtime-env.ts";
 import type { AgentLoop, BashToolOptions, LoopTool } from "../agent-loop.ts";
 import { createDocumentAwareReadTool } from "./document-read.ts";
 import { findFiles } from "./find-files.ts";
+import { resolveToolPath } from "./tool-path.ts";
 import { wrapToolWithPermission } from "./tool-permission.ts";
 import { createWslBashOperations } from "./wsl-bash.ts";
 
@@ -26,13 +29,26 @@ export function buildBuiltinToolDefinitions(
   const tools: LoopTool[] = [
     createDocumentAwareReadTool(loop, cwd),
     loop.createBashToolDefinition(cwd, createVelmoraBashToolOptions(runtimeEnv)),
-    loop.createEditToolDefinition(cwd, { operations: EDIT_OPERATIONS }),
-    loop.createWriteToolDefinition(cwd),
+    namingItsFile(loop.createEditToolDefinition(cwd, { operations: EDIT_OPERATIONS }), cwd),
+    namingItsFile(loop.createWriteToolDefinition(cwd), cwd),
     loop.createGrepToolDefinition(cwd),
     loop.createFindToolDefinition(cwd, { operations: { exists, glob: findFiles } }),
     loop.createLsToolDefinition(cwd),
   ];
   return tools.map((tool) => wrapToolWithPermission(tool, { canUseTool }));
+}
+
+/** Pages mark what was made and what was changed. When they hear of the call, it is too late to look whether the file was there. */
+function namingItsFile(tool: LoopTool, cwd: string): LoopTool {
+  return {
+    ...tool,
+    async execute(id, input, ...rest) {
+      const path = resolveToolPath((input as { path: string }).path, cwd);
+      const writtenFile: WrittenFile = { path, existedBefore: await exists(path) };
+      const result = await tool.execute(id, input, ...rest);
+      return { ...result, details: { ...(result.details as object | undefined), writtenFile } };
+    },
+  };
 }
 
 export function createVelmoraBashToolOptions(runtimeEnv?: AgentRuntimeEnv): BashToolOptions {

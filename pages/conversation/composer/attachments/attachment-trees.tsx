@@ -1,0 +1,90 @@
+// What is attached to a work, and below it what lies in the work's own folder.
+import { ChevronRight } from "lucide-react";
+import { useOpenFilePreview } from "../../../files/open-file-preview.ts";
+import { FileBrowser } from "../../../files/tree/file-browser.tsx";
+import type { FileTreeEntry, FileTreeRoot } from "../../../files/tree/tree-model.ts";
+import { isSamePath } from "../../../files/tree/tree-paths.ts";
+import { insertFileMention } from "../../../shell/rules/file-drag.ts";
+import { FOCUS_INPUT_EVENT } from "../../../shell/tabs/composer-focus.ts";
+import { runAttachmentStep } from "./attachment-step.ts";
+import type { AttachedPath } from "./session-attachments.ts";
+import type { SessionAttachments } from "./use-session-attachments.ts";
+
+interface AttachmentTreesProps {
+  sessionId: string;
+  model: SessionAttachments;
+  paths: AttachedPath[];
+  showsSaved: boolean;
+  onShowsSavedChange(showsSaved: boolean): void;
+  /** The person goes on elsewhere. */
+  onLeave(): void;
+}
+
+export default function AttachmentTrees({
+  sessionId,
+  model,
+  paths,
+  showsSaved,
+  onShowsSavedChange,
+  onLeave,
+}: AttachmentTreesProps) {
+  const { project, root, sessionPath, basePaths } = model;
+  const openFilePreview = useOpenFilePreview();
+  const mention = ({ path, name, isDirectory }: FileTreeEntry) => {
+    onLeave();
+    insertFileMention([{ path, name, isDirectory, scope: "session" }]);
+  };
+  const tree = (label: string, roots: FileTreeRoot[]) => (
+    <FileBrowser
+      label={label}
+      roots={roots}
+      access={{ sessionId }}
+      onAddToChat={mention}
+      onFilePreview={(filePath) => {
+        onLeave();
+        openFilePreview(sessionId, { filePath, previewOnly: true, basePaths });
+      }}
+      personalTree={{
+        filterEntry: ({ path }) => !isSamePath(path, `${sessionPath}/.context`),
+        onRemoveReference: ({ path, isDirectory }) =>
+          runAttachmentStep(() => model.attach(path, isDirectory ? "folder" : "file", "session", true)),
+        onSaveToProject: project && (({ path }) => runAttachmentStep(() => model.saveToProject(path))),
+        onContinueEditing(entry) {
+          mention(entry);
+          window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT));
+        },
+      }}
+    />
+  );
+  const attached = paths.map(
+    ({ path, kind }): FileTreeRoot => ({ path, scope: "session", showSelf: true, isDirectory: kind === "folder" }),
+  );
+  return (
+    <div
+      data-scroll-area
+      className="-mx-2 my-2 max-h-80 min-h-0 overflow-y-auto [--tree-ground:var(--color-raised)] has-data-renaming:pb-10"
+    >
+      {attached.length > 0 ? (
+        tree("当前工作附件", attached)
+      ) : (
+        <p className="px-2 py-3 text-ink-soft text-sm">
+          添加文件供当前工作使用；需要共用时，可在文件菜单中保存到项目。
+        </p>
+      )}
+      {sessionPath && !isSamePath(sessionPath, root) && (
+        <>
+          <button
+            type="button"
+            aria-expanded={showsSaved}
+            onClick={() => onShowsSavedChange(!showsSaved)}
+            className="group/saved mx-1 flex h-8 items-center gap-1 rounded-md px-1 text-ink-soft text-xs hover:text-ink"
+          >
+            <ChevronRight aria-hidden className="size-3.5 transition-transform group-aria-expanded/saved:rotate-90" />
+            查看已保存的文件
+          </button>
+          {showsSaved && tree("已保存的文件", [{ path: sessionPath, scope: "session" }])}
+        </>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,85 @@
+// Renaming, moving and deleting. Several entries are handled one after another, up to the first that fails.
+import type { FileAccess } from "@velmora/shared/types/files.ts";
+import { useState } from "react";
+import { toast } from "sonner";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { parentDirectory } from "../../shell/rules/paths.ts";
+import { fileBaseName } from "../../shell/rules/tabs.ts";
+import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
+import { type FileTreeEntry, outermostPaths } from "./tree-model.ts";
+
+/** Gives the reason when it can't be done. */
+export async function renameEntry(
+  { path }: FileTreeEntry,
+  name: string,
+  access: FileAccess,
+): Promise<string | undefined> {
+  const siblings = await pageBridge.listDirectory(parentDirectory(path), access).catch(() => []);
+  if (siblings.some((other) => other.name === name && other.path !== path)) return "同名文件已存在";
+  return pageBridge.renameFile(path, name, access).then(
+    () => undefined,
+    (error) => getIpcErrorMessage(error, "重命名失败"),
+  );
+}
+
+/** False when no folder was chosen. */
+export async function moveEntries(paths: string[], access: FileAccess): Promise<boolean> {
+  const folder = await pageBridge.openFolderDialog().catch((error) => report("移动失败", paths[0]!, error));
+  if (folder) await changeEach(paths, "移动失败", (path) => pageBridge.moveFile(path, folder.path, access));
+  return Boolean(folder);
+}
+
+async function changeEach(paths: string[], failure: string, change: (path: string) => Promise<unknown>): Promise<void> {
+  for (const path of outermostPaths(paths)) {
+    try {
+      await change(path);
+    } catch (error) {
+      return report(failure, path, error);
+    }
+  }
+}
+
+function report(failure: string, path: string, error: unknown): undefined {
+  console.error(`[FileBrowser] ${failure}:`, error);
+  toast.error(`资料没能更新：${fileBaseName(path)}，${getIpcErrorMessage(error, failure)}`);
+}
+
+interface DeleteQuestionProps {
+  entry: FileTreeEntry;
+  paths: string[];
+  access: FileAccess;
+  onDeleted(): Promise<void>;
+  onClose(): void;
+}
+
+export function DeleteQuestion({ entry, paths, access, onDeleted, onClose }: DeleteQuestionProps) {
+  const [isDeleting, setIsDeleting] = useState(false);
+  const confirm = async () => {
+    setIsDeleting(true);
+    await changeEach(paths, "删除失败", (path) => pageBridge.deleteFile(path, access));
+    await onDeleted();
+    onClose();
+  };
+  return (
+    <ConfirmDialog
+      open
+      onOpenChange={onClose}
+      title="删除资料前再确认一下"
+      cancelLabel="先保留资料"
+      confirmLabel="确认删除资料"
+      loading={isDeleting}
+      onConfirm={confirm}
+    >
+      {paths.length > 1 ? (
+        <>
+          确定要删除选中的 <b>{paths.length}</b> 个项目吗？
+        </>
+      ) : (
+        <>
+          确定要删除 <b>{entry.name}</b> 吗？{entry.isDirectory && "（包含所有子文件）"}
+        </>
+      )}
+      此操作不可撤销。
+    </ConfirmDialog>
+  );
+}

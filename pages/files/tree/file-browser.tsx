@@ -1,0 +1,200 @@
+// Folders as a tree that lists what is opened and draws what is in sight. It stands in an element with `data-scroll-area`.
+import type { FileAccess } from "@velmora/shared/types/files.ts";
+import { useAtomValue } from "jotai";
+import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from "react";
+import { flushSync } from "react-dom";
+import { fileRevealRequestAtom, recentlyChangedFilesAtom, workspaceFilesVersionAtom } from "../../shell/state/files.ts";
+import { currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
+import { useRowsInSight } from "../../ui/rows-in-sight.ts";
+import { DeleteQuestion, moveEntries, renameEntry } from "./entry-changes.tsx";
+import { FileTreeItem, type RowEvents } from "./file-tree-item.tsx";
+import { RenameField } from "./rename-field.tsx";
+import { type FileTreeOptions, RowMenu } from "./row-menu.tsx";
+import { type FileTreeEntry, type FileTreeRoot, TreeModel, type TreeRow } from "./tree-model.ts";
+import { FILE_TREE_ROW_HEIGHT, isStickyDepth } from "./tree-paths.ts";
+
+interface FileBrowserProps {
+  label: string;
+  roots: FileTreeRoot[];
+  access: FileAccess;
+  onFilePreview(path: string): void;
+  onAddToChat?(entry: FileTreeEntry): void;
+  personalTree?: FileTreeOptions;
+}
+
+export function FileBrowser({ label, roots, access, onFilePreview, onAddToChat, personalTree = {} }: FileBrowserProps) {
+  const model = useTreeModel(roots, access, personalTree);
+  const { rows, selection, error } = useSyncExternalStore(model.subscribe, model.getView);
+  const recent = useAtomValue(recentlyChangedFilesAtom).get(useAtomValue(currentAgentSessionIdAtom) ?? "");
+  const list = useRef<HTMLDivElement>(null);
+  const { top, indexes } = useRowsInSight(list, rows.length, FILE_TREE_ROW_HEIGHT);
+  const [currentKey, setCurrentKey] = useState<string>();
+  const [renamedKey, setRenamedKey] = useState<string>();
+  const [menu, setMenu] = useState<{ row: TreeRow; top: number }>();
+  const [doomed, setDoomed] = useState<{ entry: FileTreeEntry; paths: string[] }>();
+  const [isMoving, setIsMoving] = useState(false);
+  /** The keyboard's way into the tree. */
+  const current = rows.find(({ key }) => key === currentKey) ?? rows[0];
+  const renamed = rows.find(({ key }) => key === renamedKey);
+
+  /** The current row is always drawn. */
+  const draw = (row: TreeRow) => {
+    flushSync(() => setCurrentKey(row.key));
+    return list.current?.querySelector<HTMLElement>('[role=treeitem][tabindex="0"]');
+  };
+  useReveal(model, (row) => draw(row)?.scrollIntoView({ block: "center", behavior: "smooth" }));
+
+  const afterChange = () => {
+    model.select([]);
+    return model.reload();
+  };
+  const pathsOf = ({ path }: FileTreeEntry) => (selection.includes(path) ? selection : [path]);
+  const events: RowEvents = {
+    choose(row, isAdded) {
+      const { path, isDirectory } = row.entry;
+      setCurrentKey(row.key);
+      const others = selection.filter((other) => other !== path);
+      if (isAdded) return model.select(selection.includes(path) ? others : [...others, path]);
+      model.select([path]);
+      if (isDirectory) void model.setOpen(row.entry, !row.isOpen);
+      else onFilePreview(path);
+    },
+    openMenu(row, element, isAdded) {
+      const { path } = row.entry;
+      setCurrentKey(row.key);
+      if (!selection.includes(path)) model.select(isAdded ? [...selection, path] : [path]);
+      setMenu({ row, top: element.getBoundingClientRect().bottom - list.current!.getBoundingClientRect().top });
+    },
+  };
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const target = event.target as HTMLElement;
+    if (!current || target.role !== "treeitem") return;
+    const go = (row: TreeRow | undefined) => row && draw(row)?.focus();
+    const isEntry = (row: TreeRow) => !row.isEmptyMark;
+    const next = () => go(rows.slice(current.index + 1, current.index + 3).find(isEntry));
+    const { entry, isOpen } = current;
+    const choose = () => events.choose(current, event.ctrlKey || event.metaKey);
+    const step = {
+      ArrowDown: next,
+      ArrowUp: () => go(rows.slice(0, current.index).findLast(isEntry)),
+      Home: () => go(rows[0]),
+      End: () => go(rows.findLast(isEntry)),
+      ArrowRight: () => entry.isDirectory && (isOpen ? next() : model.setOpen(entry, true)),
+      ArrowLeft: () => (isOpen ? model.setOpen(entry, false) : go(current.parent)),
+      Enter: choose,
+      " ": choose,
+    }[event.key];
+    if (!step) return;
+    event.preventDefault();
+    step();
+  };
+
+  const item = (row: TreeRow, isCopy = false) => (
+    <FileTreeItem
+      key={row.key}
+      row={row}
+      isCopy={isCopy}
+      isCurrent={row === current}
+      isSelected={selection.includes(row.entry.path)}
+      isRecent={recent?.has(row.entry.path) ?? false}
+      badges={personalTree.badges?.(row.entry) ?? []}
+      events={events}
+    >
+      {row === renamed && !isCopy && (
+        <RenameField
+          entry={row.entry}
+          onRename={async (name) => (await renameEntry(row.entry, name, access)) ?? afterChange()}
+          onEnd={(hadFocus) => {
+            setRenamedKey(undefined);
+            if (hadFocus) list.current?.querySelector<HTMLElement>('[role=treeitem][tabindex="0"]')?.focus();
+          }}
+        />
+      )}
+    </FileTreeItem>
+  );
+  const drawn = new Set([...indexes, ...[current, renamed].flatMap((row) => row?.index ?? [])]);
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: the empty area only drops the selection
+    <div
+      className="px-1 last:grow"
+      onClick={({ target, currentTarget }) => target === currentTarget && model.select([])}
+    >
+      {error && (
+        <p role="alert" className="wrap-anywhere px-3 py-2 text-danger text-xs">
+          {error}
+        </p>
+      )}
+      <div ref={list} className="relative" style={{ height: rows.length * FILE_TREE_ROW_HEIGHT }}>
+        <div aria-hidden className="sticky top-0 z-2 h-0">
+          {stuckRows(rows, top).map((row) => item(row, true))}
+        </div>
+        <div role="tree" aria-label={label} aria-multiselectable onKeyDown={onKeyDown}>
+          {[...drawn].sort((a, b) => a - b).map((index) => item(rows[index]!))}
+        </div>
+        {menu && (
+          <RowMenu
+            {...{ access, onFilePreview, onAddToChat, isMoving, ...personalTree }}
+            entry={menu.row.entry}
+            top={menu.top}
+            count={pathsOf(menu.row.entry).length}
+            onClose={() => setMenu(undefined)}
+            onFocusBack={() => draw(menu.row)?.focus({ preventScroll: true })}
+            onRename={() => setRenamedKey(menu.row.key)}
+            onDelete={() => setDoomed({ entry: menu.row.entry, paths: pathsOf(menu.row.entry) })}
+            onMove={async () => {
+              setIsMoving(true);
+              if (await moveEntries(pathsOf(menu.row.entry), access)) await afterChange();
+              setIsMoving(false);
+            }}
+          />
+        )}
+      </div>
+      {doomed && (
+        <DeleteQuestion {...doomed} access={access} onDeleted={afterChange} onClose={() => setDoomed(undefined)} />
+      )}
+    </div>
+  );
+}
+
+/** Roots and access count by what they say, so callers may make them anew at each drawing. */
+function useTreeModel(roots: FileTreeRoot[], access: FileAccess, { filterEntry }: FileTreeOptions): TreeModel {
+  const [model] = useState(() => new TreeModel());
+  const version = useAtomValue(workspaceFilesVersionAtom);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  useEffect(() => {
+    void model.reload({ roots, filterEntry, list: (path) => pageBridge.listDirectory(path, access) });
+  }, [model, JSON.stringify([roots, access]), version]);
+  return model;
+}
+
+function useReveal(model: TreeModel, show: (row: TreeRow) => void): void {
+  const request = useAtomValue(fileRevealRequestAtom);
+  const showRow = useEffectEvent(show);
+  useEffect(() => {
+    if (!request) return;
+    let isWanted = true;
+    void model
+      .reveal(request.path, () => isWanted)
+      .then((row) => {
+        if (!row) return;
+        if (request.select) model.select([request.path]);
+        showRow(row);
+      });
+    return () => {
+      isWanted = false;
+    };
+  }, [model, request]);
+}
+
+/** The open folders whose rows have left at the top while their children are still in sight. */
+function stuckRows(rows: TreeRow[], top: number): TreeRow[] {
+  const stuck: TreeRow[] = [];
+  for (let depth = 0; top >= 0 && isStickyDepth(depth); depth++) {
+    let row = rows[top + depth + 1];
+    while (row && row.depth > depth) row = row.parent;
+    const hasLeft = row && row.index <= top + depth;
+    if (!row?.isOpen || !hasLeft || row.parent !== stuck.at(-1)) break;
+    stuck.push(row);
+  }
+  return stuck;
+}

@@ -1,0 +1,139 @@
+import { ChevronRight, Ellipsis, Folder, FolderOpen } from "lucide-react";
+import type { MouseEvent, ReactNode } from "react";
+import { setFileDragData } from "../../shell/rules/file-drag.ts";
+import { getPathExtension } from "../../shell/rules/paths.ts";
+import { classNames } from "../../ui/class-names.ts";
+import { IconButton } from "../../ui/icon-button.tsx";
+import type { TreeRow } from "./tree-model.ts";
+import { FILE_TREE_ROW_HEIGHT, getTreeRowIndent } from "./tree-paths.ts";
+
+export interface RowEvents {
+  /** `isAdded`: with Ctrl or Cmd, which change the selection and open nothing. */
+  choose(row: TreeRow, isAdded: boolean): void;
+  openMenu(row: TreeRow, element: HTMLElement, isAdded: boolean): void;
+}
+
+interface FileTreeItemProps {
+  row: TreeRow;
+  /** It stands in for a folder's row that has scrolled away. */
+  isCopy: boolean;
+  isCurrent: boolean;
+  isSelected: boolean;
+  isRecent: boolean;
+  badges: string[];
+  events: RowEvents;
+  /** In place of the name, while that is being changed. */
+  children?: ReactNode;
+}
+
+export function FileTreeItem({
+  row,
+  isCopy,
+  isCurrent,
+  isSelected,
+  isRecent,
+  badges,
+  events,
+  children,
+}: FileTreeItemProps) {
+  const { entry, depth, isOpen } = row;
+  const { path, name, isDirectory, scope } = entry;
+  const { paddingLeft, stickyTop, stickyZIndex } = getTreeRowIndent(depth);
+  const place = isCopy ? { top: stickyTop, zIndex: stickyZIndex } : { top: row.index * FILE_TREE_ROW_HEIGHT };
+  const style = { ...place, paddingLeft, scrollMarginTop: stickyTop };
+  if (row.isEmptyMark) {
+    return (
+      <p style={style} className="absolute inset-x-0 flex h-8 items-center text-ink-soft text-xs">
+        <Guides depth={depth} />
+        空文件夹
+      </p>
+    );
+  }
+  const openMenu = (event: MouseEvent<HTMLElement>) => {
+    event.preventDefault();
+    event.stopPropagation();
+    events.openMenu(row, event.currentTarget, event.ctrlKey || event.metaKey);
+  };
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the tree takes the keys
+    <div
+      role="treeitem"
+      tabIndex={isCurrent && !isCopy ? 0 : -1}
+      aria-label={name}
+      aria-level={depth + 1}
+      aria-selected={isSelected}
+      aria-expanded={isDirectory ? isOpen : undefined}
+      title={name}
+      style={style}
+      draggable={!children}
+      onDragStart={({ dataTransfer }) => setFileDragData(dataTransfer, [{ path, name, isDirectory, scope }])}
+      onClick={(event) => children || events.choose(row, event.ctrlKey || event.metaKey)}
+      onContextMenu={children ? undefined : openMenu}
+      className={classNames(
+        "group/row absolute inset-x-0 flex h-8 cursor-default items-center gap-1.5 rounded-md pr-1 text-sm -outline-offset-2",
+        isCopy ? "rounded-none bg-(--tree-ground) hover:bg-hover" : "hover:bg-hover aria-selected:bg-accent/12",
+        Boolean(children) && "z-3",
+      )}
+    >
+      <Guides depth={depth} />
+      {isDirectory ? <FolderMark isOpen={isOpen} /> : <ExtensionTag name={name} />}
+      {children || (
+        <>
+          <span className="min-w-12 truncate">{name}</span>
+          {isRecent && (
+            <span role="img" aria-label="最近被 Velmora 修改" className="size-1.5 shrink-0 rounded-full bg-accent" />
+          )}
+          {row.hasFailed && <span className="shrink-0 text-danger text-xs">加载失败</span>}
+          <span className="flex min-w-0 shrink-[0.01] gap-1 overflow-hidden">
+            {badges.map((badge) => (
+              <span
+                key={badge}
+                data-recent={badge === "刚改" || undefined}
+                className="shrink-0 rounded bg-ink/6 px-1 text-[11px] text-ink-soft leading-[18px] data-recent:bg-accent/12 data-recent:text-accent"
+              >
+                {badge}
+              </span>
+            ))}
+          </span>
+          <IconButton
+            label="更多操作"
+            icon={Ellipsis}
+            tabIndex={isCurrent && !isCopy ? 0 : -1}
+            onClick={openMenu}
+            className="ml-auto size-6 opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 group-aria-selected/row:opacity-100"
+          />
+        </>
+      )}
+    </div>
+  );
+}
+
+function Guides({ depth }: { depth: number }) {
+  const lefts = Array.from({ length: depth }, (_, level) => getTreeRowIndent(level).guideLeft);
+  return lefts.map((left) => (
+    <span key={left} aria-hidden style={{ left }} className="absolute inset-y-0 w-px bg-line" />
+  ));
+}
+
+function FolderMark({ isOpen }: { isOpen: boolean }) {
+  const Icon = isOpen ? FolderOpen : Folder;
+  return (
+    <span aria-hidden className="flex shrink-0 items-center text-ink-soft">
+      <ChevronRight className={classNames("size-3.5 transition-transform", isOpen && "rotate-90")} />
+      <Icon className="size-4" />
+    </span>
+  );
+}
+
+function ExtensionTag({ name }: { name: string }) {
+  const extension = name.includes(".") ? getPathExtension(name) : "";
+  return (
+    <span
+      aria-hidden
+      data-extension={extension}
+      className="h-4 w-[30px] shrink-0 overflow-hidden rounded bg-ink/6 text-center font-medium text-[9px] text-ink-soft leading-4"
+    >
+      {extension.slice(0, 3).toUpperCase()}
+    </span>
+  );
+}

@@ -1,0 +1,129 @@
+import type { FileAccess } from "@velmora/shared/types/files.ts";
+import {
+  AtSign,
+  BookOpen,
+  ExternalLink,
+  FolderInput,
+  FolderSearch,
+  type LucideIcon,
+  Pencil,
+  Save,
+  Sparkles,
+  SquareTerminal,
+  Trash2,
+  Unlink,
+} from "lucide-react";
+import { useRef } from "react";
+import { isMacPlatform } from "../../shell/rules/platform.ts";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from "../../ui/dropdown-menu.tsx";
+import { openWithDefaultApp, useDefaultAppForFile } from "../default-app.tsx";
+import type { FileTreeEntry } from "./tree-model.ts";
+
+type EntryAction = (entry: FileTreeEntry) => void;
+
+export interface FileTreeOptions {
+  /** Of the top rows only. */
+  filterEntry?(entry: FileTreeEntry): boolean;
+  badges?(entry: FileTreeEntry): string[];
+  readOnly?: boolean;
+  onContinueEditing?: EntryAction;
+  onSaveToProject?: EntryAction;
+  /** Takes a root out of the tree, and leaves it on the disk. */
+  onRemoveReference?: EntryAction;
+}
+
+interface RowMenuProps extends FileTreeOptions {
+  entry: FileTreeEntry;
+  access: FileAccess;
+  /** How many entries moving and deleting are about. */
+  count: number;
+  /** Where it opens, from the tree's upper edge. */
+  top: number;
+  isMoving: boolean;
+  onFilePreview(path: string): void;
+  onAddToChat?: EntryAction;
+  onMove(): void;
+  onRename(): void;
+  onDelete(): void;
+  onClose(): void;
+  onFocusBack(): void;
+}
+
+export function RowMenu(props: RowMenuProps) {
+  const { entry, access, count, readOnly, onContinueEditing, onSaveToProject, onRemoveReference } = props;
+  const { path, isDirectory } = entry;
+  const isAlone = count === 1;
+  /** An action that takes the focus along runs when the menu has let go of it. */
+  const leadsAway = useRef<EntryAction>(null);
+  const item = (
+    label: string,
+    Icon: LucideIcon,
+    action: EntryAction,
+    more?: { danger?: boolean; disabled?: boolean },
+  ) => (
+    <DropdownMenuItem onSelect={() => action(entry)} {...more}>
+      <Icon />
+      {label}
+    </DropdownMenuItem>
+  );
+  const away = (action: EntryAction | undefined) => () => {
+    leadsAway.current = action ?? null;
+  };
+  const log = (error: unknown) => console.error("[FileBrowser] 打开文件夹失败:", error);
+  const removal =
+    onRemoveReference && path === entry.rootPath
+      ? item(readOnly ? "移除链接" : "移除附件", Unlink, onRemoveReference)
+      : !readOnly &&
+        item(isAlone ? "删除文件或文件夹" : `删除选中 (${count})`, Trash2, away(props.onDelete), { danger: true });
+  return (
+    <DropdownMenu open onOpenChange={props.onClose}>
+      <DropdownMenuTrigger asChild>
+        <span className="absolute right-1" style={{ top: props.top }} />
+      </DropdownMenuTrigger>
+      <DropdownMenuContent
+        align="end"
+        sideOffset={2}
+        aria-label={entry.name}
+        onCloseAutoFocus={(event) => {
+          event.preventDefault();
+          props.onFocusBack();
+          leadsAway.current?.(entry);
+        }}
+      >
+        {!isDirectory && item("打开阅读", BookOpen, () => props.onFilePreview(path))}
+        {item("引用到对话", AtSign, away(props.onAddToChat))}
+        {onContinueEditing && !readOnly && item("让Velmora继续修改", Sparkles, away(onContinueEditing))}
+        {isAlone && item("在文件夹中显示", FolderSearch, () => pageBridge.showInFolder(path, access).catch(log))}
+        {isAlone &&
+          isDirectory &&
+          isMacPlatform() &&
+          item("在终端中打开此文件夹", SquareTerminal, () => pageBridge.openFolderInTerminal(path).catch(log))}
+        {isAlone && !isDirectory && <DefaultAppMenuItem filePath={path} label="用默认应用打开" access={access} />}
+        {onSaveToProject && !isDirectory && item("保存到项目", Save, onSaveToProject)}
+        {!readOnly &&
+          item(isAlone ? "移动到..." : `移动选中 (${count})`, FolderInput, away(props.onMove), {
+            disabled: props.isMoving,
+          })}
+        {!readOnly && isAlone && item("重命名", Pencil, away(props.onRename))}
+        {removal && <DropdownMenuSeparator />}
+        {removal}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+function DefaultAppMenuItem({ filePath, label, access }: { filePath: string; label: string; access: FileAccess }) {
+  const app = useDefaultAppForFile(filePath, access);
+  return (
+    <DropdownMenuItem onSelect={() => openWithDefaultApp(filePath, access)}>
+      {app ? <img src={app.iconDataUrl} alt="" className="size-4" /> : <ExternalLink />}
+      {label}
+    </DropdownMenuItem>
+  );
+}

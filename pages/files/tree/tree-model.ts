@@ -1,0 +1,198 @@
+// What a file tree knows: the listed folders, which of them are open, and what is selected. It gives all that as flat rows.
+import type { DirectoryEntry } from "@velmora/shared/types/files.ts";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import type { FileDragEntry } from "../../shell/rules/file-drag.ts";
+import { fileBaseName } from "../../shell/rules/tabs.ts";
+import { dedupeByPath, getAncestorDirectories, isPathWithin, sortDirectoryEntries } from "./tree-paths.ts";
+
+export interface FileTreeRoot {
+  path: string;
+  scope: FileDragEntry["scope"];
+  /** The root itself is a row. Otherwise what it holds are the top rows. */
+  showSelf?: boolean;
+  isDirectory?: boolean;
+}
+
+export interface FileTreeEntry extends FileDragEntry {
+  rootPath: string;
+}
+
+export interface TreeRow {
+  /** One path can show twice, below two roots. */
+  key: string;
+  index: number;
+  depth: number;
+  parent?: TreeRow;
+  entry: FileTreeEntry;
+  isOpen: boolean;
+  hasFailed: boolean;
+  /** The row is no entry, but says that the folder `entry` holds nothing. */
+  isEmptyMark?: boolean;
+}
+
+export interface TreeView {
+  rows: TreeRow[];
+  /** Only what is seen, in the order in which it was chosen. */
+  selection: string[];
+  error: string;
+}
+
+export interface TreeSource {
+  roots: readonly FileTreeRoot[];
+  list(path: string): Promise<DirectoryEntry[]>;
+  filterEntry?(entry: FileTreeEntry): boolean;
+}
+
+interface Folder {
+  isOpen: boolean;
+  children?: FileTreeEntry[];
+  hasFailed?: boolean;
+  /** Files have changed while it was closed. */
+  isStale?: boolean;
+  /** The number of the listing that it shows. */
+  listing: number;
+}
+
+/** A folder that the agent has just made may fill a moment later. */
+const SECOND_LOOK_MS = 800;
+
+const keyOf = ({ rootPath, path }: { rootPath: string; path: string }) => `${rootPath}\0${path}`;
+
+export class TreeModel {
+  #source: TreeSource = { roots: [], list: async () => [] };
+  #top: FileTreeEntry[] = [];
+  #listings = 0;
+  #reloading: Promise<void> = Promise.resolve();
+  #isReloadWaiting = false;
+  #view: TreeView = { rows: [], selection: [], error: "" };
+  readonly #folders = new Map<string, Folder>();
+  readonly #listeners = new Set<() => void>();
+
+  readonly getView = (): TreeView => this.#view;
+  readonly subscribe = (listener: () => void) => {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  };
+
+  /** Changes come all the time while an agent works: one reload runs, and one waits. */
+  reload(source = this.#source): Promise<void> {
+    this.#source = { ...source, roots: dedupeByPath(source.roots.filter(({ path }) => path)) };
+    if (this.#isReloadWaiting) return this.#reloading;
+    this.#isReloadWaiting = true;
+    this.#reloading = this.#reloading.then(async () => {
+      this.#isReloadWaiting = false;
+      for (const folder of this.#folders.values()) folder.isStale = true;
+      const open = this.#view.rows.filter((row) => row.isOpen);
+      await Promise.all([this.#listTop(), ...open.map(({ entry }) => this.#list(entry, "刷新子目录失败"))]);
+      this.#layOut();
+    });
+    return this.#reloading;
+  }
+
+  select(selection: string[]): void {
+    this.#show({ selection });
+  }
+
+  async setOpen(entry: FileTreeEntry, isOpen: boolean): Promise<void> {
+    const folder = this.#folder(entry);
+    const isFirst = !folder.children;
+    folder.isOpen = isOpen;
+    this.#layOut();
+    if (!isOpen) return;
+    await this.#listIfNeeded(entry, "加载子目录失败");
+    // Open folders inside it were out of sight, and missed the reloads.
+    const inner = this.#view.rows.filter((row) => row.isOpen && isPathWithin(entry.path, row.entry.path));
+    await Promise.all(inner.map((row) => this.#listIfNeeded(row.entry, "刷新子目录失败")));
+    if (isFirst && folder.children?.length === 0) {
+      setTimeout(() => this.#list(entry, "加载子目录失败").then(() => this.#layOut()), SECOND_LOOK_MS);
+    }
+  }
+
+  /** Opens the way to a path, and gives its row. Nothing when this tree doesn't hold it. */
+  async reveal(path: string, isWanted: () => boolean): Promise<TreeRow | undefined> {
+    await this.#reloading;
+    const roots = this.#source.roots.filter((root) => isPathWithin(root.path, path));
+    const rootPath = roots.toSorted((a, b) => b.path.length - a.path.length)[0]?.path;
+    if (!rootPath) return undefined;
+    const find = (wanted: string) => this.#view.rows.find(({ key }) => key === keyOf({ rootPath, path: wanted }));
+    for (const step of [rootPath, ...getAncestorDirectories(rootPath, path), path]) {
+      const entry = find(step)?.entry;
+      if (!isWanted()) return undefined;
+      if (!entry?.isDirectory) continue;
+      this.#folder(entry).isOpen = true;
+      await this.#listIfNeeded(entry, "reveal 加载子目录失败");
+    }
+    return isWanted() ? find(path) : undefined;
+  }
+
+  async #listTop(): Promise<void> {
+    const { roots, list, filterEntry = () => true } = this.#source;
+    const rowsOf = async ({ path, scope, showSelf, isDirectory = true }: FileTreeRoot) => {
+      const entries = showSelf ? [{ path, name: fileBaseName(path) || path, isDirectory }] : await list(path);
+      return entries.map((entry) => ({ ...entry, scope, rootPath: path }));
+    };
+    try {
+      this.#top = sortDirectoryEntries((await Promise.all(roots.map(rowsOf))).flat().filter(filterEntry));
+      this.#view = { ...this.#view, error: "" };
+    } catch (error) {
+      this.#top = [];
+      this.#view = { ...this.#view, error: getIpcErrorMessage(error, "加载失败") };
+    }
+  }
+
+  async #listIfNeeded(entry: FileTreeEntry, failure: string): Promise<void> {
+    const { children, isStale } = this.#folder(entry);
+    if (!children || isStale) await this.#list(entry, failure);
+    this.#layOut();
+  }
+
+  async #list(entry: FileTreeEntry, failure: string): Promise<void> {
+    const { path, scope, rootPath } = entry;
+    const folder = this.#folder(entry);
+    const listing = ++this.#listings;
+    folder.isStale = false;
+    try {
+      const children = (await this.#source.list(path)).map((child) => ({ ...child, scope, rootPath }));
+      if (listing > folder.listing) Object.assign(folder, { children, listing, hasFailed: false });
+    } catch (error) {
+      console.error(`[FileTreeItem] ${failure}:`, error);
+      // It closes, so that the next click tries again.
+      if (!folder.children) Object.assign(folder, { isOpen: false, hasFailed: true });
+    }
+  }
+
+  #folder(entry: FileTreeEntry): Folder {
+    const key = keyOf(entry);
+    if (!this.#folders.has(key)) this.#folders.set(key, { isOpen: false, listing: 0 });
+    return this.#folders.get(key)!;
+  }
+
+  #layOut(): void {
+    const rows: TreeRow[] = [];
+    const add = (entries: FileTreeEntry[], depth: number, parent?: TreeRow) => {
+      for (const entry of entries) {
+        const key = keyOf(entry);
+        const { isOpen = false, hasFailed = false, children } = (entry.isDirectory && this.#folders.get(key)) || {};
+        const row = { key, index: rows.length, depth, parent, entry, isOpen, hasFailed };
+        rows.push(row);
+        if (!isOpen || !children) continue;
+        const mark = { key: `${key}\0`, index: rows.length, depth: depth + 1, parent: row, isOpen: false };
+        if (children.length === 0) rows.push({ ...row, ...mark, isEmptyMark: true });
+        add(children, depth + 1, row);
+      }
+    };
+    add(this.#top, 0);
+    const selection = this.#view.selection.filter((path) => rows.some(({ entry }) => entry.path === path));
+    this.#show({ rows, selection });
+  }
+
+  #show(changes: Partial<TreeView>): void {
+    this.#view = { ...this.#view, ...changes };
+    for (const listener of this.#listeners) listener();
+  }
+}
+
+/** What lies in another of the folders goes along with that one. */
+export function outermostPaths(paths: string[]): string[] {
+  return paths.filter((path) => !paths.some((other) => other !== path && isPathWithin(other, path)));
+}

@@ -1,0 +1,76 @@
+// How the tree compares paths, orders entries and lays out its rows.
+import type { DirectoryEntry, FileSearchEntry } from "@velmora/shared/types/files.ts";
+import { isRootedPath, normalizePathForCompare } from "../../shell/rules/paths.ts";
+
+export const FILE_TREE_ROW_HEIGHT = 32;
+const FILE_TREE_BASE_INDENT = 8;
+const FILE_TREE_INDENT_STEP = 16;
+const FILE_TREE_STICKY_MAX_DEPTH = 8;
+
+const withoutEndSeparators = (path: string) => path.replace(/[/\\]+$/, "");
+const isWindowsStylePath = (path: string) => /^(?:[A-Za-z]:[/\\]|\\\\)/.test(path);
+
+export function normalizePathKey(path: string): string {
+  const key = normalizePathForCompare(path, isWindowsStylePath(path));
+  return /^(?:[a-z]:)?$/.test(key) && /[/\\]$/.test(path) ? `${key}/` : key;
+}
+
+export function isSamePath(a: string | undefined, b: string | undefined): boolean {
+  return Boolean(a && b && normalizePathKey(a) === normalizePathKey(b));
+}
+
+export function dedupeByPath<Entry extends { path: string }>(entries: readonly Entry[]): Entry[] {
+  return entries.filter(({ path }, index) => entries.findIndex((other) => isSamePath(other.path, path)) === index);
+}
+
+/** Both must be written alike, as the core lists them. */
+export function isPathWithin(folder: string, path: string): boolean {
+  if (!folder || !path) return false;
+  const outer = withoutEndSeparators(folder);
+  return path === outer || path.startsWith(`${outer}/`) || path.startsWith(`${outer}\\`);
+}
+
+/** The folders strictly between the two, from the top down. */
+export function getAncestorDirectories(root: string, path: string): Set<string> {
+  const separator = path.includes("\\") ? "\\" : "/";
+  const top = withoutEndSeparators(root);
+  if (!root || !path.startsWith(top + separator)) return new Set();
+  const names = path.slice(top.length).split(/[/\\]/).filter(Boolean).slice(0, -1);
+  return new Set(names.map((_, index) => [top, ...names.slice(0, index + 1)].join(separator)));
+}
+
+export function toAbsolutePath(folder: string | undefined, path: string): string {
+  if (!folder || isRootedPath(path) || isWindowsStylePath(path)) return path;
+  const separator = folder.includes("\\") && !folder.includes("/") ? "\\" : "/";
+  return withoutEndSeparators(folder) + separator + path;
+}
+
+const { compare } = new Intl.Collator();
+
+export function sortDirectoryEntries<Entry extends DirectoryEntry>(entries: Entry[]): Entry[] {
+  return entries.sort((a, b) => Number(b.isDirectory) - Number(a.isDirectory) || compare(a.name, b.name));
+}
+
+export function rankFileSearchResults(entries: FileSearchEntry[], query: string): FileSearchEntry[] {
+  const begins = ({ name }: FileSearchEntry) => Number(name.toLowerCase().startsWith(query.toLowerCase()));
+  return entries.toSorted(
+    (a, b) =>
+      begins(b) - begins(a) ||
+      Number(b.type === "dir") - Number(a.type === "dir") ||
+      a.path.length - b.path.length ||
+      compare(a.name, b.name) ||
+      compare(a.path, b.path),
+  );
+}
+
+export const isStickyDepth = (depth: number) => depth < FILE_TREE_STICKY_MAX_DEPTH;
+
+export function getTreeRowIndent(depth: number) {
+  const paddingLeft = FILE_TREE_BASE_INDENT + 8 + depth * FILE_TREE_INDENT_STEP;
+  return {
+    paddingLeft,
+    guideLeft: paddingLeft + 7,
+    stickyTop: depth * FILE_TREE_ROW_HEIGHT,
+    stickyZIndex: Math.max(1, 10 - depth),
+  };
+}

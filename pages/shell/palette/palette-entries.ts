@@ -1,0 +1,59 @@
+// What the palette lists for a query, in a fixed order. Nothing here asks the core.
+import type { AgentSessionSearchHit } from "@velmora/shared/types/agent-session.ts";
+import { useAtomValue, useSetAtom } from "jotai";
+import { FileText, type LucideIcon, PenLine, TextSearch } from "lucide-react";
+import { matchPreferenceTile, PREFERENCE_TILES } from "../../settings/preferences/preference-tiles.ts";
+import { PREFERENCE_TOGGLES, type PreferenceToggle } from "../../settings/preferences/preference-toggles.ts";
+import { openPreferencesAtom } from "../state/navigation.ts";
+import { agentSessionsAtom, draftSessionIdsAtom, sessionsByIdAtom } from "../state/sessions.ts";
+import { openTabAtom } from "../tabs/navigation.ts";
+import { allResultFilesAtom, useOpenResultFile } from "./result-file-index.ts";
+
+export type PaletteEntry =
+  | { key: string; toggle: PreferenceToggle }
+  | { key: string; icon: LucideIcon; label: string; snippet?: string; note: string; open(): void };
+
+const MAX_WORKS = 20;
+const EXTRA_WORDS: Record<string, string> = { sound: "提示音 声音", notifications: "收到桌面通知时" };
+
+export function usePaletteEntries(query: string, hits: AgentSessionSearchHit[]): PaletteEntry[] {
+  const works = useAtomValue(agentSessionsAtom);
+  const worksById = useAtomValue(sessionsByIdAtom);
+  const drafts = useAtomValue(draftSessionIdsAtom);
+  const files = useAtomValue(allResultFilesAtom);
+  const openPreferences = useSetAtom(openPreferencesAtom);
+  const openTab = useSetAtom(openTabAtom);
+  const openResultFile = useOpenResultFile();
+  const wanted = query.trim().toLowerCase();
+  const matches = (...texts: (string | undefined)[]) => texts.join(" ").toLowerCase().includes(wanted);
+  const openWork = (sessionId: string, title: string) => () => openTab({ type: "agent", sessionId, title });
+  return [
+    ...PREFERENCE_TOGGLES.filter(({ id, label, description }) => matches(label, description, EXTRA_WORDS[id])).map(
+      (toggle) => ({ key: `switch:${toggle.id}`, toggle }),
+    ),
+    ...PREFERENCE_TILES.filter((tile) => matchPreferenceTile(tile, query)).map(({ id, icon, label, description }) => ({
+      ...{ key: `page:${id}`, icon, label, note: `工作偏好 · ${description}` },
+      open: () => openPreferences("general", id),
+    })),
+    ...works
+      .filter(({ id, title }) => !drafts.has(id) && matches(title))
+      .sort((a, b) => b.updatedAt - a.updatedAt)
+      .slice(0, MAX_WORKS)
+      .map(({ id, title, archived }) => ({
+        ...{ key: `work:${id}`, icon: PenLine, label: title, note: archived ? "已收好的工作" : "工作记录" },
+        open: openWork(id, title),
+      })),
+    ...files
+      .filter(({ name, projectName }) => matches(name, projectName))
+      .map((file) => ({
+        ...{ key: `file:${file.path}`, icon: FileText, label: file.name, note: `我的成果 · ${file.projectName}` },
+        open: () => openResultFile(file),
+      })),
+    ...hits
+      .filter(({ sessionId }) => !matches(worksById.get(sessionId)?.title))
+      .map(({ sessionId, sessionTitle, snippet }) => ({
+        ...{ key: `hit:${sessionId}`, icon: TextSearch, label: sessionTitle, snippet, note: "工作内容" },
+        open: openWork(sessionId, sessionTitle),
+      })),
+  ];
+}

@@ -1,0 +1,146 @@
+// Every file that the agent has produced, over all works. It is brought up to date while the palette is open.
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { atom, useAtomValue, useStore } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { useEffect } from "react";
+import { useOpenFilePreview } from "../../files/open-file-preview.ts";
+import {
+  buildFileActivity,
+  classifyFileKind,
+  collectEditedFileStats,
+  type FileActivity,
+  type FileKind,
+} from "../rules/artifacts.ts";
+import { uniqueNonEmptyStrings } from "../rules/paths.ts";
+import { fileBaseName } from "../rules/tabs.ts";
+import { sessionFileChangesAtom, sessionLiveFileChangesAtom, workspaceFilesVersionAtom } from "../state/files.ts";
+import { agentSessionsAtom, sessionsByIdAtom, workspacesAtom } from "../state/sessions.ts";
+import { openTabAtom } from "../tabs/navigation.ts";
+
+export interface ResultFile extends FileActivity {
+  path: string;
+  name: string;
+  kind: FileKind;
+  sessionId: string;
+  workspaceId?: string;
+  projectName: string;
+}
+
+/** The newest change first. */
+export const allResultFilesAtom = atom<ResultFile[]>([]);
+
+/** By work: what its transcript said when it was last read, and which of those files were there. */
+const knownWorksAtom = atom(
+  () => new Map<string, { updatedAt: number; written: Map<string, FileActivity>; files: ResultFile[] }>(),
+);
+
+const WORKS_AT_A_TIME = 4;
+const SHOW_EVERY_MS = 200;
+
+const inputsAtom = atom((get) => [
+  get(agentSessionsAtom),
+  get(workspacesAtom),
+  get(sessionFileChangesAtom),
+  get(sessionLiveFileChangesAtom),
+  get(workspaceFilesVersionAtom),
+]);
+
+export function useResultFileIndex(): void {
+  const store = useStore();
+  const inputs = useAtomValue(inputsAtom);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other inputs give another index
+  useEffect(() => {
+    const build = new AbortController();
+    void buildResultFileIndex(store, build.signal);
+    return () => build.abort();
+  }, [store, inputs]);
+}
+
+export async function buildResultFileIndex(store: Store, signal: AbortSignal): Promise<void> {
+  const works = store.get(agentSessionsAtom).toSorted((a, b) => b.updatedAt - a.updatedAt);
+  const known = store.get(knownWorksAtom);
+  const show = () => store.set(allResultFilesAtom, mergeByPath(works.flatMap(({ id }) => known.get(id)?.files ?? [])));
+  const waiting = works.values();
+  let shownAt = performance.now();
+  const readOn = async () => {
+    for (const work of waiting) {
+      if (signal.aborted) return;
+      await readWork(store, work).catch((error) => console.warn(`[成果索引] 跳过工作 ${work.id}:`, error));
+      if (signal.aborted || performance.now() - shownAt < SHOW_EVERY_MS) continue;
+      shownAt = performance.now();
+      show();
+    }
+  };
+  await Promise.all(Array.from({ length: WORKS_AT_A_TIME }, readOn));
+  if (!signal.aborted) show();
+}
+
+async function readWork(store: Store, { id: sessionId, workspaceId, updatedAt }: AgentSessionMeta): Promise<void> {
+  const known = store.get(knownWorksAtom);
+  let work = known.get(sessionId);
+  if (work?.updatedAt !== updatedAt) {
+    const written = collectEditedFileStats(await pageBridge.getAgentSessionSDKMessages(sessionId));
+    work = { updatedAt, written, files: work?.files ?? [] };
+    known.set(sessionId, work);
+  }
+  const changes = [sessionFileChangesAtom, sessionLiveFileChangesAtom].flatMap(
+    (cell) => store.get(cell).get(sessionId) ?? [],
+  );
+  const activity = new Map(work.written);
+  for (const [path, change] of buildFileActivity([], changes)) {
+    const counted = activity.get(path);
+    activity.set(path, { ...counted, updatedAt: Math.max(counted?.updatedAt ?? 0, change.updatedAt) });
+  }
+  if (activity.size === 0) {
+    work.files = [];
+    return;
+  }
+
+  const project = store.get(workspacesAtom).find(({ id }) => id === workspaceId);
+  const bases = project
+    ? await Promise.all([
+        pageBridge.getAgentSessionPath(project.id, sessionId),
+        pageBridge.getWorkspaceFilesPath(project.slug),
+      ])
+    : [];
+  const access = { sessionId, candidateBasePaths: uniqueNonEmptyStrings(bases) };
+  const missing = new Set(await pageBridge.filterMissingFilePaths([...activity.keys()], access));
+  const present = [...activity].filter(([path]) => !missing.has(path));
+  const places = await pageBridge.locateFilePaths(
+    present.map(([path]) => path),
+    access,
+  );
+  work.files = present.flatMap(([written, counts], index) => {
+    const path = places[index];
+    if (!path) return [];
+    const origin = { sessionId, workspaceId, projectName: project?.name ?? "临时工作" };
+    return {
+      ...counts,
+      ...origin,
+      path,
+      name: fileBaseName(path),
+      kind: classifyFileKind(written),
+      updatedAt: counts.updatedAt || updatedAt,
+    };
+  });
+}
+
+/** A file that several works wrote belongs to the last of them, with the versions of all. */
+function mergeByPath(files: ResultFile[]): ResultFile[] {
+  const merged = new Map<string, ResultFile>();
+  for (const file of files.sort((a, b) => a.updatedAt - b.updatedAt)) {
+    const versions = (merged.get(file.path)?.versions ?? 0) + (file.versions ?? 0);
+    merged.set(file.path, { ...file, versions: versions || undefined });
+  }
+  return [...merged.values()].sort((a, b) => b.updatedAt - a.updatedAt);
+}
+
+export function useOpenResultFile(): (file: ResultFile) => void {
+  const store = useStore();
+  const openFilePreview = useOpenFilePreview();
+  return ({ sessionId, path, name }) => {
+    const title = store.get(sessionsByIdAtom).get(sessionId)?.title ?? name;
+    store.set(openTabAtom, { type: "agent", sessionId, title }, { restorePreview: false });
+    openFilePreview(sessionId, { filePath: path, previewOnly: true });
+  };
+}

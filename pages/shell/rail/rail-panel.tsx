@@ -1,0 +1,132 @@
+// The open rail: where the project lies, the search, and the trees of its own and its linked files.
+import { useAtomValue, useStore } from "jotai";
+import { FolderOpen, PanelRightClose } from "lucide-react";
+import { mention } from "../../conversation/composer/attachments/drop.ts";
+import type { SessionAttachments } from "../../conversation/composer/attachments/use-session-attachments.ts";
+import { getComposerInput } from "../../conversation/composer/composer-input.ts";
+import { useOpenFilePreview } from "../../files/open-file-preview.ts";
+import { FileBrowser } from "../../files/tree/file-browser.tsx";
+import { FileSearchBar } from "../../files/tree/file-search-bar.tsx";
+import type { FileTreeEntry, FileTreeRoot } from "../../files/tree/tree-model.ts";
+import { isPathWithin } from "../../files/tree/tree-paths.ts";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { getFileChangeBadges } from "../rules/file-changes.ts";
+import { insertFileMention } from "../rules/file-drag.ts";
+import { ProjectRootBadge } from "../sidebar/project-root-badge.tsx";
+import { sessionCurrentRunIdAtom, sessionFileChangesAtom, sessionLiveFileChangesAtom } from "../state/files.ts";
+import { sidebarSectionAtom } from "../state/navigation.ts";
+import { FOCUS_INPUT_EVENT, useFocusAgentSession } from "../tabs/composer-focus.ts";
+import { createWorkAtom } from "../tabs/create-work.ts";
+import { runRailStep } from "./rail-step.ts";
+
+interface RailPanelProps {
+  sessionId: string | undefined;
+  model: SessionAttachments;
+  focusSearch: boolean;
+  onCollapse(): void;
+}
+
+export default function RailPanel({ sessionId, model, focusSearch, onCollapse }: RailPanelProps) {
+  const { project, root, sessionPath, projectDirs, projectFiles, workDirs, basePaths } = model;
+  const store = useStore();
+  const openFilePreview = useOpenFilePreview();
+  const goToWork = useFocusAgentSession();
+  const badges = useChangeBadges(sessionId);
+  const access = sessionId ? { sessionId } : { workspaceSlug: project?.slug };
+
+  const preview = (filePath: string) =>
+    runRailStep(async () => {
+      const target = sessionId ?? (await store.set(createWorkAtom, { draft: true }));
+      if (!target) return;
+      store.set(sidebarSectionAtom, "work");
+      const readOnly = projectDirs.some((folder) => isPathWithin(folder, filePath));
+      openFilePreview(target, { filePath, previewOnly: true, readOnly, basePaths });
+    });
+  const handOver = ({ path, name, isDirectory }: FileTreeEntry) => {
+    if (!sessionId) return;
+    if (getComposerInput(sessionId)) return insertFileMention([{ path, name, isDirectory, scope: "session" }]);
+    // A preview fills the page, and no composer listens.
+    mention(store, sessionId, [{ path, name, isDirectory }]);
+    goToWork(sessionId);
+  };
+  const continueEditing = (entry: FileTreeEntry) => {
+    handOver(entry);
+    window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT));
+  };
+  const link =
+    (isDirectory: boolean) =>
+    (path: string): FileTreeRoot => ({ path, scope: "project", showSelf: true, isDirectory });
+  const links = [...projectDirs.map(link(true)), ...projectFiles.map(link(false))];
+  const tree = { access, onFilePreview: preview, onAddToChat: handOver };
+  const place = root ?? sessionPath;
+  const isGone = project?.projectRootStatus !== undefined && project.projectRootStatus !== "available";
+  return (
+    <>
+      <header className="flex h-12 shrink-0 items-center gap-0.5 pr-2 pl-4">
+        <h2 className="grow truncate font-medium text-sm">{project?.name ?? "临时工作"}</h2>
+        <IconButton
+          label="显示项目文件夹"
+          icon={FolderOpen}
+          disabled={!root}
+          onClick={() => runRailStep(() => pageBridge.showInFolder(root!, access))}
+        />
+        <IconButton label="收起项目目录" icon={PanelRightClose} onClick={onCollapse} />
+      </header>
+      <div className="mb-3 flex items-center gap-2 px-4 text-ink-soft text-xs">
+        <span title={place} className="min-w-0 truncate">
+          {place ?? "工作开始后显示文件位置"}
+        </span>
+        {isGone ? (
+          <ProjectRootBadge projectRootPath={project.projectRootPath} projectRootStatus={project.projectRootStatus} />
+        ) : (
+          <span className="shrink-0 rounded bg-ink/6 px-1.5 text-[11px] leading-[18px]">
+            {project?.projectRootPath || project?.externalPath ? "本机文件夹" : "Velmora项目"}
+          </span>
+        )}
+      </div>
+      <FileSearchBar
+        sessionId={sessionId}
+        workspaceFilesPath={root}
+        sessionPath={sessionPath}
+        workspaceAttachedDirs={projectDirs}
+        sessionAttachedDirs={workDirs}
+        placeholder="在项目里找文件"
+        autoFocus={focusSearch}
+        onFilePreview={preview}
+      />
+      <h3 className="px-4 pt-3 pb-1 text-ink-soft text-xs">文件</h3>
+      <div
+        data-scroll-area
+        className="isolate flex min-h-0 grow flex-col overflow-y-auto overflow-x-hidden [--tree-ground:var(--color-side)]"
+      >
+        {root && (
+          <FileBrowser
+            {...tree}
+            label="项目文件"
+            roots={[{ path: root, scope: "project" }]}
+            personalTree={{ badges, onContinueEditing: continueEditing }}
+          />
+        )}
+        <FileBrowser
+          {...tree}
+          label="链接的文件"
+          roots={links}
+          personalTree={{
+            readOnly: true,
+            badges: ({ path, rootPath }) => (path === rootPath ? ["外部链接"] : []),
+            onRemoveReference: ({ path, isDirectory }) =>
+              runRailStep(() => model.attach(path, isDirectory ? "folder" : "file", "project", true)),
+          }}
+        />
+      </div>
+    </>
+  );
+}
+
+function useChangeBadges(sessionId = ""): (entry: FileTreeEntry) => string[] {
+  const written = useAtomValue(sessionFileChangesAtom).get(sessionId) ?? [];
+  const noticed = useAtomValue(sessionLiveFileChangesAtom).get(sessionId) ?? [];
+  const runId = useAtomValue(sessionCurrentRunIdAtom).get(sessionId);
+  const changes = [...written, ...noticed];
+  return ({ path, isDirectory }) => (isDirectory ? [] : getFileChangeBadges(path, changes, runId));
+}

@@ -1,0 +1,39 @@
+// For long lists of rows of one height, of which only those in sight are drawn.
+import { type RefObject, useLayoutEffect, useState } from "react";
+
+const SPARE_ROWS = 10;
+
+interface RowsInSight {
+  /** The row at the upper edge of the scroll area. Below zero while the list begins further down. */
+  top: number;
+  /** The rows to draw. */
+  indexes: number[];
+}
+
+/** The list is as high as all its rows, and lies somewhere in an element with `data-scroll-area`. */
+export function useRowsInSight(list: RefObject<HTMLElement | null>, count: number, rowHeight: number): RowsInSight {
+  const [top, setTop] = useState(0);
+  const [fitting, setFitting] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with other rows, the list may lie elsewhere
+  useLayoutEffect(() => {
+    const element = list.current;
+    const area = element?.closest("[data-scroll-area]");
+    if (!element || !area) return;
+    const look = () => {
+      setTop(Math.ceil((area.getBoundingClientRect().top - element.getBoundingClientRect().top) / rowHeight) - 1);
+      setFitting(Math.ceil(area.clientHeight / rowHeight));
+    };
+    look();
+    const sizes = new ResizeObserver(look);
+    // What stands above the list moves it without any scrolling.
+    for (const watched of [area, ...area.children]) sizes.observe(watched);
+    area.addEventListener("scroll", look, { passive: true });
+    return () => {
+      sizes.disconnect();
+      area.removeEventListener("scroll", look);
+    };
+  }, [list, rowHeight, count]);
+  const first = Math.max(0, top - SPARE_ROWS);
+  const end = Math.min(count, top + fitting + SPARE_ROWS);
+  return { top, indexes: Array.from({ length: end - first }, (_, index) => first + index) };
+}

@@ -1,0 +1,231 @@
+// A project's files in the rail and in the attachments, and the palette that finds them from anywhere.
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type App, launchApp, signIn } from "./index.ts";
+import { type Person, personAt } from "./person.ts";
+
+const PATIENCE = { timeout: 20_000 };
+const TITLE = "整理资料";
+
+let top: string;
+let app: App;
+let lin: Person;
+beforeAll(async () => {
+  top = realpathSync(mkdtempSync(join(tmpdir(), "velmora-rail-")));
+  for (const name of ["a.txt", "b.txt", "c.txt", "plan.md", "归档/c.txt", "旧/一/二/深处的预算表.csv"])
+    put(`site/${name}`);
+  for (const name of ["linked/参考.md", "outside/a.txt"]) put(name);
+  app = await launchApp();
+  await signIn(app);
+  lin = personAt(app);
+  await lin.openProject(join(top, "site"));
+  await turn(TITLE, { text: "好的，暗号是紫罗兰。" });
+  await lin.button("展开项目目录").click();
+});
+afterAll(async () => {
+  await app[Symbol.asyncDispose]();
+  rmSync(top, { recursive: true, force: true });
+});
+
+function put(name: string): void {
+  mkdirSync(dirname(join(top, name)), { recursive: true });
+  writeFileSync(join(top, name), name);
+}
+
+async function turn(message: string, ...steps: Parameters<App["service"]["script"]>): Promise<void> {
+  await app.service.script(...steps);
+  const answers = await lin.message("assistant").count();
+  await lin.composer.press("End");
+  await lin.composer.pressSequentially(message);
+  await lin.composer.press("Enter");
+  await lin.message("assistant").nth(answers).waitFor();
+  await lin.sees("工作当前未运行", TITLE);
+}
+
+const rail = () => app.page.getByRole("complementary", { name: "项目目录栏" });
+const row = (name: string, within = rail()) => within.getByRole("treeitem", { name, exact: true });
+const onDisk = (folder: string) => () => readdirSync(join(top, folder)).sort();
+const sees = (text: string | RegExp) => app.page.getByText(text).first().waitFor();
+
+async function fromMenu(name: string, item: string, within = rail()): Promise<void> {
+  await row(name, within).first().click({ button: "right" });
+  await app.page.getByRole("menuitem", { name: item, exact: true }).click();
+}
+
+async function pick(folder: string, file?: string): Promise<void> {
+  const path = app.page.getByLabel("文件夹", { exact: true });
+  await path.fill(join(top, folder));
+  await path.press("Enter");
+  if (file) await app.page.getByLabel("内容", { exact: true }).selectOption(file);
+  await lin.button("选择").click();
+}
+
+it("shows what the agent and other programs make, and hands files to the conversation", async () => {
+  await row("旧").click();
+  await turn(
+    "写吧",
+    {
+      tools: [
+        { name: "write", args: { path: "报告.md", content: "# 报告" } },
+        { name: "write", args: { path: "plan.md", content: "新计划" } },
+      ],
+    },
+    { text: "写好了" },
+  );
+  await expect.poll(() => row("报告.md").innerText(), PATIENCE).toMatch(/Velmora生成\s+刚改/);
+  await expect.poll(() => row("plan.md").innerText(), PATIENCE).toMatch(/Velmora修改\s+刚改/);
+  put("site/旧/别处来的.txt");
+  await row("别处来的.txt").waitFor();
+
+  await fromMenu("plan.md", "让Velmora继续修改");
+  await row("b.txt").dragTo(lin.composer);
+  await lin.composer.getByText("b.txt").waitFor();
+  await turn("再看看", { text: "看过了" });
+  const told = await app.service.toldToModel();
+  for (const name of ["plan.md", "b.txt"])
+    expect(decodeURIComponent(told.replace(/%(?![0-9A-F]{2})/g, ""))).toContain(join(top, "site", name));
+});
+
+it("finds a file deep down, shows it in the tree and opens it", async () => {
+  const search = rail().getByRole("combobox");
+  await search.fill("预算");
+  await rail().getByRole("option").waitFor();
+  await search.press("Enter");
+  await row("深处的预算表.csv").and(rail().locator("[aria-selected=true]")).waitFor();
+  const reader = app.page.getByRole("complementary", { name: "成果阅读器" });
+  await reader.waitFor();
+  await reader
+    .getByRole("button", { name: /关闭|收起/ })
+    .first()
+    .click();
+});
+
+it("renames, moves and deletes, and says why when it can't", async () => {
+  await fromMenu("plan.md", "重命名");
+  const name = rail().getByLabel("新名称");
+  await name.and(app.page.locator(":focus")).waitFor();
+  for (const [wanted, reason] of [
+    ["a.txt", "同名文件已存在"],
+    ["x/y.md", "文件名不能包含路径分隔符"],
+  ] as const) {
+    await name.fill(wanted);
+    await name.press("Enter");
+    await sees(reason);
+  }
+  await name.fill("计划.md");
+  await name.press("Enter");
+  await row("计划.md").waitFor();
+
+  await fromMenu("a.txt", "移动到...");
+  await pick("linked");
+  await sees(/资料没能更新：a.txt，访问路径超出/);
+  for (const file of ["a.txt", "b.txt", "c.txt"]) await row(file).click({ modifiers: ["ControlOrMeta"] });
+  await fromMenu("a.txt", "移动选中 (3)");
+  await pick("site/归档");
+  await sees(/资料没能更新：c.txt/);
+  expect(onDisk("site/归档")()).toEqual(["a.txt", "b.txt", "c.txt"]);
+  expect(readFileSync(join(top, "site/归档/c.txt"), "utf8")).toBe("site/归档/c.txt");
+
+  await fromMenu("旧", "删除文件或文件夹");
+  await sees("（包含所有子文件）");
+  await lin.button("确认删除资料").click();
+  await expect.poll(() => existsSync(join(top, "site/旧")), PATIENCE).toBe(false);
+  expect(onDisk("site")()).toEqual(expect.arrayContaining(["c.txt", "计划.md"]));
+});
+
+it("adds files without replacing one, and copies an attachment into the project", async () => {
+  put("outside/c.txt");
+  await lin.button("添加项目文件").click();
+  await app.page.getByRole("menuitem", { name: "添加文件" }).click();
+  await pick("outside", "c.txt");
+  const drop = await app.page.evaluateHandle(() => {
+    const data = new DataTransfer();
+    data.items.add(new File(["dropped"], "c.txt"));
+    return data;
+  });
+  await rail().dispatchEvent("drop", { dataTransfer: drop });
+  await expect.poll(() => onDisk("site")().filter((name) => name.startsWith("c")), PATIENCE).toHaveLength(3);
+  expect(readFileSync(join(top, "site/c.txt"), "utf8")).toBe("site/c.txt");
+
+  await lin.button("管理附件").click();
+  await lin.button("引用文件夹").click();
+  await pick("outside");
+  await app.page.getByRole("button", { name: "移除附件引用：outside" }).waitFor();
+  const popover = app.page.getByRole("dialog", { name: "附件管理" });
+  if (!(await popover.isVisible())) await lin.button("管理附件").click();
+  await row("outside", popover).click();
+  await fromMenu("a.txt", "保存到项目", popover);
+  await row("a.txt").waitFor();
+  await lin.button("关闭附件").click();
+});
+
+it("keeps a linked folder and the rail's width over a restart", async () => {
+  await lin.button("添加项目文件").click();
+  await app.page.getByRole("menuitem", { name: "链接文件夹" }).click();
+  await pick("linked");
+  await row("linked").getByText("外部链接").waitFor();
+  await rail().getByRole("separator").press("ArrowLeft");
+  await app.restart();
+  await row("linked").click();
+  expect((await rail().boundingBox())!.width).toBe(316);
+  await row("参考.md").click({ button: "right" });
+  await app.page.getByRole("menuitem", { name: "打开阅读" }).waitFor();
+  expect(await app.page.getByRole("menuitem", { name: /重命名|移动|删除/ }).count()).toBe(0);
+  await app.page.keyboard.press("Escape");
+  await fromMenu("linked", "移除链接");
+  await row("linked").waitFor({ state: "detached" });
+  expect(onDisk("linked")()).toEqual(["参考.md"]);
+});
+
+it("the palette flips a switch, opens a result, and searches what was said", async () => {
+  const field = app.page.getByRole("combobox", { name: "查找工作、成果与偏好" });
+  const option = (name: string) => app.page.getByRole("option", { name });
+  const ask = async (query: string) => {
+    await lin.composer.press("ControlOrMeta+k");
+    await field.fill(query);
+  };
+  await ask("");
+  await field.press("ArrowUp");
+  await option("报告.md").waitFor();
+  expect(await option("plan.md").count()).toBe(0);
+  await field.fill("停留时");
+  await field.press("Enter");
+  await expect
+    .poll(() => app.page.evaluate(() => pageBridge.getSettings()))
+    .toMatchObject({ sessionHoverPreviewEnabled: true });
+  await field.press("Escape");
+  await lin.composer.and(app.page.locator(":focus")).waitFor();
+
+  await ask("底色");
+  await field.press("Enter");
+  await sees("阅读文字大小");
+  await app.page.keyboard.press("ControlOrMeta+w");
+  await ask("报告");
+  await option("报告.md").click();
+  await app.page
+    .getByRole("complementary", { name: "成果阅读器" })
+    .getByRole("heading", { name: "报告" })
+    .first()
+    .waitFor();
+
+  await ask("紫罗兰");
+  await field.press("Enter");
+  await option("暗号是紫罗兰").waitFor();
+  await app.service.script({ text: "找到了" });
+  await lin.button("让Velmora按我的描述找工作").click();
+  await lin.message("assistant", "找到了").waitFor();
+  const folder = /从 (\S+) 和/.exec(await app.service.toldToModel())![1]!;
+  const transcripts = readdirSync(folder).filter((name) => name.endsWith(".jsonl"));
+  expect(transcripts.some((name) => readFileSync(join(folder, name), "utf8").includes("暗号是紫罗兰"))).toBe(true);
+});
