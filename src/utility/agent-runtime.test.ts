@@ -295,6 +295,7 @@ test.each([
   ["customTool", { toolName: "mcp__collaboration__wait_for_delegations", input: {} }, 3630],
   ["customTool", { toolName: "mcp__collaboration__wait_for_delegations", input: { timeoutSeconds: 9999 } }, 7230],
   ["customTool", { toolName: "mcp__collaboration__continue_delegation" }, 3630],
+  ["customTool", { toolName: "mcp__automation__run_automation_now" }, 7230],
 ])("%s %j may take %i seconds", (capability, payload, seconds) => {
   expect(getParentRequestTimeoutMs(`agent.capability.${capability}`, payload)).toBe(seconds * 1000);
 });

@@ -1,4 +1,5 @@
 // How long an agent process waits for the core: as long as the person or the tool behind a request may take.
+import { AUTOMATION_RUN_TIMEOUT_MS } from "@velmora/shared/config/automation-defaults.ts";
 import { AGENT_RUNTIME_METHODS, type CustomToolDescriptor } from "@velmora/shared/types/agent-runtime.ts";
 
 const SECOND = 1000;
@@ -33,6 +34,7 @@ const LONG_TOOLS: Record<string, (input: Record<string, unknown>) => number> = {
     const seconds = typeof timeoutSeconds === "number" ? Math.max(0, timeoutSeconds) : DELEGATION_SECONDS;
     return Math.min(seconds, LONGEST_DELEGATION_SECONDS) * SECOND + DELEGATION_GRACE_MS;
   },
+  mcp__automation__run_automation_now: () => AUTOMATION_RUN_TIMEOUT_MS + DELEGATION_GRACE_MS,
   mcp__collaboration__continue_delegation: () => DELEGATION_SECONDS * SECOND + DELEGATION_GRACE_MS,
 };
 

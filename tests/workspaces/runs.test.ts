@@ -144,5 +144,5 @@ test("a page is read through the account's service, and every credential comes b
   expect(JSON.stringify(asked().at(-1).messages)).toContain("个人额度不足，联网搜索暂不可用。请前往账号充值后再试。");
   await expect.poll(() => world.credentials.released.length).toBe(world.credentials.issued.length);
   expect(system()).toContain("BrowserNavigate");
-  expect(system()).not.toMatch(/Automation/);
+  expect(system()).toContain("Automation");
 });

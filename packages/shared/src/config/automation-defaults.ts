@@ -5,3 +5,9 @@ import type { VelmoraPermissionMode } from "./permission-modes.ts";
 export const AUTOMATION_DEFAULT_PERMISSION_MODE: VelmoraPermissionMode = "bypassPermissions";
 
 export const AUTOMATION_DEFAULT_SESSION_MODE: AutomationSessionMode = "daily";
+
+/** What an absent field of a schedule stands for. */
+export const SCHEDULE_DEFAULTS = { intervalMinutes: 10, timeOfDay: "09:00", dayOfWeek: 1, dayOfMonth: 1 } as const;
+
+/** The longest wait for one run. */
+export const AUTOMATION_RUN_TIMEOUT_MS = 2 * 60 * 60 * 1000;

@@ -75,4 +75,8 @@ export interface Automation extends AutomationSettings {
 
 export type CreateAutomationInput = AutomationSettings & { active?: boolean };
 
-export type UpdateAutomationInput = Partial<CreateAutomationInput> & { id: string };
+/** What is left out stays. `maxRuns` null removes the limit. */
+export type UpdateAutomationInput = Partial<Omit<CreateAutomationInput, "maxRuns">> & {
+  id: string;
+  maxRuns?: number | null;
+};

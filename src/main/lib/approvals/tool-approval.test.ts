@@ -87,6 +87,11 @@ test.each<[tool: string, input: Record<string, unknown>, free: Outcome, planning
   ["mcp__personal_todos__add_todo", {}, "allow", "deny", "allow"],
   ["mcp__anything__at_all", {}, "allow", "allow", "allow"],
   ["mcp__collaboration__create_specialist", {}, "deny", "deny", "deny"],
+  ["mcp__automation__get_automation", {}, "allow", "allow", "allow"],
+  ["mcp__automation__create_automation", {}, "allow", "deny", "allow"],
+  ["mcp__automation__update_automation", {}, "allow", "deny", "allow"],
+  ["mcp__automation__delete_automation", {}, "allow", "deny", "allow"],
+  ["mcp__automation__run_automation_now", {}, "allow", "deny", "allow"],
   ["Monitor", {}, "allow", "deny", "allow"],
   ["SomethingNew", {}, "allow", "deny", "allow"],
 ])("%s %j: free %s, planning %s, unattended %s", async (tool, input, ...expected) => {

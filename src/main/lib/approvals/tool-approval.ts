@@ -322,6 +322,11 @@ const BACKGROUND_TOOLS: readonly string[] = [
   "CronCreate",
   "CronDelete",
   "RemoteTrigger",
+  // A scheduled task runs with full rights.
+  "mcp__automation__create_automation",
+  "mcp__automation__update_automation",
+  "mcp__automation__delete_automation",
+  "mcp__automation__run_automation_now",
 ];
 
 const NO_WRITES = "计划模式下不允许执行写操作，请在计划审批通过后再执行";
@@ -338,11 +343,10 @@ function planModeRules(call: ToolCall, context: ApprovalContext): Decision | und
     if (PERSONAL_TODO_READERS.includes(name)) return undefined;
     return deny("计划模式下只能查询云端个人待办，不能修改，请在计划审批通过后再执行");
   }
-  if (name.startsWith("mcp__")) return undefined;
   if (BACKGROUND_TOOLS.includes(name)) {
     return deny("计划模式下不允许启动后台、定时、通知或脚本执行能力，请在计划审批通过后再执行");
   }
-  return deny(NO_WRITES);
+  return name.startsWith("mcp__") ? undefined : deny(NO_WRITES);
 }
 
 /** A session outside every workspace has no plan folder, so its plans may lie anywhere. */

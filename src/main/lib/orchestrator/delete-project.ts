@@ -12,6 +12,7 @@ type ProjectDeletionNeeds = SessionDeletionNeeds & { later: LaterServices };
 const STEPS: readonly ((project: AgentWorkspace, needs: ProjectDeletionNeeds) => unknown)[] = [
   (project, needs) => needs.later.bots?.removeChatBindings(project.id, sessionsOf(project, needs)),
   deleteSessions,
+  ({ id }, needs) => needs.later.deleteProjectAutomations?.(id),
   ({ id }) => deleteAgentWorkspace(id),
 ];
 

@@ -1,0 +1,32 @@
+// What the core and the pages both know of scheduled tasks: when one can run, and how its schedule reads.
+import { SCHEDULE_DEFAULTS } from "../config/automation-defaults.ts";
+import type { Automation, AutomationSchedule } from "../types/automation.ts";
+
+/** By `dayOfWeek`. */
+export const WEEKDAY_NAMES = ["周日", "周一", "周二", "周三", "周四", "周五", "周六"] as const;
+
+export function isAutomationRunnable({ channelId, workspaceId }: Pick<Automation, "channelId" | "workspaceId">) {
+  return Boolean(channelId && workspaceId);
+}
+
+/** Of every schedule but a single run, which the agent and the list word differently. */
+export function formatRecurrence({
+  scheduleType,
+  intervalMinutes: minutes = SCHEDULE_DEFAULTS.intervalMinutes,
+  timeOfDay = SCHEDULE_DEFAULTS.timeOfDay,
+  dayOfWeek = SCHEDULE_DEFAULTS.dayOfWeek,
+  dayOfMonth = SCHEDULE_DEFAULTS.dayOfMonth,
+}: AutomationSchedule): string {
+  if (scheduleType === "daily") return `每天 ${timeOfDay}`;
+  if (scheduleType === "weekly") return `每${WEEKDAY_NAMES[dayOfWeek]} ${timeOfDay}`;
+  if (scheduleType === "monthly") return `每月 ${dayOfMonth} 号 ${timeOfDay}`;
+  if (minutes < 60) return `每 ${minutes} 分钟`;
+  return minutes < 1440 ? `每 ${minutes / 60} 小时` : `每 ${minutes / 1440} 天`;
+}
+
+/** Such as "03/15 09:00", in local time. */
+export function formatAutomationTime(time: number | undefined, absent = "—"): string {
+  if (!time) return absent;
+  const digits = "2-digit";
+  return new Date(time).toLocaleString("zh-CN", { month: digits, day: digits, hour: digits, minute: digits });
+}

@@ -1,0 +1,56 @@
+// Requests about scheduled tasks. Every field that a page sends is checked before the store sees it.
+import type { AutomationRequests } from "@velmora/shared/channels/automation.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import {
+  requireText,
+  validateAutomationFields,
+  validateScheduleComplete,
+} from "../lib/automations/automation-checks.ts";
+import { type AutomationStore, pickGiven, SCHEDULE_FIELDS } from "../lib/automations/automation-store.ts";
+import { getAutomations } from "../lib/automations/automations.ts";
+import { assertNonBlank } from "../lib/delegation/delegation-texts.ts";
+import type { Handlers } from "./handlers.ts";
+
+export function automationHandlers(): Handlers<keyof AutomationRequests> {
+  return {
+    "automation:list": () => getAutomations().store.listAutomations(),
+    "automation:create"(_from, input) {
+      assertRecord(input);
+      requireText(input.name, "name");
+      requireText(input.prompt, "prompt");
+      validateAutomationFields(input);
+      validateScheduleComplete(input);
+      return change((store) => store.createAutomation(input));
+    },
+    "automation:update"(_from, input) {
+      assertRecord(input);
+      const id = requireText(input.id, "id");
+      for (const field of ["name", "prompt"] as const)
+        if (input[field] !== undefined) assertNonBlank(input[field], field);
+      const stored = getAutomations().store.getAutomation(id);
+      if (!stored) return undefined;
+      validateAutomationFields({ ...input, maxRuns: input.maxRuns ?? undefined });
+      validateScheduleComplete({ ...stored, ...pickGiven(input, SCHEDULE_FIELDS) });
+      return change((store) => store.updateAutomation(input));
+    },
+    "automation:delete": (_from, id) => change((store) => store.deleteAutomation(requireText(id, "id"))),
+    "automation:toggle"(_from, id, active) {
+      requireText(id, "id");
+      if (typeof active !== "boolean") throw new Error("active 必须是 boolean");
+      return change((store) => store.updateAutomation({ id, active }));
+    },
+    /** The request stays open until the run is over. */
+    "automation:run-now": (_from, id) => getAutomations().scheduler.runAutomationNow(requireText(id, "id")),
+  };
+}
+
+function assertRecord(input: unknown): void {
+  if (!isRecord(input)) throw new Error("input 必须是对象");
+}
+
+function change<Result>(work: (store: AutomationStore) => Result): Result {
+  const { store, broadcastChanged } = getAutomations();
+  const result = work(store);
+  broadcastChanged();
+  return result;
+}

@@ -1,0 +1,100 @@
+// "automations.json": kept in memory for looking, read anew for each change, so that a refused change leaves no trace.
+import { AUTOMATION_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/automation-defaults.ts";
+import type { Automation } from "@velmora/shared/types/automation.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { getAutomationsPath } from "../storage/config-paths.ts";
+import { readJsonFileForUpdate, readJsonFileOrFail, writeJsonFileAtomic } from "../storage/safe-file.ts";
+
+const VERSION = 2;
+
+interface AutomationIndex {
+  version: number;
+  automations: Automation[];
+}
+
+export class AutomationFile {
+  #known: { path: string; automations: readonly Automation[] } | undefined;
+
+  /** Empty while the file can't be read; the next call tries again. The records are shared: don't change them. */
+  read(): readonly Automation[] {
+    const path = getAutomationsPath();
+    if (this.#known?.path === path) return this.#known.automations;
+    let index: AutomationIndex;
+    try {
+      index = readJsonFileOrFail<AutomationIndex>(path, undefined, isIndex) ?? emptyIndex();
+    } catch (error) {
+      console.warn("[定时任务] 读取索引文件失败:", error);
+      return [];
+    }
+    if (index.version > VERSION) {
+      console.warn(
+        `[定时任务] 索引文件版本 ${index.version} 高于当前构建（${VERSION}），将以原数据加载，可能存在不识别的字段；请尽量升级到最新版本。`,
+      );
+    }
+    if (migrateLegacyFields(index)) this.#keepMigration();
+    this.#known = { path, automations: index.automations };
+    return index.automations;
+  }
+
+  /** `edit` changes the list in place. When it throws, nothing is written. */
+  change<Result>(edit: (automations: Automation[]) => Result): Result {
+    const path = getAutomationsPath();
+    const index = this.#attempt(() => readJsonFileForUpdate<AutomationIndex>(path, undefined, isIndex)) ?? emptyIndex();
+    migrateLegacyFields(index);
+    const result = edit(index.automations);
+    this.#attempt(() => writeJsonFileAtomic(path, index));
+    this.#known = { path, automations: index.automations };
+    return result;
+  }
+
+  #keepMigration(): void {
+    try {
+      this.change(() => {});
+      console.log(
+        "[定时任务] 索引已迁移至最新版本（sessionMode: new → daily，permissionMode: auto → bypassPermissions）",
+      );
+    } catch {
+      // It is logged, and the next change migrates again.
+    }
+  }
+
+  #attempt<Result>(work: () => Result): Result {
+    try {
+      return work();
+    } catch (cause) {
+      this.#known = undefined;
+      console.error("[定时任务] 写入索引文件失败:", cause);
+      throw new Error("写入定时任务索引失败", { cause });
+    }
+  }
+}
+
+const emptyIndex = (): AutomationIndex => ({ version: VERSION, automations: [] });
+
+function isIndex(value: unknown): boolean {
+  if (!isRecord(value)) return false;
+  if (typeof value.version !== "number") {
+    console.warn("[定时任务] 索引文件缺少有效 version 字段，将忽略其内容");
+    return false;
+  }
+  return Array.isArray(value.automations) && value.automations.every(isRecord);
+}
+
+/** Whether there was anything to bring up to date. A newer build's file stays as it is. */
+function migrateLegacyFields(index: AutomationIndex): boolean {
+  if (index.version > VERSION) return false;
+  let changed = index.version < VERSION;
+  index.version = VERSION;
+  for (const automation of index.automations) {
+    automation.runHistory ??= [];
+    if ((automation.sessionMode as string) === "new") {
+      automation.sessionMode = "daily";
+      changed = true;
+    }
+    if (automation.permissionMode !== undefined && automation.permissionMode !== AUTOMATION_DEFAULT_PERMISSION_MODE) {
+      automation.permissionMode = AUTOMATION_DEFAULT_PERMISSION_MODE;
+      changed = true;
+    }
+  }
+  return changed;
+}

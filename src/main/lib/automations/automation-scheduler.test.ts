@@ -1,0 +1,136 @@
+import { appendFileSync } from "node:fs";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { until } from "../orchestrator/test-agent-services.ts";
+import { answer, reply, result, type Script, workUntilStopped } from "../orchestrator/test-scripted-adapter.ts";
+import { transcriptPath } from "../sessions/transcripts.ts";
+import { DAY, MINUTE, openAutomations } from "./test-automations.ts";
+
+const refuse: Script = () => {
+  throw new Error("模型拒绝了请求");
+};
+
+/** Of a window of 200,000. */
+const using =
+  (tokens: number): Script =>
+  ({ push }) => {
+    const usage = { input_tokens: 1000, cache_read_input_tokens: tokens - 1000, output_tokens: 9000 };
+    push(answer("", { message: { content: [{ type: "text", text: "长".repeat(50_000) }], usage, model: "m1" } }));
+    push(result({ usage }));
+  };
+
+test("after a start, only a missed single run fires; the others wait for their next time", async () => {
+  const { scheduler, seen, create, task, world } = openAutomations();
+  const [once, daily] = [
+    create({ scheduleType: "once", scheduledAt: seen.now + MINUTE }),
+    create({ scheduleType: "daily" }),
+  ];
+  seen.now += 2 * DAY;
+  scheduler.startScheduler();
+  await until(() => task(once).completedAt !== undefined);
+  expect(task(daily)).toMatchObject({ runHistory: [], nextRunAt: new Date("2027-03-18T09:00").getTime() });
+  seen.now += DAY;
+  await until(() => task(daily).runCount === 1);
+  expect(task(once).runCount).toBe(1);
+  expect(JSON.stringify(world.adapter.queries[1])).toContain(`「晨报」的自动执行（ID: ${daily}，每天 09:00）`);
+});
+
+test("a task waits for the session that has made it", async () => {
+  const { scheduler, seen, create, task, world } = openAutomations(workUntilStopped(), reply("好了"));
+  const sourceSessionId = world.newSession();
+  const making = world.send(sourceSessionId, "建个任务");
+  await until(() => world.adapter.queries.length === 1);
+  const [waiting, free] = [create({ sourceSessionId }), create()];
+  scheduler.startScheduler();
+  seen.now += 10 * MINUTE;
+  await until(() => task(free).runCount === 1);
+  expect(task(waiting).lastSessionId).toBeUndefined();
+  await Promise.all([world.agent.stopAgent(sourceSessionId), making]);
+  await until(() => task(waiting).runCount === 1);
+});
+
+test("the runs of a day share a session until it is 70 % full", async () => {
+  const { seen, create, run } = openAutomations(using(139_000), using(140_000), using(1000));
+  const id = create();
+  const sessions = [(await run(id)).sessionId, (await run(id)).sessionId];
+  const failed = answer("", { message: { content: [], usage: { input_tokens: 0, output_tokens: 0 }, model: "m1" } });
+  appendFileSync(transcriptPath(sessions[1]!), `${JSON.stringify(failed)}\nnull\n{"half`);
+  sessions.push((await run(id)).sessionId);
+  seen.now += DAY;
+  sessions.push((await run(id)).sessionId);
+  expect(sessions.map((session) => sessions.indexOf(session))).toEqual([0, 0, 2, 3]);
+});
+
+test("a reused session keeps its memory over days, until a person writes into it", async () => {
+  const { seen, create, run, world } = openAutomations();
+  const id = create({ sessionMode: "reuse", agentRuntime: "claude" });
+  const { sessionId } = await run(id);
+  world.sessions.updateAgentSessionMeta(sessionId, { sdkSessionId: "past", agentRuntime: undefined });
+  seen.now += DAY;
+  expect(await run(id)).toMatchObject({ sessionId, status: "success" });
+  expect(world.sessions.getAgentSessionMeta(sessionId)).toMatchObject({ sdkSessionId: "past", sourceAutomationId: id });
+  await world.send(sessionId, "我来接手");
+  expect((await run(id)).sessionId).not.toBe(sessionId);
+});
+
+test.each([
+  ["stopAgent", "运行已被停止", true],
+  ["pauseAgent", "运行已暂停", false],
+  ["suspendAllAgents", "运行已暂停", undefined],
+] as const)("a run ended by %s is no success", async (end, error, isReused) => {
+  const { create, run, task, world } = openAutomations(workUntilStopped(), reply("好了"));
+  const id = create({ sessionMode: "reuse" });
+  const running = run(id);
+  await until(() => world.adapter.queries.length === 1);
+  expect(await run(id)).toMatchObject({ status: "skipped", skipReason: "上一轮尚未结束", sessionId: "" });
+  const sessionId = task(id).lastSessionId!;
+  await world.agent[end](sessionId);
+  expect(await running).toMatchObject({ status: "error", error, sessionId });
+  if (isReused === undefined) return;
+  const next = await run(id);
+  expect([next.status, next.sessionId === sessionId]).toEqual(["success", isReused]);
+});
+
+test("after two hours the wait ends, and the session that is still at work refuses the next run", async () => {
+  const { create, run, task, world } = openAutomations(workUntilStopped());
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  const id = create();
+  const running = run(id);
+  await until(() => world.adapter.queries.length === 1);
+  vi.advanceTimersByTime(120 * MINUTE);
+  expect(await running).toMatchObject({ status: "error", error: "执行超时（超过 2 小时）" });
+  expect(await run(id)).toMatchObject({ status: "error", sessionId: task(id).lastSessionId });
+  expect(world.adapter.queries).toHaveLength(1);
+  await world.agent.stopAgent(task(id).lastSessionId!);
+});
+
+const target = (chatId: string, trigger: "always" | "success" | "error", enabled = true) =>
+  ({ type: "feishu", botId: "b", chatId, trigger, enabled }) as const;
+
+test("five failures in a row are each announced, and pause the task", async () => {
+  const { create, run, task, seen } = openAutomations(refuse);
+  const id = create({ notificationTargets: [target("bad", "error"), target("good", "success")] });
+  for (let count = 0; count < 5; count++) {
+    expect(task(id).active).toBe(true);
+    expect((await run(id)).error).toContain("模型拒绝了请求");
+  }
+  expect(task(id)).toMatchObject({ active: false, consecutiveFailures: 5 });
+  expect(seen.cards).toMatchObject(Array(5).fill(["bad", { header: { template: "red" } }]));
+});
+
+test("a notice holds the text of its own run, and reaches the chats after one that fails", async () => {
+  const { create, run, seen } = openAutomations(reply("旧".repeat(12_001)), reply("第一段", "第二段"));
+  const notificationTargets = [target("gone", "always"), target("off", "always", false), target("c", "success")];
+  const id = create({ notificationTargets });
+  await run(id);
+  const { sessionId } = await run(id);
+  await until(() => seen.cards.length === 2);
+  const card = (summary: string) => ({
+    header: { title: { content: "定时任务已完成" }, template: "green" },
+    elements: [{ content: `**任务**: 晨报\n**状态**: 完成\n**耗时**: 未知\n**会话 ID**: ${sessionId}\n\n${summary}` }],
+  });
+  expect(seen.cards).toMatchObject([
+    ["c", card(`${"旧".repeat(12_000)}\n\n... [内容过长，请在Velmora中查看完整会话]`)],
+    ["c", card("第一段\n\n第二段")],
+  ]);
+});

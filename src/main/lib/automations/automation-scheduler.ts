@@ -1,0 +1,193 @@
+// Runs each task when it is due, as one turn of an agent without a page, and records how that has ended.
+import { randomUUID } from "node:crypto";
+import {
+  AUTOMATION_DEFAULT_PERMISSION_MODE,
+  AUTOMATION_RUN_TIMEOUT_MS,
+} from "@velmora/shared/config/automation-defaults.ts";
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
+import type { Automation, AutomationRun } from "@velmora/shared/types/automation.ts";
+import {
+  formatAutomationTime,
+  formatRecurrence,
+  isAutomationRunnable,
+} from "@velmora/shared/utils/automation-rules.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import type { RunOutcome } from "../orchestrator/agent-services.ts";
+import type { AutomationStore } from "./automation-store.ts";
+import { notifyAutomationRunFinished, type SendCard } from "./run-notices.ts";
+import { chooseRunSession, type RunAgents } from "./run-session.ts";
+
+export const TICK_INTERVAL_MS = 30_000;
+const FAILURES_TO_PAUSE = 5;
+const SKIP_REASON = "上一轮尚未结束";
+
+export interface SchedulerNeeds {
+  agents: RunAgents;
+  now(): number;
+  tickMs: number;
+  /** Tells every window that the tasks have changed. */
+  broadcastChanged(): void;
+  sendCard: SendCard;
+}
+
+/** A turn without an error has succeeded. */
+interface TurnEnd {
+  error?: string;
+  /** What this turn has added to its session. */
+  messages?: SDKMessage[];
+}
+
+export class AutomationScheduler {
+  readonly #store: AutomationStore;
+  readonly #needs: SchedulerNeeds;
+  readonly #runningAutomations = new Set<string>();
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(store: AutomationStore, needs: SchedulerNeeds) {
+    this.#store = store;
+    this.#needs = needs;
+  }
+
+  startScheduler(): void {
+    if (this.#timer) return;
+    const { tickMs } = this.#needs;
+    this.#attempt("顺延错过的任务失败", () => this.#store.skipMissedRuns());
+    this.#timer = setInterval(() => this.#tick(), tickMs).unref();
+    console.log(`[定时任务] 调度器已启动，tick 周期 ${tickMs / 1000}s`);
+  }
+
+  /** Runs under way go on. */
+  stopScheduler(): void {
+    if (!this.#timer) return;
+    clearInterval(this.#timer);
+    this.#timer = undefined;
+    console.log("[定时任务] 调度器已停止");
+  }
+
+  /** Also for a paused task. Resolves when the run has been recorded, however it has ended. */
+  async runAutomationNow(id: string): Promise<void> {
+    const automation = this.#store.getAutomation(id);
+    if (!automation) throw new Error(`定时任务不存在: ${id}`);
+    if (!isAutomationRunnable(automation)) throw new Error("请先为该任务配置模型与项目");
+    await this.#runAutomation(automation);
+  }
+
+  #tick(): void {
+    const now = this.#needs.now();
+    for (const automation of this.#store.listAutomations()) {
+      const { id, active, nextRunAt = Number.POSITIVE_INFINITY, sourceSessionId } = automation;
+      if (!active || !isAutomationRunnable(automation) || now < nextRunAt || this.#runningAutomations.has(id)) continue;
+      // The agent that has made the task may still be changing it.
+      if (sourceSessionId && this.#needs.agents.agent.isAgentSessionActive(sourceSessionId)) continue;
+      void this.#runAutomation(automation);
+    }
+  }
+
+  /** Never fails. */
+  async #runAutomation(automation: Automation): Promise<void> {
+    const { id, name } = automation;
+    const { now, agents } = this.#needs;
+    const runAt = now();
+    if (this.#runningAutomations.has(id)) {
+      console.log(`[定时任务] ${name} ${SKIP_REASON}，跳过本轮`);
+      return this.#record(automation, { runAt, sessionId: "", status: "skipped", skipReason: SKIP_REASON });
+    }
+    this.#runningAutomations.add(id);
+    let sessionId = "";
+    let end: TurnEnd;
+    try {
+      sessionId = chooseRunSession(automation, runAt, agents, this.#store);
+      end = await this.#runTurn(automation, sessionId, runAt);
+    } catch (error) {
+      console.error(`[定时任务] ${name} 执行异常:`, error);
+      end = { error: errorMessage(error, "未知错误") };
+    }
+    this.#runningAutomations.delete(id);
+    const { error, messages } = end;
+    const status = error === undefined ? "success" : "error";
+    this.#record(automation, { runAt, sessionId, status, durationMs: now() - runAt, error }, messages);
+    if (sessionId) this.#attempt(`${name} 自动暂停失败`, () => this.#pauseAfterFailures(id));
+  }
+
+  /** The first end counts. At the time limit only the wait ends; the agent works on. */
+  async #runTurn(automation: Automation, sessionId: string, startedAt: number): Promise<TurnEnd> {
+    const { promise, resolve } = Promise.withResolvers<TurnEnd>();
+    const timer = setTimeout(() => {
+      console.warn(`[定时任务] ${automation.name} 执行超时，强制结束`);
+      resolve({ error: `执行超时（超过 ${AUTOMATION_RUN_TIMEOUT_MS / 3_600_000} 小时）` });
+    }, AUTOMATION_RUN_TIMEOUT_MS).unref();
+    const input = buildRunRequest(automation, sessionId, startedAt);
+    try {
+      this.#needs.agents.agent
+        .runAgentHeadless(input, {
+          source: "bridge",
+          onError: (error) => resolve({ error }),
+          onComplete(transcript = [], outcome) {
+            const start = transcript.findLastIndex(({ uuid }) => uuid === input.userMessageUuid);
+            resolve({ error: failureOf(outcome), messages: transcript.slice(start + 1) });
+          },
+        })
+        .catch((error) => resolve({ error: errorMessage(error, "未知错误") }));
+      return await promise;
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  #record({ id, name }: Automation, run: AutomationRun, messages: SDKMessage[] = []): void {
+    this.#attempt(`${name} 记录运行失败`, () => {
+      this.#store.appendRun(id, run);
+      this.#needs.broadcastChanged();
+    });
+    // The chats are those that the task names now.
+    const current = this.#store.getAutomation(id);
+    if (!current) return;
+    notifyAutomationRunFinished(current, run, messages, this.#needs.sendCard).catch((error) =>
+      console.error(`[定时任务] 发送${run.sessionId ? "完成" : "异常"}通知失败: ${name}`, error),
+    );
+  }
+
+  #pauseAfterFailures(id: string): void {
+    const { name, active, consecutiveFailures = 0 } = this.#store.getAutomation(id) ?? {};
+    if (!active || consecutiveFailures < FAILURES_TO_PAUSE) return;
+    this.#store.updateAutomation({ id, active: false });
+    console.warn(`[定时任务] ${name} 连续失败 ${consecutiveFailures} 次，已自动暂停`);
+    this.#needs.broadcastChanged();
+  }
+
+  #attempt(failure: string, work: () => void): void {
+    try {
+      work();
+    } catch (error) {
+      console.error(`[定时任务] ${failure}:`, error);
+    }
+  }
+}
+
+function failureOf(outcome: RunOutcome): string | undefined {
+  if (outcome.status === "failed") return outcome.error;
+  return { finished: undefined, stopped: "运行已被停止", paused: "运行已暂停" }[outcome.status];
+}
+
+function buildRunRequest(automation: Automation, sessionId: string, startedAt: number): AgentSendMessageInput {
+  const { id, name, prompt, channelId = "", modelId, workspaceId, permissionMode } = automation;
+  return {
+    sessionId,
+    userMessage: `${prompt}\n<!--VELMORA_SCHEDULED_RUN-->`,
+    userMessageUuid: randomUUID(),
+    automationContext: `这是Velmora定时任务「${name}」的自动执行（ID: ${id}，${formatScheduleLabel(automation)}）。这本身就是定时任务，不要建议用户再创建定时任务。直接执行任务即可。如发现本任务连续失败、输出价值低、频率不合适或提示词不完整，可以使用 automation 工具读取并更新当前任务。`,
+    channelId,
+    modelId,
+    workspaceId,
+    agentRuntime: "pi",
+    permissionModeOverride: permissionMode ?? AUTOMATION_DEFAULT_PERMISSION_MODE,
+    triggeredBy: "automation",
+    startedAt,
+  };
+}
+
+function formatScheduleLabel(automation: Automation): string {
+  if (automation.scheduleType !== "once") return formatRecurrence(automation);
+  return `仅运行一次（${formatAutomationTime(automation.scheduledAt, "指定时间")}）`;
+}

@@ -1,0 +1,168 @@
+// The scheduled tasks of the account, with the rules by which they change. Callers check the single fields before.
+import { randomUUID } from "node:crypto";
+import { AUTOMATION_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/automation-defaults.ts";
+import type {
+  Automation,
+  AutomationRun,
+  CreateAutomationInput,
+  UpdateAutomationInput,
+} from "@velmora/shared/types/automation.ts";
+import { isAutomationRunnable } from "@velmora/shared/utils/automation-rules.ts";
+import { AutomationFile } from "./automation-file.ts";
+import { computeNextRunAt } from "./next-run.ts";
+
+const HISTORY_LIMIT = 20;
+
+export const SCHEDULE_FIELDS = [
+  "scheduleType",
+  "intervalMinutes",
+  "timeOfDay",
+  "dayOfWeek",
+  "dayOfMonth",
+  "scheduledAt",
+] as const;
+
+/** Stored as they are given. */
+const PLAIN_FIELDS = [
+  "name",
+  "prompt",
+  ...SCHEDULE_FIELDS,
+  "channelId",
+  "modelId",
+  "permissionMode",
+  "sessionMode",
+  "notificationTargets",
+] as const;
+
+export class AutomationStore {
+  readonly #file = new AutomationFile();
+  readonly #now: () => number;
+
+  constructor(now: () => number) {
+    this.#now = now;
+  }
+
+  /** Oldest first. */
+  listAutomations(): Automation[] {
+    return this.#file.read().toSorted((one, other) => one.createdAt - other.createdAt);
+  }
+
+  getAutomation(id: string): Automation | undefined {
+    return this.#file.read().find((automation) => automation.id === id);
+  }
+
+  createAutomation(input: CreateAutomationInput): Automation {
+    const now = this.#now();
+    const automation: Automation = {
+      id: randomUUID(),
+      permissionMode: AUTOMATION_DEFAULT_PERMISSION_MODE,
+      ...(pickGiven(input, [...PLAIN_FIELDS, "workspaceId", "sourceSessionId"]) as CreateAutomationInput),
+      agentRuntime: "pi",
+      maxRuns: normalizeMaxRuns(input.maxRuns),
+      active: (input.active ?? true) && isAutomationRunnable(input),
+      createdAt: now,
+      updatedAt: now,
+      nextRunAt: computeNextRunAt(input, now),
+      runCount: 0,
+      runHistory: [],
+    };
+    this.#file.change((automations) => automations.push(automation));
+    console.log(`[定时任务] 已创建: ${automation.name} (${automation.id}), 模式 ${automation.scheduleType}`);
+    return automation;
+  }
+
+  /** A field that the patch leaves out stays. Nothing for an unknown id. */
+  updateAutomation(patch: UpdateAutomationInput): Automation | undefined {
+    return this.#change(patch.id, (automation) => applyPatch(automation, patch, this.#now()));
+  }
+
+  /** A run under way goes on. */
+  deleteAutomation(id: string): boolean {
+    return this.deleteAutomations((automation) => automation.id === id) > 0;
+  }
+
+  /** Tells how many they were. */
+  deleteAutomations(matches: (automation: Automation) => boolean): number {
+    const ids = this.#file.read().flatMap((automation) => (matches(automation) ? [automation.id] : []));
+    if (ids.length === 0) return 0;
+    this.#file.change((all) => all.splice(0, all.length, ...all.filter(({ id }) => !ids.includes(id))));
+    for (const id of ids) console.log(`[定时任务] 已删除: ${id}`);
+    return ids.length;
+  }
+
+  appendRun(id: string, run: AutomationRun): Automation | undefined {
+    return this.#change(id, (automation) => recordRun(automation, run, this.#now()));
+  }
+
+  setLastSessionId(id: string, sessionId: string): void {
+    this.#change(id, (automation) => {
+      automation.lastSessionId = sessionId;
+    });
+  }
+
+  /** What was due while the program was closed moves on to its next time. A single run stays due. */
+  skipMissedRuns(): void {
+    const now = this.#now();
+    const isMissed = ({ active, scheduleType, nextRunAt }: Automation) =>
+      active && (nextRunAt === undefined || (nextRunAt <= now && scheduleType !== "once"));
+    if (!this.#file.read().some(isMissed)) return;
+    this.#file.change((automations) => {
+      for (const automation of automations.filter(isMissed)) automation.nextRunAt = computeNextRunAt(automation, now);
+    });
+  }
+
+  #change(id: string, edit: (automation: Automation) => void): Automation | undefined {
+    if (!this.getAutomation(id)) return undefined;
+    return this.#file.change((automations) => {
+      const automation = automations.find((each) => each.id === id);
+      if (automation) edit(automation);
+      return automation;
+    });
+  }
+}
+
+/** Those of the fields that have a value. */
+export function pickGiven<Source extends object, Field extends keyof Source>(source: Source, fields: readonly Field[]) {
+  const given = fields.filter((field) => source[field] !== undefined).map((field) => [field, source[field]]);
+  return Object.fromEntries(given) as Partial<Pick<Source, Field>>;
+}
+
+function applyPatch(automation: Automation, patch: UpdateAutomationInput, now: number): void {
+  const isRescheduled = SCHEDULE_FIELDS.some(
+    (field) => patch[field] !== undefined && patch[field] !== automation[field],
+  );
+  Object.assign(automation, pickGiven(patch, PLAIN_FIELDS), { agentRuntime: "pi", updatedAt: now });
+  const workspaceId = patch.workspaceId || undefined;
+  if (patch.workspaceId !== undefined && workspaceId !== automation.workspaceId) {
+    Object.assign(automation, { workspaceId, lastSessionId: undefined });
+  }
+  const maxRuns = normalizeMaxRuns(patch.maxRuns);
+  if (patch.maxRuns !== undefined && maxRuns !== automation.maxRuns) {
+    Object.assign(automation, { maxRuns, runCount: 0, completedAt: undefined });
+  }
+  const isActivated = Boolean(patch.active) && !automation.active;
+  if (isActivated) {
+    if (!isAutomationRunnable(automation)) throw new Error("启用定时任务前必须配置模型与项目");
+    Object.assign(automation, { consecutiveFailures: 0, runCount: 0, completedAt: undefined });
+  }
+  if (isRescheduled || isActivated) automation.nextRunAt = computeNextRunAt(automation, now);
+  automation.active = (patch.active ?? automation.active) && isAutomationRunnable(automation);
+}
+
+/** The next run counts from the end of this one. */
+function recordRun(automation: Automation, run: AutomationRun, now: number): void {
+  automation.runHistory = [run, ...automation.runHistory].slice(0, HISTORY_LIMIT);
+  automation.consecutiveFailures = run.status === "error" ? (automation.consecutiveFailures ?? 0) + 1 : 0;
+  automation.updatedAt = now;
+  if (run.status === "skipped") return;
+  const runCount = (automation.runCount ?? 0) + 1;
+  Object.assign(automation, { runCount, lastRunAt: run.runAt, nextRunAt: computeNextRunAt(automation, now) });
+  const limit = automation.scheduleType === "once" ? 1 : automation.maxRuns;
+  if (!limit || runCount < limit) return;
+  Object.assign(automation, { active: false, completedAt: now });
+  console.log(`[定时任务] ${automation.name} 已达成运行上限（${runCount} 次），自动完成停用`);
+}
+
+function normalizeMaxRuns(value: unknown): number | undefined {
+  return Number.isInteger(value) && (value as number) >= 1 ? (value as number) : undefined;
+}

@@ -1,0 +1,57 @@
+import { expect, test } from "vitest";
+import type { BuiltinToolContext } from "../tools/run-tool-context.ts";
+import { buildAutomationTools } from "./automation-tools.ts";
+import { openAutomations, TASK } from "./test-automations.ts";
+
+function toolsOf(context: Partial<BuiltinToolContext> = {}) {
+  const tools = buildAutomationTools({ sessionId: "s", channelId: "c1", workspaceId: "w1", ...context });
+  return async (name: string, args: Record<string, unknown> = {}) => {
+    const { details } = await tools.find((tool) => tool.name === `mcp__automation__${name}`)!.execute("call", args);
+    return details as { automation: { id: string } };
+  };
+}
+
+const TEXTS = { name: " 晨报 ", prompt: "整理邮件" };
+
+test("an agent makes, changes and deletes a task, and can touch nothing but what the tools declare", async () => {
+  const { task, seen } = openAutomations();
+  const call = toolsOf();
+  const input = { ...TEXTS, scheduleType: "interval", intervalMinutes: 5, timeOfDay: "9:00", maxRuns: 3 };
+  const { automation } = await call("create_automation", input);
+  const { id } = automation;
+  expect(automation).not.toHaveProperty("channelId");
+  await call("update_automation", { id, active: false, maxRuns: 0, workspaceId: "other" });
+  expect(task(id)).toMatchObject({ name: "晨报", maxRuns: 3, workspaceId: "w1", sourceSessionId: "s" });
+  expect(await call("list_automations", { active: true })).toEqual({ automations: [] });
+  await expect(call("update_automation", { id, scheduleType: "once" })).rejects.toThrow("必须提供 scheduledAt");
+  expect([await call("delete_automation", { id }), await call("delete_automation", { id }), seen.changes]).toEqual([
+    { deleted: true },
+    { deleted: false },
+    3,
+  ]);
+});
+
+test.each<[object, string]>([
+  [{ scheduleType: "interval" }, "scheduleType=interval 时 intervalMinutes 必填"],
+  [{ scheduleType: "daily", timeOfDay: "9:00" }, "非法的 timeOfDay: 9:00"],
+  [{ scheduleType: "once" }, "scheduleType=once 时 scheduledAt（绝对触发时间戳）必填"],
+  [{ scheduleType: "once", scheduledAt: "明天" }, "非法的 scheduledAt: 明天（应为毫秒时间戳）"],
+  [{ scheduleType: "once", scheduledAt: 1, maxRuns: -1 }, "非法的 maxRuns: -1（应为 ≥1 的整数）"],
+  [{ scheduleType: "daily", prompt: " " }, "prompt 不能为空"],
+])("an agent's %j is refused", async (fields, refusal) => {
+  const { store } = openAutomations();
+  await expect(toolsOf()("create_automation", { ...TEXTS, ...fields })).rejects.toThrow(refusal);
+  expect(store.listAutomations()).toEqual([]);
+});
+
+test("a running task may read itself and run another, but neither run itself nor make one", async () => {
+  const { create, run, task } = openAutomations();
+  const [own, other] = [create(), create()];
+  await expect(toolsOf()("get_automation")).rejects.toThrow("id 必填");
+  const call = toolsOf({ sessionId: (await run(own)).sessionId, triggeredBy: "automation" });
+  expect(await call("get_automation")).toMatchObject({ automation: { id: own, runHistory: [{ status: "success" }] } });
+  await expect(call("run_automation_now")).rejects.toThrow("不能立即运行自身");
+  await expect(call("create_automation", { ...TASK })).rejects.toThrow("禁止递归创建");
+  await call("run_automation_now", { id: other });
+  expect(task(other).runCount).toBe(1);
+});

@@ -1,0 +1,199 @@
+// The tools with which an agent manages scheduled tasks. In a task's own session, an id that is left out means that task.
+import { SCHEDULE_DEFAULTS } from "@velmora/shared/config/automation-defaults.ts";
+import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import type { Automation, AutomationScheduleType, CreateAutomationInput } from "@velmora/shared/types/automation.ts";
+import { Type } from "typebox";
+import { jsonToolFamily, oneOf, optionalText, text } from "../delegation/collaboration-tool.ts";
+import { assertNonBlank } from "../delegation/delegation-texts.ts";
+import type { BuiltinToolContext } from "../tools/run-tool-context.ts";
+import {
+  AGENT_RUNTIMES,
+  KINDS_OF_FIELD,
+  SCHEDULE_TYPES,
+  SESSION_MODES,
+  validateAutomationFields,
+  validateScheduleComplete,
+} from "./automation-checks.ts";
+import { pickGiven, SCHEDULE_FIELDS } from "./automation-store.ts";
+import { getAutomations } from "./automations.ts";
+
+type ToolContext = Pick<BuiltinToolContext, "sessionId" | "channelId" | "modelId" | "workspaceId" | "triggeredBy">;
+type Settings = Partial<CreateAutomationInput>;
+
+const automationTool = jsonToolFamily("mcp__automation__");
+const optionalNumber = (description: string) => Type.Optional(Type.Number({ description }));
+const optionalFlag = (description: string) => Type.Optional(Type.Boolean({ description }));
+
+const CREATE_PARAMETERS = {
+  name: text("任务名，简短说明长期反复执行的目标"),
+  prompt: text("每次触发时发送给 Agent 的完整自然语言指令"),
+  scheduleType: oneOf(SCHEDULE_TYPES, "调度类型"),
+  intervalMinutes: optionalNumber("固定间隔分钟数；scheduleType=interval 时必填"),
+  timeOfDay: optionalText("每天/每周/每月触发时间，24 小时制 HH:MM"),
+  dayOfWeek: optionalNumber("每周触发日，0=周日，...，6=周六"),
+  dayOfMonth: optionalNumber("每月触发日，1-31"),
+  scheduledAt: optionalNumber("一次性任务的绝对触发时间戳；scheduleType=once 时必填"),
+  maxRuns: optionalNumber("最大运行次数上限；达到后任务自动停用"),
+  active: optionalFlag("创建后是否启用，默认 true"),
+  agentRuntime: Type.Optional(oneOf(AGENT_RUNTIMES, "运行该任务的 Agent runtime；不传则继承当前会话 runtime")),
+  sessionMode: Type.Optional(oneOf(SESSION_MODES, "会话模式")),
+};
+
+const UPDATE_PARAMETERS = {
+  id: optionalText("定时任务 ID；定时任务自动执行中可省略以更新当前任务"),
+  name: optionalText("新的任务名"),
+  prompt: optionalText("新的执行提示词"),
+  scheduleType: Type.Optional(oneOf(SCHEDULE_TYPES)),
+  intervalMinutes: optionalNumber("新的固定间隔分钟数"),
+  timeOfDay: optionalText("新的每天/每周/每月触发时间"),
+  dayOfWeek: optionalNumber("新的每周触发日"),
+  dayOfMonth: optionalNumber("新的每月触发日"),
+  scheduledAt: optionalNumber("新的一次性触发时间（毫秒时间戳）"),
+  maxRuns: optionalNumber("新的最大运行次数上限"),
+  active: optionalFlag("启用或暂停任务"),
+  agentRuntime: Type.Optional(oneOf(AGENT_RUNTIMES, "新的 Agent runtime")),
+  sessionMode: Type.Optional(oneOf(SESSION_MODES)),
+};
+
+export function buildAutomationTools(context: ToolContext): CustomToolDefinition[] {
+  return [
+    automationTool({
+      name: "list_automations",
+      label: "列出定时任务",
+      description:
+        "列出Velmora持久化定时任务。用于查看已有长期反复任务、判断是否需要新建任务、检查运行状态和最近失败情况。",
+      parameters: {
+        active: optionalFlag("只列出启用或暂停任务；不传则列出全部"),
+        includeHistory: optionalFlag("是否包含运行历史，默认 false"),
+      },
+      run: ({ active, includeHistory }) => ({
+        automations: getAutomations()
+          .store.listAutomations()
+          .filter((automation) => active === undefined || automation.active === active)
+          .map((automation) => summarizeAutomation(automation, includeHistory === true)),
+      }),
+    }),
+    automationTool({
+      name: "get_automation",
+      label: "查看定时任务",
+      description: "读取单个定时任务详情和运行记录。定时任务自动执行中可以省略 id 来读取当前任务，用于自检和自迭代。",
+      parameters: { id: optionalText("定时任务 ID；定时任务自动执行中可省略以读取当前任务") },
+      run: ({ id }) => ({ automation: summarizeAutomation(requireAutomation(resolveId(id, context))) }),
+    }),
+    automationTool({
+      name: "create_automation",
+      label: "创建定时任务",
+      description:
+        "创建持久化定时任务。适合无人值守、有稳定价值的场景。纯提醒/闹钟、需要用户实时参与判断、或现在就该做完即终结的事不要创建。",
+      parameters: CREATE_PARAMETERS,
+      run: (args) => ({ automation: summarizeAutomation(create(args, context)) }),
+    }),
+    automationTool({
+      name: "update_automation",
+      label: "修改定时任务",
+      description: "修改定时任务，包括名称、执行提示词、频率和启用状态。定时任务自动执行中可以省略 id 来修改当前任务。",
+      parameters: UPDATE_PARAMETERS,
+      run: (args) => ({ automation: summarizeAutomation(update(resolveId(args.id, context), args)) }),
+    }),
+    automationTool({
+      name: "delete_automation",
+      label: "删除定时任务",
+      description: "删除定时任务。只在用户明确要求删除，或任务已经长期无价值且用户确认后使用。",
+      parameters: { id: text("要删除的定时任务 ID") },
+      run({ id }) {
+        const { store, broadcastChanged } = getAutomations();
+        const deleted = store.deleteAutomation(assertNonBlank(id, "id"));
+        if (deleted) broadcastChanged();
+        return { deleted };
+      },
+    }),
+    automationTool({
+      name: "run_automation_now",
+      label: "立即运行定时任务",
+      description: "立即运行定时任务。用于用户要求马上验证，或修改任务后需要试跑一次。",
+      parameters: { id: optionalText("要立即运行的定时任务 ID；定时任务自动执行中可省略以运行当前任务") },
+      async run(args) {
+        const id = resolveId(args.id, context);
+        if (context.triggeredBy === "automation" && id === getCurrentAutomationId(context)) {
+          throw new Error("当前任务正在自动执行，不能立即运行自身");
+        }
+        await getAutomations().scheduler.runAutomationNow(id);
+        return { started: true, id };
+      },
+    }),
+  ];
+}
+
+function create(args: CreateAutomationInput, context: ToolContext): Automation {
+  const { sessionId, channelId, modelId, workspaceId, triggeredBy } = context;
+  if (triggeredBy === "automation" || getCurrentAutomationId(context)) {
+    throw new Error("当前是定时任务自动执行，禁止递归创建新的定时任务");
+  }
+  const { scheduleType } = args;
+  const texts = { name: assertNonBlank(args.name, "name"), prompt: assertNonBlank(args.prompt, "prompt") };
+  const settings = readSettings(args, scheduleType);
+  validateScheduleComplete(settings, { scheduledAt: "（绝对触发时间戳）" });
+  const { store, broadcastChanged } = getAutomations();
+  const { intervalMinutes } = SCHEDULE_DEFAULTS;
+  const ofRun = { channelId, modelId, workspaceId, sourceSessionId: sessionId };
+  const automation = store.createAutomation({ scheduleType, intervalMinutes, ...settings, ...texts, ...ofRun });
+  broadcastChanged();
+  return automation;
+}
+
+function update(id: string, args: Settings): Automation {
+  const name = args.name === undefined ? undefined : assertNonBlank(args.name, "name");
+  const prompt = args.prompt === undefined ? undefined : assertNonBlank(args.prompt, "prompt");
+  const stored = requireAutomation(id);
+  const settings = readSettings(args, args.scheduleType ?? stored.scheduleType);
+  if (settings.scheduleType === "once" && (settings.scheduledAt ?? stored.scheduledAt) === undefined) {
+    throw new Error("scheduleType 改为 once 时必须提供 scheduledAt");
+  }
+  const { store, broadcastChanged } = getAutomations();
+  store.updateAutomation({ ...settings, id, name, prompt });
+  broadcastChanged();
+  return requireAutomation(id);
+}
+
+/** Only what the tools declare. Models like to fill every field, so those of other kinds of schedule are dropped. */
+function readSettings(args: Settings, scheduleType: AutomationScheduleType): Settings {
+  const settings = pickGiven(args, [...SCHEDULE_FIELDS, "maxRuns", "active", "agentRuntime", "sessionMode"]);
+  for (const field of ["timeOfDay", "dayOfWeek", "dayOfMonth", "scheduledAt"] as const) {
+    if (!KINDS_OF_FIELD[field].some((kind) => kind === scheduleType)) delete settings[field];
+  }
+  if (settings.maxRuns === 0) delete settings.maxRuns;
+  validateAutomationFields(settings, { scheduledAt: "（应为毫秒时间戳）", maxRuns: "（应为 ≥1 的整数）" });
+  return settings;
+}
+
+/** It stays after a person has taken the session over. */
+function getCurrentAutomationId({ sessionId }: ToolContext): string | undefined {
+  return getAutomations().agents.sessions.getAgentSessionMeta(sessionId)?.sourceAutomationId;
+}
+
+function resolveId(given: string | undefined, context: ToolContext): string {
+  const id = given?.trim() || getCurrentAutomationId(context);
+  if (!id) throw new Error("id 必填；只有定时任务自动执行中才可以省略 id");
+  return id;
+}
+
+function requireAutomation(id: string): Automation {
+  const automation = getAutomations().store.getAutomation(id);
+  if (!automation) throw new Error(`定时任务不存在: ${id}`);
+  return automation;
+}
+
+/** Without model, rights and chats, which are the person's to choose. */
+function summarizeAutomation(automation: Automation, withHistory = true) {
+  const { runCount = 0, consecutiveFailures = 0, prompt, runHistory } = automation;
+  return {
+    ...pickGiven(automation, ["id", "name", "active", ...SCHEDULE_FIELDS, "maxRuns"]),
+    runCount,
+    agentRuntime: "pi",
+    ...pickGiven(automation, ["completedAt", "sessionMode", "workspaceId", "sourceSessionId", "lastSessionId"]),
+    ...pickGiven(automation, ["createdAt", "updatedAt", "nextRunAt", "lastRunAt"]),
+    consecutiveFailures,
+    prompt,
+    ...(withHistory && { runHistory }),
+  };
+}

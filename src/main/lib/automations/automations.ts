@@ -1,0 +1,22 @@
+// The scheduled tasks as the rest of the core holds them. Made once at start; requests and tools take them from here.
+import { AutomationScheduler, type SchedulerNeeds } from "./automation-scheduler.ts";
+import { AutomationStore } from "./automation-store.ts";
+
+export interface Automations extends Pick<SchedulerNeeds, "agents" | "broadcastChanged"> {
+  store: AutomationStore;
+  scheduler: AutomationScheduler;
+}
+
+let connected: Automations | undefined;
+
+export function connectAutomations(needs: SchedulerNeeds): Automations {
+  const store = new AutomationStore(needs.now);
+  const { agents, broadcastChanged } = needs;
+  connected = { store, scheduler: new AutomationScheduler(store, needs), agents, broadcastChanged };
+  return connected;
+}
+
+export function getAutomations(): Automations {
+  if (!connected) throw new Error("定时任务服务尚未就绪");
+  return connected;
+}

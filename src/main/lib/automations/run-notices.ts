@@ -1,0 +1,65 @@
+// Tells the Feishu chats of a task how a run has ended.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { Automation, AutomationNotificationTarget, AutomationRun } from "@velmora/shared/types/automation.ts";
+import type { FeishuCard } from "../feishu/message-cards.ts";
+
+export type SendCard = (botId: string, chatId: string, card: FeishuCard) => Promise<void>;
+
+const SUMMARY_LIMIT = 12_000;
+
+const SUCCESS = { title: "定时任务已完成", template: "green", word: "完成", empty: "Agent 已完成（无文本输出）" };
+const FAILURE = { title: "定时任务失败", template: "red", word: "失败", empty: "没有错误详情" };
+
+/** `messages` are those of this run alone. A chat that can't be reached is logged, and the next one is tried. */
+export async function notifyAutomationRunFinished(
+  automation: Automation,
+  run: AutomationRun,
+  messages: readonly SDKMessage[],
+  sendCard: SendCard,
+): Promise<void> {
+  const targets = (automation.notificationTargets ?? []).filter((target) => wantsNotice(target, run));
+  if (targets.length === 0) return;
+  const summary = run.status === "success" ? extractAssistantText(messages) : (run.error ?? "未知错误");
+  const card = buildAutomationFeishuCard(automation, run, summary.trim());
+  for (const { botId, chatId } of targets) {
+    try {
+      await sendCard(botId, chatId, card);
+    } catch (error) {
+      console.error(`[定时任务] 飞书通知发送失败: automation=${automation.id}, chat=${chatId}`, error);
+    }
+  }
+}
+
+function wantsNotice({ type, enabled, trigger }: AutomationNotificationTarget, { status }: AutomationRun): boolean {
+  return type === "feishu" && enabled && status !== "skipped" && (trigger === "always" || trigger === status);
+}
+
+function extractAssistantText(messages: readonly SDKMessage[]): string {
+  return messages
+    .flatMap((message) => (message.type === "assistant" ? message.message.content : []))
+    .flatMap((block) => (block.type === "text" && block.text ? [block.text] : []))
+    .join("\n\n");
+}
+
+function buildAutomationFeishuCard({ name }: Automation, run: AutomationRun, summary: string): FeishuCard {
+  const { title, template, word, empty } = run.status === "success" ? SUCCESS : FAILURE;
+  const cut = `${summary.slice(0, SUMMARY_LIMIT).toWellFormed()}\n\n... [内容过长，请在Velmora中查看完整会话]`;
+  const lines = [
+    `**任务**: ${name}`,
+    `**状态**: ${word}`,
+    `**耗时**: ${formatDuration(run.durationMs)}`,
+    ...(run.sessionId ? [`**会话 ID**: ${run.sessionId}`] : []),
+    "",
+    summary.length > SUMMARY_LIMIT ? cut : summary || empty,
+  ];
+  return {
+    config: { wide_screen_mode: true },
+    header: { title: { tag: "plain_text", content: title }, template },
+    elements: [{ tag: "markdown", content: lines.join("\n") }],
+  };
+}
+
+function formatDuration(ms = 0): string {
+  if (ms <= 0) return "未知";
+  return ms < 60_000 ? `${(Math.round(ms / 100) / 10).toFixed(1)} 秒` : `${Math.round(ms / 60_000)} 分钟`;
+}

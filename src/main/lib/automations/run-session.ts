@@ -1,0 +1,40 @@
+// The session in which a task runs: the one of its last run where that still fits, else a new one.
+import { AUTOMATION_DEFAULT_SESSION_MODE } from "@velmora/shared/config/automation-defaults.ts";
+import type { Automation } from "@velmora/shared/types/automation.ts";
+import type { AgentServices } from "../orchestrator/agent-services.ts";
+import type { AutomationStore } from "./automation-store.ts";
+import { getSessionContextUsageRatio } from "./context-usage.ts";
+
+const DAILY_CONTEXT_ROLLOVER_THRESHOLD = 0.7;
+
+export type RunAgents = Pick<AgentServices, "agent" | "sessions">;
+
+export function chooseRunSession(automation: Automation, now: number, agents: RunAgents, store: AutomationStore) {
+  const { id, name, channelId, workspaceId, modelId, lastSessionId } = automation;
+  if (lastSessionId && canReuse(automation, lastSessionId, now, agents)) return lastSessionId;
+  const initial = { sourceAutomationId: id, agentRuntime: "pi" } as const;
+  const session = agents.sessions.createAgentSession({ title: name, channelId, workspaceId, modelId, initial });
+  store.setLastSessionId(id, session.id);
+  return session.id;
+}
+
+function canReuse(automation: Automation, sessionId: string, now: number, { agent, sessions }: RunAgents): boolean {
+  const { name, workspaceId, lastRunAt, sessionMode = AUTOMATION_DEFAULT_SESSION_MODE } = automation;
+  const refuse = (reason: string, log = console.log) => {
+    log(`[定时任务] ${name} ${reason}，本次自动开新会话`);
+    return false;
+  };
+  const session = sessions.getAgentSessionMeta(sessionId);
+  if (!session) return false;
+  if (session.automationGraduated) return refuse("上次会话已被用户接管");
+  if (session.workspaceId !== workspaceId) return refuse("上次会话项目已变化", console.warn);
+  // It would take no message until somebody resumes or stops it.
+  if (session.durablePending && !agent.isAgentSessionActive(sessionId)) return refuse("上次会话还有未完成的运行");
+  if (sessionMode === "reuse") return true;
+  if (sessionMode !== "daily" || !lastRunAt || dayOf(lastRunAt) !== dayOf(now)) return false;
+  const ratio = getSessionContextUsageRatio(sessionId) ?? 0;
+  if (ratio < DAILY_CONTEXT_ROLLOVER_THRESHOLD) return true;
+  return refuse(`上下文占用 ${(ratio * 100).toFixed(1)}% 已达阈值 ${DAILY_CONTEXT_ROLLOVER_THRESHOLD * 100}%`);
+}
+
+const dayOf = (time: number) => new Date(time).toDateString();

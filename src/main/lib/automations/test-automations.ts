@@ -1,0 +1,53 @@
+// The scheduled tasks on the agent services of a test, with a clock that the test sets.
+import type { CreateAutomationInput } from "@velmora/shared/types/automation.ts";
+import { onTestFinished } from "vitest";
+import type { FeishuCard } from "../feishu/message-cards.ts";
+import { CHANNEL, openTestWorld, WORKSPACE } from "../orchestrator/test-agent-services.ts";
+import { reply, type Script } from "../orchestrator/test-scripted-adapter.ts";
+import { connectAutomations } from "./automations.ts";
+
+export const MINUTE = 60_000;
+export const DAY = 24 * 60 * MINUTE;
+
+export const TASK: CreateAutomationInput = {
+  name: "晨报",
+  prompt: "整理邮件",
+  scheduleType: "interval",
+  intervalMinutes: 10,
+  channelId: CHANNEL.id,
+  modelId: "m1",
+  workspaceId: WORKSPACE.id,
+};
+
+/** Ends with the test. */
+export function openAutomations(...scripts: Script[]) {
+  const world = openTestWorld({ scripts: scripts.length > 0 ? scripts : [reply("好了")] });
+  const seen = { now: new Date("2027-03-15T10:00").getTime(), changes: 0, cards: [] as [string, FeishuCard][] };
+  const { store, scheduler } = connectAutomations({
+    agents: world,
+    now: () => seen.now,
+    tickMs: 5,
+    broadcastChanged: () => void seen.changes++,
+    async sendCard(_botId, chatId, card) {
+      if (chatId === "gone") throw new Error("飞书 Bot 未连接");
+      seen.cards.push([chatId, card]);
+    },
+  });
+  onTestFinished(() => {
+    scheduler.stopScheduler();
+    world[Symbol.dispose]();
+  });
+  return {
+    world,
+    store,
+    scheduler,
+    seen,
+    create: (fields: Partial<CreateAutomationInput> = {}) => store.createAutomation({ ...TASK, ...fields }).id,
+    task: (id: string) => store.getAutomation(id)!,
+    /** Gives the run's record. */
+    async run(id: string) {
+      await scheduler.runAutomationNow(id);
+      return store.getAutomation(id)!.runHistory[0]!;
+    },
+  };
+}

@@ -1,0 +1,28 @@
+// The scheduled tasks at start and quit.
+import { TICK_INTERVAL_MS } from "../lib/automations/automation-scheduler.ts";
+import { type Automations, connectAutomations } from "../lib/automations/automations.ts";
+import type { StartContext } from "./start-context.ts";
+
+/** A test of the whole program doesn't wait half a minute for a task. */
+const TEST_TICK_INTERVAL_MS = 1000;
+
+let automations: Automations | undefined;
+
+export function connectScheduledTasks({ host, services: { agents, bots, later } }: StartContext): void {
+  automations = connectAutomations({
+    agents,
+    now: Date.now,
+    tickMs: host.app.test ? TEST_TICK_INTERVAL_MS : TICK_INTERVAL_MS,
+    broadcastChanged() {
+      for (const { page } of host.windows.all()) if (page.alive()) page.send("automation:changed");
+    },
+    sendCard: (botId, chatId, card) => bots.feishu.sendCardToChat(botId, chatId, card),
+  });
+  const { store, broadcastChanged } = automations;
+  later.deleteProjectAutomations = (projectId) => {
+    if (store.deleteAutomations(({ workspaceId }) => workspaceId === projectId) > 0) broadcastChanged();
+  };
+}
+
+export const startScheduler = () => automations?.scheduler.startScheduler();
+export const stopScheduler = () => automations?.scheduler.stopScheduler();
