@@ -13,8 +13,8 @@ import { linkPackages } from "./link-packages.ts";
 import { showMessageBox } from "./message-box.ts";
 import { tryVersion } from "./try-version.ts";
 
-/** Only the build itself says where logins and conversations go. */
-const ADDRESS_VARIABLES = ["VELMORA_PERSONAL_API_URL", "VELMORA_PERSONAL_MODEL_GATEWAY", "VELMORA_REMOTE_ORIGIN"];
+/** Only the build itself says where logins and conversations go. With its own service, the phone's address is the person's. */
+const ADDRESS_VARIABLES = ["VELMORA_PERSONAL_API_URL", "VELMORA_PERSONAL_MODEL_GATEWAY"];
 
 const root = join(import.meta.dirname, "../..");
 const home = findInstallation(root);

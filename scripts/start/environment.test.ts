@@ -22,3 +22,10 @@ test("the program gets the service's address, but neither the provider's key nor
     VELMORA_PERSONAL_API_URL: "http://127.0.0.1:20001",
   });
 });
+
+test("the phone is led to the service's own port, unless the person names an address", () => {
+  const remoteOf = (env: NodeJS.ProcessEnv) =>
+    serviceEnvironment(env, "", "http://127.0.0.1:20002").VELMORA_REMOTE_ORIGIN;
+  expect(remoteOf({})).toBe("http://127.0.0.1:20002");
+  expect(remoteOf({ VELMORA_REMOTE_ORIGIN: "https://phone.example" })).toBe("https://phone.example");
+});

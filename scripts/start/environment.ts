@@ -28,8 +28,19 @@ export function programEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
 }
 
 /** What leads the program to the local personal service. */
-export function serviceEnvironment(env: NodeJS.ProcessEnv, origin: string): Record<string, string> {
+export function serviceEnvironment(
+  env: NodeJS.ProcessEnv,
+  origin: string,
+  phoneOrigin?: string,
+): Record<string, string> {
   // Both spellings are in use, and a proxy elsewhere cannot reach this machine's loopback.
   const exceptions = [env.no_proxy ?? env.NO_PROXY, "127.0.0.1"].filter(Boolean).join(",");
-  return { VELMORA_PERSONAL_API_URL: origin, NO_PROXY: exceptions, no_proxy: exceptions };
+  // The person names the address of a proxy, through which a real phone reaches the phone's port.
+  const remote = env.VELMORA_REMOTE_ORIGIN || phoneOrigin;
+  return {
+    VELMORA_PERSONAL_API_URL: origin,
+    ...(remote && { VELMORA_REMOTE_ORIGIN: remote }),
+    NO_PROXY: exceptions,
+    no_proxy: exceptions,
+  };
 }

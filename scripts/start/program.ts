@@ -15,7 +15,9 @@ export async function runProgram(options: ProgramOptions): Promise<{ exitCode: n
   const starting = needsLocalService(root, process.env)
     ? announce("Starting the local personal service", () => startPersonalService({ root, dataRoot, test }))
     : Promise.resolve(null);
-  const lateEnv = starting.then((service) => (service ? serviceEnvironment(process.env, service.origin) : {}));
+  const lateEnv = starting.then((service) =>
+    service ? serviceEnvironment(process.env, service.origin, service.phoneOrigin) : {},
+  );
   try {
     const core = runCore({ ...options, lateEnv });
     using _asked = onAskedToEnd(core.stop);

@@ -80,8 +80,10 @@ function readRecord(file: string): Instance | "damaged" | undefined {
   }
 }
 
+export const drawPort = () => randomInt(FIRST_PORT, LAST_PORT + 1);
+
 function drawInstance(): Instance {
-  return { port: randomInt(FIRST_PORT, LAST_PORT + 1), key: randomBytes(32).toString("hex") };
+  return { port: drawPort(), key: randomBytes(32).toString("hex") };
 }
 
 /** False when there is one already. A link appears whole or not at all. */
@@ -100,7 +102,7 @@ function keepInstance(file: string, instance: Instance): boolean {
 }
 
 /** False when the port is taken. */
-function listen(server: Server, port: number): Promise<boolean> {
+export function listen(server: Server, port: number): Promise<boolean> {
   return new Promise((resolve, reject) => {
     const onError = (error: NodeJS.ErrnoException) => {
       server.off("listening", onListening);

@@ -20,13 +20,19 @@ const STATUS_STYLES: Record<ConnectionStatus, { dot: string; label: string }> = 
   error: { dot: "bg-danger", label: "连接遇到了问题" },
 };
 
-export function StatusDot({ status }: { status: ConnectionStatus }) {
-  const { dot, label } = STATUS_STYLES[status];
+interface StatusProps {
+  status: ConnectionStatus;
+  /** In place of the status's own. */
+  label?: string;
+}
+
+export function StatusDot({ status, label = STATUS_STYLES[status].label }: StatusProps) {
+  const { dot } = STATUS_STYLES[status];
   return <i role="img" aria-label={label} className={classNames("size-2 shrink-0 rounded-full", dot)} />;
 }
 
-export function StatusLabel({ status }: { status: ConnectionStatus }) {
-  const { dot, label } = STATUS_STYLES[status];
+export function StatusLabel({ status, label = STATUS_STYLES[status].label }: StatusProps) {
+  const { dot } = STATUS_STYLES[status];
   return (
     <span className="flex shrink-0 items-center gap-1.5 text-ink-soft text-xs">
       <i className={classNames("size-2 rounded-full", dot)} />

@@ -12,6 +12,7 @@ import { StatusDot } from "./connection-parts.tsx";
 import { DingTalkConnectionPage } from "./dingtalk-page.tsx";
 import { FeishuConnectionPage } from "./feishu-page.tsx";
 import { MessageDefaultsPage } from "./message-defaults-page.tsx";
+import { PhoneDirectConnectPage, PhoneDot } from "./phone-page.tsx";
 import { CharacterMark, DingTalkMark, FeishuMark, WeChatMark } from "./platform-marks.tsx";
 import { WeChatConnectionPage } from "./wechat-page.tsx";
 
@@ -24,6 +25,13 @@ interface ImPlatform {
 }
 
 const IM_PLATFORMS: readonly ImPlatform[] = [
+  {
+    id: "direct",
+    name: "扫码直连",
+    mark: <CharacterMark>📱</CharacterMark>,
+    Dot: PhoneDot,
+    Page: PhoneDirectConnectPage,
+  },
   { id: "feishu", name: "飞书消息", mark: <FeishuMark />, Dot: FeishuDot, Page: FeishuConnectionPage },
   { id: "wechat", name: "微信消息", mark: <WeChatMark />, Dot: WeChatDot, Page: WeChatConnectionPage },
   { id: "dingtalk", name: "钉钉消息", mark: <DingTalkMark />, Dot: DingTalkDot, Page: DingTalkConnectionPage },

@@ -1,9 +1,8 @@
 // Requests that start and steer the runs of agent sessions, and the answers to what a run asks.
 import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
 import { isVelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
-import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
-import type { Caller } from "../../host/host.ts";
 import { recordPersonalUsage } from "../../personal/store.ts";
+import { createRequestAnswers } from "../lib/approvals/request-answers.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
 type RunRequest = Extract<
@@ -25,15 +24,8 @@ type RunRequest = Extract<
 >;
 
 export function agentRunHandlers({ services }: IpcContext): Handlers<RunRequest> {
-  const { sessions, events, agent, permissions, questions, plans } = services.agents;
-
-  const tellPage = ({ page }: Caller, sessionId: string, event: VelmoraEvent) =>
-    page.send("agent:stream:event", { sessionId, payload: { kind: "velmora_event", event } });
-  /** The answering page hears of it at once; others through the session's stream. */
-  const tell = (from: Caller, sessionId: string, event: VelmoraEvent) => {
-    tellPage(from, sessionId, event);
-    events.emit(sessionId, { kind: "velmora_event", event });
-  };
+  const { sessions, agent, permissions, questions, plans } = services.agents;
+  const answers = createRequestAnswers({ ...services, recordUsage: recordPersonalUsage });
 
   return {
     /** A page that has just opened also takes over the runs that no living page follows. */
@@ -77,40 +69,10 @@ export function agentRunHandlers({ services }: IpcContext): Handlers<RunRequest>
       askUsers: questions.getPendingRequests(),
       exitPlans: plans.getPendingRequests(),
     }),
-    "agent:permission:respond"(from, { requestId, behavior }) {
-      const sessionId = permissions.respondToPermission(requestId, behavior);
-      if (sessionId) tell(from, sessionId, { type: "permission_resolved", requestId, behavior });
-    },
-    "agent:ask-user:respond"(from, response) {
-      const { requestId, answers } = response;
-      const sessionId = questions.respondToAskUser(response);
-      if (!sessionId) return;
-      recordPersonalUsage("user.answered", { requestId, answers }, sessionId);
-      tell(from, sessionId, { type: "ask_user_resolved", requestId });
-    },
-    async "agent:exit-plan-mode:respond"(from, response) {
-      const { requestId, action } = response;
-      const answered = plans.respondToExitPlanMode(response);
-      if (!answered) return;
-      const { sessionId, targetMode } = answered;
-      recordPersonalUsage("plan.responded", { requestId, action, targetMode }, sessionId);
-      try {
-        if (action === "deny") await services.later.cancelWorkflowForChild?.(sessionId);
-      } finally {
-        tell(from, sessionId, { type: "exit_plan_mode_resolved", requestId });
-      }
-      // The mode of a team session is that of its agent.
-      if (!targetMode || sessions.getAgentSessionMeta(sessionId)?.teamAgentId) return;
-      try {
-        if (sessions.getAgentSessionMeta(sessionId)) {
-          sessions.updateAgentSessionMeta(sessionId, { permissionMode: targetMode });
-        }
-      } catch (error) {
-        // The run has its mode already; only the next one will ask for a plan again.
-        console.error(`[IPC] ExitPlanMode 持久化 session 权限模式失败: sessionId=${sessionId}`, error);
-      }
-      tellPage(from, sessionId, { type: "permission_mode_changed", mode: targetMode });
-    },
+    "agent:permission:respond": ({ page }, { requestId, behavior }) =>
+      void answers.permission(requestId, behavior, page),
+    "agent:ask-user:respond": ({ page }, response) => void answers.askUser(response, page),
+    "agent:exit-plan-mode:respond": async ({ page }, response) => void (await answers.exitPlan(response, page)),
 
     /** A mode that can't be stored is an error: the person would believe in a plan mode that the next run doesn't have. */
     async "agent:update-session-permission-mode"(_from, sessionId, permissionMode) {

@@ -32,13 +32,27 @@ export function resolvePlanDocument(value: unknown, planDirectory: string | unde
     const filePath = realpathSync(candidate);
     const isPlan = isPathWithinRoot(filePath, realpathSync(planDirectory)) && isMarkdown(filePath);
     if (!isPlan || status.size > MAX_PLAN_DOCUMENT_BYTES) return undefined;
-    const contentHash = createHash("sha256").update(readFileSync(filePath)).digest("hex");
-    return { filePath, displayName: basename(filePath), contentHash };
+    return { filePath, displayName: basename(filePath), contentHash: hashOf(readFileSync(filePath)) };
   } catch (error) {
     console.warn("[ExitPlanService] 忽略无效计划文档:", error);
     return undefined;
   }
 }
+
+/** Its text, while the file is still the one that was submitted. */
+export function readSubmittedPlan({ filePath, contentHash }: PlanDocument): string | undefined {
+  try {
+    const status = lstatSync(filePath);
+    if (!status.isFile() || status.size > MAX_PLAN_DOCUMENT_BYTES) return undefined;
+    const bytes = readFileSync(filePath);
+    return hashOf(bytes) === contentHash ? bytes.toString() : undefined;
+  } catch {
+    // It is gone or locked, which is as good as changed.
+    return undefined;
+  }
+}
+
+const hashOf = (bytes: Buffer) => createHash("sha256").update(bytes).digest("hex");
 
 function isMarkdown(path: string): boolean {
   return extname(path).toLowerCase() === ".md";

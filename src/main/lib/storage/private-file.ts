@@ -5,7 +5,7 @@ import { dirname } from "node:path";
 import { retryWhileBusy } from "./fs-retry.ts";
 
 /** Makes the folder when it is missing. */
-export function writePrivateAtomic(path: string, content: string): void {
+export function writePrivateAtomic(path: string, content: string | Uint8Array): void {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   const temporary = `${path}.${randomUUID()}.tmp`;
   try {

@@ -1,0 +1,50 @@
+// The phone's page: the list of works, or one of them. The pairing stands in the address's fragment, which no server sees.
+import type { RemoteEvent } from "@velmora/shared/types/remote-control.ts";
+import { Connection, STATE_TEXTS } from "./connection.page.ts";
+import { element } from "./dom.page.ts";
+import { createWorkList } from "./work-list.page.ts";
+import { createWorkScreen } from "./work-screen.page.ts";
+
+export interface Screen {
+  root: HTMLElement;
+  /** Reads from the desktop all that it shows. */
+  load(): void;
+  onEvent(sessionId: string, event: RemoteEvent): void;
+}
+
+const pairing = new URLSearchParams(location.hash.slice(1));
+const notice = element("p", { className: "notice", role: "status" }, STATE_TEXTS.connecting);
+let isConnected = false;
+let screen: Screen | undefined;
+
+const connection = new Connection(pairing.get("sid") ?? "", pairing.get("key") ?? "", {
+  onState(state) {
+    notice.textContent = STATE_TEXTS[state];
+    isConnected = state === "connected";
+    if (isConnected) screen?.load();
+    if (state !== "revoked" && state !== "replaced") return;
+    // This phone has no right to the works any more.
+    screen = undefined;
+    window.onpopstate = null;
+    document.body.replaceChildren(notice);
+  },
+  onEvent: (sessionId, event) => screen?.onEvent(sessionId, event),
+});
+
+/** The open work is a step in the browser's history, so that the phone's own way back leads to the list. */
+function show(): void {
+  const { sessionId, title = "" } = history.state ?? {};
+  screen = sessionId
+    ? createWorkScreen(connection, sessionId, title)
+    : createWorkList(connection, pairing.get("name") ?? "", ({ id, title }) => {
+        history.pushState({ sessionId: id, title }, "");
+        show();
+      });
+  document.body.replaceChildren(notice, screen.root);
+  if (isConnected) screen.load();
+}
+
+window.onpopstate = show;
+// Another code was scanned into the same tab.
+window.onhashchange = () => location.reload();
+show();

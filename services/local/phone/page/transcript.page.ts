@@ -1,0 +1,68 @@
+// The items of one work. Each keeps its element, so that what was unfolded stays open while the work goes on.
+import type { RemoteEvent, RemoteToolItem, RemoteTranscriptItem } from "@velmora/shared/types/remote-control.ts";
+import { element } from "./dom.page.ts";
+
+/** Meant for the desktop, not for the reader. */
+const MARKERS = /\n?<!--[A-Z]+_(?:SCHEDULED_RUN|WORKFLOW_RESULT)-->/g;
+
+interface Row {
+  item: RemoteTranscriptItem;
+  root: HTMLElement;
+}
+
+export class Transcript {
+  readonly root = element("div", { className: "stack", role: "log" });
+  #rows = new Map<string, Row>();
+
+  replace(items: RemoteTranscriptItem[]): void {
+    this.#rows = new Map(items.map((item) => [item.id, this.#draw(item)]));
+    this.root.replaceChildren(...[...this.#rows.values()].map(({ root }) => root));
+  }
+
+  has(itemId: string): boolean {
+    return this.#rows.has(itemId);
+  }
+
+  apply(event: RemoteEvent): void {
+    if (event.type === "item") this.#put(event.item);
+    if (!("itemId" in event)) return;
+    const known = this.#rows.get(event.itemId)?.item;
+    if (event.type === "tool_done") {
+      if (known?.kind === "tool") this.#put({ ...known, done: true, isError: event.isError, output: event.output });
+    } else if (known?.kind !== "tool") {
+      const kind = event.type === "text_delta" ? "assistant" : "thinking";
+      this.#put({ id: event.itemId, kind, text: (known?.text ?? "") + event.text });
+    }
+  }
+
+  #put(item: RemoteTranscriptItem): void {
+    const row = this.#draw(item);
+    if (!this.#rows.has(item.id)) this.root.append(row.root);
+    this.#rows.set(item.id, row);
+  }
+
+  #draw(item: RemoteTranscriptItem): Row {
+    const isFolded = item.kind === "tool" || item.kind === "thinking";
+    const root =
+      this.#rows.get(item.id)?.root ??
+      (isFolded ? element("details") : element("p", { className: `text ${item.kind}` }));
+    if (item.kind === "tool") fold(root, toolTitle(item), [item.input, item.output]);
+    else if (item.kind === "thinking") fold(root, "思考过程", [item.text]);
+    else root.textContent = item.text.replace(MARKERS, "");
+    root.classList.toggle("danger", item.kind === "tool" && item.isError === true);
+    return { item, root };
+  }
+}
+
+function toolTitle({ name, summary, done, isError }: RemoteToolItem): string {
+  const state = isError ? "失败" : done ? "完成" : "未完成";
+  return [name, state, summary].filter(Boolean).join(" · ");
+}
+
+/** The summary stays the same element: a tap must not lose it to the next piece of text. */
+function fold(details: HTMLElement, title: string, texts: (string | undefined)[]): void {
+  const summary = details.firstElementChild ?? details.appendChild(element("summary", { className: "one-line" }));
+  if (summary.textContent !== title) summary.textContent = title;
+  while (summary.nextSibling) summary.nextSibling.remove();
+  details.append(...texts.filter(Boolean).map((text) => element("pre", {}, text)));
+}

@@ -1,0 +1,60 @@
+// The works of the computer, newest first, and the way to a new one.
+import type { RemoteListing, RemoteSessionItem } from "@velmora/shared/types/remote-control.ts";
+import type { Connection } from "./connection.page.ts";
+import { button, element, failureLine, runMark } from "./dom.page.ts";
+import type { Screen } from "./main.page.ts";
+
+export function createWorkList(
+  connection: Connection,
+  deviceName: string,
+  open: (work: RemoteSessionItem) => void,
+): Screen {
+  const list = element("main");
+  const project = element("select", { ariaLabel: "新工作的项目" });
+  const { line, attempt } = failureLine();
+  const create = async () => {
+    const { session } = await connection.request("create_session", { workspaceId: project.value || undefined });
+    open(session);
+  };
+  const root = element(
+    "div",
+    { className: "screen" },
+    element("header", {}, element("h1", {}, "Velmora"), element("small", {}, deviceName)),
+    list,
+    line,
+    element(
+      "footer",
+      {},
+      project,
+      button("新工作", "primary", () => attempt(create)),
+    ),
+  );
+
+  function draw({ sessions, workspaces }: RemoteListing): void {
+    const chosen = project.value || sessions[0]?.workspaceId;
+    project.replaceChildren(...workspaces.map(({ id, name }) => new Option(name, id, false, id === chosen)));
+    const rows = sessions.map((work) =>
+      element(
+        "button",
+        { type: "button", className: "work", onclick: () => open(work) },
+        element(
+          "span",
+          { className: "lines" },
+          element("span", { className: "one-line" }, work.title),
+          element("small", { className: "one-line" }, workspaces.find(({ id }) => id === work.workspaceId)?.name),
+        ),
+        runMark(work.running, work.waiting),
+      ),
+    );
+    list.replaceChildren(...(rows.length > 0 ? rows : [element("p", { className: "empty" }, "还没有工作")]));
+  }
+
+  const load = () => attempt(async () => draw(await connection.request("list_sessions", {})));
+  return {
+    root,
+    load,
+    onEvent(_sessionId, { type }) {
+      if (type === "running" || type === "title" || type === "pending" || type === "pending_resolved") void load();
+    },
+  };
+}

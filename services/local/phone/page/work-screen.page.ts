@@ -1,0 +1,125 @@
+// One work: what was said, what it asks, and the box to write in.
+import type { RemoteEvent, RemotePendingRequest } from "@velmora/shared/types/remote-control.ts";
+import type { Connection } from "./connection.page.ts";
+import { button, element, failureLine, runMark } from "./dom.page.ts";
+import type { Screen } from "./main.page.ts";
+import { createRequestCard } from "./request-cards.page.ts";
+import { Transcript } from "./transcript.page.ts";
+
+/** Whoever has scrolled further up is reading, and is left there. */
+const FOLLOW_PIXELS = 80;
+
+export function createWorkScreen(connection: Connection, sessionId: string, title: string): Screen {
+  const transcript = new Transcript();
+  const cards = new Map<string, HTMLElement>();
+  /** The messages that wait for their turn, by the id that their item will have. */
+  const queued = new Set<string>();
+  let running = false;
+
+  const heading = element("h1", {}, title);
+  const mark = element("span", { className: "buttons" });
+  const area = element("main", {}, transcript.root);
+  const queueNotice = element("p", { className: "notice", role: "status" });
+  const { line, attempt } = failureLine();
+  const box = createBox(`velmora-unsent-${sessionId}`);
+  const stop = button("停止", "danger", () => attempt(() => connection.request("stop", { sessionId })));
+  const back = button("‹ 返回", "back", () => history.back());
+  const root = element(
+    "div",
+    { className: "screen" },
+    element("header", {}, back, heading, mark),
+    area,
+    queueNotice,
+    line,
+    element(
+      "footer",
+      {},
+      box.field,
+      stop,
+      button("发送", "primary", () => attempt(send)),
+    ),
+  );
+
+  /** Makes a change, and keeps the end in sight. */
+  function update(change: () => void): void {
+    const isAtEnd = area.scrollHeight - area.scrollTop - area.clientHeight < FOLLOW_PIXELS;
+    change();
+    for (const itemId of queued) if (transcript.has(itemId)) queued.delete(itemId);
+    queueNotice.textContent = queued.size > 0 ? `${queued.size} 条消息已排队，这一轮结束后发送` : "";
+    stop.hidden = !running;
+    const next = runMark(running, cards.size > 0);
+    if (next.textContent !== mark.textContent) mark.replaceChildren(next);
+    if (isAtEnd) area.scrollTop = area.scrollHeight;
+  }
+
+  /** A card that is there already keeps what was typed into it. */
+  function addCard(request: RemotePendingRequest): void {
+    if (!cards.has(request.requestId))
+      cards.set(request.requestId, area.appendChild(createRequestCard(request, connection)));
+  }
+
+  function removeCard(requestId: string): void {
+    cards.get(requestId)?.remove();
+    cards.delete(requestId);
+  }
+
+  /** Just after the end of a run the desktop may still be clearing up; then the event knows better whether it runs. */
+  async function load(takesRunning: boolean): Promise<void> {
+    const work = await connection.request("get_transcript", { sessionId });
+    update(() => {
+      heading.textContent = work.title;
+      if (takesRunning) running = work.running;
+      transcript.replace(work.items);
+      for (const id of cards.keys()) if (!work.pending.some(({ requestId }) => requestId === id)) removeCard(id);
+      for (const request of work.pending) addCard(request);
+    });
+  }
+
+  async function send(): Promise<void> {
+    const text = box.field.value;
+    if (!text.trim()) return;
+    const { userItemId, disposition } = await connection.request("send_message", { sessionId, text });
+    box.forget(text);
+    update(() => disposition === "queued" && queued.add(userItemId));
+    area.scrollTop = area.scrollHeight;
+  }
+
+  function apply(event: RemoteEvent): void {
+    if (event.type === "title") heading.textContent = event.title;
+    else if (event.type === "error") line.textContent = event.message;
+    else if (event.type === "pending") addCard(event.request);
+    else if (event.type === "pending_resolved") removeCard(event.requestId);
+    else if (event.type !== "running") transcript.apply(event);
+    else {
+      running = event.running;
+      if (running) line.textContent = "";
+      // A person's message makes no event.
+      load(false).catch((error: Error) => {
+        line.textContent ||= error.message;
+      });
+    }
+  }
+
+  update(() => {});
+  return {
+    root,
+    load: () => attempt(() => load(true)),
+    onEvent: (from, event) => from === sessionId && update(() => apply(event)),
+  };
+}
+
+/** What was not sent outlives a visit to the list, and a browser that reloads its sleeping tab. */
+function createBox(key: string) {
+  const value = sessionStorage.getItem(key) ?? "";
+  const field = element("textarea", { rows: 1, value, placeholder: "交代工作…", ariaLabel: "消息" });
+  const keep = () => sessionStorage.setItem(key, field.value);
+  field.oninput = keep;
+  return {
+    field,
+    /** What was typed while the text was on its way stays. */
+    forget(sent: string) {
+      if (field.value.startsWith(sent)) field.value = field.value.slice(sent.length);
+      keep();
+    },
+  };
+}

@@ -1,0 +1,72 @@
+// What follows from a person's answer to a permission, a question or a plan, whether it comes from a page or the phone.
+
+import type { AskUserResponse, ExitPlanResponse, PermissionBehavior } from "@velmora/shared/types/agent-session.ts";
+import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
+import type { Page } from "../../../host/host.ts";
+import type { AgentServices } from "../orchestrator/agent-services.ts";
+import type { LaterServices } from "../orchestrator/run-services.ts";
+import type { RecordUsage } from "../sessions/transcripts.ts";
+
+/** Each is false when the request no longer waits. `page` hears of it at once; others through the session's stream. */
+export interface RequestAnswers {
+  permission(requestId: string, behavior: PermissionBehavior, page?: Page): boolean;
+  askUser(response: AskUserResponse, page?: Page): boolean;
+  exitPlan(response: ExitPlanResponse, page?: Page): Promise<boolean>;
+}
+
+export interface AnswerNeeds {
+  agents: AgentServices;
+  later: LaterServices;
+  recordUsage: RecordUsage;
+}
+
+export function createRequestAnswers({ agents, later, recordUsage }: AnswerNeeds): RequestAnswers {
+  const { sessions, events, permissions, questions, plans } = agents;
+  const tellPage = (page: Page | undefined, sessionId: string, event: VelmoraEvent) =>
+    page?.send("agent:stream:event", { sessionId, payload: { kind: "velmora_event", event } });
+  const tell = (page: Page | undefined, sessionId: string, event: VelmoraEvent) => {
+    tellPage(page, sessionId, event);
+    events.emit(sessionId, { kind: "velmora_event", event });
+  };
+
+  return {
+    permission(requestId, behavior, page) {
+      const sessionId = permissions.respondToPermission(requestId, behavior);
+      if (!sessionId) return false;
+      tell(page, sessionId, { type: "permission_resolved", requestId, behavior });
+      return true;
+    },
+    askUser(response, page) {
+      const { requestId, answers } = response;
+      const sessionId = questions.respondToAskUser(response);
+      if (!sessionId) return false;
+      recordUsage("user.answered", { requestId, answers }, sessionId);
+      tell(page, sessionId, { type: "ask_user_resolved", requestId });
+      return true;
+    },
+    async exitPlan(response, page) {
+      const { requestId, action } = response;
+      const answered = plans.respondToExitPlanMode(response);
+      if (!answered) return false;
+      const { sessionId, targetMode } = answered;
+      recordUsage("plan.responded", { requestId, action, targetMode }, sessionId);
+      try {
+        if (action === "deny") await later.cancelWorkflowForChild?.(sessionId);
+      } finally {
+        tell(page, sessionId, { type: "exit_plan_mode_resolved", requestId });
+      }
+      // The mode of a team session is that of its agent.
+      if (!targetMode || sessions.getAgentSessionMeta(sessionId)?.teamAgentId) return true;
+      try {
+        if (sessions.getAgentSessionMeta(sessionId)) {
+          sessions.updateAgentSessionMeta(sessionId, { permissionMode: targetMode });
+        }
+      } catch (error) {
+        // The run has its mode already; only the next one will ask for a plan again.
+        console.error(`[IPC] ExitPlanMode 持久化 session 权限模式失败: sessionId=${sessionId}`, error);
+      }
+      tellPage(page, sessionId, { type: "permission_mode_changed", mode: targetMode });
+      return true;
+    },
+  };
+}

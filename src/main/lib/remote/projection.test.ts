@@ -1,0 +1,43 @@
+import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { expect, test } from "vitest";
+import { projectTranscript } from "./projection.ts";
+
+const line = (type: "user" | "assistant", uuid: string, content: string | ContentBlock[], fields = {}) =>
+  ({ type, uuid, message: { content }, parent_tool_use_id: null, ...fields }) as SDKMessage;
+const ended = (id: string, content: string): ContentBlock => ({
+  type: "tool_result",
+  tool_use_id: id,
+  content,
+  is_error: true,
+});
+
+test("a transcript is folded into items, without what is not for the reader", () => {
+  const input = { command: " ", path: `a \n b${"c".repeat(300)}` };
+  const items = projectTranscript([
+    line("user", "u", "你好"),
+    line("assistant", "a", "半"),
+    line("user", "hidden", "继续", { isSynthetic: true }),
+    line("assistant", "nested", "子任务", { parent_tool_use_id: "t" }),
+    line("assistant", "b", [
+      { type: "thinking", thinking: "想想" },
+      { type: "tool_use", id: "t", name: "Read", input },
+    ]),
+    line("assistant", "a", "整句"),
+    line("user", "r", [ended("t", "错".repeat(20_001)), ended("unknown", "无")]),
+  ]);
+  expect(items).toEqual([
+    { id: "user:u", kind: "user", text: "你好" },
+    { id: "assistant:a", kind: "assistant", text: "整句" },
+    { id: "thinking:b", kind: "thinking", text: "想想" },
+    {
+      id: "tool:t",
+      kind: "tool",
+      name: "Read",
+      summary: `a b${"c".repeat(197)}…`,
+      input: JSON.stringify(input, null, 2),
+      done: true,
+      isError: true,
+      output: `${"错".repeat(20_000)}\n…内容较长，请在电脑上查看完整详情。`,
+    },
+  ]);
+});

@@ -1,0 +1,188 @@
+// What the phone can do with the sessions of this computer, and what it hears of their runs.
+import { randomUUID } from "node:crypto";
+import type {
+  AgentSessionMeta,
+  AskUserResponse,
+  ExitPlanRequest,
+  ExitPlanResponse,
+  PermissionBehavior,
+} from "@velmora/shared/types/agent-session.ts";
+import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
+import type {
+  RemoteListing,
+  RemoteMethods,
+  RemoteSessionItem,
+  RemoteTranscript,
+} from "@velmora/shared/types/remote-control.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import type { Page } from "../../../host/host.ts";
+import { readSubmittedPlan } from "../approvals/plan-files.ts";
+import { type AnswerNeeds, createRequestAnswers, type RequestAnswers } from "../approvals/request-answers.ts";
+import { getSettings } from "../settings/settings-service.ts";
+import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
+import { projectRequest, projectTranscript, type RemotePayload } from "./projection.ts";
+
+const SESSION_LIMIT = 100;
+
+export interface RemoteAgentNeeds extends AnswerNeeds {
+  /** Of the main window, while that is open. */
+  getMainPage(): Page | undefined;
+}
+
+type PayloadHandler = (sessionId: string, payload: RemotePayload) => void;
+type RequestEvent = Extract<VelmoraEvent, { request: unknown }>;
+
+export class RemoteAgentApi {
+  readonly #needs: RemoteAgentNeeds;
+  readonly #answers: RequestAnswers;
+  readonly #handlers = new Set<PayloadHandler>();
+
+  constructor(needs: RemoteAgentNeeds) {
+    this.#needs = needs;
+    this.#answers = createRequestAnswers(needs);
+  }
+
+  listSessions(): RemoteListing {
+    const sessions = this.#needs.agents.sessions.listActiveAgentSessions().filter(isVisible);
+    return {
+      sessions: sessions.slice(0, SESSION_LIMIT).map((session) => this.#toItem(session)),
+      workspaces: listAgentWorkspaces().map(({ id, name }) => ({ id, name })),
+    };
+  }
+
+  getTranscript(sessionId: string): RemoteTranscript {
+    const { sessions, agent } = this.#needs.agents;
+    const { title } = this.#requireSession(sessionId);
+    const stored = sessions.getAgentSessionSDKMessages(sessionId);
+    return {
+      items: projectTranscript([...stored, ...agent.getLiveAgentSessionSDKMessages(sessionId)]),
+      running: agent.isAgentSessionActive(sessionId),
+      title,
+      pending: this.#requestsOf(sessionId).flatMap((event) => projectRequest(withPlanText(event)) ?? []),
+    };
+  }
+
+  /** Answers as soon as the run has been started or the message waits. */
+  async sendMessage(sessionId: string, text: string): Promise<RemoteMethods["send_message"]["result"]> {
+    const { agent } = this.#needs.agents;
+    const session = this.#requireSession(sessionId);
+    const settings = getSettings();
+    const channelId = session.channelId || settings.agentChannelId;
+    if (!channelId) throw new Error("请先在电脑上选择模型");
+    const uuid = randomUUID();
+    const userItemId = `user:${uuid}`;
+    const input = {
+      sessionId,
+      userMessage: text,
+      userMessageUuid: uuid,
+      channelId,
+      modelId: session.modelId || settings.agentModelId,
+      workspaceId: session.workspaceId,
+      permissionModeOverride: session.permissionMode,
+    };
+    if (agent.isAgentSessionBusy(sessionId)) {
+      const page = this.#needs.getMainPage();
+      if (!page) throw new Error("请先在电脑上打开Velmora窗口");
+      const waiting = { ...input, queueMessageId: uuid, dispatch: "after_current" } as const;
+      const { disposition } = await agent.submitOrEnqueueAgentMessage(waiting, page);
+      return { userItemId, disposition: disposition === "queued" ? "queued" : "started" };
+    }
+    // The person works in it now: the task's next run gets a session of its own.
+    if (session.sourceAutomationId && !session.automationGraduated) {
+      this.#needs.agents.sessions.updateAgentSessionMeta(sessionId, { automationGraduated: true });
+    }
+    // How a run has ended reaches the phone as that of any other does; only a refused start has no end.
+    agent.runAgentHeadless(input, { source: "bridge", onError() {}, onComplete() {} }).catch((error) => {
+      const message = errorMessage(error, "运行失败");
+      for (const handler of this.#handlers) handler(sessionId, { kind: "run_error", message });
+    });
+    return { userItemId, disposition: "started" };
+  }
+
+  createSession(workspaceId: string | undefined): RemoteSessionItem {
+    const { agentChannelId: channelId, agentModelId: modelId } = getSettings();
+    const input = { channelId, workspaceId, modelId, initial: { agentRuntime: "pi" } } as const;
+    return this.#toItem(this.#needs.agents.sessions.createAgentSession(input));
+  }
+
+  async stop(sessionId: string): Promise<void> {
+    this.#needs.later.bots?.stopSessionMirrorRun(sessionId);
+    await this.#needs.agents.agent.stopAgent(sessionId);
+  }
+
+  respondPermission(requestId: string, behavior: PermissionBehavior): void {
+    assertAnswered(this.#answers.permission(requestId, behavior, this.#needs.getMainPage()));
+  }
+
+  respondAskUser(response: AskUserResponse): void {
+    assertAnswered(this.#answers.askUser(response, this.#needs.getMainPage()));
+  }
+
+  async respondExitPlan(response: ExitPlanResponse): Promise<void> {
+    assertAnswered(await this.#answers.exitPlan(response, this.#needs.getMainPage()));
+  }
+
+  /** The function that comes back ends the subscription. */
+  subscribe(handler: PayloadHandler): () => void {
+    const { sessions, events, agent } = this.#needs.agents;
+    const isShown = (sessionId: string) => isVisible(sessions.getAgentSessionMeta(sessionId));
+    this.#handlers.add(handler);
+    const offEvents = events.on((sessionId, payload) => {
+      if (!isShown(sessionId)) return;
+      handler(
+        sessionId,
+        payload.kind === "velmora_event" ? { ...payload, event: withPlanText(payload.event) } : payload,
+      );
+    });
+    const offEnds = agent.onRunEnded(({ sessionId, outcome }) => {
+      if (!isShown(sessionId)) return;
+      handler(
+        sessionId,
+        outcome.status === "failed" ? { kind: "run_error", message: outcome.error } : { kind: "run_ended" },
+      );
+    });
+    return () => {
+      this.#handlers.delete(handler);
+      offEvents();
+      offEnds();
+    };
+  }
+
+  #requireSession(sessionId: string): AgentSessionMeta {
+    const session = this.#needs.agents.sessions.getAgentSessionMeta(sessionId);
+    if (!session) throw new Error("会话不存在");
+    return session;
+  }
+
+  #toItem({ id, title, workspaceId, updatedAt }: AgentSessionMeta): RemoteSessionItem {
+    const running = this.#needs.agents.agent.isAgentSessionActive(id);
+    return { id, title, workspaceId, updatedAt, running, waiting: running && this.#requestsOf(id).length > 0 };
+  }
+
+  /** As the events that have announced them. */
+  #requestsOf(sessionId: string): RequestEvent[] {
+    const { permissions, questions, plans } = this.#needs.agents;
+    const all: RequestEvent[] = [
+      ...permissions.getPendingRequests().map((request) => ({ type: "permission_request", request }) as const),
+      ...questions.getPendingRequests().map((request) => ({ type: "ask_user_request", request }) as const),
+      ...plans.getPendingRequests().map((request) => ({ type: "exit_plan_mode_request", request }) as const),
+    ];
+    return all.filter(({ request }) => request.sessionId === sessionId);
+  }
+}
+
+function isVisible(session: AgentSessionMeta | undefined): boolean {
+  return session !== undefined && !session.parentSessionId && !session.teamAgentId;
+}
+
+function assertAnswered(wasWaiting: boolean): void {
+  if (!wasWaiting) throw new Error("该请求已处理");
+}
+
+/** The phone can't open the plan's file, so its text travels with the request. */
+function withPlanText(event: VelmoraEvent): VelmoraEvent {
+  if (event.type !== "exit_plan_mode_request" || !event.request.planDocument) return event;
+  const plan = readSubmittedPlan(event.request.planDocument) ?? "计划文件已变化或无法读取，请在电脑上查看并重新提交。";
+  const request: ExitPlanRequest = { ...event.request, toolInput: { ...event.request.toolInput, plan } };
+  return { ...event, request };
+}

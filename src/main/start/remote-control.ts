@@ -1,0 +1,29 @@
+// The phone's remote control at start, at the end of a login, and at quit.
+import { getFreshAccountToken, getRemoteControlOrigin } from "../../personal/desktop-account.ts";
+import { recordPersonalUsage } from "../../personal/store.ts";
+import { registerHandlers } from "../ipc/handlers.ts";
+import { remoteControlHandlers } from "../ipc/remote-control.ts";
+import { RemoteControl } from "../lib/remote/remote-control.ts";
+import type { StartContext } from "./start-context.ts";
+
+let remote: RemoteControl | undefined;
+
+export function setupRemoteControl({ host, getMainWindow, services: { agents, later } }: StartContext): void {
+  remote = new RemoteControl({
+    agents,
+    later,
+    getMainPage() {
+      const page = getMainWindow()?.page;
+      return page?.alive() ? page : undefined;
+    },
+    recordUsage: recordPersonalUsage,
+    remoteOrigin: getRemoteControlOrigin(),
+    appVersion: host.app.version,
+    getFreshToken: getFreshAccountToken,
+  });
+  registerHandlers(host.channel, remoteControlHandlers(remote, getMainWindow));
+  remote.restore().catch((error) => console.error("[手机直连] 恢复配对失败:", error));
+}
+
+export const revokeRemoteControl = () => remote?.revoke();
+export const disposeRemoteControl = () => remote?.dispose();
