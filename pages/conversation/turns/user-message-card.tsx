@@ -2,8 +2,9 @@
 
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { useAtomValue } from "jotai";
-import { CalendarClock, File, FileImage, Pencil, TextQuote, Workflow } from "lucide-react";
+import { File, FileImage, Pencil, TextQuote, Workflow } from "lucide-react";
 import { type KeyboardEvent, memo, use, useEffect, useState } from "react";
+import { AutomationOriginBadge } from "../../automations/automation-origin-badge.tsx";
 import { useOpenFilePreview } from "../../files/open-file-preview.ts";
 import { isImagePath } from "../../rendering/markdown/file-paths.ts";
 import { getDirectoryName } from "../../rendering/parts/attachment-files.ts";
@@ -72,7 +73,7 @@ function UserMessageCard({ message }: { message: SDKMessage }) {
           {(createdAt !== undefined || isFromTask) && (
             <span className="flex items-center gap-2 text-ink-soft text-xs tabular-nums">
               {createdAt !== undefined && <span className="message-time">{formatMessageTime(createdAt)}</span>}
-              {isFromTask && <TaskOrigin />}
+              {isFromTask && <AutomationOriginBadge />}
             </span>
           )}
         </span>
@@ -108,15 +109,6 @@ function UserMessageCard({ message }: { message: SDKMessage }) {
         </MessageActions>
       )}
     </MessageItem>
-  );
-}
-
-function TaskOrigin() {
-  return (
-    <span className="flex items-center gap-1">
-      <CalendarClock aria-hidden className="size-3" />
-      来自Velmora定时任务
-    </span>
   );
 }
 

@@ -127,6 +127,10 @@ const TITLES = new Map<string, (input: ToolInput) => string>(
     EnterPlanMode: fixed("进入计划模式"),
     ExitPlanMode: fixed("退出计划模式"),
     generate_image: (input) => titled("生成图片 ", readText(input, "prompt"), "生成图片", 60),
+    mcp__velmora_image__generate_image: ({ prompts }) =>
+      Array.isArray(prompts) ? `生成 ${prompts.length} 张图片` : "生成图片",
+    mcp__velmora_video__generate_video: (input) => titled("生成视频 ", readText(input, "prompt"), "生成视频", 60),
+    mcp__velmora_video__get_video_status: fixed("查询视频任务"),
     TaskOutput(input) {
       const id = readText(input, "task_id", "taskId");
       return id === undefined ? "获取任务输出" : `获取任务 #${id} 输出`;
@@ -156,6 +160,12 @@ const TITLES = new Map<string, (input: ToolInput) => string>(
     },
     CronDelete: (input) => titled("删除定时任务 ", readText(input, "id"), "删除定时任务"),
     CronList: fixed("列出定时任务"),
+    mcp__automation__list_automations: fixed("列出定时任务"),
+    mcp__automation__get_automation: fixed("查看定时任务"),
+    mcp__automation__create_automation: (input) => titled("创建定时任务 ", readText(input, "name"), "创建定时任务", 60),
+    mcp__automation__update_automation: (input) => titled("修改定时任务 ", readText(input, "name"), "修改定时任务", 60),
+    mcp__automation__delete_automation: fixed("删除定时任务"),
+    mcp__automation__run_automation_now: fixed("立即运行定时任务"),
     RemoteTrigger(input) {
       const [action, id] = [readText(input, "action"), readText(input, "trigger_id")];
       return action === undefined

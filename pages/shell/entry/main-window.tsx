@@ -1,5 +1,8 @@
 // The main window behind the sign-in gate: first what loads and follows the shared state, then what can be seen.
 
+import { AutomationsRefresher } from "../../automations/automations-refresher.tsx";
+import { ChatToolInitializer, GlobalChatListeners } from "../../chat/global-chat-listeners.tsx";
+import { VoiceDictationApp } from "../../dictation/voice-dictation-app.tsx";
 import { DingTalkInitializer, FeishuInitializer } from "../../settings/connections/bot-initializers.tsx";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { ApplicationCommands } from "../commands/application-commands.tsx";
@@ -28,12 +31,16 @@ export default function MainWindow() {
       <PreferencesInitializer />
       <UpdaterStatusSync />
       <DockBadgeInitializer />
+      <GlobalChatListeners />
       <GlobalAgentListeners />
+      <ChatToolInitializer />
       <FeishuInitializer />
       <DingTalkInitializer />
+      <AutomationsRefresher />
       <TabStatePersistence />
       <ScratchPadInitializer />
       <ApplicationCommands />
+      <VoiceDictationApp embedded />
       <SessionSwitcher />
       <TooltipProvider delayDuration={400}>
         <TabErrorBoundary>

@@ -1,6 +1,7 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { Suspense, useDeferredValue, useEffect } from "react";
 import { useBrowserStateIntake } from "../../browser/state-intake.ts";
+import { isAutomationEditorOpenAtom } from "../state/automations.ts";
 import { setMapKey } from "../state/collections.ts";
 import { mainViewAtom } from "../state/navigation.ts";
 import { activeTabAtom, activeTabIdAtom, sessionPreviewTabStateAtom, tabsAtom } from "../state/tabs.ts";
@@ -12,7 +13,9 @@ import { SplitLayout } from "./split-layout.tsx";
 
 /** The page of the main view. A view without a page shows the open work, and so does a tab without one. */
 export function ContentSwitcher() {
-  const view = useAtomValue(mainViewAtom);
+  const chosenView = useAtomValue(mainViewAtom);
+  // The editor of a scheduled task also covers the conversations.
+  const view = useAtomValue(isAutomationEditorOpenAtom) && chosenView === "conversations" ? "automations" : chosenView;
   const tab = useShownTab();
   const sessionId = tab?.type === "agent" ? tab.sessionId : "";
   useBrowserStateIntake(sessionId);

@@ -2,7 +2,9 @@ import { useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
 import { agentUsableChannelIds, resolvePersonalCloudModel } from "../rules/channels.ts";
+import { automationGroupOrderAtom } from "../state/automations.ts";
 import { batch } from "../state/batch.ts";
+import { selectedChatModelAtom } from "../state/chat.ts";
 import { sameList } from "../state/collections.ts";
 import {
   agentChannelIdsAtom,
@@ -52,8 +54,15 @@ async function loadAgentSettings(store: Store): Promise<void> {
     if (settings.agentEffort) set(agentEffortAtom, settings.agentEffort);
     if (settings.agentRuntime) set(agentRuntimeAtom, settings.agentRuntime);
     set(agentMaxBudgetUsdAtom, settings.agentMaxBudgetUsd ?? undefined);
+    set(automationGroupOrderAtom, settings.agentAutomationGroupOrder ?? 0);
     set(agentMaxTurnsAtom, settings.agentMaxTurns ?? undefined);
   });
+
+  const chatModel = store.get(selectedChatModelAtom);
+  if (chatModel && !channels.some(({ id }) => id === chatModel.channelId)) {
+    console.warn("[AgentSettings] Chat selectedModel 指向已删除的渠道，清除");
+    store.set(selectedChatModelAtom, null);
+  }
 
   // The settings keep up with connections that came or went. A member without a value is removed.
   const repairs = {

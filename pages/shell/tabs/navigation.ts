@@ -9,6 +9,8 @@ import {
   type TabEntry,
   type TabToOpen,
 } from "../rules/tabs.ts";
+import { automationEditorAtom, CLOSED_AUTOMATION_EDITOR } from "../state/automations.ts";
+import { currentConversationIdAtom, sideQuestionConversationAtom } from "../state/chat.ts";
 import { removeMapKey, setMapKey, setMember } from "../state/collections.ts";
 import { previewPanelOpenAtom, previewTargetAtom } from "../state/files.ts";
 import { mainViewAtom, preferencesOpenAtom } from "../state/navigation.ts";
@@ -32,7 +34,8 @@ export const selectWorkspaceAtom = atom(null, (_get, set, workspaceId: string) =
 
 /** What belongs to a tab that has become active: its work, its project, and the mark that it was looked at. */
 export const selectTabTargetAtom = atom(null, (get, set, tab: TabEntry | null) => {
-  if (!tab) return set(currentAgentSessionIdAtom, null);
+  set(currentConversationIdAtom, tab?.type === "chat" ? tab.sessionId : null);
+  if (!tab || tab.type === "chat") return set(currentAgentSessionIdAtom, null);
   if (tab.id === SCRATCH_TAB_ID) return;
   set(currentAgentSessionIdAtom, tab.sessionId);
   set(unviewedCompletionsAtom, (ids) => setMember(ids, tab.sessionId, false));
@@ -42,7 +45,7 @@ export const selectTabTargetAtom = atom(null, (get, set, tab: TabEntry | null) =
 
 /** `restorePreview` puts the work's file preview back as it was left. A question must not open behind it. */
 export const openTabAtom = atom(null, (get, set, target: TabToOpen, { restorePreview = true } = {}) => {
-  // Chats have no page of their own yet.
+  // Chats open in the drawer beside a work.
   if (target.type === "chat") return;
   const restore =
     restorePreview && target.type === "agent"
@@ -53,6 +56,7 @@ export const openTabAtom = atom(null, (get, set, target: TabToOpen, { restorePre
   if (target.type === "scratch") set(scratchPadSplitOpenAtom, false);
   set(tabsAtom, get(scratchPadSplitOpenAtom) ? tabs.filter(({ id }) => id !== SCRATCH_TAB_ID) : tabs);
   set(activeTabIdAtom, activeTabId);
+  set(automationEditorAtom, CLOSED_AUTOMATION_EDITOR);
   set(mainViewAtom, "conversations");
   set(preferencesOpenAtom, false);
   const isWork = target.type === "agent" || target.type === "preview";
@@ -73,6 +77,9 @@ export const closeTabAtom = atom(null, (get, set, tabId: string) => {
     });
   } else if (closed.type === "agent") {
     set(sessionPreviewTabStateAtom, (states) => removeMapKey(states, closed.sessionId));
+    set(sideQuestionConversationAtom, (chats) => removeMapKey(chats, closed.sessionId));
+  } else if (closed.type === "chat") {
+    set(sideQuestionConversationAtom, (chats) => new Map([...chats].filter(([, id]) => id !== closed.sessionId)));
   }
   if (wasActive) set(selectTabTargetAtom, tabs.find((tab) => tab.id === activeTabId) ?? null);
   if (closed.type === "agent") void set(confirmCompletionAtom, closed.sessionId);

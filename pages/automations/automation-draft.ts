@@ -1,0 +1,73 @@
+// The rules of a task's form: what it lacks, when two are the same, and what is sent of it.
+import { SCHEDULE_DEFAULTS } from "@velmora/shared/config/automation-defaults.ts";
+import type { AutomationScheduleType, UpdateAutomationInput } from "@velmora/shared/types/automation.ts";
+import type { AutomationDraft } from "../shell/state/automations.ts";
+
+const HOUR_MS = 3_600_000;
+
+export function hasAutomationContent({ name, prompt }: AutomationDraft): boolean {
+  return Boolean(name.trim() && prompt.trim());
+}
+
+export function listMissingAutomationFields({ name, prompt, channelId, workspaceId }: AutomationDraft): string[] {
+  const fields = { 任务名称: name.trim(), 任务描述: prompt.trim(), 模型: channelId, 项目: workspaceId };
+  return Object.entries(fields).flatMap(([label, value]) => (value ? [] : [label]));
+}
+
+/** As it is stored: without blanks around its texts, and paused while something is missing. */
+export function prepareAutomationDraft(draft: AutomationDraft): AutomationDraft {
+  const active = draft.active && listMissingAutomationFields(draft).length === 0;
+  return { ...draft, name: draft.name.trim(), prompt: draft.prompt.trim(), active };
+}
+
+const FINGERPRINT_FIELDS = [
+  ...["id", "name", "prompt", "scheduleType", "intervalMinutes", "timeOfDay", "dayOfWeek", "dayOfMonth", "scheduledAt"],
+  ...["maxRuns", "channelId", "modelId", "workspaceId", "permissionMode", "sessionMode", "active"],
+] as (keyof AutomationDraft)[];
+
+/** Equal for drafts that would be stored alike. */
+export function automationDraftFingerprint(draft: AutomationDraft): string {
+  const prepared = prepareAutomationDraft(draft);
+  return JSON.stringify([FINGERPRINT_FIELDS.map((field) => prepared[field] ?? ""), draft.notificationTargets ?? []]);
+}
+
+/** An update leaves out nothing that the form has emptied: the core would keep the old value. */
+export function toAutomationUpdateInput(
+  { sourceSessionId: _, ...draft }: AutomationDraft,
+  id: string,
+): UpdateAutomationInput {
+  return {
+    ...draft,
+    id,
+    maxRuns: draft.maxRuns ?? null,
+    workspaceId: draft.workspaceId ?? "",
+    notificationTargets: draft.notificationTargets ?? [],
+    ...(draft.scheduleType === "once" && { scheduledAt: draft.scheduledAt ?? 0 }),
+  };
+}
+
+/** The form of this kind of schedule, with the values that its fields show. A slip in a field that goes away is mended. */
+export function withScheduleType(draft: AutomationDraft, scheduleType: AutomationScheduleType): AutomationDraft {
+  return {
+    ...draft,
+    scheduleType,
+    intervalMinutes: Math.floor(draft.intervalMinutes ?? SCHEDULE_DEFAULTS.intervalMinutes),
+    timeOfDay: draft.timeOfDay || SCHEDULE_DEFAULTS.timeOfDay,
+    dayOfWeek: draft.dayOfWeek ?? SCHEDULE_DEFAULTS.dayOfWeek,
+    dayOfMonth: draft.dayOfMonth ?? SCHEDULE_DEFAULTS.dayOfMonth,
+    scheduledAt: draft.scheduledAt ?? (scheduleType === "once" ? Date.now() + HOUR_MS : undefined),
+  };
+}
+
+/** As an input for date and time takes it. */
+export function toDateTimeLocalValue(time: number | undefined): string {
+  const date = new Date(time ?? Number.NaN);
+  if (Number.isNaN(date.getTime())) return "";
+  const two = (value: number) => String(value).padStart(2, "0");
+  const day = `${String(date.getFullYear()).padStart(4, "0")}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
+  return `${day}T${two(date.getHours())}:${two(date.getMinutes())}`;
+}
+
+export function parseDateTimeLocalValue(text: string): number | undefined {
+  return new Date(text).getTime() || undefined;
+}

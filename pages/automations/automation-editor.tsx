@@ -1,0 +1,105 @@
+// The page on which a task is written. There is no save button: `TaskForm` saves each change.
+import { useAtomValue, useStore } from "jotai";
+import { ArrowLeft, X } from "lucide-react";
+import { useEffect } from "react";
+import { MarkdownRichEditor } from "../rendering/editor/markdown-rich-editor.tsx";
+import { isWindowsPlatform } from "../shell/rules/platform.ts";
+import { automationEditorAtom, automationsAtom, CLOSED_AUTOMATION_EDITOR } from "../shell/state/automations.ts";
+import { currentWorkspaceIdAtom, workspacesAtom } from "../shell/state/sessions.ts";
+import { activeSessionIdAtom } from "../shell/state/tabs.ts";
+import { resolvedThemeAtom } from "../shell/theme/theme.ts";
+import { Button } from "../ui/button.tsx";
+import { IconButton } from "../ui/icon-button.tsx";
+import { RunHistory, RunOnceButton } from "./automation-runs.tsx";
+import { AutomationSettings } from "./automation-settings.tsx";
+import { AutosaveStatusBadge, TaskName } from "./editor-header.tsx";
+import { formOf, type TaskForm } from "./task-form.ts";
+
+export default function AutomationEditor() {
+  const store = useStore();
+  const { draft } = useAtomValue(automationEditorAtom);
+  if (!draft) return null;
+  const form = formOf(store, draft);
+  return <OpenEditor key={form.key} form={form} />;
+}
+
+/** It is drawn again with each change of the editor's cell, which is each change of the form. */
+function OpenEditor({ form }: { form: TaskForm }) {
+  const store = useStore();
+  const { draft } = form;
+  const task = useAtomValue(automationsAtom).find(({ id }) => id === draft.id);
+  const theme = useAtomValue(resolvedThemeAtom);
+  const close = () => store.set(automationEditorAtom, CLOSED_AUTOMATION_EDITOR);
+  useEffect(() => form.show(), [form]);
+  useEffect(
+    () => store.sub(activeSessionIdAtom, () => store.set(automationEditorAtom, CLOSED_AUTOMATION_EDITOR)),
+    [store],
+  );
+  useDefaultProject(form);
+  return (
+    <div className="flex h-full">
+      <div className="flex min-w-0 flex-1 flex-col gap-3 px-5 pb-5">
+        <header className="flex h-12 shrink-0 items-center gap-2">
+          <Button variant="ghost" size="sm" aria-label="返回任务列表" className="-ml-2 px-2" onClick={close}>
+            <ArrowLeft />
+            自动任务
+          </Button>
+          <TaskName form={form} storedName={task?.name} />
+          <AutosaveStatusBadge form={form} />
+        </header>
+        <h2 className="font-medium text-sm">任务编写</h2>
+        <AutomationPromptGuide />
+        <section
+          aria-label="任务描述"
+          className="min-h-0 flex-1 overflow-hidden rounded-lg border border-line bg-raised"
+        >
+          <MarkdownRichEditor
+            editing
+            value={draft.prompt}
+            codeTheme={theme === "dark" ? "github-dark" : "github-light"}
+            onChange={(prompt) => form.change({ prompt })}
+            onSave={() => form.save()}
+            onCancel={() => {}}
+          />
+        </section>
+      </div>
+      <aside aria-label="配置" className="flex w-80 shrink-0 flex-col border-line border-l">
+        <div className="flex h-12 shrink-0 items-center justify-between pr-2 pl-4">
+          <h2 className="font-semibold text-sm">配置</h2>
+          {!isWindowsPlatform() && <IconButton label="关闭" icon={X} onClick={close} />}
+        </div>
+        <div className="flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto px-4 pb-4 [anchor-name:--above-controls]">
+          <AutomationSettings form={form} task={task} />
+          {task && <RunHistory runs={task.runHistory} />}
+        </div>
+        <RunOnceButton form={form} />
+      </aside>
+    </div>
+  );
+}
+
+function useDefaultProject(form: TaskForm): void {
+  const firstId = useAtomValue(workspacesAtom)[0]?.id;
+  const workspaceId = useAtomValue(currentWorkspaceIdAtom) ?? firstId;
+  useEffect(() => {
+    if (workspaceId && !form.draft.id && !form.draft.workspaceId) form.change({ workspaceId });
+  }, [form, workspaceId]);
+}
+
+function AutomationPromptGuide() {
+  return (
+    <div className="shrink-0 rounded-lg bg-hover/50 px-4 py-3 text-ink-soft text-xs leading-5">
+      <h3 className="font-medium text-ink">推荐：让Velmora 创建</h3>
+      <p>
+        在左侧工作里说清目标，并明确表示要求创建定时任务，Velmora
+        会生成任务描述，并补全周期、工作区和模型等配置，手动编辑更适合微调任务描述。
+      </p>
+      <hr className="my-2 border-line" />
+      <h3 className="font-medium text-ink">手动编写时，只写任务本身</h3>
+      <p>
+        例：检查Velmora项目新增任务，主动回复问答类问题，不清楚的部分整理到工作区目录下的 .context/task-faq.md
+        文档；真正的 Bug 或请求罗列后发给我，不要记录任何重复的信息。
+      </p>
+    </div>
+  );
+}

@@ -1,0 +1,186 @@
+// Every scheduled task, by its state, with what can be done to it at once.
+import type { Automation } from "@velmora/shared/types/automation.ts";
+import { isAutomationRunnable } from "@velmora/shared/utils/automation-rules.ts";
+import { useAtomValue, useStore } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { Clock, Pause, Play, Plus, Power, Trash2 } from "lucide-react";
+import { useState } from "react";
+import { toast } from "sonner";
+import { PageFrame, PageHeader } from "../capabilities/parts/page-frame.tsx";
+import {
+  automationEditorAtom,
+  automationsAtom,
+  createDefaultAutomationDraft,
+  editAutomationAtom,
+} from "../shell/state/automations.ts";
+import { Button } from "../ui/button.tsx";
+import { ConfirmDialog } from "../ui/confirm-dialog.tsx";
+import { IconButton } from "../ui/icon-button.tsx";
+import {
+  formatAutomationStatus,
+  formatScheduleText,
+  nextAutomationName,
+  RUN_STARTED_NOTE,
+} from "./automation-texts.ts";
+import { reloadAutomations } from "./automations-refresher.tsx";
+
+const PROMPT_LENGTH = 60;
+
+const GROUPS: Record<string, (automation: Automation) => boolean> = {
+  启用中: ({ active }) => active,
+  已暂停: ({ active, completedAt }) => !active && !completedAt,
+  已完成: ({ active, completedAt }) => !active && Boolean(completedAt),
+};
+
+export function AutomationList() {
+  const store = useStore();
+  const automations = useAtomValue(automationsAtom);
+  // The task outlasts the question, which still names it while it fades.
+  const [deletion, setDeletion] = useState<{ open: boolean; task?: Automation }>({ open: false });
+  const closeQuestion = () => setDeletion({ ...deletion, open: false });
+  const create = () => {
+    const draft = { ...createDefaultAutomationDraft(), name: nextAutomationName(automations) };
+    store.set(automationEditorAtom, { open: true, draft });
+  };
+  return (
+    <PageFrame>
+      <PageHeader title="定时任务" subtitle="按设定的时间执行重复工作。">
+        <Button onClick={create}>
+          <Plus />
+          新建定时任务
+        </Button>
+      </PageHeader>
+      {automations.length === 0 && <AutomationEmptyState />}
+      {Object.entries(GROUPS).map(([title, belongs]) => (
+        <AutomationGroup
+          key={title}
+          title={title}
+          tasks={automations.filter(belongs)}
+          onDelete={(task) => setDeletion({ open: true, task })}
+        />
+      ))}
+      <ConfirmDialog
+        open={deletion.open}
+        onOpenChange={closeQuestion}
+        title="确认删除定时任务"
+        description={`移除工作「${deletion.task?.name}」后无法恢复。`}
+        cancelLabel="先不改"
+        confirmLabel="移除连接"
+        onConfirm={() => {
+          closeQuestion();
+          if (deletion.task) void remove(store, deletion.task);
+        }}
+      />
+    </PageFrame>
+  );
+}
+
+function AutomationEmptyState() {
+  return (
+    <div className="mx-auto flex max-w-md flex-col items-center gap-3 py-24 text-center">
+      <Clock aria-hidden className="size-12 text-ink-soft/60" strokeWidth={1.25} />
+      <h2 className="font-medium text-base">暂无定时任务</h2>
+      <p className="text-ink-soft leading-6">
+        定时任务可以让 AI 周期性地执行某项任务，如每天总结新邮件、每小时检查 GitHub 仓库等。 也可以在对话中用「以后每隔
+        X 分钟…」让Velmora自动识别并创建。
+      </p>
+    </div>
+  );
+}
+
+interface GroupProps {
+  title: string;
+  tasks: Automation[];
+  onDelete(task: Automation): void;
+}
+
+function AutomationGroup({ title, tasks, onDelete }: GroupProps) {
+  if (tasks.length === 0) return null;
+  return (
+    <section aria-label={title} className="mt-2 flex flex-col gap-2">
+      <h2 className="font-medium text-ink-soft text-xs">{title}</h2>
+      <ul className="divide-y divide-line overflow-hidden rounded-lg border border-line bg-raised">
+        {tasks.map((task) => (
+          <AutomationRow key={task.id} task={task} onDelete={() => onDelete(task)} />
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+function AutomationRow({ task, onDelete }: { task: Automation; onDelete(): void }) {
+  const store = useStore();
+  const { name, prompt, active } = task;
+  const onHover = "opacity-0 focus-visible:opacity-100 group-hover:opacity-100";
+  return (
+    <li className="group relative transition-colors hover:bg-hover/50">
+      <button
+        type="button"
+        onClick={() => store.set(editAutomationAtom, task)}
+        className="flex w-full flex-col gap-1.5 py-3 pr-30 pl-4 text-left -outline-offset-2"
+      >
+        <span className="flex w-full items-baseline gap-3">
+          <span className="max-w-1/2 shrink-0 truncate font-medium">{name}</span>
+          <span className="truncate text-ink-soft text-xs">
+            {prompt.length > PROMPT_LENGTH ? `${prompt.slice(0, PROMPT_LENGTH)}…` : prompt}
+          </span>
+        </span>
+        <span className="flex flex-wrap items-center gap-x-1.5 text-ink-soft text-xs tabular-nums">
+          <Clock aria-hidden className="size-3.5" />
+          {formatScheduleText(task)}
+          <span className={active ? "ml-3 text-accent" : "ml-3"}>{formatAutomationStatus(task)}</span>
+        </span>
+      </button>
+      <div className="absolute top-1/2 right-3 flex -translate-y-1/2 gap-1">
+        <IconButton
+          label={`立即运行 ${name}`}
+          title="立即运行一次"
+          icon={Play}
+          className={onHover}
+          onClick={() => runNow(store, task)}
+        />
+        <IconButton label={`删除 ${name}`} title="删除任务" icon={Trash2} className={onHover} onClick={onDelete} />
+        <IconButton
+          label={`${active ? "暂停" : "启用"} ${name}`}
+          title={active ? "暂停任务：从当前开始不再继续后续自动处理" : "启用任务"}
+          icon={active ? Pause : Power}
+          onClick={() => toggle(store, task)}
+        />
+      </div>
+    </li>
+  );
+}
+
+/** A task that can't run yet is opened in place of that. */
+function isReady(store: Store, task: Automation): boolean {
+  if (isAutomationRunnable(task)) return true;
+  toast.error("请先为该任务配置模型与项目");
+  store.set(editAutomationAtom, task);
+  return false;
+}
+
+const reportFailure = (what: string, notice: string) => (error: unknown) => {
+  console.error(`[定时任务] ${what}:`, error);
+  toast.error(notice);
+};
+
+function runNow(store: Store, task: Automation): void {
+  if (!isReady(store, task)) return;
+  toast.success(`已开始运行「${task.name}」`, { description: RUN_STARTED_NOTE });
+  pageBridge.runAutomationNow(task.id).catch(reportFailure("立即运行失败", "运行失败"));
+}
+
+function toggle(store: Store, task: Automation): void {
+  if (!task.active && !isReady(store, task)) return;
+  pageBridge
+    .toggleAutomation(task.id, !task.active)
+    .then(() => reloadAutomations(store))
+    .then(() => toast.success(task.active ? "已暂停" : "已启用"), reportFailure("切换状态失败", "这次操作没能完成"));
+}
+
+function remove(store: Store, { id }: Automation): void {
+  pageBridge
+    .deleteAutomation(id)
+    .then(() => reloadAutomations(store))
+    .then(() => toast.success("已删除"), reportFailure("删除失败", "连接没能移除，请再试一次"));
+}

@@ -1,0 +1,30 @@
+// Marks a message that a scheduled task has sent, and leads to that task.
+import { atom, useSetAtom } from "jotai";
+import { CalendarClock } from "lucide-react";
+import { automationsAtom, editAutomationAtom } from "../shell/state/automations.ts";
+import { mainViewAtom } from "../shell/state/navigation.ts";
+import { sessionsByIdAtom } from "../shell/state/sessions.ts";
+import { activeSessionIdAtom } from "../shell/state/tabs.ts";
+
+const editTaskOfWorkAtom = atom(null, (get, set) => {
+  const work = get(sessionsByIdAtom).get(get(activeSessionIdAtom) ?? "");
+  const task = get(automationsAtom).find(({ id }) => id === work?.sourceAutomationId);
+  if (!task || work?.sourceDelegationId) return;
+  set(mainViewAtom, "conversations");
+  set(editAutomationAtom, task);
+});
+
+export function AutomationOriginBadge() {
+  const editTask = useSetAtom(editTaskOfWorkAtom);
+  return (
+    <button
+      type="button"
+      title="来自Velmora定时任务，点击查看设置"
+      onClick={editTask}
+      className="flex items-center gap-1 rounded transition-colors hover:text-accent"
+    >
+      <CalendarClock aria-hidden className="size-3" />
+      来自Velmora定时任务
+    </button>
+  );
+}

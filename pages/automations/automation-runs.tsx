@@ -1,0 +1,133 @@
+// A task's runs in its editor: the facts, the history, and one more run now.
+import type { Automation, AutomationRun } from "@velmora/shared/types/automation.ts";
+import { formatAutomationTime } from "@velmora/shared/utils/automation-rules.ts";
+import { useAtomValue, useStore } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { CircleCheck, Play } from "lucide-react";
+import { toast } from "sonner";
+import { reloadSessions } from "../shell/state/reload-sessions.ts";
+import { sessionsByIdAtom } from "../shell/state/sessions.ts";
+import { openTabAtom } from "../shell/tabs/navigation.ts";
+import { Button } from "../ui/button.tsx";
+import { Spinner } from "../ui/spinner.tsx";
+import { listMissingAutomationFields } from "./automation-draft.ts";
+import { RUN_STARTED_NOTE } from "./automation-texts.ts";
+import { reloadAutomations } from "./automations-refresher.tsx";
+import type { TaskForm } from "./task-form.ts";
+
+const SHOWN_RUNS = 10;
+
+const STATUSES = {
+  success: { word: "完成", tone: "text-done" },
+  error: { word: "失败", tone: "text-danger" },
+  skipped: { word: "跳过", tone: "text-ink-soft" },
+};
+
+export function RunFacts({ task }: { task: Automation }) {
+  const { active, completedAt, lastRunAt, nextRunAt, runCount = 0 } = task;
+  const limit = task.scheduleType === "once" ? 1 : task.maxRuns;
+  const facts = {
+    上次运行: formatAutomationTime(lastRunAt),
+    下次运行: completedAt ? "已完成" : active ? formatAutomationTime(nextRunAt) : "已暂停",
+    ...((limit || runCount > 0) && { 已执行: limit ? `${runCount} / ${limit} 次` : `${runCount} 次` }),
+  };
+  return (
+    <div className="flex flex-col gap-1.5 rounded-lg bg-hover/50 px-3 py-2.5 text-xs tabular-nums">
+      {Object.entries(facts).map(([name, value]) => (
+        <p key={name} className="flex justify-between">
+          <span className="text-ink-soft">{name}</span>
+          {value}
+        </p>
+      ))}
+      {completedAt && (
+        <p className="flex items-center gap-1.5 text-done">
+          <CircleCheck aria-hidden className="size-3.5" />
+          任务已完成（重新启用可再跑一轮）
+        </p>
+      )}
+    </div>
+  );
+}
+
+export function RunHistory({ runs }: { runs: AutomationRun[] }) {
+  const store = useStore();
+  return (
+    <section aria-label="运行历史" className="flex flex-col text-xs">
+      <h3 className="mb-1.5 font-medium text-sm">运行历史</h3>
+      {runs.length === 0 && <p className="text-ink-soft">暂无运行记录</p>}
+      {runs.slice(0, SHOWN_RUNS).map((run) => {
+        const { word, tone } = STATUSES[run.status] ?? STATUSES.skipped;
+        return (
+          <button
+            key={`${run.runAt} ${run.status}`}
+            type="button"
+            disabled={!run.sessionId}
+            title={run.sessionId ? "点击以跳转到该次工作" : "这条记录没有可打开的工作"}
+            onClick={() => openAutomationRunSession(store, run.sessionId)}
+            className="-mx-2 flex gap-2.5 rounded-md px-2 py-1.5 text-left tabular-nums transition-colors enabled:hover:bg-hover"
+          >
+            <span className="shrink-0">{formatAutomationTime(run.runAt)}</span>
+            <span className={`shrink-0 ${tone}`}>{word}</span>
+            <span className="wrap-anywhere line-clamp-3 min-w-0 text-ink-soft">{describeRun(run)}</span>
+          </button>
+        );
+      })}
+    </section>
+  );
+}
+
+function describeRun({ status, durationMs, error, skipReason }: AutomationRun): string {
+  if (status === "success") return durationMs ? `${(durationMs / 1000).toFixed(1)}s` : "";
+  return status === "error" ? error || "失败" : skipReason || "跳过";
+}
+
+/** Opening a tab closes the editor, which saves as it leaves. */
+async function openAutomationRunSession(store: Store, sessionId: string): Promise<void> {
+  const find = () => store.get(sessionsByIdAtom).get(sessionId);
+  if (!find()) {
+    await reloadSessions(store, { withArchived: true }).catch((error) =>
+      console.error("[定时任务] 读取工作失败:", error),
+    );
+  }
+  const work = find();
+  if (work) store.set(openTabAtom, { type: "agent", sessionId, title: work.title });
+  else toast.error("该工作已不存在");
+}
+
+export function RunOnceButton({ form }: { form: TaskForm }) {
+  const store = useStore();
+  const isRunning = useAtomValue(form.runningAtom);
+  const missing = listMissingAutomationFields(form.draft);
+  return (
+    <footer
+      title={missing.length > 0 ? `请先补全：${missing.join("、")}` : undefined}
+      className="shrink-0 border-line border-t p-3"
+    >
+      <Button
+        className="w-full"
+        disabled={isRunning || missing.length > 0}
+        onClick={() => runAutomationDraftNow(store, form)}
+      >
+        {isRunning ? <Spinner /> : <Play />}
+        {isRunning ? "运行中" : "运行一次"}
+      </Button>
+    </footer>
+  );
+}
+
+async function runAutomationDraftNow(store: Store, form: TaskForm): Promise<void> {
+  store.set(form.runningAtom, true);
+  toast.success("已开始运行定时任务", { description: RUN_STARTED_NOTE });
+  try {
+    const id = await form.save();
+    if (!id) throw new Error("任务尚未创建");
+    await pageBridge.runAutomationNow(id);
+    await reloadAutomations(store);
+    await reloadSessions(store);
+  } catch (error) {
+    console.error("[定时任务] 立即运行失败:", error);
+    toast.error("立即运行失败");
+  } finally {
+    store.set(form.runningAtom, false);
+  }
+}

@@ -1,0 +1,81 @@
+// Everything about a task but its name and its text.
+import type { Automation } from "@velmora/shared/types/automation.ts";
+import { useAtomValue, useStore } from "jotai";
+import { DefaultModelPicker } from "../chat/default-model-picker.tsx";
+import { Note } from "../settings/connections/connection-parts.tsx";
+import { ProjectRootBadge } from "../shell/sidebar/project-root-badge.tsx";
+import { mainViewAtom, skillsTabAtom } from "../shell/state/navigation.ts";
+import { workspacesAtom } from "../shell/state/sessions.ts";
+import { Button } from "../ui/button.tsx";
+import { listMissingAutomationFields } from "./automation-draft.ts";
+import { RunFacts } from "./automation-runs.tsx";
+import { FeishuDelivery } from "./feishu-delivery.tsx";
+import { Choice, Field, SwitchField } from "./form-parts.tsx";
+import { ScheduleFields } from "./schedule-fields.tsx";
+import type { TaskForm } from "./task-form.ts";
+
+/** `task` is there once the form is stored. */
+export function AutomationSettings({ form, task }: { form: TaskForm; task: Automation | undefined }) {
+  const { active, channelId, modelId } = form.draft;
+  const missing = listMissingAutomationFields(form.draft);
+  const isComplete = missing.length === 0;
+  return (
+    <>
+      <SwitchField
+        label="启用"
+        note={isComplete ? "关闭后任务暂停调度" : `补全${missing.join("、")}后方可启用`}
+        on={active && isComplete}
+        disabled={!isComplete}
+        onChange={(on) => form.change({ active: on })}
+      />
+      {task && <RunFacts task={task} />}
+      <ScheduleFields form={form} />
+      <Field label="选择模型">
+        <DefaultModelPicker
+          className="h-9 flex-1 justify-start border border-line bg-raised px-3 text-sm [&>svg:last-child]:ml-auto"
+          externalSelectedModel={channelId && modelId ? { channelId, modelId } : undefined}
+          onModelSelect={(entry) => form.change({ channelId: entry.channelId, modelId: entry.modelId })}
+        />
+      </Field>
+      <Field label="我的项目">
+        <ProjectChoice form={form} />
+      </Field>
+      <FeishuDelivery form={form} />
+      <Note tone="caution">此任务将以「完全权限」无人值守运行，可自主读写文件、执行命令。请确认任务内容安全可信。</Note>
+    </>
+  );
+}
+
+function ProjectChoice({ form }: { form: TaskForm }) {
+  const store = useStore();
+  const projects = useAtomValue(workspacesAtom);
+  if (projects.length === 0) {
+    const openTools = () => {
+      store.set(skillsTabAtom, "mcp");
+      store.set(mainViewAtom, "agent-skills");
+    };
+    return (
+      <>
+        <span className="flex-1 text-waiting text-xs">尚未创建任何项目</span>
+        <Button variant="outline" size="sm" onClick={openTools}>
+          前往 MCP 管理
+        </Button>
+      </>
+    );
+  }
+  return (
+    <Choice
+      label="我的项目"
+      placeholder="挑选工作项目"
+      value={form.draft.workspaceId ?? ""}
+      options={projects.map(({ id, name, projectRootPath, projectRootStatus }) => [
+        id,
+        <span key={id} className="flex items-center gap-2">
+          {name}
+          <ProjectRootBadge projectRootPath={projectRootPath} projectRootStatus={projectRootStatus} />
+        </span>,
+      ])}
+      onChange={(workspaceId) => form.change({ workspaceId })}
+    />
+  );
+}

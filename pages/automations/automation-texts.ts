@@ -1,0 +1,26 @@
+// How tasks read in their list.
+import type { Automation } from "@velmora/shared/types/automation.ts";
+import { formatAutomationTime, formatRecurrence } from "@velmora/shared/utils/automation-rules.ts";
+
+export const RUN_STARTED_NOTE = "本次任务会创建新的 Velmora 工作，可在左侧工作列表查看";
+/** From this day on, some months are too short. */
+export const FIRST_UNCERTAIN_DAY = 29;
+
+export function formatScheduleText(automation: Automation): string {
+  const { scheduleType, scheduledAt, dayOfMonth = 1, maxRuns } = automation;
+  if (scheduleType === "once") return `仅一次 ${formatAutomationTime(scheduledAt, "指定时间")}`;
+  const text = formatRecurrence(automation);
+  if (scheduleType === "monthly") return dayOfMonth >= FIRST_UNCERTAIN_DAY ? `${text}（短月落在最后一天）` : text;
+  return maxRuns && scheduleType !== "daily" && scheduleType !== "weekly" ? `${text}·限 ${maxRuns} 次` : text;
+}
+
+export function formatAutomationStatus({ active, nextRunAt, completedAt }: Automation): string {
+  if (!active) return completedAt ? "已完成" : "已暂停";
+  const form = { month: "numeric", day: "numeric", hour: "2-digit", minute: "2-digit", hourCycle: "h23" } as const;
+  return `下次 ${nextRunAt ? new Date(nextRunAt).toLocaleString("zh-CN", form) : "—"}`;
+}
+
+export function nextAutomationName(automations: readonly Pick<Automation, "name">[]): string {
+  const numbers = automations.map(({ name }) => Number(/^定时任务\s*(\d+)$/.exec(name.trim())?.[1] ?? 0));
+  return `定时任务 ${Math.max(0, ...numbers) + 1}`;
+}

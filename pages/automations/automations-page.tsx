@@ -1,0 +1,11 @@
+// The view of scheduled tasks: their list, or the one that is being edited.
+import { useAtomValue } from "jotai";
+import { lazy } from "react";
+import { isAutomationEditorOpenAtom } from "../shell/state/automations.ts";
+import { AutomationList } from "./automation-list.tsx";
+
+const AutomationEditor = lazy(() => import("./automation-editor.tsx"));
+
+export default function AutomationsPage() {
+  return useAtomValue(isAutomationEditorOpenAtom) ? <AutomationEditor /> : <AutomationList />;
+}

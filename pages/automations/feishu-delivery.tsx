@@ -1,0 +1,77 @@
+// The Feishu chat that hears of a task's results.
+import type { AutomationNotificationTarget } from "@velmora/shared/types/automation.ts";
+import type { FeishuChatBinding } from "@velmora/shared/types/chat-bridges.ts";
+import { useEffect, useState } from "react";
+import { toast } from "sonner";
+import { Choice, SwitchField } from "./form-parts.tsx";
+import type { TaskForm } from "./task-form.ts";
+
+const NO_CHAT = "__none__";
+
+const TRIGGERS = [
+  ["always", "成功或失败都通知"],
+  ["success", "仅成功时通知"],
+  ["error", "仅失败时通知"],
+] as const;
+
+export function FeishuDelivery({ form }: { form: TaskForm }) {
+  const bindings = useFeishuBindings();
+  const target = form.draft.notificationTargets?.find(({ type }) => type === "feishu");
+  const bindingOf = (key: string) => bindings.find((binding) => feishuBindingKey(binding) === key);
+  const chosen = target && bindingOf(feishuBindingKey(target));
+  const deliverTo = ({ botId, chatId }: Chat, trigger = target?.trigger ?? "always") =>
+    form.change({ notificationTargets: [{ type: "feishu", enabled: true, trigger, botId, chatId }] });
+  const turn = (on: boolean) => {
+    if (!on) form.change({ notificationTargets: [] });
+    else if (bindings[0]) deliverTo(target ?? bindings[0]);
+    else toast.error("暂无飞书绑定，请先在飞书里向 Bot 发送一条消息");
+  };
+  return (
+    <div className="flex flex-col gap-2">
+      <SwitchField
+        label="飞书通知"
+        note="任务结束后把结果推送到已有飞书绑定"
+        on={target?.enabled ?? false}
+        onChange={turn}
+      />
+      {target?.enabled && (
+        <>
+          <Choice
+            label="飞书聊天"
+            value={chosen ? feishuBindingKey(chosen) : NO_CHAT}
+            options={[
+              [NO_CHAT, bindings.length > 0 ? "选择飞书聊天" : "暂无飞书绑定", true],
+              ...bindings.map((binding) => [feishuBindingKey(binding), formatFeishuBindingLabel(binding)] as const),
+            ]}
+            onChange={(key) => deliverTo(bindingOf(key) ?? target)}
+          />
+          <Choice
+            label="通知时机"
+            value={target.trigger}
+            options={TRIGGERS}
+            onChange={(trigger) => deliverTo(target, trigger)}
+          />
+        </>
+      )}
+    </div>
+  );
+}
+
+type Chat = Pick<AutomationNotificationTarget, "botId" | "chatId">;
+
+const feishuBindingKey = ({ botId, chatId }: Chat) => `${botId}::${chatId}`;
+
+function formatFeishuBindingLabel({ chatType, groupName, botId }: FeishuChatBinding): string {
+  return `${chatType === "group" ? groupName || "未命名群聊" : "飞书单聊"} · ${botId.slice(0, 8)}`;
+}
+
+function useFeishuBindings(): FeishuChatBinding[] {
+  const [bindings, setBindings] = useState<FeishuChatBinding[]>([]);
+  useEffect(() => {
+    pageBridge.listFeishuBindings().then(
+      (all) => setBindings(all.filter(({ archived }) => !archived)),
+      (error) => console.error("[定时任务] 获取飞书绑定失败:", error),
+    );
+  }, []);
+  return bindings;
+}

@@ -1,0 +1,164 @@
+// When a task runs, and how often at most.
+import { WEEKDAY_NAMES } from "@velmora/shared/utils/automation-rules.ts";
+import { useState } from "react";
+import { Button } from "../ui/button.tsx";
+import { Popover, PopoverClose, PopoverContent, PopoverTrigger } from "../ui/popover.tsx";
+import { TextField } from "../ui/text-field.tsx";
+import { parseDateTimeLocalValue, toDateTimeLocalValue, withScheduleType } from "./automation-draft.ts";
+import { FIRST_UNCERTAIN_DAY } from "./automation-texts.ts";
+import { Choice, Field } from "./form-parts.tsx";
+import type { TaskForm } from "./task-form.ts";
+
+const SCHEDULE_OPTIONS = [
+  ["interval", "每隔一段时间"],
+  ["daily", "每天定点"],
+  ["weekly", "每周定点"],
+  ["monthly", "每月定点"],
+  ["once", "仅运行一次"],
+] as const;
+
+const AUTOMATION_WEEKDAY_OPTIONS = ([1, 2, 3, 4, 5, 6, 0] as const).map(
+  (day) => [String(day), WEEKDAY_NAMES[day]] as const,
+);
+const DAYS = Array.from({ length: 31 }, (_, index) => index + 1);
+
+export function ScheduleFields({ form }: { form: TaskForm }) {
+  const { scheduleType, maxRuns } = form.draft;
+  const setLimit = (text: string) => form.change({ maxRuns: Number(text) >= 1 ? Math.floor(Number(text)) : undefined });
+  return (
+    <>
+      <Field label="运行频率">
+        <Choice
+          label="运行频率"
+          value={scheduleType}
+          options={SCHEDULE_OPTIONS}
+          onChange={(kind) => form.change(withScheduleType(form.draft, kind))}
+        />
+      </Field>
+      <FieldsOfKind form={form} />
+      {scheduleType !== "once" && (
+        <Field
+          label="运行次数上限"
+          note="留空表示不限次。按实际执行次数计（成功 / 失败都算），达到上限后任务自动完成停用。"
+        >
+          <NumberField label="运行次数上限" placeholder="不限" value={maxRuns} onChange={setLimit} />
+          次后停止
+        </Field>
+      )}
+    </>
+  );
+}
+
+function FieldsOfKind({ form }: { form: TaskForm }) {
+  const { scheduleType, intervalMinutes, timeOfDay, dayOfWeek, dayOfMonth = 1, scheduledAt } = form.draft;
+  const time = (
+    <TextField
+      type="time"
+      aria-label="时刻"
+      value={timeOfDay}
+      onChange={({ target }) => form.change({ timeOfDay: target.value })}
+    />
+  );
+  switch (scheduleType) {
+    case "daily":
+      return <Field label="时刻">{time}</Field>;
+    case "weekly":
+      return (
+        <Field label="每周">
+          <Choice
+            label="每周"
+            value={String(dayOfWeek)}
+            options={AUTOMATION_WEEKDAY_OPTIONS}
+            onChange={(day) => form.change({ dayOfWeek: Number(day) })}
+          />
+          {time}
+        </Field>
+      );
+    case "monthly":
+      return (
+        <Field
+          label="每月"
+          note={dayOfMonth >= FIRST_UNCERTAIN_DAY && `如当月无 ${dayOfMonth} 日，将在当月最后一天执行`}
+        >
+          <DayPicker day={dayOfMonth} onPick={(day) => form.change({ dayOfMonth: day })} />
+          {time}
+        </Field>
+      );
+    case "once":
+      return (
+        <Field
+          label="工作支持间"
+          note={'任务将在该时刻运行一次后自动完成。适合"X 小时/天后跑一次"或某个具体时间点的一次性任务。'}
+        >
+          <TextField
+            type="datetime-local"
+            aria-label="工作支持间"
+            max="9999-12-31T23:59"
+            value={toDateTimeLocalValue(scheduledAt)}
+            onChange={({ target }) => form.change({ scheduledAt: parseDateTimeLocalValue(target.value) })}
+          />
+        </Field>
+      );
+    default:
+      return (
+        <Field label="运行间隔（分钟）">
+          <NumberField
+            label="运行间隔（分钟）"
+            value={intervalMinutes}
+            onChange={(text) => form.change({ intervalMinutes: Number(text) >= 1 ? Number(text) : 1 })}
+          />
+          分钟一次
+        </Field>
+      );
+  }
+}
+
+interface NumberFieldProps {
+  label: string;
+  placeholder?: string;
+  value: number | undefined;
+  onChange(text: string): void;
+}
+
+/** It shows what is typed until it is left: a field that jumps to 1 when it is emptied turns "30" into "130". */
+function NumberField({ label, placeholder, value, onChange }: NumberFieldProps) {
+  const [typed, setTyped] = useState<string>();
+  return (
+    <TextField
+      type="number"
+      min={1}
+      aria-label={label}
+      placeholder={placeholder}
+      value={typed ?? value ?? ""}
+      onBlur={() => setTyped(undefined)}
+      onChange={({ target }) => {
+        setTyped(target.value);
+        onChange(target.value);
+      }}
+    />
+  );
+}
+
+function DayPicker({ day, onPick }: { day: number; onPick(day: number): void }) {
+  return (
+    <Popover>
+      <PopoverTrigger asChild>
+        <Button variant="outline" className="w-24">{`${day} 号`}</Button>
+      </PopoverTrigger>
+      <PopoverContent align="start" className="grid w-auto grid-cols-7 gap-0.5 text-center text-xs">
+        {AUTOMATION_WEEKDAY_OPTIONS.map(([key, name]) => (
+          <span key={key} aria-hidden className="py-1 text-ink-soft">
+            {name.slice(1)}
+          </span>
+        ))}
+        {DAYS.map((each) => (
+          <PopoverClose key={each} asChild onClick={() => onPick(each)}>
+            <Button variant={each === day ? "default" : "ghost"} size="icon-sm" aria-pressed={each === day}>
+              {each}
+            </Button>
+          </PopoverClose>
+        ))}
+      </PopoverContent>
+    </Popover>
+  );
+}

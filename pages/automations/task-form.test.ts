@@ -1,0 +1,86 @@
+// The form against the core's own requests and store.
+import { createStore } from "jotai";
+import { afterEach, expect, test, vi } from "vitest";
+import { automationHandlers } from "../../src/main/ipc/automation.ts";
+import { openAutomations, type TASK } from "../../src/main/lib/automations/test-automations.ts";
+import {
+  automationEditorAtom,
+  automationsAtom,
+  createDefaultAutomationDraft,
+  editAutomationAtom,
+} from "../shell/state/automations.ts";
+import { withScheduleType } from "./automation-draft.ts";
+import { formOf } from "./task-form.ts";
+
+afterEach(() => vi.unstubAllGlobals());
+
+function openEditor(stored?: Partial<typeof TASK>) {
+  const core = openAutomations();
+  const store = createStore();
+  const gate = { open: Promise.resolve() };
+  const ask = (name: "automation:create" | "automation:update") => async (input: never) => {
+    await gate.open;
+    return automationHandlers()[name](undefined as never, input);
+  };
+  vi.stubGlobal("pageBridge", {
+    createAutomation: ask("automation:create"),
+    updateAutomation: ask("automation:update"),
+  });
+  const refresh = () => store.set(automationsAtom, core.store.listAutomations());
+  if (stored) store.set(editAutomationAtom, core.task(core.create(stored)));
+  else store.set(automationEditorAtom, { open: true, draft: { ...createDefaultAutomationDraft(), name: "晨报 " } });
+  refresh();
+  const shown = () => formOf(store, store.get(automationEditorAtom).draft!);
+  return {
+    core,
+    store,
+    gate,
+    refresh,
+    shown,
+    form: shown(),
+    hide: shown().show(),
+    tasks: () => core.store.listAutomations(),
+  };
+}
+
+test("typing during the creation, and a visit to another view, leave one task with the newest text", async () => {
+  const { gate, form, hide, shown, tasks } = openEditor();
+  const { promise, resolve } = Promise.withResolvers<void>();
+  gate.open = promise;
+  form.change({ prompt: "一" });
+  void form.save();
+  await Promise.resolve();
+  form.change({ prompt: "一二 " });
+  hide();
+  resolve();
+  await expect.poll(tasks).toMatchObject([{ prompt: "一二", active: false }]);
+  expect(shown().draft).toMatchObject({ id: tasks()[0]!.id, name: "晨报", prompt: "一二 " });
+  shown().change({ channelId: "c1", workspaceId: "w1" });
+  await shown().save();
+  expect(tasks()).toMatchObject([{ active: true }]);
+});
+
+test.each([true, false])(
+  "a task that has completed stays off at the next keystroke (page told: %s)",
+  async (isTold) => {
+    const { core, form, refresh, tasks } = openEditor({ scheduleType: "once", scheduledAt: 1 });
+    await core.run(form.draft.id!);
+    if (isTold) refresh();
+    expect(form.draft.active).toBe(!isTold);
+    form.change({ prompt: "改了" });
+    await form.save();
+    expect([form.draft, ...tasks()]).toMatchObject(Array(2).fill({ prompt: "改了", active: false }));
+    form.change({ active: true });
+    await form.save();
+    expect(tasks()).toMatchObject([{ active: true, runCount: 0 }]);
+  },
+);
+
+test("what the form shows is saved, and a slip fails without losing the edits", async () => {
+  const { form, store, tasks } = openEditor({ maxRuns: 3 });
+  form.change({ intervalMinutes: 1.5, maxRuns: undefined });
+  expect([await form.save(), store.get(form.statusAtom)]).toEqual([undefined, "error"]);
+  form.change(withScheduleType(form.draft, "weekly"));
+  await form.save();
+  expect(tasks()).toMatchObject([{ scheduleType: "weekly", timeOfDay: "09:00", dayOfWeek: 1, maxRuns: undefined }]);
+});

@@ -1,0 +1,181 @@
+// One opening of the editor: its form, and the saves that keep the stored task equal to it. It lives as long as the editor's
+// cell holds its draft, also while another view covers the editor.
+import type { Automation } from "@velmora/shared/types/automation.ts";
+import { atom } from "jotai";
+import type { Store } from "jotai/vanilla";
+import { toast } from "sonner";
+import {
+  type AutomationDraft,
+  automationEditorAtom,
+  automationsAtom,
+  toAutomationDraft,
+} from "../shell/state/automations.ts";
+import {
+  automationDraftFingerprint,
+  hasAutomationContent,
+  prepareAutomationDraft,
+  toAutomationUpdateInput,
+  withScheduleType,
+} from "./automation-draft.ts";
+
+const AUTOSAVE_MS = 500;
+const JUST_SAVED_MS = 3000;
+
+/** "settled": saved a while ago. */
+export type SaveStatus = "idle" | "dirty" | "saving" | "saved" | "settled" | "error";
+
+const FORMS = new WeakMap<AutomationDraft, TaskForm>();
+
+/** A draft that no form has made begins a new opening. */
+export function formOf(store: Store, draft: AutomationDraft): TaskForm {
+  const form = FORMS.get(draft) ?? new TaskForm(store, draft);
+  FORMS.set(draft, form);
+  return form;
+}
+
+export class TaskForm {
+  readonly key = crypto.randomUUID();
+  readonly statusAtom = atom<SaveStatus>("idle");
+  /** A run that was started here is under way. */
+  readonly runningAtom = atom(false);
+  readonly openedName: string;
+  readonly #store: Store;
+  #draft: AutomationDraft;
+  /** The form as it was last saved, and the task as the core last had it. */
+  #saved: AutomationDraft | undefined;
+  #stored: AutomationDraft | undefined;
+  #saves: Promise<unknown> = Promise.resolve();
+  #isSaving = false;
+  #hasSaved = false;
+  #isShown = false;
+  #autosave: ReturnType<typeof setTimeout> | undefined;
+  #settling: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(store: Store, draft: AutomationDraft) {
+    this.#store = store;
+    this.openedName = draft.name;
+    this.#draft = withScheduleType(draft, draft.scheduleType);
+    if (!draft.id) return;
+    this.#saved = this.#draft;
+    this.#stored = draft;
+  }
+
+  get draft(): AutomationDraft {
+    return this.#draft;
+  }
+
+  /** While the editor is on the screen. When it leaves, what is pending is saved. */
+  show(): () => void {
+    this.#isShown = true;
+    this.#followStore();
+    const off = this.#store.sub(automationsAtom, () => this.#followStore());
+    return () => {
+      off();
+      this.#isShown = false;
+      void this.save();
+    };
+  }
+
+  change(fields: Partial<AutomationDraft>): void {
+    this.#setDraft({ ...this.#draft, ...fields });
+    if (!hasAutomationContent(this.#draft)) return;
+    clearTimeout(this.#autosave);
+    if (this.#isChanged() || this.#isSaving) {
+      this.#setStatus("dirty");
+      this.#autosave = setTimeout(() => this.save(), AUTOSAVE_MS);
+    } else this.#settleIfUnsaved();
+  }
+
+  /** After the saves before it, and then the latest form. Gives the task's id, or nothing when it is not stored as shown. */
+  save(): Promise<string | undefined> {
+    clearTimeout(this.#autosave);
+    const save = this.#saves.then(() => this.#saveNow());
+    this.#saves = save;
+    return save;
+  }
+
+  async #saveNow(): Promise<string | undefined> {
+    const typed = this.#draft;
+    if (!hasAutomationContent(typed) || !this.#isChanged()) {
+      this.#settleIfUnsaved();
+      return typed.id;
+    }
+    this.#isSaving = true;
+    this.#setStatus("saving");
+    try {
+      const task = await this.#send(prepareAutomationDraft(typed));
+      this.#take(task, typed);
+      return task.id;
+    } catch (error) {
+      console.error("[定时任务] 自动保存失败:", error);
+      this.#setStatus("error");
+      if (this.#isShown) toast.error("自动保存失败");
+      return undefined;
+    } finally {
+      this.#isSaving = false;
+      this.#followStore();
+    }
+  }
+
+  async #send({ active, ...draft }: AutomationDraft): Promise<Automation> {
+    if (!draft.id) return pageBridge.createAutomation({ ...draft, active });
+    const input = toAutomationUpdateInput({ ...draft, active }, draft.id);
+    // A switch that nobody has touched is not sent: the scheduler may have turned it off just now.
+    const task = await pageBridge.updateAutomation(
+      active === this.#stored?.active ? { ...input, active: undefined } : input,
+    );
+    if (!task) throw new Error("定时任务不存在");
+    return task;
+  }
+
+  #take(task: Automation, typed: AutomationDraft): void {
+    const { id } = task;
+    this.#saved = { ...typed, id };
+    // With the switch as it was sent, so that a difference counts as the store's news.
+    this.#stored = { ...toAutomationDraft(task), active: prepareAutomationDraft(typed).active };
+    this.#hasSaved = true;
+    this.#setDraft({ ...this.#draft, id, ...(this.#draft.name === typed.name && { name: task.name }) });
+    this.#store.set(automationsAtom, (all) =>
+      all.some((other) => other.id === id) ? all.map((other) => (other.id === id ? task : other)) : [task, ...all],
+    );
+    this.#setStatus(this.#isChanged() && hasAutomationContent(this.#draft) ? "dirty" : "saved");
+  }
+
+  /** The scheduler or an agent has changed the task. A form with edits of its own takes over only the switch. */
+  #followStore(): void {
+    const task = this.#store.get(automationsAtom).find(({ id }) => id === this.#draft.id);
+    const known = this.#stored;
+    if (!task || !known || !this.#saved || this.#isSaving) return;
+    const stored = toAutomationDraft(task);
+    if (automationDraftFingerprint(stored) === automationDraftFingerprint(known)) return;
+    const hasEdits = this.#isChanged();
+    this.#stored = stored;
+    this.#saved = withScheduleType(stored, stored.scheduleType);
+    if (!hasEdits) this.#setDraft(this.#saved);
+    else if (stored.active !== known.active) this.#setDraft({ ...this.#draft, active: stored.active });
+  }
+
+  #isChanged(): boolean {
+    return !this.#saved || automationDraftFingerprint(this.#draft) !== automationDraftFingerprint(this.#saved);
+  }
+
+  #setDraft(draft: AutomationDraft): void {
+    this.#draft = draft;
+    FORMS.set(draft, this);
+    const { draft: inCell } = this.#store.get(automationEditorAtom);
+    if (inCell && FORMS.get(inCell) === this) this.#store.set(automationEditorAtom, { open: true, draft });
+  }
+
+  /** The form is again what is stored. */
+  #settleIfUnsaved(): void {
+    const status = this.#store.get(this.statusAtom);
+    if (this.#isChanged() || (status !== "dirty" && status !== "error")) return;
+    this.#setStatus(this.#hasSaved ? "settled" : "idle");
+  }
+
+  #setStatus(status: SaveStatus): void {
+    clearTimeout(this.#settling);
+    this.#store.set(this.statusAtom, status);
+    if (status === "saved") this.#settling = setTimeout(() => this.#setStatus("settled"), JUST_SAVED_MS);
+  }
+}

@@ -1,0 +1,54 @@
+// The scheduled tasks, and the one that is being edited.
+import {
+  AUTOMATION_DEFAULT_PERMISSION_MODE,
+  AUTOMATION_DEFAULT_SESSION_MODE,
+  SCHEDULE_DEFAULTS,
+} from "@velmora/shared/config/automation-defaults.ts";
+import type { Automation, CreateAutomationInput } from "@velmora/shared/types/automation.ts";
+import { atom } from "jotai";
+
+/** What can be edited of a task. It has an id once it is stored. */
+export type AutomationDraft = CreateAutomationInput & { id?: string; channelId: string; active: boolean };
+
+export const automationsAtom = atom<Automation[]>([]);
+
+export const CLOSED_AUTOMATION_EDITOR = { open: false, draft: null } as const;
+/** While it is open, it covers the list of tasks and the conversations. `draft` is always the form as it stands. */
+export const automationEditorAtom = atom<{ open: true; draft: AutomationDraft } | typeof CLOSED_AUTOMATION_EDITOR>(
+  CLOSED_AUTOMATION_EDITOR,
+);
+export const isAutomationEditorOpenAtom = atom((get) => get(automationEditorAtom).open);
+
+/** The place of the tasks' group in the list of works. */
+export const automationGroupOrderAtom = atom(0);
+
+export const editAutomationAtom = atom(null, (_get, set, automation: Automation) =>
+  set(automationEditorAtom, { open: true, draft: toAutomationDraft(automation) }),
+);
+
+export function createDefaultAutomationDraft(): AutomationDraft {
+  return {
+    name: "",
+    prompt: "",
+    scheduleType: "interval",
+    ...SCHEDULE_DEFAULTS,
+    agentRuntime: "pi",
+    channelId: "",
+    permissionMode: AUTOMATION_DEFAULT_PERMISSION_MODE,
+    sessionMode: AUTOMATION_DEFAULT_SESSION_MODE,
+    active: true,
+  };
+}
+
+export function toAutomationDraft(automation: Automation): AutomationDraft {
+  const { id, name, prompt, active, modelId, workspaceId, notificationTargets, sourceSessionId } = automation;
+  const { scheduleType, intervalMinutes, timeOfDay, dayOfWeek, dayOfMonth, scheduledAt, maxRuns } = automation;
+  return {
+    ...{ id, name, prompt, active, modelId, workspaceId, notificationTargets, sourceSessionId },
+    ...{ scheduleType, intervalMinutes, timeOfDay, dayOfWeek, dayOfMonth, scheduledAt, maxRuns },
+    agentRuntime: "pi",
+    channelId: automation.channelId ?? "",
+    permissionMode: automation.permissionMode ?? AUTOMATION_DEFAULT_PERMISSION_MODE,
+    sessionMode: automation.sessionMode ?? AUTOMATION_DEFAULT_SESSION_MODE,
+  };
+}

@@ -1,0 +1,253 @@
+// Work goes on while the person is away: by scheduled tasks, and from a phone.
+import { mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, expect, vi } from "vitest";
+import { createGate } from "../app/gate.ts";
+import { type App, signOut } from "../app/index.ts";
+import { FEISHU_APP, FEISHU_OWNER } from "../bots/feishu-platform.ts";
+import { startPlatformServer } from "../bots/platform-server.ts";
+import { forward, launchPhones } from "./phone.ts";
+import { story } from "./story.ts";
+
+const platforms = await startPlatformServer();
+vi.stubEnv("VELMORA_BOT_TEST_ORIGIN", platforms.origin);
+afterAll(() => platforms[Symbol.asyncDispose]());
+
+const LONG = { timeout: 240_000 };
+const PATIENTLY = { timeout: 60_000 };
+const REFUSAL = { status: 400, body: { error: { message: "这个请求不能处理" } } };
+const call = (name: string, args: Record<string, unknown>) => ({ tools: [{ name, args }] });
+const tasksOf = (app: App) => app.page.evaluate(() => pageBridge.listAutomations());
+
+async function openFromMenu({ page }: App, entry: string): Promise<void> {
+  await page.getByRole("button", { name: "工具与设置" }).click();
+  await page.getByRole("menuitem", { name: entry }).click();
+}
+
+story("a task is written without a save button, tried, and reports its failure", LONG, async ({ app, lin, moment }) => {
+  const { page } = app;
+  const { feishu } = platforms;
+  const bot = { name: "飞书", ...FEISHU_APP, operatorOpenId: FEISHU_OWNER, enabled: true };
+  await page.evaluate((input) => pageBridge.saveFeishuBotConfig(input), bot);
+  await expect.poll(() => feishu.sockets.size, PATIENTLY).toBe(1);
+  feishu.say("/new");
+  await expect.poll(() => page.evaluate(() => pageBridge.listFeishuBindings())).toHaveLength(1);
+
+  await openFromMenu(app, "定时任务");
+  await page.getByText("暂无定时任务").waitFor();
+  await lin.button("新建定时任务").click();
+  await page.getByRole("region", { name: "任务描述" }).locator("[contenteditable=true]").click();
+  await page.keyboard.insertText("整理邮件");
+  await page.getByText("补全模型后方可启用").waitFor();
+  await lin.button("重命名任务").click();
+  await page.getByLabel("任务名称").fill(" 晨报 ");
+  await page.keyboard.press("Enter");
+  await page.getByRole("combobox", { name: "运行频率" }).click();
+  await page.getByRole("option", { name: "每月定点" }).click();
+  await lin.button("1 号").click();
+  await lin.button("31").click();
+  await lin.button("选择模型").click();
+  await lin.button("使用 scripted-anthropic").click();
+  await page.getByRole("switch", { name: "飞书通知" }).click();
+  await app.service.script({ text: "今天有三封新邮件" }, REFUSAL);
+  await lin.button("运行一次").click();
+  const history = page.getByRole("region", { name: "运行历史" });
+  await history.getByRole("button", { name: "完成" }).click();
+  await lin.message("assistant", "今天有三封新邮件").waitFor();
+  await lin.button("来自Velmora定时任务").click();
+  await lin.button("运行一次").click();
+  await history.getByRole("button", { name: /失败.*这个请求不能处理/ }).waitFor();
+  await expect.poll(() => feishu.shown().slice(-2).join()).toMatch(/green.*三封新邮件.*red.*这个请求不能处理/s);
+  await moment("task-editor");
+
+  await app.fillDisk(true);
+  await page.getByLabel("运行次数上限").fill("7");
+  await page.getByRole("status").getByText("保存失败", { exact: true }).waitFor();
+  await app.fillDisk(false);
+  await moment("task-unsaved");
+  await lin.button("返回任务列表").click();
+  await expect.poll(() => tasksOf(app)).toMatchObject([{ name: "晨报", dayOfMonth: 31, maxRuns: 7, active: true }]);
+});
+
+story("the agent manages a task, which fires by itself and outlives a kill", LONG, async ({ app, lin, moment }) => {
+  const tool = (name: string, args: Record<string, unknown>) => call(`mcp__automation__${name}`, args);
+  const row = (group: string) => app.page.getByRole("region", { name: group }).getByRole("button", { name: /^提醒/ });
+  const find = async () => (await tasksOf(app)).find(({ name }) => name === "提醒");
+  const gate = createGate(app);
+  await lin.newWork();
+  const once = { name: "提醒", prompt: "看看天气", scheduleType: "once", scheduledAt: 1, sessionMode: "reuse" };
+  await app.service.script(tool("create_automation", once), { text: "建好了" }, { tools: gate.tools });
+  await lin.say("帮我建个任务");
+  await lin.sees("工作进行中", "提醒");
+  await expect.poll(app.service.toldToModel, PATIENTLY).toContain("定时任务执行上下文");
+  expect(await app.service.toldToModel()).toMatch(/automation\/SKILL\.md/);
+  const { id, lastSessionId } = (await find())!;
+
+  await app.kill("core");
+  gate.open();
+  await app.restart();
+  await app.service.script({ text: "晴天" });
+  await openFromMenu(app, "定时任务");
+  await row("已完成").waitFor();
+  expect(await find()).toMatchObject({ runHistory: [{ status: "success" }] });
+  expect((await find())!.lastSessionId).not.toBe(lastSessionId);
+  await moment("task-list");
+
+  const later = createGate(app);
+  await app.service.script(
+    tool("update_automation", { id, scheduleType: "interval", intervalMinutes: 90, active: true }),
+    tool("run_automation_now", { id }),
+    { text: "多云" },
+    { tools: later.tools },
+    tool("delete_automation", { id }),
+    { text: "试过了，也删了" },
+  );
+  await lin.newWork();
+  await lin.say("改一下，试一次，再删掉");
+  await openFromMenu(app, "定时任务");
+  await row("启用中").getByText("每 1.5 小时").waitFor();
+  await expect.poll(async () => (await find())!.runHistory, PATIENTLY).toHaveLength(2);
+  const [second, first] = (await find())!.runHistory;
+  expect(second).toMatchObject({ status: "success", sessionId: first!.sessionId });
+  later.open();
+  await row("启用中").waitFor({ state: "detached" });
+  await app.page.getByRole("button", { name: /^工作(已完成|当前未运行) 改一下/ }).waitFor();
+
+  const projectRootPath = join(app.dataRoot, "site");
+  mkdirSync(projectRootPath);
+  await app.page.evaluate(async (projectRootPath) => {
+    const { id: workspaceId } = await pageBridge.createAgentWorkspace({ name: "网站", projectRootPath });
+    await pageBridge.createAutomation({
+      name: "巡检",
+      prompt: "看看",
+      scheduleType: "once",
+      scheduledAt: 1,
+      workspaceId,
+    });
+    await pageBridge.deleteAgentWorkspace(workspaceId);
+  }, projectRootPath);
+  expect((await tasksOf(app)).map(({ name }) => name)).not.toContain("巡检");
+});
+
+story(
+  "a paired phone drives a work, comes back after a restart, and is cut off",
+  LONG,
+  async ({ app, lin, moment }) => {
+    const openPhone = await launchPhones();
+    const addressOf = async () => (await app.page.evaluate(() => pageBridge.remoteControlGetStatus())).pairingUrl!;
+    const shows = (page: Page, text: string) => page.getByText(text).first().waitFor();
+    const planning = { type: "stdio" as const, enabled: true, command: process.execPath };
+    await app.page.evaluate(
+      async (server) => {
+        const [project] = await pageBridge.listAgentWorkspaces();
+        await pageBridge.saveWorkspaceMcpConfig(project!.slug, { servers: { planning: server } });
+      },
+      { ...planning, args: [join(import.meta.dirname, "planning-server.ts")] },
+    );
+    await openFromMenu(app, "手机连接");
+    await lin.button("开启扫码直连").click();
+    await app.page.getByAltText("手机直连二维码").waitFor();
+    await shows(app.page, "这个地址只能在本机打开");
+    const address = await addressOf();
+    await shows(await openPhone(address.replace(/key=.../, "key=___")), "电脑离线，或二维码已失效");
+    const firstPhone = await openPhone(address);
+    await shows(app.page, "手机已连接");
+    await moment("pairing");
+    await lin.button("收起工作偏好").click();
+    const phone = await openPhone(await forward(address));
+    await shows(firstPhone, "已在另一台手机上打开");
+
+    const tap = (name: string) => phone.getByRole("button", { name, exact: true }).tap();
+    async function send(text: string) {
+      await phone.getByLabel("消息").fill(text);
+      await tap("发送");
+    }
+    async function look(name: string) {
+      const { VELMORA_PICTURES: folder } = process.env;
+      if (folder) await phone.screenshot({ path: join(folder, `phone-${name}.png`) });
+      expect(await phone.evaluate(() => document.documentElement.scrollWidth)).toBe(390);
+    }
+
+    const html = `<img src=x onerror="document.title='坏'">${"很长".repeat(20)}${"x".repeat(80)}`;
+    const options = [
+      { label: "苹果", description: "脆的" },
+      { label: "梨", description: "甜的" },
+    ];
+    await app.service.script(
+      { thinking: "先找工具", text: html, ...call("tool_search", { query: "delete_tag" }) },
+      call("mcp__planning__delete_tag", { name: "早市" }),
+      call("AskUserQuestion", { questions: [{ question: "买什么？", header: "水果", multiSelect: true, options }] }),
+      { text: ["正在", "慢慢写"], hang: true },
+    );
+    await phone.locator("option").first().waitFor({ state: "attached" });
+    await tap("新工作");
+    await send("整理标签");
+    await phone.getByRole("region", { name: "需要你确认" }).waitFor();
+    await lin.button("工作等你确认 整理标签").click();
+    await shows(phone, html);
+    await look("permission");
+    await tap("‹ 返回");
+    await shows(phone, "等你确认");
+    await look("list");
+    await phone.getByRole("button", { name: "整理标签" }).tap();
+    await tap("允许");
+    await app.page.getByText("危险操作需要确认").waitFor({ state: "detached" });
+    for (const { label } of options) await phone.getByRole("checkbox", { name: label }).tap();
+    await phone.getByLabel("回答：买什么？").fill("葡萄");
+    await look("question");
+    await tap("提交回答");
+    await shows(phone, "正在慢慢写");
+    expect(await app.service.toldToModel()).toMatch(/标签“早市”已删除.*苹果, 梨, 葡萄/);
+    await tap("停止");
+    await phone.getByText("进行中").waitFor({ state: "detached" });
+
+    await app.service.script(REFUSAL);
+    await send("再来一次");
+    await phone.getByRole("alert").getByText("这个请求不能处理").waitFor();
+    await phone.getByText("进行中").waitFor({ state: "detached" });
+    await look("failure");
+
+    const planFile = await app.page.evaluate(async () => {
+      const { id, workspaceId } = (await pageBridge.listAgentSessions()).find(({ title }) => title === "整理标签")!;
+      await pageBridge.updateSessionPermissionMode(id, "plan");
+      return `${await pageBridge.getAgentSessionPath(workspaceId!, id)}/.context/plan/plan.md`;
+    });
+    await app.service.script(
+      call("write", { path: planFile, content: "第一步：去早市" }),
+      call("ExitPlanMode", { planFile }),
+      { text: "照计划做完了" },
+    );
+    await send("制定计划");
+    await phone.getByRole("region", { name: "计划等你批准" }).getByText("第一步：去早市").waitFor();
+    await look("plan");
+    await tap("批准");
+    await shows(phone, "照计划做完了");
+    await lin.message("assistant", "照计划做完了").waitFor();
+
+    await phone.getByLabel("消息").fill("还没发");
+    const logs = [app.log()];
+    await app.quit();
+    await shows(phone, "电脑离线，或二维码已失效");
+    await app.restart();
+    await phone.getByText("电脑离线").waitFor({ state: "detached" });
+    expect(await phone.getByLabel("消息").inputValue()).toBe("还没发");
+    const key = new URLSearchParams(new URL(address).hash).get("key")!;
+    const files = readdirSync(app.dataRoot, { recursive: true, encoding: "utf8" })
+      .map((path) => join(app.dataRoot, path))
+      .filter(
+        (path) => /accounts|logs|local-service/.test(path) && statSync(path, { throwIfNoEntry: false })?.isFile(),
+      );
+    expect([...logs, app.log()].join()).not.toContain(key);
+    expect(files.filter((path) => readFileSync(path).includes(key))).toEqual([]);
+
+    await openFromMenu(app, "手机连接");
+    await lin.button("重置二维码").click();
+    await expect.poll(() => phone.locator("body").innerText()).toBe("配对已失效，请重新扫码");
+    const nextPhone = await openPhone(await addressOf());
+    await shows(nextPhone, "整理标签");
+    await lin.button("收起工作偏好").click();
+    await signOut(app);
+    await shows(nextPhone, "配对已失效，请重新扫码");
+  },
+);
