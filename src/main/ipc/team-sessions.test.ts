@@ -1,5 +1,5 @@
 // What a session that is bound to a team's agent does differently.
-import type { AskUserRequest } from "@velmora/shared/types/agent-stream.ts";
+import type { AskUserRequest } from "@velmora/shared/types/agent-session.ts";
 import { expect, test, vi } from "vitest";
 import { confirmProjectPlan } from "../lib/orchestrator/query/confirm-project-plan.ts";
 import type { TeamAgentRuntimeResolver } from "../lib/orchestrator/team-agent-runtime.ts";
