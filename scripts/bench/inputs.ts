@@ -10,6 +10,7 @@ import { openPdf } from "../../src/main/lib/files/pdf-text.ts";
 import { pdfOf } from "../../src/main/lib/files/test-documents.ts";
 import { prepareMediaMessages } from "../../src/main/lib/media/media-messages.ts";
 import { remember } from "../../src/main/lib/media/media-registry.ts";
+import { fingerprintOf } from "../../src/main/lib/media/media-service.ts";
 import type { Measurement } from "./parts/figures.ts";
 
 const PICTURES = 100;
@@ -37,7 +38,7 @@ async function measurePictures(dataDir: string): Promise<Record<string, string>>
     const bytes = randomBytes(PICTURE_BYTES);
     const file = join(dataDir, "pictures", `${index}.png`);
     writeFileSync(file, bytes);
-    remember(place, file, "image/png", bytes, { error: "" });
+    remember(place, file, "image/png", fingerprintOf(bytes), { error: "" });
     return bytes.toString("base64");
   });
   // New objects each time, as the agent loop makes them.

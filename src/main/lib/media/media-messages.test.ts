@@ -6,6 +6,7 @@ import type { Message } from "../adapters/agent-loop.ts";
 import { createMediaPayloadTransformer } from "./media-links.ts";
 import { prepareMediaMessages } from "./media-messages.ts";
 import { remember } from "./media-registry.ts";
+import { fingerprintOf } from "./media-service.ts";
 import { bytesOf, idOf, outline, picture, toolResult, user } from "./test-messages.ts";
 
 const ASSET = "11111111-2222-3333-4444-555555555555";
@@ -21,7 +22,7 @@ function register(name: string): string {
   const file = join(dataDir, `${name}.png`);
   writeFileSync(file, bytesOf(name));
   const asset = { id: ASSET, sha256: idOf(name), expires_at: "2030", url: "https://x", url_expires_at: 1 };
-  remember({ sessionId: "s1", dataDir }, file, "image/png", bytesOf(name), asset);
+  remember({ sessionId: "s1", dataDir }, file, "image/png", fingerprintOf(bytesOf(name)), asset);
   return file;
 }
 

@@ -1,12 +1,12 @@
 // Which pictures travel with a model request: those of the task at hand, and those that the person has chosen from earlier
 // ones. All others become notes that say where they lie.
 import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
+import { IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts";
 import type { ImageContent, Message, UserMessage } from "../adapters/agent-loop.ts";
 import { listSessionMedia, type RegistryPlace } from "./media-registry.ts";
 import { findPictureFile, readPicture } from "./picture-files.ts";
 import { mapPictures, note } from "./picture-messages.ts";
 
-const IMAGE_GENERATION_TOOL = "mcp__velmora_image__generate_image";
 const GENERATED_NOTE =
   "[图片生成已完成，原图和保存位置见此工具回执，页面仍显示原图。本次不自动重新读图；任务确实需要验图时，请读取指定原图。]";
 const UNKNOWN_NOTE = "[历史图片本次未附带图像；如需核对细节，请让用户重新引用原图。]";

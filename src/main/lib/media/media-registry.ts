@@ -9,7 +9,7 @@ import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getAgentDataDir } from "../storage/config-paths.ts";
 import { fsErrorCode } from "../storage/fs-retry.ts";
 import { writeTextFileAtomic } from "../storage/safe-file.ts";
-import { digestOf, type RemoteMediaAsset } from "./media-service.ts";
+import type { Fingerprint, RemoteMediaAsset } from "./media-service.ts";
 
 const LOCK_TIMEOUT_MS = 10_000;
 
@@ -32,22 +32,22 @@ export function remember(
   { sessionId, dataDir }: RegistryPlace,
   localPath: string,
   mediaType: string,
-  bytes: Uint8Array,
+  { sha256, size }: Fingerprint,
   outcome: RemoteMediaAsset | { error: string },
 ): void {
   const entry: SessionMediaEntry = {
-    sha256: digestOf(bytes),
+    sha256,
     localPath,
     filename: basename(localPath),
     mediaType,
-    size: bytes.length,
+    size,
     ...("error" in outcome ? { error: outcome.error } : { assetId: outcome.id, expiresAt: outcome.expires_at }),
     localAvailable: true,
   };
   const file = registryPath(sessionId, dataDir);
   alone(file, () => {
     const entries = readRegistry(file) ?? setAside(file);
-    const known = entries.findIndex(({ sha256 }) => sha256 === entry.sha256);
+    const known = entries.findIndex((other) => other.sha256 === sha256);
     entries.splice(known < 0 ? entries.length : known, 1, entry);
     writeTextFileAtomic(file, JSON.stringify(entries));
   });

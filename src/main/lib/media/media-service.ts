@@ -1,6 +1,7 @@
 // Asks the personal cloud's media service for links to files. The service keeps a copy for some days; a file that it doesn't
 // have, or no longer, is uploaded.
 import { createHash } from "node:crypto";
+import { createReadStream } from "node:fs";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { gatewayPath, keepsCredentials } from "@velmora/shared/utils/service-address.ts";
 
@@ -32,15 +33,24 @@ export function mediaEndpoint(baseUrl: string): string {
   return `${url.origin}${path.endsWith("/v1") ? path : `${path}/v1`}/media`;
 }
 
+export interface Fingerprint {
+  sha256: string;
+  size: number;
+}
+
+/** A large file comes as a `Blob`, which is read only while it is sent. */
+export interface MediaContent extends Fingerprint {
+  body: Uint8Array<ArrayBuffer> | Blob;
+}
+
 /** Makes sure that the service has these bytes. */
 export async function ensureRemoteMedia(
   { baseUrl, apiKey, signal, fetchImpl = fetch }: MediaAccess,
-  bytes: Uint8Array<ArrayBuffer>,
+  { sha256, body: content }: MediaContent,
   mediaType: string,
   filename: string,
 ): Promise<RemoteMediaAsset> {
   const endpoint = mediaEndpoint(baseUrl);
-  const sha256 = digestOf(bytes);
   const send = (path: string, method: string, contentType: string, body: RequestInit["body"]) =>
     fetchImpl(endpoint + path, {
       method,
@@ -52,7 +62,7 @@ export async function ensureRemoteMedia(
   let answer = await send("/resolve", "POST", "application/json", JSON.stringify({ sha256 }));
   if (answer.status === 404) {
     await answer.body?.cancel();
-    answer = await send(`/assets/${sha256}?filename=${encodeURIComponent(filename)}`, "PUT", mediaType, bytes);
+    answer = await send(`/assets/${sha256}?filename=${encodeURIComponent(filename)}`, "PUT", mediaType, content);
   }
   if (!answer.ok) {
     await answer.body?.cancel();
@@ -66,6 +76,21 @@ export async function ensureRemoteMedia(
 /** By this, a file is known everywhere. */
 export function digestOf(bytes: Uint8Array): string {
   return createHash("sha256").update(bytes).digest("hex");
+}
+
+export function fingerprintOf(bytes: Uint8Array): Fingerprint {
+  return { sha256: digestOf(bytes), size: bytes.length };
+}
+
+/** Piece by piece, so that a long video holds nobody up. */
+export async function fingerprintOfFile(path: string): Promise<Fingerprint> {
+  const hash = createHash("sha256");
+  let size = 0;
+  for await (const part of createReadStream(path, { highWaterMark: 1024 * 1024 })) {
+    hash.update(part);
+    size += part.length;
+  }
+  return { sha256: hash.digest("hex"), size };
 }
 
 function isAsset(value: unknown): value is RemoteMediaAsset {

@@ -1,12 +1,20 @@
 // Gives the files of a session to the media service, and tells the model under which numbers it can refer to them.
 
-import { readFile, realpath } from "node:fs/promises";
+import { openAsBlob } from "node:fs";
+import { realpath } from "node:fs/promises";
 import { basename } from "node:path";
 import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
 import { type RegistryPlace, remember } from "./media-registry.ts";
-import { ensureRemoteMedia, type MediaAccess, type RemoteMediaAsset } from "./media-service.ts";
+import {
+  ensureRemoteMedia,
+  fingerprintOf,
+  fingerprintOfFile,
+  type MediaAccess,
+  type MediaContent,
+  type RemoteMediaAsset,
+} from "./media-service.ts";
 import { mediaTypeOf } from "./media-types.ts";
 
 /** What every operation with the media of a session gets. */
@@ -16,7 +24,8 @@ export interface MediaContext extends MediaAccess, RegistryPlace {}
 export async function syncLocalMedia(context: MediaContext, localPath: string): Promise<RemoteMediaAsset> {
   const mediaType = mediaTypeOf(localPath);
   if (!mediaType) throw new Error("不支持的图片或视频格式");
-  return syncMediaBytes(context, localPath, mediaType, await readFile(localPath));
+  const fingerprint = await fingerprintOfFile(localPath);
+  return syncContent(context, localPath, mediaType, { ...fingerprint, body: await openAsBlob(localPath) });
 }
 
 /** The same for a file whose bytes are known. */
@@ -26,14 +35,18 @@ export async function syncMediaBytes(
   mediaType: string,
   bytes: Buffer<ArrayBuffer>,
 ): Promise<RemoteMediaAsset> {
+  return syncContent(context, localPath, mediaType, { ...fingerprintOf(bytes), body: bytes });
+}
+
+async function syncContent(context: MediaContext, localPath: string, mediaType: string, content: MediaContent) {
   let asset: RemoteMediaAsset;
   try {
-    asset = await ensureRemoteMedia(context, bytes, mediaType, basename(localPath));
+    asset = await ensureRemoteMedia(context, content, mediaType, basename(localPath));
   } catch (error) {
-    remember(context, localPath, mediaType, bytes, { error: errorMessage(error) });
+    remember(context, localPath, mediaType, content, { error: errorMessage(error) });
     throw error;
   }
-  remember(context, localPath, mediaType, bytes, asset);
+  remember(context, localPath, mediaType, content, asset);
   return asset;
 }
 
@@ -72,7 +85,8 @@ export function listAttachedMedia(prompt: string): { label: string; path: string
   });
 }
 
-async function isWithinAny(file: string, roots: readonly string[]): Promise<boolean> {
+/** `file` is a real path. */
+export async function isWithinAny(file: string, roots: readonly string[]): Promise<boolean> {
   for (const root of roots) {
     // A folder that was attached once may be gone.
     const folder = await realpath(root).catch(() => undefined);

@@ -1,11 +1,13 @@
 // A process that records files in a session's registry without end, and prints each one that is safe.
 // Usage: node test-media-writer.ts DATA_FOLDER NAME
+
 import { remember } from "./media-registry.ts";
+import { fingerprintOf } from "./media-service.ts";
 
 const [dataDir, name] = process.argv.slice(2);
 for (let number = 0; ; number++) {
   const path = `/pictures/${name}-${number}.png`;
-  remember({ sessionId: "s1", dataDir }, path, "image/png", Buffer.from(path), { error: "waits" });
+  remember({ sessionId: "s1", dataDir }, path, "image/png", fingerprintOf(Buffer.from(path)), { error: "waits" });
   process.stdout.write(`${path}\n`);
   // Lets the line out.
   await new Promise(setImmediate);

@@ -7,7 +7,10 @@ import { retryWhileBusy } from "./fs-retry.ts";
 import { realPath } from "./real-path.ts";
 
 /** Makes the file when there is none. One that exists keeps its mode, and a link to it stays a link. */
-export async function replaceFile(path: string, content: string | Uint8Array): Promise<void> {
+export async function replaceFile(
+  path: string,
+  content: string | Uint8Array | AsyncIterable<Uint8Array>,
+): Promise<void> {
   const target = realPath(path) ?? path;
   const old = await stat(target).catch(() => null);
   // A rename would not ask.

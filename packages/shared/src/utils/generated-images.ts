@@ -1,0 +1,39 @@
+// How the result of the picture tool names the files that it has saved. Pages show the pictures, never the marker.
+import { isRecord } from "./is-record.ts";
+
+export const IMAGE_GENERATION_TOOL = "mcp__velmora_image__generate_image";
+
+export interface GeneratedImage {
+  /** Below the attachments folder. */
+  localPath: string;
+  filename: string;
+  mediaType: string;
+}
+
+const MARKER_START = "[VELMORA_IMAGE_ATTACHMENT:";
+/** Also one that a streaming text has only begun. */
+const MARKER = /\[VELMORA_IMAGE_ATTACHMENT:(?:(\{[^\n{}]*\})\]\n?|[^\n\]]*(?:\]\n?|$))/g;
+
+export function formatImageMarker({ localPath, filename, mediaType }: GeneratedImage): string {
+  return `${MARKER_START}${JSON.stringify({ localPath, filename, mediaType })}]`;
+}
+
+export function withoutImageMarkers(text: string): string {
+  return text.includes(MARKER_START) ? text.replace(MARKER, "") : text;
+}
+
+export function readImageMarkers(text: string): GeneratedImage[] {
+  return [...text.matchAll(MARKER)].flatMap(([, json = ""]) => {
+    try {
+      const image: unknown = JSON.parse(json);
+      return isGeneratedImage(image) ? [image] : [];
+    } catch {
+      // It only looks like a marker.
+      return [];
+    }
+  });
+}
+
+function isGeneratedImage(value: unknown): value is GeneratedImage {
+  return isRecord(value) && ["localPath", "filename", "mediaType"].every((field) => typeof value[field] === "string");
+}
