@@ -2,6 +2,7 @@
 import { useAtomValue } from "jotai";
 import { useRef } from "react";
 import { toast } from "sonner";
+import { openWithDefaultApp } from "../../files/default-app.tsx";
 import { useOpenFilePreview } from "../../files/open-file-preview.ts";
 import { currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
 import { classNames } from "../../ui/class-names.ts";
@@ -17,6 +18,9 @@ import { lastSegment, splitLineSuffix } from "../markdown/file-paths.ts";
 import { useBasePaths } from "./base-paths.tsx";
 import { FileIcon } from "./file-icon.tsx";
 import { useFileResolution } from "./file-resolution.ts";
+
+/** No preview plays them. */
+const VIDEO_FILE = /\.(?:mp4|webm)$/i;
 
 interface FileLinkChipProps {
   /** May end in a line number, as in "a.ts:12". */
@@ -41,6 +45,8 @@ export function FileLinkChip({ filePath, basePaths, className }: FileLinkChipPro
   const open = () => {
     if (sessionId) openFilePreview(sessionId, { filePath: path, previewOnly: true, basePaths: candidates });
   };
+  const play = () =>
+    openWithDefaultApp(resolved ?? path, { sessionId: sessionId ?? undefined, candidateBasePaths: candidates });
   const show = async () => {
     const isShown = await pageBridge.showItemInFolder(path, candidates).catch(() => false);
     if (!isShown) toast.error(`未找到文件：${name}`);
@@ -54,7 +60,7 @@ export function FileLinkChip({ filePath, basePaths, className }: FileLinkChipPro
             ref={chip}
             type="button"
             data-missing={isMissing || undefined}
-            onClick={open}
+            onClick={VIDEO_FILE.test(path) ? play : open}
             onPointerEnter={resolve}
             // The name comes first, so that its line is the chip's line.
             className={classNames(

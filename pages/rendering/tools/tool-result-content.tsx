@@ -8,6 +8,7 @@ import { ReadResultView } from "./read-result.tsx";
 import type { ToolResultProps } from "./result-blocks.tsx";
 import { TaskDetailsResultView, TaskListResultView } from "./task-results.tsx";
 import { shownToolName } from "./tool-input.ts";
+import { VideoResultView } from "./video-result.tsx";
 import { WebFetchResultView, WebSearchResultView } from "./web-results.tsx";
 import { WriteResultView } from "./write-result.tsx";
 
@@ -20,6 +21,8 @@ const VIEWS = new Map<string, ComponentType<ToolResultProps>>([
   ["Glob", GlobResultView],
   ["WebSearch", WebSearchResultView],
   ["WebFetch", WebFetchResultView],
+  ["mcp__velmora_video__generate_video", VideoResultView],
+  ["mcp__velmora_video__get_video_status", VideoResultView],
   ["TaskGet", TaskDetailsResultView],
   ["TaskList", TaskListResultView],
 ]);

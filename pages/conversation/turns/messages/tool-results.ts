@@ -1,5 +1,6 @@
 // What came back from each tool call. A result may arrive in a later turn than its call, so calls look it up here, by id.
 import type { SDKMessage, SDKSystemMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
+import { type GeneratedImage, readImageMarkers, withoutImageMarkers } from "@velmora/shared/utils/generated-images.ts";
 import { createContext, use, useMemo, useRef } from "react";
 import { sameMap } from "../../../shell/state/collections.ts";
 import { getContentBlocks } from "./message-text.ts";
@@ -7,6 +8,8 @@ import { getContentBlocks } from "./message-text.ts";
 export interface ToolResult {
   /** Absent when there is no text. */
   text?: string;
+  /** The saved pictures that the text has named. */
+  images?: GeneratedImage[];
   isError: boolean;
   durationMs?: number;
 }
@@ -46,7 +49,7 @@ const readResults = oncePerMessage((message: SDKUserMessage) =>
           [
             block.tool_use_id,
             {
-              text: textOfResult(block.content),
+              ...takeOutImages(textOfResult(block.content)),
               isError: block.is_error === true,
               durationMs: message.tool_duration_ms,
             },
@@ -70,6 +73,11 @@ function oncePerMessage<Message extends SDKMessage, Value>(read: (message: Messa
     known.set(message, entry);
     return entry.value;
   };
+}
+
+function takeOutImages(text: string | undefined): Pick<ToolResult, "text" | "images"> {
+  const images = readImageMarkers(text ?? "");
+  return text && images.length > 0 ? { text: withoutImageMarkers(text), images } : { text };
 }
 
 function textOfResult(content: unknown): string | undefined {

@@ -1,5 +1,6 @@
 // One block of a turn: a text, a thought, or a tool call with all that happened inside it.
 import type { ContentBlock } from "@velmora/shared/types/agent-message.ts";
+import { withoutImageMarkers } from "@velmora/shared/utils/generated-images.ts";
 import { memo } from "react";
 import { MessageMarkdown } from "../../../rendering/markdown/message-markdown.tsx";
 import { useSmoothStreamingText } from "../../../rendering/markdown/smooth-streaming.ts";
@@ -37,7 +38,7 @@ function saysTheSame(a: ContentBlock, b: ContentBlock): boolean {
 function DrawnBlock({ block, index, isLive, isDimmed, childBlocks = [] }: TurnBlockProps) {
   switch (block.type) {
     case "text":
-      return block.text ? <TurnText text={block.text} isLive={isLive} /> : null;
+      return block.text ? <TurnText text={withoutImageMarkers(block.text)} isLive={isLive} /> : null;
     case "thinking":
       return block.thinking ? <Thinking text={block.thinking} isLive={isLive} /> : null;
     case "tool_use": {

@@ -1,0 +1,77 @@
+// Which model looks at pictures for the one that can't see.
+import { VISION_RELAY_RUN_MODEL } from "@velmora/shared/config/vision-relay.ts";
+import type { VisionRelaySettings } from "@velmora/shared/types/settings.ts";
+import { useAtomValue } from "jotai";
+import { useEffect, useState } from "react";
+import { modelChannelsAtom } from "../../shell/state/models.ts";
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../ui/select.tsx";
+import { Switch } from "../../ui/switch.tsx";
+import { PreferenceField, PreferenceGroup } from "./preference-fields.tsx";
+import { savePreference } from "./save-preference.ts";
+
+const SWITCH_LABEL = "让另一个模型帮忙看图";
+const CHOICE_LABEL = "看图的模型";
+
+const keyOf = ({ channelId, modelId }: Partial<VisionRelaySettings>) => `${channelId} ${modelId}`;
+
+export function VisionRelayGroup() {
+  const [relay, setRelay] = useState<VisionRelaySettings>();
+  useEffect(() => {
+    pageBridge.getSettings().then(
+      ({ visionRelay }) => setRelay(visionRelay),
+      (error) => console.error("[视觉助手] 读取设置失败:", error),
+    );
+  }, []);
+  const choices = useAtomValue(modelChannelsAtom)
+    .filter(({ enabled, officialCloud }) => enabled && officialCloud?.input?.includes("image"))
+    .flatMap(({ id: channelId, models }) =>
+      models.filter(({ enabled }) => enabled).map(({ id: modelId, name }) => ({ name, route: { channelId, modelId } })),
+    );
+  const findChoice = (key: string) => choices.find(({ route }) => keyOf(route) === key);
+  const chosen = relay && findChoice(keyOf(relay));
+  const isOn = relay?.enabled ?? false;
+
+  function save(visionRelay: VisionRelaySettings): void {
+    setRelay(visionRelay);
+    void savePreference({ visionRelay }, "[视觉助手] 更新设置失败");
+  }
+
+  return (
+    <PreferenceGroup
+      title="视觉助手"
+      description={`${VISION_RELAY_RUN_MODEL} 看不了图片；视觉助手只在使用它工作时生效。`}
+    >
+      <PreferenceField label={SWITCH_LABEL} description="需要看图时，把图片发给下面的模型，按该模型计费。">
+        <Switch
+          label={SWITCH_LABEL}
+          on={isOn}
+          disabled={!relay || (!isOn && choices.length === 0)}
+          // Without a model the switch would do nothing.
+          onChange={(enabled) => save({ ...relay, ...(enabled && (chosen ?? choices[0])?.route), enabled })}
+          className="personal-pref-switch"
+        />
+      </PreferenceField>
+      <PreferenceField
+        label={CHOICE_LABEL}
+        description={choices.length === 0 ? "当前账号没有支持图片输入的模型。" : undefined}
+      >
+        <Select
+          value={chosen ? keyOf(chosen.route) : ""}
+          disabled={!isOn || choices.length === 0}
+          onValueChange={(key) => save({ ...relay, ...findChoice(key)?.route, enabled: isOn })}
+        >
+          <SelectTrigger aria-label={CHOICE_LABEL} className="max-w-60">
+            <SelectValue placeholder="选择支持图片输入的模型" />
+          </SelectTrigger>
+          <SelectContent>
+            {choices.map(({ name, route }) => (
+              <SelectItem key={keyOf(route)} value={keyOf(route)}>
+                {name}
+              </SelectItem>
+            ))}
+          </SelectContent>
+        </Select>
+      </PreferenceField>
+    </PreferenceGroup>
+  );
+}
