@@ -135,8 +135,30 @@ const REPORTS_TABLE = `
   CREATE INDEX reports_of_account ON reports (account_id);
 `;
 
+/** Pictures and videos that were ordered; their ids are the names of their files. */
+const ORDERS_TABLE = `
+  CREATE TABLE orders (
+    id TEXT PRIMARY KEY,
+    account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    work_id TEXT NOT NULL REFERENCES work_items ON DELETE CASCADE,
+    model TEXT NOT NULL,
+    key TEXT NOT NULL,
+    price INTEGER NOT NULL,
+    resolution TEXT,
+    duration INTEGER,
+    status TEXT NOT NULL CHECK (status IN ('running', 'succeeded', 'failed', 'violation', 'unknown')),
+    provider_job TEXT,
+    progress REAL,
+    detail TEXT,
+    refusal INTEGER,
+    secret TEXT NOT NULL UNIQUE,
+    expires_at INTEGER NOT NULL,
+    UNIQUE (account_id, model, key)
+  ) STRICT;
+`;
+
 /** What each version of the format has added. */
-const FORMAT = [FIRST_TABLES, MEDIA_TABLE, MEMORY_TABLES, REPORTS_TABLE];
+const FORMAT = [FIRST_TABLES, MEDIA_TABLE, MEMORY_TABLES, REPORTS_TABLE, ORDERS_TABLE];
 
 export class Database {
   readonly #db: DatabaseSync;

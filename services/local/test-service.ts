@@ -35,20 +35,24 @@ export async function openService(
   return {
     origin: service.origin,
     folder,
-    async call(method, path, body, token) {
-      const reply = await fetch(service.origin + path, {
-        method,
-        // A kept connection would break at the restart.
-        headers: { connection: "close", ...(token && { authorization: `Bearer ${token}` }) },
-        body: body === undefined ? undefined : JSON.stringify(body),
-      });
-      const text = await reply.text();
-      return { status: reply.status, headers: reply.headers, body: text ? JSON.parse(text) : undefined };
-    },
+    call: callerOf(service.origin),
     async restart() {
       await service.close();
       service = await start();
     },
+  };
+}
+
+export function callerOf(origin: string): TestService["call"] {
+  return async (method, path, body, token) => {
+    const reply = await fetch(origin + path, {
+      method,
+      // A kept connection would break at the restart.
+      headers: { connection: "close", ...(token && { authorization: `Bearer ${token}` }) },
+      body: body === undefined ? undefined : JSON.stringify(body),
+    });
+    const text = await reply.text();
+    return { status: reply.status, headers: reply.headers, body: text ? JSON.parse(text) : undefined };
   };
 }
 
@@ -60,7 +64,7 @@ export interface Person {
 
 export const PASSWORD = "secret-pass-1";
 
-export async function registerPerson({ call }: TestService, username = "lin"): Promise<Person> {
+export async function registerPerson({ call }: Pick<TestService, "call">, username = "lin"): Promise<Person> {
   const email = `${username}@example.com`;
   const asked = await call("POST", "/api/auth/email/register-code", { email });
   const input = { username, password: PASSWORD, display_name: "林", email, phone: "1", ...proofIn(asked) };
@@ -73,7 +77,12 @@ export function proofIn({ body }: Reply): { request_id: string; code: string } {
 }
 
 /** A work credential, as a run gets it, and what ends it. */
-export async function authorize({ call }: TestService, person: Person, model_id: string, reference = "session-1") {
+export async function authorize(
+  { call }: Pick<TestService, "call">,
+  person: Person,
+  model_id: string,
+  reference = "session-1",
+) {
   const { access_token: token, refresh_token } = person;
   const root = await call("POST", "/api/model-cloud/keys", { payer: "personal", model_id, refresh_token }, token);
   const { key_id } = root.body;

@@ -90,15 +90,22 @@ export class MediaStore {
     );
   }
 
-  #open(accountId: number, link: string): { mediaType: string; data: string } {
+  /** The account's file behind a link. Nothing for a link that isn't ours, or no longer. */
+  openLink(accountId: number, link: string): { mediaType: string; bytes: Buffer<ArrayBuffer> } | undefined {
+    if (!isLink(link)) return undefined;
     const file = this.#db.row<StoredFile>(
       `SELECT ${COLUMNS} FROM media WHERE account_id = ? AND secret = ? AND expires_at > ?`,
       accountId,
       link.slice(LINK_START.length),
       Date.now(),
     );
+    return file && { mediaType: file.mediaType, bytes: readFileSync(join(this.#folder, file.id)) };
+  }
+
+  #open(accountId: number, link: string): { mediaType: string; data: string } {
+    const file = this.openLink(accountId, link);
     if (!file) throw new ServiceError(400, "图片链接无效或已过期，请重新发送图片");
-    return { mediaType: file.mediaType, data: readFileSync(join(this.#folder, file.id), "base64") };
+    return { mediaType: file.mediaType, data: file.bytes.toString("base64") };
   }
 
   /** Also what was left by an account that is gone. */

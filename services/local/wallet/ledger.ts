@@ -10,6 +10,12 @@ export interface LedgerEntry {
   settle(tokens: TokenCount | null): void;
 }
 
+interface Use {
+  accountId: number;
+  workId: string;
+  modelId: string;
+}
+
 export class Ledger {
   readonly #db: Database;
 
@@ -19,7 +25,7 @@ export class Ledger {
     db.run("UPDATE requests SET state = 'UNKNOWN' WHERE state = 'PENDING'");
   }
 
-  open(use: { accountId: number; workId: string; modelId: string }, price: Price | undefined): LedgerEntry {
+  open(use: Use, price: Price | undefined): LedgerEntry {
     const id = randomUUID();
     this.#db.run(
       "INSERT INTO requests (id, account_id, work_id, model_id, state, created_at) VALUES (?, ?, ?, ?, 'PENDING', ?)",
@@ -30,6 +36,21 @@ export class Ledger {
       Date.now(),
     );
     return { id, settle: (tokens) => this.#settle(id, tokens, price) };
+  }
+
+  /** For what costs the same whatever it takes. To be called within a change; an id is charged only once. */
+  bookFixedPrice(id: string, { accountId, workId, modelId }: Use, charged: number): void {
+    const booked = this.#db.run(
+      `INSERT INTO requests (id, account_id, work_id, model_id, state, charged, created_at)
+       VALUES (?, ?, ?, ?, 'SETTLED', ?, ?) ON CONFLICT (id) DO NOTHING`,
+      id,
+      accountId,
+      workId,
+      modelId,
+      charged,
+      Date.now(),
+    );
+    if (booked > 0) this.#addToTotals(id, charged);
   }
 
   #settle(id: string, tokens: TokenCount | null, price: Price | undefined): void {
@@ -48,15 +69,18 @@ export class Ledger {
         tokens.output,
         id,
       );
-      if (settled === 0 || charged === 0) return;
-      const add = (table: string, column: string) =>
-        this.#db.run(
-          `UPDATE ${table} SET charged = charged + ? WHERE id = (SELECT ${column} FROM requests WHERE id = ?)`,
-          charged,
-          id,
-        );
-      add("accounts", "account_id");
-      add("work_items", "work_id");
+      if (settled > 0 && charged > 0) this.#addToTotals(id, charged);
     });
+  }
+
+  #addToTotals(id: string, charged: number): void {
+    const add = (table: string, column: string) =>
+      this.#db.run(
+        `UPDATE ${table} SET charged = charged + ? WHERE id = (SELECT ${column} FROM requests WHERE id = ?)`,
+        charged,
+        id,
+      );
+    add("accounts", "account_id");
+    add("work_items", "work_id");
   }
 }

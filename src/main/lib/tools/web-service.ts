@@ -4,6 +4,7 @@ import { randomUUID } from "node:crypto";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { keepsCredentials } from "@velmora/shared/utils/service-address.ts";
 import * as z from "zod";
+import { untilAborted } from "../run/until-aborted.ts";
 import type { OfficialCloudAccess } from "./run-tool-context.ts";
 
 /** From the request for a credential to the parsed answer. */
@@ -119,7 +120,7 @@ async function call<Schema extends z.ZodType>(
   const { workCredential } = web;
   const issued = workCredential?.authorize();
   try {
-    const credential = issued ? await beforeAbort(issued, signal) : web.apiKey;
+    const credential = issued ? await untilAborted(issued, signal, () => new Error(NOT_SENT)) : web.apiKey;
     if (signal.aborted) throw new Error(NOT_SENT);
     const { status, text } = await post(address, credential, body, signal);
     const reply = parseJson(text);
@@ -139,14 +140,6 @@ function endpointAddress(baseUrl: string, endpoint: string): string {
   if (!url || !keepsCredentials(url) || url.username || url.password) throw new Error("Velmora联网搜索服务地址无效");
   const parent = url.pathname.replace(/\/v1\/?$/, "").replace(/\/$/, "");
   return `${url.origin}${parent}/v1/web/${endpoint}`;
-}
-
-function beforeAbort<Value>(promise: Promise<Value>, signal: AbortSignal): Promise<Value> {
-  return new Promise((resolve, reject) => {
-    const abort = () => reject(new Error(NOT_SENT));
-    signal.addEventListener("abort", abort, { once: true });
-    promise.then(resolve, reject).finally(() => signal.removeEventListener("abort", abort));
-  });
 }
 
 async function post(address: string, credential: string, body: object, signal: AbortSignal) {

@@ -1,0 +1,152 @@
+// Who makes a picture or a video: a provider that speaks OpenAI's HTTP. A test start without one plays prepared files.
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { LOOPBACK_HOSTS } from "@velmora/shared/utils/service-address.ts";
+import * as z from "zod";
+import { ServiceError } from "../http.ts";
+import type { MediaProvider } from "../models/model-offer.ts";
+import { causeOfFailure, hostOf, withoutKey } from "../models/provider-words.ts";
+import type { OrderChange } from "./orders.ts";
+
+export type Download = AsyncIterable<Uint8Array> | Iterable<Uint8Array>;
+
+export interface VideoWish {
+  prompt: string;
+  seconds: number;
+  size: string;
+  reference?: { mediaType: string; bytes: Buffer<ArrayBuffer> };
+}
+
+/** What the provider says of a video. It is a success only when its file is here. */
+export interface VideoReport extends Pick<OrderChange, "progress" | "detail"> {
+  providerJob: string;
+  status: "running" | "completed" | "failed" | "violation";
+}
+
+export interface Maker {
+  makePicture(prompt: string, signal: AbortSignal): Promise<Download>;
+  orderVideo(wish: VideoWish, signal: AbortSignal): Promise<VideoReport>;
+  askAboutVideo(providerJob: string, signal: AbortSignal): Promise<VideoReport>;
+  fetchVideo(providerJob: string, signal: AbortSignal): Promise<Download>;
+}
+
+/** The request has surely not been carried out. After any other failure nobody knows. */
+export class Refusal extends ServiceError {
+  readonly isModeration: boolean;
+
+  constructor(status: number, message: string, isModeration = false) {
+    super(status, message);
+    this.isModeration = isModeration;
+  }
+}
+
+/** What becomes of an order whose request has failed. */
+export function outcomeOfFailure(error: unknown): OrderChange {
+  const detail = errorMessage(error);
+  if (!(error instanceof Refusal)) return { status: "unknown", detail };
+  return { status: error.isModeration ? "violation" : "failed", detail, refusal: error.status };
+}
+
+const MAX_SAID_LENGTH = 800;
+const MODERATION = /moderation|content[_ ]policy|safety[_ ]system/i;
+const NEVER_CONNECTED = ["ECONNREFUSED", "ENOTFOUND", "EAI_AGAIN", "ENETUNREACH", "UND_ERR_CONNECT_TIMEOUT"];
+/** Said by something that stands before the provider, which may have passed the request on. */
+const FROM_A_PROXY = [502, 504];
+const VIDEO_STATUS = { queued: "running", in_progress: "running", completed: "completed", failed: "failed" } as const;
+
+const pictureSchema = z.object({
+  data: z.array(z.object({ b64_json: z.string().nullish(), url: z.string().nullish() })).min(1),
+});
+const videoSchema = z.object({
+  id: z.string().min(1),
+  status: z.enum(["queued", "in_progress", "completed", "failed"]),
+  progress: z.number().min(0).max(100).nullable().catch(null),
+  error: z.unknown().optional(),
+});
+
+/** `section` is the provider's key in "models.json". */
+export function createMaker(provider: MediaProvider, section: "image" | "video"): Maker {
+  const { baseUrl, apiKey, model } = provider;
+  const host = hostOf(provider);
+  const quote = (said: string) => withoutKey(provider, said).slice(0, MAX_SAID_LENGTH);
+
+  async function send(address: string, init: RequestInit): Promise<Response> {
+    try {
+      return await fetch(address, { ...init, dispatcher: await patientDispatcher() } as RequestInit);
+    } catch (error) {
+      const code = quote(String(causeOfFailure(error)));
+      const message = `无法连接生成服务 ${host}（${code}）`;
+      throw NEVER_CONNECTED.includes(code) ? new Refusal(502, message) : new Error(message);
+    }
+  }
+
+  async function ask(path: string, { headers, ...init }: RequestInit): Promise<Response> {
+    const key = apiKey ? { authorization: `Bearer ${apiKey}` } : {};
+    // A redirect could send a paid request a second time.
+    const answer = await send(baseUrl + path, { redirect: "error", headers: { ...key, ...headers }, ...init });
+    if (answer.ok) return answer;
+    const { status } = answer;
+    const said = quote(await answer.text());
+    if (FROM_A_PROXY.includes(status)) throw new Error(`${host} 返回 ${status}：${said}`);
+    if (MODERATION.test(said)) throw new Refusal(status, `${host} 的内容审核拒绝了请求：${said}`, true);
+    if (status !== 401 && status !== 403) throw new Refusal(status, `${host} 拒绝了请求：${said}`);
+    const hint = `${host} 拒绝了请求，请检查 models.json 中 ${section} 的 api_key`;
+    throw new Refusal(status, `MODEL_UPSTREAM_REJECTED：${hint}。${said}`);
+  }
+
+  async function read<Schema extends z.ZodType>(answer: Response, schema: Schema): Promise<z.output<Schema>> {
+    const checked = schema.safeParse(await answer.json().catch(() => undefined));
+    if (!checked.success) throw new Error(`${host} 返回了无法识别的结果`);
+    return checked.data;
+  }
+
+  async function readReport(answer: Response): Promise<VideoReport> {
+    const { id, status, progress, error } = await read(answer, videoSchema);
+    const detail = status === "failed" && error ? quote(JSON.stringify(error)) : null;
+    const isViolation = MODERATION.test(detail ?? "");
+    return { providerJob: id, status: isViolation ? "violation" : VIDEO_STATUS[status], progress, detail };
+  }
+
+  return {
+    async makePicture(prompt, signal) {
+      const headers = { "content-type": "application/json" };
+      const body = JSON.stringify({ model, prompt, n: 1 });
+      const answer = await ask("/images/generations", { method: "POST", headers, body, signal });
+      const { b64_json, url } = (await read(answer, pictureSchema)).data[0]!;
+      if (b64_json) return [Buffer.from(b64_json, "base64")];
+      if (!url) throw new Error(`${host} 没有返回图片`);
+      // It may lie with somebody else, who must not get the key.
+      const file = await send(url, { signal });
+      if (!file.ok || !file.body) throw new Error(`无法下载 ${host} 生成的图片（${file.status}）`);
+      return file.body;
+    },
+
+    async orderVideo({ prompt, seconds, size, reference }, signal) {
+      const body = new FormData();
+      for (const [name, value] of Object.entries({ model, prompt, seconds, size })) body.set(name, String(value));
+      if (reference) {
+        const { bytes, mediaType: type } = reference;
+        body.set("input_reference", new Blob([bytes], { type }), `reference.${type.split("/")[1]}`);
+      }
+      return readReport(await ask("/videos", { method: "POST", body, signal }));
+    },
+
+    askAboutVideo: async (job, signal) => readReport(await ask(`/videos/${encodeURIComponent(job)}`, { signal })),
+
+    async fetchVideo(job, signal) {
+      // `fetch` leaves the key behind when it is led to another host.
+      const answer = await ask(`/videos/${encodeURIComponent(job)}/content`, { signal, redirect: "follow" });
+      return answer.body ?? [];
+    },
+  };
+}
+
+let dispatcher: Promise<unknown> | undefined;
+
+/** By itself, `fetch` waits only five minutes for an answer. The environment's proxy counts here as it does there. */
+function patientDispatcher(): Promise<unknown> {
+  dispatcher ??= import("undici").then(({ EnvHttpProxyAgent, Dispatcher1Wrapper }) => {
+    const noProxy = [process.env.no_proxy, ...LOOPBACK_HOSTS].join();
+    return new Dispatcher1Wrapper(new EnvHttpProxyAgent({ noProxy, headersTimeout: 0 }));
+  });
+  return dispatcher;
+}
