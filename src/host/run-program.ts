@@ -12,15 +12,15 @@ export interface ProgramResult {
 export type RunProgram = (
   program: string,
   args: string[],
-  options?: { env?: Record<string, string>; timeoutMs?: number },
+  options?: { env?: Record<string, string>; timeoutMs?: number; signal?: AbortSignal },
 ) => Promise<ProgramResult>;
 
-export const runProgram: RunProgram = (program, args, { env, timeoutMs } = {}) =>
+export const runProgram: RunProgram = (program, args, { env, timeoutMs, signal } = {}) =>
   new Promise((resolve, reject) => {
     execFile(
       program,
       args,
-      { env: { ...process.env, ...env }, windowsHide: true, timeout: timeoutMs },
+      { env: { ...process.env, ...env }, windowsHide: true, timeout: timeoutMs, signal },
       (error, stdout, stderr) => {
         if (error && typeof error.code !== "number") reject(error);
         else

@@ -2,6 +2,8 @@
 // watcher of files, which tells the page.
 import { existsSync, mkdirSync } from "node:fs";
 import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
+import { isBuiltinMcpUserEnabled } from "../lib/builtin-mcp/switches.ts";
+import { getComputerUseStatus, shutdownComputerUseDriver } from "../lib/computer-use/computer-use.ts";
 import { getEffectiveProxyUrl } from "../lib/models/proxy-settings.ts";
 import { resolveSessionSpecialist } from "../lib/sessions/session-specialist.ts";
 import * as skillEditing from "../lib/skills/skill-editing.ts";
@@ -13,6 +15,7 @@ import { getWorkspaceCapabilities } from "../lib/workspaces/workspace-capabiliti
 import { getAgentWorkspace } from "../lib/workspaces/workspace-index.ts";
 import {
   getEditableWorkspaceMcpConfig,
+  getWorkspaceMcpConfig,
   saveWorkspaceMcpConfig,
   setWorkspaceBuiltinMcpEnabled,
 } from "../lib/workspaces/workspace-mcp.ts";
@@ -31,10 +34,12 @@ type CapabilityRequest = Extract<
 >;
 
 export const agentCapabilityHandlers = ({ services }: IpcContext): Handlers<CapabilityRequest> => ({
-  "agent:get-capabilities"(_from, slug, sessionId) {
+  async "agent:get-capabilities"(_from, slug, sessionId) {
     const session = sessionId ? services.agents.sessions.getAgentSessionMeta(sessionId) : undefined;
     if (session && getAgentWorkspace(session.workspaceId ?? "")?.slug !== slug) throw new Error("会话与工作区不匹配");
     const specialist = resolveSessionSpecialist(session);
+    if (isBuiltinMcpUserEnabled("computer-use", getWorkspaceMcpConfig(slug).builtinMcpOverrides))
+      await getComputerUseStatus();
     const capabilities = getWorkspaceCapabilities(slug);
     return specialist ? specialistCapabilitiesView(capabilities, specialist) : capabilities;
   },
@@ -42,8 +47,9 @@ export const agentCapabilityHandlers = ({ services }: IpcContext): Handlers<Capa
   /** As they stand in "mcp.json", since people edit them there. */
   "agent:get-mcp-config": (_from, slug) => getEditableWorkspaceMcpConfig(slug),
   "agent:save-mcp-config": (_from, slug, config) => saveWorkspaceMcpConfig(slug, config),
-  "agent:set-builtin-mcp-enabled"(_from, slug, id, enabled) {
+  async "agent:set-builtin-mcp-enabled"(_from, slug, id, enabled) {
     setWorkspaceBuiltinMcpEnabled(slug, id, enabled);
+    if (id === "computer-use" && !enabled) await shutdownComputerUseDriver();
     return getWorkspaceCapabilities(slug);
   },
   async "agent:test-mcp-server"(_from, name, entry) {

@@ -1,5 +1,6 @@
 // The built-in servers as pages show them for one workspace.
 import type { BuiltinMcpServerView } from "@velmora/shared/types/workspace.ts";
+import { getCachedComputerUseStatus } from "../computer-use/computer-use.ts";
 import { isToolFamilyBuilt } from "../tools/run-tools.ts";
 import { BUILTIN_MCP_SERVERS, type BuiltinMcpServerDefinition } from "./catalog.ts";
 import { isBuiltinMcpDefaultDisabled, isBuiltinMcpUserEnabled } from "./switches.ts";
@@ -27,6 +28,10 @@ export function resolveAvailability(
   }
   if (id === "collaboration" && !workspaceSlug) {
     return { enabled: true, available: false, availabilityReason: "需要先选择项目" };
+  }
+  if (id === "computer-use") {
+    const { available, reason } = getCachedComputerUseStatus();
+    return { enabled: true, available, ...(reason && { availabilityReason: reason }) };
   }
   return { enabled: true, available: true };
 }

@@ -1,0 +1,138 @@
+// The one owner of the driver: loads it on first need, tells whether it can work here, and makes a new one when it is gone.
+import type { ComputerUseStatus } from "@velmora/shared/types/computer-use.ts";
+import type { ComputerUseDriverResult, DriverArguments, DriverModule, DriverTool } from "./driver.ts";
+import { initialStatus } from "./status.ts";
+
+const MISSING_PERMISSIONS =
+  "请在系统设置 → 隐私与安全性中为当前安装的Velmora开启屏幕录制与辅助功能。若已开启，请先保存工作，再按 ⌘Q 完全退出Velmora后重新打开；关闭窗口不会退出应用。";
+const NOT_LOADED = "电脑操作组件未能加载，请重新安装Velmora";
+const GRANTED = { accessibility: true, screenRecording: true };
+
+export interface DriverNeeds {
+  platform: NodeJS.Platform;
+  loadModule(): Promise<DriverModule>;
+  /** For tests of the pages: available, without asking the system. */
+  assumesPermissions?: boolean;
+}
+
+interface Loaded {
+  module: Promise<DriverModule>;
+  /** The same module, once it holds a driver. */
+  driver?: Promise<DriverModule>;
+}
+
+export class DriverService {
+  readonly #needs: DriverNeeds;
+  #loaded: Loaded | undefined;
+  #version: string | undefined;
+  #status: ComputerUseStatus;
+
+  constructor(needs: DriverNeeds) {
+    this.#needs = needs;
+    this.#status = initialStatus(needs.platform);
+  }
+
+  get cachedStatus(): ComputerUseStatus {
+    return this.#status;
+  }
+
+  async getStatus(): Promise<ComputerUseStatus> {
+    const { supported, platform } = this.#status;
+    if (supported) this.#status = { supported, platform, ...(await this.#checkSystem()) };
+    return this.#status;
+  }
+
+  async requestPermissions(): Promise<ComputerUseStatus> {
+    const { platform, assumesPermissions } = this.#needs;
+    if (!this.#status.supported) return this.#status;
+    try {
+      if (platform === "darwin" && !assumesPermissions) await (await this.#load().module).requestPermissions();
+      await this.#getDriver();
+    } catch (error) {
+      // The status tells the person.
+      console.warn("[电脑操作] 请求权限失败:", error);
+    }
+    return this.getStatus();
+  }
+
+  /** Opens the driver's session first, so that it also works after `endSession`. A refusal fails with the driver's words. */
+  async call(tool: DriverTool, args: DriverArguments, signal?: AbortSignal): Promise<ComputerUseDriverResult> {
+    const driver = await this.#getDriver();
+    signal?.throwIfAborted();
+    const started = await driver.callTool("start_session", { session: args.session }, signal);
+    if (started.isError) throw new Error(started.text || "无法重新开始电脑操作");
+    signal?.throwIfAborted();
+    return unlessRefused(tool, await driver.callTool(tool, args, signal));
+  }
+
+  /** Makes no driver. One that is gone has no session left either. */
+  async endSession(session: string, signal?: AbortSignal): Promise<void> {
+    const loaded = this.#loaded;
+    try {
+      const driver = await loaded?.driver;
+      if (driver) unlessRefused("end_session", await driver.callTool("end_session", { session }, signal));
+    } catch (error) {
+      if (loaded === this.#loaded) throw error;
+    }
+  }
+
+  /** Never fails. */
+  async shutdown(): Promise<void> {
+    const loaded = this.#loaded;
+    this.#loaded = undefined;
+    // Whoever needed the driver has heard of a failure, and it is given up either way.
+    await loaded?.module.then((module) => module.shutdown()).catch(() => {});
+  }
+
+  async #checkSystem(): Promise<Omit<ComputerUseStatus, "supported" | "platform">> {
+    const isMac = this.#needs.platform === "darwin";
+    let permissions = GRANTED;
+    if (!this.#needs.assumesPermissions) {
+      try {
+        const module = await this.#load().module;
+        if (isMac) permissions = await module.readPermissions();
+      } catch (error) {
+        console.error("[电脑操作] 组件加载失败:", error);
+        return { available: false, reason: NOT_LOADED };
+      }
+    }
+    const { accessibility, screenRecording } = permissions;
+    const available = accessibility && screenRecording;
+    return {
+      available,
+      ...(!available && { reason: MISSING_PERMISSIONS }),
+      ...(isMac && { accessibility, screenRecording }),
+      ...(this.#version && { driverVersion: this.#version }),
+    };
+  }
+
+  #load(): Loaded {
+    if (this.#loaded) return this.#loaded;
+    const loaded: Loaded = { module: this.#needs.loadModule() };
+    const forget = () => {
+      if (this.#loaded === loaded) this.#loaded = undefined;
+    };
+    loaded.module.then((module) => module.ended.then(forget), forget);
+    this.#loaded = loaded;
+    return loaded;
+  }
+
+  #getDriver(): Promise<DriverModule> {
+    const loaded = this.#load();
+    loaded.driver ??= loaded.module.then(async (module) => {
+      try {
+        this.#version = await module.createDriver();
+        return module;
+      } catch (error) {
+        if (this.#loaded === loaded) await this.shutdown();
+        throw error;
+      }
+    });
+    return loaded.driver;
+  }
+}
+
+function unlessRefused(tool: DriverTool, result: ComputerUseDriverResult): ComputerUseDriverResult {
+  if (result.isError) throw new Error(result.text || result.errorCode || `电脑操作失败：${tool}`);
+  return result;
+}

@@ -1,0 +1,110 @@
+// Reading a window, and the form in which the driver's results reach the model.
+import type { ToolResult } from "@velmora/shared/types/agent-runtime.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import type { Desktop } from "./desktop.ts";
+import { type ComputerUseDriverResult, type DriverArguments, parseStructuredJson, readStructured } from "./driver.ts";
+import type { ObservationFields } from "./tool-parameters.ts";
+
+const DEFAULT_MAX_ELEMENTS = 240;
+const DEFAULT_MAX_DEPTH = 25;
+const VISUAL_FALLBACK = "控件树为空，已自动补充当前窗口截图；请使用这张截图定位，无需再次请求相同截图。";
+
+/** One tool call while it is its turn on the desktop. */
+export interface Turn extends Desktop {
+  /** The agent's session, which is also the driver's. */
+  session: string;
+  signal: AbortSignal;
+}
+
+export interface WindowAddress {
+  pid: number;
+  window_id: number;
+  session: string;
+}
+
+/** What to read of a window. Tools ask for it before they act, since it may fail. */
+export function observationArgs(fields: ObservationFields = {}, screenshotByDefault = false): DriverArguments {
+  const { query, includeAccessibilityTree: withTree = true, maxElements, maxDepth } = fields;
+  const withScreenshot = fields.includeScreenshot ?? (!withTree || screenshotByDefault);
+  if (!withTree && !withScreenshot) throw new Error("截图和控件树不能同时关闭");
+  return {
+    query,
+    include_screenshot: withScreenshot,
+    include_accessibility_tree: withTree,
+    tree_format: "both",
+    max_elements: maxElements ?? DEFAULT_MAX_ELEMENTS,
+    max_depth: maxDepth ?? DEFAULT_MAX_DEPTH,
+  };
+}
+
+export async function observeWindow(
+  { driver, signal }: Turn,
+  window: WindowAddress,
+  observation: DriverArguments,
+): Promise<ToolResult> {
+  const read = (change?: DriverArguments) =>
+    driver.call("get_window_state", { ...window, ...observation, ...change }, signal);
+  const state = await read();
+  const first = driverResult(state);
+  if (observation.include_screenshot || state.images.length > 0 || !hasEmptyTree(state)) return first;
+  const second = driverResult(
+    await read({ include_screenshot: true, include_accessibility_tree: false, query: undefined }),
+  );
+  return {
+    content: [...first.content, ...second.content, { type: "text", text: VISUAL_FALLBACK }],
+    details: { ...(isRecord(second.details) && second.details), visualFallback: true },
+  };
+}
+
+function hasEmptyTree(state: ComputerUseDriverResult): boolean {
+  const { degraded_reason, total_element_count, element_count } = parseStructuredJson(state);
+  return String(degraded_reason).startsWith("ax_tree_empty") && (total_element_count ?? element_count) === 0;
+}
+
+/** The action has happened. Were its call to fail now, the model would repeat it. */
+export async function appendObservation(
+  turn: Turn,
+  action: ToolResult,
+  window: WindowAddress,
+  observation: DriverArguments,
+): Promise<ToolResult & { details: object }> {
+  try {
+    const { content, details } = await observeWindow(turn, window, observation);
+    return { content: [...action.content, ...content], details: { action: action.details, observation: details } };
+  } catch (error) {
+    const observationError = errorMessage(error);
+    const text = `动作已执行，但后续观察失败：${observationError}。不要重复该动作；先用 ComputerObserve 核实当前状态。`;
+    return {
+      content: [...action.content, { type: "text", text }],
+      details: { action: action.details, observationError },
+    };
+  }
+}
+
+export function jsonResult(value: object): ToolResult {
+  return { content: [{ type: "text", text: JSON.stringify(value, null, 2) }], details: value };
+}
+
+export function driverResult(result: ComputerUseDriverResult): ToolResult {
+  const structured = readStructured(result);
+  const text = isRecord(structured) ? describeStructured(result.text, structured) : result.text;
+  const images = result.images.map(({ dataBase64: data, mimeType }) => ({ type: "image" as const, data, mimeType }));
+  return { content: text ? [{ type: "text", text }, ...images] : images, details: structured ?? result.rawJson };
+}
+
+/** The driver's text holds the tree already, so of its elements only the tokens are added. */
+function describeStructured(text: string, structured: Record<string, unknown>): string {
+  if (!text) return JSON.stringify(structured);
+  const { tree_markdown: _tree, elements, ...rest } = structured;
+  if (!Array.isArray(elements)) return text;
+  const element_tokens = elements
+    .filter(isRecord)
+    .map(({ element_index, element_token, enabled, selected }) => ({
+      element_index,
+      element_token,
+      enabled,
+      selected,
+    }));
+  return `${text}\n${JSON.stringify({ ...rest, element_tokens })}`;
+}

@@ -1,0 +1,54 @@
+// A real application for the driver to operate: Mousepad, on a screen whose session bus carries the accessibility trees.
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { isInstalled, NO_SCREEN, type Screen } from "../app/screen.ts";
+
+/** The program, and the package of Debian that brings it. */
+export const EDITOR_PROGRAMS = {
+  mousepad: "mousepad",
+  "dbus-launch": "dbus-x11",
+  "/usr/libexec/at-spi-bus-launcher": "at-spi2-core",
+};
+
+const missing = NO_SCREEN ? [] : Object.keys(EDITOR_PROGRAMS).filter((program) => !isInstalled(program));
+/** Why tests with the real driver are skipped; empty when they can run. */
+export const NO_EDITOR = missing.length > 0 ? `Tests of computer use need ${missing.join(", ")}.` : NO_SCREEN;
+
+export interface Editor extends Disposable {
+  /** Lets a program read the editor's tree. */
+  env: NodeJS.ProcessEnv;
+  /** The open file. */
+  file: string;
+  pid: number;
+  windowId: number;
+}
+
+export async function startEditor(screen: Screen): Promise<Editor> {
+  const folder = mkdtempSync(join(tmpdir(), "velmora-editor-"));
+  const file = join(folder, "note.txt");
+  writeFileSync(file, "old words");
+  // Else a Mousepad that was killed asks whether to restore its files.
+  const own = { GSETTINGS_BACKEND: "memory", XDG_DATA_HOME: folder, XDG_CONFIG_HOME: folder, XDG_RUNTIME_DIR: folder };
+  // A group of its own, so that the services it starts end with it.
+  const bus = spawn("dbus-daemon", ["--session", "--nofork", "--print-address"], {
+    env: { ...process.env, ...screen.env, ...own },
+    stdio: ["ignore", "pipe", "ignore"],
+    detached: true,
+  });
+  const env = { DBUS_SESSION_BUS_ADDRESS: String(await once(bus.stdout, "data")).trim() };
+  const { pid } = screen.start("mousepad", ["--disable-server", file], { ...env, ...own });
+  const windowId = Number(await screen.xdotool("search", "--sync", "--onlyvisible", "--name", "note.txt"));
+  return {
+    env,
+    file,
+    pid: pid!,
+    windowId,
+    [Symbol.dispose]() {
+      process.kill(-bus.pid!, "SIGKILL");
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
