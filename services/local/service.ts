@@ -1,5 +1,6 @@
 // The personal service for one machine: accounts, model keys, a wallet and the gateway to the models, for whoever uses
 // the program without a cloud. It stands in for the cloud's service on the same paths.
+
 import { chmodSync, existsSync, mkdirSync, realpathSync } from "node:fs";
 import { createServer } from "node:http";
 import { tmpdir } from "node:os";
@@ -15,6 +16,7 @@ import { createGateway, GATEWAY_PATH } from "./models/gateway.ts";
 import { createMediaRoutes, MediaStore } from "./models/media.ts";
 import { watchOffer } from "./models/model-offer.ts";
 import { createWebRoutes, PREPARED_WEB, REAL_WEB } from "./models/web.ts";
+import { startPhoneServer } from "./phone/phone-server.ts";
 import { createTestControl, SCRIPTED_MODELS } from "./test-control.ts";
 import { Ledger } from "./wallet/ledger.ts";
 import { createWallet } from "./wallet/wallet.ts";
@@ -49,9 +51,12 @@ export async function startLocalService(options: LocalServiceOptions): Promise<L
     // No request is lost: the event loop doesn't go on before the service is there.
     const service = createService(options, instance);
     server.on("request", service.listen);
+    const closePhoneServer = await startPhoneServer(dataDir, service.logins, service.log);
     return {
       origin: originOf(instance),
       async close() {
+        // First, so that a service which stands by finds both ports free.
+        await closePhoneServer();
         const closed = new Promise((resolve) => server.close(resolve));
         server.closeAllConnections();
         await closed;
@@ -99,6 +104,8 @@ function createService({ dataDir, test, env = process.env }: LocalServiceOptions
   log.write("started", { port: instance.port });
   return {
     listen: listener.listen,
+    logins,
+    log,
     async close() {
       await listener.idle();
       log.close();

@@ -7,6 +7,7 @@ import { agentMarketHandlers } from "./agent-market.ts";
 import { agentRunHandlers } from "./agent-runs.ts";
 import { agentSessionHandlers } from "./agent-sessions.ts";
 import { agentWorkspaceHandlers } from "./agent-workspaces.ts";
+import { automationHandlers } from "./automation.ts";
 import { channelHandlers } from "./channel.ts";
 import { chatHandlers } from "./chat.ts";
 import { dingTalkHandlers } from "./dingtalk.ts";
@@ -47,6 +48,7 @@ const FAMILIES: readonly Family[] = [
   weChatHandlers,
   windowHandlers,
   updaterHandlers,
+  automationHandlers,
 ];
 
 const registered = new WeakMap<IpcContext["host"], Set<Family>>();

@@ -5,11 +5,15 @@ import { disposeManagedBrowser } from "../lib/browser/managed-browser.ts";
 import { stopFeishuSyncSleepBlocker } from "../lib/feishu/sleep-blocker.ts";
 import { disposePiMcpConnections } from "../lib/tools/mcp-tools.ts";
 import { cleanupUpdater } from "../lib/updater/auto-updater.ts";
+import { stopScheduler } from "./automations.ts";
 import { stopAllBridges } from "./bots.ts";
 import type { QuitSteps } from "./quit.ts";
+import { disposeRemoteControl } from "./remote-control.ts";
 
 export const QUIT_STEPS: QuitSteps = {
   suspend: [
+    // No task may begin while the others are being paused.
+    { name: "stopScheduler", run: stopScheduler },
     { name: "suspendAllAgents", run: ({ services }) => services.agents.agent.suspendAllAgents() },
     { name: "flushPersonalUsage", run: () => flushPersonalUsage() },
   ],
@@ -17,6 +21,7 @@ export const QUIT_STEPS: QuitSteps = {
     { name: "stopWorkspaceWatcher", run: ({ services }) => services.watcher.stop() },
     { name: "stopBridgeSelfHealing", run: ({ services }) => services.bots.registry.stopBridgeSelfHealing() },
     { name: "stopAllBridges", run: stopAllBridges },
+    { name: "disposeRemoteControl", run: disposeRemoteControl },
     { name: "stopFeishuSyncSleepBlocker", run: stopFeishuSyncSleepBlocker },
     { name: "disposePiMcpConnections", run: disposePiMcpConnections },
     { name: "endCapture", run: ({ host }) => host.capture.end() },

@@ -22,10 +22,12 @@ import { installApplicationMenu } from "../lib/windows/application-menu.ts";
 import { seedProjectFilesInWorkspaces } from "../lib/workspaces/project-file.ts";
 import { ensureDefaultWorkspace } from "../lib/workspaces/workspace-lifecycle.ts";
 import { openAccount } from "./account.ts";
+import { connectScheduledTasks, startScheduler } from "./automations.ts";
 import { startAllBridges } from "./bots.ts";
 import { connectServices } from "./connect-services.ts";
 import { removeDeadAttachments, startAutoArchive } from "./housekeeping.ts";
 import { openInvitation } from "./invitation-link.ts";
+import { revokeRemoteControl, setupRemoteControl } from "./remote-control.ts";
 import { connectSpecialistsAndDelegation } from "./specialists.ts";
 import type { StartContext, StartStep } from "./start-context.ts";
 import { startUpdater } from "./updater.ts";
@@ -44,6 +46,7 @@ export const START_STEPS: readonly StartStep[] = [
   },
   { name: "connectServices", channels: true, run: async (context) => context.provide(await connectServices(context)) },
   { name: "connectSpecialistsAndDelegation", isolated: true, run: connectSpecialistsAndDelegation },
+  { name: "connectScheduledTasks", isolated: true, run: connectScheduledTasks },
   { name: "setVelmoraVersion", run: ({ host }) => setVelmoraVersion(host.app.version) },
   { name: "sayPreparingTools", run: say("正在准备工作所需的工具…") },
   { name: "prepareBundledWindowsRuntime", run: () => prepareBundledWindowsRuntime() },
@@ -67,8 +70,10 @@ export const START_STEPS: readonly StartStep[] = [
   {
     name: "registerPersonalDesktopIpc",
     channels: true,
-    run: ({ host: { app, channel }, getMainWindow }) => registerPersonalDesktopIpc({ app, channel, getMainWindow }),
+    run: ({ host: { app, channel }, getMainWindow }) =>
+      registerPersonalDesktopIpc({ app, channel, getMainWindow, revokeRemoteControl }),
   },
+  { name: "setupRemoteControl", isolated: true, when: hasPersonalAccount, run: setupRemoteControl },
   {
     name: "markRunningDelegationsAsInterrupted",
     isolated: true,
@@ -101,6 +106,7 @@ export const START_STEPS: readonly StartStep[] = [
     when: hasPersonalAccount,
     run: ({ host, services }) => services.bots.registry.startBridgeSelfHealing(host.power),
   },
+  { name: "startScheduler", isolated: true, when: hasPersonalAccount, run: startScheduler },
   { name: "initAutoUpdater", isolated: true, channels: true, when: ({ host }) => host.app.packaged, run: startUpdater },
   { name: "startAutoArchive", isolated: true, run: startAutoArchive },
   { name: "removeDeadAttachments", isolated: true, run: removeDeadAttachments },

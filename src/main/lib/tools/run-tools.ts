@@ -20,7 +20,12 @@ const FAMILIES: readonly Family[] = [
     build: async ({ officialCloud }) => (await import("./web-tools.ts")).buildWebTools(officialCloud!),
     failure: "注入 WebSearch/WebFetch 工具失败",
   },
-  { family: "automation", isWanted: isOn("automation"), failure: "注入 automation 工具失败" },
+  {
+    family: "automation",
+    isWanted: isOn("automation"),
+    build: async (context) => (await import("../automations/automation-tools.ts")).buildAutomationTools(context),
+    failure: "注入 automation 工具失败",
+  },
   {
     family: "collaboration",
     isWanted: (context) =>
