@@ -150,13 +150,17 @@ function usePanelFocus(field: RefObject<HTMLElement | null>) {
       isChoosing.current = false;
       field.current?.focus();
     }
+    function onDialogEnd(): void {
+      resume();
+      pageBridge.refocusQuickTask().catch((error) => console.error("[快速任务] 取回焦点失败:", error));
+    }
     const ended = new AbortController();
     const { signal } = ended;
     window.addEventListener("blur", () => isChoosing.current || hide(), { signal });
     window.addEventListener("keydown", ({ key, isComposing }) => key === "Escape" && !isComposing && hide(), {
       signal,
     });
-    for (const end of ["change", "cancel"]) input.current?.addEventListener(end, resume, { signal });
+    for (const end of ["change", "cancel"]) input.current?.addEventListener(end, onDialogEnd, { signal });
     signal.addEventListener("abort", pageBridge.onQuickTaskFocus(resume));
     // The first showing may have been told before this page listened.
     resume();

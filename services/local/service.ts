@@ -9,15 +9,20 @@ import { createAccounts } from "./accounts/accounts.ts";
 import { Logins } from "./accounts/logins.ts";
 import { Database } from "./database.ts";
 import { createDemonstration, DEMONSTRATION } from "./demonstration/demonstration.ts";
-import { createListener } from "./http.ts";
+import { createGeneration } from "./generation/generation.ts";
+import { PREPARED_MAKER } from "./generation/prepared-maker.ts";
+import { createListener, type Routes } from "./http.ts";
 import { type Instance, listenAsInstance, originOf, proofFor } from "./instance.ts";
 import { openLog } from "./log.ts";
+import { createMemoryRoutes } from "./memory/personal-memory.ts";
 import { createGateway, GATEWAY_PATH } from "./models/gateway.ts";
 import { createMediaRoutes, MediaStore } from "./models/media.ts";
 import { watchOffer } from "./models/model-offer.ts";
 import { createWebRoutes, PREPARED_WEB, REAL_WEB } from "./models/web.ts";
 import { startPhoneServer } from "./phone/phone-server.ts";
+import { createReportRoutes } from "./reports/issue-reports.ts";
 import { createTestControl, SCRIPTED_MODELS } from "./test-control.ts";
+import { createVoiceRoutes } from "./voice/voice.ts";
 import { Ledger } from "./wallet/ledger.ts";
 import { createWallet } from "./wallet/wallet.ts";
 
@@ -78,8 +83,26 @@ function createService({ dataDir, test, env = process.env }: LocalServiceOptions
   const media = new MediaStore(db, join(dataDir, "media"));
   const answerBuiltIn = createDemonstration(modelsFile);
   const offer = watchOffer({ file: modelsFile, env, builtIn: test ? SCRIPTED_MODELS : [DEMONSTRATION] });
-  const control = test ? createTestControl({ db, accounts, offer, answerBuiltIn }) : undefined;
+  const wallet: Routes = createWallet({
+    db,
+    logins,
+    signedIn: accounts.signedIn,
+    offer: () => models.offer(),
+    gatewayUrl: originOf(instance) + GATEWAY_PATH,
+  });
+  const control = test ? createTestControl({ db, accounts, wallet, offer, answerBuiltIn }) : undefined;
   const models = control ?? { offer, answerBuiltIn };
+  const ledger = new Ledger(db);
+  const generation = createGeneration({
+    db,
+    ledger,
+    log,
+    media,
+    offer: models.offer,
+    folder: join(dataDir, "generated"),
+    origin: originOf(instance),
+    prepared: test ? PREPARED_MAKER : undefined,
+  });
 
   const listener = createListener({
     log,
@@ -88,16 +111,14 @@ function createService({ dataDir, test, env = process.env }: LocalServiceOptions
     routes: {
       "GET /health": (call) => ({ proof: proofFor(instance, call.query.get("challenge") ?? "") }),
       ...accounts.routes,
-      ...createWallet({
-        db,
-        logins,
-        signedIn: accounts.signedIn,
-        offer: models.offer,
-        gatewayUrl: originOf(instance) + GATEWAY_PATH,
-      }),
-      ...createGateway({ db, ledger: new Ledger(db), media, ...models }),
+      ...wallet,
+      ...createMemoryRoutes(db, accounts.signedIn),
+      ...createReportRoutes(db, accounts.signedIn, join(dataDir, "reports")),
+      ...createGateway({ db, ledger, media, ...models }),
       ...createMediaRoutes(db, media),
       ...createWebRoutes({ db, offer: models.offer, sources: test ? PREPARED_WEB : REAL_WEB }),
+      ...createVoiceRoutes({ signedIn: accounts.signedIn, offer, modelsFile }),
+      ...generation.routes,
       ...control?.routes,
     },
   });
@@ -107,7 +128,7 @@ function createService({ dataDir, test, env = process.env }: LocalServiceOptions
     logins,
     log,
     async close() {
-      await listener.idle();
+      await Promise.all([generation.close(), listener.idle()]);
       log.close();
       db.close();
     },

@@ -149,7 +149,9 @@ function windowsDesktop(takesStyles: boolean) {
     GetForegroundWindow: () => foreground,
     SetForegroundWindow: (window: number) => (foreground = window),
     GetWindowLongW: () => style,
-    SetWindowLongW: (_window: number, _index: number, value: number) => takesStyles && (style = value),
+    SetWindowLongW: (_window: number, _index: number, value: number) => {
+      if (takesStyles) style = value;
+    },
   });
   return { system, own, panels: createPanels(system, windows), foreground: () => foreground, style: () => style };
 }

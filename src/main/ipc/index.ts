@@ -10,28 +10,42 @@ import { agentWorkspaceHandlers } from "./agent-workspaces.ts";
 import { automationHandlers } from "./automation.ts";
 import { channelHandlers } from "./channel.ts";
 import { chatHandlers } from "./chat.ts";
+import { chatToolHandlers } from "./chat-tool.ts";
+import { computerUseHandlers } from "./computer-use.ts";
 import { dingTalkHandlers } from "./dingtalk.ts";
+import { environmentHandlers } from "./environment.ts";
 import { feishuHandlers } from "./feishu.ts";
 import { fileHandlers } from "./file.ts";
 import { gitHandlers } from "./git.ts";
 import { type Exchanges, type Handlers, type IpcContext, registerHandlers } from "./handlers.ts";
+import { issueReportHandlers } from "./issue-report.ts";
+import { migrationHandlers } from "./migration.ts";
 import { previewHandlers } from "./preview.ts";
+import { quickTaskHandlers } from "./quick-task.ts";
 import { scratchPadHandlers } from "./scratch-pad.ts";
 import { settingsHandlers } from "./settings.ts";
+import { storageHandlers } from "./storage.ts";
 import { systemHandlers } from "./system.ts";
+import { systemPromptHandlers } from "./system-prompt.ts";
 import { updaterHandlers } from "./updater.ts";
 import { userProfileHandlers } from "./user-profile.ts";
+import { voiceDictationHandlers } from "./voice-dictation.ts";
 import { weChatHandlers } from "./wechat.ts";
 import { windowHandlers } from "./window.ts";
+import { workflowHandlers } from "./workflow.ts";
 
 type Family = (context: IpcContext) => Partial<Handlers<keyof Exchanges>>;
 
 const FAMILIES: readonly Family[] = [
+  workflowHandlers,
   systemHandlers,
   channelHandlers,
   chatHandlers,
+  chatToolHandlers,
+  systemPromptHandlers,
   userProfileHandlers,
   settingsHandlers,
+  computerUseHandlers,
   scratchPadHandlers,
   agentSessionHandlers,
   agentBrowserHandlers,
@@ -46,9 +60,15 @@ const FAMILIES: readonly Family[] = [
   feishuHandlers,
   dingTalkHandlers,
   weChatHandlers,
+  quickTaskHandlers,
+  voiceDictationHandlers,
+  environmentHandlers,
+  storageHandlers,
+  migrationHandlers,
   windowHandlers,
   updaterHandlers,
   automationHandlers,
+  issueReportHandlers,
 ];
 
 const registered = new WeakMap<IpcContext["host"], Set<Family>>();

@@ -7,6 +7,7 @@ export function quickTaskHandlers(context: IpcContext): Handlers<keyof QuickTask
   return {
     "quick-task:submit": async (_from, task) => (await atHand().quickTask()).submit(task),
     "quick-task:hide": async () => (await atHand().quickTask()).hideQuickTaskWindow(),
+    "quick-task:refocus": async () => (await atHand().quickTask()).refocus(),
     "quick-task:reregister-global-shortcuts": () => atHand().shortcuts.reregisterAllGlobalShortcuts(),
     "quick-task:get-global-shortcut-registration-status": () =>
       atHand().shortcuts.getGlobalShortcutRegistrationStatus(),

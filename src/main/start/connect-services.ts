@@ -8,6 +8,7 @@ import { resolvePiReasoningCapability } from "../lib/adapters/models/pi-model-de
 import { resolvePiThinkingLevel } from "../lib/adapters/models/pi-thinking-level.ts";
 import { createBots } from "../lib/bridges/bots.ts";
 import { cancelBrowserSession, connectManagedBrowser } from "../lib/browser/managed-browser.ts";
+import { connectComputerUse, hideComputerUseOverlay } from "../lib/computer-use/computer-use.ts";
 import { getRuntimeStatus } from "../lib/environment/runtime-status.ts";
 import { getMainRepoRoot } from "../lib/files/git-roots.ts";
 import { isNamedFolder } from "../lib/files/named-folders.ts";
@@ -30,14 +31,19 @@ import { getLocalProjectRootStatus } from "../lib/workspaces/project-root-status
 import * as workspaceIndex from "../lib/workspaces/workspace-index.ts";
 import { getWorkspaceMcpConfig } from "../lib/workspaces/workspace-mcp.ts";
 import { authorizePersonalChannel } from "./account.ts";
+import { createAtHand } from "./at-hand.ts";
 import type { StartContext } from "./start-context.ts";
 
 export async function connectServices({
   host,
   getMainWindow,
-}: Pick<StartContext, "host" | "getMainWindow">): Promise<CoreServices> {
+  mainWindow,
+}: Pick<StartContext, "host" | "getMainWindow" | "mainWindow">): Promise<CoreServices> {
   connectManagedBrowser({ host, getMainWindow });
-  const later: LaterServices = { cancelBrowserSession };
+  connectComputerUse(host);
+  const later: LaterServices = { cancelBrowserSession, hideComputerUseOverlay };
+  later.personalMemoryTurn = async (...turn) =>
+    (await import("../../personal/memory-turn.ts")).personalMemoryTurn(...turn);
   const agents = connectAgentServices({
     adapter: await createAgentAdapter(host.utility),
     secrets: host.secrets,
@@ -56,6 +62,7 @@ export async function connectServices({
     bots,
     guard: createPathGuard(sessions),
     watcher,
+    atHand: createAtHand({ host, mainWindow }),
   };
 }
 

@@ -2,9 +2,13 @@
 
 import { flushPersonalUsage } from "../../personal/store.ts";
 import { disposeManagedBrowser } from "../lib/browser/managed-browser.ts";
+import { stopAllGenerations } from "../lib/chat/running-replies.ts";
+import { stopChatToolsWatcher } from "../lib/chat-tools/tools-watcher.ts";
+import { shutdownComputerUseDriver } from "../lib/computer-use/computer-use.ts";
 import { stopFeishuSyncSleepBlocker } from "../lib/feishu/sleep-blocker.ts";
 import { disposePiMcpConnections } from "../lib/tools/mcp-tools.ts";
 import { cleanupUpdater } from "../lib/updater/auto-updater.ts";
+import { interruptAllWorkflows } from "../lib/workflow/workflow-context.ts";
 import { stopScheduler } from "./automations.ts";
 import { stopAllBridges } from "./bots.ts";
 import type { QuitSteps } from "./quit.ts";
@@ -14,11 +18,15 @@ export const QUIT_STEPS: QuitSteps = {
   suspend: [
     // No task may begin while the others are being paused.
     { name: "stopScheduler", run: stopScheduler },
+    // Before the agents, so that their steps are paused as part of their runs.
+    { name: "interruptAllWorkflows", run: interruptAllWorkflows },
     { name: "suspendAllAgents", run: ({ services }) => services.agents.agent.suspendAllAgents() },
     { name: "flushPersonalUsage", run: () => flushPersonalUsage() },
   ],
   cleanUp: [
+    { name: "stopAllGenerations", run: stopAllGenerations },
     { name: "stopWorkspaceWatcher", run: ({ services }) => services.watcher.stop() },
+    { name: "stopChatToolsWatcher", run: stopChatToolsWatcher },
     { name: "stopBridgeSelfHealing", run: ({ services }) => services.bots.registry.stopBridgeSelfHealing() },
     { name: "stopAllBridges", run: stopAllBridges },
     { name: "disposeRemoteControl", run: disposeRemoteControl },
@@ -26,7 +34,20 @@ export const QUIT_STEPS: QuitSteps = {
     { name: "disposePiMcpConnections", run: disposePiMcpConnections },
     { name: "endCapture", run: ({ host }) => host.capture.end() },
     { name: "disposeManagedBrowser", run: disposeManagedBrowser },
+    { name: "shutdownComputerUseDriver", run: shutdownComputerUseDriver },
     { name: "cleanupUpdater", run: cleanupUpdater },
+    {
+      name: "unregisterAllGlobalShortcuts",
+      run: ({ services }) => services.atHand.shortcuts.unregisterAllGlobalShortcuts(),
+    },
+    {
+      name: "destroyQuickTaskWindow",
+      run: async ({ services }) => (await services.atHand.quickTask.ifLoaded())?.destroyQuickTaskWindow(),
+    },
+    {
+      name: "destroyVoiceDictationWindow",
+      run: async ({ services }) => (await services.atHand.dictation.ifLoaded())?.destroyVoiceDictationWindow(),
+    },
     { name: "destroyTray", run: ({ tray }) => tray.close() },
   ],
 };

@@ -22,15 +22,20 @@ import { installApplicationMenu } from "../lib/windows/application-menu.ts";
 import { seedProjectFilesInWorkspaces } from "../lib/workspaces/project-file.ts";
 import { ensureDefaultWorkspace } from "../lib/workspaces/workspace-lifecycle.ts";
 import { openAccount } from "./account.ts";
+import { globalShortcutStep } from "./at-hand.ts";
 import { connectScheduledTasks, startScheduler } from "./automations.ts";
 import { startAllBridges } from "./bots.ts";
+import { watchChatTools } from "./chat-tools.ts";
 import { connectServices } from "./connect-services.ts";
-import { removeDeadAttachments, startAutoArchive } from "./housekeeping.ts";
+import { openHandedFile } from "./handed-file.ts";
+import { removeDeadAttachments, startAutoArchive, startStorageCleanup } from "./housekeeping.ts";
 import { openInvitation } from "./invitation-link.ts";
+import { importOlderEdition } from "./older-edition.ts";
 import { revokeRemoteControl, setupRemoteControl } from "./remote-control.ts";
 import { connectSpecialistsAndDelegation } from "./specialists.ts";
 import type { StartContext, StartStep } from "./start-context.ts";
 import { startUpdater } from "./updater.ts";
+import { connectWorkflows } from "./workflows.ts";
 
 const say = (text: string) => (context: StartContext) => context.say(text);
 
@@ -46,6 +51,7 @@ export const START_STEPS: readonly StartStep[] = [
   },
   { name: "connectServices", channels: true, run: async (context) => context.provide(await connectServices(context)) },
   { name: "connectSpecialistsAndDelegation", isolated: true, run: connectSpecialistsAndDelegation },
+  { name: "connectWorkflows", isolated: true, run: connectWorkflows },
   { name: "connectScheduledTasks", isolated: true, run: connectScheduledTasks },
   { name: "setVelmoraVersion", run: ({ host }) => setVelmoraVersion(host.app.version) },
   { name: "sayPreparingTools", run: say("正在准备工作所需的工具…") },
@@ -55,6 +61,7 @@ export const START_STEPS: readonly StartStep[] = [
   { name: "removeProviderVariables", run: () => removeProviderVariables() },
   { name: "sayPreparingWorkspaces", run: say("正在整理工作空间…") },
   { name: "seedDefaultSkills", isolated: true, run: () => seedDefaultSkills() },
+  { name: "importPersonalV1", isolated: true, when: hasPersonalAccount, run: importOlderEdition },
   { name: "ensureDefaultWorkspace", when: hasPersonalAccount, run: () => ensureDefaultWorkspace() },
   {
     name: "ensureSkillLibraryForActiveScope",
@@ -70,8 +77,8 @@ export const START_STEPS: readonly StartStep[] = [
   {
     name: "registerPersonalDesktopIpc",
     channels: true,
-    run: ({ host: { app, channel }, getMainWindow }) =>
-      registerPersonalDesktopIpc({ app, channel, getMainWindow, revokeRemoteControl }),
+    run: ({ host: { app, channel, dialogs }, getMainWindow }) =>
+      registerPersonalDesktopIpc({ app, channel, dialogs, getMainWindow, revokeRemoteControl }),
   },
   { name: "setupRemoteControl", isolated: true, when: hasPersonalAccount, run: setupRemoteControl },
   {
@@ -84,16 +91,27 @@ export const START_STEPS: readonly StartStep[] = [
     isolated: true,
     run: ({ services }) => saveStepsOfInterruptedRuns(services.agents.sessions),
   },
+  // Before the page gets answers, and so before it makes temporary files of its own.
+  { name: "startStorageCleanup", isolated: true, run: startStorageCleanup },
   { name: "sayReady", run: say("准备就绪，正在打开工作台…") },
   // It opens since the first moment of the start; from now on its page gets answers.
   { name: "showWindow", run: ({ mainWindow }) => mainWindow.showAndFocus() },
   { name: "openInvitation", isolated: true, run: (context) => openInvitation(context.host.app.argv, context) },
+  {
+    name: "openHandedFile",
+    isolated: true,
+    run: (context) => openHandedFile(context.host.app.argv, process.cwd(), context),
+  },
   { name: "createTray", run: ({ tray, services, mainWindow }) => tray.open(services.agents, mainWindow) },
   {
     name: "startWorkspaceWatcher",
     isolated: true,
     run: ({ services: { agents, watcher } }) => watcher.start(listAttachedFolders(agents.sessions)),
   },
+  { name: "startChatToolsWatcher", isolated: true, run: watchChatTools },
+  globalShortcutStep("quick-task"),
+  globalShortcutStep("show-main-window"),
+  globalShortcutStep("voice-dictation"),
   {
     name: "syncFeishuSyncSleepBlocker",
     isolated: true,

@@ -7,6 +7,7 @@ import type { MainWindow } from "./main-window.ts";
 export interface QuickTaskWindow {
   toggleQuickTaskWindow(): Promise<void>;
   hideQuickTaskWindow(): void;
+  refocus(): Promise<void>;
   submit(task: QuickTask): Promise<void>;
   destroyQuickTaskWindow(): void;
 }
@@ -36,6 +37,9 @@ export function createQuickTaskWindow({ host, mainWindow, isSignedIn }: QuickTas
     hideQuickTaskWindow() {
       // A page that is still being made may lose the focus too.
       if (panel.get()?.isVisible()) panel.hide();
+    },
+    async refocus() {
+      if (panel.isShown()) await panel.show();
     },
     async submit({ mode, text, files }) {
       panel.hide();
