@@ -86,15 +86,23 @@ export function createHome(launcher?: string): string {
 
 async function joinMainWindow(home: string, onScreen: boolean): Promise<Page> {
   const [port] = readFileSync(join(home, "host/browser/DevToolsActivePort"), "utf8").split("\n");
-  // By default Playwright makes every page believe that it has the focus.
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: onScreen });
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const pages = browser.contexts().flatMap((context) => context.pages());
   const page = pages.find((candidate) => isMainWindow(new URL(candidate.url())));
   if (!page) throw new Error("The main window is not open yet.");
   // Left to Playwright, the question before a close would be answered at once, and a window that is held open closes.
   page.on("dialog", () => {});
   await page.waitForLoadState();
+  if (onScreen) await giveRealFocus(page);
   return page;
+}
+
+/** Playwright makes every page believe that it has the focus, and so it would never hear of losing it. */
+export async function giveRealFocus(page: Page): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  // A session can switch off only what it has switched on itself.
+  for (const enabled of [true, false]) await session.send("Emulation.setFocusEmulationEnabled", { enabled });
+  await session.detach();
 }
 
 function isMainWindow({ pathname, searchParams }: URL): boolean {

@@ -11,7 +11,7 @@ import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import { rmSync } from "node:fs";
 import type { Page } from "playwright-core";
-import { findMarkedProcesses } from "../../scripts/processes.ts";
+import { findMarkedProcesses, findProcessesByCommand } from "../../scripts/processes.ts";
 import { createHome, type Program, startProgram } from "../program.ts";
 import type { Screen } from "./screen.ts";
 import { controlService, type ServiceControl } from "./service-control.ts";
@@ -46,6 +46,8 @@ const PROCESSES = {
   browser: (command: string) => isBrowser(command) && command.includes("--app="),
   /** One for each profile in use. */
   managedBrowser: (command: string) => isBrowser(command) && command.includes("/partitions/"),
+  /** Holds the computer-use driver. */
+  driver: (command: string) => command === "Velmora Computer Use",
   service: (command: string) => command.includes("services/local/main.ts"),
 };
 
@@ -92,7 +94,11 @@ export async function launchApp({ screen, browserFlags = [], ...options }: AppOp
     await once(program.process, "exit");
   }
   async function findProcess(name: keyof typeof PROCESSES): Promise<number> {
-    const processes = await findMarkedProcesses(`VELMORA_PERSONAL_TEST_HOME=${home}`);
+    // A browser may write its command line over its environment.
+    const processes = [
+      ...(await findMarkedProcesses(`VELMORA_PERSONAL_TEST_HOME=${home}`)),
+      ...(await findProcessesByCommand(home)),
+    ];
     const found = processes.find(({ command }) => PROCESSES[name](command));
     if (!found) throw new Error(`There is no such process: ${name}.`);
     return found.pid;

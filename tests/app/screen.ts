@@ -11,7 +11,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { promisify } from "node:util";
 
 /** The program, and the package of Debian that brings it. */
-export const SCREEN_PROGRAMS = { Xvfb: "xvfb", openbox: "openbox", xdotool: "xdotool" };
+export const SCREEN_PROGRAMS = { Xvfb: "xvfb", openbox: "openbox", xdotool: "xdotool", "dbus-daemon": "dbus-daemon" };
 
 export const isInstalled = (program: string) => spawnSync("sh", ["-c", 'command -v "$0"', program]).status === 0;
 

@@ -1,0 +1,41 @@
+// The program on a screen, beside another application that notes the keys which reach it.
+import { chromium, type Page } from "playwright-core";
+import { findBrowser } from "../../src/host/browser/find.ts";
+import type { App } from "../app/index.ts";
+import type { Screen } from "../app/screen.ts";
+
+export const OTHER_TITLE = "Another application";
+
+export async function openOtherApplication(screen: Screen) {
+  const browser = await chromium.launch({
+    executablePath: findBrowser()!,
+    headless: false,
+    env: { ...process.env, ...screen.env },
+    args: ["--window-position=20,500", "--window-size=500,300"],
+  });
+  const page = await browser.newPage({ viewport: null });
+  await page.setContent(
+    `<title>${OTHER_TITLE}</title><script>keys = []; onkeydown = (event) => keys.push(event.code)</script>`,
+  );
+  const id = await screen.xdotool("search", "--sync", "--onlyvisible", "--name", OTHER_TITLE);
+  // Else the keys go to its address bar.
+  await page.bringToFront();
+  return {
+    focus: () => screen.xdotool("windowactivate", "--sync", id),
+    keys: () => page.evaluate<string[]>("keys"),
+    [Symbol.asyncDispose]: () => browser.close(),
+  };
+}
+
+/** The page of a window of this kind, once it is there. */
+export async function pageOfKind(app: App, kind: string | null): Promise<Page> {
+  const isIt = (page: Page) =>
+    !page.isClosed() && page.url().includes("/index.html") && new URL(page.url()).searchParams.get("window") === kind;
+  const limit = Date.now() + 30_000;
+  for (;;) {
+    const page = app.page.context().pages().find(isIt);
+    if (page) return page;
+    if (Date.now() > limit) throw new Error(`There is no window of the kind ${kind}.\n${app.log()}`);
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+}

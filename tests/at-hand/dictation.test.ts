@@ -1,0 +1,113 @@
+// Dictation by the microphone button in the running program, through the local service to a provider.
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type App, launchApp, signIn } from "../app/index.ts";
+import { type Person, personAt } from "../app/person.ts";
+import { startVoice } from "./voice.ts";
+
+/** Keeps every microphone that the page opens, and counts the seconds of sound that it has got. */
+const WATCH_MICROPHONE = `{
+  const { mediaDevices } = navigator, open = mediaDevices.getUserMedia.bind(mediaDevices);
+  globalThis.tracks = [];
+  mediaDevices.getUserMedia = async (wishes) => {
+    if (globalThis.isUnplugged) throw new DOMException("", "NotFoundError");
+    const stream = await open(wishes);
+    tracks.push(...stream.getTracks());
+    return stream;
+  };
+  const create = AudioContext.prototype.createScriptProcessor;
+  AudioContext.prototype.createScriptProcessor = function (...args) {
+    const node = create.apply(this, args);
+    node.addEventListener("audioprocess", ({ inputBuffer }) => (globalThis.seconds += inputBuffer.duration));
+    return node;
+  };
+}`;
+
+let voice: Awaited<ReturnType<typeof startVoice>>;
+let app: App;
+let lin: Person;
+beforeAll(async () => {
+  voice = await startVoice();
+  app = await launchApp({ browserFlags: voice.browserFlags });
+  await signIn(app);
+  lin = personAt(app);
+  await app.page.addInitScript(WATCH_MICROPHONE);
+  await app.page.evaluate(WATCH_MICROPHONE);
+  await lin.newWork();
+});
+afterAll(async () => {
+  await app[Symbol.asyncDispose]();
+  voice[Symbol.dispose]();
+});
+
+async function record(seconds = 0.1): Promise<void> {
+  await app.page.evaluate("globalThis.seconds = 0");
+  await lin.button("语音输入").click();
+  await app.page.waitForFunction(`seconds >= ${seconds}`);
+}
+async function dictate(text: string | null, seconds?: number): Promise<void> {
+  voice.texts.splice(0, 1, text);
+  await record(seconds);
+  await lin.button("停止录音").click();
+}
+async function isAtRest(): Promise<void> {
+  await lin.button("语音输入").waitFor();
+  await app.page.waitForFunction('tracks.every((track) => track.readyState === "ended")');
+}
+async function hears(sentence: RegExp): Promise<void> {
+  const notice = app.page.locator("[data-sonner-toast]").filter({ hasText: sentence });
+  await notice.waitFor();
+  await isAtRest();
+  expect(await notice.count()).toBe(1);
+}
+
+it("says why there is no text, and lets go of the microphone each time", async () => {
+  await dictate("");
+  await hears(/models\.json.*"voice"/);
+  voice.nameIn(app, { ...voice.voice, api_key: "wrong-secret" });
+  await dictate("");
+  await hears(/拒绝了请求.*\[REDACTED\]/);
+  voice.nameIn(app);
+  await dictate(" ");
+  await hears(/没有识别到语音内容，请重试/);
+
+  await app.page.evaluate("globalThis.isUnplugged = true");
+  await lin.button("语音输入").click();
+  await hears(/没有检测到可用麦克风/);
+  await app.page.evaluate("globalThis.isUnplugged = false");
+  await app.page.evaluate("pageBridge.toggleVoiceDictation(), pageBridge.toggleVoiceDictation()");
+  await hears(/没有采集到音频/);
+  expect(app.log()).not.toContain("wrong-secret");
+});
+
+it("is free again after a reload while it records or waits for the text", async () => {
+  await record();
+  await app.page.reload();
+  await dictate(null);
+  await expect.poll(() => voice.texts).toEqual([]);
+  expect(await lin.button("正在转文字").isDisabled()).toBe(true);
+  await app.page.reload();
+  await expect.poll(() => voice.heard.at(-1)!.hasLeft).toBe(true);
+  await isAtRest();
+});
+
+it("puts what was said into the composer, literally and once", async () => {
+  await app.page.evaluate(() => pageBridge.updateVoiceDictationSettings({ language: "zh-CN" }));
+  await lin.write("先：");
+  await dictate("若 a<b 且 <i>c\n第二行", 1);
+  await expect.poll(() => lin.composer.innerText()).toBe("先：若 a<b 且 <i>c\n第二行");
+  await isAtRest();
+
+  const { wav, language } = voice.heard.at(-1)!;
+  expect([language, wav.readUInt16LE(22), wav.readUInt32LE(24)]).toEqual(["zh", 1, 16_000]);
+  expect((wav.length - 44) / 32_000).toBeCloseTo(await app.page.evaluate<number>("seconds"), 0);
+  expect(wav.subarray(44).some((byte) => byte !== 0)).toBe(true);
+  expect(app.log()).not.toContain("第二行");
+
+  // No field takes it, as when the one that had the focus last is gone.
+  await app.page.evaluate(`{
+    const dispatch = dispatchEvent;
+    globalThis.dispatchEvent = (event) => event.type === "velmora:insert-voice-dictation-text" || dispatch(event);
+  }`);
+  await dictate("补一句");
+  await expect.poll(() => lin.composer.innerText()).toMatch(/第二行\n+补一句$/);
+});

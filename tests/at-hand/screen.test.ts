@@ -1,0 +1,162 @@
+// The quick task and dictation from another application: real windows, real keys, and a tray.
+
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { ShortcutOverride } from "@velmora/shared/types/settings.ts";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { startTestTray } from "../../src/host/tray/test-tray.ts";
+import { type App, launchApp, signIn } from "../app/index.ts";
+import { NO_SCREEN, type Screen, startScreen } from "../app/screen.ts";
+import { giveRealFocus } from "../program.ts";
+import { OTHER_TITLE, openOtherApplication, pageOfKind } from "./desk.ts";
+import { startVoice } from "./voice.ts";
+
+const PICTURE = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==";
+
+describe.skipIf(NO_SCREEN)("on a screen", () => {
+  const opened = new AsyncDisposableStack();
+  let screen: Screen;
+  let tray: Awaited<ReturnType<typeof startTestTray>>;
+  let voice: Awaited<ReturnType<typeof startVoice>>;
+  let other: Awaited<ReturnType<typeof openOtherApplication>>;
+  let app: App;
+  beforeAll(async () => {
+    screen = opened.use(await startScreen());
+    tray = opened.use(await startTestTray());
+    voice = opened.use(await startVoice());
+    app = opened.use(await launchApp({ screen, browserFlags: voice.browserFlags, env: tray.env }));
+    await signIn(app);
+    other = opened.use(await openOtherApplication(screen));
+  });
+  afterAll(() => opened.disposeAsync());
+
+  const press = (keys: string) => screen.xdotool("key", keys);
+  const focused = () => screen.xdotool("getwindowfocus", "getwindowgeometry", "getwindowname").catch(() => "");
+  const panelHasFocus = () => expect.poll(focused).toMatch(/Position: 460,250 .*\s+Geometry: 680x320/);
+  const otherHasFocus = () => expect.poll(focused).toContain(OTHER_TITLE);
+  const chooseShortcuts = (shortcutOverrides: Record<string, ShortcutOverride>) =>
+    app.page.evaluate(async (shortcutOverrides) => {
+      await pageBridge.updateSettings({ shortcutOverrides });
+      return Object.values(await pageBridge.reregisterGlobalShortcuts());
+    }, shortcutOverrides);
+
+  const seen = new Set<object>();
+  async function openPanel() {
+    await other.focus();
+    await press("ctrl+alt+j");
+    const panel = await pageOfKind(app, "quick-task");
+    await panelHasFocus();
+    if (!seen.has(panel)) await giveRealFocus(panel);
+    seen.add(panel);
+    await panel.waitForFunction("document.hasFocus() && document.activeElement.matches('textarea')");
+    return panel;
+  }
+
+  it("holds the chosen combinations, and gives the old ones back", async () => {
+    // The window manager holds Alt+Space.
+    const status = await app.page.evaluate(() => pageBridge.getGlobalShortcutRegistrationStatus());
+    expect(status).toEqual({ "quick-task": false, "show-main-window": true, "voice-dictation": true });
+    await other.focus();
+    await press("ctrl+shift+p");
+    await expect.poll(focused).toContain("Velmora");
+    expect(await other.keys()).not.toContain("KeyP");
+
+    const overrides = {
+      "quick-task": { win: "Ctrl+Banana" },
+      "show-main-window": { win: "Cmd+Alt+M" },
+      "voice-dictation": { win: null },
+    };
+    expect(await chooseShortcuts(overrides)).toEqual([false, true, false]);
+    await other.focus();
+    await press("ctrl+grave");
+    await expect.poll(other.keys).toContain("Backquote");
+    expect(await chooseShortcuts({ "quick-task": { win: "Cmd+Alt+J" } })).toEqual([true, true, true]);
+  });
+
+  it("keeps the panel's text while it is hidden, and makes a work of each task", async () => {
+    await app.service.script({ text: "第一件好了" }, { text: "第二件好了" });
+    const panel = await openPanel();
+    await press("Return");
+    await screen.xdotool("type", "first");
+    await press("shift+Return");
+    await screen.xdotool("type", "task");
+    for (const hide of [() => press("Escape"), () => press("ctrl+alt+j"), other.focus]) {
+      await hide();
+      await otherHasFocus();
+      await expect.poll(() => screen.xdotool("search", "--onlyvisible", "--class", "velmora")).toMatch(/^\d+$/);
+      await openPanel();
+    }
+    expect(await panel.getByRole("textbox").inputValue()).toBe("first\ntask");
+
+    await panel.evaluate(`navigator.clipboard.write([new ClipboardItem({
+      "image/png": new Blob([Uint8Array.fromBase64("${PICTURE}")], { type: "image/png" }) })])`);
+    await press("ctrl+v");
+    await panel.getByText("image.png").waitFor();
+    const onDisk = join(app.dataRoot, "清单.txt");
+    writeFileSync(onDisk, "一");
+    // Playwright would hand over the content, as to a browser on another computer.
+    const session = await panel.context().newCDPSession(panel);
+    const { result } = await session.send("Runtime.evaluate", { expression: "document.querySelector('input')" });
+    await session.send("DOM.setFileInputFiles", { objectId: result.objectId, files: [onDisk] });
+    await panel.getByText("清单.txt").waitFor();
+    await press("Return");
+    await app.page.getByRole("log").getByText("第一件好了").waitFor();
+    const told = await app.service.toldToModel();
+    for (const part of [`清单.txt: ${onDisk}`, "first\\ntask", '"type":"image"']) expect(told).toContain(part);
+
+    await openPanel();
+    await screen.xdotool("type", "second\n");
+    await app.page.getByRole("log").getByText("第二件好了").waitFor();
+    expect(await app.service.toldToModel()).not.toContain("first\\ntask");
+  });
+
+  it("dictates over another application, which keeps the focus", async () => {
+    voice.nameIn(app);
+    voice.texts.push("说给别处的话");
+    await app.page.evaluate(`globalThis.Notification = class {
+      static requestPermission = async () => "granted";
+      constructor(title, { body }) { globalThis.notice = body; }
+    }`);
+    await app.page.evaluate(() => pageBridge.windowMinimize());
+    await other.focus();
+    // A key that stays down must not stop what it has begun.
+    await screen.xdotool("keydown", "ctrl+grave", "sleep", 1, "keyup", "ctrl+grave");
+    const indicator = await pageOfKind(app, "voice-dictation-indicator");
+    await indicator.waitForFunction("[...document.querySelectorAll('i')].some((bar) => bar.offsetHeight > 4)");
+    await otherHasFocus();
+    await press("ctrl+grave");
+    await expect.poll(() => app.page.evaluate("globalThis.notice")).toBe("自动粘贴失败，已复制到剪贴板");
+    await otherHasFocus();
+
+    const panel = await openPanel();
+    await press("ctrl+v");
+    await expect.poll(() => panel.getByRole("textbox").inputValue()).toBe("说给别处的话");
+    await press("Escape");
+    await otherHasFocus();
+  });
+
+  it("works on behind a closed window, which a task brings back, and ends from the tray", async () => {
+    await app.service.script({ text: "回来了" });
+    const closed = app.page.waitForEvent("close");
+    await app.page.evaluate(() => pageBridge.windowClose());
+    await closed;
+    await openPanel();
+    await press("Return");
+    await (await pageOfKind(app, null)).getByRole("log").getByText("回来了").waitFor();
+
+    await app.kill("browser");
+    await expect.poll(() => app.log()).toContain("尝试恢复主 Renderer");
+    await expect.poll(focused).toContain("Velmora");
+    await other.focus();
+    await press("ctrl+alt+j");
+    await panelHasFocus();
+
+    const logged = app.log().length;
+    await tray.choose("退出Velmora");
+    await expect.poll(() => app.log().slice(logged)).toContain("[全局快捷键] 已注销所有");
+    await app.quit();
+    await other.focus();
+    await press("ctrl+alt+j");
+    await expect.poll(other.keys).toContain("KeyJ");
+  });
+});
