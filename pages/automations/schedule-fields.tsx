@@ -105,7 +105,7 @@ function FieldsOfKind({ form }: { form: TaskForm }) {
           <NumberField
             label="运行间隔（分钟）"
             value={intervalMinutes}
-            onChange={(text) => form.change({ intervalMinutes: Number(text) >= 1 ? Number(text) : 1 })}
+            onChange={(text) => form.change({ intervalMinutes: Math.max(1, Number(text) || 1) })}
           />
           分钟一次
         </Field>

@@ -70,8 +70,8 @@ export class Connection {
 
   #check(): void {
     if (this.#state === "revoked" || this.#state === "replaced") return;
-    if (!this.#socket) return this.#connect();
-    if (this.#socket.readyState !== WebSocket.OPEN) return;
+    if (!this.#socket) this.#connect();
+    if (this.#socket?.readyState !== WebSocket.OPEN) return;
     this.#send({ type: "pair_status_query" });
     this.#expectAnswer();
   }

@@ -41,7 +41,10 @@ export function loadPairing(): RemoteControlPairing | undefined {
 /** Without a pairing, the stored one is deleted. */
 export function savePairing(pairing: RemoteControlPairing | undefined): void {
   const path = pairingPath();
-  if (!pairing) return retryWhileBusy(() => rmSync(path, { force: true }));
+  if (!pairing) {
+    retryWhileBusy(() => rmSync(path, { force: true }));
+    return;
+  }
   if (!lazySafeStorage.isEncryptionAvailable()) {
     throw new Error("系统安全存储不可用，无法保存手机配对。请启用系统密钥库后重试。");
   }

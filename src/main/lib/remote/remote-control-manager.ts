@@ -149,12 +149,15 @@ export class RemoteControlManager {
       case "auth_ack":
         this.#reconnectMs = this.#timing.reconnectMinMs;
         this.#scheduleHeartbeat();
-        return this.#applyPairStatus(frame.pair_status);
+        this.#applyPairStatus(frame.pair_status);
+        break;
       case "peer_status":
       case "pair_status_ack":
-        return this.#applyPairStatus(frame.pair_status);
+        this.#applyPairStatus(frame.pair_status);
+        break;
       case "data":
-        return void this.#answer(frame.payload);
+        void this.#answer(frame.payload);
+        break;
       case "error": {
         const code = typeof frame.code === "string" ? frame.code : "";
         log(`relay 拒绝：${code}`);
