@@ -205,6 +205,7 @@ function answersAboutTheProgram(data: FakeCoreData): FakeAnswers {
     checkPathsType: async (files) => ({ directories: [], files }),
     filterMissingFilePaths: async () => [],
     listDirectory: async () => [],
+    prepareAgentRun: async () => {},
     locateFilePaths: async (paths) => paths,
     resolveFilePath: async () => null,
     windowMinimize: async () => {},

@@ -162,6 +162,8 @@ export class AgentRuntime {
 
     const query: ActiveQuery = { queryId, sessionId, sequence: 0, completion: Promise.withResolvers() };
     this.#active = query;
+    // For the commands that it runs. The process may be older than the message.
+    process.env.VELMORA_AGENT_SESSION_ID = sessionId;
     this.#sendState();
     // The answer goes out first.
     setImmediate(() => void this.#pump(query, this.#adapter.query(this.#buildInput(query, input))));

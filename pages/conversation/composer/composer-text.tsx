@@ -1,4 +1,5 @@
 // The composer's text field, bound to the draft of a work.
+
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { useMemo } from "react";
 import { sendWithCmdEnterAtom } from "../../shell/commands/shortcut-registry.ts";
@@ -11,6 +12,7 @@ import {
   agentDraftsAtom,
 } from "../../shell/state/composer.ts";
 import { longPasteAsAttachmentAtom } from "../../shell/state/preferences.ts";
+import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
 import { sessionPathAtom } from "../../shell/state/sessions.ts";
 import { workFoldersAtomFamily } from "../folders.ts";
 import { isNewWorkAtomFamily } from "../new-work.ts";
@@ -35,6 +37,16 @@ const PLACEHOLDERS = {
 /** In characters. With the person's consent, a longer text is pasted as a file. */
 const LONG_TEXT = 2000;
 
+const PREPARE_EVERY_MS = 1000;
+let preparedAt = Number.NEGATIVE_INFINITY;
+
+/** The core starts the agent while the person still writes. If it can't, their message only takes longer. */
+function prepareRun(): void {
+  if (performance.now() - preparedAt < PREPARE_EVERY_MS) return;
+  preparedAt = performance.now();
+  pageBridge.prepareAgentRun().catch(() => {});
+}
+
 export function ComposerText({ sessionId }: { sessionId: string }) {
   const store = useStore();
   const { channelId, hasUsableModel, isReadOnly, workspace } = useAtomValue(workAtomFamily(sessionId));
@@ -49,9 +61,10 @@ export function ComposerText({ sessionId }: { sessionId: string }) {
       ref={useMemo(() => publishComposerInput(sessionId), [sessionId])}
       label="交代工作"
       value={useAtomValue(agentDraftAtomFamily(sessionId))}
-      onChange={(text) =>
-        setDrafts((drafts) => (text.trim() ? setMapKey(drafts, sessionId, text) : removeMapKey(drafts, sessionId)))
-      }
+      onChange={(text) => {
+        setDrafts((drafts) => (text.trim() ? setMapKey(drafts, sessionId, text) : removeMapKey(drafts, sessionId)));
+        if (text.trim() && !store.get(sessionRunningAtomFamily(sessionId)).running) prepareRun();
+      }}
       htmlValue={useAtomValue(agentDraftHtmlAtomFamily(sessionId))}
       onHtmlChange={(html) =>
         setDraftHtml((drafts) => (html ? setMapKey(drafts, sessionId, html) : removeMapKey(drafts, sessionId)))

@@ -9,6 +9,7 @@ type RunRequest = Extract<
   keyof AgentRequests,
   | "agent:active-sessions-snapshot"
   | "agent:send-message"
+  | "agent:prepare-run"
   | "agent:stop"
   | "agent:pause"
   | "agent:resume"
@@ -40,6 +41,7 @@ export function agentRunHandlers({ services }: IpcContext): Handlers<RunRequest>
         start.release();
       }
     },
+    "agent:prepare-run": () => services.agents.prepareRun(),
     "agent:stop"(_from, sessionId) {
       services.later.bots?.stopSessionMirrorRun(sessionId);
       return agent.stopAgent(sessionId);

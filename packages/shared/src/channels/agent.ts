@@ -276,6 +276,8 @@ export interface AgentRequests {
   // Runs
   "agent:generate-title": { args: [input: GenerateAgentTitleInput]; reply: string | null };
   "agent:send-message": { args: [input: AgentSendMessageInput]; reply: Nothing };
+  /** A person is writing a message. */
+  "agent:prepare-run": { args: []; reply: Nothing };
   "agent:stop": { args: [sessionId: string]; reply: Nothing };
   "agent:pause": { args: [sessionId: string]; reply: Nothing };
   "agent:resume": { args: [sessionId: string]; reply: Nothing };

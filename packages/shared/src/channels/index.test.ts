@@ -50,6 +50,7 @@ test("every name in a table has its arguments and reply declared, and the other 
     | `${"companion" | "file" | "migration" | "personal" | "workflow"}:${string}`
     | `${"velmora-mvp" | "velmora-workspace-sync" | "kestrun"}:${string}`
     | "agent:data-scope-changed"
+    | "agent:prepare-run"
     | "menu:close-tab"
     | "quick-task:open-session";
 

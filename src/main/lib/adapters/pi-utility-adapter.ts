@@ -1,5 +1,6 @@
 // Runs every query in an agent process of its own. What can't cross the boundary (approvals, the execution of custom tools,
 // fresh credentials, callbacks) stays here and is served to the process as requests and events.
+
 import { randomUUID } from "node:crypto";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import {
@@ -21,8 +22,9 @@ import type {
   AgentQueryInput,
   QueuedMessageSendOptions,
 } from "../run/agent-adapter.ts";
-import { AgentRuntimeClient } from "../run/agent-runtime-client.ts";
+import type { AgentRuntimeClient } from "../run/agent-runtime-client.ts";
 import { createQueryStream, type MessageQueue } from "../run/query-stream.ts";
+import { SpareProcess } from "../run/spare-process.ts";
 import { getAgentDataDir } from "../storage/config-paths.ts";
 
 const ABORT_TIMEOUT_MS = 5_000;
@@ -67,11 +69,15 @@ const CALLBACKS: Record<string, (query: AgentQueryInput, payload: Record<string,
 };
 
 export class PiUtilityAdapter implements AgentAdapter {
-  readonly #utility: Utility;
+  readonly #spare: SpareProcess;
   readonly #queries = new Map<string, PendingQuery>();
 
   constructor(utility: Utility) {
-    this.#utility = utility;
+    this.#spare = new SpareProcess(utility);
+  }
+
+  prepare(): void {
+    this.#spare.prepare();
   }
 
   query(input: AgentQueryInput): AsyncIterableIterator<SDKMessage> {
@@ -129,6 +135,7 @@ export class PiUtilityAdapter implements AgentAdapter {
   }
 
   dispose(): void {
+    this.#spare.end();
     for (const pending of this.#queries.values()) this.#fail(pending, new Error("Agent utility stopped"));
     this.#queries.clear();
   }
@@ -140,7 +147,8 @@ export class PiUtilityAdapter implements AgentAdapter {
   #start(input: AgentQueryInput, queue: MessageQueue<SDKMessage>): PendingQuery {
     const queryId = randomUUID();
     const { sessionId } = input;
-    const client = new AgentRuntimeClient({ utility: this.#utility, sessionId });
+    const client = this.#spare.take();
+    client.assignTo(sessionId);
     const started = Promise.withResolvers<boolean>();
     const pending: PendingQuery = {
       queryId,

@@ -121,5 +121,5 @@ export function connectAgentServices(needs: AgentServicesNeeds): AgentServices {
   setHeadlessAgentRunner((...run) => agent.runAgentHeadless(...run));
   setAgentStopper((sessionId) => agent.stopAgent(sessionId));
   setAgentEventSubscriber(events.on);
-  return { sessions, events, agent, permissions, questions, plans };
+  return { sessions, events, agent, permissions, questions, plans, prepareRun: () => needs.adapter.prepare?.() };
 }

@@ -29,6 +29,8 @@ export interface AgentAdapter {
    */
   sendQueuedMessage(sessionId: string, message: QueuedUserMessage, options?: QueuedMessageSendOptions): Promise<void>;
   setPermissionMode(sessionId: string, mode: string): Promise<void>;
+  /** A query is likely to come soon. */
+  prepare?(): void;
   dispose(): void;
 }
 

@@ -39,7 +39,7 @@ export type AgentRuntimeRequestHandler = (request: AgentRuntimeEnvelope) => Prom
 
 export class AgentRuntimeClient {
   readonly #utility: Utility;
-  readonly #sessionId: string;
+  #sessionId = "";
   readonly #listeners = new Set<(event: AgentRuntimeEnvelope) => void>();
   readonly #requests = new WaitingRequests();
   #handler: AgentRuntimeRequestHandler | undefined;
@@ -50,9 +50,23 @@ export class AgentRuntimeClient {
   #stopped: Promise<void> | undefined;
   #bootId = AGENT_RUNTIME_BOOTSTRAP_ID;
 
-  constructor({ utility, sessionId }: { utility: Utility; sessionId: string }) {
+  constructor(utility: Utility) {
     this.#utility = utility;
+  }
+
+  /** Its process is there, or on its way. */
+  get isUsable(): boolean {
+    return this.#status === "starting" || this.isReady;
+  }
+
+  /** A process may start before it is known whose query it will run. */
+  assignTo(sessionId: string): void {
     this.#sessionId = sessionId;
+  }
+
+  start(): Promise<void> {
+    this.#started ??= this.#start();
+    return this.#started;
   }
 
   get isReady(): boolean {
@@ -69,10 +83,9 @@ export class AgentRuntimeClient {
     return () => void this.#listeners.delete(listener);
   }
 
-  /** The first call starts the process. */
+  /** Starts the process, unless that has been done. */
   async call(method: AgentRuntimeMethod, payload?: unknown, options?: AgentRuntimeCallOptions): Promise<unknown> {
-    this.#started ??= this.#start();
-    await this.#started;
+    await this.start();
     return this.sendRequest(method, payload, options);
   }
 
@@ -111,7 +124,7 @@ export class AgentRuntimeClient {
 
   async #connect(): Promise<void> {
     const shouldGoOn = () => this.#status === "starting";
-    const env = { ...(process.env as Record<string, string>), VELMORA_AGENT_SESSION_ID: this.#sessionId };
+    const env = { ...(process.env as Record<string, string>) };
     const start = () => this.#utility.fork(ENTRY_PATH, { name: SERVICE_NAME, env });
     const child = await startUtilityProcessWithRetry({ start, shouldGoOn });
     if (!shouldGoOn()) {

@@ -57,6 +57,7 @@ export const AGENT_MEMBERS = {
   // Runs, queued messages and answers
   /** Settles when the run has ended: follow it through the stream events. Refused while the session runs. */
   sendAgentMessage: ["agent:send-message", 1],
+  prepareAgentRun: ["agent:prepare-run", 0],
   stopAgent: ["agent:stop", 1],
   /** The run can be resumed, also after a restart. */
   pauseAgent: ["agent:pause", 1],

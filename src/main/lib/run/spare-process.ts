@@ -1,0 +1,41 @@
+// One agent process that is started while a person still types, so that their message doesn't wait for it. It has run nothing,
+// and serves one query like any other.
+import type { Utility } from "../../../host/host.ts";
+import { AgentRuntimeClient } from "./agent-runtime-client.ts";
+
+const UNUSED_FOR_MS = 3 * 60_000;
+
+export class SpareProcess {
+  readonly #utility: Utility;
+  #spare: { client: AgentRuntimeClient; environment: string; expiry: NodeJS.Timeout } | undefined;
+
+  constructor(utility: Utility) {
+    this.#utility = utility;
+  }
+
+  prepare(): void {
+    const client = this.take();
+    // The query that needs a process will try again, and report it.
+    client.start().catch(() => {});
+    const expiry = setTimeout(() => this.end(), UNUSED_FOR_MS).unref();
+    this.#spare = { client, environment: JSON.stringify(process.env), expiry };
+  }
+
+  /** The spare one, or a new one. The environment names the account's folder, so no process outlives a change of either. */
+  take(): AgentRuntimeClient {
+    const spare = this.#spare;
+    if (!spare?.client.isUsable || spare.environment !== JSON.stringify(process.env)) {
+      this.end();
+      return new AgentRuntimeClient(this.#utility);
+    }
+    clearTimeout(spare.expiry);
+    this.#spare = undefined;
+    return spare.client;
+  }
+
+  end(): void {
+    clearTimeout(this.#spare?.expiry);
+    void this.#spare?.client.stop();
+    this.#spare = undefined;
+  }
+}
