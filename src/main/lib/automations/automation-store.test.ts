@@ -58,7 +58,7 @@ test.each(["readFileSync", "writeFileSync"] as const)(
   (call) => {
     openAutomations().create();
     const store = new AutomationStore(Date.now);
-    const end = injectFault(call, (path: unknown) => {
+    const end = injectFault(call, (...[path]: unknown[]) => {
       if (String(path).includes("automations.json")) throw fsError("EIO");
     });
     try {
