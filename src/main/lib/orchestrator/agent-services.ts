@@ -30,6 +30,8 @@ import type { SessionStore } from "../sessions/session-store.ts";
 import type { SessionStart } from "./session-starts.ts";
 
 export interface AgentServices {
+  /** A message is likely to come soon. */
+  prepareRun(): void;
   sessions: SessionStore;
   events: AgentEventBus;
   agent: AgentService;
