@@ -7,7 +7,9 @@ import { mkdtempSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { isInstalled, NO_SCREEN, SCREEN_PROGRAMS } from "../tests/app/screen.ts";
+import { ARCHIVE_PROGRAMS } from "../src/main/lib/migration/test-archives.ts";
+import { isInstalled, SCREEN_PROGRAMS } from "../tests/app/screen.ts";
+import { EDITOR_PROGRAMS, NO_EDITOR } from "../tests/computer-use/editor.ts";
 import { findMarkedProcesses } from "./processes.ts";
 import { ensureBrowser } from "./start/browser.ts";
 import { ensureChineseFont } from "./start/chinese-font.ts";
@@ -47,6 +49,7 @@ try {
   ensureBrowser(true);
   await ensureChineseFont();
   ensureScreenPrograms();
+  for (const name of ARCHIVE_PROGRAMS) if (!isInstalled(name)) installSystemPackage(name, name);
   try {
     await Promise.all([preparePages(root), prepareSkills(root)]);
   } catch (error) {
@@ -66,9 +69,9 @@ console.log(failed.length > 0 ? `\nFailed: ${failed.join(", ")}.` : "\nEverythin
 process.exitCode = failed.length > 0 ? 1 : 0;
 
 function ensureScreenPrograms(): void {
-  const programs = Object.entries(SCREEN_PROGRAMS);
+  const programs = Object.entries({ ...SCREEN_PROGRAMS, ...EDITOR_PROGRAMS });
   for (const [program, name] of programs) if (!isInstalled(program)) installSystemPackage(name, program);
-  if (!programs.every(([program]) => isInstalled(program))) console.log(`${NO_SCREEN} They are skipped.`);
+  if (!programs.every(([program]) => isInstalled(program))) console.log(`${NO_EDITOR} They are skipped.`);
 }
 
 function succeeds(args: string[], env: NodeJS.ProcessEnv): Promise<boolean> {

@@ -2,7 +2,7 @@
 // them into today's stores, once. The old files stay. Each step can be repeated and overwrites nothing, so whatever fails or
 // is cut off is made up for at the next start.
 import { existsSync } from "node:fs";
-import { mkdir, readFile, realpath, writeFile } from "node:fs/promises";
+import { mkdir, readFile, realpath } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
@@ -18,7 +18,8 @@ import {
   getWorkspaceSkillsDir,
 } from "../main/lib/storage/config-paths.ts";
 import { isFolderName, requireFolderName } from "../main/lib/storage/folder-name.ts";
-import { copyFiles, copyWholeFile, listEntries, writeWhole } from "../main/lib/storage/folder-trees.ts";
+import { copyFiles, copyWholeFile, listEntries } from "../main/lib/storage/folder-trees.ts";
+import { writePrivateAtomic } from "../main/lib/storage/private-file.ts";
 import { readJsonFileOrFail, writeJsonFileAtomic } from "../main/lib/storage/safe-file.ts";
 
 export interface CurrentStores {
@@ -67,8 +68,6 @@ interface Job extends z.infer<typeof workFileSchema> {
   accountFolder: string;
   stores: CurrentStores;
 }
-
-const PRIVATE = 0o600;
 
 /** Never fails. False when something is left for the next start. */
 export async function importPersonalV1(accountFolder: string, stores: CurrentStores): Promise<boolean> {
@@ -142,7 +141,7 @@ async function furnish({ slug }: AgentWorkspace, { instructions }: Project, job:
   }
   const projectFile = join(getWorkspaceFilesDir(slug), "PROJECT.md");
   if (instructions && (!existsSync(projectFile) || stores.isProjectTemplate(projectFile))) {
-    await writePrivately(projectFile, instructions);
+    writePrivateAtomic(projectFile, instructions);
   }
   await addConnections(slug, job);
 }
@@ -191,7 +190,7 @@ async function addSession(work: Work, workspace: AgentWorkspace, job: Job): Prom
   const lines = work.messages.map(
     ({ id, role, text }) => `${JSON.stringify({ id, role, content: text, createdAt })}\n`,
   );
-  if (!existsSync(transcript)) await writePrivately(transcript, lines.join(""));
+  if (!existsSync(transcript)) writePrivateAtomic(transcript, lines.join(""));
   const channel = job.stores
     .listChannels()
     .find(({ officialCloud, models }) => officialCloud && models.some((model) => model.id === modelId));
@@ -222,8 +221,4 @@ async function copyLoopFiles({ id, nativeId }: Work, { accountFolder }: Job): Pr
     if (nativeId && name.includes(nativeId)) sessionFile = target;
   }
   return sessionFile;
-}
-
-function writePrivately(path: string, text: string): Promise<void> {
-  return writeWhole(path, (temporary) => writeFile(temporary, text, { mode: PRIVATE }));
 }

@@ -1,6 +1,9 @@
+import { Disclosure } from "../../capabilities/parts/controls.tsx";
 import { BrandMark } from "../../ui/brand-mark.tsx";
 import { APP_VERSION } from "../account/app-version.ts";
 import { UpdaterSection } from "../account/updater-card.tsx";
+import { RuntimeSupportSection } from "../environment/runtime-support-section.tsx";
+import { WindowsShellSection } from "../environment/windows-shell-section.tsx";
 
 /** What this program is, and whether there is a newer one. */
 export default function AboutSection() {
@@ -20,6 +23,12 @@ export default function AboutSection() {
         <p className="mt-1 mb-3 text-ink-soft">查看Velmora个人版的可用版本</p>
         <UpdaterSection />
       </section>
+      <Disclosure title="运行环境与诊断">
+        <div className="mt-4 flex flex-col gap-6">
+          <RuntimeSupportSection />
+          <WindowsShellSection />
+        </div>
+      </Disclosure>
     </section>
   );
 }

@@ -10,12 +10,15 @@ import { PREFERENCE_TOGGLES } from "./preference-toggles.ts";
 interface PreferenceGroupProps {
   title: string;
   description?: string;
+  /** A control beside the title. */
+  action?: ReactNode;
   children: ReactNode;
 }
 
-export function PreferenceGroup({ title, description, children }: PreferenceGroupProps) {
+export function PreferenceGroup({ title, description, action, children }: PreferenceGroupProps) {
   return (
     <section className="personal-pref-group">
+      {action && <div className="float-right mt-1 ml-4">{action}</div>}
       <h4 className="font-semibold text-base">{title}</h4>
       {description && <p className="mt-1 text-ink-soft">{description}</p>}
       <div className="mt-3 divide-y divide-line border-line border-y">{children}</div>

@@ -1,18 +1,26 @@
 // What is known about the tools on this computer that agents need.
+import type { EnvironmentCheckResult, InstallerManifest, RuntimeStatus } from "@velmora/shared/types/environment.ts";
 import { atom } from "jotai";
 
-/** The parts of the runtime status that pages decide by. */
-export interface RuntimeStatusView {
-  shell?: { gitBash?: { available: boolean }; wsl?: { available: boolean } };
-  node?: { available: boolean };
-}
-
 export const environmentDialogOpenAtom = atom(false);
-export const runtimeStatusAtom = atom<RuntimeStatusView | null>(null);
+export const runtimeStatusAtom = atom<RuntimeStatus | null>(null);
 
 /** Unknown counts as available: nobody is warned before the check has answered. */
 export const shellAvailableAtom = atom((get) => {
   const shell = get(runtimeStatusAtom)?.shell;
-  return !shell || shell.gitBash?.available === true || shell.wsl?.available === true;
+  return !shell || shell.gitBash.available || shell.wsl.available;
 });
-export const nodeAvailableAtom = atom((get) => get(runtimeStatusAtom)?.node?.available ?? true);
+export const nodeAvailableAtom = atom((get) => get(runtimeStatusAtom)?.node.available ?? true);
+
+/** The last check of Node.js and Git. */
+export const environmentCheckAtom = atom<EnvironmentCheckResult | null>(null);
+export const environmentHasIssuesAtom = atom((get) => get(environmentCheckAtom)?.hasIssues ?? false);
+
+export type InstallerDownload =
+  | { status: "downloading"; downloaded: number; total: number; speed: number }
+  | { status: "done"; filePath: string }
+  | { status: "failed" | "cancelled"; error: string };
+
+export const installerManifestAtom = atom<InstallerManifest | null>(null);
+/** By the installer's id, ":" and the architecture. One that was never started has no entry. */
+export const installerDownloadsAtom = atom<Record<string, InstallerDownload>>({});

@@ -2,11 +2,12 @@
 import type { App, Channel, Dialogs, HostWindow, Off } from "../../host/host.ts";
 import { PERSONAL_CHANNEL } from "../../personal/contracts.ts";
 import { createPersonalRequests } from "../../personal/personal-requests.ts";
+import { withPendingMigrationFile } from "../lib/migration/migration-open-queue.ts";
 import { isFromMainWindow, registerHandlers } from "./handlers.ts";
 
 export interface PersonalIpcOptions {
   channel: Channel;
-  app: Pick<App, "relaunch" | "quit">;
+  app: Pick<App, "argv" | "relaunch" | "quit">;
   dialogs: Pick<Dialogs, "save">;
   getMainWindow(): HostWindow | null;
   revokeRemoteControl?(): unknown;
@@ -32,7 +33,7 @@ export function registerPersonalDesktopIpc({
     },
     relaunch() {
       setTimeout(() => {
-        app.relaunch();
+        app.relaunch(withPendingMigrationFile(app.argv));
         app.quit();
       }, RELAUNCH_DELAY_MS);
     },

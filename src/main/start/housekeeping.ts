@@ -1,4 +1,5 @@
-// Work on the stored sessions that nobody waits for.
+// Work on the stored sessions and chats that nobody waits for.
+import { autoArchiveConversations } from "../lib/chat/conversation-index.ts";
 import { getSettings } from "../lib/settings/settings-service.ts";
 import { cleanupStaleWorkspaceAttachedPaths } from "../lib/workspaces/attached-paths.ts";
 import type { StartContext } from "./start-context.ts";
@@ -16,11 +17,19 @@ function archiveOldWork({ services }: StartContext): void {
   try {
     const { archiveAfterDays = ARCHIVE_AFTER_DAYS } = getSettings();
     if (archiveAfterDays <= 0) return;
-    const archived = services.agents.sessions.autoArchiveAgentSessions(archiveAfterDays);
-    if (archived > 0) console.log(`[自动归档] 已归档 ${archived} 个 Agent 会话`);
+    const sessions = services.agents.sessions.autoArchiveAgentSessions(archiveAfterDays);
+    const chats = autoArchiveConversations(archiveAfterDays);
+    if (chats + sessions > 0) console.log(`[自动归档] 已归档 ${chats} 个对话, ${sessions} 个 Agent 会话`);
   } catch (error) {
     console.error("[自动归档] 自动归档失败:", error);
   }
+}
+
+/** Temporary files and old archived works, as the settings say. It goes on behind the start. */
+export function startStorageCleanup({ services }: StartContext): void {
+  import("../lib/files/storage-cleanup.ts")
+    .then(({ cleanupStorageAtStart }) => cleanupStorageAtStart(services.agents.sessions))
+    .catch((error) => console.error("[存储清理] 启动时清理失败:", error));
 }
 
 /** Folders and files that were attached once and are gone. */

@@ -11,6 +11,7 @@ import {
   FoldVertical,
   type LucideIcon,
   RotateCcw,
+  Settings,
   SquarePen,
 } from "lucide-react";
 import { useState } from "react";
@@ -24,7 +25,10 @@ import {
   MessageItem,
 } from "../../../rendering/parts/message-frame.tsx";
 import { formatMessageTime } from "../../../rendering/parts/message-time.ts";
+import { environmentDialogOpenAtom } from "../../../shell/state/environment.ts";
 import { modelPickerOpenAtom } from "../../../shell/state/models.ts";
+import { openPreferencesAtom, preferencesOpenAtom } from "../../../shell/state/navigation.ts";
+import { IssueReportLink } from "../../../support/issue-report-link.tsx";
 import { Button } from "../../../ui/button.tsx";
 import { classNames } from "../../../ui/class-names.ts";
 import {
@@ -82,7 +86,15 @@ export function ErrorMessage({ message, isLatest, standalone = false }: ErrorMes
           </p>
         )
       )}
-      <div className="flex items-center gap-3 text-xs">
+      <div className="flex flex-wrap items-center gap-x-3 text-xs">
+        <IssueReportLink
+          error={[...new Set([failure.raw, ...details])].join("\n")}
+          code={failure.code}
+          model={message._channelModelId ?? message.message?.model}
+          errorUuid={message.uuid}
+          occurredAt={message._createdAt}
+          requestId={message._contentReview?.requestId}
+        />
         <RecoveryHelpLink failure={failure} />
         {details.length > 0 && <Details lines={details} />}
       </div>
@@ -109,11 +121,17 @@ type Effect = (payload?: string) => void;
 function useRecoveries(messageUuid: string | undefined, isLatest: boolean): Map<TypedErrorActionKind, Effect> {
   const { retry, retryInNewSession, compact } = useConversationActions();
   const setModelPickerOpen = useSetAtom(modelPickerOpenAtom);
+  const openPreferences = useSetAtom(openPreferencesAtom);
+  const setPreferencesOpen = useSetAtom(preferencesOpenAtom);
+  const setEnvironmentDialogOpen = useSetAtom(environmentDialogOpenAtom);
   const effects: [TypedErrorActionKind, Effect | undefined][] = [
     ["retry", retry && (() => retry(messageUuid))],
     ["retry_in_new_session", retryInNewSession && (() => retryInNewSession())],
     ["compact", compact && (() => compact())],
+    ["open_environment_check", () => setEnvironmentDialogOpen(true)],
     ["select_model", () => setModelPickerOpen(true)],
+    ["open_channel_settings", () => openPreferences("channels")],
+    ["settings", () => setPreferencesOpen(true)],
     ["open_external", (address) => address && void openAddress(address)],
   ];
   if (!isLatest) return new Map();
@@ -135,6 +153,8 @@ const ICONS: Partial<Record<TypedErrorActionKind, LucideIcon>> = {
   compact: FoldVertical,
   retry_in_new_session: SquarePen,
   open_external: ExternalLink,
+  open_channel_settings: Settings,
+  settings: Settings,
 };
 
 function ActionButton({ action, isFirst, run }: { action: RecoveryAction; isFirst: boolean; run: () => void }) {

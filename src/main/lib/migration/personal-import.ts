@@ -1,7 +1,8 @@
-// Brings in what a backup holds beside its projects: the skill library and the personal memory.
+// Brings in what a backup holds beside its projects: the skill library, the specialists and the personal memory.
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import type { LibrarySkillOrigin } from "@velmora/shared/types/skill.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import {
@@ -12,8 +13,9 @@ import {
 } from "../skills/library-store.ts";
 import { hasSkillEntry } from "../skills/skill-folders.ts";
 import { STAGING_PREFIX } from "../skills/skill-replacement.ts";
+import { appendAgentPersonas, listAgentPersonas } from "../specialists/specialist-store.ts";
 import { getSkillLibraryDir } from "../storage/config-paths.ts";
-import { ENTRIES, isSafeName, listOf, readJsonSafe } from "./archive-format.ts";
+import { ENTRIES, isSafeName, listOf, readJsonSafe, withoutFields } from "./archive-format.ts";
 import type { BackupMemory, MigrationNeeds } from "./migration-needs.ts";
 import type { UnpackedArchive } from "./unpacked-archive.ts";
 import { withStagedSkill } from "./workspace-import.ts";
@@ -44,6 +46,16 @@ export async function importLibrarySkills({ tempDir }: UnpackedArchive): Promise
     });
     present.add(slug);
   }
+}
+
+/** Tells how many were new. Every machine seeds the same specialists under ids of its own; unchanged, they come only once. */
+export function importAgents(packed: readonly unknown[]): number {
+  const contentOf = (agent: object) => withoutFields(agent, ["id", "createdAt", "updatedAt"]);
+  const seeded = listAgentPersonas()
+    .filter(({ source }) => source.type === "market")
+    .map(contentOf);
+  const isSeeded = (agent: object) => seeded.some((local) => isDeepStrictEqual(local, contentOf(agent)));
+  return appendAgentPersonas(packed.filter((agent) => isRecord(agent) && !isSeeded(agent)));
 }
 
 /** Tells how many were new, by their id and by their text. */

@@ -25,7 +25,6 @@ const PRIVATE_FOLDER = 0o700;
 const TOO_LARGE = "迁移文件条目解压输出超出声明大小，已拒绝导入";
 
 const WINDOWS_RESERVED_NAME = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i;
-// biome-ignore lint/suspicious/noControlCharactersInRegex: these are what Windows refuses
 const NO_WINDOWS_NAME = /[<>:"|?*\x00-\x1f]|[. ]$/;
 
 export function isCreatableEntryPath(entryName: string, platform = process.platform): boolean {

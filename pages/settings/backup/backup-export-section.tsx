@@ -1,0 +1,240 @@
+// Writes the person's work into a backup, or skills and servers into a package for others.
+import type { BackupExportOptions, BackupExportResult, MigrationMode } from "@velmora/shared/types/migration.ts";
+import { useSetAtom } from "jotai";
+import { Check, Download, X } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import { CheckRow } from "../../capabilities/parts/controls.tsx";
+import { toggled } from "../../capabilities/parts/texts.ts";
+import { useBusy } from "../../capabilities/parts/use-busy.ts";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { Alert } from "../../ui/alert.tsx";
+import { Button } from "../../ui/button.tsx";
+import { classNames } from "../../ui/class-names.ts";
+import { Spinner } from "../../ui/spinner.tsx";
+import { PreferenceGroup } from "../preferences/preference-fields.tsx";
+import { backupImportOpenAtom } from "./backup-import-state.ts";
+import { ShareProjectRow } from "./share-project-row.tsx";
+import {
+  buildWorkspaceSelections,
+  type ShareComponent,
+  type ShareProject,
+  type ShareSelection,
+  ticksOf,
+} from "./share-selection.ts";
+
+interface Option<Value> {
+  value: Value;
+  title: string;
+  subtitle?: string;
+  description: string;
+}
+
+const MODES: readonly Option<MigrationMode>[] = [
+  {
+    value: "personal",
+    title: "个人备份",
+    subtitle: ".velmora-personal-backup",
+    description: "工作、我的智能体、个人记忆、技能、连接配置和托管项目文件，用于换机迁移",
+  },
+  {
+    value: "share",
+    title: "共享包",
+    subtitle: ".velmora-personal-share",
+    description: "Skills 和 MCP 配置，密钥自动清除",
+  },
+];
+
+const SCOPES: readonly Option<"default" | "custom">[] = [
+  { value: "default", title: "所有项目", description: "导出全部项目的 Skills 和 MCP" },
+  { value: "custom", title: "自定义选择", description: "手动挑选要导出的项目" },
+];
+
+const SHARE_COMPONENTS = [
+  { component: "skills", label: "Skills", hint: "" },
+  { component: "mcp", label: "MCP 配置", hint: "凭据将被剥离" },
+] as const;
+
+type Outcome = BackupExportResult | { success: false; error: string };
+
+export function BackupExportSection() {
+  const openImport = useSetAtom(backupImportOpenAtom);
+  const [mode, setMode] = useState<MigrationMode>("personal");
+  const [components, setComponents] = useState<ShareComponent[]>(["skills", "mcp"]);
+  const [scope, setScope] = useState<"default" | "custom">("default");
+  const [selection, setSelection] = useState<ShareSelection>({});
+  const isShare = mode === "share";
+  const isCustom = isShare && scope === "custom";
+  const { projects, hasFailed } = useShareProjects(isCustom);
+  const workspaceSelections = isCustom ? buildWorkspaceSelections(projects ?? [], selection, components) : undefined;
+  const isNothingChosen = isShare && (components.length === 0 || workspaceSelections?.length === 0);
+
+  return (
+    <PreferenceGroup
+      title="备份与迁移"
+      description="导入旧备份，或导出本机工作资料用于换机。"
+      action={
+        <Button variant="outline" size="sm" onClick={() => openImport(true)}>
+          打开导入
+        </Button>
+      }
+    >
+      <div className="flex flex-col gap-4 py-4">
+        <Block title="导出模式">
+          <BackupOptionCards options={MODES} value={mode} onChange={setMode} />
+        </Block>
+        {isShare && (
+          <Block title="导出内容">
+            <div className="divide-y divide-line rounded-lg border border-line">
+              {SHARE_COMPONENTS.map(({ component, label, hint }) => (
+                <div key={component} className="flex items-center pr-3">
+                  <CheckRow
+                    className="flex-1 py-2.5 pl-3"
+                    checked={components.includes(component)}
+                    onChange={() => setComponents(toggled(components, component))}
+                  >
+                    {label}
+                  </CheckRow>
+                  <span className="text-ink-soft text-xs">{hint}</span>
+                </div>
+              ))}
+            </div>
+          </Block>
+        )}
+        {isShare && components.length > 0 && (
+          <Block title="项目范围">
+            <BackupOptionCards options={SCOPES} value={scope} onChange={setScope} />
+            {isCustom && (
+              <ul className="divide-y divide-line rounded-lg border border-line">
+                {projects?.map((project) => (
+                  <ShareProjectRow
+                    key={project.workspace.id}
+                    project={project}
+                    components={components}
+                    ticks={ticksOf(project, selection)}
+                    onChange={(ticks) => setSelection({ ...selection, [project.workspace.id]: ticks })}
+                  />
+                ))}
+                {!projects && (
+                  <li className="flex items-center justify-center gap-2 py-6 text-ink-soft text-xs">
+                    {!hasFailed && <Spinner />}
+                    {hasFailed ? "加载预览失败" : "正在取来内容…"}
+                  </li>
+                )}
+              </ul>
+            )}
+          </Block>
+        )}
+        {!isShare && (
+          <Alert>
+            将导出当前账号的工作、我的智能体、个人记忆、技能、连接配置和Velmora托管的项目文件；不含模型渠道、账号登录、额度或设备设置。
+            <br />
+            MCP 密钥以明文保存，请妥善保管备份文件。
+          </Alert>
+        )}
+        <ExportControl
+          disabled={isNothingChosen}
+          request={
+            isShare
+              ? { mode, components, workspaceSelections }
+              : { mode, components: ["sessions", "skills", "mcp", "files"] }
+          }
+        />
+      </div>
+    </PreferenceGroup>
+  );
+}
+
+/** Loaded when first needed, and kept. After a failure, the next need tries again. */
+function useShareProjects(isNeeded: boolean) {
+  const [projects, setProjects] = useState<ShareProject[]>();
+  const [hasFailed, setFailed] = useState(false);
+  useEffect(() => {
+    if (!isNeeded || projects) return;
+    setFailed(false);
+    pageBridge.migrationGetShareExportPreview().then(
+      ({ workspaces }) => setProjects(workspaces),
+      () => setFailed(true),
+    );
+  }, [isNeeded, projects]);
+  return { projects, hasFailed };
+}
+
+function ExportControl({ request, disabled }: { request: Omit<BackupExportOptions, "outputPath">; disabled: boolean }) {
+  const [isExporting, run] = useBusy();
+  const [outcome, setOutcome] = useState<Outcome>();
+  const exportNow = async () => {
+    setOutcome(undefined);
+    try {
+      const outputPath = await pageBridge.migrationSaveFileDialog(request.mode);
+      if (outputPath) setOutcome(await pageBridge.migrationExportV2({ ...request, outputPath }));
+    } catch (error) {
+      setOutcome({ success: false, error: getIpcErrorMessage(error, "导出失败") });
+    }
+  };
+  const warnings = (outcome?.success && outcome.warnings) || [];
+  return (
+    <>
+      <div className="flex items-center gap-3">
+        <Button disabled={disabled || isExporting} onClick={() => run(exportNow)}>
+          {isExporting ? <Spinner /> : <Download aria-hidden />}
+          {isExporting ? "导出中..." : "选择保存位置并导出"}
+        </Button>
+        {outcome && (
+          <p
+            role={outcome.success ? "status" : "alert"}
+            className={classNames(
+              "flex min-w-0 items-center gap-1.5 text-xs",
+              outcome.success ? "text-done" : "text-danger",
+            )}
+          >
+            {outcome.success ? <Check className="size-4 shrink-0" /> : <X className="size-4 shrink-0" />}
+            <span className="wrap-anywhere select-text">
+              {outcome.success ? `已导出至 ${outcome.filePath.split("/").at(-1)}` : outcome.error}
+            </span>
+          </p>
+        )}
+      </div>
+      {warnings.length > 0 && (
+        <Alert tone="warning" title={`导出已完成，但有 ${warnings.length} 个项目无法读取，已跳过。`}>
+          <p title={warnings.join("\n")}>{warnings[0] + (warnings.length > 1 ? " 等" : "")}</p>
+        </Alert>
+      )}
+    </>
+  );
+}
+
+function Block({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <div className="flex flex-col gap-2">
+      <h5 className="font-medium">{title}</h5>
+      {children}
+    </div>
+  );
+}
+
+interface BackupOptionCardsProps<Value> {
+  options: readonly Option<Value>[];
+  value: Value;
+  onChange: (value: Value) => void;
+}
+
+function BackupOptionCards<Value extends string>({ options, value, onChange }: BackupOptionCardsProps<Value>) {
+  return (
+    <div className="grid grid-cols-2 gap-3">
+      {options.map((option) => (
+        <button
+          key={option.value}
+          type="button"
+          aria-pressed={option.value === value}
+          onClick={() => onChange(option.value)}
+          className="relative flex flex-col gap-1 rounded-lg border border-line p-3 text-left transition-colors hover:bg-hover/60 aria-pressed:border-accent aria-pressed:bg-accent/5"
+        >
+          <b className="font-medium">{option.title}</b>
+          {option.subtitle && <span className="font-mono text-[11px] text-ink-soft">{option.subtitle}</span>}
+          <span className="text-ink-soft text-xs">{option.description}</span>
+          {option.value === value && <i className="absolute top-3 right-3 size-2 rounded-full bg-accent" />}
+        </button>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,82 @@
+import { ChevronRight } from "lucide-react";
+import { useState } from "react";
+import { CheckRow } from "../../capabilities/parts/controls.tsx";
+import { toggled } from "../../capabilities/parts/texts.ts";
+import { ProjectRootBadge } from "../../shell/sidebar/project-root-badge.tsx";
+import { Button } from "../../ui/button.tsx";
+import { classNames } from "../../ui/class-names.ts";
+import { allTicks, type ShareComponent, type ShareProject, type Ticks } from "./share-selection.ts";
+
+interface ShareProjectRowProps {
+  project: ShareProject;
+  components: readonly ShareComponent[];
+  ticks: Ticks;
+  onChange: (ticks: Ticks) => void;
+}
+
+/** One project, whose skills and servers can be ticked one by one. */
+export function ShareProjectRow({ project, components, ticks, onChange }: ShareProjectRowProps) {
+  const [isOpen, setOpen] = useState(false);
+  const { workspace, skills, mcpServers } = project;
+  const total = skills.length + mcpServers.length;
+  const chosen = ticks.skills.length + ticks.mcp.length;
+  const lists = [
+    {
+      component: "skills",
+      title: "Skills",
+      items: skills.map(({ slug, name, enabled }) => ({ id: slug, name, remark: enabled ? "" : "(已禁用)" })),
+    } as const,
+    {
+      component: "mcp",
+      title: "MCP Servers",
+      items: mcpServers.map(({ name, type }) => ({ id: name, name, remark: `(${type})` })),
+    } as const,
+  ].filter(({ component, items }) => components.includes(component) && items.length > 0);
+
+  return (
+    <li aria-label={workspace.name}>
+      <div className="flex items-center">
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          onClick={() => setOpen(!isOpen)}
+          className="flex min-w-0 flex-1 items-center gap-2 py-2.5 pl-3 text-left text-sm"
+        >
+          <ChevronRight aria-hidden className={classNames("size-4 shrink-0 text-ink-soft", isOpen && "rotate-90")} />
+          <span className="truncate font-medium">{workspace.name}</span>
+          <ProjectRootBadge
+            projectRootPath={workspace.projectRootPath}
+            projectRootStatus={workspace.projectRootStatus}
+          />
+          <span className="ml-auto shrink-0 text-ink-soft text-xs tabular-nums">{`${chosen}/${total} 份工作`}</span>
+        </button>
+        <Button
+          variant="link"
+          size="sm"
+          onClick={() => onChange(chosen === total ? { skills: [], mcp: [] } : allTicks(project))}
+        >
+          {chosen === total ? "取消全部勾选" : "全部勾选"}
+        </Button>
+      </div>
+      {isOpen && (
+        <div className="flex flex-col gap-3 pr-3 pb-3 pl-9 text-xs">
+          {lists.map(({ component, title, items }) => (
+            <div key={component} className="grid grid-cols-2 gap-x-4 gap-y-1.5">
+              <h6 className="col-span-2 font-medium text-ink-soft">{title}</h6>
+              {items.map(({ id, name, remark }) => (
+                <CheckRow
+                  key={id}
+                  checked={ticks[component].includes(id)}
+                  onChange={() => onChange({ ...ticks, [component]: toggled(ticks[component], id) })}
+                >
+                  {name} <span className="text-ink-soft">{remark}</span>
+                </CheckRow>
+              ))}
+            </div>
+          ))}
+          {lists.length === 0 && <p className="text-ink-soft">此项目没有可导出的内容</p>}
+        </div>
+      )}
+    </li>
+  );
+}

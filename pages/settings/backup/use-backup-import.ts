@@ -1,0 +1,157 @@
+// The import under way: the file that is read, the person's choices, and how it has ended.
+import type {
+  BackupImportConfirmation,
+  BackupImportPreview,
+  BackupImportResult,
+} from "@velmora/shared/types/migration.ts";
+import { useStore } from "jotai";
+import { useCallback, useEffect, useRef, useState } from "react";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { capabilitiesVersionAtom } from "../../shell/state/files.ts";
+import { reloadSessions } from "../../shell/state/reload-sessions.ts";
+import { workspacesAtom } from "../../shell/state/sessions.ts";
+
+export type WorkspaceImportMapping = BackupImportConfirmation["workspaceMappings"][number];
+export type ImportOutcome = { success: true; summary: BackupImportResult } | { success: false; error: string };
+
+interface ImportState extends Omit<BackupImportConfirmation, "importId"> {
+  importing: boolean;
+  importPreview: BackupImportPreview | null;
+  importConfirming: boolean;
+  importResult: ImportOutcome | null;
+}
+
+const INITIAL: ImportState = {
+  importing: false,
+  importPreview: null,
+  pathMappings: {},
+  workspaceMappings: [],
+  conflictResolution: "skip",
+  importConfirming: false,
+  importResult: null,
+};
+
+/** The core drops what it still holds after an hour, so a failure changes nothing. */
+const cancel = (importId: string) => void pageBridge.migrationCancelImport(importId).catch(() => {});
+
+export type BackupImportControl = ReturnType<typeof useBackupImport>;
+
+export function useBackupImport(filePath: string | null) {
+  const store = useStore();
+  const [state, setState] = useState(INITIAL);
+  const change = useCallback((changes: Partial<ImportState>) => setState((now) => ({ ...now, ...changes })), []);
+  /** The import that the core holds for this page. */
+  const pendingId = useRef<string>(null);
+  /** A later file takes the place of all that is under way. */
+  const generation = useRef(0);
+
+  const release = useCallback(() => {
+    if (pendingId.current) cancel(pendingId.current);
+    pendingId.current = null;
+  }, []);
+  useEffect(() => release, [release]);
+
+  const parse = useCallback(
+    async (path: string) => {
+      release();
+      const own = ++generation.current;
+      change({ importing: true, importPreview: null, importResult: null });
+      try {
+        const importPreview = await pageBridge.migrationParseImportFile(path);
+        if (own !== generation.current) return cancel(importPreview.importId);
+        pendingId.current = importPreview.importId;
+        change({ importing: false, importPreview, ...firstChoices(importPreview) });
+      } catch (error) {
+        if (own === generation.current) change({ importing: false, importResult: failure(error, "解析文件失败") });
+      }
+    },
+    [change, release],
+  );
+  useEffect(() => {
+    if (filePath) void parse(filePath);
+  }, [filePath, parse]);
+
+  async function handleSelectImportFile() {
+    try {
+      const path = await pageBridge.migrationOpenFileDialog();
+      if (path) await parse(path);
+    } catch (error) {
+      change({ importResult: failure(error, "解析文件失败") });
+    }
+  }
+
+  async function handleConfirmImport() {
+    const { importPreview, pathMappings, workspaceMappings, conflictResolution } = state;
+    if (!importPreview) return;
+    const own = generation.current;
+    // From here on it is the core's: closing the dialog must not cancel it.
+    pendingId.current = null;
+    change({ importConfirming: true });
+    const importResult = await pageBridge
+      .migrationConfirmImport({ importId: importPreview.importId, pathMappings, workspaceMappings, conflictResolution })
+      .then(
+        (summary): ImportOutcome => ({ success: true, summary }),
+        (error) => failure(error, "导入失败"),
+      );
+    // One that failed midway has brought things too.
+    await showWhatCame(store);
+    change({ importConfirming: false, ...(own === generation.current && { importPreview: null, importResult }) });
+  }
+
+  return {
+    ...state,
+    hasConflicts: mayConflict(state),
+    handleSelectImportFile,
+    handleConfirmImport,
+    handlePathMapping: (path: string, value: string | null) =>
+      change({ pathMappings: { ...state.pathMappings, [path]: value } }),
+    handleWorkspaceMapping: (sourceSlug: string, patch: Partial<WorkspaceImportMapping>) =>
+      change({
+        workspaceMappings: state.workspaceMappings.map((mapping) =>
+          mapping.sourceSlug === sourceSlug ? { ...mapping, ...patch } : mapping,
+        ),
+      }),
+    setConflictResolution: (conflictResolution: ImportState["conflictResolution"]) => change({ conflictResolution }),
+    reset() {
+      release();
+      setState(INITIAL);
+    },
+  };
+}
+
+const failure = (error: unknown, fallback: string): ImportOutcome => ({
+  success: false,
+  error: getIpcErrorMessage(error, fallback),
+});
+
+function firstChoices({ pathCheckResults, workspaces }: BackupImportPreview): Partial<ImportState> {
+  return {
+    pathMappings: Object.fromEntries(pathCheckResults.filter(({ exists }) => !exists).map(({ path }) => [path, null])),
+    workspaceMappings: workspaces.map(({ workspaceSlug, workspaceName, existsLocally, localWorkspaceId }) => ({
+      sourceSlug: workspaceSlug,
+      action: existsLocally ? "merge" : "create",
+      targetWorkspaceId: localWorkspaceId,
+      newWorkspaceName: workspaceName,
+    })),
+  };
+}
+
+/** The preview knows only the clashes with the project of the same name. */
+function mayConflict({ importPreview, workspaceMappings }: ImportState): boolean {
+  return (importPreview?.workspaces ?? []).some((workspace) => {
+    const mapping = workspaceMappings.find(({ sourceSlug }) => sourceSlug === workspace.workspaceSlug);
+    if (mapping?.action !== "merge") return false;
+    const clashes = workspace.conflictingSkills.length + workspace.conflictingMcpServers.length;
+    return clashes > 0 || mapping.targetWorkspaceId !== workspace.localWorkspaceId;
+  });
+}
+
+async function showWhatCame(store: ReturnType<typeof useStore>): Promise<void> {
+  store.set(capabilitiesVersionAtom, (version) => version + 1);
+  try {
+    store.set(workspacesAtom, await pageBridge.listAgentWorkspaces());
+    await reloadSessions(store, { withArchived: true });
+  } catch (error) {
+    console.error("[数据迁移] 刷新项目和工作失败:", error);
+  }
+}

@@ -1,0 +1,27 @@
+import { useAtom } from "jotai";
+import { lazy, Suspense } from "react";
+import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { environmentDialogOpenAtom } from "../../shell/state/environment.ts";
+import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from "../../ui/dialog.tsx";
+
+const EnvironmentCheckPanel = lazy(async () => ({
+  default: (await import("./environment-check-panel.tsx")).EnvironmentCheckPanel,
+}));
+
+/** A message that was refused for want of a shell leads here. Each opening detects anew. */
+export function EnvironmentDialog() {
+  const [isOpen, setOpen] = useAtom(environmentDialogOpenAtom);
+  return (
+    <Dialog open={isOpen} onOpenChange={setOpen}>
+      <DialogContent>
+        <DialogHeader>
+          <DialogTitle>{uiCopy.c214}</DialogTitle>
+          <DialogDescription>检查并修复Velmora运行所需的 Windows 本地环境</DialogDescription>
+        </DialogHeader>
+        <Suspense>
+          <EnvironmentCheckPanel autoDetectOnMount={isOpen} />
+        </Suspense>
+      </DialogContent>
+    </Dialog>
+  );
+}

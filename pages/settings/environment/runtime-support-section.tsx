@@ -1,0 +1,44 @@
+import { useAtom, useAtomValue } from "jotai";
+import { useEffect } from "react";
+import { useBusy } from "../../capabilities/parts/use-busy.ts";
+import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { environmentCheckAtom, environmentHasIssuesAtom } from "../../shell/state/environment.ts";
+import { Alert } from "../../ui/alert.tsx";
+import { SettingsCard, SettingsSection } from "../../ui/settings-layout.tsx";
+import { CheckButton, EnvironmentStatusRow, PanelTitle } from "./environment-parts.tsx";
+import { describeSupport } from "./environment-rows.ts";
+
+const report = (error: unknown) => console.error("[环境检测]", error);
+
+/** Node.js and Git, as the last check found them. It checks only when it is asked to. */
+export function RuntimeSupportSection() {
+  const [result, setResult] = useAtom(environmentCheckAtom);
+  const hasIssues = useAtomValue(environmentHasIssuesAtom);
+  const [isChecking, run] = useBusy();
+  useEffect(() => {
+    pageBridge
+      .getSettings()
+      .then(({ lastEnvironmentCheck }) => lastEnvironmentCheck && setResult(lastEnvironmentCheck))
+      .catch(report);
+  }, [setResult]);
+  const check = () => run(() => pageBridge.checkEnvironment().then(setResult, report));
+  return (
+    <SettingsSection
+      title={<PanelTitle hasIssues={hasIssues}>{uiCopy.c214}</PanelTitle>}
+      description="本机工作需要 Node.js 和 Git 支持"
+      action={<CheckButton isChecking={isChecking} onClick={check} />}
+    >
+      <SettingsCard>
+        {describeSupport(result).map((row) => (
+          <EnvironmentStatusRow key={row.name} {...row} />
+        ))}
+      </SettingsCard>
+      {result?.platform === "win32" && (
+        <Alert>
+          <b>在 Windows 上准备工作：</b>
+          {"安装到默认的 C:\\Program Files\\...，并勾选“添加到 PATH”，让Velmora能找到这些工具。"}
+        </Alert>
+      )}
+    </SettingsSection>
+  );
+}

@@ -1,0 +1,60 @@
+import { expect, test } from "vitest";
+import { scrubMcpCredentials } from "./mcp-scrub.ts";
+
+const SECRET = "s3cr3tVALUE42";
+const scrub = (server: object) => scrubMcpCredentials({ servers: { server } }).servers.server;
+
+test.for<object>([
+  { env: { GITHUB_TOKEN: SECRET }, headers: { "X-Tenant": SECRET }, oauth: { clientSecret: SECRET }, apiKey: SECRET },
+  { url: `https://me:${SECRET}@mcp.example.com/sse?key=${SECRET}#${SECRET}` },
+  { url: `https://mcp.example.com/sk-${SECRET}/sse` },
+  { args: ["mcp-remote", "https://mcp.example.com", "--header", `Authorization: Bearer ${SECRET}`] },
+  {
+    args: [
+      "--header",
+      `Authorization:Basic ${SECRET}`,
+      "-H",
+      `Cookie: a=b; sid=${SECRET}`,
+      "-H",
+      `X-Api-Key: ${SECRET}`,
+    ],
+  },
+  { args: [`--header=Authorization: Token ${SECRET}`, `--env=API_KEY=${SECRET}`, "Bearer", SECRET] },
+  { args: ["--access-token", SECRET, `--api-key=${SECRET}`, "-e", `SLACK_BOT_TOKEN=${SECRET}`, `ghp_${SECRET}`] },
+  { args: ["--config", `{"apiKey":"${SECRET}","region":"eu"}`, `"{\\"password\\": \\"${SECRET}\\"}"`] },
+  {
+    args: [`postgresql://app:${SECRET}@db:5432/shop`, `--dsn=mysql://root:${SECRET}@db/x`, `redis://:${SECRET}@cache`],
+  },
+  { args: [`Server=db;User Id=sa;Password=${SECRET};`, `jdbc:sqlserver://db;password=${SECRET}`] },
+  { args: ["-c", `export TOKEN="two ${SECRET}" && npx server --password '${SECRET} x' --use glpat-${SECRET}`] },
+  { command: `env API_KEY=${SECRET} npx server --token ${SECRET} https://x.example.com/?t=${SECRET}` },
+  { command: ["npx", "server", "--secret", SECRET], transport: { type: "http", headers: { Authorization: SECRET } } },
+  { description: `我的 token：${SECRET}\n或者用 sk-${SECRET}，或者 bearer ${SECRET}，password = ${SECRET}` },
+])("no secret is left of %j", (server) => {
+  expect(JSON.stringify(scrub(server))).not.toContain(SECRET);
+});
+
+test("what is no secret stays, so that the server can be set up again", () => {
+  const plain = {
+    type: "stdio",
+    command: "docker",
+    args: [
+      "run",
+      "--port=8080",
+      "ghcr.io/keycloak/keycloak:26",
+      "https://auth.example.com:8443/mcp",
+      "task-management",
+    ],
+    description: "Reads the task list",
+    enabled: true,
+    port: 8080,
+  };
+  expect(scrub(plain)).toEqual(plain);
+  expect(
+    scrub({ command: "env API_KEY=abc npx server", args: ["--token", "abc", "--key=abc", "x"], env: { A: "abc" } }),
+  ).toEqual({
+    command: "env API_KEY= npx server",
+    args: ["--token", "", "--key=", "x"],
+    env: { A: "" },
+  });
+});
