@@ -132,7 +132,7 @@ function useToolbarItems({ files, clearContext }: OpenChat) {
   return useMemo(() => {
     const pick = () => void pickChatFiles("[ChatInput] 文件选择对话框失败:").then(files.add);
     return Object.entries({
-      model: <DefaultModelPicker excludedProviders={EXCLUDED_PROVIDERS} className="max-w-35 @lg/chat:max-w-64" />,
+      model: <DefaultModelPicker excludedProviders={EXCLUDED_PROVIDERS} className="max-w-40 @lg/chat:max-w-64" />,
       thinking: <ThinkingButton />,
       attach: <ToolButton label="添加附件" icon={Paperclip} onClick={pick} />,
       speech: <VoiceDictationButton />,

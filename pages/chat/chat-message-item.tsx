@@ -21,6 +21,7 @@ import { UserAvatar } from "../settings/account/user-avatar.tsx";
 import { extractQuotedBlocks } from "../shell/rules/selection-quotes.ts";
 import { uiCopy } from "../shell/rules/ui-copy.ts";
 import { userProfileAtom } from "../shell/state/sessions.ts";
+import { IssueReportLink } from "../support/issue-report-link.tsx";
 import { classNames } from "../ui/class-names.ts";
 import { ConfirmDialog } from "../ui/confirm-dialog.tsx";
 import { InlineEditForm } from "./inline-edit-form.tsx";
@@ -56,7 +57,7 @@ function UserMessage(props: ChatMessageItemProps) {
   const { quotes, text } = extractQuotedBlocks(message.content);
   const isUnstored = isProvisional(message);
   return (
-    <MessageItem from={isParallelMode ? "assistant" : "user"}>
+    <MessageItem from={isParallelMode ? "assistant" : "user"} className="*:data-[slot=message-header]:flex!">
       <MessageHeader
         model={userName}
         logo={<UserAvatar avatar={avatar} />}
@@ -71,7 +72,7 @@ function UserMessage(props: ChatMessageItemProps) {
         />
       ) : (
         <>
-          <MessageContent className={isParallelMode ? INDENT : "max-w-[92%] self-end rounded-2xl bg-hover px-3.5 py-2"}>
+          <MessageContent className={INDENT}>
             <Attachments {...props} />
             {quotes.map(({ label, filename }, position) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: a stored message never changes
@@ -80,7 +81,7 @@ function UserMessage(props: ChatMessageItemProps) {
             {text && <UserMessageContent text={text} />}
           </MessageContent>
           {hasActions(message) && (
-            <MessageActions className={isParallelMode ? INDENT : "justify-end"}>
+            <MessageActions className={INDENT}>
               <CopyButton content={text} />
               <MessageAction tooltip="重新发送" disabled={isUnstored} onClick={() => void chat.resend(message)}>
                 <RotateCcw />
@@ -130,7 +131,8 @@ function Reply(props: ChatMessageItemProps) {
         {!content && !error && stopped && <StoppedNotice />}
         {error && (
           <div className="rounded-lg border border-danger/25 bg-danger/6 px-3 py-2 text-danger text-xs">
-            <p className="break-all">{error}</p>
+            <p className="mb-1 break-all">{error}</p>
+            <IssueReportLink error={error} model={model} occurredAt={createdAt} />
           </div>
         )}
         <Attachments {...props} />

@@ -22,13 +22,13 @@ export function OverflowToolbar({ items, trailing, gapPx = 6, moreButtonPx = 36 
   useLayoutEffect(() => {
     const area = row.current!;
     const shown = [...area.querySelectorAll<HTMLElement>(":scope > [data-item]")];
-    const fit = () => {
+    const measure = () => {
       for (const { dataset, offsetWidth } of shown) if (offsetWidth > 0) widths.set(dataset.item!, offsetWidth);
       const known = keys.split("\n").map((key) => widths.get(key));
       setCount(countFittingItems(known, area.clientWidth, gapPx, moreButtonPx));
     };
-    fit();
-    const observer = new ResizeObserver(fit);
+    measure();
+    const observer = new ResizeObserver(measure);
     for (const element of [area, ...shown]) observer.observe(element);
     return () => observer.disconnect();
   }, [keys, count, gapPx, moreButtonPx, widths]);

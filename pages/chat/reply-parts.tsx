@@ -35,6 +35,12 @@ export const ReplyHeader = memo(({ model, time }: { model?: string; time: number
   );
 });
 
+/** The search is the agent's under another name, and gets its card. */
+const SHOWN_AS = new Map([
+  ["web_search", "WebSearch"],
+  ["suggest_agent_mode", "Agent 模式推荐"],
+]);
+
 interface ChatToolActivityListProps {
   activities: readonly ChatToolActivity[];
   isStreaming?: boolean;
@@ -49,8 +55,7 @@ export const ChatToolActivityList = memo(({ activities, isStreaming = false }: C
       {calls.map((call, index) => (
         <ToolActivityItem
           key={call.toolCallId}
-          // The chat's search is the agent's, under another name.
-          toolName={call.toolName === "web_search" ? "WebSearch" : call.toolName}
+          toolName={SHOWN_AS.get(call.toolName) ?? call.toolName}
           input={(call.type === "result" && call.input) || {}}
           isCompleted={call.type === "result"}
           {...(call.type === "result" && { result: call.result, isError: call.isError })}

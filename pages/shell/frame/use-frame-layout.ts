@@ -9,6 +9,8 @@ import { activeTabAtom } from "../state/tabs.ts";
 import { isNewWorkAtom } from "./new-work.ts";
 
 const DEFAULT_WIDTH = 1440;
+/** At its smallest, the composer of a running work has no room for all its buttons. */
+const ROOM_BESIDE_DRAWER = 120;
 
 function followWindowSize(notify: () => void): () => void {
   window.addEventListener("resize", notify);
@@ -18,7 +20,8 @@ function followWindowSize(notify: () => void): () => void {
 /** Gives the work list up where there is no room for it, and makes room when the person wants it back. */
 export function useFrameLayout() {
   const windowWidth = useSyncExternalStore(followWindowSize, () => window.innerWidth || DEFAULT_WIDTH);
-  const width = windowWidth - (useAtomValue(sideDrawerAtom) ? DRAWER_WIDTH : 0);
+  const [drawer, setDrawer] = useAtom(sideDrawerAtom);
+  const width = windowWidth - (drawer ? DRAWER_WIDTH + ROOM_BESIDE_DRAWER : 0);
   const isWork = useAtomValue(sidebarSectionAtom) === "work";
   const tab = useAtomValue(activeTabAtom);
   const isNewWork = useAtomValue(isNewWorkAtom);
@@ -33,7 +36,9 @@ export function useFrameLayout() {
   const { hideList, collapseTree, autoCollapse } = computeRailLayout(width, isReading, shownRail, isCollapsed);
 
   const expandList = () => {
-    const { collapseRail, closePreview } = makeRoomForList(width, isReading, shownRail);
+    // The drawer is the first to give way.
+    if (computeRailLayout(width, isReading, shownRail, false).hideList) setDrawer(null);
+    const { collapseRail, closePreview } = makeRoomForList(windowWidth, isReading, shownRail);
     if (collapseRail) setRail({ expanded: false });
     if (closePreview && tab) setPreviewOpen((panels) => setMapKey(panels, tab.sessionId, false));
     setCollapsed(false);

@@ -135,6 +135,12 @@ function readConfig(read: typeof readJsonFileForUpdate): ChatToolsConfig {
   return complete(read<ChatToolsConfig>(getChatToolsConfigPath(), PRIVATE, isConfig) ?? {});
 }
 
-function complete({ toolStates, toolCredentials = {}, customTools = [] }: Partial<ChatToolsConfig>): ChatToolsConfig {
-  return { toolStates: { "agent-mode-recommend": { enabled: true }, ...toolStates }, toolCredentials, customTools };
+function complete(stored: Partial<ChatToolsConfig>): ChatToolsConfig {
+  const { toolStates, toolCredentials = {}, customTools = [] } = stored;
+  return {
+    ...stored,
+    toolStates: { "agent-mode-recommend": { enabled: true }, ...toolStates },
+    toolCredentials,
+    customTools,
+  };
 }
