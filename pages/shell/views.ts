@@ -1,11 +1,10 @@
-// The pages that exist. Whatever is not named here has no entry anywhere: no menu item, no button, no shortcut. A page is
-// loaded when it is first shown; a new one is a line in this table.
+// Every page of the window. A page is loaded when it is first shown; a new one is a line in these tables.
 import type { Getter } from "jotai";
 import { type ComponentType, lazy } from "react";
 import { browserPanelOpenAtom } from "../browser/cells.ts";
 import type { TabType } from "./rules/tabs.ts";
 import { previewPanelOpenAtom } from "./state/files.ts";
-import { type MainView, type SidebarSection, VIEW_OF_SECTION } from "./state/navigation.ts";
+import type { MainView } from "./state/navigation.ts";
 import { scratchPadSplitOpenAtom } from "./state/scratch-pad.ts";
 import { WorkPage } from "./tabs/work-page.tsx";
 
@@ -41,7 +40,7 @@ interface RightPane {
 }
 
 /** What may stand at the right of the active tab. Which of the open ones show is up to `frame/split-layout.tsx`. */
-export const RIGHT_PANES: Partial<Record<RightPaneName, RightPane>> = {
+export const RIGHT_PANES: Record<RightPaneName, RightPane> = {
   browser: {
     isOpen: (get, sessionId) => get(browserPanelOpenAtom).get(sessionId) ?? false,
     Page: lazy(async () => ({ default: (await import("../browser/browser-panel.tsx")).BrowserPanel })),
@@ -55,7 +54,3 @@ export const RIGHT_PANES: Partial<Record<RightPaneName, RightPane>> = {
     Page: lazy(async () => ({ default: (await import("../files/scratch-pad/scratch-pad.tsx")).ScratchPadSplitPane })),
   },
 };
-
-export function hasSectionPage(section: SidebarSection): boolean {
-  return section === "work" || VIEW_OF_SECTION[section] in MAIN_VIEW_PAGES;
-}

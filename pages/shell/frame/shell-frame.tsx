@@ -26,7 +26,6 @@ import { currentAgentSessionIdAtom, recentWorkIdsAtom, userProfileAtom } from ".
 import { activeTabAtom } from "../state/tabs.ts";
 import { FOCUS_INPUT_EVENT } from "../tabs/composer-focus.ts";
 import { interfaceVariantAtom } from "../theme/theme.ts";
-import { hasSectionPage } from "../views.ts";
 import { ContentSwitcher } from "./content-switcher.tsx";
 import { PersonalTopBar } from "./personal-top-bar.tsx";
 import { useSidePanelRequests } from "./side-panel-requests.ts";
@@ -132,14 +131,14 @@ function useRecentWorks(): void {
   useEffect(() => setRecent((ids) => moveToFrontLimited(ids, sessionId, RECENT_WORKS)), [sessionId, setRecent]);
 }
 
-/** The guide may lead the person to a screen, as far as that exists. */
+/** The guide may lead the person to a screen. */
 function useCompanionNavigation(): void {
   const setSection = useSetAtom(sidebarSectionAtom);
   const setArchived = useSetAtom(showArchivedWorksAtom);
   useEffect(() => {
     const navigate = (event: Event) => {
       const view = (event as CustomEvent<{ view?: string } | null>).detail?.view ?? "";
-      if (!Object.hasOwn(SECTION_LABELS, view) || !hasSectionPage(view as SidebarSection)) return;
+      if (!Object.hasOwn(SECTION_LABELS, view)) return;
       if (view === "work") setArchived(false);
       setSection(view as SidebarSection);
     };

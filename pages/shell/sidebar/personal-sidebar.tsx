@@ -4,6 +4,7 @@ import type { ReactNode } from "react";
 import { AccountMenuButton } from "../../settings/account/account-menu-button.tsx";
 import { UpdateRailButton } from "../../settings/account/update-rail-button.tsx";
 import { preferencePageForSection } from "../../settings/preferences/preference-tiles.ts";
+import { IssueReportEntry } from "../../support/issue-report-link.tsx";
 import { BrandMark } from "../../ui/brand-mark.tsx";
 import { Button } from "../../ui/button.tsx";
 import {
@@ -16,7 +17,6 @@ import {
 import { Tooltip } from "../../ui/tooltip.tsx";
 import { sidebarCollapsedAtom } from "../state/layout.ts";
 import { openPreferencesAtom, showArchivedWorksAtom, sidebarSectionAtom } from "../state/navigation.ts";
-import { hasSectionPage } from "../views.ts";
 import { NAV_ITEMS } from "./nav-items.ts";
 
 interface PersonalSidebarProps {
@@ -60,6 +60,7 @@ export function PersonalSidebar({ collapsed = false, children }: PersonalSidebar
       </div>
       {children}
       <div className="flex shrink-0 flex-col gap-0.5 border-line border-t p-2">
+        <IssueReportEntry />
         <ToolsMenu />
         <div className="grid grid-cols-[minmax(0,1fr)_auto] items-center gap-1">
           <AccountMenuButton expanded />
@@ -96,7 +97,7 @@ function ToolsMenu() {
         </Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent side="top" align="start" aria-label="工作与工具" className="w-56">
-        {NAV_ITEMS.filter(({ section }) => hasSectionPage(section)).map(({ section, label, icon: Icon, companion }) => (
+        {NAV_ITEMS.map(({ section, label, icon: Icon, companion }) => (
           <DropdownMenuItem
             key={section}
             data-companion={companion}

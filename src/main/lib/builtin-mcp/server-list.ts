@@ -1,7 +1,6 @@
 // The built-in servers as pages show them for one workspace.
 import type { BuiltinMcpServerView } from "@velmora/shared/types/workspace.ts";
 import { getCachedComputerUseStatus } from "../computer-use/computer-use.ts";
-import { isToolFamilyBuilt } from "../tools/run-tools.ts";
 import { BUILTIN_MCP_SERVERS, type BuiltinMcpServerDefinition } from "./catalog.ts";
 import { isBuiltinMcpDefaultDisabled, isBuiltinMcpUserEnabled } from "./switches.ts";
 
@@ -10,9 +9,8 @@ export interface BuiltinMcpPlace {
   builtinMcpOverrides?: Readonly<Record<string, boolean>>;
 }
 
-/** Without those whose tools this program doesn't have: their switch would do nothing. */
 export function listBuiltinMcpServers(place: BuiltinMcpPlace = {}): BuiltinMcpServerView[] {
-  return BUILTIN_MCP_SERVERS.filter(({ id }) => isToolFamilyBuilt(id)).map((server) => ({
+  return BUILTIN_MCP_SERVERS.map((server) => ({
     ...server,
     ...resolveAvailability(server, place),
   }));

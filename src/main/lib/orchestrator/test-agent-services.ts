@@ -92,7 +92,6 @@ export function openTestWorld<Adapter extends AgentAdapter = ScriptedAdapter>(op
         tools: [],
         collaborationAvailable: false,
         workflowAvailable: false,
-        missingToolFamilies: [],
       }),
       buildPiMcpTools: async () => [],
     },

@@ -5,7 +5,6 @@ import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
 import type { SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
 import type { UserProfile } from "@velmora/shared/types/user-profile.ts";
 import type { AgentWorkspace, WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
-import type { RunToolFamily } from "../tools/run-tool-context.ts";
 
 export interface SystemPromptContext {
   sessionId: string;
@@ -23,8 +22,6 @@ export interface SystemPromptContext {
   collaborationAvailable?: boolean;
   workflowAvailable?: boolean;
   computerUseEnabled?: boolean;
-  /** As the assembly of the run's tools reports them; absent when all are there. */
-  missingToolFamilies?: readonly RunToolFamily[];
   currentModelId?: string;
   specialist?: SpecialistSnapshot;
   teamAgent?: TeamAgentPrompt;

@@ -78,14 +78,6 @@ test("a run outside every project has the sections that always hold", () => {
   expect(prompt).toContain("电脑操作尚未启用");
 });
 
-test("what this program doesn't have is not spoken of", () => {
-  const prompt = build({ ...managed, missingToolFamilies: ["automation", "browser", "computer-use"] });
-  expect(headings(prompt)).not.toContain("## Pi 受管浏览器");
-  expect(prompt).not.toContain("Automation");
-  expect(prompt).not.toMatch(/BrowserNavigate|create_library_skill/);
-  expect(headings(prompt)).toContain("## 电脑操作");
-});
-
 test("what only serves the task is kept out of the project's files, wherever the run works", () => {
   const session = build(managed);
   expect(session).toContain("会话级（当前工作目录）");

@@ -80,13 +80,9 @@ const SECTIONS: readonly Section[] = [
     },
   ],
   ["## 文档输出与知识管理", (facts) => !facts.isLocalProject && knowledgeManagement(facts.workPlace)],
-  [
-    "## 交互规范",
-    ({ isLocalProject, workPlace, missingToolFamilies }) =>
-      interactionRules(isLocalProject, workPlace, !missingToolFamilies?.includes("automation")),
-  ],
+  ["## 交互规范", ({ isLocalProject, workPlace }) => interactionRules(isLocalProject, workPlace)],
   ["## 回复与表达", () => REPLY_STYLE],
-  ["## Pi 受管浏览器", (facts) => !facts.missingToolFamilies?.includes("browser") && MANAGED_BROWSER],
+  ["## Pi 受管浏览器", () => MANAGED_BROWSER],
   ["## 电脑操作", (facts) => (facts.computerUseEnabled ? COMPUTER_USE : COMPUTER_USE_OFF)],
 ];
 

@@ -52,6 +52,4 @@ export interface BuiltinTools {
   tools: CustomToolDefinition[];
   collaborationAvailable: boolean;
   workflowAvailable: boolean;
-  /** Families that this program doesn't have. The system prompt leaves out what would speak of them. */
-  missingToolFamilies: RunToolFamily[];
 }

@@ -1,14 +1,15 @@
-// The tools that the program itself gives to a run. A family is one row below; one without a builder is not part of this
-// program yet, and neither prompts nor pages speak of it.
+// The tools that the program itself gives to a run. A family is one row below.
+import { VISION_RELAY_RUN_MODEL } from "@velmora/shared/config/vision-relay.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { isBuiltinMcpUserEnabled } from "../builtin-mcp/switches.ts";
+import { loadDesktop } from "../computer-use/computer-use.ts";
 import type { BuiltinToolContext, BuiltinTools, RunToolFamily } from "./run-tool-context.ts";
 
 interface Family {
   family: RunToolFamily;
   isWanted(context: BuiltinToolContext): boolean;
   /** Loads what it needs by itself, so that the start of the program doesn't wait for it. */
-  build?(context: BuiltinToolContext): Promise<CustomToolDefinition[]>;
+  build(context: BuiltinToolContext): Promise<CustomToolDefinition[]>;
   /** How a failure is logged that costs the run only this family. Without it, the run can't start. */
   failure?: string;
 }
@@ -33,13 +34,35 @@ const FAMILIES: readonly Family[] = [
     build: async (context) => (await import("../delegation/collaboration-tools.ts")).buildPiCollaborationTools(context),
     failure: "注入 collaboration 工具失败",
   },
-  { family: "workflow", isWanted: () => true },
-  { family: "vision-relay", isWanted: () => true, failure: "注入视觉助手失败" },
-  { family: "velmora-video", isWanted: isPaidMediaOn("velmora-video") },
-  { family: "velmora-image", isWanted: isPaidMediaOn("velmora-image"), failure: "注入Velmora文生图失败" },
+  {
+    family: "workflow",
+    isWanted: () => true,
+    build: async (context) => (await import("../workflow/workflow-tools.ts")).buildPiWorkflowTools(context),
+  },
+  {
+    family: "vision-relay",
+    isWanted: (context) => context.modelId?.trim().toLowerCase() === VISION_RELAY_RUN_MODEL && isAttended(context),
+    build: async (context) => (await import("./vision-relay.ts")).buildVisionRelayTools(context),
+    failure: "注入视觉助手失败",
+  },
+  {
+    family: "velmora-video",
+    isWanted: isPaidMediaOn("velmora-video"),
+    build: async (context) =>
+      (await import("./video-tools.ts")).buildPiVelmoraVideoTools({ ...context, ...context.officialCloud! }),
+  },
+  {
+    family: "velmora-image",
+    isWanted: isPaidMediaOn("velmora-image"),
+    build: async (context) =>
+      (await import("./image-tools.ts")).buildPiVelmoraImageTools({ ...context, ...context.officialCloud! }),
+    failure: "注入Velmora文生图失败",
+  },
   {
     family: "computer-use",
     isWanted: (context) => isOn("computer-use")(context) && isAttended(context),
+    build: async (context) =>
+      (await import("../computer-use/computer-tools.ts")).buildPiComputerUseTools(await loadDesktop(), context),
     failure: "注入电脑操作工具失败",
   },
   {
@@ -58,17 +81,12 @@ export async function buildPiBuiltinTools(context: BuiltinToolContext): Promise<
     // Also when building its tools has failed: the person has switched it on.
     collaborationAvailable: built.get("collaboration") !== undefined,
     workflowAvailable: Boolean(built.get("workflow")?.length),
-    missingToolFamilies: FAMILIES.filter(({ build }) => !build).map(({ family }) => family),
   };
-}
-
-export function isToolFamilyBuilt(family: string): boolean {
-  return FAMILIES.some((row) => row.family === family && row.build);
 }
 
 /** Nothing when the run isn't to have the family. */
 async function buildFamily({ isWanted, build, failure }: Family, context: BuiltinToolContext) {
-  if (!build || !isWanted(context)) return undefined;
+  if (!isWanted(context)) return undefined;
   try {
     return await build(context);
   } catch (error) {

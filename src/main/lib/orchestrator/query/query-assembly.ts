@@ -298,7 +298,6 @@ function buildRunSystemPrompt(order: RunOrder, facts: PromptFacts): string {
     collaborationAvailable: builtin.collaborationAvailable,
     workflowAvailable: builtin.workflowAvailable,
     computerUseEnabled: facts.computerUseTools.size > 0 && !isUnattended(input.triggeredBy),
-    missingToolFamilies: builtin.missingToolFamilies,
     currentModelId: facts.modelId,
     specialist: resolveSessionSpecialist(session),
     teamAgent: teamRuntime,

@@ -52,7 +52,7 @@ const AUTOMATION_RULE = lines(
   "   任务创建后，用户可以点击侧边栏的定时任务按钮，在定时任务页面查看。",
 );
 
-export function interactionRules(isLocalProject: boolean, place: WorkPlace, hasAutomations: boolean): string {
+export function interactionRules(isLocalProject: boolean, place: WorkPlace): string {
   const { knowledge, resume, check } = isLocalProject ? KNOWLEDGE_RULES.local : KNOWLEDGE_RULES.managed;
   return numbered(
     "优先使用中文回复，保留技术术语。",
@@ -61,6 +61,6 @@ export function interactionRules(isLocalProject: boolean, place: WorkPlace, hasA
     "日常交流简洁直接；但当交付物本身就是文字（分析报告、文档、方案对比）时，要完整给出，不压缩内容。",
     `**会话恢复**：${resume(place)}`,
     `**自检习惯**：执行复杂任务时，定期对照${check} 检查正在编写的产出文件，确保与已记录的约定和计划一致。`,
-    ...(hasAutomations ? [AUTOMATION_RULE] : []),
+    AUTOMATION_RULE,
   );
 }
