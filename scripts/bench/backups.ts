@@ -22,7 +22,7 @@ import type { Figure, Measurement } from "./parts/figures.ts";
 
 const MB = 2 ** 20;
 
-const measure: Measurement = async () => {
+const measure = async (): ReturnType<Measurement> => {
   const noPrograms = whyNoArchivePrograms();
   if (noPrograms) return { skipped: noPrograms };
   // Memory first: the other rows leave garbage behind.

@@ -43,8 +43,8 @@ it("leads from a refused message to the missing shell, and notices one that was 
     fakeCore.answer({ openExternal: async () => {} });
     const transcript = fakeCore.data.transcripts.get("chapter-notes")!;
     const _errorActions = [{ key: "e", label: "打开环境检测", action: "open_environment_check" }];
-    const refusal = Object.assign(transcript[1]!, { _errorCode: "windows_shell_missing", _errorActions });
-    refusal.error = { message: "需要 Git Bash 或 WSL 才能运行 Agent。" };
+    const error = { message: "需要 Git Bash 或 WSL 才能运行 Agent。" };
+    Object.assign(transcript[1]!, { error, _errorCode: "windows_shell_missing", _errorActions });
     transcript.length = 2;
   });
   await page.locator('[data-active][data-session-id="chapter-notes"]').click();

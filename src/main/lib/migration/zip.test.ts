@@ -166,7 +166,7 @@ describe("reading", () => {
   const named = (...names: string[]) =>
     packWithPython(
       at("in.zip"),
-      ["good.txt", ...names].map((name) => [name, "x"]),
+      ["good.txt", ...names].map((name): [string, string] => [name, "x"]),
     );
   const cut = (length: number) => writeFileSync(at("in.zip"), readFileSync(named()).subarray(0, length));
   const ILLEGAL = "迁移文件包含非法路径，已拒绝解压: ";
