@@ -79,10 +79,11 @@ export function createMaker(provider: MediaProvider, section: "image" | "video")
     }
   }
 
-  async function ask(path: string, { headers, ...init }: RequestInit): Promise<Response> {
-    const key = apiKey ? { authorization: `Bearer ${apiKey}` } : {};
+  async function ask(path: string, init: RequestInit): Promise<Response> {
+    const headers = new Headers(init.headers);
+    if (apiKey) headers.set("authorization", `Bearer ${apiKey}`);
     // A redirect could send a paid request a second time.
-    const answer = await send(baseUrl + path, { redirect: "error", headers: { ...key, ...headers }, ...init });
+    const answer = await send(baseUrl + path, { redirect: "error", ...init, headers });
     if (answer.ok) return answer;
     const { status } = answer;
     const said = quote(await answer.text());

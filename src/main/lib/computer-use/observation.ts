@@ -98,13 +98,11 @@ function describeStructured(text: string, structured: Record<string, unknown>): 
   if (!text) return JSON.stringify(structured);
   const { tree_markdown: _tree, elements, ...rest } = structured;
   if (!Array.isArray(elements)) return text;
-  const element_tokens = elements
-    .filter(isRecord)
-    .map(({ element_index, element_token, enabled, selected }) => ({
-      element_index,
-      element_token,
-      enabled,
-      selected,
-    }));
+  const element_tokens = elements.filter(isRecord).map(({ element_index, element_token, enabled, selected }) => ({
+    element_index,
+    element_token,
+    enabled,
+    selected,
+  }));
   return `${text}\n${JSON.stringify({ ...rest, element_tokens })}`;
 }

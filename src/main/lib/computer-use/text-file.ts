@@ -3,7 +3,6 @@ import { readFile, writeFile } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 
 export const MAX_FILENAME_LENGTH = 180;
-// biome-ignore lint/suspicious/noControlCharactersInRegex: no name may hold them
 const TEXT_FILE_NAME = /^[^<>:"/\\|?*\x00-\x1f]*\.txt$/i;
 const DEVICE_NAME = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
 

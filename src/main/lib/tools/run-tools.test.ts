@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { createFakeHost } from "../../../host/fake/fake-host.ts";
 import { listBuiltinMcpServers, resolveAvailability } from "../builtin-mcp/server-list.ts";
 import { isBuiltinMcpUserEnabled } from "../builtin-mcp/switches.ts";
+import { connectComputerUse } from "../computer-use/computer-use.ts";
 import { updateSettings } from "../settings/settings-service.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
 import type { BuiltinToolContext } from "./run-tool-context.ts";
@@ -9,6 +11,7 @@ import { buildPiBuiltinTools } from "./run-tools.ts";
 let remove: () => void;
 beforeEach(() => {
   ({ remove } = useTestDataRoot());
+  connectComputerUse(createFakeHost({ platform: "linux" }));
 });
 afterEach(() => remove());
 
@@ -39,6 +42,17 @@ test.each<[Partial<BuiltinToolContext>, number]>([
   expect(collaborationAvailable).toBe(count > 0);
 });
 
+test.each([
+  ["user", 16],
+  ["automation", 0],
+  ["delegation", 0],
+] as const)("a run started by %s gets %i tools for pictures, videos and the desktop", async (triggeredBy, count) => {
+  const officialCloud = { apiKey: "key", baseUrl: "https://gateway.test/v1" };
+  const builtinMcpOverrides = { "computer-use": true };
+  const { tools } = await buildPiBuiltinTools({ ...context, officialCloud, builtinMcpOverrides, triggeredBy });
+  expect(tools.filter(({ name }) => /^(?:mcp__velmora_|Computer)/.test(name))).toHaveLength(count);
+});
+
 test("pages offer the built-in servers whose tools exist", () => {
   expect(listBuiltinMcpServers({ workspaceSlug: "default" }).map(({ id }) => id)).toContain("collaboration");
 });
@@ -53,6 +67,7 @@ test("the workspace's switch decides, then the settings, then the default", () =
 
 test.each([
   ["computer-use", {}, { enabled: false, available: false, availabilityReason: "默认关闭，可手动开启" }],
+  ["computer-use", { builtinMcpOverrides: { "computer-use": true } }, { enabled: true, available: false }],
   ["automation", { builtinMcpOverrides: { automation: false } }, { availabilityReason: "已手动关闭" }],
   ["collaboration", {}, { enabled: true, available: false, availabilityReason: "需要先选择项目" }],
   ["collaboration", { workspaceSlug: "default" }, { enabled: true, available: true }],
