@@ -37,7 +37,13 @@ export function showDialog(view: DialogView): Promise<DialogAnswer> {
   return new Promise((resolve) => {
     const host = element("div", {});
     const dialog = element("dialog", {});
+    // A dialog of the page below would take these for a click outside it, for its own Escape, or for scrolling to prevent.
+    for (const type of ["pointerdown", "click", "wheel"])
+      host.addEventListener(type, (event) => event.stopPropagation());
+    const keepEscape = (event: KeyboardEvent) => event.key === "Escape" && event.stopPropagation();
+    window.addEventListener("keydown", keepEscape, true);
     const finish = (answer: DialogAnswer): void => {
+      window.removeEventListener("keydown", keepEscape, true);
       host.remove();
       resolve(answer);
     };
