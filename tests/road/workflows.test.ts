@@ -1,6 +1,8 @@
 // A person has work done by several agents at once: from the agent's draft to the result, and again from the library.
+
 import { globSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { WorkflowDraft } from "@velmora/shared/types/workflow.ts";
 import { expect } from "vitest";
 import { findMarkedProcesses } from "../../scripts/processes.ts";
 import type { TestStep } from "../../services/local/test-control.ts";
@@ -88,7 +90,7 @@ story("a draft is adjusted, run and saved, and its result goes back", async ({ a
   const [{ id: draftId }] = (await app.page.evaluate(async () => {
     const sessions = await pageBridge.listAgentSessions();
     return pageBridge.listWorkflowDrafts(sessions.find(({ title }) => title === "帮我对账")!.id);
-  })) as [{ id: string }];
+  })) as [WorkflowDraft];
   const adjusted = parameters.map((parameter) => ({
     ...parameter,
     defaultValue: parameter.key === "note" ? "加急" : undefined,
@@ -121,6 +123,7 @@ story("a draft is adjusted, run and saved, and its result goes back", async ({ a
   await moment("workflow-asks");
   await press(app, "回复并继续");
   await lin.message("assistant", "对账完成，请看报告。").waitFor();
+  await app.page.getByText(/^本工作累计已用 ¥[\d.]+ · 含工作流协作$/).waitFor();
   await reads(app, "已完成");
   expect(await lin.conversation.getByText("工作流「月度对账」已完成，Velmora接着处理结果").count()).toBe(1);
   expect(await app.service.toldToModel()).toMatch(/<workflow_result>.*成果文件：.*报告\.md/);

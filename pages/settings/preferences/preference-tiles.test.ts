@@ -5,6 +5,8 @@ it.each([
   ["", PREFERENCE_TILES.map((tile) => tile.id)],
   [" 提示音 ", ["remind"]],
   ["响一声", ["remind"]],
+  ["静音", ["remind"]],
+  ["node", ["about"]],
   ["2000", ["input"]],
   ["摘要", ["input"]],
   ["nothing like it", []],
