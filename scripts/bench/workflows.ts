@@ -16,7 +16,8 @@ import { type Measurement, middle } from "./parts/figures.ts";
 const OTHER_RUNS = 200;
 
 const measure: Measurement = async () => {
-  await timeLiveView(50);
+  // The first round only warms the code up.
+  await timeLiveView(5000);
   const [short, long] = [await timeLiveView(50), await timeLiveView(5000)];
   const [alone, beside] = await timeOpening();
   return {

@@ -60,7 +60,7 @@ test("a resumed run reports, publishes and reads nothing twice, and meets the sa
     const publish = (id: string, opts?: object) =>
       engine.publishArtifact("artifact", "file", [id, "path", opts]).catch((error) => error.code);
     engine.report("report", { a: 1 });
-    const answers = await Promise.all([publish("a", { primary: true }), publish("b", { primary: true })]);
+    const answers: unknown[] = await Promise.all([publish("a", { primary: true }), publish("b", { primary: true })]);
     for (let version = 2; version <= 17; version++) answers[2] = await publish("a");
     answers.push(await engine.worldRead("read", "read", ["a"]));
     answers.push(await engine.worldRead("read", "read", ["x".repeat(5000)]).catch((error) => error.code));

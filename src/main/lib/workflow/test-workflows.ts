@@ -4,7 +4,7 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { expect } from "vitest";
 import { connectDelegation } from "../delegation/connect-delegation.ts";
-import { openTestWorld, WORKSPACE } from "../orchestrator/test-agent-services.ts";
+import { openTestWorld, type TestWorld, WORKSPACE } from "../orchestrator/test-agent-services.ts";
 import { reply, type Script, workUntilStopped } from "../orchestrator/test-scripted-adapter.ts";
 import { startWorkflow } from "./run-service.ts";
 import * as runs from "./session-runs.ts";
@@ -30,7 +30,7 @@ export function submit(result: unknown, after: Script = reply()): Script {
 export function openWorkflowWorld(plays: Record<string, Script[]> = {}) {
   /** Who has been at work, in order. */
   const turns: string[] = [];
-  const world = openTestWorld({
+  const world: TestWorld = openTestWorld({
     scripts: [
       (run) => {
         const { parentSessionId, title } = world.sessions.getAgentSessionMeta(run.query.sessionId)!;
@@ -41,7 +41,7 @@ export function openWorkflowWorld(plays: Record<string, Script[]> = {}) {
     ],
   });
   const pushes: string[] = [];
-  connectWorkflowContext({ ...world, push: (name) => void pushes.push(name) });
+  connectWorkflowContext({ ...world, push: (...[name]) => void pushes.push(name) });
   world.services.later = { ...runs, delegation: connectDelegation({ ...world, notifyCapabilitiesChanged() {} }) };
   const parent = world.newSession({ workspaceId: WORKSPACE.id });
   const view = async () => (await runs.listWorkflowRuns(parent))[0]!;
