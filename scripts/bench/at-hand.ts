@@ -3,6 +3,9 @@
 import { readFileSync } from "node:fs";
 import { setTimeout as pause } from "node:timers/promises";
 import { waitFor } from "../../src/host/panels/system-windows.ts";
+import { createX11Windows } from "../../src/host/panels/x11-windows.ts";
+import { native } from "../../src/host/system/native.ts";
+import { connectX11 } from "../../src/host/system/x11.ts";
 import { launchApp, signIn } from "../../tests/app/index.ts";
 import { NO_SCREEN, startScreen } from "../../tests/app/screen.ts";
 import { pageOfKind } from "../../tests/at-hand/desk.ts";
@@ -12,6 +15,7 @@ import { type Measurement, middle } from "./parts/figures.ts";
 const ROUNDS = 9;
 const SETTLE_MS = 15_000;
 const IDLE_MS = 10_000;
+const CONTROL_ALT_J = [0xffe3, 0xffe9, 0x6a];
 const TICK_MS = 10;
 const IS_READY = "document.hasFocus() && document.activeElement.matches('textarea')";
 
@@ -34,25 +38,31 @@ const measure = async (): ReturnType<Measurement> => {
   const bare = await idleWith({ "quick-task": paused, "show-main-window": paused, "voice-dictation": paused });
   const idle = await idleWith({ "quick-task": { win: "Ctrl+Alt+J" } });
 
+  // Starting xdotool would take longer than what is measured.
+  const x11 = connectX11(native, screen.env.DISPLAY);
+  const windows = createX11Windows(native, x11);
+  const { XTestFakeKeyEvent } = native.functions("libXtst.so.6", {
+    XTestFakeKeyEvent: "int (void *, uint, int, ulong)",
+  });
+  const codes = CONTROL_ALT_J.map((keysym) => x11.x.XKeysymToKeycode(x11.display, keysym));
+
   /** Until the system sends keys to the panel, and its page has put the caret into the field. */
   async function timePress(): Promise<number> {
     const pressed = performance.now();
-    await screen.xdotool("key", "--delay", 0, "ctrl+alt+j");
-    const focused = () => screen.xdotool("getwindowfocus", "getwindowgeometry").catch(() => "");
+    x11.attempt(() => {
+      for (const isDown of [1, 0]) for (const code of codes) XTestFakeKeyEvent(x11.display, code, isDown, 0);
+    });
     const panel = await pageOfKind(app, "quick-task");
-    await waitFor(async () => (await panel.evaluate(IS_READY)) && (await focused()).includes("680x320"), 30_000);
-    const ready = performance.now();
-    // What pressing and looking have taken themselves.
-    await focused();
-    await panel.evaluate(IS_READY);
-    await focused();
-    const time = ready - pressed - (performance.now() - ready);
+    await waitFor(async () => windows.size(windows.foreground()).width === 680 && panel.evaluate(IS_READY), 30_000);
+    const time = performance.now() - pressed;
     await screen.xdotool("sleep", 0.2, "key", "Escape", "sleep", 0.4);
     return time;
   }
   const first = await timePress();
   const later: number[] = [];
   for (let round = 0; round < ROUNDS; round++) later.push(await timePress());
+  // The library ends a process whose server goes away under it.
+  native.functions("libX11.so.6", { XCloseDisplay: "int (void *)" }).XCloseDisplay(x11.display);
   return {
     "key press to the quick task's field, the first time": `${first.toFixed(0)} ms`,
     "key press to the quick task's field, later": { value: middle(later), unit: "ms", goal: 100 },

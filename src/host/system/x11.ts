@@ -32,7 +32,7 @@ const MAX_PROPERTY_WORDS = 4096;
 
 export type X11 = ReturnType<typeof connectX11>;
 
-export function connectX11(native: Native) {
+export function connectX11(native: Native, displayName: string | null = null) {
   const x = native.functions("libX11.so.6", XLIB);
   let hasFailed = false;
   // Without a handler the library ends the process at the first error.
@@ -42,7 +42,7 @@ export function connectX11(native: Native) {
       return 0;
     }),
   );
-  const display = x.XOpenDisplay(null);
+  const display = x.XOpenDisplay(displayName);
   if (!display) throw new Error("the X server does not answer");
   const atom = (name: string) => x.XInternAtom(display, name, 0);
 
