@@ -4,6 +4,7 @@ import { defineTool } from "@earendil-works/pi-coding-agent";
 import { Type } from "typebox";
 import { expect, test } from "vitest";
 import { authorize, openService, registerPerson } from "../test-service.ts";
+import { createDemonstration } from "./demonstration.ts";
 import { openAgentSession } from "./test-agent-session.ts";
 
 /** The run engine's own tools, as far as the demonstration uses them. */
@@ -103,4 +104,12 @@ test("a title is made of the person's own words", async () => {
     body: JSON.stringify({ model: "velmora-demo", max_tokens: 50, messages }),
   });
   expect(await reply.json()).toMatchObject({ content: [{ type: "text", text: "整理下载文件夹" }] });
+});
+
+test("in a chat it offers no command, and says how to name a provider", () => {
+  const body = { messages: [{ role: "user", content: "列出文件" }], tools: [{ name: "web_search" }] };
+  const answer = createDemonstration("/data/models.json");
+  const { text = [], tools } = answer({ protocol: "anthropic", body } as Parameters<typeof answer>[0]);
+  expect([...text].join("")).toMatch(/不是真正的模型[\s\S]*\/data\/models\.json/);
+  expect([[...text].join("").includes("列出文件"), tools]).toEqual([false, undefined]);
 });
