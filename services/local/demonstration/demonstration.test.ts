@@ -109,7 +109,7 @@ test("a title is made of the person's own words", async () => {
 test("in a chat it offers no command, and says how to name a provider", () => {
   const body = { messages: [{ role: "user", content: "列出文件" }], tools: [{ name: "web_search" }] };
   const answer = createDemonstration("/data/models.json");
-  const { text = [], tools } = answer({ protocol: "anthropic", body } as Parameters<typeof answer>[0]);
+  const { text = [], tools } = answer({ protocol: "anthropic", body } as unknown as Parameters<typeof answer>[0]);
   expect([...text].join("")).toMatch(/不是真正的模型[\s\S]*\/data\/models\.json/);
   expect([[...text].join("").includes("列出文件"), tools]).toEqual([false, undefined]);
 });
