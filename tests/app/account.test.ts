@@ -165,7 +165,7 @@ story("from a credit that is used up to an order, a gift and an inviter", async 
     .ensureAlpha()
     .raw()
     .toBuffer();
-  expect(jsQR.default(new Uint8ClampedArray(pixels), 208, 208)?.data).toMatch(/^weixin:\/\/wxpay/);
+  expect(jsQR(new Uint8ClampedArray(pixels), 208, 208)?.data).toMatch(/^weixin:\/\/wxpay/);
   await moment("order");
   await service.markOrder("paid");
   await sees(app, "¥50 已记入个人余额");

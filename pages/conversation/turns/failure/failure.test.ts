@@ -24,6 +24,12 @@ describe("a failure", () => {
     ["where nothing can be sent again", { _errorCode: "network_error" }, ["select_model"], ["切换模型"]],
     ["with actions of its own", { _errorActions: [action("select_model")] }, ALL, ["select_model"]],
     ["whose actions lead nowhere", { _errorActions: [action("settings")] }, ALL, ["再试一次", "在新工作中重试"]],
+    [
+      "that only leads to the settings",
+      { _errorActions: [action("settings")] },
+      ["settings", "retry"],
+      ["settings", "再试一次"],
+    ],
     ["of a full context", { _errorCode: "prompt_too_long" }, ALL, ["压缩上下文", "再试一次", "在新工作中重试"]],
   ])("%s offers what helps", (_what, more, offered, buttons) => {
     expect(describeError("x", more, offered).buttons).toEqual(buttons);

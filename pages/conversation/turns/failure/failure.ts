@@ -59,6 +59,8 @@ export function describeFailure(message: SDKAssistantMessage, offered: RecoveryK
     };
   }
   const actions = offer(ownActions);
+  // Whoever comes back from the settings must still be able to go on with the work.
+  const hasWayOn = actions.some(({ action }) => action !== "settings" && action !== "open_channel_settings");
   const plainWords = sayPlainly(code, raw);
   return {
     code,
@@ -67,7 +69,7 @@ export function describeFailure(message: SDKAssistantMessage, offered: RecoveryK
     text: isSignature ? THINKING_SIGNATURE_ERROR_MESSAGE : (plainWords ?? raw),
     isTransient: false,
     details: plainWords ? [...new Set([raw, ...ownDetails])] : ownDetails,
-    actions: actions.length > 0 ? actions : offer(defaultActions(code, isSignature)),
+    actions: hasWayOn ? actions : [...actions, ...offer(defaultActions(code, isSignature))],
   };
 }
 
