@@ -11,6 +11,7 @@ import { Database } from "./database.ts";
 import { createDemonstration, DEMONSTRATION } from "./demonstration/demonstration.ts";
 import { createGeneration } from "./generation/generation.ts";
 import { PREPARED_MAKER } from "./generation/prepared-maker.ts";
+import { createGuideRoutes } from "./guide/guide.ts";
 import { createListener, type Routes } from "./http.ts";
 import { type Instance, listenAsInstance, originOf, proofFor } from "./instance.ts";
 import { openLog } from "./log.ts";
@@ -119,6 +120,7 @@ function createService({ dataDir, test, env = process.env }: LocalServiceOptions
       ...createWebRoutes({ db, offer: models.offer, sources: test ? PREPARED_WEB : REAL_WEB }),
       ...createVoiceRoutes({ signedIn: accounts.signedIn, offer, modelsFile }),
       ...generation.routes,
+      ...createGuideRoutes({ db, ledger, signedIn: accounts.signedIn, modelsFile, ...models }),
       ...control?.routes,
     },
   });

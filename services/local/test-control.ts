@@ -72,6 +72,8 @@ export interface TestControl {
   /** Lays the test's models and credit over the real offer. */
   offer(): ModelOffer;
   answerBuiltIn(question: BuiltInQuestion): ModelStep;
+  /** The script's next step for this question, if it has one. */
+  takeStep(question: BuiltInQuestion): ModelStep | undefined;
 }
 
 export interface TestControlOptions {
@@ -142,6 +144,17 @@ export function createTestControl({ db, accounts, wallet, offer, answerBuiltIn }
     return failure.drop || failure.status !== undefined;
   };
 
+  const takeStep = (question: BuiltInQuestion) => {
+    const { session, modelId } = question;
+    const index = steps.findIndex(
+      (step) =>
+        Boolean(step.plain) === isPlain(question) &&
+        (step.session ?? session) === session &&
+        (step.model ?? modelId) === modelId,
+    );
+    return index >= 0 ? steps.splice(index, 1)[0] : undefined;
+  };
+
   return {
     routes,
     intercept,
@@ -149,19 +162,18 @@ export function createTestControl({ db, accounts, wallet, offer, answerBuiltIn }
       const real = offer();
       return { ...real, credit: (credit ?? real.credit) + cloud.granted(), models: models ?? real.models };
     },
+    takeStep,
     answerBuiltIn: (question) => {
-      const { session, modelId, body } = question;
-      const plain = !Array.isArray(body.tools) || body.tools.length === 0;
-      const index = steps.findIndex(
-        (step) =>
-          Boolean(step.plain) === plain && (step.session ?? session) === session && (step.model ?? modelId) === modelId,
-      );
-      if (index >= 0) return steps.splice(index, 1)[0]!;
-      if (plain || !scripted) return answerBuiltIn(question);
+      const { session, modelId } = question;
+      const step = takeStep(question);
+      if (step) return step;
+      if (isPlain(question) || !scripted) return answerBuiltIn(question);
       throw new ServiceError(400, `the script has no step for session ${session} and model ${modelId}`);
     },
   };
 }
+
+const isPlain = ({ body }: BuiltInQuestion) => !Array.isArray(body.tools) || body.tools.length === 0;
 
 const ENDINGS = {
   access: "DELETE FROM tokens WHERE kind = 'access'",

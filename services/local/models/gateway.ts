@@ -3,6 +3,7 @@
 // paths below "/api/model-cloud/v1".
 
 import { once } from "node:events";
+import type { IncomingHttpHeaders } from "node:http";
 import { hashSecret } from "../accounts/logins.ts";
 import type { Database } from "../database.ts";
 import { bearerToken, type Call, type Handler, type Routes, readText, ServiceError, sendJson } from "../http.ts";
@@ -17,6 +18,12 @@ import { sendStep } from "./model-server.ts";
 import { causeOfFailure, hostOf, withoutKey } from "./provider-words.ts";
 
 export const GATEWAY_PATH = "/api/model-cloud/v1";
+
+export const PROTOCOL_PATHS: Record<ModelProtocol, string> = {
+  anthropic: "/messages",
+  openai: "/chat/completions",
+  "openai-responses": "/responses",
+};
 
 /** Whom a work credential lets ask which model, and for what work. */
 interface Permit {
@@ -74,6 +81,13 @@ export function findPermit(db: Database, call: Call): Permit {
   throw new GatewayError(401, "authentication_error", "工作凭据缺失、已过期或已撤销");
 }
 
+/** Refuses a model with a price once the account's credit is used up. */
+export function checkCredit(db: Database, accountId: number, model: OfferedModel, credit: bigint): void {
+  if (!model.price || usedBy(db, accountId) < credit) return;
+  const message = `使用额度不足：${formatYuan(credit)} 元已用完。可在 models.json 中调高 credit_cny`;
+  throw new GatewayError(402, "insufficient_balance", message);
+}
+
 export function createGateway({ db, ledger, media, offer, answerBuiltIn }: GatewayOptions): Routes {
   const findModel = (permit: Permit, protocol: ModelProtocol, body: ModelBody): OfferedModel => {
     if (body.model !== permit.modelId) {
@@ -86,14 +100,11 @@ export function createGateway({ db, ledger, media, offer, answerBuiltIn }: Gatew
       const message = `模型 ${permit.modelId} 只接受 ${model.catalog.protocol} 协议`;
       throw new GatewayError(400, "invalid_request_error", message);
     }
-    if (model.price && usedBy(db, permit.accountId) >= credit) {
-      const message = `使用额度不足：${formatYuan(credit)} 元已用完。可在 models.json 中调高 credit_cny`;
-      throw new GatewayError(402, "insufficient_balance", message);
-    }
+    checkCredit(db, permit.accountId, model, credit);
     return model;
   };
 
-  const ask = (protocol: ModelProtocol, path: string): Handler =>
+  const ask = (protocol: ModelProtocol): Handler =>
     inProtocol(protocol, async (call) => {
       const permit = findPermit(db, call);
       call.session = permit.session;
@@ -103,6 +114,7 @@ export function createGateway({ db, ledger, media, offer, answerBuiltIn }: Gatew
       call.notes.work = permit.workId;
       const entry = countedIn(call, ledger.open(permit, model.price));
       if (model.provider) {
+        const path = PROTOCOL_PATHS[protocol];
         await forward({ call, provider: model.provider, path, text: JSON.stringify(withUsage(protocol, body)), entry });
         return;
       }
@@ -117,9 +129,9 @@ export function createGateway({ db, ledger, media, offer, answerBuiltIn }: Gatew
       const { modelId } = findPermit(db, call);
       return { object: "list", data: offer().models.has(modelId) ? [{ id: modelId, object: "model" }] : [] };
     }),
-    [`POST ${GATEWAY_PATH}/messages`]: ask("anthropic", "/messages"),
-    [`POST ${GATEWAY_PATH}/chat/completions`]: ask("openai", "/chat/completions"),
-    [`POST ${GATEWAY_PATH}/responses`]: ask("openai-responses", "/responses"),
+    [`POST ${GATEWAY_PATH}/messages`]: ask("anthropic"),
+    [`POST ${GATEWAY_PATH}/chat/completions`]: ask("openai"),
+    [`POST ${GATEWAY_PATH}/responses`]: ask("openai-responses"),
   };
 }
 
@@ -186,7 +198,7 @@ async function forward({ call, provider, path, text, entry }: Forwarding): Promi
   response.on("close", () => left.abort());
   let tokens: TokenCount | null = null;
   try {
-    const answer = await reach(call, provider, path, text, left.signal);
+    const answer = await reach(provider, path, text, call.request.headers, left.signal);
     if (!answer.ok) return await refuse(call, provider, answer);
 
     const streamed = answer.headers.get("content-type")?.includes("event-stream") ?? false;
@@ -214,10 +226,16 @@ async function forward({ call, provider, path, text, entry }: Forwarding): Promi
   }
 }
 
-async function reach(call: Call, provider: Provider, path: string, text: string, signal: AbortSignal) {
+export async function reach(
+  provider: Provider,
+  path: string,
+  text: string,
+  given: IncomingHttpHeaders,
+  signal: AbortSignal,
+) {
   const headers = new Headers();
   for (const name of PASSED_HEADERS) {
-    const value = call.request.headers[name];
+    const value = given[name];
     if (value !== undefined) headers.set(name, String(value));
   }
   if (provider.protocol === "anthropic") {

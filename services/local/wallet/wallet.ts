@@ -86,17 +86,8 @@ export function createWallet({ db, logins, signedIn, offer, gatewayUrl }: Wallet
       const { accountId } = signedIn(call);
       const { key_id, reference, label } = await readBody(call, workSchema);
       rootKey(accountId, key_id);
-      // One for each account and reference, so that all use of a session adds up in one place.
-      const item = db.row<WorkItem>(
-        `INSERT INTO work_items (id, account_id, reference, label, created_at) VALUES (?, ?, ?, ?, ?)
-         ON CONFLICT (account_id, reference) DO UPDATE SET label = excluded.label RETURNING *`,
-        randomUUID(),
-        accountId,
-        reference,
-        label,
-        Date.now(),
-      )!;
-      return { id: item.id, wallet_id: walletId(accountId), reference, source: "individual" };
+      const id = openWorkItem(db, accountId, reference, label);
+      return { id, wallet_id: walletId(accountId), reference, source: "individual" };
     },
 
     "POST /api/model-cloud/work-items/:id/credentials": async (call) => {
@@ -216,6 +207,19 @@ export function createWallet({ db, logins, signedIn, offer, gatewayUrl }: Wallet
     "POST /api/model-cloud/growth/claim": refuseGrowth,
     "POST /api/model-cloud/growth/bind": refuseGrowth,
   };
+}
+
+/** Gives its id. There is one for each account and reference, so that all use of a session adds up in one place. */
+export function openWorkItem(db: Database, accountId: number, reference: string, label: string): string {
+  return db.row<WorkItem>(
+    `INSERT INTO work_items (id, account_id, reference, label, created_at) VALUES (?, ?, ?, ?, ?)
+     ON CONFLICT (account_id, reference) DO UPDATE SET label = excluded.label RETURNING *`,
+    randomUUID(),
+    accountId,
+    reference,
+    label,
+    Date.now(),
+  )!.id;
 }
 
 export function usedBy(db: Database, accountId: number): bigint {

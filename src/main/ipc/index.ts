@@ -11,6 +11,7 @@ import { automationHandlers } from "./automation.ts";
 import { channelHandlers } from "./channel.ts";
 import { chatHandlers } from "./chat.ts";
 import { chatToolHandlers } from "./chat-tool.ts";
+import { companionHandlers } from "./companion.ts";
 import { computerUseHandlers } from "./computer-use.ts";
 import { dingTalkHandlers } from "./dingtalk.ts";
 import { environmentHandlers } from "./environment.ts";
@@ -69,6 +70,7 @@ const FAMILIES: readonly Family[] = [
   updaterHandlers,
   automationHandlers,
   issueReportHandlers,
+  companionHandlers,
 ];
 
 const registered = new WeakMap<IpcContext["host"], Set<Family>>();

@@ -1,0 +1,108 @@
+// One question to a model, unstreamed and without tools, in the model's own protocol.
+import { setTimeout as pause } from "node:timers/promises";
+import { ServiceError } from "../http.ts";
+import { type ModelBody, PROTOCOL_PATHS, reach } from "../models/gateway.ts";
+import type { OfferedModel } from "../models/model-offer.ts";
+import { type ModelProtocol, type ModelStep, wholeAnswer } from "../models/model-protocols.ts";
+import { hostOf, withoutKey } from "../models/provider-words.ts";
+import type { LedgerEntry } from "../wallet/ledger.ts";
+import { createUsageReader } from "../wallet/usage-reader.ts";
+import { GUIDE_PROMPT } from "./prompt.ts";
+
+const MAX_OUTPUT_TOKENS = 4096;
+const LONGEST_PAUSE_MS = 2 ** 31 - 1;
+
+interface ProtocolForm {
+  ask(question: string, maxTokens: number): ModelBody;
+  /** A text, or a list of pieces of which some hold text. */
+  contentOf(answer: ModelBody): unknown;
+}
+
+const FORMS: Record<ModelProtocol, ProtocolForm> = {
+  anthropic: {
+    ask: (content, max_tokens) => ({ max_tokens, system: GUIDE_PROMPT, messages: [{ role: "user", content }] }),
+    contentOf: (answer) => answer.content,
+  },
+  openai: {
+    ask: (content) => ({
+      messages: [
+        { role: "system", content: GUIDE_PROMPT },
+        { role: "user", content },
+      ],
+    }),
+    contentOf: (answer) => answer.choices[0].message.content,
+  },
+  "openai-responses": {
+    ask: (content) => ({ store: false, instructions: GUIDE_PROMPT, input: [{ role: "user", content }] }),
+    contentOf: (answer) => answer.output.flatMap((item: ModelBody) => (item.type === "message" ? item.content : [])),
+  },
+};
+
+export function requestFor({ catalog }: OfferedModel, question: string): ModelBody {
+  const maxTokens = Math.min(MAX_OUTPUT_TOKENS, catalog.max_output_tokens ?? MAX_OUTPUT_TOKENS);
+  return { model: catalog.id, stream: false, ...FORMS[catalog.protocol].ask(question, maxTokens) };
+}
+
+interface Asking {
+  model: OfferedModel;
+  body: ModelBody;
+  /** Stands in for a provider in a test. */
+  step?: ModelStep;
+  entry: LedgerEntry;
+  signal: AbortSignal;
+}
+
+/** What the model wrote. Whatever goes wrong is a 502: a provider's 401 would look like the end of the person's login. */
+export async function askModel({ model, body, step = {}, entry, signal }: Asking): Promise<string> {
+  const { provider, catalog } = model;
+  const { protocol } = catalog;
+  const service = provider ? `模型服务 ${hostOf(provider)} ` : "模型服务";
+  const usage = createUsageReader(protocol, false);
+  try {
+    const answer = provider
+      ? await reach(
+          provider,
+          PROTOCOL_PATHS[protocol],
+          JSON.stringify(body),
+          { "content-type": "application/json" },
+          signal,
+        )
+      : await play(step, model, signal);
+    const bytes = Buffer.from(await answer.arrayBuffer());
+    if (!answer.ok) throw new Refusal(502, `${service}拒绝了请求（${answer.status}），${adviceFor(answer.status)}`);
+    usage.read(bytes);
+    return withoutKey(provider ?? { apiKey: "" }, textOf(protocol, bytes.toString("utf8")));
+  } catch (error) {
+    if (error instanceof Refusal) throw error;
+    // Without the system's code for it, for which the page would put a sentence of its own.
+    const advice = signal.aborted
+      ? "太久没有回答，请检查它是否正常，再试一次"
+      : "连接不上，请检查网络和 models.json 中的 base_url";
+    throw new ServiceError(502, service + advice);
+  } finally {
+    entry.settle(usage.result());
+  }
+}
+
+class Refusal extends ServiceError {}
+
+function adviceFor(status: number): string {
+  if (status === 401 || status === 403) return "请检查 models.json 中的 api_key";
+  if (status === 402 || status === 429) return "请检查那里的余额和用量限制，稍后再试";
+  return status >= 500 ? "它暂时出了故障，请稍后再试" : "请检查 models.json 中的 base_url、protocol 和模型名称";
+}
+
+function textOf(protocol: ModelProtocol, json: string): string {
+  try {
+    const content = FORMS[protocol].contentOf(JSON.parse(json));
+    return typeof content === "string" ? content : (content as ModelBody[]).map(({ text }) => text ?? "").join("");
+  } catch {
+    // An answer of another form is as useless as an empty one.
+    return "";
+  }
+}
+
+async function play(step: ModelStep, { catalog }: OfferedModel, signal: AbortSignal): Promise<Response> {
+  await pause(step.hang ? LONGEST_PAUSE_MS : (step.delayMs ?? 0), undefined, { signal });
+  return Response.json(wholeAnswer(catalog.protocol, step, catalog.id, "guide"), { status: step.status ?? 200 });
+}
