@@ -51,7 +51,7 @@ export function IdentityAvatar(props: IdentityAvatarProps) {
       className={classNames(
         `vl-identity-avatar ${size} relative grid shrink-0 place-items-center rounded-lg`,
         SIZES[size],
-        isAgent ? "text-[#fff]" : "bg-hover text-ink-soft",
+        isAgent ? "text-white" : "bg-hover text-ink-soft",
         className,
       )}
     >

@@ -90,7 +90,7 @@ export function WeChatConnectionPage() {
       {isScanning && qrCodeData && (
         <SettingsSection title="拿手机扫码连接" description="用手机微信扫一扫下面的码">
           <SettingsCard divided={false} className="flex flex-col items-center gap-2 p-4">
-            <img src={qrCodeData} alt="连接微信用的二维码" className="size-52 rounded-md bg-[#fff]" />
+            <img src={qrCodeData} alt="连接微信用的二维码" className="size-52 rounded-md bg-white" />
             <p className={classNames("text-xs", status === "scanned" ? "font-medium text-accent" : "text-ink-soft")}>
               {status === "scanned" ? "扫描完成，请到手机上确认连接" : "拿起手机打开微信，扫这里的码来连接"}
             </p>

@@ -23,7 +23,7 @@ const LABELS: Partial<Record<StorageCategoryKey, string>> = {
   attachments: "随工作引用的资料",
   "temp-files": "临时阅读与安装缓存",
 };
-const COLOURS = ["#4f86e8", "#9a6fdc", "#e0a030", "#35a877", "#e0627c", "#35b0c8"];
+const COLOURS = [1, 2, 3, 4, 5, 6].map((number) => `var(--chart-${number})`);
 const SMALLEST_SEGMENT = 0.005;
 const FREEING = "正在腾出空间…";
 
