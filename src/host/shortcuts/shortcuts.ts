@@ -10,7 +10,7 @@ import { createX11Keys } from "./x11-keys.ts";
 const GRABBERS: Record<DesktopKind, (system: DesktopSystem, onPress: (id: number) => void) => KeyGrabber> = {
   windows: (system, onPress) => createWindowsKeys(system.user32(), onPress),
   macos: (system, onPress) => createMacKeys(system.utility, onPress),
-  x11: (system, onPress) => createX11Keys(system.x11(), onPress),
+  x11: (system, onPress) => createX11Keys(system.native, onPress),
 };
 
 export function createShortcuts(system: DesktopSystem): Shortcuts {

@@ -1,7 +1,7 @@
 // Key combinations held at the X server.
-import { X_EVENT_SIZE, type X11 } from "../system/x11.ts";
+import type { Native } from "../system/native.ts";
+import { connectX11, X_EVENT_SIZE } from "../system/x11.ts";
 import { type KeyGrabber, modifierMask } from "./accelerator.ts";
-import { createHeldKeys } from "./held-keys.ts";
 
 const BITS = { shift: 1, control: 4, alt: 8, command: 64 };
 const ANY_MODIFIER = BITS.shift | BITS.control | BITS.alt | BITS.command;
@@ -12,6 +12,9 @@ const KEY_RELEASE = 3;
 const STATE_AT = 80;
 const KEYCODE_AT = 84;
 const ASYNCHRONOUS = 1;
+const POLLIN = 1;
+/** The end of the process waits for a thread that waits, so none waits longer. */
+const WAIT_MS = 400;
 
 interface Key {
   code: number;
@@ -19,11 +22,26 @@ interface Key {
   isDown: boolean;
 }
 
-export function createX11Keys({ x, display, root, attempt }: X11, onPress: (id: number) => void): KeyGrabber {
-  const held = createHeldKeys<Key>(look);
+export function createX11Keys(native: Native, onPress: (id: number) => void): KeyGrabber {
+  // A connection of its own: other requests would read its events away, and nothing would wake for them.
+  const { x, display, root, attempt } = connectX11(native);
+  const poll = native.waiting("libc.so.6", "poll", "int (void *, ulong, int)");
+  const held = new Map<number, Key>();
+  let isListening = false;
   const event = Buffer.alloc(X_EVENT_SIZE);
   // Else a key that stays down is told as released and pressed again and again.
   x.XkbSetDetectableAutoRepeat(display, 1, null);
+
+  /** Sleeps until the server has something to say: a timer that is quick enough would keep an idle core busy. */
+  async function listen(): Promise<void> {
+    isListening = true;
+    const connection = Int32Array.of(x.XConnectionNumber(display), POLLIN);
+    while (held.size > 0) {
+      look();
+      await poll(connection, 1, WAIT_MS);
+    }
+    isListening = false;
+  }
 
   function look(): void {
     while (x.XPending(display) > 0) {
@@ -31,7 +49,7 @@ export function createX11Keys({ x, display, root, attempt }: X11, onPress: (id: 
       const type = event.readInt32LE();
       const code = event.readUInt32LE(KEYCODE_AT);
       const mask = event.readUInt32LE(STATE_AT) & ANY_MODIFIER;
-      for (const [id, key] of held.entries()) {
+      for (const [id, key] of held) {
         if (key.code !== code) continue;
         if (type === KEY_RELEASE) key.isDown = false;
         if (type !== KEY_PRESS || key.mask !== mask || key.isDown) continue;
@@ -52,17 +70,19 @@ export function createX11Keys({ x, display, root, attempt }: X11, onPress: (id: 
       const code = x.XKeysymToKeycode(display, accelerator.key.keysym);
       const mask = modifierMask(accelerator, BITS);
       // The code 0 would hold every key; and the server lets one program hold the same combination twice.
-      if (code === 0 || held.entries().some(([, key]) => key.code === code && key.mask === mask)) return false;
+      if (code === 0 || [...held.values()].some((key) => key.code === code && key.mask === mask)) return false;
       const key = { code, mask, isDown: false };
       const isHeld = attempt(() => {
         for (const locks of LOCK_STATES) x.XGrabKey(display, code, mask | locks, root, 0, ASYNCHRONOUS, ASYNCHRONOUS);
       });
-      if (isHeld) held.add(id, key);
+      if (isHeld) held.set(id, key);
       else ungrab(key);
+      if (!isListening) void listen();
       return isHeld;
     },
     release(id) {
-      const key = held.take(id);
+      const key = held.get(id);
+      held.delete(id);
       if (key) ungrab(key);
     },
   };

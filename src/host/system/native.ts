@@ -1,5 +1,7 @@
 // Calls into the system's own libraries. Services take this as an argument, so that tests can play each system.
+
 import { createRequire } from "node:module";
+import { promisify } from "node:util";
 
 /** Handles and whole numbers come back as numbers, pointers as big integers. */
 export type NativeCall = (...args: unknown[]) => number;
@@ -7,6 +9,8 @@ export type NativeCall = (...args: unknown[]) => number;
 export interface Native {
   /** Each function is given by its C type without the name, such as "int (void *, uint)". */
   functions<Name extends string>(library: string, types: Record<Name, string>): Record<Name, NativeCall>;
+  /** The same for one function that blocks: it runs on a thread of the runtime's pool. */
+  waiting(library: string, name: string, type: string): (...args: unknown[]) => Promise<number>;
   /** Names a C record for the types of functions. Naming it again does nothing. */
   record(name: string, members: Record<string, string>): void;
   /** A pointer through which the system may call us, for as long as the process lives. */
@@ -28,6 +32,8 @@ export const native: Native = {
     const calls = Object.entries<string>(types).map(([name, type]) => [name, loaded.func(named(name, type))]);
     return Object.fromEntries(calls) as Record<Name, NativeCall>;
   },
+  waiting: (library, name, type) =>
+    promisify(koffi().load(library).func(named(name, type)).async) as ReturnType<Native["waiting"]>,
   record(name, members) {
     if (!records.has(name)) koffi().struct(name, members);
     records.add(name);

@@ -16,6 +16,7 @@ export function createTestSystem(kind: DesktopKind | null, answers: Answers = {}
   const native: Native = {
     functions: <Name extends string>(_library: string, types: Record<Name, string>) =>
       Object.fromEntries(Object.keys(types).map((name) => [name, recorded(name)])) as Record<Name, NativeCall>,
+    waiting: () => () => new Promise(() => {}),
     record() {},
     callback: (_type, run) => run,
     read: () => Buffer.alloc(0),

@@ -1,4 +1,4 @@
-// A connection to the X server, shared by shortcuts, panels and the pointer. It ends with the process, and the server then
+// A connection to the X server. It ends with the process, and the server then
 // releases whatever was held through it.
 import type { Native } from "./native.ts";
 
@@ -7,6 +7,7 @@ const XLIB = {
   XDefaultRootWindow: "ulong (void *)",
   XSetErrorHandler: "void *(void *)",
   XSync: "int (void *, int)",
+  XConnectionNumber: "int (void *)",
   XPending: "int (void *)",
   XNextEvent: "int (void *, void *)",
   XSendEvent: "int (void *, ulong, int, long, void *)",
@@ -30,11 +31,13 @@ const XLIB = {
 export const X_EVENT_SIZE = 192;
 const MAX_PROPERTY_WORDS = 4096;
 
+/** The library has one handler of errors for all connections. */
+let hasFailed = false;
+
 export type X11 = ReturnType<typeof connectX11>;
 
 export function connectX11(native: Native, displayName: string | null = null) {
   const x = native.functions("libX11.so.6", XLIB);
-  let hasFailed = false;
   // Without a handler the library ends the process at the first error.
   x.XSetErrorHandler(
     native.callback("int (void *, void *)", () => {
