@@ -98,12 +98,13 @@ test("a script's tool calls are approved one by one, and shown inside it", async
 
 describe("messages during a run", () => {
   test("join the next request, or follow the answer", async () => {
-    const bench = await open([bash("sleep 1"), { text: "one" }, { text: "two" }]);
+    const bench = await open([bash("until [ -e sent ]; do sleep 0.05; done"), { text: "one" }, { text: "two" }]);
     const { adapter } = bench;
     const reading = readRun(adapter.query(bench.query("go")));
-    await expect.poll(() => bench.model.requests.length, { timeout: 10_000 }).toBe(1);
+    await expect.poll(() => bench.model.requests.length, { timeout: 30_000 }).toBe(1);
     await adapter.sendQueuedMessage("session-1", user("later", "u2"));
     await adapter.sendQueuedMessage("session-1", { ...user("at once", "u1"), priority: "now" });
+    writeFileSync(join(bench.cwd, "sent"), "");
     expect(outline(await reading).slice(-3)).toEqual(["one", "two", "result success completed"]);
     expect(lastRequest(bench)).toEqual([
       "user: go",

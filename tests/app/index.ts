@@ -134,7 +134,13 @@ export async function launchApp({ screen, browserFlags = [], ...options }: AppOp
       await ended;
     },
     async fillDisk(isFull) {
-      execFileSync("prlimit", [`--pid=${await findProcess("core")}`, `--fsize=${isFull ? 1 : "unlimited"}:`]);
+      const limit = (pid: number) => execFileSync("prlimit", [`--pid=${pid}`, `--fsize=${isFull ? 1 : "unlimited"}:`]);
+      limit(await findProcess("core"));
+      // An agent process that started meanwhile has inherited the limit.
+      if (!isFull)
+        await findProcess("agent")
+          .then(limit)
+          .catch(() => {});
     },
     [Symbol.asyncDispose]: dispose,
   };
@@ -149,8 +155,11 @@ export async function launchApp({ screen, browserFlags = [], ...options }: AppOp
 
 const PASSWORD = "secret-pass-1";
 
-/** Registers a person on the sign-in page. Returns when the program has come back, signed in. */
-export async function signIn(app: App, username = "lin"): Promise<void> {
+/**
+ * Registers a person on the sign-in page. Returns when the program has come back, signed in: in an empty work, with the guide put
+ * away for good. A newcomer is left at the manual and the guide's menu instead.
+ */
+export async function signIn(app: App, username = "lin", { asNewcomer = false } = {}): Promise<void> {
   const { page } = app;
   await page.getByRole("button", { name: "创建账号" }).click();
   await page.getByLabel("用户名").fill(username);
@@ -164,6 +173,11 @@ export async function signIn(app: App, username = "lin"): Promise<void> {
   await page.getByLabel("密码", { exact: true }).fill(PASSWORD);
   await page.getByLabel("确认密码").fill(PASSWORD);
   await app.comeBack(() => page.getByRole("button", { name: "注册", exact: true }).click());
+  if (asNewcomer) return;
+  for (const name of ["关闭教程目录", "关闭Quibby问候", "新工作"]) {
+    await app.page.getByRole("button", { name, exact: true }).click({ timeout: 60_000 });
+  }
+  await app.page.getByRole("textbox", { name: "交代工作" }).waitFor();
 }
 
 /** A person who has registered before. */

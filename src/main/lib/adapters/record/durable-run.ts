@@ -360,7 +360,8 @@ export class PiDurableRun {
       change();
       this.#run("COMMIT");
     } catch (error) {
-      this.#run("ROLLBACK");
+      // On a full disk the database has rolled back by itself, and would say so in place of the real reason.
+      if (this.#database.isTransaction) this.#run("ROLLBACK");
       throw error;
     }
   }
