@@ -46,9 +46,9 @@ export const workspacesRule: WatchRule = {
   isNews: (name) => !isNoise(name) && !/^[^/]+\/config\.json$/.test(name),
 };
 
-/** Below the folder of all workspaces: a change of MCP servers or skills. */
+/** Below the folder of all workspaces: a change of MCP servers or skills, switched-off ones included. */
 export function changesCapabilities(name: string): boolean {
-  return name.endsWith("/mcp.json") || name.includes("/skills/");
+  return name.endsWith("/mcp.json") || name.includes("/skills/") || name.includes("/skills-inactive/");
 }
 
 function isNoise(name: string): boolean {

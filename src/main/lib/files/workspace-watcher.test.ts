@@ -91,11 +91,13 @@ test("a program that writes without a pause holds back no news", async () => {
 test("skills and MCP servers have an event of their own, and the program's own files none", async () => {
   const root = getAgentWorkspacesDir();
   mkdirSync(join(root, "site/skills/pdf"), { recursive: true });
+  mkdirSync(join(root, "site/skills-inactive/docx"), { recursive: true });
   watcher.start([]);
   await pause(QUIET_MS);
   write(join(root, "site/config.json"));
   write(join(root, "site/mcp.json"));
   write(join(root, "site/skills/pdf/SKILL.md"));
+  write(join(root, "site/skills-inactive/docx/SKILL.md"));
   await pause(QUIET_MS);
   expect(window!.page.sent).toEqual([["agent:capabilities-changed"]]);
 });
