@@ -133,6 +133,7 @@ test("renaming and moving replace nothing, and stay inside", async () => {
   const sub = join(project, "sub");
   writeFileSync(join(sub, "a.txt"), "");
   expect(await ask("agent:rename-file", a, "..notes", s1)).toMatch("文件名不能包含路径分隔符");
+  expect(await ask("agent:rename-file", a, "长".repeat(300), s1)).toBe("文件名太长");
   expect(await ask("agent:rename-file", a, "way-out", s1)).toBe("同名文件已存在");
   expect(await ask("agent:move-file", a, sub, s1)).toBe("目标文件已存在: a.txt");
   expect(await ask("agent:move-file", a, join(folder, "other"), s1)).toBe(OUTSIDE);

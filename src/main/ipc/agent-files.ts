@@ -8,7 +8,7 @@ import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
 import { recordPersonalUsage } from "../../personal/store.ts";
 import { openInTerminal } from "../lib/environment/mac-programs.ts";
 import { resolveAttachableFile } from "../lib/files/attachable-file.ts";
-import { exists, movePathSafely, renameEntry } from "../lib/files/file-changes.ts";
+import { exists, movePathSafely, renameEntry, rethrowExplained } from "../lib/files/file-changes.ts";
 import { searchWorkspaceFiles } from "../lib/files/file-search.ts";
 import { classifyPaths, listFolder } from "../lib/files/list-folder.ts";
 import { readFileAccess } from "../lib/files/path-guard.ts";
@@ -58,11 +58,12 @@ export function agentFileHandlers({ host, services }: IpcContext): Handlers<File
   }
   async function rename(path: string, newName: string, access: unknown, refusal: string, tag: string) {
     const source = changeable(path, access, refusal);
-    console.log(`[${tag}] 重命名: ${source} → ${await renameEntry(source, newName)}`);
+    console.log(`[${tag}] 重命名: ${source} → ${await renameEntry(source, newName).catch(rethrowExplained)}`);
   }
   async function move(path: string, folder: string, access: unknown, refusal: string, tag: string) {
     const source = changeable(path, access, refusal);
-    console.log(`[${tag}] 移动: ${source} → ${await movePathSafely(source, allowed(folder, access, refusal))}`);
+    const target = await movePathSafely(source, allowed(folder, access, refusal)).catch(rethrowExplained);
+    console.log(`[${tag}] 移动: ${source} → ${target}`);
   }
 
   function changeList(
@@ -116,7 +117,7 @@ export function agentFileHandlers({ host, services }: IpcContext): Handlers<File
         console.log(`[Agent 文件] 已不存在，无需删除: ${path}`);
         return;
       }
-      await rm(changeable(path, options, REFUSED), { recursive: true, force: true });
+      await rm(changeable(path, options, REFUSED), { recursive: true, force: true }).catch(rethrowExplained);
       console.log(`[Agent 文件] 已删除: ${path}`);
     },
     "agent:rename-file": (_from, path, newName, access) => rename(path, newName, access, REFUSED, "Agent 文件"),

@@ -4,6 +4,23 @@ import { randomUUID } from "node:crypto";
 import { cp, lstat, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve, sep } from "node:path";
 import { fsErrorCode } from "../storage/fs-retry.ts";
+import { explainLackOfRoom } from "../storage/write-failure.ts";
+
+const NO_RIGHT = "没有权限改动这个文件或它所在的文件夹";
+const REASONS: Record<string, string> = {
+  EACCES: NO_RIGHT,
+  EPERM: NO_RIGHT,
+  EROFS: "它所在的磁盘是只读的",
+  EBUSY: "文件正被其他程序使用",
+  ENOENT: "文件或文件夹已经不在了",
+  ENAMETOOLONG: "文件名太长",
+};
+
+/** Pages show no refusal that is in the system's own words. */
+export function rethrowExplained(error: unknown): never {
+  const reason = REASONS[fsErrorCode(error) ?? ""] ?? explainLackOfRoom(error);
+  throw reason ? new Error(reason, { cause: error }) : error;
+}
 
 export async function renameEntry(path: string, newName: string): Promise<string> {
   if (!newName.trim()) throw new Error("文件名不能为空");
@@ -55,7 +72,7 @@ async function moveToOtherVolume(source: string, target: string): Promise<void> 
 export async function exists(path: string): Promise<boolean> {
   return lstat(path).then(
     () => true,
-    (error) => !["ENOENT", "ENOTDIR"].includes(fsErrorCode(error) ?? ""),
+    (error) => !["ENOENT", "ENOTDIR", "ENAMETOOLONG"].includes(fsErrorCode(error) ?? ""),
   );
 }
 
