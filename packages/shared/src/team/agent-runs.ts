@@ -113,7 +113,7 @@ export const velmoraMvpIssueActivityEventSchema = z.strictObject({
 });
 
 const streamStatus = <Subject extends z.ZodRawShape>(subject: Subject) =>
-  z.union([
+  z.discriminatedUnion("state", [
     z.strictObject({ state: z.enum(["connected", "stopped"]), ...subject }),
     z.strictObject({ state: z.enum(["reconnecting", "failed"]), ...subject, message: text(1, 240) }),
   ]);

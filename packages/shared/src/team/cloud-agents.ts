@@ -6,6 +6,7 @@ import {
   hex64,
   integer,
   items,
+  jsonValueSchema,
   list,
   matching,
   nonNegative,
@@ -82,8 +83,8 @@ export const velmoraMvpAgentModelOptionsSchema = z.object({
 const equipment = {
   mcp_servers: list(anyObject, 200),
   skills: list(anyObject, 500),
-  memory: list(z.unknown(), 500),
-  experience: list(z.unknown(), 500),
+  memory: list(jsonValueSchema, 500),
+  experience: list(jsonValueSchema, 500),
 };
 
 export const velmoraMvpAgentConfigurationSchema = z
