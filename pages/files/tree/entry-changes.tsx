@@ -7,26 +7,35 @@ import { parentDirectory } from "../../shell/rules/paths.ts";
 import { fileBaseName } from "../../shell/rules/tabs.ts";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
 import { type FileTreeEntry, outermostPaths } from "./tree-model.ts";
+import { toAbsolutePath } from "./tree-paths.ts";
+
+/** Hears of every entry that has left its place. A deleted one has no new path. */
+export type PathListener = (path: string, newPath?: string) => unknown;
 
 /** Gives the reason when it can't be done. */
 export async function renameEntry(
   { path }: FileTreeEntry,
   name: string,
   access: FileAccess,
+  onLeft?: PathListener,
 ): Promise<string | undefined> {
   const siblings = await pageBridge.listDirectory(parentDirectory(path), access).catch(() => []);
   if (siblings.some((other) => other.name === name && other.path !== path)) return "同名文件已存在";
   return pageBridge.renameFile(path, name, access).then(
-    () => undefined,
+    async () => void (await onLeft?.(path, toAbsolutePath(parentDirectory(path), name))),
     (error) => getIpcErrorMessage(error, "重命名失败"),
   );
 }
 
 /** False when no folder was chosen. */
-export async function moveEntries(paths: string[], access: FileAccess): Promise<boolean> {
+export async function moveEntries(paths: string[], access: FileAccess, onLeft?: PathListener): Promise<boolean> {
   const folder = await pageBridge.openFolderDialog().catch((error) => report("移动失败", paths[0]!, error));
-  if (folder) await changeEach(paths, "移动失败", (path) => pageBridge.moveFile(path, folder.path, access));
-  return Boolean(folder);
+  if (!folder) return false;
+  await changeEach(paths, "移动失败", async (path) => {
+    await pageBridge.moveFile(path, folder.path, access);
+    await onLeft?.(path, toAbsolutePath(folder.path, fileBaseName(path)));
+  });
+  return true;
 }
 
 async function changeEach(paths: string[], failure: string, change: (path: string) => Promise<unknown>): Promise<void> {
@@ -48,15 +57,16 @@ interface DeleteQuestionProps {
   entry: FileTreeEntry;
   paths: string[];
   access: FileAccess;
+  onLeft?: PathListener;
   onDeleted(): Promise<void>;
   onClose(): void;
 }
 
-export function DeleteQuestion({ entry, paths, access, onDeleted, onClose }: DeleteQuestionProps) {
+export function DeleteQuestion({ entry, paths, access, onLeft, onDeleted, onClose }: DeleteQuestionProps) {
   const [isDeleting, setIsDeleting] = useState(false);
   const confirm = async () => {
     setIsDeleting(true);
-    await changeEach(paths, "删除失败", (path) => pageBridge.deleteFile(path, access));
+    await changeEach(paths, "删除失败", (path) => pageBridge.deleteFile(path, access).then(() => onLeft?.(path)));
     await onDeleted();
     onClose();
   };

@@ -24,6 +24,7 @@ interface FileBrowserProps {
 
 export function FileBrowser({ label, roots, access, onFilePreview, onAddToChat, personalTree = {} }: FileBrowserProps) {
   const model = useTreeModel(roots, access, personalTree);
+  const { onLeft } = personalTree;
   const { rows, selection, error } = useSyncExternalStore(model.subscribe, model.getView);
   const recent = useAtomValue(recentlyChangedFilesAtom).get(useAtomValue(currentAgentSessionIdAtom) ?? "");
   const list = useRef<HTMLDivElement>(null);
@@ -103,7 +104,7 @@ export function FileBrowser({ label, roots, access, onFilePreview, onAddToChat, 
       {row === renamed && !isCopy && (
         <RenameField
           entry={row.entry}
-          onRename={async (name) => (await renameEntry(row.entry, name, access)) ?? afterChange()}
+          onRename={async (name) => (await renameEntry(row.entry, name, access, onLeft)) ?? afterChange()}
           onEnd={(hadFocus) => {
             setRenamedKey(undefined);
             if (hadFocus) list.current?.querySelector<HTMLElement>('[role=treeitem][tabindex="0"]')?.focus();
@@ -143,14 +144,20 @@ export function FileBrowser({ label, roots, access, onFilePreview, onAddToChat, 
             onDelete={() => setDoomed({ entry: menu.row.entry, paths: pathsOf(menu.row.entry) })}
             onMove={async () => {
               setIsMoving(true);
-              if (await moveEntries(pathsOf(menu.row.entry), access)) await afterChange();
+              if (await moveEntries(pathsOf(menu.row.entry), access, onLeft)) await afterChange();
               setIsMoving(false);
             }}
           />
         )}
       </div>
       {doomed && (
-        <DeleteQuestion {...doomed} access={access} onDeleted={afterChange} onClose={() => setDoomed(undefined)} />
+        <DeleteQuestion
+          {...doomed}
+          access={access}
+          onLeft={onLeft}
+          onDeleted={afterChange}
+          onClose={() => setDoomed(undefined)}
+        />
       )}
     </div>
   );

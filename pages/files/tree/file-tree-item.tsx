@@ -7,6 +7,9 @@ import { IconButton } from "../../ui/icon-button.tsx";
 import type { TreeRow } from "./tree-model.ts";
 import { FILE_TREE_ROW_HEIGHT, getTreeRowIndent } from "./tree-paths.ts";
 
+/** However deep a row lies, its name and its button keep their room. */
+const DEEPEST_INDENT = "100% - 136px";
+
 export interface RowEvents {
   /** `isAdded`: with Ctrl or Cmd, which change the selection and open nothing. */
   choose(row: TreeRow, isAdded: boolean): void;
@@ -40,7 +43,7 @@ export function FileTreeItem({
   const { path, name, isDirectory, scope } = entry;
   const { paddingLeft, stickyTop, stickyZIndex } = getTreeRowIndent(depth);
   const place = isCopy ? { top: stickyTop, zIndex: stickyZIndex } : { top: row.index * FILE_TREE_ROW_HEIGHT };
-  const style = { ...place, paddingLeft, scrollMarginTop: stickyTop };
+  const style = { ...place, paddingLeft: `min(${paddingLeft}px, ${DEEPEST_INDENT})`, scrollMarginTop: stickyTop };
   if (row.isEmptyMark) {
     return (
       <p style={style} className="absolute inset-x-0 flex h-8 items-center text-ink-soft text-xs">
@@ -111,7 +114,12 @@ export function FileTreeItem({
 function Guides({ depth }: { depth: number }) {
   const lefts = Array.from({ length: depth }, (_, level) => getTreeRowIndent(level).guideLeft);
   return lefts.map((left) => (
-    <span key={left} aria-hidden style={{ left }} className="absolute inset-y-0 w-px bg-line" />
+    <span
+      key={left}
+      aria-hidden
+      style={{ left: `min(${left}px, ${DEEPEST_INDENT} - 9px)` }}
+      className="absolute inset-y-0 w-px bg-line"
+    />
   ));
 }
 

@@ -23,6 +23,7 @@ import {
   DropdownMenuTrigger,
 } from "../../ui/dropdown-menu.tsx";
 import { openWithDefaultApp, useDefaultAppForFile } from "../default-app.tsx";
+import type { PathListener } from "./entry-changes.tsx";
 import type { FileTreeEntry } from "./tree-model.ts";
 
 type EntryAction = (entry: FileTreeEntry) => void;
@@ -36,6 +37,7 @@ export interface FileTreeOptions {
   onSaveToProject?: EntryAction;
   /** Takes a root out of the tree, and leaves it on the disk. */
   onRemoveReference?: EntryAction;
+  onLeft?: PathListener;
 }
 
 interface RowMenuProps extends FileTreeOptions {

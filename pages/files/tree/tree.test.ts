@@ -68,16 +68,14 @@ test("paths of both systems", () => {
 
 test("a name that begins with the query ranks first, then folders, then short paths", () => {
   const order = ["reports", "report.md", "docs/report.md", "my-report.md"];
-  const entries = order
-    .toReversed()
-    .map(
-      (path) =>
-        ({
-          path,
-          name: path.split("/").at(-1)!,
-          source: "workspace",
-          type: path === "reports" ? "dir" : "file",
-        }) as const,
-    );
+  const entries = order.toReversed().map(
+    (path) =>
+      ({
+        path,
+        name: path.split("/").at(-1)!,
+        source: "workspace",
+        type: path === "reports" ? "dir" : "file",
+      }) as const,
+  );
   expect(rankFileSearchResults(entries, "REP").map(({ path }) => path)).toEqual(order);
 });

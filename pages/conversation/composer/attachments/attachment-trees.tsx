@@ -3,7 +3,7 @@ import { ChevronRight } from "lucide-react";
 import { useOpenFilePreview } from "../../../files/open-file-preview.ts";
 import { FileBrowser } from "../../../files/tree/file-browser.tsx";
 import type { FileTreeEntry, FileTreeRoot } from "../../../files/tree/tree-model.ts";
-import { isSamePath } from "../../../files/tree/tree-paths.ts";
+import { isPathWithin, isSamePath } from "../../../files/tree/tree-paths.ts";
 import { insertFileMention } from "../../../shell/rules/file-drag.ts";
 import { FOCUS_INPUT_EVENT } from "../../../shell/tabs/composer-focus.ts";
 import { runAttachmentStep } from "./attachment-step.ts";
@@ -34,6 +34,15 @@ export default function AttachmentTrees({
     onLeave();
     insertFileMention([{ path, name, isDirectory, scope: "session" }]);
   };
+  /** An attachment follows its file, or it would name a place where nothing is. */
+  const follow = (left: string, newPath?: string) =>
+    runAttachmentStep(async () => {
+      if (left === newPath) return;
+      for (const { path, kind } of paths.filter(({ path }) => isPathWithin(left, path))) {
+        if (newPath) await model.attach(newPath + path.slice(left.length), kind, "session");
+        await model.attach(path, kind, "session", true);
+      }
+    });
   const tree = (label: string, roots: FileTreeRoot[]) => (
     <FileBrowser
       label={label}
@@ -49,6 +58,7 @@ export default function AttachmentTrees({
         onRemoveReference: ({ path, isDirectory }) =>
           runAttachmentStep(() => model.attach(path, isDirectory ? "folder" : "file", "session", true)),
         onSaveToProject: project && (({ path }) => runAttachmentStep(() => model.saveToProject(path))),
+        onLeft: follow,
         onContinueEditing(entry) {
           mention(entry);
           window.dispatchEvent(new CustomEvent(FOCUS_INPUT_EVENT));
