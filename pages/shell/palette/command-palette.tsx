@@ -2,13 +2,14 @@
 import type { AgentSessionSearchHit } from "@velmora/shared/types/agent-session.ts";
 import { useSetAtom, useStore } from "jotai";
 import { Search, Sparkles, SquarePen, TextSearch } from "lucide-react";
-import { type KeyboardEvent, useId, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { PreferenceToggleField } from "../../settings/preferences/preference-fields.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Dialog, DialogContent, DialogTitle } from "../../ui/dialog.tsx";
 import { useRowsInSight } from "../../ui/rows-in-sight.ts";
 import { commandPaletteOpenAtom, preferencesOpenAtom } from "../state/navigation.ts";
+import { reloadSessions } from "../state/reload-sessions.ts";
 import { FOCUS_INPUT_EVENT } from "../tabs/composer-focus.ts";
 import { createWorkAtom } from "../tabs/create-work.ts";
 import { type PaletteEntry, usePaletteEntries } from "./palette-entries.ts";
@@ -26,6 +27,10 @@ export default function CommandPalette() {
   const setOpen = useSetAtom(commandPaletteOpenAtom);
   const hasActed = useRef(false);
   useResultFileIndex();
+  // The page knows archived works only once it has asked for them.
+  useEffect(() => {
+    reloadSessions(store, { withArchived: true }).catch((error) => console.error("[查找] 读取工作列表失败:", error));
+  }, [store]);
   const leave = () => {
     hasActed.current = true;
     setOpen(false);

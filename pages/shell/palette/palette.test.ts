@@ -1,0 +1,57 @@
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import { createStore } from "jotai";
+import { afterEach, expect, it, vi } from "vitest";
+import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom, modelChannelsAtom } from "../state/models.ts";
+import { agentSessionsAtom } from "../state/sessions.ts";
+import { allResultFilesAtom, buildResultFileIndex } from "./result-file-index.ts";
+import { startSearchWorkAtom } from "./search-work.ts";
+
+afterEach(() => vi.unstubAllGlobals());
+
+it.each([
+  { enabled: true, channel: "quick", model: "deepseek-v4-flash" },
+  { enabled: false, channel: "usual", model: "usual-model" },
+])("the search work gets a model of its own channel: $channel", async ({ enabled, channel, model }) => {
+  const createAgentSession = vi.fn(async () => ({ id: "new", title: "", updatedAt: 1 }));
+  vi.stubGlobal("pageBridge", { createAgentSession, getTranscriptFolders: async () => ({ works: "/w", chats: "/c" }) });
+  const store = createStore();
+  store.set(defaultAgentChannelIdAtom, "usual");
+  store.set(defaultAgentModelIdAtom, "usual-model");
+  store.set(modelChannelsAtom, [
+    { id: "quick", enabled: true, models: [{ id: "deepseek-v4-flash", enabled }] } as ModelChannel,
+  ]);
+  expect(await store.set(startSearchWorkAtom, "预算")).toBe(true);
+  expect(createAgentSession).toHaveBeenCalledWith(undefined, channel, undefined, model);
+});
+
+it("the index takes no file address, reads a work once, and drops what is gone or unreadable", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const wrote = (path: string) => [
+    { type: "assistant", message: { content: [{ type: "tool_use", id: path, name: "Write", input: { path } }] } },
+    { type: "user", message: { content: [{ type: "tool_result", tool_use_id: path }] } },
+  ];
+  const transcripts: Record<string, unknown[]> = { one: wrote("a.md"), two: [...wrote("a.md"), ...wrote("b.md")] };
+  const read = vi.fn(async (id: string) => transcripts[id] ?? Promise.reject(new Error("damaged")));
+  let gone: string[] = [];
+  // It has no `resolveFilePath`, which is what hands out addresses.
+  vi.stubGlobal("pageBridge", {
+    getAgentSessionSDKMessages: read,
+    filterMissingFilePaths: async () => gone,
+    locateFilePaths: async (paths: string[]) => paths.map((path) => `/site/${path}`),
+  });
+  const store = createStore();
+  store.set(
+    agentSessionsAtom,
+    ["one", "two", "damaged"].map((id, updatedAt) => ({ id, updatedAt }) as AgentSessionMeta),
+  );
+  const build = async () => {
+    await buildResultFileIndex(store, new AbortController().signal);
+    return Object.fromEntries(store.get(allResultFilesAtom).map(({ path, versions }) => [path, versions]));
+  };
+  expect(await build()).toEqual({ "/site/a.md": 2, "/site/b.md": 1 });
+  gone = ["b.md"];
+  read.mockClear();
+  expect(await build()).toEqual({ "/site/a.md": 2 });
+  expect(read.mock.calls).toEqual([["damaged"]]);
+});

@@ -1,0 +1,65 @@
+// Whether the core goes on while the palette reads the transcripts of 2,000 works.
+import { copyFileSync, globSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { type App, launchApp, signIn } from "../../tests/app/index.ts";
+import { personAt } from "../../tests/app/person.ts";
+import type { Measurement } from "./parts/figures.ts";
+
+const WORKS = 2000;
+const SETTLE_MS = 5000;
+
+const measure: Measurement = async () => {
+  await using app = await launchApp();
+  await signIn(app);
+  const lin = personAt(app);
+  for (const path of ["oldest.md", "usual.md"]) {
+    await app.service.script({ tools: [{ name: "write", args: { path, content: "报告" } }] }, { text: "写好了" });
+    await lin.newWork();
+    await lin.say(path);
+    await lin.message("assistant", "写好了").waitFor();
+    await lin.sees("工作当前未运行", path);
+  }
+  await app.quit();
+  copyWork(app, "usual.md");
+  await app.restart();
+  await pause(SETTLE_MS);
+
+  const began = performance.now();
+  await lin.button("查找工作、文件与设置").click();
+  await app.page.getByRole("combobox", { name: "查找工作、成果与偏好" }).fill("oldest");
+  const stall = await longestAnswer(
+    app,
+    app.page.getByRole("option", { name: "我的成果" }).waitFor({ timeout: 180_000 }),
+  );
+  return {
+    [`the core's longest stall while ${WORKS} works are indexed`]: { value: stall, unit: "ms", goal: 50 },
+    "until the oldest result is listed": `${Math.round(performance.now() - began)} ms`,
+  };
+};
+export default measure;
+
+function copyWork({ dataRoot }: App, title: string): void {
+  const file = join(dataRoot, globSync("accounts/*/desktop/agent-sessions.json", { cwd: dataRoot })[0]!);
+  const transcript = (id: string) => join(dirname(file), "agent-sessions", `${id}.jsonl`);
+  const index = JSON.parse(readFileSync(file, "utf8"));
+  const work = index.sessions.find((session: { title: string }) => session.title === title);
+  for (let number = 0; number < WORKS; number++) {
+    index.sessions.push({ ...work, id: `copy-${number}` });
+    copyFileSync(transcript(work.id), transcript(`copy-${number}`));
+  }
+  writeFileSync(file, JSON.stringify(index));
+}
+
+/** The core serves the pages, so a request for one waits for as long as the core stands still. */
+async function longestAnswer(app: App, work: Promise<unknown>): Promise<number> {
+  const ask = async () => (await fetch(new URL("/nothing", app.page.url()))).arrayBuffer();
+  await ask();
+  let longest = 0;
+  while (await Promise.race([work.then(() => false), pause(2, true)])) {
+    const began = performance.now();
+    await ask();
+    longest = Math.max(longest, performance.now() - began);
+  }
+  return longest;
+}
