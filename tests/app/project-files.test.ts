@@ -167,7 +167,25 @@ it("adds files without replacing one, and copies an attachment into the project"
   await row("outside", popover).click();
   await fromMenu("a.txt", "保存到项目", popover);
   await row("a.txt").waitFor();
+
+  await fromMenu("outside", "重命名", popover);
+  await popover.getByLabel("新名称").and(app.page.locator(":focus")).fill("外面");
+  await app.page.keyboard.press("Enter");
+  await row("外面", popover).waitFor();
+  await row("outside", popover).waitFor({ state: "detached" });
   await lin.button("关闭附件").click();
+});
+
+it("opens over the work at the first press, in a window that has become too narrow", async () => {
+  const size = app.page.viewportSize()!;
+  await row("a.txt").click();
+  await app.page.setViewportSize({ ...size, width: 800 });
+  await lin.button("展开项目目录").waitFor();
+  await lin.button("项目目录").click();
+  await row("a.txt").waitFor();
+  await app.page.setViewportSize(size);
+  await app.page.locator(".personal-directory-overlay").waitFor({ state: "detached" });
+  await lin.button("关闭阅读器").click();
 });
 
 it("keeps a linked folder and the rail's width over a restart", async () => {
@@ -195,7 +213,12 @@ it("the palette flips a switch, opens a result, and searches what was said", asy
     await lin.composer.press("ControlOrMeta+k");
     await field.fill(query);
   };
-  await ask("");
+  await app.page.evaluate(async () =>
+    pageBridge.toggleArchiveAgentSession((await pageBridge.createAgentSession("去年的账")).id),
+  );
+  await ask("去年");
+  await option("去年的账").getByText("已收好的工作").waitFor();
+  await field.fill("");
   await field.press("ArrowUp");
   await option("报告.md").waitFor();
   expect(await option("plan.md").count()).toBe(0);

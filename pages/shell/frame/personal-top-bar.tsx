@@ -13,9 +13,9 @@ import {
 } from "../../ui/dropdown-menu.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
 import { useShortcut } from "../commands/shortcut-registry.ts";
+import { useRailOpening } from "../rail/rail-opening.ts";
 import { RailToggle } from "../rail/rail-toggle.tsx";
 import type { TabEntry } from "../rules/tabs.ts";
-import { projectRailStateAtom } from "../state/layout.ts";
 import { commandPaletteOpenAtom, SECTION_LABELS, sidebarSectionAtom } from "../state/navigation.ts";
 import {
   currentWorkspaceAtom,
@@ -43,21 +43,19 @@ const shownWorkspaceAtom = atom((get) => {
   return work ? get(workspacesAtom).find(({ id }) => id === work.workspaceId) : get(currentWorkspaceAtom);
 });
 
-const toggleRailAtom = atom(null, (get, set) => {
-  const type = get(activeTabAtom)?.type;
-  if (type === "agent" || type === "preview") set(projectRailStateAtom, ({ expanded }) => ({ expanded: !expanded }));
-});
-
 /** Says where the person is, and moves the window. */
 export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopBarProps) {
   const section = useAtomValue(sidebarSectionAtom);
   const workspace = useAtomValue(shownWorkspaceAtom);
   const isNewWork = useAtomValue(isNewWorkAtom);
   const createWork = useSetAtom(createWorkAtom);
-  const isPreview = useAtomValue(activeTabAtom)?.type === "preview";
+  const tabType = useAtomValue(activeTabAtom)?.type;
+  const isPreview = tabType === "preview";
   const setPaletteOpen = useSetAtom(commandPaletteOpenAtom);
-  const toggleRail = useSetAtom(toggleRailAtom);
-  useShortcut("toggle-right-panel", toggleRail);
+  const [isRailOpen, setRailOpen] = useRailOpening();
+  useShortcut("toggle-right-panel", () => {
+    if (tabType === "agent" || isPreview) setRailOpen(!isRailOpen);
+  });
   const isWork = section === "work";
   const place = isWork ? (isNewWork ? "新工作" : (workspace?.name ?? "工作")) : SECTION_LABELS[section];
   const newWorkLabel = `在${workspace?.name ?? "当前项目"}中新建工作`;

@@ -1,7 +1,8 @@
 // What stands beside the current work follows it, and opens when something asks for the work's side panel.
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
-import { useEffect } from "react";
-import { currentSidePanelOpenAtom, projectRailStateAtom, sidePanelTabAtom } from "../state/layout.ts";
+import { useEffect, useEffectEvent } from "react";
+import { useRailOpening } from "../rail/rail-opening.ts";
+import { currentSidePanelOpenAtom, sidePanelTabAtom } from "../state/layout.ts";
 import { sidebarSectionAtom, sideDrawerAtom } from "../state/navigation.ts";
 import { currentAgentSessionIdAtom } from "../state/sessions.ts";
 
@@ -11,13 +12,15 @@ export function useSidePanelRequests(): void {
   const sessionId = useAtomValue(currentAgentSessionIdAtom);
   const setDrawer = useSetAtom(sideDrawerAtom);
   const [isRequested, setRequested] = useAtom(currentSidePanelOpenAtom);
+  const [, setRailOpen] = useRailOpening();
+  const openRail = useEffectEvent(() => setRailOpen(true));
   // biome-ignore lint/correctness/useExhaustiveDependencies: the drawer belongs to one work on one screen
   useEffect(() => setDrawer(null), [section, sessionId, setDrawer]);
   useEffect(() => {
     if (!isRequested || !sessionId) return;
     const tab = store.get(sidePanelTabAtom).get(sessionId);
     if (tab === "chat") setDrawer("questions");
-    else if (tab !== "changes") store.set(projectRailStateAtom, { expanded: true });
+    else if (tab !== "changes") openRail();
     setRequested(false);
   }, [store, isRequested, sessionId, setDrawer, setRequested]);
 }

@@ -1,7 +1,7 @@
 // The project's files beside a work: a strip of buttons, or a column with the trees, which lies over the work where there is no room.
 import { useAtom } from "jotai";
 import { FilePlus, FolderSymlink, PanelRightOpen, Plus, Search } from "lucide-react";
-import { type DragEvent, lazy, Suspense, useState } from "react";
+import { type DragEvent, lazy, Suspense, useEffect, useState } from "react";
 import {
   type SessionAttachments,
   useSessionAttachments,
@@ -14,6 +14,7 @@ import { IconButton } from "../../ui/icon-button.tsx";
 import { usePointerDragResize } from "../../ui/pointer-drag.ts";
 import { FILE_DRAG_TYPE } from "../rules/file-drag.ts";
 import { projectRailStateAtom, RAIL_WIDTHS } from "../state/layout.ts";
+import { railOverlayAtom } from "./rail-opening.ts";
 import { runRailStep } from "./rail-step.ts";
 
 const RailPanel = lazy(() => import("./rail-panel.tsx"));
@@ -28,18 +29,15 @@ export function ProjectDirectoryRail({ sessionId, collapsed, narrow }: ProjectDi
   useWorkFolders(sessionId ?? "");
   const model = useSessionAttachments(sessionId);
   const [{ expanded, width }, setRail] = useAtom(projectRailStateAtom);
-  const [overlay, setOverlay] = useState(false);
-  const [wasExpanded, setWasExpanded] = useState(expanded);
+  const [wantsOverlay, setOverlay] = useAtom(railOverlayAtom);
   const [wantsSearch, setWantsSearch] = useState(false);
   const [isDragging, setIsDragging] = useState(false);
-  // Whoever opens it in a narrow window wants to see it. A window that only becomes narrow folds it.
-  if (expanded !== wasExpanded) {
-    setWasExpanded(expanded);
-    setOverlay(expanded && narrow);
-    if (!expanded) setWantsSearch(false);
-  } else if (overlay && !narrow) setOverlay(false);
-
+  const overlay = wantsOverlay && expanded && narrow;
   const isStrip = collapsed && !overlay;
+  if (isStrip && wantsSearch) setWantsSearch(false);
+  // A window that becomes narrow again folds it, and so does another work.
+  useEffect(() => (overlay ? () => setOverlay(false) : undefined), [overlay, setOverlay]);
+
   const expand = (withSearch: boolean) => {
     setRail({ expanded: true });
     setOverlay(narrow);
@@ -90,7 +88,7 @@ export function ProjectDirectoryRail({ sessionId, collapsed, narrow }: ProjectDi
               onCollapse={() => setRail({ expanded: false })}
             />
           </Suspense>
-          <footer className="border-line border-t p-2">{addMenu}</footer>
+          <footer className="flex h-corner shrink-0 items-center border-line border-t px-2 pb-4">{addMenu}</footer>
         </>
       )}
       {isDragging && <DropHint hasProject={model.project !== undefined} />}

@@ -1,19 +1,18 @@
-import { useAtom } from "jotai";
 import { FolderTree } from "lucide-react";
 import { Button } from "../../ui/button.tsx";
-import { projectRailStateAtom } from "../state/layout.ts";
+import { useRailOpening } from "./rail-opening.ts";
 
 /** Opens the rail beside the work, or folds it. */
 export function RailToggle({ text }: { text: string }) {
-  const [{ expanded }, setRail] = useAtom(projectRailStateAtom);
+  const [isOpen, setOpen] = useRailOpening();
   return (
     <Button
       variant="ghost"
       size="sm"
       aria-label="项目目录"
-      aria-pressed={expanded}
+      aria-pressed={isOpen}
       data-companion="files"
-      onClick={() => setRail({ expanded: !expanded })}
+      onClick={() => setOpen(!isOpen)}
       className="aria-pressed:bg-hover aria-pressed:text-ink"
     >
       <FolderTree />
