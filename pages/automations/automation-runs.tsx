@@ -101,7 +101,7 @@ export function RunOnceButton({ form }: { form: TaskForm }) {
   return (
     <footer
       title={missing.length > 0 ? `请先补全：${missing.join("、")}` : undefined}
-      className="shrink-0 border-line border-t p-3"
+      className="shrink-0 border-line border-t px-3 pt-3 pb-corner"
     >
       <Button
         className="w-full"

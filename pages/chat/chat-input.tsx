@@ -62,7 +62,7 @@ export function ChatInput({ chat }: { chat: OpenChat }) {
   };
   const stopKeys = getShortcutCombo("stop-generation");
   return (
-    <div data-input-mode="chat" className="px-3 pb-3">
+    <div data-input-mode="chat" className="px-3 pb-corner">
       <div
         {...drop.events}
         className={classNames(

@@ -77,7 +77,7 @@ export function SystemPromptSidebar() {
         <div className="flex min-h-0 flex-1 flex-col gap-1.5 p-4">
           {selected && <PromptFields prompt={{ ...selected, ...typed.get(selected.id) }} onType={type} />}
         </div>
-        <footer className="flex shrink-0 items-center justify-between border-line border-t px-4 py-3 text-sm">
+        <footer className="flex shrink-0 items-center justify-between border-line border-t px-4 pt-3 pb-corner text-sm">
           {APPENDING}
           <Switch label={APPENDING} on={appendDateTimeAndUserName} onChange={changes.setAppending} />
         </footer>

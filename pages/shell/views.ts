@@ -1,7 +1,9 @@
 // Every page of the window. A page is loaded when it is first shown; a new one is a line in these tables.
+
 import type { Getter } from "jotai";
 import { type ComponentType, lazy } from "react";
 import { browserPanelOpenAtom } from "../browser/cells.ts";
+import { ManualTabPage } from "../support/manual/manual-loaders.tsx";
 import type { TabType } from "./rules/tabs.ts";
 import { previewPanelOpenAtom } from "./state/files.ts";
 import type { MainView } from "./state/navigation.ts";
@@ -25,6 +27,7 @@ type TabPage = ComponentType<{ sessionId: string }> | LazyPage<{ sessionId: stri
 
 export const TAB_PAGES: Partial<Record<TabType, TabPage>> = {
   scratch: lazy(async () => ({ default: (await import("../files/scratch-pad/scratch-pad.tsx")).ScratchPadTabPage })),
+  tutorial: ManualTabPage,
   agent: WorkPage,
   chat: lazy(async () => ({ default: (await import("../chat/chat-view.tsx")).ChatTabPage })),
   preview: lazy(() => import("../files/preview/preview-tab.tsx")),

@@ -13,8 +13,8 @@ export const OVERLAY =
   "fixed inset-0 z-100 bg-shade data-[state=open]:animate-appear data-[state=closed]:animate-vanish";
 
 export const DIALOG_BOX = [
-  "no-drag fixed top-1/2 left-1/2 z-100 w-[calc(100vw-2rem)] max-w-lg -translate-x-1/2 -translate-y-1/2",
-  "max-h-[calc(100vh-2rem)] overflow-y-auto rounded-xl border border-line bg-raised p-6 text-ink shadow-dialog",
+  "no-drag fixed top-[calc(50%-var(--dialog-lift))] left-1/2 z-100 w-[calc(100vw-2rem)] max-w-lg -translate-x-1/2 -translate-y-1/2",
+  "max-h-[calc(100vh-2rem-2*var(--dialog-lift))] overflow-y-auto rounded-xl border border-line bg-raised p-6 text-ink shadow-dialog",
   "data-[state=open]:animate-rise data-[state=closed]:animate-vanish focus-visible:outline-none",
 ];
 

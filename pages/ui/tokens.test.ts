@@ -36,7 +36,7 @@ const TEXTS = ["ink", "ink-soft", "accent", "running", "waiting", "done", "dange
 describe.each(Object.entries(LOOKS))("%s", (_name, look) => {
   it("keeps text readable on every surface", () => {
     const pairs = SURFACES.flatMap((surface) => TEXTS.map((text) => [text, surface] as const));
-    pairs.push(["on-accent", "accent"], ["on-accent", "danger"]);
+    pairs.push(["on-accent", "accent"], ["on-accent", "leaf"], ["on-accent", "danger"]);
     const weak = pairs.filter(([text, surface]) => contrast(look[text]!, look[surface]!) < 4.5);
     expect(weak).toEqual([]);
   });

@@ -40,9 +40,12 @@ const measure: Measurement = async () => {
   const core = proportionalMemory(started.filter(({ command }) => command === "Velmora"));
   const service = proportionalMemory(started.filter(({ command }) => command.includes("services/local/main.ts")));
   const window = proportionalMemory(await findProcessesByCommand(join(app.dataRoot, "host/browser")));
+  const loaded = await app.page.evaluate(() => performance.getEntriesByType("resource").map(({ name }) => name));
+  const ofManual = loaded.filter((name) => /user-manual|quibby-(?!face)/.test(name));
   const above = core + service + window - idle;
   return {
     "npm start to the usable window": `${middle(starts)} ms; an empty page ${middle(empty)} ms`,
+    "loaded of the manual at such a start": { value: ofManual.length, unit: "files", goal: 0 },
     "npm start to the usable window, against an empty page": {
       value: middle(starts) / middle(empty),
       unit: "times",

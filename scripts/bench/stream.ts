@@ -23,6 +23,7 @@ const measure: Measurement = async () => {
     await play(pages, 5, 300);
     const short = await play(pages, 5, PIECES);
     const long = await play(pages, TURNS, PIECES);
+    const guided = await play(pages, TURNS, PIECES, true);
     const memory = await openWorksTwice(pages);
     return {
       [`${TURNS} turns: the newest can be read after`]: `${long.opening.toFixed(0)} ms`,
@@ -34,6 +35,11 @@ const measure: Measurement = async () => {
         value: sum(long.tasks) / sum(short.tasks),
         unit: "times",
         goal: 2,
+      },
+      [`${TURNS} turns: main-thread time while the guide waits, against that without`]: {
+        value: sum(guided.tasks) / sum(long.tasks),
+        unit: "times",
+        goal: 1.2,
       },
       "a reader who has scrolled up is moved by": { value: long.moved, unit: "pixels", goal: 0 },
       [`memory after ${WORKS} works were opened twice, against once`]: {
@@ -62,7 +68,7 @@ interface Played {
   moved: number;
 }
 
-async function play(pages: TestPages, turns: number, pieces: number): Promise<Played> {
+async function play(pages: TestPages, turns: number, pieces: number, isGuided = false): Promise<Played> {
   const page = await pages.open(`?scene=long&turns=${turns}&pace=${PACE_MS}&reply=${pieces * PIECE}`);
   await page.locator('[data-session-id="w0"]').waitFor();
   await page.waitForTimeout(SETTLE_MS);
@@ -75,6 +81,7 @@ async function play(pages: TestPages, turns: number, pieces: number): Promise<Pl
     await page.waitForTimeout(SETTLE_MS);
     return { opening, drawing };
   });
+  if (isGuided) await letGuideWait(page);
   const { tasks } = await recordTasks(pages.browser, async () => {
     // Told by the page: to look for a sign of it again and again would cost more than the reply.
     const answered = page.evaluate(() => new Promise<void>((done) => pageBridge.onAgentStreamComplete(() => done())));
@@ -86,6 +93,26 @@ async function play(pages: TestPages, turns: number, pieces: number): Promise<Pl
   const moved = await page.evaluate(measureMoved);
   await page.context().close();
   return { ...opened.result, openingTasks: opened.tasks, tasks, moved };
+}
+
+/** Starts a tutorial whose one step waits for a reply. */
+async function letGuideWait(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    const step = {
+      id: "wait",
+      title: "等待",
+      body: "",
+      target: "personal.chat.reply",
+      completion: "reply-completed",
+      sample: "",
+    } as const;
+    const tutorial = { id: "wait", revision: 1, title: "等待回复", description: "", first_run: true, steps: [step] };
+    Object.assign(pageBridge.companion, {
+      catalog: async () => ({ identity: "bench", tutorials: [{ ...tutorial, edition: "personal" }] }),
+    });
+    window.dispatchEvent(new CustomEvent("velmora:companion:open"));
+  });
+  await page.getByRole("button", { name: "等待回复" }).click();
 }
 
 /** In the page: milliseconds from the click to the paint of the newest turn. */

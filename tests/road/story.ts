@@ -35,11 +35,14 @@ export const story = test
     return app;
   })
   .extend("lin", ({ app }): Person => personAt(app))
-  .extend("moment", ({ app }) => async (name: string) => {
-    if (PICTURES) await takePictures(app.page, join(PICTURES, name));
-  });
+  .extend(
+    "moment",
+    ({ app }) =>
+      (name: string) =>
+        takePictures(app.page, name),
+  );
 
-async function report(app: App, name: string): Promise<void> {
+export async function report(app: App, name: string): Promise<void> {
   const shown = await app.page.locator("body").ariaSnapshot().catch(String);
   console.error(
     `The window at the end of "${name}":\n${shown}\n\nThe program's last words:\n${app.log().slice(-3000)}`,
@@ -47,7 +50,9 @@ async function report(app: App, name: string): Promise<void> {
 }
 
 /** Ends as the story began: by day, in the wide window. */
-async function takePictures(page: Page, stem: string): Promise<void> {
+export async function takePictures(page: Page, name: string): Promise<void> {
+  if (!PICTURES) return;
+  const stem = join(PICTURES, name);
   const { height } = page.viewportSize()!;
   for (const look of ["dark", "light"]) {
     await page.evaluate(`document.documentElement.classList.toggle("dark", ${look === "dark"})`);

@@ -1,6 +1,6 @@
 import { type AgentPersona, BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/types/specialist.ts";
-import { BrandMark } from "../../ui/brand-mark.tsx";
 import { classNames } from "../../ui/class-names.ts";
+import { QuibbyFace } from "../../ui/quibby-face.tsx";
 import { IconTile } from "../parts/cards.tsx";
 
 interface SpecialistAvatarProps {
@@ -11,7 +11,7 @@ interface SpecialistAvatarProps {
 export function SpecialistAvatar({ specialist: { id, name, avatar }, className }: SpecialistAvatarProps) {
   return (
     <IconTile className={classNames("size-10 text-xl", className)}>
-      {id === BUILTIN_VELMORA_AGENT_ID ? <BrandMark className="size-5" /> : avatar || [...name][0]}
+      {id === BUILTIN_VELMORA_AGENT_ID ? <QuibbyFace className="size-4/5" /> : avatar || [...name][0]}
     </IconTile>
   );
 }

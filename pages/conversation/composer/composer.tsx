@@ -56,7 +56,7 @@ export function Composer({ sessionId, runControls, notice, children }: ComposerP
   );
   const attachments = <AttachmentsPopover sessionId={sessionId} isOpen={isListOpen} onOpenChange={setIsListOpen} />;
   return (
-    <div data-input-mode="agent" className="px-6 pb-2">
+    <div data-input-mode="agent" className="px-6">
       {isNewWork && <ProjectPicker sessionId={sessionId} />}
       {children}
       <div
@@ -81,7 +81,10 @@ export function Composer({ sessionId, runControls, notice, children }: ComposerP
           onOpenCommands={() => getComposerInput(sessionId)?.openCommandMenu()}
         />
       </div>
-      <section aria-label="工作费用与上下文" className="flex h-8 items-center justify-end gap-2 text-ink-soft text-xs">
+      <section
+        aria-label="工作费用与上下文"
+        className="flex h-corner items-center justify-end gap-2 pr-corner-side pb-4 text-ink-soft text-xs"
+      >
         {!isNewWork && record && channel?.officialCloud && (
           <WorkCostBadge key={sessionId + channel.id} sessionId={sessionId} />
         )}

@@ -6,7 +6,7 @@ export function ZoomBar({ percent, onZoom }: { percent: number; onZoom(direction
   return (
     <div
       data-velmora-find-ignore
-      className="absolute bottom-4 left-1/2 z-10 flex -translate-x-1/2 items-center rounded-lg border border-line bg-raised p-0.5 shadow-menu"
+      className="absolute bottom-corner left-1/2 z-10 flex -translate-x-1/2 items-center rounded-lg border border-line bg-raised p-0.5 shadow-menu"
     >
       <IconButton label="缩小" icon={Minus} onClick={() => onZoom("out")} />
       <output className="w-12 text-center text-xs tabular-nums">{percent}%</output>

@@ -67,7 +67,7 @@ function ScratchPad({ variant }: { variant: Variant }) {
           <div ref={page} className="flex-1 cursor-text pb-20" onMouseDown={writeAtEnd} />
         </div>
       </div>
-      {editor && <VoiceDictationButton className="absolute bottom-10 left-1/2 -translate-x-1/2" />}
+      {editor && <VoiceDictationButton className="absolute bottom-22 left-1/2 -translate-x-1/2" />}
       <BottomBar editor={editor} variant={variant} />
       {editor && <PadSelectionActions editor={editor} />}
       {editor && <PadPictureDialog editor={editor} />}
@@ -127,7 +127,7 @@ const LIST_BUTTONS = [
 function BottomBar({ editor, variant }: { editor: Editor | null; variant: Variant }) {
   const saveFails = useAtomValue(scratchPadSaveFailsAtom);
   return (
-    <footer className="flex h-7 shrink-0 items-center gap-0.5 border-line border-t px-1.5 text-xs">
+    <footer className="flex h-corner shrink-0 items-center gap-0.5 border-line border-t pr-corner-side pb-4 pl-1.5 text-xs">
       {LIST_BUTTONS.map(([label, Icon, title, command]) => (
         <Button
           key={label}

@@ -1,4 +1,5 @@
 // The scrolling list of messages. It stays at the newest text until the reader scrolls away from it.
+import { prefersReducedMotion } from "../../ui/reduced-motion.ts";
 import "./list.css";
 import { ArrowDown } from "lucide-react";
 import { type ComponentProps, useEffect } from "react";
@@ -11,7 +12,7 @@ export { useStickToBottomContext as useMessageList };
 export type MessageList = ReturnType<typeof useStickToBottomContext>;
 
 /** Whoever asked the system for less motion is taken places at once. */
-export const calmly = () => (matchMedia("(prefers-reduced-motion: reduce)").matches ? "instant" : "smooth");
+export const calmly = () => (prefersReducedMotion() ? "instant" : "smooth");
 
 export function MessageListScroller({ className, resize, ...props }: ComponentProps<typeof StickToBottom>) {
   return (

@@ -1,5 +1,6 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
-import { Gift, LogOut, RefreshCw, SlidersHorizontal } from "lucide-react";
+import { BookOpen, Gift, LogOut, RefreshCw, SlidersHorizontal } from "lucide-react";
+import { openManualAtom } from "../../shell/state/manual.ts";
 import {
   type AccountSection,
   accountDialogSectionAtom,
@@ -50,6 +51,7 @@ function AccountMenuPanel({ onClose }: { onClose: () => void }) {
   const profile = useAtomValue(userProfileAtom);
   const openPreferences = useSetAtom(openPreferencesAtom);
   const hasUpdate = useAtomValue(updateAvailableAtom);
+  const openManual = useSetAtom(openManualAtom);
   const checkForUpdates = useSetAtom(checkForUpdatesAtom);
   const setSection = useSetAtom(accountDialogSectionAtom);
   const openSection = (section: AccountSection) => {
@@ -116,6 +118,17 @@ function AccountMenuPanel({ onClose }: { onClose: () => void }) {
         >
           <RefreshCw className="text-ink-soft" />
           看看有没有新版本 {hasUpdate && <em className="ml-auto text-accent text-xs not-italic">有更新可用</em>}
+        </Button>
+        <Button
+          variant="ghost"
+          className="h-8 justify-start px-2 font-normal text-ink"
+          onClick={() => {
+            onClose();
+            openManual();
+          }}
+        >
+          <BookOpen className="text-ink-soft" />
+          打开使用手册
         </Button>
         <Button
           variant="ghost"

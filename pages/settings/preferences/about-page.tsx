@@ -1,5 +1,8 @@
+import { useSetAtom } from "jotai";
 import { Disclosure } from "../../capabilities/parts/controls.tsx";
+import { openPreferencesAtom } from "../../shell/state/navigation.ts";
 import { BrandMark } from "../../ui/brand-mark.tsx";
+import { Button } from "../../ui/button.tsx";
 import { APP_VERSION } from "../account/app-version.ts";
 import { UpdaterSection } from "../account/updater-card.tsx";
 import { RuntimeSupportSection } from "../environment/runtime-support-section.tsx";
@@ -7,6 +10,7 @@ import { WindowsShellSection } from "../environment/windows-shell-section.tsx";
 
 /** What this program is, and whether there is a newer one. */
 export default function AboutSection() {
+  const openPreferences = useSetAtom(openPreferencesAtom);
   return (
     <section aria-label="关于Velmora个人版" className="flex flex-col gap-6">
       <header className="flex items-center gap-4">
@@ -29,6 +33,9 @@ export default function AboutSection() {
           <WindowsShellSection />
         </div>
       </Disclosure>
+      <Button variant="link" className="self-start px-0" onClick={() => openPreferences("tutorial")}>
+        打开使用手册 ›
+      </Button>
     </section>
   );
 }

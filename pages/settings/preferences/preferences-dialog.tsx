@@ -1,6 +1,7 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ArrowLeft, Search, X } from "lucide-react";
 import { Suspense, useEffect, useState } from "react";
+import { openManualAtom } from "../../shell/state/manual.ts";
 import {
   accountDialogSectionAtom,
   preferencesOpenAtom,
@@ -12,17 +13,20 @@ import { Dialog, DialogContent, DialogTitle } from "../../ui/dialog.tsx";
 import { TextField } from "../../ui/text-field.tsx";
 import { matchPreferenceTile, PREFERENCE_TILES, preferencePageForSection } from "./preference-tiles.ts";
 
-/** The section "channels" is none of the preferences: it leads to the bills. */
+/** Two sections are none of the preferences: "channels" leads to the bills, "tutorial" to the manual. */
 export function PreferencesDialog() {
-  const isForBills = useAtomValue(preferencesSectionAtom) === "channels";
+  const section = useAtomValue(preferencesSectionAtom);
+  const leadsAway = section === "channels" || section === "tutorial";
   const setOpen = useSetAtom(preferencesOpenAtom);
   const setAccountSection = useSetAtom(accountDialogSectionAtom);
+  const openManual = useSetAtom(openManualAtom);
   useEffect(() => {
-    if (!isForBills) return;
+    if (!leadsAway) return;
     setOpen(false);
-    setAccountSection("bills");
-  }, [isForBills, setOpen, setAccountSection]);
-  return isForBills ? null : <Preferences />;
+    if (section === "channels") setAccountSection("bills");
+    else openManual();
+  }, [leadsAway, section, setOpen, setAccountSection, openManual]);
+  return leadsAway ? null : <Preferences />;
 }
 
 /** Tiles to choose from or search in, or the page of one of them. */

@@ -4,6 +4,7 @@ import { AutomationsRefresher } from "../../automations/automations-refresher.ts
 import { ChatToolInitializer, GlobalChatListeners } from "../../chat/global-chat-listeners.tsx";
 import { VoiceDictationApp } from "../../dictation/voice-dictation-app.tsx";
 import { DingTalkInitializer, FeishuInitializer } from "../../settings/connections/bot-initializers.tsx";
+import { GuidedCompanionLoader } from "../../support/guide/guided-companion-loader.tsx";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { ApplicationCommands } from "../commands/application-commands.tsx";
 import { SessionSwitcher } from "../commands/session-switcher.tsx";
@@ -21,7 +22,8 @@ import { ThemeInitializer } from "../theme/theme-initializer.tsx";
 import { DataScopeBoundary } from "./data-scope-boundary.tsx";
 
 /** A notice often speaks of the very buttons that it would cover. A view with buttons at its foot names what is above them. */
-const ABOVE_CONTROLS = "calc(anchor(--above-controls bottom, 46px) + 12px)";
+const ABOVE_CONTROLS = "max(anchor(--above-controls bottom, 46px) + 12px, var(--corner-height) + 6px)";
+const BESIDE_PANELS = "max(var(--browser-toast-right, 58px), var(--beside-guide, 0px))";
 
 export default function MainWindow() {
   return (
@@ -46,11 +48,9 @@ export default function MainWindow() {
         <TabErrorBoundary>
           <ShellFrame />
         </TabErrorBoundary>
+        <GuidedCompanionLoader />
       </TooltipProvider>
-      <AppToaster
-        position="bottom-right"
-        offset={{ right: "var(--browser-toast-right, 58px)", bottom: ABOVE_CONTROLS }}
-      />
+      <AppToaster position="bottom-right" offset={{ right: BESIDE_PANELS, bottom: ABOVE_CONTROLS }} />
     </DataScopeBoundary>
   );
 }

@@ -1,6 +1,7 @@
 // Shows the pages in an ordinary browser tab, without the core. The address chooses what is there:
 // `?scene=works` (the default), `conversation`, `new`, `signed-out`, `many`, `long` with `&turns=` in its first work;
 // `&theme=paper`, `light`, `night` or `system`; `&settings=` takes settings as JSON.
+// It opens on an empty work, or with `&manual` on the manual, as a first start does.
 // Messages are answered by a played run, `&pace=` milliseconds a piece; `&reply=run` plays a recorded one with its tools, and
 // `&reply=` a number a text of so many characters. In the console, `fakeCore` plays events: `fakeCore.emit("onMenuCloseTab")`.
 import failures from "../../conversation/gallery/failures.jsonl?raw";
@@ -71,4 +72,6 @@ serveFakeRuns(core, {
 serveFakeComposer(core);
 publishFakeCore(core);
 Object.assign(globalThis, { fakeCore: core });
+// A tab without a page leads to an empty work.
+if (!query.has("manual")) delete (await import("../views.ts")).TAB_PAGES.tutorial;
 await import("./main.tsx");

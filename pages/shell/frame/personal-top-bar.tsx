@@ -2,6 +2,7 @@ import { atom, useAtomValue, useSetAtom } from "jotai";
 import { ChevronDown, FileText, MessageSquareText, NotebookPen, PanelLeftOpen, Search, SquarePen } from "lucide-react";
 import { SideQuestionButton } from "../../chat/side-question-button.tsx";
 import { IssueReportEntry } from "../../support/issue-report-link.tsx";
+import { ManualPillSlot } from "../../support/manual/manual-pill.tsx";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import {
@@ -94,6 +95,7 @@ export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopB
         </nav>
       )}
       {listHidden && <IssueReportEntry compact />}
+      <ManualPillSlot />
       <Tooltip content="查找工作、文件与设置" side="bottom">
         <Button variant="ghost" size="icon-sm" aria-label="查找工作、文件与设置" onClick={() => setPaletteOpen(true)}>
           <Search />

@@ -5,6 +5,8 @@ import { AccountDialogs } from "../../settings/account/account-dialogs.tsx";
 import { BackupImport } from "../../settings/backup/backup-import.tsx";
 import { EnvironmentDialog } from "../../settings/environment/environment-dialog.tsx";
 import { PreferencesDialog } from "../../settings/preferences/preferences-dialog.tsx";
+import { NAVIGATE_EVENT } from "../../support/guide/companion-events.ts";
+import { ManualOverlayLoader } from "../../support/manual/manual-loaders.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { useShortcut } from "../commands/shortcut-registry.ts";
 import { ProjectDirectoryRail } from "../rail/project-directory-rail.tsx";
@@ -35,7 +37,6 @@ import { WindowControls } from "./window-controls.tsx";
 const CommandPalette = lazy(() => import("../palette/command-palette.tsx"));
 
 const RECENT_WORKS = 12;
-const NAVIGATE_EVENT = "velmora:companion:navigate";
 
 /** Everything that a signed-in person sees: the works at the left, the open one beside them. */
 export function ShellFrame() {
@@ -62,6 +63,7 @@ export function ShellFrame() {
       <Suspense>{isPaletteOpen && <CommandPalette />}</Suspense>
       {arePreferencesOpen && <PreferencesDialog />}
       <AccountDialogs />
+      <ManualOverlayLoader />
       <div
         className={`personal-shell flex h-full bg-page ${isMacPlatform() ? "personal-shell-mac" : ""}`}
         data-personal-view={section}

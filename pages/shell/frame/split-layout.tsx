@@ -1,10 +1,12 @@
 // The active tab, and at its right whichever panes are open: the managed browser, or the reader and the scratch pad.
+
 import { atom, useAtom, useAtomValue } from "jotai";
 import { type AnimationEvent, type ReactNode, Suspense, useMemo, useState } from "react";
 import { classNames } from "../../ui/class-names.ts";
 import { PanelColumn } from "../../ui/panel-column.tsx";
+import { prefersReducedMotion } from "../../ui/reduced-motion.ts";
 import { previewSplitRatioAtom, rightWorkspaceSplitRatioAtom } from "../state/layout.ts";
-import { PageSpinner } from "../tabs/tab-content.tsx";
+import { PageSpinner } from "../tabs/page-spinner.tsx";
 import { TabErrorBoundary } from "../tabs/tab-error-boundary.tsx";
 import { RIGHT_PANES, type RightPaneName } from "../views.ts";
 import { Splitter } from "./splitter.tsx";
@@ -94,7 +96,7 @@ function useClosing(sessionId: string, isOpen: boolean, maySlide: boolean): [boo
   const [last, setLast] = useState({ sessionId, isOpen, isClosing: false });
   if (last.sessionId !== sessionId || last.isOpen !== isOpen || (last.isClosing && !maySlide)) {
     // Without motion there is no animation whose end could be waited for.
-    const moves = maySlide && !matchMedia("(prefers-reduced-motion: reduce)").matches;
+    const moves = maySlide && !prefersReducedMotion();
     setLast({ sessionId, isOpen, isClosing: moves && last.sessionId === sessionId && last.isOpen && !isOpen });
   }
   return [last.isClosing, () => setLast((state) => ({ ...state, isClosing: false }))];

@@ -7,7 +7,7 @@ import { currentWorkspaceIdAtom, draftSessionIdsAtom, workspacesLoadedAtom } fro
 import { tabsRestoredAtom } from "../state/tabs.ts";
 import { createWorkAtom } from "./create-work.ts";
 import { openTabAtom } from "./navigation.ts";
-import { PageSpinner } from "./tab-content.tsx";
+import { PageSpinner } from "./page-spinner.tsx";
 
 /** Nothing is open: goes to a work that was made and never used, or makes one, so that the person can type. */
 export function EmptyTabsPlaceholder() {

@@ -1,8 +1,8 @@
 import { useAtomValue } from "jotai";
 import { Suspense } from "react";
-import { Spinner } from "../../ui/spinner.tsx";
 import { tabsAtom } from "../state/tabs.ts";
 import { TAB_PAGES } from "../views.ts";
+import { PageSpinner } from "./page-spinner.tsx";
 import { TabErrorBoundary } from "./tab-error-boundary.tsx";
 
 /** The page of one tab, made anew for each work. */
@@ -18,13 +18,5 @@ export function TabContent({ tabId }: { tabId: string }) {
         <Page sessionId={tab.sessionId} />
       </Suspense>
     </TabErrorBoundary>
-  );
-}
-
-export function PageSpinner() {
-  return (
-    <div className="grid h-full place-items-center text-ink-soft">
-      <Spinner className="size-5" />
-    </div>
   );
 }

@@ -20,7 +20,7 @@ export const TUTORIALS: readonly CompanionTutorial[] = [
     id: "first-work",
     first_run: true,
     title: "完成第一份工作",
-    description: "交代一件小事，得到一个真正的文件。没有配置模型也能走完。",
+    description: "交代一件小事，得到一个真正的文件，不用配置模型。",
     steps: [
       step("work.new", "新建一份工作", "点左上角的「新工作」。一件事放在一份工作里，Velmora才记得住来龙去脉。"),
       step(

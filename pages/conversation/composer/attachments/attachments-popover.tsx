@@ -31,7 +31,12 @@ export function AttachmentsPopover({ sessionId, isOpen, onOpenChange }: Attachme
   return (
     <Popover open={isOpen} onOpenChange={onOpenChange}>
       <PopoverTrigger asChild>
-        <Button variant="ghost" size="sm" aria-label="管理附件" className="gap-1.5 px-2 font-normal">
+        <Button
+          variant="ghost"
+          size="sm"
+          aria-label="管理附件"
+          className="personal-attachments-trigger gap-1.5 px-2 font-normal"
+        >
           <Paperclip />
           {paths.length > 0 ? `附件 ${paths.length}` : "附件"}
         </Button>

@@ -1,0 +1,373 @@
+// The guide's state, and its dialogue with the service. Every change holds at once; the cards follow as subscribers.
+import type { PageBridge } from "@velmora/shared/channels/bridge/bridge.ts";
+import type {
+  CompanionCatalog,
+  CompanionEdition,
+  CompanionMessage,
+  CompanionObservation,
+  CompanionStep,
+  CompanionTurn,
+  CompanionTutorial,
+} from "@velmora/shared/types/companion.ts";
+import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import type { CompanionAvailability, OpenRequest } from "./companion-events.ts";
+import {
+  awaitsReply,
+  type CompanionPage,
+  type CompanionReplyStatus,
+  type CompanionReplyWatch,
+  type CompanionTargetStatus,
+  type Guidance,
+  watchFromNow,
+} from "./evaluation.ts";
+import { companionGreetedKey, companionProgressKey, findResumeIndex } from "./progress.ts";
+import { describeTurnFailure, makeWaitTurn } from "./texts.ts";
+
+const KEPT_MESSAGES = 18;
+/** Lets the page show what a click has opened, before it is described to the model. */
+const AUTO_TURN_DELAY_MS = 450;
+
+export type CompanionPrefillStatus = "idle" | "filled" | "copied";
+
+export interface CompanionAgentState {
+  goal: string;
+  messages: CompanionMessage[];
+  turn: CompanionTurn;
+  round: number;
+}
+
+export interface CompanionState {
+  catalog: CompanionCatalog;
+  catalogError: string;
+  isMenuOpen: boolean;
+  isCollapsed: boolean;
+  isGreeted: boolean;
+  tutorial: CompanionTutorial | null;
+  /** The number of steps when the tutorial is finished. */
+  stepIndex: number;
+  agent: CompanionAgentState | null;
+  /** Follows from the three above. */
+  step: CompanionStep | undefined;
+  /** Set while a turn is in flight. */
+  thinking: { goal: string } | null;
+  agentError: string;
+  startText: string;
+  replyText: string;
+  targetStatus: CompanionTargetStatus;
+  replyStatus: CompanionReplyStatus;
+  prefillStatus: CompanionPrefillStatus;
+}
+
+export interface CompanionSurroundings {
+  edition: CompanionEdition;
+  bridge: Pick<PageBridge["companion"], "catalog"> & Partial<Pick<PageBridge["companion"], "agentTurn">>;
+  storage: Pick<Storage, "getItem" | "setItem">;
+  page: CompanionPage;
+  observe(lastEvent: string): CompanionObservation;
+  publish(availability: CompanionAvailability): void;
+}
+
+const NO_TARGET: CompanionTargetStatus = { rect: null, input: false, missing: true, canQuickNewWork: false, view: "" };
+
+export class Companion implements Guidance {
+  state: CompanionState = {
+    catalog: { identity: null, tutorials: [] },
+    catalogError: "",
+    isMenuOpen: false,
+    isCollapsed: false,
+    isGreeted: false,
+    tutorial: null,
+    stepIndex: 0,
+    agent: null,
+    step: undefined,
+    thinking: null,
+    agentError: "",
+    startText: "",
+    replyText: "",
+    targetStatus: NO_TARGET,
+    replyStatus: "idle",
+    prefillStatus: "idle",
+  };
+  watch: CompanionReplyWatch | undefined;
+  snapshots: Guidance["snapshots"] = new Map();
+  readonly edition: CompanionEdition;
+  readonly page: CompanionPage;
+
+  readonly #around: CompanionSurroundings;
+  readonly #listeners = new Set<() => void>();
+  /** Only the latest request of each kind counts. */
+  #catalogGeneration = 0;
+  #turnGeneration = 0;
+  #autoTurn: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(around: CompanionSurroundings) {
+    this.#around = around;
+    this.edition = around.edition;
+    this.page = around.page;
+  }
+
+  readonly subscribe = (listener: () => void) => {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  };
+
+  set(changes: Partial<Omit<CompanionState, "step">>): void {
+    const before = this.state;
+    const next = { ...before, ...changes };
+    if (next.agent !== before.agent || next.tutorial !== before.tutorial || next.stepIndex !== before.stepIndex) {
+      next.step = next.agent ? stepOfTurn(next.agent) : next.tutorial?.steps[next.stepIndex];
+      next.prefillStatus = "idle";
+      if (!awaitsReply(next.step)) next.replyStatus = "idle";
+    }
+    this.state = next;
+    for (const listener of this.#listeners) listener();
+  }
+
+  /** Late replies change nothing after this. */
+  stop(): void {
+    this.#catalogGeneration++;
+    this.cancelTurn();
+  }
+
+  get isAgent(): boolean {
+    return this.state.agent !== null;
+  }
+
+  get step(): CompanionStep | undefined {
+    return this.state.step;
+  }
+
+  get nextStep(): CompanionStep | undefined {
+    return this.state.tutorial?.steps[this.state.stepIndex + 1];
+  }
+
+  get hasAgentCall(): boolean {
+    return typeof this.#around.bridge.agentTurn === "function";
+  }
+
+  get hasOffer(): boolean {
+    return this.state.catalog.tutorials.length > 0 || this.hasAgentCall;
+  }
+
+  /** It is leading somewhere, or about to. */
+  get isUnderWay(): boolean {
+    return Boolean(this.state.agent || this.state.thinking || this.step);
+  }
+
+  report({ target, reply }: Parameters<Guidance["report"]>[0]): void {
+    if (JSON.stringify(target) !== JSON.stringify(this.state.targetStatus)) this.set({ targetStatus: target });
+    if (reply !== this.state.replyStatus) this.set({ replyStatus: reply });
+  }
+
+  // --- Catalogue and menu ------------------------------------------------------------------------------------------------
+
+  async refreshCatalog(): Promise<void> {
+    const generation = ++this.#catalogGeneration;
+    try {
+      const catalog = await this.#around.bridge.catalog();
+      if (generation === this.#catalogGeneration) this.#takeCatalog(catalog);
+    } catch (error) {
+      if (generation !== this.#catalogGeneration) return;
+      this.set({ catalogError: getIpcErrorMessage(error, "教程暂时无法加载，请重试") });
+    }
+  }
+
+  #takeCatalog(catalog: CompanionCatalog): void {
+    const { identity, tutorials } = catalog;
+    if (identity !== this.state.catalog.identity) {
+      this.end();
+      this.snapshots.clear();
+      const isGreeted = this.#around.storage.getItem(companionGreetedKey(identity)) === "1";
+      this.set({ startText: "", replyText: "", isMenuOpen: false, stepIndex: 0, isGreeted });
+    }
+    this.set({ catalog, catalogError: "" });
+    const isKnown = identity !== null;
+    this.#around.publish({
+      available: isKnown && this.hasOffer,
+      count: isKnown ? tutorials.length : 0,
+      agentEnabled: isKnown && this.hasAgentCall,
+    });
+    // Not over a card: the person has taken up the offer by then.
+    if (isKnown && this.listUnopened().length > 0 && !this.isUnderWay) this.set({ isMenuOpen: true });
+  }
+
+  /** The tutorials for a first run that the person has neither started nor turned down. */
+  listUnopened(): CompanionTutorial[] {
+    return this.state.catalog.tutorials.filter(
+      (tutorial) => tutorial.first_run && this.#readProgress(tutorial) === null,
+    );
+  }
+
+  async open({ tutorialId, autoStart }: OpenRequest): Promise<void> {
+    const refreshed = this.refreshCatalog();
+    if (!this.hasOffer) await refreshed;
+    if (!this.hasOffer) return;
+    const { tutorials } = this.state.catalog;
+    const named = tutorials.find(({ id }) => id === tutorialId);
+    if (named) this.startTutorial(named);
+    else if (this.isUnderWay) this.set({ isCollapsed: false, isMenuOpen: false });
+    else if (autoStart && tutorials.length === 1 && !this.hasAgentCall) this.startTutorial(tutorials[0]!);
+    else this.openMenu();
+  }
+
+  openMenu(): void {
+    this.markGreeted();
+    this.set({ isMenuOpen: true });
+  }
+
+  dismissMenu(): void {
+    for (const tutorial of this.listUnopened()) this.#writeProgress(tutorial, 0);
+    this.set({ isMenuOpen: false });
+  }
+
+  pressPet(): void {
+    this.markGreeted();
+    if (this.isUnderWay) {
+      this.set({ isCollapsed: !this.state.isCollapsed });
+      return;
+    }
+    this.watch = undefined;
+    this.set({ tutorial: null, isMenuOpen: !this.state.isMenuOpen });
+    void this.refreshCatalog();
+  }
+
+  markGreeted(): void {
+    const { identity } = this.state.catalog;
+    if (identity) this.#remember(companionGreetedKey(identity), "1");
+    this.set({ isGreeted: true });
+  }
+
+  /** Ends a tutorial or a guided goal. A tutorial resumes where it was left. */
+  end(): void {
+    this.cancelTurn();
+    this.watch = undefined;
+    this.set({ tutorial: null, agent: null, agentError: "" });
+  }
+
+  // --- Tutorials ---------------------------------------------------------------------------------------------------------
+
+  startTutorial(tutorial: CompanionTutorial): void {
+    this.end();
+    this.markGreeted();
+    this.set({ isMenuOpen: false, isCollapsed: false, targetStatus: NO_TARGET });
+    this.#goTo(tutorial, findResumeIndex(tutorial, this.#readProgress(tutorial)));
+  }
+
+  advanceStep(): void {
+    const { tutorial, stepIndex } = this.state;
+    if (tutorial && stepIndex < tutorial.steps.length) this.#goTo(tutorial, stepIndex + 1);
+  }
+
+  stepBack(): void {
+    const { tutorial, stepIndex } = this.state;
+    if (!tutorial || stepIndex === 0) return;
+    this.watch = undefined;
+    this.#goTo(tutorial, stepIndex - 1);
+  }
+
+  skipStep(): void {
+    this.watch = undefined;
+    this.advanceStep();
+  }
+
+  #goTo(tutorial: CompanionTutorial, stepIndex: number): void {
+    this.#writeProgress(tutorial, stepIndex);
+    this.set({ tutorial, stepIndex });
+  }
+
+  #readProgress(tutorial: CompanionTutorial): string | null {
+    return this.#around.storage.getItem(companionProgressKey(this.state.catalog.identity, tutorial));
+  }
+
+  #writeProgress(tutorial: CompanionTutorial, index: number): void {
+    this.#remember(companionProgressKey(this.state.catalog.identity, tutorial), String(index));
+  }
+
+  #remember(key: string, value: string): void {
+    try {
+      this.#around.storage.setItem(key, value);
+    } catch (error) {
+      console.warn("[陪办] 进度没能保存:", error);
+    }
+  }
+
+  // --- Turns -------------------------------------------------------------------------------------------------------------
+
+  /** `isFresh` begins a new goal. */
+  async sendTurn(text: string, lastEvent: string, isFresh = false): Promise<void> {
+    const { bridge, observe } = this.#around;
+    const content = text.trim();
+    if (!bridge.agentTurn || this.state.thinking || !content) return;
+    clearTimeout(this.#autoTurn);
+    const generation = ++this.#turnGeneration;
+    const previous = isFresh ? null : this.state.agent;
+    const goal = previous?.goal || content;
+    const messages: CompanionMessage[] = [
+      ...(previous?.messages.slice(-KEPT_MESSAGES) ?? []),
+      { role: "user", content },
+    ];
+    this.set({ thinking: { goal }, agentError: "", tutorial: null, isMenuOpen: false, isCollapsed: false });
+    this.markGreeted();
+    // A run may end while the model thinks. Its reply must still count as the awaited one.
+    const watchAtSending = this.#watchShownConversation();
+    try {
+      const turn = await bridge.agentTurn({ goal, messages, observation: observe(lastEvent) });
+      if (generation !== this.#turnGeneration) return;
+      if (turn.action === "wait_for_progress") {
+        const now = this.#watchShownConversation();
+        this.watch ??= now?.session === watchAtSending?.session ? watchAtSending : now;
+      } else {
+        this.watch = undefined;
+      }
+      const said: CompanionMessage = {
+        role: "assistant",
+        content: turn.title ? `${turn.title}：${turn.reply}` : turn.reply,
+      };
+      const agent = { goal, messages: [...messages, said], turn, round: (previous?.round ?? 0) + 1 };
+      this.set({ agent, thinking: null, startText: "", replyText: "" });
+    } catch (error) {
+      if (generation !== this.#turnGeneration) return;
+      this.set({ agentError: describeTurnFailure(error), thinking: null, ...(!previous && { isMenuOpen: true }) });
+    }
+  }
+
+  #watchShownConversation(): CompanionReplyWatch | undefined {
+    const [shown] = this.page.conversations();
+    return shown?.session ? watchFromNow(shown) : undefined;
+  }
+
+  /** The request runs on; its answer is ignored. */
+  cancelTurn(): void {
+    this.#turnGeneration++;
+    clearTimeout(this.#autoTurn);
+    this.set({ thinking: null });
+  }
+
+  beginReplyWait(): void {
+    const { agent } = this.state;
+    if (!agent || agent.turn.action === "wait_for_progress") return;
+    clearTimeout(this.#autoTurn);
+    const messages: CompanionMessage[] = [
+      ...agent.messages.slice(-KEPT_MESSAGES),
+      { role: "user", content: "我已经发送了刚才的需求，Velmora正在处理。" },
+      { role: "assistant", content: "正在等待Velmora完成：需求已发出，完成后我会立刻带你查看结果并继续下一步。" },
+    ];
+    this.set({
+      agent: { ...agent, messages, turn: makeWaitTurn(this.edition, agent.turn.model_used), round: agent.round + 1 },
+    });
+  }
+
+  scheduleAutoTurn(text: string, lastEvent: string): void {
+    if (!this.isAgent || this.state.thinking) return;
+    clearTimeout(this.#autoTurn);
+    this.#autoTurn = setTimeout(() => this.isAgent && this.sendTurn(text, lastEvent), AUTO_TURN_DELAY_MS);
+  }
+}
+
+export const isPointing = ({ action }: CompanionTurn) => action === "guide_element" || action === "wait_for_progress";
+
+function stepOfTurn({ turn, round }: CompanionAgentState): CompanionStep | undefined {
+  const { title, body, target, completion, prefill } = turn;
+  if (!isPointing(turn) || !target || !completion) return undefined;
+  return { id: `agent-r${round}`, title, body, target, completion, sample: prefill };
+}

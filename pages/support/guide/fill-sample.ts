@@ -1,0 +1,51 @@
+// Puts a text into a field as if it had been typed. Sending it is left to the person.
+import { toast } from "sonner";
+import { copyText } from "../../rendering/code/copy-text.ts";
+import type { Companion, CompanionPrefillStatus } from "./companion.ts";
+import { findVisible, hasTextOrValue, isEditableElement, isFormField } from "./inspection.ts";
+import { findCompanionTarget } from "./live-page.ts";
+import { companionTargetSelectors, EDITOR, marked } from "./targets.ts";
+
+/** Where a model's draft may go when its step points at no field. */
+const DRAFT_FIELDS = [
+  marked("workflows-input"),
+  "#workflow-goal",
+  ".vl-workflow-design input",
+  ".vl-modal :is(textarea, input:not([type=hidden], [type=checkbox]))",
+  companionTargetSelectors["chat.input"],
+].join(", ");
+
+export async function fillCompanionSample(guide: Companion, text: string): Promise<CompanionPrefillStatus> {
+  const target = findCompanionTarget(guide.step, guide.edition, guide.watch?.session);
+  const other = guide.isAgent ? findVisible(DRAFT_FIELDS).find(isEditableElement) : undefined;
+  if ([target, other].some((field) => field && fillCompanionField(field, text))) return "filled";
+  try {
+    await copyText(text);
+    return "copied";
+  } catch {
+    toast.error("复制失败，请选中示例文字复制");
+    return "idle";
+  }
+}
+
+function fillCompanionField(field: HTMLElement, text: string): boolean {
+  if (!isEditableElement(field)) return false;
+  field.focus();
+  if (isFormField(field)) {
+    // React watches the element's own setter, and would take a change through it for one of its own.
+    Reflect.set(Object.getPrototypeOf(field), "value", text, field);
+    field.dispatchEvent(new Event("input", { bubbles: true }));
+    return true;
+  }
+  getSelection()?.selectAllChildren(field);
+  document.execCommand("insertText", false, text);
+  // An editor makes paragraphs of lines, so that its text has no line breaks.
+  if (withoutSpace(field.textContent) !== withoutSpace(text)) {
+    if (field.matches(EDITOR)) return false;
+    field.textContent = text;
+    field.dispatchEvent(new InputEvent("input", { bubbles: true, inputType: "insertText", data: text }));
+  }
+  return hasTextOrValue(field);
+}
+
+const withoutSpace = (text: string) => text.replace(/\s/g, "");

@@ -1,0 +1,19 @@
+import { useAtomValue } from "jotai";
+import { lazy, Suspense, useEffect, useState } from "react";
+import { tabsRestoredAtom } from "../../shell/state/tabs.ts";
+
+const GuidedCompanion = lazy(() => import("./guided-companion.tsx"));
+
+const LONGEST_WAIT_MS = 2000;
+
+/** The guide comes once the window is usable. */
+export function GuidedCompanionLoader() {
+  const areTabsRestored = useAtomValue(tabsRestoredAtom);
+  const [isDue, setDue] = useState(false);
+  useEffect(() => {
+    if (!areTabsRestored) return;
+    const request = requestIdleCallback(() => setDue(true), { timeout: LONGEST_WAIT_MS });
+    return () => cancelIdleCallback(request);
+  }, [areTabsRestored]);
+  return <Suspense>{isDue && <GuidedCompanion edition="personal" />}</Suspense>;
+}

@@ -1,0 +1,75 @@
+// Quibby leads through real tasks on the live window: by a fixed tutorial, or towards a goal that the person has typed.
+import "./guide.css";
+import type { CompanionEdition } from "@velmora/shared/types/companion.ts";
+import { useAtomValue } from "jotai";
+import { useEffect, useState, useSyncExternalStore } from "react";
+import { manualOverlayOpenAtom } from "../../shell/state/manual.ts";
+import { OverDialogs } from "../../ui/over-dialogs.tsx";
+import { useWindowEvent } from "../../ui/window-event.ts";
+import { AgentCard, ThinkingCard } from "./agent-card.tsx";
+import { Companion, isPointing } from "./companion.ts";
+import { OPEN_EVENT, type OpenRequest, publishCompanionAvailability } from "./companion-events.ts";
+import { awaitsReply } from "./evaluation.ts";
+import { collectCompanionObservation, createLivePage } from "./live-page.ts";
+import { watchCompanionPage } from "./page-watch.ts";
+import { Greeting, PetButton } from "./pet-button.tsx";
+import { FocusRing, GuideCursor } from "./pointer.tsx";
+import { FinishedCard, StepCard } from "./step-card.tsx";
+import { TutorialMenu } from "./tutorial-menu.tsx";
+
+export default function GuidedCompanion({ edition }: { edition: CompanionEdition }) {
+  const guide = useCompanion(edition);
+  const state = useSyncExternalStore(guide.subscribe, () => guide.state);
+  const isManualOpen = useAtomValue(manualOverlayOpenAtom);
+  const { tutorial, agent, step, thinking, isCollapsed, isMenuOpen, targetStatus, catalog } = state;
+  useEffect(() => step && watchCompanionPage(guide, guide.page), [guide, step]);
+  if (!tutorial && !agent && !(catalog.identity && guide.hasOffer)) return null;
+
+  const isGuiding = agent ? isPointing(agent.turn) : step !== undefined;
+  const isActive = isGuiding || (thinking !== null && !isCollapsed);
+  const pointedAt = step && !awaitsReply(step) && !isCollapsed && !targetStatus.input ? targetStatus.rect : null;
+  const isGreeting = guide.hasAgentCall && !state.isGreeted && !isMenuOpen && !tutorial && !agent && !thinking;
+  const view = { guide, state };
+  return (
+    <OverDialogs data-companion-layer inert={isManualOpen} className="guide-layer">
+      {isActive && <div className="guide-glow" data-faint={!isGuiding && !agent} />}
+      {pointedAt && <FocusRing target={pointedAt} />}
+      {!isCollapsed && (
+        <>
+          {tutorial && step && <StepCard {...view} tutorial={tutorial} step={step} />}
+          {tutorial && !step && <FinishedCard guide={guide} tutorial={tutorial} />}
+          {thinking && !agent && <ThinkingCard guide={guide} goal={thinking.goal} />}
+          {agent && <AgentCard {...view} agent={agent} />}
+        </>
+      )}
+      {isGuiding && <GuideCursor target={pointedAt} hidden={isCollapsed} />}
+      {isMenuOpen && <TutorialMenu {...view} />}
+      {isGreeting && <Greeting guide={guide} />}
+      <PetButton {...view} isActive={isActive} />
+    </OverDialogs>
+  );
+}
+
+function useCompanion(edition: CompanionEdition): Companion {
+  const [guide] = useState(
+    () =>
+      new Companion({
+        edition,
+        bridge: pageBridge.companion,
+        storage: localStorage,
+        page: createLivePage(edition),
+        observe: (lastEvent) => collectCompanionObservation(edition, lastEvent),
+        publish: publishCompanionAvailability,
+      }),
+  );
+  useEffect(() => {
+    void guide.refreshCatalog();
+    const unsubscribe = pageBridge.companion.onChanged(() => void guide.refreshCatalog());
+    return () => {
+      unsubscribe();
+      guide.stop();
+    };
+  }, [guide]);
+  useWindowEvent(OPEN_EVENT, (event) => void guide.open((event as CustomEvent<OpenRequest | null>).detail ?? {}));
+  return guide;
+}

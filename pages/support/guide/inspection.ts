@@ -1,0 +1,51 @@
+// What the guide can tell of one element of a page.
+import type { Reply } from "./evaluation.ts";
+import { LAYER } from "./targets.ts";
+
+export function isElementVisible(element: Element): boolean {
+  return (
+    element.getClientRects().length > 0 &&
+    getComputedStyle(element).visibility !== "hidden" &&
+    !element.closest('[hidden], [aria-hidden="true"]')
+  );
+}
+
+/** In the order of the document, and without the guide's own. */
+export function findVisible(selector: string): HTMLElement[] {
+  return [...document.querySelectorAll<HTMLElement>(selector)].filter(
+    (element) => !isInLayer(element) && isElementVisible(element),
+  );
+}
+
+export const isInLayer = (element: Element) => element.closest(LAYER) !== null;
+export const isDisabled = (element: Element) => element.matches(':disabled, [aria-disabled="true"]');
+
+export function isFormField(element: Element): element is HTMLInputElement | HTMLTextAreaElement {
+  return element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
+}
+
+export function hasTextOrValue(element: Element): boolean {
+  return (isFormField(element) ? element.value : (element.textContent ?? "")).trim() !== "";
+}
+
+export function isEditableElement(element: HTMLElement): boolean {
+  return isFormField(element) ? !element.disabled && !element.readOnly : element.isContentEditable;
+}
+
+/** A message doesn't lose its text, so that is read only until there is some. */
+const rowsWithText = new WeakSet<Element>();
+
+export function readReplies(root: Element): Reply[] {
+  return [...root.querySelectorAll<HTMLElement>('[data-message-role="assistant"]')].flatMap((row) => {
+    const isEmptyRow = row.hasAttribute("data-empty-row");
+    if (!isEmptyRow && !rowsWithText.has(row)) {
+      if (!hasTextOrValue(row)) return [];
+      rowsWithText.add(row);
+    }
+    return { id: row.dataset.messageId ?? row.textContent, isEmptyRow, isLive: row.hasAttribute("data-agent-live") };
+  });
+}
+
+export function collectAssistantMessageIds(root: Element): Set<string> {
+  return new Set(readReplies(root).map(({ id }) => id));
+}

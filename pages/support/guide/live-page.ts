@@ -1,0 +1,133 @@
+// The window as the guide sees it, read from the marks that the pages carry.
+import { type CompanionTargetKey, listCompanionTargets } from "@velmora/shared/config/companion-targets.ts";
+import type {
+  CompanionEdition,
+  CompanionObservation,
+  CompanionStep,
+  CompanionVisibleTarget,
+} from "@velmora/shared/types/companion.ts";
+import type { CompanionPage, Conversation } from "./evaluation.ts";
+import {
+  collectAssistantMessageIds,
+  findVisible,
+  hasTextOrValue,
+  isDisabled,
+  isFormField,
+  isInLayer,
+  readReplies,
+} from "./inspection.ts";
+import {
+  AGENT_EDITOR,
+  CONVERSATION,
+  companionTargetSelectors,
+  isMenuEntry,
+  marked,
+  resolveCompanionTarget,
+} from "./targets.ts";
+
+const readFrame = () => document.querySelector<HTMLElement>("[data-companion-view]")?.dataset ?? {};
+export const findNewWorkButton = () => findVisible(companionTargetSelectors["work.new"]).at(0);
+
+export function createLivePage(edition: CompanionEdition): CompanionPage {
+  return {
+    conversations: () => findVisible(CONVERSATION).map(readConversation),
+    findTarget(step, watchedSession) {
+      const element = findCompanionTarget(step, edition, watchedSession);
+      if (!element) return undefined;
+      const root = element.closest<HTMLElement>(CONVERSATION);
+      const { left, top, width, height } = element.getBoundingClientRect();
+      return {
+        rect: { left, top, width, height },
+        isFallback: element.matches(marked("nav-tools")),
+        get hasValue() {
+          return hasTextOrValue(element);
+        },
+        disabled: isDisabled(element),
+        contains: (node) => element.contains(node),
+        conversation: root ? readConversation(root) : undefined,
+      };
+    },
+    isTextFocused() {
+      const focused = document.activeElement;
+      return (
+        focused instanceof HTMLElement && !isInLayer(focused) && (isFormField(focused) || focused.isContentEditable)
+      );
+    },
+    view: () => readFrame().companionView ?? "",
+    canStartWork: () => findNewWorkButton() !== undefined,
+  };
+}
+
+function readConversation(root: HTMLElement): Conversation {
+  const { companionSession = "", companionRunning, companionError, companionCancelled } = root.dataset;
+  return {
+    session: companionSession,
+    running: companionRunning === "true",
+    error: companionError === "true",
+    cancelled: companionCancelled === "true",
+    replies: () => readReplies(root),
+  };
+}
+
+/** While a reply is watched, only its conversation counts. An entry of a closed menu is stood in for by the menu's button. */
+export function findCompanionTarget(
+  step: CompanionStep | undefined,
+  edition: CompanionEdition,
+  watchedSession?: string,
+): HTMLElement | undefined {
+  const selector = step && resolveCompanionTarget(step.target, edition);
+  if (!step || !selector) return undefined;
+  const found = findVisible(selector);
+  if (isMenuEntry(step.target)) return found[0] ?? findVisible(marked("nav-tools"))[0];
+  if (watchedSession === undefined || step.target.endsWith("chat.files")) return found[0];
+  return found.find(
+    (element) => element.closest<HTMLElement>(CONVERSATION)?.dataset.companionSession === watchedSession,
+  );
+}
+
+export function collectCompanionObservation(edition: CompanionEdition, lastEvent: string): CompanionObservation {
+  const frame = readFrame();
+  const isPersonal = edition === "personal";
+  const [root] = findVisible(CONVERSATION);
+  const editor = root?.querySelector(AGENT_EDITOR);
+  const heading = findVisible("dialog[open], .vl-modal, [role=dialog]").at(-1)?.querySelector("h1, h2, [role=heading]");
+  return {
+    view: frame.companionView || (isPersonal ? "work" : "dashboard"),
+    view_label: frame.companionViewLabel ?? "",
+    role: frame.companionRole || (isPersonal ? "个人用户" : ""),
+    can_manage_org: frame.companionCanManage === "true",
+    has_active_chat: root !== undefined,
+    chat_running: root?.dataset.companionRunning === "true",
+    chat_has_input: editor ? hasTextOrValue(editor) : false,
+    chat_assistant_count: root ? collectAssistantMessageIds(root).size : 0,
+    open_modal: heading?.textContent.trim().slice(0, 80) ?? "",
+    visible_targets: listCompanionTargets(edition).flatMap((key) => {
+      const [element] = findVisible(companionTargetSelectors[key]);
+      if (!element) return [];
+      const kind = kindOf(key);
+      const has_value = kind === "input" && hasTextOrValue(element);
+      return {
+        key: `${edition}.${key}`,
+        kind,
+        label: labelOf(key, element).slice(0, 60),
+        disabled: isDisabled(element),
+        has_value,
+      };
+    }),
+    last_event: lastEvent,
+  };
+}
+
+function kindOf(key: CompanionTargetKey): CompanionVisibleTarget["kind"] {
+  if (key.includes("input")) return "input";
+  if (key.startsWith("nav.") || key.endsWith(".nav") || key === "org.agents") return "nav";
+  return key === "chat.reply" ? "area" : "button";
+}
+
+/** Never what the person or the agent has written. */
+function labelOf(key: CompanionTargetKey, element: HTMLElement): string {
+  if (key === "chat.reply") return "当前工作对话区";
+  const name = element.ariaLabel || element.title;
+  if (key === "chat.input") return name || "工作对话输入框";
+  return (name || element.textContent || key).replace(/\s+/g, " ").trim();
+}

@@ -1,0 +1,68 @@
+import { RefreshCw, X } from "lucide-react";
+import { Button } from "../../ui/button.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { AskForm, Card, CardHeader, CardText, ErrorLine, type GuideView, Suggestions } from "./card-parts.tsx";
+import { companionStarterChips } from "./texts.ts";
+
+/** Where a person names a goal, or chooses a tutorial. */
+export function TutorialMenu({ guide, state }: GuideView) {
+  const { tutorials } = state.catalog;
+  const isBusy = state.thinking !== null;
+  const start = (goal: string) => void guide.sendTurn(goal, "user_message", true);
+  return (
+    <Card aria-label="选择陪办教程" className="guide-menu">
+      <CardHeader title="Velmora陪你办" face="still">
+        <IconButton label="关闭教程目录" icon={X} onClick={() => guide.dismissMenu()} />
+      </CardHeader>
+      {guide.hasAgentCall ? (
+        <>
+          <CardText>
+            告诉我你现在想办什么事，Quibby会在页面里一步步辅导你做完，顺手带你用好技能、MCP 和工作流。
+          </CardText>
+          <AskForm
+            label="告诉Quibby你想做什么"
+            placeholder="例如：把几份资料整理成方案，或每周自动汇总周报…"
+            sendLabel="开始陪办"
+            value={state.startText}
+            isBusy={isBusy}
+            onChange={(startText) => guide.set({ startText })}
+            onSend={() => start(state.startText)}
+          />
+          <Suggestions texts={companionStarterChips[guide.edition]} disabled={isBusy} onChoose={start} />
+          <ErrorLine>{state.agentError}</ErrorLine>
+        </>
+      ) : (
+        <CardText>Quibby带你直接在真实页面里动手练一遍。</CardText>
+      )}
+      <ErrorLine>{state.catalogError}</ErrorLine>
+      {!guide.hasOffer && <CardText>管理员尚未发布适用于当前应用的教程。</CardText>}
+      {guide.hasAgentCall && tutorials.length > 0 && (
+        <p className="flex items-center gap-2 text-ink-soft text-xs after:h-px after:flex-1 after:bg-line">
+          或选一条精选练手教程
+        </p>
+      )}
+      <div className="-mx-2 -my-1 flex flex-col">
+        {tutorials.map((tutorial) => (
+          <button
+            key={tutorial.id}
+            type="button"
+            className="rounded-md px-2 py-1.5 text-left transition-colors hover:bg-hover"
+            onClick={() => guide.startTutorial(tutorial)}
+          >
+            <b className="block font-medium">{tutorial.title}</b>
+            <small className="block text-ink-soft text-xs">{tutorial.description}</small>
+          </button>
+        ))}
+      </div>
+      <Button
+        variant="ghost"
+        size="sm"
+        className="-mr-2 -mb-1 h-7 self-end px-2 font-normal"
+        onClick={() => guide.refreshCatalog()}
+      >
+        <RefreshCw />
+        刷新教程
+      </Button>
+    </Card>
+  );
+}

@@ -1,0 +1,26 @@
+// Where the manual's buttons lead, by their labels.
+import type { Setter } from "jotai";
+import { mainViewAtom, openPreferencesAtom, skillsTabAtom } from "../../shell/state/navigation.ts";
+import { createWorkAtom } from "../../shell/tabs/create-work.ts";
+import { openCompanion } from "../guide/companion-events.ts";
+
+const startWork = (set: Setter) => void set(createWorkAtom, { draft: true });
+
+const openCapabilities = (tab: "skills" | "mcp") => (set: Setter) => {
+  set(skillsTabAtom, tab);
+  set(mainViewAtom, "workspace-skills");
+};
+
+export const JUMPS = {
+  查看额度与账单: (set) => set(openPreferencesAtom, "channels"),
+  开始第一份工作: startWork,
+  开始工作: startWork,
+  打开智能体: (set) => set(mainViewAtom, "personal-agents"),
+  打开技能: openCapabilities("skills"),
+  "配置 MCP": openCapabilities("mcp"),
+  安排按时工作: (set) => set(mainViewAtom, "automations"),
+  打开远程连接: (set) => set(openPreferencesAtom, "bots"),
+  Quibby实操: () => openCompanion({ autoStart: true }),
+} satisfies Record<string, (set: Setter) => void>;
+
+export type JumpLabel = keyof typeof JUMPS;
