@@ -12,7 +12,7 @@ export function useRailOpening(): [isOpen: boolean, setOpen: (isOpen: boolean) =
   const [overlay, setOverlay] = useAtom(railOverlayAtom);
   const setOpen = (expanded: boolean) => {
     setRail({ expanded });
-    setOverlay(expanded && rail && rail.narrow);
+    setOverlay(expanded && rail !== false && rail.narrow);
   };
   return [rail && (!rail.collapsed || overlay), setOpen];
 }
