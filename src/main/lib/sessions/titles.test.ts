@@ -62,6 +62,12 @@ test("a greeting names a session only until there is something to name it after"
   expect(await place.name("写另一份报告")).toBe("季度报告");
 });
 
+test("the model is told a file's name, and not the token of its chip", async () => {
+  // It may answer with the message itself.
+  using place = openTitles(async (...args: unknown[]) => String(args.at(-1)).split("用户消息：")[1]);
+  expect(await place.name("@file:docs%2F%E6%8A%A5%E4%BB%B7.md 看看")).toBe("报价.md 看看");
+});
+
 test("a title that the user gives while the model thinks stays", async () => {
   using place = openTitles(async () => {
     place.sessions.updateAgentSessionMeta(place.id, { title: "My own" });
