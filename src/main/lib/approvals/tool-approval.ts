@@ -6,6 +6,7 @@ import type { PermissionDecision } from "@velmora/shared/types/agent-runtime.ts"
 import type { AgentRunTrigger } from "@velmora/shared/types/agent-session.ts";
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts";
 import type {
   ApprovalOptions,
   AskUserService,
@@ -329,6 +330,13 @@ const BACKGROUND_TOOLS: readonly string[] = [
   "mcp__automation__run_automation_now",
 ];
 
+/** The program's own, though named like a server's. They save files, and the first two cost money. */
+const WRITING_BUILTIN_TOOLS: readonly string[] = [
+  IMAGE_GENERATION_TOOL,
+  "mcp__velmora_video__generate_video",
+  "mcp__workflow__save_workflow",
+];
+
 const NO_WRITES = "计划模式下不允许执行写操作，请在计划审批通过后再执行";
 
 function planModeRules(call: ToolCall, context: ApprovalContext): Decision | undefined {
@@ -346,7 +354,7 @@ function planModeRules(call: ToolCall, context: ApprovalContext): Decision | und
   if (BACKGROUND_TOOLS.includes(name)) {
     return deny("计划模式下不允许启动后台、定时、通知或脚本执行能力，请在计划审批通过后再执行");
   }
-  return name.startsWith("mcp__") ? undefined : deny(NO_WRITES);
+  return name.startsWith("mcp__") && !WRITING_BUILTIN_TOOLS.includes(name) ? undefined : deny(NO_WRITES);
 }
 
 /** A session outside every workspace has no plan folder, so its plans may lie anywhere. */

@@ -19,7 +19,12 @@ export const sha256 = (text: string) => createHash("sha256").update(text).digest
 export function ensureStepSession({ id: runId, input }: StoredWorkflowRun, actor: InstanceRef, persona: ActorPersona) {
   const sourceDelegationId = `${runId}/${refToString(actor)}`;
   const id = sha256(sourceDelegationId).replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*/, "$1-$2-4$3-a$4-$5");
-  if (sessionOf(id)) return id;
+  const permissionMode = getCurrentParentPermissionMode({ sessionId: input.sessionId });
+  if (sessionOf(id)) {
+    // On a resume it keeps its own mode, unless the conversation has gone over to planning meanwhile.
+    if (permissionMode === "plan") workflowNeeds().sessions.updateAgentSessionMeta(id, { permissionMode });
+    return id;
+  }
 
   const parent = sessionOf(input.sessionId);
   if (!parent) throw new Error("请在已有工作环境中运行工作流。");
@@ -42,7 +47,7 @@ export function ensureStepSession({ id: runId, input }: StoredWorkflowRun, actor
       delegationModelFallbackNote: fallbackReason,
       delegationDepth: 1,
       delegationRole: "custom",
-      permissionMode: getCurrentParentPermissionMode({ sessionId: parent.id }),
+      permissionMode,
       ...(specialist && { specialistId, specialistSnapshot: snapshotAgentPersona(specialist) }),
     },
   });
