@@ -86,7 +86,8 @@ async function prepare(sessionId: string, given: unknown, draftId?: string, sour
     return draft;
   };
   readAdjustable();
-  const compiled = await compileWorkflow(definition.script);
+  // Not the trimmed text: its author counts the blank lines at its head too.
+  const compiled = await compileWorkflow((given as WorkflowDefinition).script);
   checkCast(definition, compiled, session.channelId);
 
   // It may have been started, saved or dismissed during the compile.

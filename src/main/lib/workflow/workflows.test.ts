@@ -206,7 +206,7 @@ describe("drafts", () => {
     [{ parameters: [{ ...parameter, key: "1a" }] }, "parameters.0.key"],
     [{ parameters: [{ ...parameter, key: "workflowOutputDir" }] }, "无需作为输入参数"],
     [{ parameters: [parameter, parameter] }, "参数名称不能重复"],
-    [{ script: '// 角色\nagent("甲", { model: "p/m1" });' }, "第2行的工作流找不到可用的模型: p/m1。"],
+    [{ script: '\nagent("甲", { model: "p/m1" });' }, "第2行的工作流找不到可用的模型: p/m1。"],
     [{ script: EXAMPLE_SCRIPT, specialists: { 丙: "x" } }, "流程中没有名为「丙」的角色"],
     [{ script: EXAMPLE_SCRIPT, specialists: { 汇总员: "x" } }, "「汇总员」绑定的专员不可用，请重新选择"],
   ])("a definition is refused: %#", async (change, refusal) => {
