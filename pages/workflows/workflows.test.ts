@@ -1,5 +1,9 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
+import { WORKFLOW_RESULT_MARKER } from "@velmora/shared/types/workflow.ts";
 import { expect, test } from "vitest";
+import { composeMessage } from "../conversation/sending/outgoing-message.ts";
+import { readQueuedMessage } from "../shell/rules/queued-message.ts";
 import { describeStages, describeStep } from "./card-rules.ts";
 import { buildDraftPlacement } from "./draft-placement.ts";
 import { createOrderedLoads } from "./ordered-loads.ts";
@@ -57,4 +61,10 @@ test("an older load never replaces a newer one, and none comes after the end", a
   answers[3]!.resolve("too late");
   await Promise.resolve();
   expect(shown).toEqual(["已完成"]);
+});
+
+test("a waiting result shows as its notice, and is whole when it is sent at once", () => {
+  const input = { userMessage: "<workflow_result>…", rawUserMessage: `${WORKFLOW_RESULT_MARKER}已完成` };
+  const waiting = readQueuedMessage({ input } as QueuedAgentMessage);
+  expect([waiting.text, composeMessage(waiting)]).toEqual(["已完成", input]);
 });

@@ -1,5 +1,6 @@
 // One message on its way to the core: its texts, and what it mentions.
 import type { AgentMessageMentions, AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
+import { WORKFLOW_RESULT_MARKER } from "@velmora/shared/types/workflow.ts";
 import type { QueuedMessage } from "../../shell/rules/queued-message.ts";
 import { buildQuotedBlock, expandAgentHistoryQuoteTokens } from "../../shell/rules/selection-quotes.ts";
 import type { MentionTokens } from "../composer/mention-tokens.ts";
@@ -9,6 +10,8 @@ import { buildQueuedMessageTexts } from "../composer/queued-messages.ts";
 export function composeMessage(
   message: QueuedMessage,
 ): Pick<AgentSendMessageInput, "userMessage" | "rawUserMessage"> & AgentMessageMentions {
+  const { workflowResult, text } = message;
+  if (workflowResult) return { userMessage: workflowResult, rawUserMessage: WORKFLOW_RESULT_MARKER + text };
   const quote = message.quotedSelection ? buildQuotedBlock(message.quotedSelection) : "";
   const { rawText, sdkText, mentions } = buildQueuedMessageTexts(message, quote);
   return {

@@ -23,6 +23,8 @@ export interface QueuedMessage {
   fileReferenceBlock?: string;
   attachments?: SentAttachment[];
   additionalDirectories?: string[];
+  /** Of a workflow's result, whose text is only its notice: what the agent is to read. */
+  workflowResult?: string;
 }
 
 type Extras = Pick<QueuedMessage, "fileReferenceBlock" | "attachments" | "additionalDirectories">;
@@ -61,9 +63,9 @@ export function readQueuedMessage({ input, queuedAt }: QueuedAgentMessage): Queu
     size: 0,
     targetPath,
   }));
-  return createQueuedMessage(text, queueMessageId, queuedAt, quote, {
-    fileReferenceBlock,
-    attachments,
-    additionalDirectories,
-  });
+  const extras = { fileReferenceBlock, attachments, additionalDirectories };
+  return {
+    ...createQueuedMessage(text, queueMessageId, queuedAt, quote, extras),
+    ...(rawUserMessage?.startsWith(WORKFLOW_RESULT_MARKER) && { workflowResult: userMessage }),
+  };
 }
