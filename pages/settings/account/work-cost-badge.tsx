@@ -1,7 +1,9 @@
-// What the service has billed for one work, with the sessions of its workflow steps.
-import { useAtomValue } from "jotai";
+// What the service has billed for one work, with the sessions of its workflow steps and of the tasks it has delegated.
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { useAtomValue, useStore } from "jotai";
 import { useEffect, useState } from "react";
 import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
+import { agentSessionsAtom } from "../../shell/state/sessions.ts";
 import { readAccount } from "./ask-account.ts";
 import { formatYuan } from "./billing-rules.ts";
 
@@ -17,6 +19,7 @@ interface WorkCost {
 
 /** It keeps its amount, so give it a `key` for each session. */
 export function WorkCostBadge({ sessionId }: { sessionId: string }) {
+  const store = useStore();
   const running = useAtomValue(sessionRunningAtomFamily(sessionId));
   const [{ used, hasCollaborators, isStale }, setCost] = useState<WorkCost>({});
 
@@ -28,7 +31,7 @@ export function WorkCostBadge({ sessionId }: { sessionId: string }) {
     const load = async () => {
       if (isLoading) return;
       isLoading = true;
-      const change = await readCost(sessionId).catch(() => ({ isStale: true }));
+      const change = await readCost(sessionId, store.get(agentSessionsAtom)).catch(() => ({ isStale: true }));
       isLoading = false;
       if (!isGone) setCost((cost) => ({ ...cost, ...change }));
     };
@@ -47,7 +50,7 @@ export function WorkCostBadge({ sessionId }: { sessionId: string }) {
       window.removeEventListener("focus", load);
       unsubscribe();
     };
-  }, [sessionId, running]);
+  }, [store, sessionId, running]);
 
   return (
     <span
@@ -61,10 +64,11 @@ export function WorkCostBadge({ sessionId }: { sessionId: string }) {
   );
 }
 
-async function readCost(sessionId: string): Promise<WorkCost> {
+async function readCost(sessionId: string, sessions: readonly AgentSessionMeta[]): Promise<WorkCost> {
   const runs = await pageBridge.listWorkflowRuns(sessionId);
   const ofSteps = runs.flatMap(({ steps }) => steps.map((step) => step.sessionId)).filter(Boolean);
-  const session_ids = [...new Set([sessionId, ...ofSteps])];
+  const children = sessions.filter((session) => session.parentSessionId === sessionId && session.sourceDelegationId);
+  const session_ids = [...new Set([sessionId, ...ofSteps, ...children.map(({ id }) => id)])];
   const { used_cny } = await readAccount({ action: "work-usage", session_ids }, "workUsage", "服务未返回工作费用");
-  return { used: used_cny, hasCollaborators: session_ids.length > 1, isStale: false };
+  return { used: used_cny, hasCollaborators: ofSteps.length > 0, isStale: false };
 }
