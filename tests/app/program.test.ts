@@ -138,8 +138,11 @@ test("each request is answered or refused at once, and a refusal is a sentence f
   }, members);
   expect(answers.filter(([, answer]) => answer === "open")).toEqual([]);
   const refused = answers.filter(([, answer]) => answer.endsWith("Error: 此功能暂不可用")).map(([name]) => name);
-  expect(refused).toContain("getLatestRelease");
-  expect(refused).not.toContain("listAgentSessions");
+  // This edition downloads no installers and reads no list of releases. Every other request has its handler.
+  expect(refused.sort()).toEqual([
+    ...["cancelInstallerDownload", "downloadInstaller", "fetchInstallerManifest", "getLatestRelease"],
+    ...["getReleaseByTag", "launchInstaller", "listReleases"],
+  ]);
 });
 
 test("what pages save while they unload is there after a reload and after quitting", async () => {
