@@ -115,7 +115,7 @@ export function buildFileActivity(
   return activity;
 }
 
-/** The files of one run. While it has no result yet, whatever changes later still belongs to it. */
+/** The files of one run. A run's id is the time of its start, so its messages span it, also when a stop has left it no result. */
 export function collectRunArtifacts(
   messages: SDKMessage[],
   changes: FileChange[],
@@ -123,8 +123,7 @@ export function collectRunArtifacts(
 ): Map<string, FileActivity> {
   const times = messages.flatMap((message) => message._createdAt ?? []);
   const begin = Math.min(...times);
-  const hasEnded = messages.some((message) => message.type === "result");
-  const end = hasEnded ? Math.max(...times) : Number.POSITIVE_INFINITY;
+  const end = Math.max(...times);
   const own = changes.filter(({ runId }) => times.length > 0 && Number(runId) >= begin && Number(runId) <= end);
   return buildFileActivity(messages, own, base);
 }

@@ -121,5 +121,7 @@ it("collects the files of one run: what its tools wrote, and what changed in its
       ["/p/new.md", { updatedAt: 15 }],
     ]),
   );
+  const stopped = messages.slice(0, -1);
+  expect(collectRunArtifacts(stopped, [change("/p/late.md", "40")], "/p").has("/p/late.md")).toBe(false);
   expect(getArtifactKindLabel({ path: "/p/run.py", kind: "other" })).toBe("过程文件");
 });
