@@ -17,10 +17,11 @@ export const TITLE_PROMPT = `根据用户的第一条消息，生成一个简短
 const TRIVIAL_WORDS =
   /^(?:hi+|hello|hey|你好|您好|嗨|哈喽|在吗|在不在|继续|jixu|okay|ok|test|测试|好的|好|嗯|哦|啊|呀|吗|呢|啦|continue)+$/i;
 
-/** Files are attached as blocks inside the text; they name nothing. Of a file's chip only the name stays. */
+/** Files are attached as blocks inside the text; they name nothing. Of a file's chip only the name stays, of a quote its text. */
 export function stripAttachedFiles(message: string): string {
   return unwrapBotMessage(message)
     .replace(/<attached_files>[\s\S]*?<\/attached_files>\n*/g, "")
+    .replace(/<\/?quoted_(?:file|context)\b[^>]*>\n*/g, "")
     .replace(/@file:([^\s\p{Script=Han}，。！？；：、]+)/gu, (_token, path) => nameOfFileChip(path))
     .trim();
 }
