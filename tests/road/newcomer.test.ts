@@ -35,7 +35,7 @@ async function follow(target: Locator): Promise<void> {
   await expect
     .poll(async () => {
       // The ring leaves someone in peace who is writing.
-      await app.page.evaluate(() => document.querySelector<HTMLElement>(".ProseMirror:focus")?.blur());
+      await app.page.evaluate(() => document.querySelector<HTMLElement>(":is(.ProseMirror, textarea):focus")?.blur());
       const ring = await layer().locator(".guide-ring").boundingBox({ timeout: 1000 });
       const { x, y } = await box(target);
       return Math.hypot(ring!.x + 5 - x, ring!.y + 5 - y);
@@ -51,6 +51,7 @@ async function followIntoMenu(entry: string): Promise<void> {
 }
 
 async function openMenu(): Promise<void> {
+  await lin.button("打开Velmora陪办").waitFor();
   if (!(await layer().getByLabel("选择陪办教程").isVisible())) await press("打开Velmora陪办");
 }
 
@@ -100,10 +101,14 @@ test("the other tutorials can be walked, one of them through a failure and a res
   await follow(lin.button("模型与运行设置"));
   await moment("model-list");
   await app.page.keyboard.press("Escape");
-  await app.service.script({ status: 400 }, { text: "读完了。" });
+  await app.service.script(
+    { status: 400, body: { error: { type: "invalid_request_error", message: "refused" } } },
+    { text: "读完了。" },
+  );
   await press("填入示例");
   await send.click();
   await shown("本次回复未完成");
+  expect(await overlap(layer().locator(".guide-card"), send)).toBe(false);
 
   await app.restart();
   await lin.composer.waitFor();
@@ -135,7 +140,7 @@ test("a typed goal leads on, and the guide works over a dialog", async () => {
     text: JSON.stringify({ action: "guide_element", reply, ...fields }),
   });
   await app.service.script(
-    turn("先写下用途", { target: "workflows.create", prefill: "每周汇总周报" }),
+    turn("先写下用途", { target: "workflows.create", navigate_view: "workflows", prefill: "每周汇总周报" }),
     turn("那就新建一份工作", { target: "work.new" }),
     turn("写下要求", {
       target: "chat.input",
@@ -146,8 +151,11 @@ test("a typed goal leads on, and the guide works over a dialog", async () => {
     { text: ["周报", "写好了。"], pieceMs: 1000 },
     turn("都办好了", { action: "complete" }),
   );
+  await lin.button("返回工作").click();
   await openMenu();
   await press("把每周重复整理变成可复用的工作流");
+  await press("带我去这一步");
+  await app.page.getByLabel("你希望重复完成什么工作？").waitFor();
   await press("填入草稿");
   expect(await app.page.getByLabel("你希望重复完成什么工作？").inputValue()).toBe("每周汇总周报");
 
@@ -170,7 +178,7 @@ test("a typed goal leads on, and the guide works over a dialog", async () => {
   await shown("正在等待Velmora完成");
   await shown("都办好了");
   const turns = (await app.service.requests()).filter(({ path }) => path.endsWith("/agent/turn"));
-  expect(turns.map(({ body }) => body)).toMatchObject(
+  expect(turns.slice(-4).map(({ body }) => body)).toMatchObject(
     ["user_message", "user_message", "target_clicked", "reply_completed"].map((last_event) => ({
       observation: { last_event },
     })),

@@ -34,7 +34,7 @@ export function Card({ className, ...props }: ComponentProps<"section">) {
 /** The composer's row of buttons lies below its text. */
 const COMPOSER_TOOLS_HEIGHT = 72;
 
-/** A card that keeps clear of the active step's target. */
+/** A card that keeps clear of the active step's target, or else of the composer, whose buttons send again and stop a run. */
 export function PlacedCard({
   state: { step, targetStatus },
   ...props
@@ -49,7 +49,8 @@ export function PlacedCard({
     const measured = Math.min(600, Math.ceil(card.current!.scrollHeight));
     if (measured > 0 && Math.abs(measured - height) > 2) setHeight(measured);
   });
-  const target = step && !awaitsReply(step) ? targetStatus.rect : null;
+  const pointedAt = step && !awaitsReply(step) ? targetStatus.rect : null;
+  const target = pointedAt ?? document.querySelector('[data-input-mode="agent"]')?.getBoundingClientRect() ?? null;
   const extraBelow = step?.target.endsWith("chat.input") ? COMPOSER_TOOLS_HEIGHT : 0;
   return <Card ref={card} style={placeCompanionCard(target, ...windowSize, height, extraBelow)} {...props} />;
 }

@@ -37,7 +37,7 @@ export default function GuidedCompanion({ edition }: { edition: CompanionEdition
       {!isCollapsed && (
         <>
           {tutorial && step && <StepCard {...view} tutorial={tutorial} step={step} />}
-          {tutorial && !step && <FinishedCard guide={guide} tutorial={tutorial} />}
+          {tutorial && !step && <FinishedCard {...view} tutorial={tutorial} />}
           {thinking && !agent && <ThinkingCard guide={guide} goal={thinking.goal} />}
           {agent && <AgentCard {...view} agent={agent} />}
         </>

@@ -63,10 +63,17 @@ function readConversation(root: HTMLElement): Conversation {
   return {
     session: companionSession,
     running: companionRunning === "true",
-    error: companionError === "true",
+    get error() {
+      return companionError === "true" || (companionRunning !== "true" && endsWithFailure(root));
+    },
     cancelled: companionCancelled === "true",
     replies: () => readReplies(root),
   };
+}
+
+/** A model's refusal is no error of the stream. It comes as a message, which must not pass for a reply. */
+function endsWithFailure(root: HTMLElement): boolean {
+  return Boolean([...root.querySelectorAll("[data-message-role]")].at(-1)?.querySelector("[data-agent-error]"));
 }
 
 /** While a reply is watched, only its conversation counts. An entry of a closed menu is stood in for by the menu's button. */

@@ -4,7 +4,6 @@ import { Minus, X } from "lucide-react";
 import { Button } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import {
-  Card,
   CardHeader,
   CardText,
   CardTitle,
@@ -17,7 +16,6 @@ import {
   type ReplyTexts,
   SampleBlock,
 } from "./card-parts.tsx";
-import type { Companion } from "./companion.ts";
 import { awaitsReply } from "./evaluation.ts";
 import { findNewWorkButton } from "./live-page.ts";
 import { isMenuEntry } from "./targets.ts";
@@ -106,9 +104,9 @@ export function StepCard({
   );
 }
 
-export function FinishedCard({ guide, tutorial }: { guide: Companion; tutorial: CompanionTutorial }) {
+export function FinishedCard({ guide, state, tutorial }: GuideView & { tutorial: CompanionTutorial }) {
   return (
-    <Card aria-label="本次陪办已完成">
+    <PlacedCard aria-label="本次陪办已完成" state={state}>
       <CardHeader title="本次陪办已完成" face="still">
         <IconButton label="收起完成提示" icon={X} onClick={() => guide.set({ isCollapsed: true })} />
       </CardHeader>
@@ -117,6 +115,6 @@ export function FinishedCard({ guide, tutorial }: { guide: Companion; tutorial: 
       <Button variant="outline" size="sm" className="self-start" onClick={() => guide.startTutorial(tutorial)}>
         再体验一次
       </Button>
-    </Card>
+    </PlacedCard>
   );
 }
