@@ -113,6 +113,14 @@ story("a project's servers stay its own, and a damaged file is left alone", asyn
   await goTo(page, "MCP");
   await switchTo(page, "完好");
   await lin.button("docs").click();
+  await app.fillDisk(true);
+  await field(page, "命令").fill("saved-on-leaving");
+  await sees(page, "自动保存失败");
+  await app.fillDisk(false);
+  await page.keyboard.press("Escape");
+  await card(page, "docs").getByText("saved-on-leaving").waitFor();
+
+  await lin.button("docs").click();
   await field(page, "命令").fill("changed");
   // The sheet covers the page, but the project can also change from outside, as when a notice opens another work.
   await page.locator("aside").getByText("损坏", { exact: true }).waitFor();
@@ -279,6 +287,10 @@ story(
     await lin.button("新建专员").click();
     await page.keyboard.insertText("校对员");
     await field(dialog, "Word 文档").check();
+    await lin.button("常用 MCP").click();
+    await page.keyboard.press("Tab");
+    await field(dialog, "选择 MCP 服务").and(page.locator(":focus")).waitFor();
+    await lin.button("取消配置").click();
     await lin.button("新建 MCP").click();
     await page.keyboard.press("Enter");
     await lin.button("先不改").click();

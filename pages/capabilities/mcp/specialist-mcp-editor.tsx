@@ -69,17 +69,20 @@ export function SpecialistMcpEditor({ value, onChange }: { value: McpSet; onChan
           </Button>
         </div>
       ))}
-      {form?.mode === "preset" && (
-        <McpPresetForm
-          key={form.edited?.name ?? ""}
-          initial={form.edited}
-          taken={taken}
-          onCancel={close}
-          onSave={put}
-        />
+      {form && (
+        <div
+          key={`${form.mode}/${form.edited?.name ?? ""}`}
+          ref={reveal}
+          tabIndex={-1}
+          className="focus-visible:outline-none"
+        >
+          {form.mode === "preset" && (
+            <McpPresetForm initial={form.edited} taken={taken} onCancel={close} onSave={put} />
+          )}
+          {form.mode === "new" && <NewMcpServerForm taken={taken} onCancel={close} onAdd={put} />}
+          {form.mode === "import" && <ImportMcpFromWorkspaceForm taken={taken} onCancel={close} onAdd={put} />}
+        </div>
       )}
-      {form?.mode === "new" && <NewMcpServerForm taken={taken} onCancel={close} onAdd={put} />}
-      {form?.mode === "import" && <ImportMcpFromWorkspaceForm taken={taken} onCancel={close} onAdd={put} />}
       {!form && (
         <div className="flex flex-wrap gap-2">
           {WAYS_TO_ADD.map(([mode, label, Icon]) => (
@@ -92,6 +95,12 @@ export function SpecialistMcpEditor({ value, onChange }: { value: McpSet; onChan
       )}
     </fieldset>
   );
+}
+
+/** A form opens at the dialog's lower edge, in place of the button that had the focus. */
+function reveal(form: HTMLElement | null): void {
+  if (form && !form.contains(document.activeElement)) form.focus({ preventScroll: true });
+  form?.scrollIntoView({ block: "nearest" });
 }
 
 function ServerSummary({ name, entry }: NamedMcpEntry) {

@@ -23,7 +23,7 @@ export function useServerAutosave(
   onSwitched: () => void,
 ): ServerAutosave {
   const [state, setState] = useState<AutosaveState>("idle");
-  const waiting = useRef<{ entry: StoredMcpEntry; timer: number }>(undefined);
+  const waiting = useRef<{ entry: StoredMcpEntry; timer?: number }>(undefined);
   const lastSave = useRef(Promise.resolve());
   const savedEnabled = useRef(server?.entry.enabled);
   const isShown = useRef(false);
@@ -34,7 +34,7 @@ export function useServerAutosave(
     waiting.current = undefined;
     return entry;
   };
-  const flush = () => {
+  const saveWaiting = ({ keepsFailed }: { keepsFailed: boolean }) => {
     const entry = takeWaiting();
     if (!entry || !server) return lastSave.current;
     const save: Promise<void> = changeWorkspaceMcpServer(workspaceSlug, server.name, () => entry).then(
@@ -48,12 +48,14 @@ export function useServerAutosave(
         if (lastSave.current !== save) return console.error("[MCP 表单] 自动保存失败:", error);
         showTitledFailure("[MCP 表单] 自动保存失败:", error, "自动保存失败", "");
         setState("error");
+        if (keepsFailed) waiting.current ??= { entry };
       },
     );
     lastSave.current = save;
     return save;
   };
 
+  const flush = () => saveWaiting({ keepsFailed: false });
   const leave = useEffectEvent(flush);
   useEffect(() => {
     isShown.current = true;
@@ -76,7 +78,8 @@ export function useServerAutosave(
       takeWaiting();
       if (!entry || !isShown.current) return;
       setState("idle");
-      waiting.current = { entry, timer: window.setTimeout(flush, DELAY_MS) };
+      // What can't be saved now gets one more try when the form is left.
+      waiting.current = { entry, timer: window.setTimeout(() => saveWaiting({ keepsFailed: true }), DELAY_MS) };
     },
   };
 }
