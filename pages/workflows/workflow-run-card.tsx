@@ -66,31 +66,33 @@ export const WorkflowRunCard = memo(({ run, onOpenSession }: WorkflowRunCardProp
           <span>{run.completedSteps} 个步骤已交付</span>
           <Elapsed run={run} />
         </p>
-        {draftId && (
-          <SaveButton
-            isSaved={isSaved}
-            disabled={isBusy}
-            onClick={() => void send(() => pageBridge.saveWorkflowDraft(draftId).then(() => setSaved(true)))}
-          >
-            {run.sourceWorkflowId ? "更新保存" : "保存流程"}
-          </SaveButton>
-        )}
-        <Button variant="ghost" size="sm" onClick={toggleDetails}>
-          {showsDetails ? "收起详情" : "查看详情"}
-        </Button>
-        {isAtWork(status) && (
-          <Button variant="outline" size="sm" {...control("pause")}>
-            <Pause />
-            暂停
+        <div className="ml-auto flex flex-wrap items-center justify-end gap-1">
+          {draftId && (
+            <SaveButton
+              isSaved={isSaved}
+              disabled={isBusy}
+              onClick={() => void send(() => pageBridge.saveWorkflowDraft(draftId).then(() => setSaved(true)))}
+            >
+              {run.sourceWorkflowId ? "更新保存" : "保存流程"}
+            </SaveButton>
+          )}
+          <Button variant="ghost" size="sm" onClick={toggleDetails}>
+            {showsDetails ? "收起详情" : "查看详情"}
           </Button>
-        )}
-        {status === "paused" && (
-          <Button size="sm" {...control("resume")}>
-            <Play />
-            继续运行
-          </Button>
-        )}
-        {isUnfinished(status) && <IconButton label="取消工作流" icon={X} {...control("cancel")} />}
+          {isAtWork(status) && (
+            <Button variant="outline" size="sm" {...control("pause")}>
+              <Pause />
+              暂停
+            </Button>
+          )}
+          {status === "paused" && (
+            <Button size="sm" {...control("resume")}>
+              <Play />
+              继续运行
+            </Button>
+          )}
+          {isUnfinished(status) && <IconButton label="取消工作流" icon={X} {...control("cancel")} />}
+        </div>
       </footer>
     </section>
   );
