@@ -83,7 +83,7 @@ export function Composer({ sessionId, runControls, notice, children }: ComposerP
       </div>
       <section
         aria-label="工作费用与上下文"
-        className="flex h-corner items-center justify-end gap-2 pr-corner-side pb-4 text-ink-soft text-xs"
+        className="flex h-corner items-center justify-end gap-2 whitespace-nowrap pr-corner-side pb-4 text-ink-soft text-xs"
       >
         {!isNewWork && record && channel?.officialCloud && (
           <WorkCostBadge key={sessionId + channel.id} sessionId={sessionId} />
