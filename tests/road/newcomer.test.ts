@@ -237,10 +237,7 @@ test("the manual's jumps open their screens, and its pill leads back", async () 
   await pill.waitFor({ state: "detached" });
 });
 
-test.each([
-  [1280, 800],
-  [800, 600],
-])("the pet button covers no control at %i × %i", async (width, height) => {
+test("the pet button covers no control of a work or a chat, also in a small window", async () => {
   const covered = () =>
     layer()
       .locator(".guide-pet")
@@ -252,12 +249,17 @@ test.each([
           return at.right > left && at.left < right && at.bottom > top && at.top < bottom ? control.outerHTML : [];
         });
       });
-  await app.page.setViewportSize({ width, height });
+  const coveredAtBothSizes = async () => {
+    await app.page.setViewportSize({ width: 800, height: 600 });
+    const inSmall = await covered();
+    await app.page.setViewportSize({ width: 1280, height: 800 });
+    return [...inSmall, ...(await covered())];
+  };
   await lin.button("工作当前未运行 第一行").click();
   await lin.message("assistant").waitFor();
-  expect(await covered()).toEqual([]);
+  expect(await coveredAtBothSizes()).toEqual([]);
   await lin.button("打开问答抽屉").click();
+  await lin.button("开始旁边的问答").click();
   await app.page.getByRole("textbox", { name: "问答消息" }).waitFor();
-  expect(await covered()).toEqual([]);
-  await lin.button("打开问答抽屉").click();
+  expect(await coveredAtBothSizes()).toEqual([]);
 });
