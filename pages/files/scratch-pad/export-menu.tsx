@@ -53,7 +53,7 @@ export function ExportMenu({ editor, className }: { editor: Editor | null; class
       <DropdownMenuTrigger asChild>
         <Button variant="ghost" title="导出为 Markdown" disabled={!editor} className={className}>
           <FileDown />
-          导出
+          <span>导出</span>
         </Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent side="top" align="end" className="w-64">

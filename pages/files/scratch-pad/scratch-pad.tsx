@@ -117,7 +117,9 @@ function Loading() {
 }
 
 const PROMISES: Record<Variant, string> = { page: "Scratch Pad — 内容自动保存到本地", pane: "草稿自动保存" };
-const BAR_BUTTON = "h-6 gap-1 px-1.5 font-normal text-xs [&_svg]:size-3.5";
+/** A narrow pane has room for the icons only. */
+const BAR_BUTTON = "h-6 gap-1 px-1.5 font-normal text-xs @max-xs:[&>span]:sr-only [&_svg]:size-3.5";
+const ABOVE_NARROW_BAR = "@max-xs:absolute @max-xs:bottom-full @max-xs:bg-page";
 
 const LIST_BUTTONS = [
   ["待办清单", ListTodo, "插入 / 切换待办清单（也可在行首输入 [ ] 加空格）", "toggleTaskList"],
@@ -127,7 +129,7 @@ const LIST_BUTTONS = [
 function BottomBar({ editor, variant }: { editor: Editor | null; variant: Variant }) {
   const saveFails = useAtomValue(scratchPadSaveFailsAtom);
   return (
-    <footer className="flex h-corner shrink-0 items-center gap-0.5 border-line border-t pr-corner-side pb-4 pl-1.5 text-xs">
+    <footer className="@container relative flex h-corner shrink-0 items-center gap-0.5 border-line border-t pr-corner-side pb-4 pl-1.5 text-xs">
       {LIST_BUTTONS.map(([label, Icon, title, command]) => (
         <Button
           key={label}
@@ -138,12 +140,15 @@ function BottomBar({ editor, variant }: { editor: Editor | null; variant: Varian
           onClick={() => editor?.chain().focus()[command]().run()}
         >
           <Icon />
-          {label}
+          <span>{label}</span>
         </Button>
       ))}
       <span
         role="status"
-        className={classNames("min-w-0 flex-1 truncate px-2", saveFails ? "text-danger" : "text-ink-soft")}
+        className={classNames(
+          "min-w-0 flex-1 truncate px-2",
+          saveFails ? `text-danger ${ABOVE_NARROW_BAR}` : "text-ink-soft @max-xs:px-0",
+        )}
       >
         {saveFails ? "草稿没能保存" : PROMISES[variant]}
       </span>

@@ -60,7 +60,7 @@ function drawHtml(element: HTMLElement, html: string): void {
 
 function drawFormula(element: HTMLElement, latex: string, displayMode: boolean): void {
   try {
-    const options = { displayMode, throwOnError: false, strict: false };
+    const options = { displayMode, throwOnError: false, strict: false, errorColor: "var(--danger)" };
     const html = katex.renderToString(latex.replace(/^\$(.+)\$$/s, "$1"), options);
     element.replaceChildren(DOMPurify.sanitize(html, SANITIZING) ?? "");
   } catch {
