@@ -313,4 +313,12 @@ test("a second registration ends the first, and an expired code says so", async 
   expect(await first).toContain("aborted");
   world.server.feishu.scan = "expired";
   expect(await second).toBe("Error: 二维码已过期，请重新获取");
+
+  // The page learns which app was made, but not its secret.
+  world.server.feishu.scan = "confirmed";
+  const app = await registration.start(world.page);
+  expect(JSON.stringify(app)).not.toContain(FEISHU_APP.appSecret);
+  const secretFor = (appId: string) =>
+    registration.withSecret({ name: "新", enabled: true, appId, appSecret: "" }).appSecret;
+  expect(["cli_other", app.appId, app.appId].map(secretFor)).toEqual(["", FEISHU_APP.appSecret, ""]);
 });

@@ -64,9 +64,9 @@ function FeishuConnectionSettingsTab() {
       if (status !== "connecting") return;
     }
   }
-  async function saveRegistered({ appId, appSecret, operatorOpenId }: FeishuAppRegistration) {
+  async function saveRegistered({ appId, operatorOpenId }: FeishuAppRegistration) {
     try {
-      const bot = await add({ enabled: true, credentialId: appId, secret: appSecret, operatorOpenId });
+      const bot = await add({ enabled: true, credentialId: appId, secret: "", operatorOpenId });
       toast.success(aboutBot(bot.name, "已创建"));
       void reportFailure(pageBridge.startFeishuBot(bot.id), "自动接通没成功，请点开始接收");
     } catch (error) {

@@ -20,7 +20,7 @@ export function feishuHandlers({ services }: IpcContext): Handlers<keyof FeishuR
     "feishu:get-status": () => feishu.getFirstState(),
 
     "feishu:get-multi-config": () => feishuBots.read(),
-    "feishu:save-bot-config": (_from, input) => feishu.saveBot(input),
+    "feishu:save-bot-config": (_from, input) => feishu.saveBot(feishuRegistration.withSecret(input)),
     "feishu:remove-bot": (_from, botId) => feishu.removeBot(botId),
     "feishu:get-bot-decrypted-secret": (_from, botId) => Boolean(feishuBots.require(botId).appSecret),
     "feishu:start-bot": (_from, botId) => feishu.startBot(botId),

@@ -140,10 +140,9 @@ export interface FeishuPresenceReport {
   lastInteractionAt: number;
 }
 
+/** The app's secret stays in the core: a new bot that is saved with this id and a blank secret gets it. */
 export interface FeishuAppRegistration {
   appId: string;
-  /** In plain text, once: the page saves the bot with it. */
-  appSecret: string;
   tenantBrand?: string;
   operatorOpenId?: string;
 }

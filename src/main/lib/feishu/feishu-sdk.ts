@@ -223,7 +223,7 @@ export interface RegistrationListener {
 export async function registerFeishuApp(
   signal: AbortSignal,
   listener: RegistrationListener,
-): Promise<FeishuAppRegistration> {
+): Promise<FeishuAppRegistration & FeishuCredentials> {
   try {
     const { client_id, client_secret, user_info } = await lark.registerApp({ source: "velmora", signal, ...listener });
     return {
