@@ -161,6 +161,7 @@ test("a person connects three bots, works through them, and finds them connected
 
   // A binding is moved, archived and removed on its tab; another goes with its project.
   await openHub("飞书消息");
+  await turnsGreen("微信消息");
   await choose("工作同步方式", "收起来");
   await expect.poll(blocker.isHeld).toBe(false);
   await app.page.getByRole("tab", { name: "消息与工作的关联" }).click();

@@ -95,6 +95,8 @@ function BotForm({ platform, bot, onChanged }: Pick<BotCardProps, "platform" | "
     try {
       await platform.save({ ...stored, name: name.trim(), enabled: true, credentialId, secret, allowedSenderIds });
       setSecret("");
+      // It may be about other credentials. From now on the status tells.
+      setTest(undefined);
       toast.success(aboutBot(name, "已保存"));
       onChanged();
     } catch {

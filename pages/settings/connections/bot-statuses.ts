@@ -7,7 +7,7 @@ export type BotStatusMap = Record<string, BridgeStatus & BotIdentity>;
 
 export const feishuBotStatusesAtom = atom<BotStatusMap>({});
 export const dingTalkBotStatusesAtom = atom<BotStatusMap>({});
-/** Only the WeChat page keeps it current, while it is shown. */
+/** Current only while the list of platforms is shown. */
 export const weChatStatusAtom = atom<WeChatStatus>({ status: "disconnected" });
 
 const BY_WEIGHT: readonly BridgeConnection[] = ["connected", "error", "connecting"];

@@ -1,6 +1,6 @@
 // Every way to the agent from outside the window, each with its page. The first one is shown first.
-import { useAtomValue } from "jotai";
-import { type ComponentType, type ReactNode, useState } from "react";
+import { useAtom, useAtomValue } from "jotai";
+import { type ComponentType, type ReactNode, useEffect, useState } from "react";
 import { classNames } from "../../ui/class-names.ts";
 import {
   aggregateBotStatus,
@@ -79,7 +79,13 @@ function DingTalkDot() {
   return <StatusDot status={aggregateBotStatus(useAtomValue(dingTalkBotStatusesAtom))} />;
 }
 
+/** The bot connects, and may lose its login, while its own page isn't shown. */
 function WeChatDot() {
-  const { status } = useAtomValue(weChatStatusAtom);
+  const [{ status }, setStatus] = useAtom(weChatStatusAtom);
+  useEffect(() => {
+    // What was known stays when the question fails.
+    pageBridge.getWeChatStatus().then(setStatus, () => {});
+    return pageBridge.onWeChatStatusChanged(setStatus);
+  }, [setStatus]);
   return <StatusDot status={status === "waiting_scan" || status === "scanned" ? "disconnected" : status} />;
 }
