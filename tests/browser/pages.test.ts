@@ -89,6 +89,8 @@ describe("pages that work", () => {
     expect(await extract("nav")).toMatchObject({ visitedNodes: 10_000, truncated: true });
     expect(await run(id, `"a".repeat(70000)`)).toMatchObject({ truncated: true, totalChars: 70_002 });
     await expect(run(id, `throw " 不行 "`)).rejects.toThrow(/^不行$/);
+    await expect(run(id, "nothing.here")).rejects.toThrow(/^Uncaught ReferenceError: nothing is not defined$/);
+    await expect(run(id, `Promise.reject(new Error("不行"))`)).rejects.toThrow(/^Uncaught \(in promise\) Error: 不行$/);
   });
 
   test("a wait outlives a navigation; references don't, and history begins at the first real page", async () => {

@@ -98,7 +98,7 @@ function assertSelector(selector = "", isRequired = false): void {
 
 export interface EvaluationReply {
   result?: { type?: string; description?: string; value?: unknown };
-  exceptionDetails?: { text?: string; exception?: string | { value?: unknown } };
+  exceptionDetails?: { text?: string; exception?: string | { value?: unknown; description?: string } };
 }
 
 export function normalizeBrowserScriptResult(value: unknown): unknown {
@@ -115,5 +115,9 @@ export function normalizeBrowserScriptResult(value: unknown): unknown {
 export function describeBrowserScriptException({ exceptionDetails }: EvaluationReply): string {
   const { exception, text } = exceptionDetails ?? {};
   const thrown = typeof exception === "string" ? exception : exception?.value;
-  return (typeof thrown === "string" && thrown.trim()) || text?.trim() || "页面 JavaScript 执行失败。";
+  if (typeof thrown === "string" && thrown.trim()) return thrown.trim();
+  // Of an `Error` the text often says no more than "Uncaught". Its description is the reason, and then the stack.
+  const reason = typeof exception === "string" ? "" : (exception?.description?.split("\n")[0] ?? "");
+  const told = text?.includes(reason) ? text : `${text ?? ""} ${reason}`;
+  return told.trim().slice(0, LIMITS.result) || "页面 JavaScript 执行失败。";
 }
