@@ -25,7 +25,10 @@ export function BrowserToolbar({ sessionId, state, isLocked, onMinimize, onClose
     if (url) void attempt("导航", () => pageBridge.navigateAgentBrowser({ sessionId, url }));
   };
   return (
-    <form onSubmit={submit} className="flex h-11 shrink-0 items-center gap-0.5 px-2">
+    <form
+      onSubmit={submit}
+      className="flex min-h-11 shrink-0 flex-wrap items-center @max-sm:justify-between gap-0.5 px-2 py-1.5"
+    >
       <IconButton
         label="后退"
         icon={ArrowLeft}
@@ -39,7 +42,8 @@ export function BrowserToolbar({ sessionId, state, isLocked, onMinimize, onClose
         onClick={go(pageBridge.goForwardAgentBrowser)}
       />
       <IconButton label="重新查看" icon={RotateCw} disabled={isLocked} onClick={go(pageBridge.reloadAgentBrowser)} />
-      <div className="relative mx-1 min-w-0 flex-1">
+      {/* In a narrow panel the buttons would leave it no room: it gets a line of its own. */}
+      <div className="relative @max-sm:order-last mx-1 min-w-0 flex-1 @max-sm:basis-full">
         <TextField
           aria-label="浏览器地址"
           placeholder="输入网址或搜索内容"

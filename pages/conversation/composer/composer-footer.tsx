@@ -24,7 +24,7 @@ export function ComposerFooter({ sessionId, attachments, runControls, onOpenComm
   const { channelId, hasUsableModel, isReadOnly, modelId } = useAtomValue(workAtomFamily(sessionId));
   useReasoningCapability(sessionId);
   return (
-    <div className="flex items-center justify-between gap-2 px-2 pb-2">
+    <div className="flex @max-xs:flex-wrap items-center justify-between gap-2 px-2 pb-2">
       <div className="flex shrink-0 items-center">
         {attachments}
         <VoiceDictationButton disabled={isReadOnly} />
@@ -43,7 +43,7 @@ export function ComposerFooter({ sessionId, attachments, runControls, onOpenComm
           </Button>
         </Tooltip>
       </div>
-      <div className="flex min-w-0 items-center gap-1.5">
+      <div className="ml-auto flex min-w-0 items-center gap-1.5">
         {isReadOnly ? (
           <span className="truncate text-ink-soft text-xs">固定模型 · {modelId ?? "—"}</span>
         ) : (
