@@ -114,7 +114,7 @@ async function collect(folder: string, files: string[]): Promise<void> {
   }
 }
 
-function readImports(from: string, text: string): Import[] {
+export function readImports(from: string, text: string): Import[] {
   const code = text.replace(/\/\*[\s\S]*?\*\//g, "").replace(/^\s*\/\/.*$/gm, "");
   const found: Import[] = [];
   for (const match of code.matchAll(IMPORT)) {

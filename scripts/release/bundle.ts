@@ -22,13 +22,14 @@ import { installerFor } from "../installed/launchers.ts";
 
 export const TARGETS = ["win32-x64", "darwin-arm64", "darwin-x64", "linux-x64"];
 
-const SHIPPED = [
+export const SHIPPED = [
   ...["package.json", "src", "packages", "services", "resources", "dist/pages", "scripts/installed"],
   ...["announce", "core", "environment", "personal-service", "program"].map((name) => `scripts/start/${name}.ts`),
 ];
 const FOR_NPM = ["package-lock.json", ".npmrc"];
-/** The service loads its "test-control.ts" itself, for the test start of an installed build. */
-const NOT_SHIPPED = /\.test\.tsx?$|\/(test-(?!control\.ts)[^/]*|node_modules)$|^src\/host\/(fake|fixtures)$/;
+/** The service loads its "test-control.ts" and "test-cloud.ts" itself, for the test start of an installed build. */
+export const NOT_SHIPPED =
+  /\.test\.tsx?$|\/(test-(?!(control|cloud)\.ts)[^/]*|node_modules)$|^src\/host\/(fake|fixtures)$/;
 const UNUSED_IN_LIBRARIES = /\.map$|\.d\.[cm]?ts$/;
 /** The workflow compiler checks scripts against these. */
 const USED_DECLARATIONS = /^typescript-api\/lib\/lib\./;
