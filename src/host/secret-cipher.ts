@@ -15,14 +15,17 @@ export function encryptText(key: Uint8Array, text: string): Uint8Array {
   return Buffer.concat([Buffer.of(VERSION), nonce, cipher.getAuthTag(), body]);
 }
 
+/** The bytes are at fault, and not the place of the key. */
+export class DamagedSecretError extends Error {}
+
 export function decryptText(key: Uint8Array, bytes: Uint8Array): string {
-  if (bytes.length < HEAD_LENGTH || bytes[0] !== VERSION) throw new Error("Not a secret of this program");
+  if (bytes.length < HEAD_LENGTH || bytes[0] !== VERSION) throw new DamagedSecretError("Not a secret of this program");
   const nonce = bytes.subarray(1, 1 + NONCE_LENGTH);
   const decipher = createDecipheriv("aes-256-gcm", key, nonce, { authTagLength: TAG_LENGTH });
   decipher.setAuthTag(bytes.subarray(1 + NONCE_LENGTH, HEAD_LENGTH));
   try {
     return Buffer.concat([decipher.update(bytes.subarray(HEAD_LENGTH)), decipher.final()]).toString("utf8");
   } catch (cause) {
-    throw new Error("The secret was altered or belongs to another key", { cause });
+    throw new DamagedSecretError("The secret was altered or belongs to another key", { cause });
   }
 }

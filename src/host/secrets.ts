@@ -30,7 +30,7 @@ export function createSecrets(noteFile: string, places: KeyPlaces): Secrets {
   function open(): { place: keyof KeyPlaces; key: Buffer } {
     if (known) return known;
     const note = readNote(noteFile) ?? makeKey(noteFile, places);
-    known = { place: note.place, key: readKey(note, places) };
+    known = { place: note.place, key: readKey(noteFile, note, places) };
     return known;
   }
 
@@ -53,12 +53,15 @@ export function createSecrets(noteFile: string, places: KeyPlaces): Secrets {
   };
 }
 
+/** Without the note a new key is made. Only the person can decide that. */
+const wayOut = (noteFile: string) => `如果无法从备份恢复，请把 ${noteFile} 移走后重新登录；已保存的密钥需要重新填写。`;
+
 function readNote(file: string): KeyNote | null {
   try {
     return JSON.parse(readFileSync(file, "utf8")) as KeyNote;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
-    throw new Error(`安全存储的记录无法读取：${file}`, { cause: error });
+    throw new Error(`安全存储的记录无法读取。${wayOut(file)}`, { cause: error });
   }
 }
 
@@ -83,7 +86,7 @@ function store(place: KeyPlace, id: string, key: Buffer): boolean {
   }
 }
 
-function readKey({ place, id, fingerprint: expected }: KeyNote, places: KeyPlaces): Buffer {
+function readKey(noteFile: string, { place, id, fingerprint: expected }: KeyNote, places: KeyPlaces): Buffer {
   const where = place === "keyring" ? "系统密钥库" : "密钥文件";
   let text: string | null;
   try {
@@ -91,9 +94,9 @@ function readKey({ place, id, fingerprint: expected }: KeyNote, places: KeyPlace
   } catch (cause) {
     throw new Error(`${where}暂时无法访问，已保存的登录与密钥无法读取。`, { cause });
   }
-  if (text === null) throw new Error(`${where}中找不到安全存储的密钥，已保存的登录与密钥无法读取。`);
+  if (text === null) throw new Error(`${where}中找不到安全存储的密钥，已保存的登录与密钥无法读取。${wayOut(noteFile)}`);
   const key = Buffer.from(text, "base64");
-  if (fingerprint(key) !== expected) throw new Error(`${where}中安全存储的密钥已损坏或被替换。`);
+  if (fingerprint(key) !== expected) throw new Error(`${where}中安全存储的密钥已损坏或被替换。${wayOut(noteFile)}`);
   return key;
 }
 

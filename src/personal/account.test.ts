@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, statSync } from "node:fs";
+import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import type { Account } from "./account.ts";
 import { openPersonalService, PASSWORD, type PersonalTestService, registerIn } from "./test-personal-service.ts";
@@ -235,4 +235,10 @@ test("what sessions cost is added up to the last digit, over all pages", async (
   expect(await account.workUsage(["unknown"])).toEqual({ used_cny: "0.000000000" });
   await page([item(1, "1e-9")]);
   await expect(account.workUsage(["s1"])).rejects.toThrow("服务未返回有效的工作累计费用");
+});
+
+test("a damaged saved login is named, with what to do, and left as it is", async () => {
+  writeFileSync(service.file, "garbled");
+  await expect(service.account().restore()).rejects.toThrow(`保存的登录已损坏（${service.file}），请重新登录。`);
+  expect(readFileSync(service.file, "utf8")).toBe("garbled");
 });

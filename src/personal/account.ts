@@ -2,6 +2,7 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { keepsCredentials } from "@velmora/shared/utils/service-address.ts";
 import type { Secrets } from "../host/host.ts";
+import { DamagedSecretError } from "../host/secret-cipher.ts";
 import { renameWithRetry } from "../main/lib/storage/fs-retry.ts";
 import { CentralAccount } from "./central-account.ts";
 import type { CentralSessionOptions, SavedAccountState } from "./central-session.ts";
@@ -40,7 +41,16 @@ export class Account extends CentralAccount {
   async restore(): Promise<void> {
     if (!existsSync(this.#file)) return;
     if (!this.#secrets.available()) throw new Error("系统安全存储暂不可用，请重新登录");
-    await this.restoreState(JSON.parse(this.#secrets.decrypt(readFileSync(this.#file))));
+    await this.restoreState(JSON.parse(this.#readSaved()));
+  }
+
+  #readSaved(): string {
+    try {
+      return this.#secrets.decrypt(readFileSync(this.#file));
+    } catch (cause) {
+      if (!(cause instanceof DamagedSecretError)) throw cause;
+      throw new Error(`保存的登录已损坏（${this.#file}），请重新登录。`, { cause });
+    }
   }
 }
 

@@ -7,6 +7,9 @@ import type { QuitStep, StartContext } from "./start-context.ts";
 const SUSPEND_LIMIT_MS = 15_000;
 const CLEAN_UP_LIMIT_MS = 5000;
 
+/** A start that ends before its services are made has none to stop. */
+export class ServicesNotReadyError extends Error {}
+
 export interface QuitSteps {
   /** One after another. */
   suspend: readonly QuitStep[];
@@ -52,7 +55,8 @@ async function runStep(step: QuitStep, context: StartContext): Promise<void> {
   try {
     await step.run(context);
   } catch (error) {
-    console.error(`[退出] ${step.name} 失败:`, error);
+    // It would bury the reason why the start has ended.
+    if (!(error instanceof ServicesNotReadyError)) console.error(`[退出] ${step.name} 失败:`, error);
   }
 }
 

@@ -3,6 +3,7 @@ import type { Host } from "../../host/host.ts";
 import type { CoreServices, IpcContext } from "../ipc/handlers.ts";
 import { type AppTray, createAppTray } from "../lib/windows/tray.ts";
 import type { FirstWindow } from "./first-window.ts";
+import { ServicesNotReadyError } from "./quit.ts";
 
 export interface StartContext extends IpcContext, FirstWindow {
   host: Host;
@@ -42,7 +43,7 @@ export function createStartContext(host: Host, dataRoot: string, first: FirstWin
       services = made;
     },
     get services() {
-      if (!services) throw new Error("核心服务尚未就绪");
+      if (!services) throw new ServicesNotReadyError("核心服务尚未就绪");
       return services;
     },
   };
