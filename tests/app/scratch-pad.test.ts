@@ -143,6 +143,10 @@ it("stands beside a work, takes dictation, and hands a selection to the model", 
     dispatchEvent(new CustomEvent("velmora:insert-voice-dictation-text", { detail: { text: " <b>说的话 " } })),
   );
   await pad().getByText("end12<b>说的话").click({ clickCount: 3 });
+  await lin.button("打开右侧问答").click();
+  await app.page.getByRole("dialog", { name: "随手问答抽屉" }).getByText("end12").waitFor();
+  await lin.button("收起来随手问答抽屉").click();
+  await pad().getByText("end12<b>说的话").click({ clickCount: 3 });
   await lin.button("为 Velmora 引用").click();
   await app.service.script({ text: "看到了" });
   await lin.say("看看这个");
