@@ -51,7 +51,7 @@ function OpenEditor({ form }: { form: TaskForm }) {
         <AutomationPromptGuide />
         <section
           aria-label="任务描述"
-          className="min-h-0 flex-1 overflow-hidden rounded-lg border border-line bg-raised"
+          className="min-h-72 flex-1 overflow-hidden rounded-lg border border-line bg-raised"
         >
           <MarkdownRichEditor
             editing
@@ -88,7 +88,7 @@ function useDefaultProject(form: TaskForm): void {
 
 function AutomationPromptGuide() {
   return (
-    <div className="shrink-0 rounded-lg bg-hover/50 px-4 py-3 text-ink-soft text-xs leading-5">
+    <div className="overflow-y-auto rounded-lg bg-hover/50 px-4 py-3 text-ink-soft text-xs leading-5">
       <h3 className="font-medium text-ink">推荐：让Velmora 创建</h3>
       <p>
         在左侧工作里说清目标，并明确表示要求创建定时任务，Velmora
