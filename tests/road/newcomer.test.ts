@@ -65,11 +65,11 @@ test("the first tutorial ends with a real file, without any model", async () => 
   await shown("Quibby还没有可用的模型");
   expect(await goal.inputValue()).toBe("写周报");
 
-  await app.service.fail({ path: "/api/companion/mcp", status: 500, body: { detail: "教程出了故障" } });
+  await app.service.fail({ path: "/api/companion/mcp", status: 500 });
   await press("刷新教程");
-  await shown("教程出了故障");
+  await shown("测试中的失败");
   await press("刷新教程");
-  await layer().getByText("教程出了故障").waitFor({ state: "detached" });
+  await layer().getByText("测试中的失败").waitFor({ state: "detached" });
 
   await press(/^完成第一份工作/);
   await follow(lin.button("新工作"));

@@ -3,7 +3,7 @@
 /** It is printed with its goal, and once more in the table at the end. */
 export interface Figure {
   value: number;
-  unit: "ms" | "times" | "%" | "pixels";
+  unit: "ms" | "times" | "%" | "pixels" | "files";
   /** The highest value that is good. */
   goal: number;
 }
