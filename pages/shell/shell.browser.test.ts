@@ -190,6 +190,25 @@ it("keeps the list and the other works going when a page fails", async () => {
   await page.getByRole("button", { name: "最近打开的工作" }).getByText("汇总问卷里的建议").waitFor();
 });
 
+it("says when the palette's content search has failed, and searches again", async () => {
+  await open();
+  await page.evaluate(() => fakeCore.answer({ searchAgentSessionMessages: () => Promise.reject(new Error("EIO")) }));
+  await page.getByLabel("查找工作、文件与设置").click();
+  const field = page.getByRole("combobox", { name: "查找工作、成果与偏好" });
+  await field.fill("紫罗兰");
+  await field.press("Enter");
+  await text("工作内容暂时没能查到，请再试一次。").waitFor();
+  await page.evaluate(() => {
+    const hit = { sessionId: "survey", sessionTitle: "问卷", messageId: "m", snippet: "是紫罗兰" };
+    fakeCore.answer({
+      searchAgentSessionMessages: async () => [{ ...hit, role: "user", matchStart: 1, matchLength: 3 }],
+    });
+  });
+  await field.press("Enter");
+  await page.getByRole("option", { name: "是紫罗兰" }).waitFor();
+  expect(await text("工作内容暂时没能查到，请再试一次。").count()).toBe(0);
+});
+
 it("starts without an error or a warning in the console", async () => {
   const said: string[] = [];
   page = await pages.open();
