@@ -10,6 +10,7 @@ import { sideQuestionConversationAtom } from "../shell/state/chat.ts";
 import { sideDrawerAtom } from "../shell/state/navigation.ts";
 import { TabErrorBoundary } from "../shell/tabs/tab-error-boundary.tsx";
 import { Button } from "../ui/button.tsx";
+import { promptSidebarOpenAtom } from "./cells.ts";
 import { createSideConversationAtom } from "./side-question.ts";
 
 const ChatConversationView = lazy(async () => ({ default: (await import("./chat-view.tsx")).ChatConversationView }));
@@ -20,12 +21,18 @@ const NOTICE = "flex flex-1 flex-col items-center justify-center gap-4 px-8 text
 
 export function QuickQuestionDrawer({ sessionId }: { sessionId: string | null }) {
   const [drawer, setDrawer] = useAtom(sideDrawerAtom);
+  const [arePromptsOpen, setPromptsOpen] = useAtom(promptSidebarOpenAtom);
   useEffect(() => {
     if (!drawer) return;
-    const onKeyDown = (event: KeyboardEvent) => isFreeEscape(event) && setDrawer(null);
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (!isFreeEscape(event)) return;
+      // They lie over the chat, and so they go first, wherever the focus is.
+      if (arePromptsOpen) setPromptsOpen(false);
+      else setDrawer(null);
+    };
     window.addEventListener("keydown", onKeyDown);
     return () => window.removeEventListener("keydown", onKeyDown);
-  }, [drawer, setDrawer]);
+  }, [drawer, setDrawer, arePromptsOpen, setPromptsOpen]);
   if (!drawer) return null;
   return (
     // It takes the focus at a press, so that the keys that follow are its own and not the work's.

@@ -11,6 +11,7 @@ import { setMapKey } from "../shell/state/collections.ts";
 import { type QuotedSelection, quotedSelectionAtom } from "../shell/state/composer.ts";
 import { sidePanelOpenAtomFamily, sidePanelTabAtom } from "../shell/state/layout.ts";
 import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../shell/state/models.ts";
+import { promptSidebarOpenAtom } from "./cells.ts";
 
 /** Until a model has been chosen for chats, they take that of new works. */
 export const createSideConversationAtom = atom(
@@ -27,6 +28,8 @@ export const createSideConversationAtom = atom(
       set(replaceChatDraftAtom, meta.id, "我的问题：");
       set(quotedSelectionAtom, (quotes) => setMapKey(quotes, meta.id, quote));
     }
+    // Left open in another chat, the prompts would lie over this one's input.
+    set(promptSidebarOpenAtom, false);
     set(sideQuestionConversationAtom, (chats) => setMapKey(chats, sessionId, meta.id));
   },
 );

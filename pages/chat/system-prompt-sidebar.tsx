@@ -2,7 +2,7 @@
 import type { SystemPrompt, SystemPromptInput } from "@velmora/shared/types/system-prompt.ts";
 import { useAtom, useAtomValue, useStore } from "jotai";
 import { Plus, Star, Trash2, X } from "lucide-react";
-import { type KeyboardEvent, useEffect, useId, useState } from "react";
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
 import { uiCopy } from "../shell/rules/ui-copy.ts";
 import { setMapKey } from "../shell/state/collections.ts";
 import { classNames } from "../ui/class-names.ts";
@@ -35,6 +35,12 @@ export function SystemPromptSidebar() {
     setTyped((all) => setMapKey(all, id, { ...all.get(id), ...fields }));
     changes.saveSoon(id, fields);
   };
+  const sidebar = useRef<HTMLElement>(null);
+  // The pressed button goes, and keys without a focus would be the work's.
+  const keepingFocus = (act: (id: string) => void) => (id: string) => {
+    sidebar.current?.focus();
+    act(id);
+  };
   const closeOnEscape = (event: KeyboardEvent) => {
     if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
     event.preventDefault();
@@ -48,11 +54,13 @@ export function SystemPromptSidebar() {
       )}
     >
       <aside
+        ref={sidebar}
+        tabIndex={-1}
         aria-label="提示词"
         inert={!isOpen}
         onKeyDown={closeOnEscape}
         className={classNames(
-          "flex h-full w-75 flex-col transition-opacity duration-200",
+          "flex h-full w-75 flex-col outline-none transition-opacity duration-200",
           !isOpen && "invisible opacity-0",
         )}
       >
@@ -69,8 +77,8 @@ export function SystemPromptSidebar() {
               isSelected={prompt === selected}
               isDefault={prompt.id === defaultPromptId}
               onSelect={(id) => store.set(selectedSystemPromptIdAtom, id)}
-              onDelete={changes.remove}
-              onSetDefault={changes.setDefault}
+              onDelete={keepingFocus(changes.remove)}
+              onSetDefault={keepingFocus(changes.setDefault)}
             />
           ))}
         </ul>
