@@ -12,6 +12,7 @@ import type { TestStep } from "../../services/local/test-control.ts";
 import { pdfOf } from "../../src/main/lib/files/test-documents.ts";
 import { startProxy } from "../../src/main/lib/models/test-proxy-server.ts";
 import type { App } from "../app/index.ts";
+import { personAt } from "../app/person.ts";
 import { createSkillShell } from "../skills/skill-shell.ts";
 import { story } from "./story.ts";
 
@@ -53,6 +54,28 @@ function chatOf(app: App) {
       await chat.hears(answer);
       return app.service.toldToModel();
     },
+    async writePrompt(name: string, content: string) {
+      await chat.drawer.getByRole("button", { name: /^提示词: / }).click();
+      await app.page.getByRole("menuitem", { name: "编辑提示词" }).click();
+      await chat.button("新建提示词").click();
+      await chat.button("新提示词").waitFor();
+      await chat.drawer.getByLabel("名称").fill(name);
+      await chat.drawer.getByLabel("内容", { exact: true }).fill(content);
+      await chat.button(name).waitFor();
+    },
+    /** After a failure the program is a new one, without what the first story has left. */
+    async catchUp() {
+      if (await chat.drawer.isVisible()) return;
+      const lin = personAt(app);
+      await app.service.script({ text: "发布会定在周五" });
+      await lin.say("筹备发布会");
+      await lin.message("assistant", "发布会定在周五").waitFor();
+      await chat.start();
+      await chat.writePrompt("惜字如金", "只用四个字回答。");
+      await app.page.keyboard.press("Escape");
+      await chat.chooseModel("scripted-openai");
+      for (const answer of ["彩排就是", "二", "三", "四", "五"]) await chat.ask("接着说", answer);
+    },
     async stored() {
       const [{ id } = { id: "" }] = await app.page.evaluate(() => pageBridge.listConversations());
       return app.page.evaluate((id) => pageBridge.getConversationMessages(id), id);
@@ -81,13 +104,12 @@ story(
     await chat.drawer.getByRole("heading", { name: "什么是彩排，要多久" }).waitFor();
     await lin.button("取消任务").click();
 
-    await chat.button("提示词: Velmora内置提示词").click();
-    await app.page.getByRole("menuitem", { name: "编辑提示词" }).click();
-    await chat.button("新建提示词").click();
-    await chat.button("新提示词").waitFor();
-    await chat.drawer.getByLabel("名称").fill("惜字如金");
-    await chat.drawer.getByLabel("内容", { exact: true }).fill("只用四个字回答。");
-    await chat.button("惜字如金").waitFor();
+    // The Escape after a prompt is deleted closes the prompts, and not the drawer.
+    await chat.writePrompt("长篇大论", "多写一些。");
+    await chat.drawer.getByRole("complementary", { name: "提示词" }).getByRole("button", { name: "移除连接" }).click();
+    await chat.button("长篇大论").waitFor({ state: "detached" });
+    await app.page.keyboard.press("Escape");
+    await chat.writePrompt("惜字如金", "只用四个字回答。");
     await moment("chat-prompts");
     await app.page.keyboard.press("Escape");
 
@@ -123,6 +145,7 @@ story(
 
 story("files and the person's own tools reach the model", async ({ app, moment }) => {
   const chat = chatOf(app);
+  await chat.catchUp();
   const picture = await sharp({ create: { width: 400, height: 240, channels: 3, background: "teal" } })
     .png()
     .toBuffer();
@@ -182,6 +205,7 @@ story("files and the person's own tools reach the model", async ({ app, moment }
 
 story("failures lose nothing, and the person decides what the model is told", async ({ app, moment }) => {
   const chat = chatOf(app);
+  await chat.catchUp();
   await chat.say("再长一点", { text: "才说到一半", pieceMs: 500, cut: true });
   await chat.hears("生成失败");
   await chat.drawer.getByRole("alert").waitFor();
@@ -257,6 +281,7 @@ story("failures lose nothing, and the person decides what the model is told", as
 
 story("a question about a selection becomes a work, and a quit keeps what was said", async ({ app, lin, moment }) => {
   const chat = chatOf(app);
+  await chat.catchUp();
   await lin.message("assistant").getByText("发布会定在周五").click({ clickCount: 3 });
   await lin.button("打开右侧问答").click();
   await chat.input.and(app.page.locator(":focus")).getByText("我的问题：").waitFor();
@@ -292,8 +317,10 @@ story("a question about a selection becomes a work, and a quit keeps what was sa
   await chat.start();
   await chat.say("最后一问", { text: "还没说完", hang: true });
   await chat.drawer.getByText("还没说完").waitFor();
-  await app.page.reload();
-  await lin.composer.waitFor();
+  // By the key, as a person does. A reload from outside is first taken for a close, which the core has to answer.
+  await app.page.keyboard.press("F5");
+  await chat.drawer.waitFor({ state: "detached" });
+  await lin.composer.waitFor({ timeout: 60_000 });
   await app.restart();
   expect((await chat.stored()).at(-1)).toMatchObject({ content: "还没说完", stopped: true });
   await chat.start();
