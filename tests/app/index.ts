@@ -173,7 +173,10 @@ export async function signIn(app: App, username = "lin", { asNewcomer = false } 
   await page.getByLabel("密码", { exact: true }).fill(PASSWORD);
   await page.getByLabel("确认密码").fill(PASSWORD);
   await app.comeBack(() => page.getByRole("button", { name: "注册", exact: true }).click());
-  if (asNewcomer) return;
+  if (!asNewcomer) await putGuideAway(app);
+}
+
+export async function putGuideAway(app: App): Promise<void> {
   for (const name of ["关闭教程目录", "关闭Quibby问候", "新工作"]) {
     await app.page.getByRole("button", { name, exact: true }).click({ timeout: 60_000 });
   }

@@ -12,7 +12,7 @@ import {
   whyNoArchivePrograms,
   writeFiles,
 } from "../../src/main/lib/migration/test-archives.ts";
-import { type App, launchApp, signIn } from "../app/index.ts";
+import { type App, launchApp, putGuideAway, signIn } from "../app/index.ts";
 import { personAt } from "../app/person.ts";
 import { startProgram } from "../program.ts";
 
@@ -56,7 +56,7 @@ test("a person moves to a new machine", { timeout: 300_000 }, async ({ skip }) =
   }
   // The file is opened before anybody has signed in.
   await using app = await launchApp({ args: [BACKUP] });
-  await signIn(app);
+  await signIn(app, "lin", { asNewcomer: true });
   await unpack(app);
   await getFilesOfOthers(app);
   await startAgain(app);
@@ -152,6 +152,7 @@ async function unpack(app: App): Promise<void> {
   await sees(app, /^2 个项目，.*1 个 Velmora 工作，.*，1 个我的智能体，1 条个人记忆$/);
   await moment(app, "import-done");
   await press(app, "收起来");
+  await putGuideAway(app);
 
   expect(readFiles(dataOf(app, "agent-workspaces/default"))).toMatchObject({
     "workspace-files/资料/三月.md": "42",
