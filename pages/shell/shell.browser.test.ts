@@ -27,6 +27,8 @@ const choose = async (label: string) => {
   await page.keyboard.press("Enter");
 };
 const openMenu = async (id: string) => {
+  // A menu that is still fading would take the focus back.
+  await page.locator("[role=menu]").waitFor({ state: "detached" });
   await row(id).locator("[data-actions]").focus();
   await page.keyboard.press("Enter");
 };
