@@ -100,7 +100,7 @@ story("a model that can't see has another look at a picture, in each protocol", 
     expect(await app.page.getByRole("option").allInnerTexts()).toHaveLength(protocols.length);
     await app.page.getByRole("option", { name: model, exact: true }).click();
     await moment("vision-relay");
-    await app.page.keyboard.press("Escape");
+    await lin.button("收起工作偏好").click();
 
     const seen = { model, plain: true, text: ['```json\n{"answer":', `"红色，${model} 看到的"}\n\`\`\``] };
     await app.service.script(call("VisionRelay", { imagePath }), seen, { text: `${model} 说是红色。` });
