@@ -70,7 +70,7 @@ export function AgentView({ sessionId }: { sessionId: string }) {
 
 function Conversation({ sessionId }: { sessionId: string }) {
   const isNewWork = useAtomValue(isNewWorkAtomFamily(sessionId));
-  const { isReadOnly } = useAtomValue(workAtomFamily(sessionId));
+  const { isReadOnly, isInterrupted } = useAtomValue(workAtomFamily(sessionId));
   const { running } = useAtomValue(sessionRunningAtomFamily(sessionId));
   const hasError = useAtomValue(agentStreamErrorsAtom).has(sessionId);
   const isStopped = useAtomValue(stoppedByUserAtom).has(sessionId);
@@ -96,7 +96,7 @@ function Conversation({ sessionId }: { sessionId: string }) {
       data-companion-session={sessionId}
       data-companion-running={running}
       data-companion-error={hasError || undefined}
-      data-companion-cancelled={isStopped}
+      data-companion-cancelled={isStopped || (isInterrupted && !running)}
       data-personal-new-work={isNewWork || undefined}
       onFocusCapture={takeCommands}
       onPointerDownCapture={takeCommands}

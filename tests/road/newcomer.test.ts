@@ -89,7 +89,7 @@ test("the first tutorial ends with a real file, without any model", async () => 
   await app.page.locator('[data-companion="files"]').click();
 });
 
-test("the other tutorials can be walked, one of them through a failure and a restart", async () => {
+test("the other tutorials can be walked, one of them through a failure, a restart and a pause", async () => {
   const pointedAt = new Set(TUTORIALS.flatMap(({ steps }) => steps.map(({ id }) => id)));
   expect(pointedAt).toEqual(new Set(listCompanionTargets("personal")));
   const send = app.page.locator('[data-companion="send"]');
@@ -101,10 +101,7 @@ test("the other tutorials can be walked, one of them through a failure and a res
   await follow(lin.button("模型与运行设置"));
   await moment("model-list");
   await app.page.keyboard.press("Escape");
-  await app.service.script(
-    { status: 400, body: { error: { type: "invalid_request_error", message: "refused" } } },
-    { text: "读完了。" },
-  );
+  await app.service.script({ status: 400, body: { error: { type: "invalid_request_error", message: "refused" } } });
   await press("填入示例");
   await send.click();
   await shown("本次回复未完成");
@@ -119,7 +116,16 @@ test("the other tutorials can be walked, one of them through a failure and a res
   );
   await press(/^带上资料/);
   await shown("5 / 6");
+  await app.service.script(
+    { text: "先记下来。", tools: [{ name: "memory_write", args: { content: "常读资料", topic: "工作背景" } }] },
+    { text: "读到一半", hang: true },
+    { text: "读完了。" },
+  );
   await lin.say("再试一次");
+  await lin.message("assistant", "读到一半").waitFor();
+  await lin.button("暂停任务").click();
+  await shown("本次生成已暂停");
+  await lin.button("继续任务").click();
   await shown("这件事，你已经做到了。");
 
   await openMenu();

@@ -108,6 +108,8 @@ function noticeRunStarts(guide: Guidance, conversations: Conversation[]): void {
     if (!session) continue;
     const before = guide.snapshots.get(session);
     if (!guide.watch && before && !before.running && running) {
+      // An answer that is continued keeps its id.
+      for (const { id, isLive } of replies()) if (isLive) before.assistantIds.delete(id);
       onRunStart(guide, { session, previous: before.assistantIds, started: true });
     }
     seen.set(session, { running, assistantIds: idsOf(running ? [] : replies()) });

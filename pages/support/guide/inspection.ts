@@ -35,14 +35,19 @@ export function isEditableElement(element: HTMLElement): boolean {
 /** A message doesn't lose its text, so that is read only until there is some. */
 const rowsWithText = new WeakSet<Element>();
 
+export const findLastMessage = (root: Element) => [...root.querySelectorAll("[data-message-role]")].at(-1);
+
 export function readReplies(root: Element): Reply[] {
+  // After a pause, the run goes on with the last answer.
+  const continued = root.matches('[data-companion-running="true"]') && findLastMessage(root);
   return [...root.querySelectorAll<HTMLElement>('[data-message-role="assistant"]')].flatMap((row) => {
     const isEmptyRow = row.hasAttribute("data-empty-row");
     if (!isEmptyRow && !rowsWithText.has(row)) {
       if (!hasTextOrValue(row)) return [];
       rowsWithText.add(row);
     }
-    return { id: row.dataset.messageId ?? row.textContent, isEmptyRow, isLive: row.hasAttribute("data-agent-live") };
+    const isLive = row === continued || row.hasAttribute("data-agent-live");
+    return { id: row.dataset.messageId ?? row.textContent, isEmptyRow, isLive };
   });
 }
 

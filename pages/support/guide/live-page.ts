@@ -9,6 +9,7 @@ import type {
 import type { CompanionPage, Conversation } from "./evaluation.ts";
 import {
   collectAssistantMessageIds,
+  findLastMessage,
   findVisible,
   hasTextOrValue,
   isDisabled,
@@ -73,7 +74,7 @@ function readConversation(root: HTMLElement): Conversation {
 
 /** A model's refusal is no error of the stream. It comes as a message, which must not pass for a reply. */
 function endsWithFailure(root: HTMLElement): boolean {
-  return Boolean([...root.querySelectorAll("[data-message-role]")].at(-1)?.querySelector("[data-agent-error]"));
+  return Boolean(findLastMessage(root)?.querySelector("[data-agent-error]"));
 }
 
 /** While a reply is watched, only its conversation counts. An entry of a closed menu is stood in for by the menu's button. */
