@@ -12,7 +12,7 @@ interface FolderRule {
   packages?: "no-node" | string[];
 }
 
-const PAGE_GROUND = ["pages/shell/rules", "pages/shell/state", "packages/shared/src"];
+const PAGE_GROUND = ["pages/rules", "pages/state", "packages/shared/src"];
 
 /** The first rule whose folder contains the file holds. */
 const RULES: FolderRule[] = [
@@ -45,11 +45,11 @@ const RULES: FolderRule[] = [
   { folder: "src/utility", may: ["src/utility", "src/main/lib", "src/host", "packages"] },
   {
     folder: "pages/ui",
-    may: ["pages/ui", "pages/shell/rules/platform.ts", "packages/shared/src"],
+    may: ["pages/ui", "pages/rules/platform.ts", "packages/shared/src"],
     packages: "no-node",
   },
-  { folder: "pages/shell/rules", may: PAGE_GROUND, packages: "no-node" },
-  { folder: "pages/shell/state", may: PAGE_GROUND, packages: "no-node" },
+  { folder: "pages/rules", may: PAGE_GROUND, packages: "no-node" },
+  { folder: "pages/state", may: PAGE_GROUND, packages: "no-node" },
   { folder: "pages", may: ["pages", "packages/shared/src"], packages: "no-node" },
   { folder: "services/local", may: ["services/local", "packages/shared/src"] },
 ];
@@ -61,6 +61,16 @@ const RESERVED_EXCEPTIONS: Record<string, RegExp> = {
   // The model catalogue alone, without the agent loop: the core asks it for reasoning levels.
   "src/main/lib/models": /^@earendil-works\/pi-ai\/providers\//,
 };
+
+/** What the core's other areas must not know of, but through the tables below. */
+const FEATURE_AREAS = [
+  ...["automations", "remote", "delegation", "dictation", "workflow", "bridges", "feishu", "specialists", "browser"],
+  ...["chat", "chat-tools", "computer-use", "migration", "support", "updater", "housekeeping"],
+].map((area) => `src/main/lib/${area}`);
+const FEATURE_TABLES = [
+  ...["tools/run-tools.ts", "tools/builtin-server-list.ts"],
+  ...["orchestrator/delete-session.ts", "orchestrator/wiring.ts"],
+].map((file) => `src/main/lib/${file}`);
 
 const TEAM = "packages/shared/src/team";
 /** The personal edition pays nothing for the team's records: it imports their types, and at run time only these. */
@@ -93,7 +103,7 @@ export async function checkImports(root: string): Promise<string[]> {
     if (/\.test\.tsx?$|\/test-[^/]+\.tsx?$/.test(path)) continue;
     const imports = readImports(path, await readFile(file, "utf8"));
     for (const entry of imports) {
-      const problem = judge(entry) ?? judgeTeamImport(entry);
+      const problem = judge(entry) ?? judgeDirection(entry) ?? judgeTeamImport(entry);
       if (problem) problems.push(`${path}: ${problem}`);
     }
     graph.set(
@@ -163,6 +173,13 @@ function judge({ from, target }: Import): string | null {
     if (!allowed) return `only ${folder} may import ${target}`;
   }
   return null;
+}
+
+function judgeDirection({ from, target }: Import): string | null {
+  if (isInside(target, "pages/testing") && !isInside(from, "pages/testing")) return `only tests may import ${target}`;
+  const isFeature = (path: string) => FEATURE_AREAS.some((area) => isInside(path, area));
+  const isGround = isInside(from, "src/main/lib") && !isFeature(from) && !FEATURE_TABLES.includes(from);
+  return isGround && isFeature(target) ? `only features and their tables may import ${target}` : null;
 }
 
 function judgeTeamImport(entry: Import): string | null {

@@ -7,4 +7,4 @@ const server = await createServer({
   server: { host: "127.0.0.1" },
 });
 await server.listen();
-console.log(`${server.resolvedUrls!.local[0]}rendering/gallery/`);
+console.log(`${server.resolvedUrls!.local[0]}testing/gallery/`);

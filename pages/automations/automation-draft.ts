@@ -1,7 +1,7 @@
 // The rules of a task's form: what it lacks, when two are the same, and what is sent of it.
 import { SCHEDULE_DEFAULTS } from "@velmora/shared/config/automation-defaults.ts";
 import type { AutomationScheduleType, UpdateAutomationInput } from "@velmora/shared/types/automation.ts";
-import type { AutomationDraft } from "../shell/state/automations.ts";
+import type { AutomationDraft } from "../state/automations.ts";
 
 const HOUR_MS = 3_600_000;
 

@@ -12,7 +12,7 @@ import {
   automationsAtom,
   createDefaultAutomationDraft,
   editAutomationAtom,
-} from "../shell/state/automations.ts";
+} from "../state/automations.ts";
 import { Button } from "../ui/button.tsx";
 import { ConfirmDialog } from "../ui/confirm-dialog.tsx";
 import { IconButton } from "../ui/icon-button.tsx";

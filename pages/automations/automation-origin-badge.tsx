@@ -1,10 +1,10 @@
 // Marks a message that a scheduled task has sent, and leads to that task.
 import { atom, useSetAtom } from "jotai";
 import { CalendarClock } from "lucide-react";
-import { automationsAtom, editAutomationAtom } from "../shell/state/automations.ts";
-import { mainViewAtom } from "../shell/state/navigation.ts";
-import { sessionsByIdAtom } from "../shell/state/sessions.ts";
-import { activeSessionIdAtom } from "../shell/state/tabs.ts";
+import { automationsAtom, editAutomationAtom } from "../state/automations.ts";
+import { mainViewAtom } from "../state/navigation.ts";
+import { sessionsByIdAtom } from "../state/sessions.ts";
+import { activeSessionIdAtom } from "../state/tabs.ts";
 
 const editTaskOfWorkAtom = atom(null, (get, set) => {
   const work = get(sessionsByIdAtom).get(get(activeSessionIdAtom) ?? "");

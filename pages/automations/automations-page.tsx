@@ -1,7 +1,7 @@
 // The view of scheduled tasks: their list, or the one that is being edited.
 import { useAtomValue } from "jotai";
 import { lazy } from "react";
-import { isAutomationEditorOpenAtom } from "../shell/state/automations.ts";
+import { isAutomationEditorOpenAtom } from "../state/automations.ts";
 import { AutomationList } from "./automation-list.tsx";
 
 const AutomationEditor = lazy(() => import("./automation-editor.tsx"));

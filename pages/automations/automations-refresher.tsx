@@ -2,8 +2,8 @@
 import { useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
-import { automationsAtom } from "../shell/state/automations.ts";
-import { reloadSessions } from "../shell/state/reload-sessions.ts";
+import { automationsAtom } from "../state/automations.ts";
+import { reloadSessions } from "../state/reload-sessions.ts";
 
 export function AutomationsRefresher() {
   const store = useStore();

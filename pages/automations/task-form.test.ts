@@ -8,7 +8,7 @@ import {
   automationsAtom,
   createDefaultAutomationDraft,
   editAutomationAtom,
-} from "../shell/state/automations.ts";
+} from "../state/automations.ts";
 import { withScheduleType } from "./automation-draft.ts";
 import { formOf } from "./task-form.ts";
 

@@ -9,7 +9,7 @@ import {
   automationEditorAtom,
   automationsAtom,
   toAutomationDraft,
-} from "../shell/state/automations.ts";
+} from "../state/automations.ts";
 import {
   automationDraftFingerprint,
   hasAutomationContent,

@@ -3,7 +3,7 @@ import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { ShieldAlert } from "lucide-react";
 import { useState } from "react";
-import { setMapKey } from "../shell/state/collections.ts";
+import { setMapKey } from "../state/collections.ts";
 import { Button } from "../ui/button.tsx";
 import { attempt } from "./attempt.ts";
 import { applyBrowserChangeAtom, browserPanelOpenAtom, browserStateAtom, pendingBrowserLinkAtom } from "./cells.ts";

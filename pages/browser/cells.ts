@@ -1,8 +1,8 @@
 // What the page knows of each work's managed browser. The core pushes whole states; every one of them opens the panel.
 import type { BrowserClosedNotice, BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { atom } from "jotai";
-import { removeMapKey, setMapKey } from "../shell/state/collections.ts";
-import { sessionMapAtom } from "../shell/state/session-cells.ts";
+import { removeMapKey, setMapKey } from "../state/collections.ts";
+import { sessionMapAtom } from "../state/session-cells.ts";
 
 export const browserPanelOpenAtom = sessionMapAtom<boolean>();
 export const browserStateAtom = sessionMapAtom<BrowserState>();

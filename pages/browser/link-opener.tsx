@@ -3,8 +3,8 @@ import { hasAcknowledgedBrowserRiskDisclaimer } from "@velmora/shared/config/bro
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { useStore } from "jotai";
 import { createContext, type ReactElement, type ReactNode, use, useMemo } from "react";
-import { setMapKey } from "../shell/state/collections.ts";
-import { previewPanelOpenAtom } from "../shell/state/files.ts";
+import { setMapKey } from "../state/collections.ts";
+import { previewPanelOpenAtom } from "../state/files.ts";
 import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuTrigger } from "../ui/context-menu.tsx";
 import { applyBrowserChangeAtom, pendingBrowserLinkAtom } from "./cells.ts";
 

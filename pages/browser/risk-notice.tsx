@@ -5,7 +5,7 @@ import {
 } from "@velmora/shared/config/browser-risk-notice.ts";
 import { useStore } from "jotai";
 import { useEffect, useState } from "react";
-import { removeMapKey } from "../shell/state/collections.ts";
+import { removeMapKey } from "../state/collections.ts";
 import { Button } from "../ui/button.tsx";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogTitle } from "../ui/dialog.tsx";
 import { attempt } from "./attempt.ts";

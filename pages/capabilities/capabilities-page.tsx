@@ -2,7 +2,7 @@
 import { useSetAtom } from "jotai";
 import { FolderCog, Plus } from "lucide-react";
 import { useState } from "react";
-import { mainViewAtom } from "../shell/state/navigation.ts";
+import { mainViewAtom } from "../state/navigation.ts";
 import { Button } from "../ui/button.tsx";
 import { MarketPage } from "./market/market-page.tsx";
 import { Disclosure } from "./parts/controls.tsx";

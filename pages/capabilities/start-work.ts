@@ -2,9 +2,9 @@
 import { BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/types/specialist.ts";
 import { atom } from "jotai";
 import { toast } from "sonner";
-import { setMapKey } from "../shell/state/collections.ts";
-import { agentDraftRevisionAtom, agentDraftsAtom, pendingAutoSendAtom } from "../shell/state/composer.ts";
 import { createWorkAtom } from "../shell/tabs/create-work.ts";
+import { setMapKey } from "../state/collections.ts";
+import { agentDraftRevisionAtom, agentDraftsAtom, pendingAutoSendAtom } from "../state/composer.ts";
 
 export type StartConversation = (agentId: string, text?: string) => Promise<void>;
 

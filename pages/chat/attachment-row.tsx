@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { AttachmentChip } from "../rendering/parts/attachment-chip.tsx";
-import type { PendingAttachment } from "../shell/state/composer.ts";
+import type { PendingAttachment } from "../state/composer.ts";
 
 interface AttachmentRowProps<Item> {
   items: readonly Item[];

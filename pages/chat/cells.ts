@@ -3,9 +3,9 @@ import { BUILTIN_DEFAULT_ID, BUILTIN_DEFAULT_PROMPT } from "@velmora/shared/conf
 import type { ChatToolActivity, ChatToolInfo } from "@velmora/shared/types/chat.ts";
 import type { SystemPromptConfig } from "@velmora/shared/types/system-prompt.ts";
 import { atom } from "jotai";
-import type { ModelChoice } from "../shell/rules/channels.ts";
-import { isBoolean, isOneOf, steadyAtom, storedAtom } from "../shell/state/cells.ts";
-import { sameSet, setMapKey } from "../shell/state/collections.ts";
+import type { ModelChoice } from "../rules/channels.ts";
+import { isBoolean, isOneOf, steadyAtom, storedAtom } from "../state/cells.ts";
+import { sameSet, setMapKey } from "../state/collections.ts";
 
 export interface ChatStreamState {
   streaming: boolean;

@@ -8,13 +8,13 @@ import { RichTextInput } from "../conversation/composer/input/rich-text-input.ts
 import { QuoteChip } from "../conversation/composer/quotes/quote-chip.tsx";
 import { parseConversationTargetEvent } from "../conversation/conversation-target.ts";
 import { VoiceDictationButton } from "../dictation/voice-dictation-button.tsx";
+import { uiCopy } from "../rules/ui-copy.ts";
 import { formatShortcutKeys } from "../shell/commands/key-combos.ts";
 import { getShortcutCombo, sendWithCmdEnterAtom } from "../shell/commands/shortcut-registry.ts";
-import { uiCopy } from "../shell/rules/ui-copy.ts";
-import { chatDraftRevisionAtom, chatDraftsAtom, typeChatDraftAtom } from "../shell/state/chat.ts";
-import { removeMapKey } from "../shell/state/collections.ts";
-import { quotedSelectionAtom } from "../shell/state/composer.ts";
 import { FOCUS_INPUT_EVENT } from "../shell/tabs/composer-focus.ts";
+import { chatDraftRevisionAtom, chatDraftsAtom, typeChatDraftAtom } from "../state/chat.ts";
+import { removeMapKey } from "../state/collections.ts";
+import { quotedSelectionAtom } from "../state/composer.ts";
 import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
 import { Tooltip } from "../ui/tooltip.tsx";

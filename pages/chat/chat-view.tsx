@@ -7,7 +7,7 @@ import {
   parseConversationTargetEvent,
   setActiveConversationTarget,
 } from "../conversation/conversation-target.ts";
-import { removeMapKey } from "../shell/state/collections.ts";
+import { removeMapKey } from "../state/collections.ts";
 import { IconButton } from "../ui/icon-button.tsx";
 import { useWindowEvent } from "../ui/window-event.ts";
 import { agentRecommendationAtom, chatReloadCounterAtom, chatStreamErrorsAtom } from "./cells.ts";

@@ -1,9 +1,9 @@
 // Keeps the page's records of conversations in step with the core: their list, their dividers and their first title.
 import type { ChatTitleInput } from "@velmora/shared/types/chat.ts";
 import type { Store } from "jotai/vanilla";
-import { renameSessionTabs } from "../shell/rules/tabs.ts";
-import { conversationsAtom, replaceConversationAtom } from "../shell/state/chat.ts";
-import { tabsAtom } from "../shell/state/tabs.ts";
+import { renameSessionTabs } from "../rules/tabs.ts";
+import { conversationsAtom, replaceConversationAtom } from "../state/chat.ts";
+import { tabsAtom } from "../state/tabs.ts";
 
 export async function reloadConversations(store: Store): Promise<void> {
   try {

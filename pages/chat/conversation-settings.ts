@@ -1,8 +1,8 @@
 // The choices of the conversation that is shown. Where it has made none, it follows the default, also when that changes.
 import { type Atom, atom, type Getter, type PrimitiveAtom, useAtomValue, useSetAtom } from "jotai";
 import { createContext, createElement, type ReactNode, use, useCallback } from "react";
-import { selectedChatModelAtom } from "../shell/state/chat.ts";
-import { setMapKey } from "../shell/state/collections.ts";
+import { selectedChatModelAtom } from "../state/chat.ts";
+import { setMapKey } from "../state/collections.ts";
 import {
   chatContextLengthAtom,
   chatContextLengthByConversationAtom,

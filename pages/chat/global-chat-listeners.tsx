@@ -3,7 +3,7 @@ import type { ChatToolActivity } from "@velmora/shared/types/chat.ts";
 import { useSetAtom, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
-import { bumpMapKey, setMapKey } from "../shell/state/collections.ts";
+import { bumpMapKey, setMapKey } from "../state/collections.ts";
 import {
   agentRecommendationAtom,
   chatReloadCounterAtom,

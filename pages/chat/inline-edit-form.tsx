@@ -3,7 +3,7 @@ import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/type
 import { Paperclip, SendHorizontal, X } from "lucide-react";
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useState } from "react";
 import { isImageMediaType } from "../rendering/parts/attachment-files.ts";
-import type { PendingAttachment } from "../shell/state/composer.ts";
+import type { PendingAttachment } from "../state/composer.ts";
 import { classNames } from "../ui/class-names.ts";
 import { AttachmentRow } from "./attachment-row.tsx";
 import { type NewChatFile, pickChatFiles, readChatFiles, toDataUrl, useFileDrop } from "./chat-files.ts";

@@ -1,9 +1,9 @@
 // The controls of a chat's input that say what the model gets: its tools, and how much of the conversation.
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { Eraser, Globe, History, type LucideIcon, Settings, Sparkles, Wrench } from "lucide-react";
-import { isMacPlatform } from "../shell/rules/platform.ts";
-import { uiCopy } from "../shell/rules/ui-copy.ts";
-import { openPreferencesAtom } from "../shell/state/navigation.ts";
+import { isMacPlatform } from "../rules/platform.ts";
+import { uiCopy } from "../rules/ui-copy.ts";
+import { openPreferencesAtom } from "../state/navigation.ts";
 import { Button, type ButtonProps } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
 import {

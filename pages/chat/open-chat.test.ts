@@ -2,8 +2,8 @@ import type { ChatSendInput, ConversationMessage } from "@velmora/shared/types/c
 import { createStore } from "jotai";
 import { toast } from "sonner";
 import { afterEach, expect, test, vi } from "vitest";
-import { createFakeBridge } from "../shell/fake-bridge.ts";
-import { chatDraftsAtom, conversationsAtom, replaceChatDraftAtom, selectedChatModelAtom } from "../shell/state/chat.ts";
+import { chatDraftsAtom, conversationsAtom, replaceChatDraftAtom, selectedChatModelAtom } from "../state/chat.ts";
+import { createFakeBridge } from "../testing/fake-bridge.ts";
 import { chatReloadCounterAtom } from "./cells.ts";
 import { listenToChats } from "./global-chat-listeners.tsx";
 import { createOpenChat } from "./open-chat.ts";

@@ -4,11 +4,11 @@ import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/type
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../shell/rules/errors.ts";
-import { batch } from "../shell/state/batch.ts";
-import { steadyAtom } from "../shell/state/cells.ts";
-import { chatDraftsAtom, conversationsAtom, replaceChatDraftAtom } from "../shell/state/chat.ts";
-import { removeMapKey, sameList } from "../shell/state/collections.ts";
+import { getIpcErrorMessage } from "../rules/errors.ts";
+import { batch } from "../state/batch.ts";
+import { steadyAtom } from "../state/cells.ts";
+import { chatDraftsAtom, conversationsAtom, replaceChatDraftAtom } from "../state/chat.ts";
+import { removeMapKey, sameList } from "../state/collections.ts";
 import { busyConversationIdsAtom, chatStreamsAtom, updateChatStreamAtom } from "./cells.ts";
 import type { NewChatFile } from "./chat-files.ts";
 import { readDividers, storeDividers, toggleLastDivider } from "./conversation-records.ts";

@@ -3,7 +3,7 @@ import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { releaseAttachments } from "../conversation/sending/composer-content.ts";
 import { isImageMediaType } from "../rendering/parts/attachment-files.ts";
-import { type PendingAttachment, pendingAttachmentData } from "../shell/state/composer.ts";
+import { type PendingAttachment, pendingAttachmentData } from "../state/composer.ts";
 import { type NewChatFile, readEditedPicture, toDataUrl } from "./chat-files.ts";
 
 export type PendingFiles = ReturnType<typeof createPendingFiles>;

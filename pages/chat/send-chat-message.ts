@@ -1,11 +1,11 @@
 // Sends a chat message with what its conversation has chosen, and stops its reply. The reply itself comes as events.
 import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/types/chat.ts";
 import type { Store } from "jotai/vanilla";
-import { buildQuotedBlock, extractQuotedBlocks } from "../shell/rules/selection-quotes.ts";
-import { replaceConversationAtom } from "../shell/state/chat.ts";
-import { bumpMapKey, removeMapKey, setMapKey } from "../shell/state/collections.ts";
-import { quotedSelectionAtom } from "../shell/state/composer.ts";
-import { userProfileAtom } from "../shell/state/sessions.ts";
+import { buildQuotedBlock, extractQuotedBlocks } from "../rules/selection-quotes.ts";
+import { replaceConversationAtom } from "../state/chat.ts";
+import { bumpMapKey, removeMapKey, setMapKey } from "../state/collections.ts";
+import { quotedSelectionAtom } from "../state/composer.ts";
+import { userProfileAtom } from "../state/sessions.ts";
 import {
   busyConversationIdsAtom,
   chatReloadCounterAtom,

@@ -1,6 +1,6 @@
 import { useAtom } from "jotai";
 import { MessageCircleQuestionMark } from "lucide-react";
-import { sideDrawerAtom } from "../shell/state/navigation.ts";
+import { sideDrawerAtom } from "../state/navigation.ts";
 import { Button } from "../ui/button.tsx";
 
 /** Opens the drawer beside the work, or closes it. */

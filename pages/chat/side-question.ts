@@ -6,11 +6,11 @@ import {
   replaceChatDraftAtom,
   selectedChatModelAtom,
   sideQuestionConversationAtom,
-} from "../shell/state/chat.ts";
-import { setMapKey } from "../shell/state/collections.ts";
-import { type QuotedSelection, quotedSelectionAtom } from "../shell/state/composer.ts";
-import { sidePanelOpenAtomFamily, sidePanelTabAtom } from "../shell/state/layout.ts";
-import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../shell/state/models.ts";
+} from "../state/chat.ts";
+import { setMapKey } from "../state/collections.ts";
+import { type QuotedSelection, quotedSelectionAtom } from "../state/composer.ts";
+import { sidePanelOpenAtomFamily, sidePanelTabAtom } from "../state/layout.ts";
+import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../state/models.ts";
 import { promptSidebarOpenAtom } from "./cells.ts";
 
 /** Until a model has been chosen for chats, they take that of new works. */

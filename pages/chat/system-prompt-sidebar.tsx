@@ -3,8 +3,8 @@ import type { SystemPrompt, SystemPromptInput } from "@velmora/shared/types/syst
 import { useAtom, useAtomValue, useStore } from "jotai";
 import { Plus, Star, Trash2, X } from "lucide-react";
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
-import { uiCopy } from "../shell/rules/ui-copy.ts";
-import { setMapKey } from "../shell/state/collections.ts";
+import { uiCopy } from "../rules/ui-copy.ts";
+import { setMapKey } from "../state/collections.ts";
 import { classNames } from "../ui/class-names.ts";
 import { IconButton } from "../ui/icon-button.tsx";
 import { Switch } from "../ui/switch.tsx";

@@ -2,22 +2,22 @@
 
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { useEffect, useMemo, useState } from "react";
+import { uiCopy } from "../rules/ui-copy.ts";
 import { useShortcut } from "../shell/commands/shortcut-registry.ts";
-import { uiCopy } from "../shell/rules/ui-copy.ts";
-import { setMapKey } from "../shell/state/collections.ts";
-import { previewPanelOpenAtom } from "../shell/state/files.ts";
+import { setMapKey } from "../state/collections.ts";
+import { previewPanelOpenAtom } from "../state/files.ts";
 import {
   pendingAskUserRequestsAtom,
   pendingPermissionRequestsAtom,
   pendingPlanApprovalsAtom,
-} from "../shell/state/requests.ts";
+} from "../state/requests.ts";
 import {
   agentStreamErrorsAtom,
   sessionRunningAtomFamily,
   sessionSendCounterAtom,
   stoppedByUserAtom,
-} from "../shell/state/run-state.ts";
-import { newWorkSessionIdAtom } from "../shell/state/sessions.ts";
+} from "../state/run-state.ts";
+import { newWorkSessionIdAtom } from "../state/sessions.ts";
 import { SessionWorkflowProvider } from "../workflows/session-workflow-provider.tsx";
 import { AgentHeader } from "./agent-header.tsx";
 import { getComposerInput } from "./composer/composer-input.ts";

@@ -1,5 +1,5 @@
 import { useAtomValue } from "jotai";
-import { pendingAskUserRequestsAtom, pendingPlanApprovalsAtom } from "../shell/state/requests.ts";
+import { pendingAskUserRequestsAtom, pendingPlanApprovalsAtom } from "../state/requests.ts";
 import { Composer } from "./composer/composer.tsx";
 import { ContentPolicyNotice } from "./content-review/content-policy-notice.tsx";
 import { RunControls } from "./controls/run-controls.tsx";

@@ -1,6 +1,6 @@
 // Which conversation gets the commands that the whole window hears, such as the shortcut that stops a reply: the one that the
 // person last used.
-import type { TabEntry } from "../shell/rules/tabs.ts";
+import type { TabEntry } from "../rules/tabs.ts";
 import { FOCUS_INPUT_EVENT } from "../shell/tabs/composer-focus.ts";
 
 export interface ConversationTarget {

@@ -2,7 +2,7 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
-import { startTestPages, type TestPages } from "../shell/test-pages.ts";
+import { startTestPages, type TestPages } from "../testing/test-pages.ts";
 
 let pages: TestPages;
 let page: Page;

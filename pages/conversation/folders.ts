@@ -3,17 +3,17 @@
 import { atom, useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
-import { parentDirectory, uniqueNonEmptyStrings } from "../shell/rules/paths.ts";
-import { steadyAtom } from "../shell/state/cells.ts";
-import { removeMapKey, sameList, setMapKey } from "../shell/state/collections.ts";
+import { parentDirectory, uniqueNonEmptyStrings } from "../rules/paths.ts";
+import { steadyAtom } from "../state/cells.ts";
+import { removeMapKey, sameList, setMapKey } from "../state/collections.ts";
 import {
   sessionAttachedDirsAtom,
   sessionAttachedFilesAtom,
   workspaceAttachedDirsAtom,
   workspaceAttachedFilesAtom,
-} from "../shell/state/composer.ts";
-import { sessionFamily } from "../shell/state/session-cells.ts";
-import { sessionPathAtom } from "../shell/state/sessions.ts";
+} from "../state/composer.ts";
+import { sessionFamily } from "../state/session-cells.ts";
+import { sessionPathAtom } from "../state/sessions.ts";
 import { workAtomFamily } from "./work.ts";
 
 /** Where each project keeps its files, by the project's id. */

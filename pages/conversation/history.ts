@@ -3,12 +3,12 @@
 import type { SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import { atom, type Getter, type Setter } from "jotai";
 import type { Store } from "jotai/vanilla";
-import { reduceFinishedRun, type SessionRuntimeState } from "../shell/rules/session-runtime.ts";
-import { batch } from "../shell/state/batch.ts";
-import { bumpMapKey, removeMapKey, setBoundedMapEntry, setMapKey } from "../shell/state/collections.ts";
-import { agentMessagesAtom, sessionMessageCacheAtom } from "../shell/state/messages.ts";
-import { sessionRuntimeAtomFamily } from "../shell/state/run-state.ts";
-import { sessionFamily, sessionMapAtom } from "../shell/state/session-cells.ts";
+import { reduceFinishedRun, type SessionRuntimeState } from "../rules/session-runtime.ts";
+import { batch } from "../state/batch.ts";
+import { bumpMapKey, removeMapKey, setBoundedMapEntry, setMapKey } from "../state/collections.ts";
+import { agentMessagesAtom, sessionMessageCacheAtom } from "../state/messages.ts";
+import { sessionRuntimeAtomFamily } from "../state/run-state.ts";
+import { sessionFamily, sessionMapAtom } from "../state/session-cells.ts";
 import { keepKnownMessages } from "./turns/messages/known-messages.ts";
 
 interface LoadState {

@@ -1,6 +1,6 @@
 import { atom } from "jotai";
-import { agentStreamErrorsAtom, sessionRunningAtomFamily } from "../shell/state/run-state.ts";
-import { sessionFamily } from "../shell/state/session-cells.ts";
+import { agentStreamErrorsAtom, sessionRunningAtomFamily } from "../state/run-state.ts";
+import { sessionFamily } from "../state/session-cells.ts";
 import { hasWorkflowCardsAtomFamily } from "../workflows/cells.ts";
 import { sessionHistoryAtomFamily } from "./history.ts";
 import { workAtomFamily } from "./work.ts";

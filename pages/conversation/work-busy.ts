@@ -1,7 +1,7 @@
 import { atom } from "jotai";
 import { createContext } from "react";
-import { sessionRunningAtomFamily } from "../shell/state/run-state.ts";
-import { sessionFamily } from "../shell/state/session-cells.ts";
+import { sessionRunningAtomFamily } from "../state/run-state.ts";
+import { sessionFamily } from "../state/session-cells.ts";
 import { isRunControlPendingAtomFamily } from "./controls/pause-run.ts";
 import { workAtomFamily } from "./work.ts";
 

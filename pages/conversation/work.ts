@@ -5,17 +5,17 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { Getter } from "jotai";
-import { steadyAtom } from "../shell/state/cells.ts";
-import { defaultPermissionModeAtom, planModeSessionsAtom, sessionPermissionModeAtom } from "../shell/state/composer.ts";
+import { steadyAtom } from "../state/cells.ts";
+import { defaultPermissionModeAtom, planModeSessionsAtom, sessionPermissionModeAtom } from "../state/composer.ts";
 import {
   defaultAgentChannelIdAtom,
   defaultAgentModelIdAtom,
   modelChannelsAtom,
   sessionChannelIdAtom,
   sessionModelIdAtom,
-} from "../shell/state/models.ts";
-import { sessionFamily, sessionSetAtom } from "../shell/state/session-cells.ts";
-import { currentWorkspaceIdAtom, sessionsByIdAtom, workspacesAtom } from "../shell/state/sessions.ts";
+} from "../state/models.ts";
+import { sessionFamily, sessionSetAtom } from "../state/session-cells.ts";
+import { currentWorkspaceIdAtom, sessionsByIdAtom, workspacesAtom } from "../state/sessions.ts";
 
 export interface Work {
   sessionId: string;

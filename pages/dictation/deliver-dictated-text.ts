@@ -2,13 +2,13 @@
 import type { Store } from "jotai/vanilla";
 import { DICTATED_TEXT_EVENT } from "../conversation/composer/dictated-text.ts";
 import { focusConversationInput } from "../conversation/conversation-target.ts";
-import { batch } from "../shell/state/batch.ts";
-import { chatDraftsAtom, replaceChatDraftAtom } from "../shell/state/chat.ts";
-import { bumpMapKey, removeMapKey, setMapKey } from "../shell/state/collections.ts";
-import { agentDraftHtmlAtom, agentDraftRevisionAtom, agentDraftsAtom } from "../shell/state/composer.ts";
-import { mainViewAtom } from "../shell/state/navigation.ts";
-import { currentAgentSessionIdAtom } from "../shell/state/sessions.ts";
-import { activeTabAtom } from "../shell/state/tabs.ts";
+import { batch } from "../state/batch.ts";
+import { chatDraftsAtom, replaceChatDraftAtom } from "../state/chat.ts";
+import { bumpMapKey, removeMapKey, setMapKey } from "../state/collections.ts";
+import { agentDraftHtmlAtom, agentDraftRevisionAtom, agentDraftsAtom } from "../state/composer.ts";
+import { mainViewAtom } from "../state/navigation.ts";
+import { currentAgentSessionIdAtom } from "../state/sessions.ts";
+import { activeTabAtom } from "../state/tabs.ts";
 
 export function deliverDictatedText(store: Store, dictated: string): void {
   const text = dictated.trim();

@@ -1,6 +1,6 @@
 import { Check, Square, X } from "lucide-react";
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
-import { uiCopy } from "../shell/rules/ui-copy.ts";
+import { uiCopy } from "../rules/ui-copy.ts";
 import { IconButton } from "../ui/icon-button.tsx";
 import type { DictationView } from "./dictation-view.ts";
 import { panelHeight } from "./panel-height.ts";

@@ -1,6 +1,6 @@
 // The microphone. Its sound comes by the audio clock, so also in a minimised window.
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import { isWindowsPlatform } from "../shell/rules/platform.ts";
+import { isWindowsPlatform } from "../rules/platform.ts";
 
 const BUFFER_SAMPLES = 4096;
 const WISHES: MediaTrackConstraints = {

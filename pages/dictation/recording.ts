@@ -2,7 +2,7 @@
 // order; once it is over, nothing that comes late acts any more.
 import type { DictationStateEvent, DictationTranscriptEvent } from "@velmora/shared/types/voice-dictation.ts";
 import { volumeOfPeak } from "@velmora/shared/utils/dictation.ts";
-import { getIpcErrorMessage } from "../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../rules/errors.ts";
 import { concatBuffers, DICTATION_CHUNK_BYTES, peakOf, takeBufferChunk, toPcm } from "./audio.ts";
 import type { DictationView } from "./dictation-view.ts";
 import { MICROPHONE_BLOCKED, microphoneErrorText, type OpenMicrophone } from "./microphone.ts";

@@ -3,11 +3,11 @@
 import { useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useCallback } from "react";
-import { openTab, previewTabTitle } from "../shell/rules/tabs.ts";
-import { setMapKey } from "../shell/state/collections.ts";
-import { type PreviewTarget, previewPanelOpenAtom, previewTargetAtom } from "../shell/state/files.ts";
-import { previewModePrefAtom } from "../shell/state/layout.ts";
-import { activeTabIdAtom, tabsAtom } from "../shell/state/tabs.ts";
+import { openTab, previewTabTitle } from "../rules/tabs.ts";
+import { setMapKey } from "../state/collections.ts";
+import { type PreviewTarget, previewPanelOpenAtom, previewTargetAtom } from "../state/files.ts";
+import { previewModePrefAtom } from "../state/layout.ts";
+import { activeTabIdAtom, tabsAtom } from "../state/tabs.ts";
 
 export type OpenFilePreview = (sessionId: string, target: PreviewTarget) => void;
 

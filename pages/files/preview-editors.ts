@@ -1,6 +1,6 @@
 // How a person left the files that they were editing or reading in previews, and the order in which changes are saved. When a work
 // is forgotten, its epoch moves on: whatever began before that changes nothing any more.
-import { onSessionForgotten } from "../shell/state/session-cells.ts";
+import { onSessionForgotten } from "../state/session-cells.ts";
 import { dropSessionPreviewContent } from "./preview-contents.ts";
 import { RecentMap } from "./recent-map.ts";
 

@@ -1,7 +1,7 @@
 // Where a previewed file lies, and one name for it, however it was called.
 import type { FileAccess } from "@velmora/shared/types/files.ts";
-import { isRootedPath, uniqueNonEmptyStrings } from "../shell/rules/paths.ts";
-import type { PreviewTarget } from "../shell/state/files.ts";
+import { isRootedPath, uniqueNonEmptyStrings } from "../rules/paths.ts";
+import type { PreviewTarget } from "../state/files.ts";
 
 interface PreviewFile {
   filePath: string;

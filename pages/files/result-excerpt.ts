@@ -1,5 +1,5 @@
 // The first lines of a result file as a card could show them: without the marks of its format.
-import { getPathExtension } from "../shell/rules/paths.ts";
+import { getPathExtension } from "../rules/paths.ts";
 
 const LINES = 6;
 

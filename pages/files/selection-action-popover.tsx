@@ -1,6 +1,6 @@
 import { MessageSquareShare, Quote } from "lucide-react";
 import { createPortal } from "react-dom";
-import { uiCopy } from "../shell/rules/ui-copy.ts";
+import { uiCopy } from "../rules/ui-copy.ts";
 import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
 import { FLOATING } from "../ui/menu-styles.ts";

@@ -10,7 +10,7 @@ import {
   useState,
 } from "react";
 import { AttachmentChip } from "../rendering/parts/attachment-chip.tsx";
-import { getIpcErrorMessage } from "../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../rules/errors.ts";
 import { ThemeInitializer } from "../shell/theme/theme-initializer.tsx";
 import { BrandMark } from "../ui/brand-mark.tsx";
 import { Button } from "../ui/button.tsx";

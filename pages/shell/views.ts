@@ -3,11 +3,11 @@
 import type { Getter } from "jotai";
 import { type ComponentType, lazy } from "react";
 import { browserPanelOpenAtom } from "../browser/cells.ts";
+import type { TabType } from "../rules/tabs.ts";
+import { previewPanelOpenAtom } from "../state/files.ts";
+import type { MainView } from "../state/navigation.ts";
+import { scratchPadSplitOpenAtom } from "../state/scratch-pad.ts";
 import { ManualTabPage } from "../support/manual/manual-loaders.tsx";
-import type { TabType } from "./rules/tabs.ts";
-import { previewPanelOpenAtom } from "./state/files.ts";
-import type { MainView } from "./state/navigation.ts";
-import { scratchPadSplitOpenAtom } from "./state/scratch-pad.ts";
 import { WorkPage } from "./tabs/work-page.tsx";
 
 type LazyPage<Props> = ReturnType<typeof lazy<ComponentType<Props>>>;

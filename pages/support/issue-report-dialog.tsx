@@ -3,7 +3,7 @@ import type { ReportContext } from "@velmora/shared/types/issue-report.ts";
 import { useSetAtom } from "jotai";
 import { Bug } from "lucide-react";
 import { useId } from "react";
-import { issueReportRequestAtom } from "../shell/state/navigation.ts";
+import { issueReportRequestAtom } from "../state/navigation.ts";
 import { Button } from "../ui/button.tsx";
 import { Dialog, DialogCloseButton, DialogContent, DialogDescription, DialogTitle } from "../ui/dialog.tsx";
 import { AlertLine, StatusLine } from "../ui/message-lines.tsx";

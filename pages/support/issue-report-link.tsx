@@ -2,8 +2,8 @@
 import { useAtomValue, useStore } from "jotai";
 import { Bug } from "lucide-react";
 import type { ReactNode } from "react";
-import { issueReportRequestAtom, personalShellMountedAtom } from "../shell/state/navigation.ts";
-import { activeSessionIdAtom } from "../shell/state/tabs.ts";
+import { issueReportRequestAtom, personalShellMountedAtom } from "../state/navigation.ts";
+import { activeSessionIdAtom } from "../state/tabs.ts";
 import { buttonStyles } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
 import type { FailureFacts } from "./report-context.ts";

@@ -2,7 +2,7 @@
 import "./side-sheet.css";
 import { Dialog as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
-import { isWindowsPlatform } from "../shell/rules/platform.ts";
+import { isWindowsPlatform } from "../rules/platform.ts";
 import { classNames } from "./class-names.ts";
 import { DialogCloseButton, OVERLAY } from "./dialog.tsx";
 import { useFocusReturn } from "./focus-return.ts";

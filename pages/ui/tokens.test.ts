@@ -46,7 +46,7 @@ it("is the only place with colour values", async () => {
   const pages = new URL("..", import.meta.url).pathname;
   const colour = /#(?:[0-9a-f]{8}|[0-9a-f]{6}|[0-9a-f]{3,4})\b(?=["'\s;)\]])|\b(?:rgba?|hsla?|oklch|oklab)\(/i;
   const guilty: string[] = [];
-  for await (const file of glob("{ui,shell,settings}/**/*.{ts,tsx,css,html}", { cwd: pages })) {
+  for await (const file of glob("{ui,rules,state,shell,settings}/**/*.{ts,tsx,css,html}", { cwd: pages })) {
     if (/tokens\.(css|test\.ts)$/.test(file)) continue;
     if (colour.test(readFileSync(pages + file, "utf8"))) guilty.push(file);
   }

@@ -2,7 +2,7 @@
 import { Check, ChevronDown, ChevronUp, Workflow } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { IconTile } from "../capabilities/parts/cards.tsx";
-import { getIpcErrorMessage } from "../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../rules/errors.ts";
 import { Button, type ButtonProps } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
 import { IconButton } from "../ui/icon-button.tsx";

@@ -1,7 +1,7 @@
 // What the page knows of each work's workflows.
 import type { WorkflowDraft, WorkflowRunView, WorkflowValues } from "@velmora/shared/types/workflow.ts";
 import { atom } from "jotai";
-import { sessionFamily, sessionMapAtom } from "../shell/state/session-cells.ts";
+import { sessionFamily, sessionMapAtom } from "../state/session-cells.ts";
 
 export interface SessionWorkflows {
   /** Those that have not run, the latest first. */

@@ -1,12 +1,12 @@
 // The library runs nothing itself: whatever is started there begins in a new conversation.
 import type { SavedWorkflow } from "@velmora/shared/types/workflow.ts";
 import { atom } from "jotai";
-import { upsertSession } from "../shell/rules/session-list.ts";
-import { renameSessionTabs } from "../shell/rules/tabs.ts";
-import { pendingAutoSendAtom } from "../shell/state/composer.ts";
-import { agentSessionsAtom } from "../shell/state/sessions.ts";
-import { tabsAtom } from "../shell/state/tabs.ts";
+import { upsertSession } from "../rules/session-list.ts";
+import { renameSessionTabs } from "../rules/tabs.ts";
 import { createWorkAtom } from "../shell/tabs/create-work.ts";
+import { pendingAutoSendAtom } from "../state/composer.ts";
+import { agentSessionsAtom } from "../state/sessions.ts";
+import { tabsAtom } from "../state/tabs.ts";
 
 export type WorkflowOpening = { goal: string } | { workflow: SavedWorkflow; purpose: "运行" | "调整" };
 

@@ -2,7 +2,7 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { useAtomValue } from "jotai";
 import { createContext, lazy, type ReactNode, Suspense, use, useMemo, useRef } from "react";
-import { sameMap } from "../shell/state/collections.ts";
+import { sameMap } from "../state/collections.ts";
 import { sessionWorkflowsAtomFamily } from "./cells.ts";
 import { buildDraftPlacement, collectWorkflowDraftRefs, type DraftPlacement, findUnplaced } from "./draft-placement.ts";
 import { type SessionWorkflowScope, useSessionWorkflowScope } from "./session-workflow-provider.tsx";

@@ -3,12 +3,12 @@ import { useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { createContext, type ReactNode, use, useEffect, useMemo, useRef } from "react";
 import { sessionWorkflowRunsAtom } from "../conversation/delegation/background-run-status.ts";
-import { sameList, setMapKey } from "../shell/state/collections.ts";
+import { sameList, setMapKey } from "../state/collections.ts";
 import {
   pendingAskUserRequestsAtom,
   pendingPermissionRequestsAtom,
   pendingPlanApprovalsAtom,
-} from "../shell/state/requests.ts";
+} from "../state/requests.ts";
 import { type SessionWorkflows, sessionWorkflowsAtom, sessionWorkflowsAtomFamily } from "./cells.ts";
 import { createOrderedLoads } from "./ordered-loads.ts";
 

@@ -4,7 +4,7 @@ import { useAtom } from "jotai";
 import { FileText, FolderOpen, Play, X } from "lucide-react";
 import { type FormEvent, memo, useId, useState } from "react";
 import { MessageLine } from "../capabilities/parts/states.tsx";
-import { setMapKey } from "../shell/state/collections.ts";
+import { setMapKey } from "../state/collections.ts";
 import { Button } from "../ui/button.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
 import { TextField } from "../ui/text-field.tsx";

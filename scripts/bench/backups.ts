@@ -6,8 +6,8 @@ import { mkdirSync, renameSync, rmSync, truncateSync, writeFileSync } from "node
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { setTimeout as pause } from "node:timers/promises";
-import { cleanupStorage } from "../../src/main/lib/files/storage-cleanup.ts";
-import { calculateStorageStats } from "../../src/main/lib/files/storage-stats.ts";
+import { cleanupStorage } from "../../src/main/lib/housekeeping/storage-cleanup.ts";
+import { calculateStorageStats } from "../../src/main/lib/housekeeping/storage-stats.ts";
 import { exportBackup } from "../../src/main/lib/migration/backup-export.ts";
 import type { MigrationNeeds } from "../../src/main/lib/migration/migration-needs.ts";
 import { confirmImport, parseImportFile } from "../../src/main/lib/migration/pending-imports.ts";

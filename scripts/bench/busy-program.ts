@@ -17,7 +17,7 @@ const CALLS = 100;
 const ROUNDS = 5;
 const RUNS = 20;
 const SETTLE_MS = 5000;
-const REPLIES = join(import.meta.dirname, "../../pages/rendering/gallery/transcripts/replies.jsonl");
+const REPLIES = join(import.meta.dirname, "../../pages/testing/gallery/transcripts/replies.jsonl");
 
 const measure: Measurement = async () => {
   await using app = await launchApp();

@@ -1,6 +1,6 @@
 // A folder of 10,000 entries in the rail, and the palette over 2,000 works.
 import type { Page } from "playwright-core";
-import { startTestPages } from "../../pages/shell/test-pages.ts";
+import { startTestPages } from "../../pages/testing/test-pages.ts";
 import { type Measurement, middle } from "./parts/figures.ts";
 
 const measure: Measurement = async () => {

@@ -3,7 +3,7 @@
 // those that it has left. Tasks are measured by the time in which the page's main thread really worked, so that other programs of
 // the machine don't count.
 import type { Browser, Page } from "playwright-core";
-import { startTestPages, type TestPages } from "../../pages/shell/test-pages.ts";
+import { startTestPages, type TestPages } from "../../pages/testing/test-pages.ts";
 import type { Measurement } from "./parts/figures.ts";
 
 const TURNS = 500;

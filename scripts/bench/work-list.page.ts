@@ -1,7 +1,7 @@
 // The main window with 2,000 works in 50 projects: how long the list takes to appear and to be searched, and what stays in
 // the page's memory after 200 works were opened and deleted.
 import type { Page } from "playwright-core";
-import { startTestPages } from "../../pages/shell/test-pages.ts";
+import { startTestPages } from "../../pages/testing/test-pages.ts";
 import { type Figure, type Measurement, middle } from "./parts/figures.ts";
 
 const WORKS = 200;

@@ -2,8 +2,8 @@
 import type { LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
 import { useAtomValue } from "jotai";
 import { useCallback, useState } from "react";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
-import { currentWorkspaceIdAtom, workspacesAtom } from "../../shell/state/sessions.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { currentWorkspaceIdAtom, workspacesAtom } from "../../state/sessions.ts";
 import { CheckRow, Choice } from "../parts/controls.tsx";
 import { MessageLine, type Outcome, OutcomeLine } from "../parts/states.tsx";
 import { workspaceLabel } from "../parts/texts.ts";

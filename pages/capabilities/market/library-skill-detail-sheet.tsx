@@ -2,7 +2,7 @@
 import type { LibrarySkillView, UpdateLibrarySkillInput } from "@velmora/shared/types/skill-library.ts";
 import { Plus } from "lucide-react";
 import { type ReactNode, useCallback } from "react";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
 import { DetailSheet } from "../parts/detail-sheet.tsx";
 import { Placeholder } from "../parts/states.tsx";

@@ -3,7 +3,7 @@ import type { MarketView } from "@velmora/shared/types/market.ts";
 import { BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/types/specialist.ts";
 import { Store } from "lucide-react";
 import { useState } from "react";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { SearchBox } from "../parts/page-frame.tsx";
 import { CapabilityEmptyState, LoadingLine, MessageLine } from "../parts/states.tsx";
 import { useLiveLoad } from "../parts/use-load.ts";

@@ -1,7 +1,7 @@
 // What the person has, as the browser lists it beside the market's offer, and the actions that change it.
 import type { LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
 import { useState } from "react";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { listMcpConfigRows, type McpConfigRow } from "../mcp/mcp-scopes.ts";
 import type { Outcome } from "../parts/states.tsx";
 import { useBusy } from "../parts/use-busy.ts";

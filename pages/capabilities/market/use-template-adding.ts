@@ -1,6 +1,6 @@
 import type { MarketInstallResult, MarketView } from "@velmora/shared/types/market.ts";
 import { useState } from "react";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import type { Outcome } from "../parts/states.tsx";
 import { summarizeMarketAddResult } from "./market-texts.ts";
 

@@ -4,7 +4,7 @@ import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { ExternalLink } from "lucide-react";
 import { useState } from "react";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextField } from "../../ui/text-field.tsx";
 import { Badge } from "../parts/cards.tsx";

@@ -1,6 +1,6 @@
 // Saves one MCP server for a project or for a specialist.
 import { useCallback, useState } from "react";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import {
   Dialog,
   DialogCloseButton,

@@ -2,7 +2,7 @@
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import { Check } from "lucide-react";
 import { type FormEvent, useRef, useState } from "react";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
 import {
   SettingsCard,

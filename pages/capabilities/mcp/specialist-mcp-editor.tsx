@@ -2,7 +2,7 @@
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { Blocks, Download, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextField } from "../../ui/text-field.tsx";
 import { CheckRow, Choice, CodeArea } from "../parts/controls.tsx";

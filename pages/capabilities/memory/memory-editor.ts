@@ -3,7 +3,7 @@
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
 import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { showFailure, showTitledFailure } from "../parts/failures.ts";
 import { createTurns } from "../parts/turns.ts";
 import { INSTRUCTION_FILE, type MemoryFile, readMemoryFile, writeMemoryFile } from "./memory-files.ts";

@@ -2,7 +2,7 @@ import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts"
 import { FolderOpen } from "lucide-react";
 import { DefaultAppOpenButton } from "../../files/default-app.tsx";
 import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
-import { parentDirectory } from "../../shell/rules/paths.ts";
+import { parentDirectory } from "../../rules/paths.ts";
 import { Button } from "../../ui/button.tsx";
 import { SettingsCard } from "../../ui/settings-layout.tsx";
 import { Spinner } from "../../ui/spinner.tsx";

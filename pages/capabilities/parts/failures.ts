@@ -1,5 +1,5 @@
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 
 /** Logs a failure under `tag`, and shows the core's sentence, or else `fallback`. */
 export function showFailure(tag: string, error: unknown, fallback: string): void {

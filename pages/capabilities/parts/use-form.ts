@@ -1,6 +1,6 @@
 // What the forms in dialogs share.
 import { type FormEvent, useState } from "react";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { useBusy } from "./use-busy.ts";
 
 /** The texts of a form, and what ties a field to one of them. */

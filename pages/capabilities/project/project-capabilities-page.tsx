@@ -4,7 +4,7 @@ import { useAtom, useSetAtom } from "jotai";
 import { ArrowLeft, Download, FolderOpen, Plus, WandSparkles } from "lucide-react";
 import { startTransition, useState } from "react";
 import { toast } from "sonner";
-import { mainViewAtom, skillsTabAtom } from "../../shell/state/navigation.ts";
+import { mainViewAtom, skillsTabAtom } from "../../state/navigation.ts";
 import { Button } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Spinner } from "../../ui/spinner.tsx";

@@ -4,7 +4,7 @@ import { Check, ChevronDown, Folder } from "lucide-react";
 import { toast } from "sonner";
 import { selectProjectAtom } from "../../shell/sidebar/project-actions.ts";
 import { ProjectRootBadge } from "../../shell/sidebar/project-root-badge.tsx";
-import { workspacesAtom } from "../../shell/state/sessions.ts";
+import { workspacesAtom } from "../../state/sessions.ts";
 import { Button } from "../../ui/button.tsx";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "../../ui/dropdown-menu.tsx";
 

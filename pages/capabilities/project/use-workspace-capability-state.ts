@@ -3,8 +3,8 @@ import type { SkillMeta } from "@velmora/shared/types/skill.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { useCallback, useState } from "react";
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
-import { currentWorkspaceAtom } from "../../shell/state/sessions.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { currentWorkspaceAtom } from "../../state/sessions.ts";
 import type { McpSet } from "../mcp/mcp-entries.ts";
 import {
   changeWorkspaceMcpServer,

@@ -1,7 +1,7 @@
 // The main agent and the person's own specialists.
 import { type AgentPersona, BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/types/specialist.ts";
 import { useState } from "react";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
 import { Badge, Card, CardFooter, CardGrid, CardText } from "../parts/cards.tsx";
 import { Question } from "../parts/controls.tsx";

@@ -1,6 +1,6 @@
 // The specialists and the skill library, kept current. A change ends when the lists show it; a refused one rejects.
 import type { CreateAgentPersonaInput, UpdateAgentPersonaInput } from "@velmora/shared/types/specialist.ts";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { useLiveLoad } from "../parts/use-load.ts";
 import { withCatalogTexts } from "../skills/builtin-skills.ts";
 

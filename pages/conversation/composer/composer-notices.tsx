@@ -1,10 +1,10 @@
 // What the composer says above its text before the person has written anything.
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { Lightbulb, X } from "lucide-react";
-import { removeMapKey } from "../../shell/state/collections.ts";
-import { sessionInitialMessageAtom } from "../../shell/state/composer.ts";
-import { modelPickerOpenAtom } from "../../shell/state/models.ts";
-import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
+import { removeMapKey } from "../../state/collections.ts";
+import { sessionInitialMessageAtom } from "../../state/composer.ts";
+import { modelPickerOpenAtom } from "../../state/models.ts";
+import { sessionRunningAtomFamily } from "../../state/run-state.ts";
 import { Button } from "../../ui/button.tsx";
 import { sendComposerMessage } from "../sending/send-message.ts";
 import { workAtomFamily } from "../work.ts";

@@ -3,17 +3,17 @@
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { useMemo } from "react";
 import { sendWithCmdEnterAtom } from "../../shell/commands/shortcut-registry.ts";
-import { removeMapKey, setMapKey } from "../../shell/state/collections.ts";
+import { removeMapKey, setMapKey } from "../../state/collections.ts";
 import {
   agentDraftAtomFamily,
   agentDraftHtmlAtom,
   agentDraftHtmlAtomFamily,
   agentDraftRevisionAtomFamily,
   agentDraftsAtom,
-} from "../../shell/state/composer.ts";
-import { longPasteAsAttachmentAtom } from "../../shell/state/preferences.ts";
-import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
-import { sessionPathAtom } from "../../shell/state/sessions.ts";
+} from "../../state/composer.ts";
+import { longPasteAsAttachmentAtom } from "../../state/preferences.ts";
+import { sessionRunningAtomFamily } from "../../state/run-state.ts";
+import { sessionPathAtom } from "../../state/sessions.ts";
 import { workFoldersAtomFamily } from "../folders.ts";
 import { isNewWorkAtomFamily } from "../new-work.ts";
 import { sendComposerMessage } from "../sending/send-message.ts";

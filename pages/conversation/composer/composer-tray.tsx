@@ -4,13 +4,13 @@ import type { ReactNode } from "react";
 import { useOpenFilePreview } from "../../files/open-file-preview.ts";
 import { AttachmentChip } from "../../rendering/parts/attachment-chip.tsx";
 import { isImageMediaType } from "../../rendering/parts/attachment-files.ts";
-import { parentDirectory } from "../../shell/rules/paths.ts";
-import { removeMapKey } from "../../shell/state/collections.ts";
+import { parentDirectory } from "../../rules/paths.ts";
+import { removeMapKey } from "../../state/collections.ts";
 import {
   type PendingAttachment,
   quotedSelectionAtom,
   sessionPendingAttachmentsAtomFamily,
-} from "../../shell/state/composer.ts";
+} from "../../state/composer.ts";
 import { AttachedPathChip } from "./attachments/attached-path.tsx";
 import {
   removePendingAttachment,

@@ -1,6 +1,6 @@
 import type { CDPSession, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
-import { startTestPages, type TestPages } from "../../shell/test-pages.ts";
+import { startTestPages, type TestPages } from "../../testing/test-pages.ts";
 import { paste } from "./test-paste.ts";
 
 let pages: TestPages;

@@ -1,13 +1,13 @@
 // Where the person writes to the agent: the text, what goes along with it, and how the agent shall work on it.
 import { useAtomValue, useStore } from "jotai";
 import { type DragEvent, type ReactNode, useEffect, useState } from "react";
+import { type FileDragEntry, INSERT_FILE_MENTION_EVENT } from "../../rules/file-drag.ts";
 import { WorkCostBadge } from "../../settings/account/work-cost-badge.tsx";
-import { type FileDragEntry, INSERT_FILE_MENTION_EVENT } from "../../shell/rules/file-drag.ts";
-import { setMember } from "../../shell/state/collections.ts";
-import { queuedMessagesAtomFamily } from "../../shell/state/composer.ts";
-import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
-import { draftSessionIdsAtom } from "../../shell/state/sessions.ts";
 import { FOCUS_INPUT_EVENT } from "../../shell/tabs/composer-focus.ts";
+import { setMember } from "../../state/collections.ts";
+import { queuedMessagesAtomFamily } from "../../state/composer.ts";
+import { sessionRunningAtomFamily } from "../../state/run-state.ts";
+import { draftSessionIdsAtom } from "../../state/sessions.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { useWindowEvent } from "../../ui/window-event.ts";
 import { parseConversationTargetEvent } from "../conversation-target.ts";

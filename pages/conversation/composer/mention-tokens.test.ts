@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { createQueuedMessage } from "../../shell/rules/queued-message.ts";
+import { createQueuedMessage } from "../../rules/queued-message.ts";
 import { extractMentionTokens, splitMentionSegments } from "./mention-tokens.ts";
 import { plainTextToParagraphHtml } from "./message-html.ts";
 import { buildQueuedMessageTexts } from "./queued-messages.ts";

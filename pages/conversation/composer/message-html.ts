@@ -5,7 +5,7 @@ import {
   formatAgentHistoryQuoteLabel,
   parseAgentHistoryQuoteToken,
   type QuotedSelection,
-} from "../../shell/rules/selection-quotes.ts";
+} from "../../rules/selection-quotes.ts";
 import { type MentionReference, splitMentionSegments } from "./mention-tokens.ts";
 
 export function plainTextToParagraphHtml(text: string): string {

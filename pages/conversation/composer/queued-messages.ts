@@ -1,5 +1,5 @@
 // Messages that wait in the composer's queue: what is sent of them, and their order.
-import type { QueuedMessage } from "../../shell/rules/queued-message.ts";
+import type { QueuedMessage } from "../../rules/queued-message.ts";
 import { extractMentionTokens, type MentionTokens } from "./mention-tokens.ts";
 
 export interface QueuedMessageTexts {

@@ -2,9 +2,9 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { useEffect, useState } from "react";
 import { useOpenFilePreview } from "../../files/open-file-preview.ts";
-import { uniqueNonEmptyStrings } from "../../shell/rules/paths.ts";
-import { agentDraftAtomFamily } from "../../shell/state/composer.ts";
-import { modelPickerOpenAtom } from "../../shell/state/models.ts";
+import { uniqueNonEmptyStrings } from "../../rules/paths.ts";
+import { agentDraftAtomFamily } from "../../state/composer.ts";
+import { modelPickerOpenAtom } from "../../state/models.ts";
 import { Button } from "../../ui/button.tsx";
 import { getComposerInput } from "../composer/composer-input.ts";
 import { workFoldersAtomFamily } from "../folders.ts";

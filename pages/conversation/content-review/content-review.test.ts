@@ -1,10 +1,10 @@
 import { createHash } from "node:crypto";
 import { createStore } from "jotai";
 import { beforeEach, expect, it } from "vitest";
-import { createFakeCore, type FakeCore, publishFakeCore } from "../../shell/fake-core.ts";
-import { agentDraftsAtom, sessionInitialMessageAtom } from "../../shell/state/composer.ts";
-import { modelChannelsAtom } from "../../shell/state/models.ts";
-import { agentSessionsAtom } from "../../shell/state/sessions.ts";
+import { agentDraftsAtom, sessionInitialMessageAtom } from "../../state/composer.ts";
+import { modelChannelsAtom } from "../../state/models.ts";
+import { agentSessionsAtom } from "../../state/sessions.ts";
+import { createFakeCore, type FakeCore, publishFakeCore } from "../../testing/fake-core.ts";
 import { loadSessionHistory } from "../history.ts";
 import { sendComposerMessage } from "../sending/send-message.ts";
 import { answered, called, returned, said } from "../turns/messages/test-messages.ts";

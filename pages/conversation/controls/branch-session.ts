@@ -2,15 +2,15 @@
 import type { FileRewindResult } from "@velmora/shared/types/agent-session.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
-import { prependSession } from "../../shell/rules/session-list.ts";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
-import { batch } from "../../shell/state/batch.ts";
-import { bumpMapKey } from "../../shell/state/collections.ts";
-import { sessionPreviewVersionAtom } from "../../shell/state/files.ts";
-import { sessionSendCounterAtom } from "../../shell/state/run-state.ts";
-import { agentSessionsAtom } from "../../shell/state/sessions.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { prependSession } from "../../rules/session-list.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
 import { openTabAtom } from "../../shell/tabs/navigation.ts";
+import { batch } from "../../state/batch.ts";
+import { bumpMapKey } from "../../state/collections.ts";
+import { sessionPreviewVersionAtom } from "../../state/files.ts";
+import { sessionSendCounterAtom } from "../../state/run-state.ts";
+import { agentSessionsAtom } from "../../state/sessions.ts";
 import { workAtomFamily } from "../work.ts";
 
 const NO_START = "该消息无法作为分叉起点（可能属于子代理执行过程或已被清理）。请选择主对话中的其他消息再试。";

@@ -1,10 +1,10 @@
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
-import { batch } from "../../shell/state/batch.ts";
-import { setMapKey, setMapList } from "../../shell/state/collections.ts";
-import { queuedMessagesAtomFamily } from "../../shell/state/composer.ts";
-import { agentMessagesAtom } from "../../shell/state/messages.ts";
-import { sessionRunningAtomFamily, sessionRuntimeAtomFamily } from "../../shell/state/run-state.ts";
+import { batch } from "../../state/batch.ts";
+import { setMapKey, setMapList } from "../../state/collections.ts";
+import { queuedMessagesAtomFamily } from "../../state/composer.ts";
+import { agentMessagesAtom } from "../../state/messages.ts";
+import { sessionRunningAtomFamily, sessionRuntimeAtomFamily } from "../../state/run-state.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { createLocalUserMessage, requestRun, runInput } from "../sending/start-run.ts";
 import { syncWithCore } from "../sending/sync-with-core.ts";

@@ -1,5 +1,5 @@
 import { useStore } from "jotai";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
 import {
   AlertDialog,
   AlertDialogAction,

@@ -2,11 +2,11 @@
 import { useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { ArrowUp, Pause, Play, Square } from "lucide-react";
+import { uiCopy } from "../../rules/ui-copy.ts";
 import { formatShortcutKeys } from "../../shell/commands/key-combos.ts";
 import { getShortcutCombo } from "../../shell/commands/shortcut-registry.ts";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
-import { agentDraftAtomFamily } from "../../shell/state/composer.ts";
-import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
+import { agentDraftAtomFamily } from "../../state/composer.ts";
+import { sessionRunningAtomFamily } from "../../state/run-state.ts";
 import { Button } from "../../ui/button.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
 import { getComposerInput } from "../composer/composer-input.ts";

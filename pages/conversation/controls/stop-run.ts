@@ -1,10 +1,10 @@
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
-import { batch } from "../../shell/state/batch.ts";
-import { setMember } from "../../shell/state/collections.ts";
-import { reloadSessions } from "../../shell/state/reload-sessions.ts";
-import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../shell/state/run-state.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { batch } from "../../state/batch.ts";
+import { setMember } from "../../state/collections.ts";
+import { reloadSessions } from "../../state/reload-sessions.ts";
+import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../state/run-state.ts";
 import { syncWithCore } from "../sending/sync-with-core.ts";
 
 /** Ends the work's run. The work looks idle at once, and its waiting messages stay until the person goes on. */

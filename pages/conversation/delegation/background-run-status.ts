@@ -1,9 +1,9 @@
 // The work that goes on for a conversation beside its own run: the sessions to which it has delegated, and its workflows.
 import type { WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { useAtomValue } from "jotai";
-import { steadyAtom } from "../../shell/state/cells.ts";
-import { delegationGroupStatusAtomFamily } from "../../shell/state/run-state.ts";
-import { sessionFamily, sessionMapAtom } from "../../shell/state/session-cells.ts";
+import { steadyAtom } from "../../state/cells.ts";
+import { delegationGroupStatusAtomFamily } from "../../state/run-state.ts";
+import { sessionFamily, sessionMapAtom } from "../../state/session-cells.ts";
 
 export type BackgroundWorkflowRun = Pick<WorkflowRunView, "status" | "startedAt" | "name" | "phase">;
 

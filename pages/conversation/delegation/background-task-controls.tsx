@@ -1,8 +1,8 @@
 // While only children or a workflow are at work, or paused, the composer's buttons steer those.
 import { useAtomValue } from "jotai";
 import type { ReactNode } from "react";
-import { agentDraftAtomFamily } from "../../shell/state/composer.ts";
-import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
+import { agentDraftAtomFamily } from "../../state/composer.ts";
+import { sessionRunningAtomFamily } from "../../state/run-state.ts";
 import { CancelButton, PauseButton, ResumeButton, SendButton } from "../controls/run-controls.tsx";
 import { useBackgroundRunStatus } from "./background-run-status.ts";
 

@@ -1,10 +1,10 @@
 // Below a message that names a specialist: the card of the work that it was given.
 import { useAtomValue } from "jotai";
 import { lazy, Suspense } from "react";
-import { steadyAtom } from "../../shell/state/cells.ts";
-import { sameList } from "../../shell/state/collections.ts";
-import { sessionFamily } from "../../shell/state/session-cells.ts";
-import { delegatedChildrenAtom } from "../../shell/state/sessions.ts";
+import { steadyAtom } from "../../state/cells.ts";
+import { sameList } from "../../state/collections.ts";
+import { sessionFamily } from "../../state/session-cells.ts";
+import { delegatedChildrenAtom } from "../../state/sessions.ts";
 import { useConversationActions } from "../turns/conversation-actions.ts";
 
 const DelegationTaskCard = lazy(() => import("./delegation-task-card.tsx"));

@@ -1,8 +1,8 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { createStore } from "jotai";
 import { expect, test } from "vitest";
-import { sessionRuntimeAtomFamily } from "../../shell/state/run-state.ts";
-import { agentSessionsAtom } from "../../shell/state/sessions.ts";
+import { sessionRuntimeAtomFamily } from "../../state/run-state.ts";
+import { agentSessionsAtom } from "../../state/sessions.ts";
 import {
   type BackgroundWorkflowRun,
   backgroundRunStatusAtomFamily,

@@ -2,9 +2,9 @@
 import { useAtom, useAtomValue } from "jotai";
 import { Check, MessageCircleQuestion } from "lucide-react";
 import { useEffect, useRef } from "react";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
-import { setMapKey } from "../../shell/state/collections.ts";
-import { type AskUserDraft, askUserDraftsAtom, pendingAskUserRequestsAtom } from "../../shell/state/requests.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
+import { setMapKey } from "../../state/collections.ts";
+import { type AskUserDraft, askUserDraftsAtom, pendingAskUserRequestsAtom } from "../../state/requests.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { answerAt, answerText, buildAnswers, createAskUserDraft, showQuestion } from "./ask-user-draft.ts";

@@ -1,6 +1,6 @@
 // How an answer to the agent's questions grows: what is chosen, which question is shown, and what is sent in the end.
 import type { AskUserQuestion, AskUserRequest, AskUserResponse } from "@velmora/shared/types/agent-session.ts";
-import type { AskUserAnswer, AskUserDraft } from "../../shell/state/requests.ts";
+import type { AskUserAnswer, AskUserDraft } from "../../state/requests.ts";
 
 const NO_ANSWER: AskUserAnswer = { selected: [], customText: "", showCustom: false };
 

@@ -3,7 +3,7 @@ import type { AskUserRequest } from "@velmora/shared/types/agent-session.ts";
 import { Check } from "lucide-react";
 import { type KeyboardEvent, type MouseEvent, type ReactNode, type Ref, useImperativeHandle, useRef } from "react";
 import { PlainMarkdown } from "../../rendering/markdown/plain-markdown.tsx";
-import type { AskUserDraft } from "../../shell/state/requests.ts";
+import type { AskUserDraft } from "../../state/requests.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { TextArea } from "../../ui/text-field.tsx";
 import { useDictatedText } from "../composer/dictated-text.ts";

@@ -2,13 +2,13 @@
 // a "1" that is typed into a note, or an Enter that presses some button, must never approve a plan.
 import { atom, useAtomValue, useStore } from "jotai";
 import { useEffect, useEffectEvent, useSyncExternalStore } from "react";
-import { agentDraftAtomFamily } from "../../shell/state/composer.ts";
+import { agentDraftAtomFamily } from "../../state/composer.ts";
 import {
   pendingAskUserRequestsAtom,
   pendingPermissionRequestsAtom,
   pendingPlanApprovalsAtom,
-} from "../../shell/state/requests.ts";
-import { sessionFamily } from "../../shell/state/session-cells.ts";
+} from "../../state/requests.ts";
+import { sessionFamily } from "../../state/session-cells.ts";
 import { getActiveConversationTarget } from "../conversation-target.ts";
 
 type CardKind = "question" | "permission" | "plan";

@@ -2,8 +2,8 @@
 import type { PermissionBehavior, PermissionRequest } from "@velmora/shared/types/agent-session.ts";
 import { useAtomValue } from "jotai";
 import { ShieldAlert, ShieldCheck, ShieldQuestion } from "lucide-react";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
-import { pendingPermissionRequestsAtom } from "../../shell/state/requests.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
+import { pendingPermissionRequestsAtom } from "../../state/requests.ts";
 import { Button } from "../../ui/button.tsx";
 import { useCardKeys, useIsTextFocused } from "./card-keys.ts";
 import { describeCall, formatToolName } from "./permission-text.ts";

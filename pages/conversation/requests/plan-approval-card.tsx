@@ -5,11 +5,11 @@ import { FileText, ListChecks, type LucideIcon, MessageSquarePlus, Send, X, Zap 
 import { type KeyboardEvent, useRef, useState } from "react";
 import { useOpenFilePreview } from "../../files/open-file-preview.ts";
 import { invalidateFilePreviewCache } from "../../files/preview-contents.ts";
-import { pathsEqual } from "../../shell/rules/paths.ts";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
-import { removeMapKey, setMapKey } from "../../shell/state/collections.ts";
-import { previewPanelOpenAtom, previewTargetAtom } from "../../shell/state/files.ts";
-import { type PlanFeedback, pendingPlanApprovalsAtom, planFeedbackAtom } from "../../shell/state/requests.ts";
+import { pathsEqual } from "../../rules/paths.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
+import { removeMapKey, setMapKey } from "../../state/collections.ts";
+import { previewPanelOpenAtom, previewTargetAtom } from "../../state/files.ts";
+import { type PlanFeedback, pendingPlanApprovalsAtom, planFeedbackAtom } from "../../state/requests.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { TextArea } from "../../ui/text-field.tsx";

@@ -2,8 +2,8 @@ import type { PrimitiveAtom } from "jotai";
 import { useStore } from "jotai";
 import { useRef, useState } from "react";
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
-import { removeRequest } from "../../shell/state/requests.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { removeRequest } from "../../state/requests.ts";
 import { stopSessionRun } from "../controls/stop-run.ts";
 import { syncWithCore } from "../sending/sync-with-core.ts";
 

@@ -1,10 +1,10 @@
 // One result file: what it is, how far it has come, and the two things one does with it.
 import { useAtomValue } from "jotai";
 import type { DragEvent } from "react";
-import { artifactKindLabels, formatArtifactTime } from "../../shell/rules/artifacts.ts";
-import { setFileDragData } from "../../shell/rules/file-drag.ts";
-import { currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
+import { artifactKindLabels, formatArtifactTime } from "../../rules/artifacts.ts";
+import { setFileDragData } from "../../rules/file-drag.ts";
 import { useAttachFileAndFocusComposer } from "../../shell/tabs/composer-focus.ts";
+import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { Button } from "../../ui/button.tsx";
 import { ArtifactThumbnail } from "./artifact-thumbnail.tsx";
 import type { Artifact } from "./turn-artifacts.ts";

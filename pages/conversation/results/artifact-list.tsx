@@ -4,7 +4,7 @@ import { useAtomValue } from "jotai";
 import { ChevronRight, FileCog } from "lucide-react";
 import { memo, useMemo, useState } from "react";
 import { useOpenFilePreview } from "../../files/open-file-preview.ts";
-import { formatArtifactTime, isProcessArtifact } from "../../shell/rules/artifacts.ts";
+import { formatArtifactTime, isProcessArtifact } from "../../rules/artifacts.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { workFoldersAtomFamily } from "../folders.ts";
 import { ArtifactCard } from "./artifact-card.tsx";

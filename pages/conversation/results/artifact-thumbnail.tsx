@@ -1,8 +1,8 @@
 // A result file in small: a picture as itself, anything else as a sketch of its kind.
 import { useAtomValue } from "jotai";
 import { useEffect, useState } from "react";
-import { artifactKindLabels } from "../../shell/rules/artifacts.ts";
-import { currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
+import { artifactKindLabels } from "../../rules/artifacts.ts";
+import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import type { Artifact } from "./turn-artifacts.ts";
 
 const CELLS = Array.from({ length: 24 }, (_, index) => index);

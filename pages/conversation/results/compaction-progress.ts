@@ -2,8 +2,8 @@
 import type { SDKMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
 import { parseContentError } from "@velmora/shared/utils/content-scan.ts";
-import type { SessionRuntimeState } from "../../shell/rules/session-runtime.ts";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import type { SessionRuntimeState } from "../../rules/session-runtime.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
 
 /** Something that is under way beside the answer, or has just ended. */
 export interface SideProgress {

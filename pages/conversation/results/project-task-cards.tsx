@@ -5,7 +5,7 @@ import type { VelmoraMvpIssue } from "@velmora/shared/team/issue.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { RefreshCw } from "lucide-react";
 import { type ReactNode, useEffect, useMemo, useState } from "react";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
 import { Button } from "../../ui/button.tsx";
 import { collectProjectTaskCreations, getProjectTaskStatusLabel } from "./project-tasks.ts";
 

@@ -1,10 +1,10 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { createStore } from "jotai";
 import { describe, expect, it } from "vitest";
-import { createFakeCore, publishFakeCore } from "../../shell/fake-core.ts";
-import { sessionLiveFileChangesAtom } from "../../shell/state/files.ts";
-import { sessionMessageCacheAtom } from "../../shell/state/messages.ts";
-import { agentSessionsAtom, sessionPathAtom, workspacesAtom } from "../../shell/state/sessions.ts";
+import { sessionLiveFileChangesAtom } from "../../state/files.ts";
+import { sessionMessageCacheAtom } from "../../state/messages.ts";
+import { agentSessionsAtom, sessionPathAtom, workspacesAtom } from "../../state/sessions.ts";
+import { createFakeCore, publishFakeCore } from "../../testing/fake-core.ts";
 import { type AssistantTurn, groupMessagesIntoTurns } from "../turns/messages/agent-turn.ts";
 import { answered, called, ended, noted, returned, said } from "../turns/messages/test-messages.ts";
 import { deriveCompactionProgress, deriveImageProgress } from "./compaction-progress.ts";

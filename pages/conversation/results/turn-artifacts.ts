@@ -8,16 +8,12 @@ import {
   collectRunArtifacts,
   type FileActivity,
   type FileKind,
-} from "../../shell/rules/artifacts.ts";
-import { isRootedPath, resolveAgainstBasePath } from "../../shell/rules/paths.ts";
-import { steadyAtom } from "../../shell/state/cells.ts";
-import { sameSet, setMapKey } from "../../shell/state/collections.ts";
-import {
-  sessionFileChangesAtom,
-  sessionLiveFileChangesAtom,
-  workspaceFilesVersionAtom,
-} from "../../shell/state/files.ts";
-import { sessionFamily, sessionMapAtom } from "../../shell/state/session-cells.ts";
+} from "../../rules/artifacts.ts";
+import { isRootedPath, resolveAgainstBasePath } from "../../rules/paths.ts";
+import { steadyAtom } from "../../state/cells.ts";
+import { sameSet, setMapKey } from "../../state/collections.ts";
+import { sessionFileChangesAtom, sessionLiveFileChangesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
+import { sessionFamily, sessionMapAtom } from "../../state/session-cells.ts";
 import { workFoldersAtomFamily } from "../folders.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 

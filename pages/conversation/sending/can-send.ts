@@ -3,9 +3,9 @@ import {
   agentDraftAtomFamily,
   sessionInitialMessageAtom,
   sessionPendingAttachmentsAtomFamily,
-} from "../../shell/state/composer.ts";
-import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
-import { sessionFamily } from "../../shell/state/session-cells.ts";
+} from "../../state/composer.ts";
+import { sessionRunningAtomFamily } from "../../state/run-state.ts";
+import { sessionFamily } from "../../state/session-cells.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { readyWork } from "../work.ts";
 

@@ -1,9 +1,9 @@
 // What a person has prepared in the composer, as one thing: it leaves the composer when the key is pressed, and comes back
 // whole when it cannot be sent. Whatever was written or attached meanwhile stays.
 import type { Getter, Setter } from "jotai";
-import type { QueuedMessage } from "../../shell/rules/queued-message.ts";
-import type { QuotedSelection } from "../../shell/rules/selection-quotes.ts";
-import { bumpMapKey, removeMapKey, setMapKey } from "../../shell/state/collections.ts";
+import type { QueuedMessage } from "../../rules/queued-message.ts";
+import type { QuotedSelection } from "../../rules/selection-quotes.ts";
+import { bumpMapKey, removeMapKey, setMapKey } from "../../state/collections.ts";
 import {
   agentDraftHtmlAtom,
   agentDraftRevisionAtom,
@@ -13,7 +13,7 @@ import {
   quotedSelectionAtom,
   sessionInitialMessageAtom,
   sessionPendingAttachmentsAtomFamily,
-} from "../../shell/state/composer.ts";
+} from "../../state/composer.ts";
 import { plainTextToParagraphHtml } from "../composer/message-html.ts";
 
 type Cells = { get: Getter; set: Setter };

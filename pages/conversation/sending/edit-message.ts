@@ -1,7 +1,7 @@
 import type { Store } from "jotai/vanilla";
-import { batch } from "../../shell/state/batch.ts";
-import { removeMapKey, setMember } from "../../shell/state/collections.ts";
-import { agentStreamErrorsAtom, sessionRunningAtomFamily, stoppedByUserAtom } from "../../shell/state/run-state.ts";
+import { batch } from "../../state/batch.ts";
+import { removeMapKey, setMember } from "../../state/collections.ts";
+import { agentStreamErrorsAtom, sessionRunningAtomFamily, stoppedByUserAtom } from "../../state/run-state.ts";
 import { extractMentionTokens } from "../composer/mention-tokens.ts";
 import { isRunControlPendingAtomFamily } from "../controls/pause-run.ts";
 import { changeHistory, loadSessionHistory, sessionHistoryAtomFamily, showAhead } from "../history.ts";

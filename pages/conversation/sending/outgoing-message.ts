@@ -1,8 +1,8 @@
 // One message on its way to the core: its texts, and what it mentions.
 import type { AgentMessageMentions, AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import { WORKFLOW_RESULT_MARKER } from "@velmora/shared/types/workflow.ts";
-import type { QueuedMessage } from "../../shell/rules/queued-message.ts";
-import { buildQuotedBlock, expandAgentHistoryQuoteTokens } from "../../shell/rules/selection-quotes.ts";
+import type { QueuedMessage } from "../../rules/queued-message.ts";
+import { buildQuotedBlock, expandAgentHistoryQuoteTokens } from "../../rules/selection-quotes.ts";
 import type { MentionTokens } from "../composer/mention-tokens.ts";
 import { buildQueuedMessageTexts } from "../composer/queued-messages.ts";
 

@@ -2,9 +2,9 @@
 // rests until a run of the work has ended, also one that the person starts with another message, or until the person touches
 // the queue.
 import { atom, type Getter, type Setter } from "jotai";
-import { removeMapKey, setMapKey } from "../../shell/state/collections.ts";
-import { sessionSendCounterAtom } from "../../shell/state/run-state.ts";
-import { sessionFamily, sessionMapAtom } from "../../shell/state/session-cells.ts";
+import { removeMapKey, setMapKey } from "../../state/collections.ts";
+import { sessionSendCounterAtom } from "../../state/run-state.ts";
+import { sessionFamily, sessionMapAtom } from "../../state/session-cells.ts";
 
 /** The count of ended runs at which each queue came to rest. */
 const restsAtom = sessionMapAtom<number>("work");

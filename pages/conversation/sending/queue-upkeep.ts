@@ -4,18 +4,18 @@ import { atom, useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
-import { type QueuedMessage, readQueuedMessage } from "../../shell/rules/queued-message.ts";
-import { batch } from "../../shell/state/batch.ts";
-import { sameList } from "../../shell/state/collections.ts";
-import { queuedMessagesAtomFamily } from "../../shell/state/composer.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { type QueuedMessage, readQueuedMessage } from "../../rules/queued-message.ts";
+import { batch } from "../../state/batch.ts";
+import { sameList } from "../../state/collections.ts";
+import { queuedMessagesAtomFamily } from "../../state/composer.ts";
 import {
   pendingAskUserRequestsAtom,
   pendingPermissionRequestsAtom,
   pendingPlanApprovalsAtom,
-} from "../../shell/state/requests.ts";
-import { sessionRunningAtomFamily, stoppedByUserAtom } from "../../shell/state/run-state.ts";
-import { sessionFamily } from "../../shell/state/session-cells.ts";
+} from "../../state/requests.ts";
+import { sessionRunningAtomFamily, stoppedByUserAtom } from "../../state/run-state.ts";
+import { sessionFamily } from "../../state/session-cells.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { readyWork } from "../work.ts";
 import { isSubmitting, removeFromQueue, submitMessage } from "./queue.ts";

@@ -3,19 +3,19 @@ import type { AgentSubmitResult } from "@velmora/shared/types/agent-session.ts";
 import type { Getter, Setter } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
-import { appendOnce } from "../../shell/rules/live-messages.ts";
-import type { QueuedMessage } from "../../shell/rules/queued-message.ts";
-import { batch } from "../../shell/state/batch.ts";
-import { removeMapKey, setMapKey, setMember } from "../../shell/state/collections.ts";
-import { queuedMessagesAtomFamily } from "../../shell/state/composer.ts";
-import { agentMessagesAtom } from "../../shell/state/messages.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { appendOnce } from "../../rules/live-messages.ts";
+import type { QueuedMessage } from "../../rules/queued-message.ts";
+import { batch } from "../../state/batch.ts";
+import { removeMapKey, setMapKey, setMember } from "../../state/collections.ts";
+import { queuedMessagesAtomFamily } from "../../state/composer.ts";
+import { agentMessagesAtom } from "../../state/messages.ts";
 import {
   agentStreamErrorsAtom,
   sessionRunningAtomFamily,
   sessionRuntimeAtomFamily,
   stoppedByUserAtom,
-} from "../../shell/state/run-state.ts";
+} from "../../state/run-state.ts";
 import { reorderQueuedMessages, withoutQueuedMessage } from "../composer/queued-messages.ts";
 import { type ReadyWork, readyWork } from "../work.ts";
 import { returnToComposer, toComposerContent } from "./composer-content.ts";

@@ -1,7 +1,7 @@
 // The core refuses what the conversation asks for, one kind of request after the other.
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
-import { startTestPages, type TestPages } from "../../shell/test-pages.ts";
+import { startTestPages, type TestPages } from "../../testing/test-pages.ts";
 import { paste } from "../composer/test-paste.ts";
 
 type Member = Parameters<typeof fakeCore.refuseNext>[0];

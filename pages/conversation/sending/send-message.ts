@@ -2,13 +2,13 @@
 // a run that only waits for its background tasks. Whatever is refused comes back to the composer.
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
-import { uniqueNonEmptyStrings } from "../../shell/rules/paths.ts";
-import { createQueuedMessage, type QueuedMessage } from "../../shell/rules/queued-message.ts";
-import { batch } from "../../shell/state/batch.ts";
-import { removeMapKey } from "../../shell/state/collections.ts";
-import { queuedMessagesAtomFamily, sessionInitialMessageAtom } from "../../shell/state/composer.ts";
-import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { uniqueNonEmptyStrings } from "../../rules/paths.ts";
+import { createQueuedMessage, type QueuedMessage } from "../../rules/queued-message.ts";
+import { batch } from "../../state/batch.ts";
+import { removeMapKey } from "../../state/collections.ts";
+import { queuedMessagesAtomFamily, sessionInitialMessageAtom } from "../../state/composer.ts";
+import { sessionRunningAtomFamily } from "../../state/run-state.ts";
 import { saveAttachments } from "../composer/attachments/save-attachments.ts";
 import { isHeldBack, rememberSent } from "../content-review/content-review.ts";
 import { listExtraFolders, workFoldersAtomFamily } from "../folders.ts";

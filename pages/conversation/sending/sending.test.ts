@@ -1,8 +1,7 @@
 import type { AgentEnqueueMessageInput, AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import { createStore } from "jotai";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { createFakeCore, type FakeCore, publishFakeCore } from "../../shell/fake-core.ts";
-import { encodeAgentHistoryQuoteToken, type QuotedSelection } from "../../shell/rules/selection-quotes.ts";
+import { encodeAgentHistoryQuoteToken, type QuotedSelection } from "../../rules/selection-quotes.ts";
 import {
   agentDraftHtmlAtom,
   agentDraftsAtom,
@@ -11,10 +10,11 @@ import {
   quotedSelectionAtom,
   sessionInitialMessageAtom,
   sessionPendingAttachmentsAtomFamily,
-} from "../../shell/state/composer.ts";
-import { modelChannelsAtom } from "../../shell/state/models.ts";
-import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../shell/state/run-state.ts";
-import { agentSessionsAtom, workspacesAtom } from "../../shell/state/sessions.ts";
+} from "../../state/composer.ts";
+import { modelChannelsAtom } from "../../state/models.ts";
+import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../state/run-state.ts";
+import { agentSessionsAtom, workspacesAtom } from "../../state/sessions.ts";
+import { createFakeCore, type FakeCore, publishFakeCore } from "../../testing/fake-core.ts";
 import { stopSessionRun } from "../controls/stop-run.ts";
 import { loadSessionHistory, sessionHistoryAtomFamily } from "../history.ts";
 import { isNewWorkAtomFamily } from "../new-work.ts";

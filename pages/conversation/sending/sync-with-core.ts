@@ -1,15 +1,15 @@
 import type { AgentSessionSnapshot } from "@velmora/shared/types/agent-session.ts";
 import type { PrimitiveAtom, Setter } from "jotai";
 import type { Store } from "jotai/vanilla";
-import { freshRunState, type SessionRuntimeState } from "../../shell/rules/session-runtime.ts";
-import { batch } from "../../shell/state/batch.ts";
-import { setMapList } from "../../shell/state/collections.ts";
+import { freshRunState, type SessionRuntimeState } from "../../rules/session-runtime.ts";
+import { batch } from "../../state/batch.ts";
+import { setMapList } from "../../state/collections.ts";
 import {
   pendingAskUserRequestsAtom,
   pendingPermissionRequestsAtom,
   pendingPlanApprovalsAtom,
-} from "../../shell/state/requests.ts";
-import { sessionRuntimeAtomFamily } from "../../shell/state/run-state.ts";
+} from "../../state/requests.ts";
+import { sessionRuntimeAtomFamily } from "../../state/run-state.ts";
 
 /**
  * After the core has refused something, the page no longer knows how the work stands. This reads whether it runs and what it

@@ -1,9 +1,9 @@
 import { useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
-import { createQueuedMessage } from "../../shell/rules/queued-message.ts";
-import { pendingAutoSendAtomFamily } from "../../shell/state/composer.ts";
-import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
+import { createQueuedMessage } from "../../rules/queued-message.ts";
+import { pendingAutoSendAtomFamily } from "../../state/composer.ts";
+import { sessionRunningAtomFamily } from "../../state/run-state.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { readyWork, workAtomFamily } from "../work.ts";
 import { handOver } from "./send-message.ts";

@@ -22,10 +22,10 @@ import { MessageNavigationRail } from "../../rendering/list/message-navigation-r
 import { inChunks } from "../../rendering/list/row-chunks.tsx";
 import { getRememberedMessage, goToEnd, ScrollPositionKeeper } from "../../rendering/list/scroll-position-keeper.ts";
 import { WelcomeEmptyState } from "../../rendering/parts/welcome-empty-state.tsx";
-import type { SessionOutlineItem } from "../../shell/rules/session-outline.ts";
-import { setMapKey } from "../../shell/state/collections.ts";
-import { sessionAgentMessagesAtomFamily, sessionMiniMapCacheAtom } from "../../shell/state/messages.ts";
-import { userProfileAtom } from "../../shell/state/sessions.ts";
+import type { SessionOutlineItem } from "../../rules/session-outline.ts";
+import { setMapKey } from "../../state/collections.ts";
+import { sessionAgentMessagesAtomFamily, sessionMiniMapCacheAtom } from "../../state/messages.ts";
+import { userProfileAtom } from "../../state/sessions.ts";
 import { hasWorkflowCardsAtomFamily } from "../../workflows/cells.ts";
 import { UnplacedWorkflowCards, WorkflowDraftPlacement } from "../../workflows/placed-cards.tsx";
 import { HistorySelectionActions } from "../composer/quotes/history-selection-actions.tsx";

@@ -3,9 +3,9 @@ import { useStore } from "jotai";
 import { Download } from "lucide-react";
 import { useEffect, useState } from "react";
 import { ImagePreviewDialog } from "../../files/image-preview-dialog.tsx";
-import { getMimeTypeForFileName, isRootedPath } from "../../shell/rules/paths.ts";
-import { setMapKey } from "../../shell/state/collections.ts";
-import { currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
+import { getMimeTypeForFileName, isRootedPath } from "../../rules/paths.ts";
+import { setMapKey } from "../../state/collections.ts";
+import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { attachEditedImage } from "../composer/attachments/pending-attachments.ts";
 import type { AttachedFile } from "./messages/user-message-text.ts";
 

@@ -5,7 +5,7 @@ import { isImagePath } from "../../rendering/markdown/file-paths.ts";
 import { remarkMentionTokens } from "../../rendering/markdown/mention-tokens.ts";
 import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
 import { UserAvatar } from "../../settings/account/user-avatar.tsx";
-import { userProfileAtom } from "../../shell/state/sessions.ts";
+import { userProfileAtom } from "../../state/sessions.ts";
 
 const PLUGINS = [remarkMentionTokens];
 

@@ -5,7 +5,7 @@ import { type RefObject, useEffect } from "react";
 import type { MessageList } from "../../rendering/list/message-list-scroller.tsx";
 import { goTo } from "../../rendering/list/scroll-position-keeper.ts";
 import { findDrawnMessage } from "../../rendering/list/visible-messages.ts";
-import type { QuotedSelection } from "../../shell/rules/selection-quotes.ts";
+import type { QuotedSelection } from "../../rules/selection-quotes.ts";
 import { createTextRange, positionAtTextOffset } from "./text-offsets.ts";
 
 /** The quote to show. The same one may be asked for again: each request is a new object. */

@@ -2,7 +2,7 @@
 import { useAtomValue } from "jotai";
 import { useMemo } from "react";
 import { MessageContent, MessageItem } from "../../rendering/parts/message-frame.tsx";
-import { sessionAgentMessagesAtomFamily } from "../../shell/state/messages.ts";
+import { sessionAgentMessagesAtomFamily } from "../../state/messages.ts";
 import { deriveCompactionProgress, deriveImageProgress } from "../results/compaction-progress.ts";
 import { ProgressPill } from "../results/progress-pill.tsx";
 import { collectTurnTaskActivities } from "../results/task-list.ts";

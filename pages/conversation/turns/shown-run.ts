@@ -1,7 +1,7 @@
 import type { Atom } from "jotai";
-import { steadyAtom } from "../../shell/state/cells.ts";
-import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../shell/state/run-state.ts";
-import { sessionFamily } from "../../shell/state/session-cells.ts";
+import { steadyAtom } from "../../state/cells.ts";
+import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../state/run-state.ts";
+import { sessionFamily } from "../../state/session-cells.ts";
 
 /** What the list shows of the run. Token counts change with every answer and are none of its business. */
 export const shownRunAtomFamily = sessionFamily((sessionId) =>

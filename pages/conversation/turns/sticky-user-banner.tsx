@@ -5,7 +5,7 @@ import { lazy, Suspense, useState } from "react";
 import { useMessageList } from "../../rendering/list/message-list-scroller.tsx";
 import { goTo } from "../../rendering/list/scroll-position-keeper.ts";
 import { findDrawnMessage, findRowAt, findRowBefore, useListLook } from "../../rendering/list/visible-messages.ts";
-import { stickyUserMessageAtom } from "../../shell/state/preferences.ts";
+import { stickyUserMessageAtom } from "../../state/preferences.ts";
 
 /** One for each message of the person, in the order of the list. */
 export interface StickyMessage {

@@ -1,8 +1,8 @@
 import { useAtomValue } from "jotai";
 import { MessageHeader } from "../../rendering/parts/message-frame.tsx";
 import { formatMessageTime } from "../../rendering/parts/message-time.ts";
-import { getModelDisplayName } from "../../shell/rules/channels.ts";
-import { modelChannelsAtom } from "../../shell/state/models.ts";
+import { getModelDisplayName } from "../../rules/channels.ts";
+import { modelChannelsAtom } from "../../state/models.ts";
 import { AgentAvatar } from "./agent-avatar.tsx";
 
 /** Says which model speaks, and since when. */

@@ -3,7 +3,7 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
 import { useMemo, useRef } from "react";
-import type { SessionOutlineItem } from "../../shell/rules/session-outline.ts";
+import type { SessionOutlineItem } from "../../rules/session-outline.ts";
 import { type AgentTurn, getTurnPreview } from "./messages/agent-turn.ts";
 import { getContentBlocks, getMessageText, stripWorkflowResultMarker } from "./messages/message-text.ts";
 import { getMessageKey } from "./messages/row-keys.ts";

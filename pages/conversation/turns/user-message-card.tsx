@@ -17,10 +17,10 @@ import {
 } from "../../rendering/parts/message-frame.tsx";
 import { formatMessageTime } from "../../rendering/parts/message-time.ts";
 import { UserMessageContent } from "../../rendering/parts/user-message-content.tsx";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
+import type { QuotedBlockChip } from "../../rules/selection-quotes.ts";
 import { UserAvatar } from "../../settings/account/user-avatar.tsx";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
-import type { QuotedBlockChip } from "../../shell/rules/selection-quotes.ts";
-import { cloudUserAtom, userProfileAtom } from "../../shell/state/sessions.ts";
+import { cloudUserAtom, userProfileAtom } from "../../state/sessions.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/text-field.tsx";
 import { returnFocusToComposer } from "../composer/composer-input.ts";

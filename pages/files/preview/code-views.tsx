@@ -5,7 +5,7 @@ import { useAtomValue } from "jotai";
 import { memo, useMemo } from "react";
 import { hashText } from "../../rendering/tools/edit-diff.ts";
 import { CHANGES, DIFF_OPTIONS, useViewerOptions, ViewerFrame } from "../../rendering/tools/loaded-code-viewer.tsx";
-import { previewCodeWrapAtom } from "../../shell/state/layout.ts";
+import { previewCodeWrapAtom } from "../../state/layout.ts";
 
 /** The text stands on the page's own ground, whatever the theme of its colours. */
 const ON_PAGE = `:host, pre { --diffs-bg: var(--page) !important; background: var(--page); }`;

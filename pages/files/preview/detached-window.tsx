@@ -4,7 +4,7 @@ import { useStore } from "jotai";
 import { CircleAlert, RefreshCw } from "lucide-react";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
-import { fileBaseName } from "../../shell/rules/tabs.ts";
+import { fileBaseName } from "../../rules/tabs.ts";
 import { AppToaster } from "../../shell/start/app-toaster.tsx";
 import { PreferencesInitializer } from "../../shell/start/preferences-initializer.tsx";
 import { TabErrorBoundary } from "../../shell/tabs/tab-error-boundary.tsx";

@@ -8,7 +8,7 @@ import { toast } from "sonner";
 import { DocumentOutline } from "../../rendering/editor/document-outline.tsx";
 import { FindInDocumentBar } from "../../rendering/editor/find-in-document-bar.tsx";
 import { useShortcut } from "../../shell/commands/shortcut-registry.ts";
-import { diffViewModeAtom, documentOutlineOpenAtom } from "../../shell/state/layout.ts";
+import { diffViewModeAtom, documentOutlineOpenAtom } from "../../state/layout.ts";
 import {
   AlertDialog,
   AlertDialogAction,

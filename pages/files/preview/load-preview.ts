@@ -1,7 +1,7 @@
 // Asks the core for what a preview shows. A failure leaves empty what it would have filled.
 import type { FileAccess, ResolvedTextFile } from "@velmora/shared/types/files.ts";
-import { isSameOrInside } from "../../shell/rules/paths.ts";
-import type { PreviewTarget } from "../../shell/state/files.ts";
+import { isSameOrInside } from "../../rules/paths.ts";
+import type { PreviewTarget } from "../../state/files.ts";
 import type { PreviewContentEntry } from "../preview-contents.ts";
 import {
   getParentDirectory,

@@ -2,7 +2,7 @@
 import { useAtomValue } from "jotai";
 import { useMemo } from "react";
 import { type EditorSelection, MarkdownRichEditor } from "../../rendering/editor/markdown-rich-editor.tsx";
-import { parentDirectory } from "../../shell/rules/paths.ts";
+import { parentDirectory } from "../../rules/paths.ts";
 import { resolvedThemeAtom } from "../../shell/theme/theme.ts";
 import { mergeCandidateBasePaths } from "../preview-paths.ts";
 import type { PreviewedFile } from "./load-preview.ts";

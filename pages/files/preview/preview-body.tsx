@@ -1,7 +1,7 @@
 // Chooses what stands in a preview: the view of the file's kind, an editor, or why there is neither.
 import { lazy } from "react";
-import { fileBaseName } from "../../shell/rules/tabs.ts";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { fileBaseName } from "../../rules/tabs.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
 import type { PreviewContentEntry } from "../preview-contents.ts";
 import { DocumentBody } from "./document-bodies.tsx";
 import { PdfBody, WebPageBody } from "./frame-bodies.tsx";

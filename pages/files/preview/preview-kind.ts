@@ -1,5 +1,5 @@
 // How a file is shown, by its name.
-import { getPathExtension } from "../../shell/rules/paths.ts";
+import { getPathExtension } from "../../rules/paths.ts";
 
 export type PreviewKind = keyof typeof EXTENSIONS | "code";
 

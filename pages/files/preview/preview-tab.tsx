@@ -2,12 +2,12 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { PanelRight } from "lucide-react";
 import { useEffect } from "react";
-import { previewTabId, previewTabTitle } from "../../shell/rules/tabs.ts";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
-import { type PreviewTarget, previewTargetAtom } from "../../shell/state/files.ts";
-import { sessionPathAtom } from "../../shell/state/sessions.ts";
-import { tabsAtom } from "../../shell/state/tabs.ts";
+import { previewTabId, previewTabTitle } from "../../rules/tabs.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
 import { movePreviewToSplitAtom } from "../../shell/tabs/navigation.ts";
+import { type PreviewTarget, previewTargetAtom } from "../../state/files.ts";
+import { sessionPathAtom } from "../../state/sessions.ts";
+import { tabsAtom } from "../../state/tabs.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
 import { DefaultAppOpenButton } from "../default-app.tsx";

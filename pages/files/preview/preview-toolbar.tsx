@@ -2,7 +2,7 @@ import { useAtom } from "jotai";
 import { Check, Code, Copy, Eye, ListTree, Pencil, RefreshCw, Save, WrapText, X } from "lucide-react";
 import type { ReactNode } from "react";
 import { useCopy } from "../../rendering/code/copy-text.ts";
-import { diffViewModeAtom, documentOutlineOpenAtom, previewCodeWrapAtom } from "../../shell/state/layout.ts";
+import { diffViewModeAtom, documentOutlineOpenAtom, previewCodeWrapAtom } from "../../state/layout.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import type { Shown } from "./preview-body.tsx";

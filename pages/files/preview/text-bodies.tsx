@@ -1,7 +1,7 @@
 // Files as text: read in the code viewer, compared with their committed version, or edited in a plain field.
 import { useAtomValue } from "jotai";
 import { type KeyboardEvent, lazy, useEffect, useRef } from "react";
-import { diffViewModeAtom } from "../../shell/state/layout.ts";
+import { diffViewModeAtom } from "../../state/layout.ts";
 import type { PreviewContentEntry } from "../preview-contents.ts";
 import { MAX_PREVIEW_TEXT_CHARS } from "./preview-kind.ts";
 import { PreviewNote } from "./preview-note.tsx";

@@ -1,5 +1,5 @@
 import { useCallback, useState } from "react";
-import type { PreviewTarget } from "../../shell/state/files.ts";
+import type { PreviewTarget } from "../../state/files.ts";
 import { buildOpenFileContext, resolvePreviewFilePath } from "../preview-paths.ts";
 
 /** For what stands around a preview and acts on its file: the one that the preview has found, once it has. */

@@ -2,8 +2,8 @@
 import { useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect, useEffectEvent, useMemo, useState } from "react";
-import { bumpMapKey } from "../../shell/state/collections.ts";
-import { sessionPreviewVersionAtom } from "../../shell/state/files.ts";
+import { bumpMapKey } from "../../state/collections.ts";
+import { sessionPreviewVersionAtom } from "../../state/files.ts";
 import {
   getCachedPreviewContent,
   invalidateFilePreviewCache,

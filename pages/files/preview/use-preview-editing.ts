@@ -2,7 +2,7 @@
 import { useStore } from "jotai";
 import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import { toast } from "sonner";
-import { fileBaseName } from "../../shell/rules/tabs.ts";
+import { fileBaseName } from "../../rules/tabs.ts";
 import { resolvePreviewCacheKey } from "../preview-paths.ts";
 import { DraftEditor, type EditorView } from "./draft-editor.ts";
 import { type PreviewedFile, toTextEntry } from "./load-preview.ts";

@@ -4,10 +4,10 @@ import { useAtomValue } from "jotai";
 import { FileDown } from "lucide-react";
 import type { ReactNode } from "react";
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { ProjectRootBadge } from "../../shell/sidebar/project-root-badge.tsx";
-import { agentSessionsAtom, currentWorkspaceIdAtom, workspacesAtom } from "../../shell/state/sessions.ts";
-import { tabsAtom } from "../../shell/state/tabs.ts";
+import { agentSessionsAtom, currentWorkspaceIdAtom, workspacesAtom } from "../../state/sessions.ts";
+import { tabsAtom } from "../../state/tabs.ts";
 import { Button } from "../../ui/button.tsx";
 import {
   DropdownMenu,

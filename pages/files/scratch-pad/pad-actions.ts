@@ -1,17 +1,17 @@
 // What the scratch pad does to the window's state.
 import { atom } from "jotai";
 import { markdownToEditorHtml } from "../../rendering/editor/markdown-to-editor-html.ts";
-import { describeStored, PASTED_PICTURE } from "../../shell/rules/scratch-pad-patch.ts";
-import { SCRATCH_TAB_ID } from "../../shell/rules/tabs.ts";
+import { describeStored, PASTED_PICTURE } from "../../rules/scratch-pad-patch.ts";
+import { SCRATCH_TAB_ID } from "../../rules/tabs.ts";
+import { selectTabTargetAtom } from "../../shell/tabs/navigation.ts";
 import {
   scratchPadContentAtom,
   scratchPadLoadedAtom,
   scratchPadSplitOpenAtom,
   scratchPadStoredAtom,
-} from "../../shell/state/scratch-pad.ts";
-import { agentSessionsAtom, currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
-import { activeTabAtom, activeTabIdAtom, tabsAtom } from "../../shell/state/tabs.ts";
-import { selectTabTargetAtom } from "../../shell/tabs/navigation.ts";
+} from "../../state/scratch-pad.ts";
+import { agentSessionsAtom, currentAgentSessionIdAtom } from "../../state/sessions.ts";
+import { activeTabAtom, activeTabIdAtom, tabsAtom } from "../../state/tabs.ts";
 import { pickSplitTargetTab, pickTargetSessionId } from "./pad-rules.ts";
 
 /** Rejects when the file is there but can't be read. */

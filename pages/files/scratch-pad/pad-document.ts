@@ -7,8 +7,8 @@ import { common, createLowlight } from "lowlight";
 import { CODE_BLOCK_RULE } from "../../rendering/editor/code-block-node.ts";
 import { createDocumentExtensions } from "../../rendering/editor/document-extensions.ts";
 import { editorHtmlToMarkdown, htmlToMarkdown } from "../../rendering/html-to-markdown.ts";
-import { joinPieces, PASTED_PICTURE, type Pieces } from "../../shell/rules/scratch-pad-patch.ts";
-import type { ScratchPadEdit } from "../../shell/state/scratch-pad.ts";
+import { joinPieces, PASTED_PICTURE, type Pieces } from "../../rules/scratch-pad-patch.ts";
+import type { ScratchPadEdit } from "../../state/scratch-pad.ts";
 
 export function createPadExtensions(): AnyExtension[] {
   const codeBlock = CodeBlockLowlight.extend({ parseHTML: () => [CODE_BLOCK_RULE] });

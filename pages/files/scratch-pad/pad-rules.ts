@@ -1,7 +1,7 @@
 // Which work the scratch pad goes with, and what it makes of a selection and of an export.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
-import type { TabEntry } from "../../shell/rules/tabs.ts";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import type { TabEntry } from "../../rules/tabs.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
 
 type Session = Pick<AgentSessionMeta, "id" | "title" | "archived" | "workspaceId">;
 

@@ -8,12 +8,8 @@ import { useAtomValue, useSetAtom } from "jotai";
 import { List, ListTodo, PanelRightOpen, X } from "lucide-react";
 import { type MouseEvent, useCallback, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
-import {
-  closeScratchPadSplitAtom,
-  scratchPadLoadedAtom,
-  scratchPadSaveFailsAtom,
-} from "../../shell/state/scratch-pad.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { closeScratchPadSplitAtom, scratchPadLoadedAtom, scratchPadSaveFailsAtom } from "../../state/scratch-pad.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { IconButton } from "../../ui/icon-button.tsx";

@@ -3,7 +3,7 @@ import { useStore } from "jotai";
 import { type RefObject, useEffectEvent, useLayoutEffect, useState } from "react";
 import { useDictatedText } from "../../conversation/composer/dictated-text.ts";
 import { createDocumentEditor, DOCUMENT_ATTRIBUTES } from "../../rendering/editor/document-extensions.ts";
-import { scratchPadContentAtom, scratchPadEditAtom } from "../../shell/state/scratch-pad.ts";
+import { scratchPadContentAtom, scratchPadEditAtom } from "../../state/scratch-pad.ts";
 import { copyAsMarkdown, insertText, pasteIntoPad } from "./pad-clipboard.ts";
 import { createPadExtensions, toEdit } from "./pad-document.ts";
 

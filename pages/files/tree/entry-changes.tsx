@@ -2,9 +2,9 @@
 import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { useState } from "react";
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
-import { parentDirectory } from "../../shell/rules/paths.ts";
-import { fileBaseName } from "../../shell/rules/tabs.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { parentDirectory } from "../../rules/paths.ts";
+import { fileBaseName } from "../../rules/tabs.ts";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
 import { type FileTreeEntry, outermostPaths } from "./tree-model.ts";
 import { toAbsolutePath } from "./tree-paths.ts";

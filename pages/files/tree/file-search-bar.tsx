@@ -4,7 +4,7 @@ import { useSetAtom } from "jotai";
 import { Search } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { FileIcon } from "../../rendering/chips/file-icon.tsx";
-import { fileRevealRequestAtom } from "../../shell/state/files.ts";
+import { fileRevealRequestAtom } from "../../state/files.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { FLOATING } from "../../ui/menu-styles.ts";
 import { Spinner } from "../../ui/spinner.tsx";

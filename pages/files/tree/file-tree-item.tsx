@@ -1,7 +1,7 @@
 import { ChevronRight, Ellipsis, Folder, FolderOpen } from "lucide-react";
 import type { MouseEvent, ReactNode } from "react";
-import { setFileDragData } from "../../shell/rules/file-drag.ts";
-import { getPathExtension } from "../../shell/rules/paths.ts";
+import { setFileDragData } from "../../rules/file-drag.ts";
+import { getPathExtension } from "../../rules/paths.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import type { TreeRow } from "./tree-model.ts";

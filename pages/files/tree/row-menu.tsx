@@ -14,7 +14,7 @@ import {
   Unlink,
 } from "lucide-react";
 import { useRef } from "react";
-import { isMacPlatform } from "../../shell/rules/platform.ts";
+import { isMacPlatform } from "../../rules/platform.ts";
 import {
   DropdownMenu,
   DropdownMenuContent,

@@ -1,8 +1,8 @@
 // What a file tree knows: the listed folders, which of them are open, and what is selected. It gives all that as flat rows.
 import type { DirectoryEntry } from "@velmora/shared/types/files.ts";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
-import type { FileDragEntry } from "../../shell/rules/file-drag.ts";
-import { fileBaseName } from "../../shell/rules/tabs.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
+import type { FileDragEntry } from "../../rules/file-drag.ts";
+import { fileBaseName } from "../../rules/tabs.ts";
 import { dedupeByPath, getAncestorDirectories, isPathWithin, sortDirectoryEntries } from "./tree-paths.ts";
 
 export interface FileTreeRoot {

@@ -1,6 +1,6 @@
 // How the tree compares paths, orders entries and lays out its rows.
 import type { DirectoryEntry, FileSearchEntry } from "@velmora/shared/types/files.ts";
-import { isRootedPath, normalizePathForCompare } from "../../shell/rules/paths.ts";
+import { isRootedPath, normalizePathForCompare } from "../../rules/paths.ts";
 
 export const FILE_TREE_ROW_HEIGHT = 32;
 const FILE_TREE_BASE_INDENT = 8;

@@ -4,7 +4,7 @@ import { useRef } from "react";
 import { toast } from "sonner";
 import { openWithDefaultApp } from "../../files/default-app.tsx";
 import { useOpenFilePreview } from "../../files/open-file-preview.ts";
-import { currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
+import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { classNames } from "../../ui/class-names.ts";
 import {
   ContextMenu,

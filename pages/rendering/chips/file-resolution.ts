@@ -2,8 +2,8 @@
 import type { ResolvedFile } from "@velmora/shared/types/files.ts";
 import { useStore } from "jotai";
 import { type RefObject, useCallback, useEffect, useRef, useState } from "react";
-import { workspaceFilesVersionAtom } from "../../shell/state/files.ts";
-import { currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
+import { workspaceFilesVersionAtom } from "../../state/files.ts";
+import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 
 /** The resolved path; null for a file that is missing. */
 type Answer = string | null;

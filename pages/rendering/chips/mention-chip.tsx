@@ -10,7 +10,7 @@ import {
   Sparkles,
   UserRound,
 } from "lucide-react";
-import { sessionsByIdAtom } from "../../shell/state/sessions.ts";
+import { sessionsByIdAtom } from "../../state/sessions.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { isImagePath } from "../markdown/file-paths.ts";
 import { decodePercent, type MentionKind } from "../markdown/message-urls.ts";

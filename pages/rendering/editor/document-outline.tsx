@@ -1,7 +1,7 @@
 // A table of contents beside a document. It follows the reader, and leads to a heading.
 import { PanelLeftClose } from "lucide-react";
 import { type RefObject, useEffect, useRef } from "react";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { type DocumentHeading, useActiveHeading, useDocumentHeadings } from "./document-headings.ts";

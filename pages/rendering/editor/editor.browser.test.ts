@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
-import type { TestPages } from "../../shell/test-pages.ts";
+import type { TestPages } from "../../testing/test-pages.ts";
 import { openEditor, type Shown, startEditorPages } from "./test-support.ts";
 
 let pages: TestPages;

@@ -3,7 +3,7 @@ import type { NodeViewRendererProps } from "@tiptap/core";
 import type { Node, NodeType } from "@tiptap/pm/model";
 import type { NodeView } from "@tiptap/pm/view";
 import { toast } from "sonner";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
 import { createButton, createElement, createIcon } from "./dom.ts";
 import { copyImageFromSource, type FileAccessReference, resolveMediaSource } from "./media-source.ts";
 

@@ -4,7 +4,7 @@ import type { Page } from "playwright-core";
 import remarkGfm from "remark-gfm";
 import remarkParse from "remark-parse";
 import { unified } from "unified";
-import { startTestPages, type TestPages } from "../../shell/test-pages.ts";
+import { startTestPages, type TestPages } from "../../testing/test-pages.ts";
 import { replaceEmojiCodes } from "./refine-tokens.ts";
 
 export interface Shown {

@@ -1,5 +1,5 @@
 // Which turns the rail beside a conversation shows, and where a jump to one of them leads.
-import type { SessionOutlineItem } from "../../shell/rules/session-outline.ts";
+import type { SessionOutlineItem } from "../../rules/session-outline.ts";
 import type { TextPiece } from "../marked-text.tsx";
 
 /** An entry of the list, in its order. The element of the message carries the id as "data-message-id". */

@@ -1,5 +1,5 @@
 import { memo, type ReactNode } from "react";
-import { sameList } from "../../shell/state/collections.ts";
+import { sameList } from "../../state/collections.ts";
 
 const ROWS = 10;
 

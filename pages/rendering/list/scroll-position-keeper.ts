@@ -1,6 +1,6 @@
 // Remembers for each list where the reader was, and returns there when the list is shown again.
 import { useEffectEvent, useLayoutEffect } from "react";
-import { onSessionForgotten } from "../../shell/state/session-cells.ts";
+import { onSessionForgotten } from "../../state/session-cells.ts";
 import { hasEmptyRows } from "./gradual-row.tsx";
 import { calmly, type MessageList, useMessageList } from "./message-list-scroller.tsx";
 import { findMessage, findTopMessage } from "./visible-messages.ts";

@@ -1,6 +1,6 @@
 // Which messages of a list are on the screen, and whether the list scrolls at all.
 import { type RefObject, useEffect, useEffectEvent, useState } from "react";
-import { sameSet } from "../../shell/state/collections.ts";
+import { sameSet } from "../../state/collections.ts";
 import { drawNow } from "./gradual-row.tsx";
 
 /** The scrolling element of a list, and the column in it. */

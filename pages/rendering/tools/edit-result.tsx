@@ -1,6 +1,6 @@
 import { useAtomValue } from "jotai";
 import { useEffect, useState } from "react";
-import { currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
+import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { TextDiff } from "./code-viewer.tsx";
 import { locateEditLine } from "./edit-diff.ts";
 import { getEditStartLine } from "./numbered-lines.ts";

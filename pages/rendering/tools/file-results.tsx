@@ -1,5 +1,5 @@
 // What searches in files gave: matches grouped by file, or a list of files.
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
 import { FileIcon } from "../chips/file-icon.tsx";
 import { MarkedText } from "../marked-text.tsx";
 import { CollapsibleOutput } from "./collapsible-output.tsx";

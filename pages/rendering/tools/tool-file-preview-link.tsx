@@ -1,7 +1,7 @@
 import { useAtomValue } from "jotai";
 import type { KeyboardEvent, SyntheticEvent } from "react";
 import { useOpenFilePreview } from "../../files/open-file-preview.ts";
-import { currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
+import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
 
 /** Opens the file of a tool call. It stands inside the call's row, which is a button itself and must not notice. */

@@ -1,7 +1,7 @@
 // The one line that says what a tool call does: the agent's own words for it when there are any, else the tool and what it
 // works on.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
 import {
   baseName,
   countLines,

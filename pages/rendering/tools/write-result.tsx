@@ -1,4 +1,4 @@
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
 import { FileLinkChip } from "../chips/file-link-chip.tsx";
 import { TextDiff } from "./code-viewer.tsx";
 import { ErrorBlock, type ToolResultProps } from "./result-blocks.tsx";

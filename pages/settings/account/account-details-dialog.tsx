@@ -1,6 +1,6 @@
 import { useSetAtom } from "jotai";
 import type { ComponentType } from "react";
-import { type AccountSection, accountDialogSectionAtom } from "../../shell/state/navigation.ts";
+import { type AccountSection, accountDialogSectionAtom } from "../../state/navigation.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { Dialog, DialogCloseButton, DialogContent, DialogTitle } from "../../ui/dialog.tsx";
 import { StatusLine } from "../../ui/message-lines.tsx";

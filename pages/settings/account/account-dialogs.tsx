@@ -1,6 +1,6 @@
 import { useAtomValue } from "jotai";
 import { lazy, Suspense } from "react";
-import { accountDialogSectionAtom, issueReportRequestAtom } from "../../shell/state/navigation.ts";
+import { accountDialogSectionAtom, issueReportRequestAtom } from "../../state/navigation.ts";
 
 const AccountDetailsDialog = lazy(() => import("./account-details-dialog.tsx"));
 const IssueReportDialog = lazy(() => import("../../support/issue-report-dialog.tsx"));

@@ -1,14 +1,14 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { BookOpen, Gift, LogOut, RefreshCw, SlidersHorizontal } from "lucide-react";
-import { openManualAtom } from "../../shell/state/manual.ts";
+import { openManualAtom } from "../../state/manual.ts";
 import {
   type AccountSection,
   accountDialogSectionAtom,
   accountPopoverOpenAtom,
   openPreferencesAtom,
-} from "../../shell/state/navigation.ts";
-import { userProfileAtom } from "../../shell/state/sessions.ts";
-import { checkForUpdatesAtom, updateAvailableAtom } from "../../shell/state/updater.ts";
+} from "../../state/navigation.ts";
+import { userProfileAtom } from "../../state/sessions.ts";
+import { checkForUpdatesAtom, updateAvailableAtom } from "../../state/updater.ts";
 import { Button } from "../../ui/button.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
 import { AppearanceChooser } from "../preferences/appearance-chooser.tsx";

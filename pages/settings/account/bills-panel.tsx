@@ -2,7 +2,7 @@
 import type { PersonalQuotaRequest } from "@velmora/shared/types/personal.ts";
 import { useSetAtom } from "jotai";
 import { useEffect, useState } from "react";
-import { accountDialogSectionAtom } from "../../shell/state/navigation.ts";
+import { accountDialogSectionAtom } from "../../state/navigation.ts";
 import { Button } from "../../ui/button.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui/tabs.tsx";
 import { bookedAt, formatDateTime, formatYuan } from "./billing-rules.ts";

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from "vitest";
-import { createFakeCore, type FakeCore, publishFakeCore } from "../../shell/fake-core.ts";
+import { createFakeCore, type FakeCore, publishFakeCore } from "../../testing/fake-core.ts";
 import { requestEmailCode, type SignInValues, submitSignIn } from "./sign-in-requests.ts";
 
 let core: FakeCore;

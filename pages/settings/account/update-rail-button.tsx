@@ -1,7 +1,7 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { Download } from "lucide-react";
 import { lazy, Suspense, useState } from "react";
-import { checkForUpdatesAtom, updateAvailableAtom, updaterStatusAtom } from "../../shell/state/updater.ts";
+import { checkForUpdatesAtom, updateAvailableAtom, updaterStatusAtom } from "../../state/updater.ts";
 import { Button } from "../../ui/button.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
 import { Spinner } from "../../ui/spinner.tsx";

@@ -1,8 +1,8 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { CircleCheck, Download } from "lucide-react";
 import { useState } from "react";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
-import { checkForUpdatesAtom, isUpdateDownloadFailure, updaterStatusAtom } from "../../shell/state/updater.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { checkForUpdatesAtom, isUpdateDownloadFailure, updaterStatusAtom } from "../../state/updater.ts";
 import { Button } from "../../ui/button.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { APP_VERSION } from "./app-version.ts";

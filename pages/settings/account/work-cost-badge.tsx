@@ -2,8 +2,8 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { useAtomValue, useStore } from "jotai";
 import { useEffect, useState } from "react";
-import { sessionRunningAtomFamily } from "../../shell/state/run-state.ts";
-import { agentSessionsAtom } from "../../shell/state/sessions.ts";
+import { sessionRunningAtomFamily } from "../../state/run-state.ts";
+import { agentSessionsAtom } from "../../state/sessions.ts";
 import { readAccount } from "./ask-account.ts";
 import { formatYuan } from "./billing-rules.ts";
 

@@ -6,7 +6,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { CheckRow } from "../../capabilities/parts/controls.tsx";
 import { toggled } from "../../capabilities/parts/texts.ts";
 import { useBusy } from "../../capabilities/parts/use-busy.ts";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Alert } from "../../ui/alert.tsx";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";

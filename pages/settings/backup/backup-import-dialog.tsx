@@ -2,7 +2,7 @@
 import type { BackupImportResult } from "@velmora/shared/types/migration.ts";
 import { useAtom } from "jotai";
 import { CircleCheck, FileArchive } from "lucide-react";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
 import { Alert } from "../../ui/alert.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from "../../ui/dialog.tsx";

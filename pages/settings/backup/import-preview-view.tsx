@@ -4,7 +4,7 @@ import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { CircleCheck, CircleX, Import } from "lucide-react";
 import { useEffect, useState } from "react";
 import { Choice } from "../../capabilities/parts/controls.tsx";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
 import { Alert } from "../../ui/alert.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Spinner } from "../../ui/spinner.tsx";

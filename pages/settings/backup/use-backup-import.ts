@@ -6,10 +6,10 @@ import type {
 } from "@velmora/shared/types/migration.ts";
 import { useStore } from "jotai";
 import { useCallback, useEffect, useRef, useState } from "react";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
-import { capabilitiesVersionAtom } from "../../shell/state/files.ts";
-import { reloadSessions } from "../../shell/state/reload-sessions.ts";
-import { workspacesAtom } from "../../shell/state/sessions.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { capabilitiesVersionAtom } from "../../state/files.ts";
+import { reloadSessions } from "../../state/reload-sessions.ts";
+import { workspacesAtom } from "../../state/sessions.ts";
 
 export type WorkspaceImportMapping = BackupImportConfirmation["workspaceMappings"][number];
 export type ImportOutcome = { success: true; summary: BackupImportResult } | { success: false; error: string };

@@ -2,7 +2,7 @@
 import type { BotConnectionTest, BridgeStatus } from "@velmora/shared/types/chat-bridges.ts";
 import { useState } from "react";
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
 import { SettingsCard, SettingsField, SettingsInputField, SettingsSecretField } from "../../ui/settings-layout.tsx";

@@ -2,8 +2,8 @@
 import type { BotIdentity, BridgeStatus } from "@velmora/shared/types/chat-bridges.ts";
 import { type PrimitiveAtom, useSetAtom, useStore } from "jotai";
 import { useEffect } from "react";
-import { currentConversationIdAtom } from "../../shell/state/chat.ts";
-import { currentAgentSessionIdAtom } from "../../shell/state/sessions.ts";
+import { currentConversationIdAtom } from "../../state/chat.ts";
+import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { type BotStatusMap, dingTalkBotStatusesAtom, feishuBotStatusesAtom } from "./bot-statuses.ts";
 
 const PRESENCE_INTERVAL_MS = 5000;

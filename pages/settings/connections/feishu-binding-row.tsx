@@ -5,7 +5,7 @@ import { useAtomValue } from "jotai";
 import { Archive, ArchiveRestore, Trash2, User, Users } from "lucide-react";
 import { memo, type ReactNode, useId, useState } from "react";
 import { ProjectRootBadge } from "../../shell/sidebar/project-root-badge.tsx";
-import { agentSessionsAtom, sessionsByIdAtom, workspacesAtom } from "../../shell/state/sessions.ts";
+import { agentSessionsAtom, sessionsByIdAtom, workspacesAtom } from "../../state/sessions.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";

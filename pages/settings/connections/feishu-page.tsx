@@ -4,7 +4,7 @@ import { useAtom } from "jotai";
 import { QrCode } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { reportFailure } from "../../shell/sidebar/report-failure.ts";
 import { Button } from "../../ui/button.tsx";
 import { SettingsSection } from "../../ui/settings-layout.tsx";

@@ -2,7 +2,7 @@
 import type { FeishuAppRegistration, FeishuRegistrationCode } from "@velmora/shared/types/chat-bridges.ts";
 import { CircleCheck, CircleX } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "../../ui/dialog.tsx";
 import { Spinner } from "../../ui/spinner.tsx";

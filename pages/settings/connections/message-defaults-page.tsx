@@ -2,7 +2,7 @@
 import { useAtomValue } from "jotai";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
-import { workspacesAtom } from "../../shell/state/sessions.ts";
+import { workspacesAtom } from "../../state/sessions.ts";
 import { Button } from "../../ui/button.tsx";
 import { SettingsCard, SettingsSection, SettingsSelectField } from "../../ui/settings-layout.tsx";
 

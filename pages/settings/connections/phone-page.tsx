@@ -5,7 +5,7 @@ import { Copy, QrCode, RotateCw, Square } from "lucide-react";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
 import { copyText } from "../../rendering/code/copy-text.ts";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
 import { SettingsCard, SettingsRow, SettingsSection } from "../../ui/settings-layout.tsx";
 import { LoadingSpinner, Spinner } from "../../ui/spinner.tsx";

@@ -4,7 +4,7 @@ import { useAtom } from "jotai";
 import { QrCode, RefreshCw } from "lucide-react";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { SettingsCard, SettingsRow, SettingsSection } from "../../ui/settings-layout.tsx";

@@ -1,13 +1,13 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { useEffect, useEffectEvent } from "react";
 import { useBusy } from "../../capabilities/parts/use-busy.ts";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
 import {
   installerManifestAtom,
   nodeAvailableAtom,
   runtimeStatusAtom,
   shellAvailableAtom,
-} from "../../shell/state/environment.ts";
+} from "../../state/environment.ts";
 import { Alert } from "../../ui/alert.tsx";
 import { SettingsCard, SettingsSection } from "../../ui/settings-layout.tsx";
 import { CheckButton, EnvironmentStatusRow } from "./environment-parts.tsx";

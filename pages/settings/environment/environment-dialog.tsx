@@ -1,7 +1,7 @@
 import { useAtom } from "jotai";
 import { lazy, Suspense } from "react";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
-import { environmentDialogOpenAtom } from "../../shell/state/environment.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
+import { environmentDialogOpenAtom } from "../../state/environment.ts";
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from "../../ui/dialog.tsx";
 
 const EnvironmentCheckPanel = lazy(async () => ({

@@ -5,13 +5,9 @@ import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { useAtom, useAtomValue } from "jotai";
 import { Download, ExternalLink } from "lucide-react";
 import { useEffect } from "react";
-import { formatDiskSize } from "../../shell/rules/disk-size.ts";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
-import {
-  type InstallerDownload,
-  installerDownloadsAtom,
-  installerManifestAtom,
-} from "../../shell/state/environment.ts";
+import { formatDiskSize } from "../../rules/disk-size.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { type InstallerDownload, installerDownloadsAtom, installerManifestAtom } from "../../state/environment.ts";
 import { Button } from "../../ui/button.tsx";
 
 export type InstallerId = "git-for-windows" | "nodejs";

@@ -1,8 +1,8 @@
 import { useAtom, useAtomValue } from "jotai";
 import { useEffect } from "react";
 import { useBusy } from "../../capabilities/parts/use-busy.ts";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
-import { environmentCheckAtom, environmentHasIssuesAtom } from "../../shell/state/environment.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
+import { environmentCheckAtom, environmentHasIssuesAtom } from "../../state/environment.ts";
 import { Alert } from "../../ui/alert.tsx";
 import { SettingsCard, SettingsSection } from "../../ui/settings-layout.tsx";
 import { CheckButton, EnvironmentStatusRow, PanelTitle } from "./environment-parts.tsx";

@@ -2,7 +2,7 @@
 import type { RuntimeStatus } from "@velmora/shared/types/environment.ts";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { startTestPages, type TestPages } from "../../shell/test-pages.ts";
+import { startTestPages, type TestPages } from "../../testing/test-pages.ts";
 
 const MISSING = { available: false, version: null, path: null, error: "没有找到" };
 const BARE: RuntimeStatus = {

@@ -1,6 +1,6 @@
 import { useSetAtom } from "jotai";
 import { Disclosure } from "../../capabilities/parts/controls.tsx";
-import { openPreferencesAtom } from "../../shell/state/navigation.ts";
+import { openPreferencesAtom } from "../../state/navigation.ts";
 import { BrandMark } from "../../ui/brand-mark.tsx";
 import { Button } from "../../ui/button.tsx";
 import { APP_VERSION } from "../account/app-version.ts";

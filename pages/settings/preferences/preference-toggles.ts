@@ -8,7 +8,7 @@ import {
   richTextRenderingAtom,
   sessionHoverPreviewAtom,
   stickyUserMessageAtom,
-} from "../../shell/state/preferences.ts";
+} from "../../state/preferences.ts";
 import { savePreference } from "./save-preference.ts";
 
 type BooleanSetting = {

@@ -1,13 +1,13 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ArrowLeft, Search, X } from "lucide-react";
 import { Suspense, useEffect, useState } from "react";
-import { openManualAtom } from "../../shell/state/manual.ts";
+import { openManualAtom } from "../../state/manual.ts";
 import {
   accountDialogSectionAtom,
   preferencesOpenAtom,
   preferencesPageAtom,
   preferencesSectionAtom,
-} from "../../shell/state/navigation.ts";
+} from "../../state/navigation.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog, DialogContent, DialogTitle } from "../../ui/dialog.tsx";
 import { TextField } from "../../ui/text-field.tsx";

@@ -1,6 +1,6 @@
 import { useAtom } from "jotai";
-import { previewModePrefAtom } from "../../shell/state/layout.ts";
-import { markdownFontSizeAtom } from "../../shell/state/preferences.ts";
+import { previewModePrefAtom } from "../../state/layout.ts";
+import { markdownFontSizeAtom } from "../../state/preferences.ts";
 import { KeyCap } from "../../ui/key-cap.tsx";
 import { AppearanceChooser } from "./appearance-chooser.tsx";
 import { MARKDOWN_FONT_SIZES, saveMarkdownFontSize } from "./font-size.ts";

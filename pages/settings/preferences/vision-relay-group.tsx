@@ -3,7 +3,7 @@ import { VISION_RELAY_RUN_MODEL } from "@velmora/shared/config/vision-relay.ts";
 import type { VisionRelaySettings } from "@velmora/shared/types/settings.ts";
 import { useAtomValue } from "jotai";
 import { useEffect, useState } from "react";
-import { modelChannelsAtom } from "../../shell/state/models.ts";
+import { modelChannelsAtom } from "../../state/models.ts";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../ui/select.tsx";
 import { Switch } from "../../ui/switch.tsx";
 import { PreferenceField, PreferenceGroup } from "./preference-fields.tsx";

@@ -6,7 +6,7 @@ import {
   notificationSoundEnabledAtom,
   notificationSoundsAtom,
   notificationsEnabledAtom,
-} from "../../shell/state/preferences.ts";
+} from "../../state/preferences.ts";
 import { Button } from "../../ui/button.tsx";
 import { PreferenceChoice, PreferenceField } from "../preferences/preference-fields.tsx";
 import { savePreference } from "../preferences/save-preference.ts";

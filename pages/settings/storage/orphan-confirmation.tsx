@@ -1,6 +1,6 @@
 import type { StorageCategory, StorageCategoryKey } from "@velmora/shared/types/storage.ts";
-import { formatDiskSize } from "../../shell/rules/disk-size.ts";
-import { uiCopy } from "../../shell/rules/ui-copy.ts";
+import { formatDiskSize } from "../../rules/disk-size.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
 import {
   AlertDialog,
   AlertDialogAction,

@@ -7,7 +7,7 @@ import type {
 } from "@velmora/shared/types/storage.ts";
 import { Eraser, RefreshCw, TriangleAlert } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
-import { formatDiskSize } from "../../shell/rules/disk-size.ts";
+import { formatDiskSize } from "../../rules/disk-size.ts";
 import { Alert } from "../../ui/alert.tsx";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";

@@ -6,10 +6,10 @@ import {
   getActiveConversationTarget,
 } from "../../conversation/conversation-target.ts";
 import { deliverDictatedText } from "../../dictation/deliver-dictated-text.ts";
-import { sidebarCollapsedAtom } from "../state/layout.ts";
-import { commandPaletteOpenAtom, openPreferencesAtom, preferencesOpenAtom } from "../state/navigation.ts";
-import { currentAgentSessionIdAtom, workspacesLoadedAtom } from "../state/sessions.ts";
-import { activeTabAtom, activeTabIdAtom, tabsRestoredAtom } from "../state/tabs.ts";
+import { sidebarCollapsedAtom } from "../../state/layout.ts";
+import { commandPaletteOpenAtom, openPreferencesAtom, preferencesOpenAtom } from "../../state/navigation.ts";
+import { currentAgentSessionIdAtom, workspacesLoadedAtom } from "../../state/sessions.ts";
+import { activeTabAtom, activeTabIdAtom, tabsRestoredAtom } from "../../state/tabs.ts";
 import { createWorkAtom } from "../tabs/create-work.ts";
 import { closeTabAtom } from "../tabs/navigation.ts";
 import { openQuickTask } from "./quick-task.ts";

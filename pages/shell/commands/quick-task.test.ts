@@ -1,10 +1,10 @@
 import { createStore } from "jotai";
 import { toast } from "sonner";
 import { beforeEach, expect, it, vi } from "vitest";
-import { createFakeCore, type FakeCore, publishFakeCore } from "../fake-core.ts";
-import { pendingAutoSendAtomFamily } from "../state/composer.ts";
-import { agentSessionsAtom, currentWorkspaceIdAtom, workspacesAtom } from "../state/sessions.ts";
-import { activeTabAtom } from "../state/tabs.ts";
+import { pendingAutoSendAtomFamily } from "../../state/composer.ts";
+import { agentSessionsAtom, currentWorkspaceIdAtom, workspacesAtom } from "../../state/sessions.ts";
+import { activeTabAtom } from "../../state/tabs.ts";
+import { createFakeCore, type FakeCore, publishFakeCore } from "../../testing/fake-core.ts";
 import { openQuickTask } from "./quick-task.ts";
 
 let core: FakeCore;

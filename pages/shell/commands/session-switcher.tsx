@@ -1,19 +1,19 @@
 import { atom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { type MouseEvent, type PointerEvent, useEffect, useEffectEvent, useRef, useState } from "react";
-import { classNames } from "../../ui/class-names.ts";
-import { KeyCap } from "../../ui/key-cap.tsx";
-import { StatusMark } from "../../ui/status-mark.tsx";
 import {
   buildSwitcherSections,
   moveToFrontLimited,
   pickSwitcherTarget,
   type SwitcherCandidate,
   type SwitcherSection,
-} from "../rules/session-switcher.ts";
-import { uiCopy } from "../rules/ui-copy.ts";
-import { sessionStatusMapAtom } from "../state/run-state.ts";
-import { agentSessionsAtom, draftSessionIdsAtom, recentSessionIdsAtom, workspacesAtom } from "../state/sessions.ts";
-import { activeSessionIdAtom } from "../state/tabs.ts";
+} from "../../rules/session-switcher.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
+import { sessionStatusMapAtom } from "../../state/run-state.ts";
+import { agentSessionsAtom, draftSessionIdsAtom, recentSessionIdsAtom, workspacesAtom } from "../../state/sessions.ts";
+import { activeSessionIdAtom } from "../../state/tabs.ts";
+import { classNames } from "../../ui/class-names.ts";
+import { KeyCap } from "../../ui/key-cap.tsx";
+import { StatusMark } from "../../ui/status-mark.tsx";
 import { openTabAtom } from "../tabs/navigation.ts";
 import { areShortcutsResting } from "./shortcut-registry.ts";
 

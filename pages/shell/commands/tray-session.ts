@@ -1,6 +1,6 @@
 import type { Store } from "jotai/vanilla";
-import { reloadSessions } from "../state/reload-sessions.ts";
-import { sessionsByIdAtom } from "../state/sessions.ts";
+import { reloadSessions } from "../../state/reload-sessions.ts";
+import { sessionsByIdAtom } from "../../state/sessions.ts";
 import { openTabAtom } from "../tabs/navigation.ts";
 
 /** A work chosen in the tray. One that no longer exists changes nothing. */

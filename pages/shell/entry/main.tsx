@@ -4,7 +4,7 @@ import "../../ui/styles.css";
 import { getDefaultStore } from "jotai";
 import { type ComponentType, StrictMode } from "react";
 import { createRoot } from "react-dom/client";
-import { isWindowsPlatform } from "../rules/platform.ts";
+import { isWindowsPlatform } from "../../rules/platform.ts";
 import { systemPrefersDark, themeModeAtom, themeStyleAtom } from "../theme/theme.ts";
 import { applyInterfaceVariantClass, applyThemeClasses } from "../theme/theme-rules.ts";
 import { loadGatedWindow } from "./gated-window.tsx";

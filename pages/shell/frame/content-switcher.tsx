@@ -1,10 +1,10 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { Suspense, useDeferredValue, useEffect } from "react";
 import { useBrowserStateIntake } from "../../browser/state-intake.ts";
-import { isAutomationEditorOpenAtom } from "../state/automations.ts";
-import { setMapKey } from "../state/collections.ts";
-import { mainViewAtom } from "../state/navigation.ts";
-import { activeTabAtom, activeTabIdAtom, sessionPreviewTabStateAtom, tabsAtom } from "../state/tabs.ts";
+import { isAutomationEditorOpenAtom } from "../../state/automations.ts";
+import { setMapKey } from "../../state/collections.ts";
+import { mainViewAtom } from "../../state/navigation.ts";
+import { activeTabAtom, activeTabIdAtom, sessionPreviewTabStateAtom, tabsAtom } from "../../state/tabs.ts";
 import { EmptyTabsPlaceholder } from "../tabs/empty-tabs-placeholder.tsx";
 import { PageSpinner } from "../tabs/page-spinner.tsx";
 import { TabContent } from "../tabs/tab-content.tsx";

@@ -1,6 +1,6 @@
 import { atom } from "jotai";
-import { draftSessionIdsAtom, newWorkSessionIdAtom } from "../state/sessions.ts";
-import { activeTabAtom } from "../state/tabs.ts";
+import { draftSessionIdsAtom, newWorkSessionIdAtom } from "../../state/sessions.ts";
+import { activeTabAtom } from "../../state/tabs.ts";
 
 /** The window shows a work that nobody has used yet. */
 export const isNewWorkAtom = atom((get) => {

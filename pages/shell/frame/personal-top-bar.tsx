@@ -1,6 +1,16 @@
 import { atom, useAtomValue, useSetAtom } from "jotai";
 import { ChevronDown, FileText, MessageSquareText, NotebookPen, PanelLeftOpen, Search, SquarePen } from "lucide-react";
 import { SideQuestionButton } from "../../chat/side-question-button.tsx";
+import type { TabEntry } from "../../rules/tabs.ts";
+import { commandPaletteOpenAtom, SECTION_LABELS, sidebarSectionAtom } from "../../state/navigation.ts";
+import {
+  currentWorkspaceAtom,
+  draftSessionIdsAtom,
+  recentWorkIdsAtom,
+  sessionsByIdAtom,
+  workspacesAtom,
+} from "../../state/sessions.ts";
+import { activeSessionIdAtom, activeTabAtom, activeTabIdAtom, tabsAtom } from "../../state/tabs.ts";
 import { IssueReportEntry } from "../../support/issue-report-link.tsx";
 import { ManualPillSlot } from "../../support/manual/manual-pill.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -16,16 +26,6 @@ import { Tooltip } from "../../ui/tooltip.tsx";
 import { useShortcut } from "../commands/shortcut-registry.ts";
 import { useRailOpening } from "../rail/rail-opening.ts";
 import { RailToggle } from "../rail/rail-toggle.tsx";
-import type { TabEntry } from "../rules/tabs.ts";
-import { commandPaletteOpenAtom, SECTION_LABELS, sidebarSectionAtom } from "../state/navigation.ts";
-import {
-  currentWorkspaceAtom,
-  draftSessionIdsAtom,
-  recentWorkIdsAtom,
-  sessionsByIdAtom,
-  workspacesAtom,
-} from "../state/sessions.ts";
-import { activeSessionIdAtom, activeTabAtom, activeTabIdAtom, tabsAtom } from "../state/tabs.ts";
 import { createWorkAtom } from "../tabs/create-work.ts";
 import { openTabAtom, selectTabTargetAtom } from "../tabs/navigation.ts";
 import { isNewWorkAtom } from "./new-work.ts";

@@ -1,10 +1,10 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { Blocks, ChevronDown } from "lucide-react";
+import { mainViewAtom } from "../../state/navigation.ts";
+import { currentWorkspaceAtom } from "../../state/sessions.ts";
 import { Button } from "../../ui/button.tsx";
 import { Popover, PopoverClose, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
 import { WorkspaceSelector } from "../sidebar/workspace-selector.tsx";
-import { mainViewAtom } from "../state/navigation.ts";
-import { currentWorkspaceAtom } from "../state/sessions.ts";
 
 /** Above the pages of skills and servers: names the current project, and leads to the others. */
 export function ProjectMenu() {

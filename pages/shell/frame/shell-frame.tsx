@@ -1,19 +1,12 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { lazy, Suspense, useEffect, useRef } from "react";
 import { QuickQuestionDrawer } from "../../chat/quick-question-drawer.tsx";
+import { isMacPlatform, isWindowsPlatform } from "../../rules/platform.ts";
+import { moveToFrontLimited } from "../../rules/session-switcher.ts";
 import { AccountDialogs } from "../../settings/account/account-dialogs.tsx";
 import { BackupImport } from "../../settings/backup/backup-import.tsx";
 import { EnvironmentDialog } from "../../settings/environment/environment-dialog.tsx";
 import { PreferencesDialog } from "../../settings/preferences/preferences-dialog.tsx";
-import { NAVIGATE_EVENT } from "../../support/guide/companion-events.ts";
-import { ManualOverlayLoader } from "../../support/manual/manual-loaders.tsx";
-import { classNames } from "../../ui/class-names.ts";
-import { useShortcut } from "../commands/shortcut-registry.ts";
-import { ProjectDirectoryRail } from "../rail/project-directory-rail.tsx";
-import { isMacPlatform, isWindowsPlatform } from "../rules/platform.ts";
-import { moveToFrontLimited } from "../rules/session-switcher.ts";
-import { PersonalSidebar } from "../sidebar/personal-sidebar.tsx";
-import { WorkList } from "../sidebar/work-list.tsx";
 import {
   commandPaletteOpenAtom,
   openPreferencesAtom,
@@ -23,9 +16,16 @@ import {
   type SidebarSection,
   showArchivedWorksAtom,
   sidebarSectionAtom,
-} from "../state/navigation.ts";
-import { currentAgentSessionIdAtom, recentWorkIdsAtom, userProfileAtom } from "../state/sessions.ts";
-import { activeTabAtom } from "../state/tabs.ts";
+} from "../../state/navigation.ts";
+import { currentAgentSessionIdAtom, recentWorkIdsAtom, userProfileAtom } from "../../state/sessions.ts";
+import { activeTabAtom } from "../../state/tabs.ts";
+import { NAVIGATE_EVENT } from "../../support/guide/companion-events.ts";
+import { ManualOverlayLoader } from "../../support/manual/manual-loaders.tsx";
+import { classNames } from "../../ui/class-names.ts";
+import { useShortcut } from "../commands/shortcut-registry.ts";
+import { ProjectDirectoryRail } from "../rail/project-directory-rail.tsx";
+import { PersonalSidebar } from "../sidebar/personal-sidebar.tsx";
+import { WorkList } from "../sidebar/work-list.tsx";
 import { FOCUS_INPUT_EVENT } from "../tabs/composer-focus.ts";
 import { interfaceVariantAtom } from "../theme/theme.ts";
 import { ContentSwitcher } from "./content-switcher.tsx";

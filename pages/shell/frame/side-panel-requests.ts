@@ -1,10 +1,10 @@
 // What stands beside the current work follows it, and opens when something asks for the work's side panel.
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { useEffect, useEffectEvent } from "react";
+import { currentSidePanelOpenAtom, sidePanelTabAtom } from "../../state/layout.ts";
+import { sidebarSectionAtom, sideDrawerAtom } from "../../state/navigation.ts";
+import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { useRailOpening } from "../rail/rail-opening.ts";
-import { currentSidePanelOpenAtom, sidePanelTabAtom } from "../state/layout.ts";
-import { sidebarSectionAtom, sideDrawerAtom } from "../state/navigation.ts";
-import { currentAgentSessionIdAtom } from "../state/sessions.ts";
 
 export function useSidePanelRequests(): void {
   const store = useStore();

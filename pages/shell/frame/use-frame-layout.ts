@@ -1,11 +1,11 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { useSyncExternalStore } from "react";
-import { computeRailLayout, DRAWER_WIDTH, makeRoomForList } from "../rules/frame-layout.ts";
-import { setMapKey } from "../state/collections.ts";
-import { currentPreviewPanelOpenAtom, previewPanelOpenAtom } from "../state/files.ts";
-import { projectRailStateAtom, sidebarCollapsedAtom } from "../state/layout.ts";
-import { sidebarSectionAtom, sideDrawerAtom } from "../state/navigation.ts";
-import { activeTabAtom } from "../state/tabs.ts";
+import { computeRailLayout, DRAWER_WIDTH, makeRoomForList } from "../../rules/frame-layout.ts";
+import { setMapKey } from "../../state/collections.ts";
+import { currentPreviewPanelOpenAtom, previewPanelOpenAtom } from "../../state/files.ts";
+import { projectRailStateAtom, sidebarCollapsedAtom } from "../../state/layout.ts";
+import { sidebarSectionAtom, sideDrawerAtom } from "../../state/navigation.ts";
+import { activeTabAtom } from "../../state/tabs.ts";
 import { isNewWorkAtom } from "./new-work.ts";
 
 const DEFAULT_WIDTH = 1440;

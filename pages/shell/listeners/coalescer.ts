@@ -1,7 +1,7 @@
 // Holds back the many small pieces of streamed text until the next frame, so that each work changes the page's state at
 // most once a frame. Everything else passes at once, and nothing overtakes an earlier event of its own work.
 import type { AgentStreamEvent } from "@velmora/shared/types/agent-stream.ts";
-import { isCoalescibleStreamEvent, isSameDelta, mergeStreamEvents } from "../rules/stream-events.ts";
+import { isCoalescibleStreamEvent, isSameDelta, mergeStreamEvents } from "../../rules/stream-events.ts";
 
 export interface StreamEventCoalescer {
   push(event: AgentStreamEvent): void;

@@ -7,25 +7,25 @@ import {
   filterPathsInSessionScope,
   GIT_MUTATION_PATTERN,
   upsertFileChange,
-} from "../rules/file-changes.ts";
-import { isRootedPath, isSameOrInside, parentDirectory, uniqueNonEmptyStrings } from "../rules/paths.ts";
-import type { SessionStreamEvent } from "../rules/stream-events.ts";
-import { bumpMapKey, setMapKey } from "../state/collections.ts";
+} from "../../rules/file-changes.ts";
+import { isRootedPath, isSameOrInside, parentDirectory, uniqueNonEmptyStrings } from "../../rules/paths.ts";
+import type { SessionStreamEvent } from "../../rules/stream-events.ts";
+import { bumpMapKey, setMapKey } from "../../state/collections.ts";
 import {
   sessionAttachedDirsAtom,
   sessionAttachedFilesAtom,
   workspaceAttachedDirsAtom,
   workspaceAttachedFilesAtom,
-} from "../state/composer.ts";
+} from "../../state/composer.ts";
 import {
   recentlyChangedFilesAtom,
   sessionCurrentRunIdAtom,
   sessionFileChangesAtom,
   sessionLiveFileChangesAtom,
   sessionPreviewVersionAtom,
-} from "../state/files.ts";
-import { runningSessionIdsAtom, sessionRuntimeAtomFamily } from "../state/run-state.ts";
-import { sessionPathAtom, sessionsByIdAtom } from "../state/sessions.ts";
+} from "../../state/files.ts";
+import { runningSessionIdsAtom, sessionRuntimeAtomFamily } from "../../state/run-state.ts";
+import { sessionPathAtom, sessionsByIdAtom } from "../../state/sessions.ts";
 import { type ListenerContext, workspaceOfSession } from "./listener-context.ts";
 
 type ToolEvent = Extract<SessionStreamEvent, { type: "tool_start" | "tool_result" }>;

@@ -3,19 +3,19 @@ import type { PermissionRequest, QueuedAgentMessage } from "@velmora/shared/type
 import type { AgentStreamPayload, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { createStore } from "jotai";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { createFakeCore, type FakeCore, type FakeCoreData, publishFakeCore } from "../fake-core.ts";
-import { queuedMessagesAtom } from "../state/composer.ts";
-import { sessionFileChangesAtom } from "../state/files.ts";
-import { agentMessagesAtom } from "../state/messages.ts";
-import { mainViewAtom, preferencesOpenAtom } from "../state/navigation.ts";
-import { pendingPermissionRequestsAtom } from "../state/requests.ts";
+import { queuedMessagesAtom } from "../../state/composer.ts";
+import { sessionFileChangesAtom } from "../../state/files.ts";
+import { agentMessagesAtom } from "../../state/messages.ts";
+import { mainViewAtom, preferencesOpenAtom } from "../../state/navigation.ts";
+import { pendingPermissionRequestsAtom } from "../../state/requests.ts";
 import {
   runningSessionIdsAtom,
   sessionRuntimeAtomFamily,
   sessionStatusMapAtom,
   stoppedByUserAtom,
-} from "../state/run-state.ts";
-import { agentSessionsAtom, currentAgentSessionIdAtom, deletedSessionIdsAtom } from "../state/sessions.ts";
+} from "../../state/run-state.ts";
+import { agentSessionsAtom, currentAgentSessionIdAtom, deletedSessionIdsAtom } from "../../state/sessions.ts";
+import { createFakeCore, type FakeCore, type FakeCoreData, publishFakeCore } from "../../testing/fake-core.ts";
 import { installAgentListeners } from "./global-agent-listeners.tsx";
 
 const session = (id: string) => ({ id, title: `工作 ${id}`, createdAt: 1, updatedAt: 1 });

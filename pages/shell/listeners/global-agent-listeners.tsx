@@ -1,9 +1,9 @@
 import { useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
-import { pruneRecentChanges } from "../rules/file-changes.ts";
-import { isWindowsPlatform } from "../rules/platform.ts";
-import { recentlyChangedFilesAtom } from "../state/files.ts";
+import { pruneRecentChanges } from "../../rules/file-changes.ts";
+import { isWindowsPlatform } from "../../rules/platform.ts";
+import { recentlyChangedFilesAtom } from "../../state/files.ts";
 import { createStreamEventCoalescer } from "./coalescer.ts";
 import { handleWorkspaceFilesChanged } from "./file-tracking.ts";
 import { createListenerContext } from "./listener-context.ts";

@@ -1,9 +1,9 @@
 // What the listeners know beside the shared cells: it lives as long as they are installed.
 import type { Store } from "jotai/vanilla";
-import type { RunIdentity } from "../rules/run-identity.ts";
-import { uiCopy } from "../rules/ui-copy.ts";
-import { reloadSessions } from "../state/reload-sessions.ts";
-import { currentWorkspaceIdAtom, sessionsByIdAtom, workspacesAtom } from "../state/sessions.ts";
+import type { RunIdentity } from "../../rules/run-identity.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
+import { reloadSessions } from "../../state/reload-sessions.ts";
+import { currentWorkspaceIdAtom, sessionsByIdAtom, workspacesAtom } from "../../state/sessions.ts";
 
 /** A call of a file tool whose result has not come yet. */
 export interface PendingFileCall {

@@ -1,10 +1,10 @@
 // Notices that another program has changed the previewed file: the person comes back from it, and the window gets the focus.
 import type { Store } from "jotai/vanilla";
 import { hashText } from "../../rendering/tools/edit-diff.ts";
-import { parentDirectory, uniqueNonEmptyStrings } from "../rules/paths.ts";
-import { bumpMapKey } from "../state/collections.ts";
-import { previewTargetAtom, sessionPreviewVersionAtom } from "../state/files.ts";
-import { currentAgentSessionIdAtom, sessionPathAtom } from "../state/sessions.ts";
+import { parentDirectory, uniqueNonEmptyStrings } from "../../rules/paths.ts";
+import { bumpMapKey } from "../../state/collections.ts";
+import { previewTargetAtom, sessionPreviewVersionAtom } from "../../state/files.ts";
+import { currentAgentSessionIdAtom, sessionPathAtom } from "../../state/sessions.ts";
 
 const MAX_KNOWN_FILES = 100;
 

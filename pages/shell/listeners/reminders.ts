@@ -1,12 +1,12 @@
 // When a run ends or waits for the person, and what the reminder says. A click on it leads to the work.
 import type { ReminderKind } from "@velmora/shared/types/settings.ts";
+import type { SessionStreamEvent } from "../../rules/stream-events.ts";
 import { showDesktopNotification } from "../../settings/reminders/desktop-notification.ts";
-import type { SessionStreamEvent } from "../rules/stream-events.ts";
 import {
   notificationSoundEnabledAtom,
   notificationSoundsAtom,
   notificationsEnabledAtom,
-} from "../state/preferences.ts";
+} from "../../state/preferences.ts";
 import { openTabAtom } from "../tabs/navigation.ts";
 import { type ListenerContext, titleOfSession } from "./listener-context.ts";
 

@@ -6,17 +6,17 @@ import type {
   AgentTitleUpdate,
 } from "@velmora/shared/types/agent-stream.ts";
 import { toast } from "sonner";
-import { describeCompletion, isViewingSession, notifyIfCompletionSucceeded } from "../rules/completion.ts";
-import { appendOnce } from "../rules/live-messages.ts";
-import { isEventOfCurrentRun, isRunAtOrAfter } from "../rules/run-identity.ts";
-import { upsertSession } from "../rules/session-list.ts";
-import { freshRunState, reduceFinishedRun } from "../rules/session-runtime.ts";
-import { renameSessionTabs } from "../rules/tabs.ts";
-import { batch } from "../state/batch.ts";
-import { bumpMapKey, removeMapKey, setMapKey, setMapList, setMember } from "../state/collections.ts";
-import { planModeSessionsAtom, queuedMessagesAtomFamily } from "../state/composer.ts";
-import { sessionPreviewVersionAtom } from "../state/files.ts";
-import { agentMessagesAtom } from "../state/messages.ts";
+import { describeCompletion, isViewingSession, notifyIfCompletionSucceeded } from "../../rules/completion.ts";
+import { appendOnce } from "../../rules/live-messages.ts";
+import { isEventOfCurrentRun, isRunAtOrAfter } from "../../rules/run-identity.ts";
+import { upsertSession } from "../../rules/session-list.ts";
+import { freshRunState, reduceFinishedRun } from "../../rules/session-runtime.ts";
+import { renameSessionTabs } from "../../rules/tabs.ts";
+import { batch } from "../../state/batch.ts";
+import { bumpMapKey, removeMapKey, setMapKey, setMapList, setMember } from "../../state/collections.ts";
+import { planModeSessionsAtom, queuedMessagesAtomFamily } from "../../state/composer.ts";
+import { sessionPreviewVersionAtom } from "../../state/files.ts";
+import { agentMessagesAtom } from "../../state/messages.ts";
 import {
   agentStreamErrorsAtom,
   delegationGroupStatusAtomFamily,
@@ -24,14 +24,14 @@ import {
   sessionSendCounterAtom,
   stoppedByUserAtom,
   unviewedCompletionsAtom,
-} from "../state/run-state.ts";
+} from "../../state/run-state.ts";
 import {
   agentSessionsAtom,
   currentAgentSessionIdAtom,
   deletedSessionIdsAtom,
   sessionsByIdAtom,
-} from "../state/sessions.ts";
-import { activeSessionIdAtom, activeTabIdAtom, tabsAtom } from "../state/tabs.ts";
+} from "../../state/sessions.ts";
+import { activeSessionIdAtom, activeTabIdAtom, tabsAtom } from "../../state/tabs.ts";
 import type { ListenerContext } from "./listener-context.ts";
 import { remindOfCompletion } from "./reminders.ts";
 

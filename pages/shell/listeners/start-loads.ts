@@ -1,19 +1,19 @@
 // What was going on before this page opened: runs at work, messages that wait behind them, and questions that nobody has
 // answered yet. All of it arrives while live events already come in.
-import { catchUp } from "../rules/live-messages.ts";
-import { readQueuedMessage } from "../rules/queued-message.ts";
-import { mergeRunStarted } from "../rules/run-identity.ts";
-import { batch } from "../state/batch.ts";
-import { setMapKey } from "../state/collections.ts";
-import { queuedMessagesAtomFamily } from "../state/composer.ts";
-import { agentMessagesAtom } from "../state/messages.ts";
+import { catchUp } from "../../rules/live-messages.ts";
+import { readQueuedMessage } from "../../rules/queued-message.ts";
+import { mergeRunStarted } from "../../rules/run-identity.ts";
+import { batch } from "../../state/batch.ts";
+import { setMapKey } from "../../state/collections.ts";
+import { queuedMessagesAtomFamily } from "../../state/composer.ts";
+import { agentMessagesAtom } from "../../state/messages.ts";
 import {
   addRequest,
   pendingAskUserRequestsAtom,
   pendingPermissionRequestsAtom,
   pendingPlanApprovalsAtom,
-} from "../state/requests.ts";
-import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../state/run-state.ts";
+} from "../../state/requests.ts";
+import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../state/run-state.ts";
 import type { ListenerContext } from "./listener-context.ts";
 
 /** `flushStream` applies the events that have arrived and still wait for a frame. */

@@ -10,24 +10,24 @@ import {
   buildExternalRunUserMessage,
   type MessageOrigin,
   storeMessage,
-} from "../rules/live-messages.ts";
-import { applyRunStart, isRunAtOrAfter, shouldApplyExternalRunStart } from "../rules/run-identity.ts";
-import { upsertSession } from "../rules/session-list.ts";
-import { clearSettledRetry, reduceSessionRuntime, type SessionRuntimeState } from "../rules/session-runtime.ts";
-import { isRetryEvent, type SessionStreamEvent, streamPayloadToEvents } from "../rules/stream-events.ts";
-import { uiCopy } from "../rules/ui-copy.ts";
-import { batch } from "../state/batch.ts";
-import { removeMapKey, setMapKey, setMapList, setMember } from "../state/collections.ts";
-import { planModeSessionsAtom, sessionInitialMessageAtom, sessionPermissionModeAtom } from "../state/composer.ts";
-import { sessionCurrentRunIdAtom } from "../state/files.ts";
-import { agentMessagesAtom } from "../state/messages.ts";
+} from "../../rules/live-messages.ts";
+import { applyRunStart, isRunAtOrAfter, shouldApplyExternalRunStart } from "../../rules/run-identity.ts";
+import { upsertSession } from "../../rules/session-list.ts";
+import { clearSettledRetry, reduceSessionRuntime, type SessionRuntimeState } from "../../rules/session-runtime.ts";
+import { isRetryEvent, type SessionStreamEvent, streamPayloadToEvents } from "../../rules/stream-events.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
+import { batch } from "../../state/batch.ts";
+import { removeMapKey, setMapKey, setMapList, setMember } from "../../state/collections.ts";
+import { planModeSessionsAtom, sessionInitialMessageAtom, sessionPermissionModeAtom } from "../../state/composer.ts";
+import { sessionCurrentRunIdAtom } from "../../state/files.ts";
+import { agentMessagesAtom } from "../../state/messages.ts";
 import {
   defaultAgentChannelIdAtom,
   defaultAgentModelIdAtom,
   modelChannelsAtom,
   sessionChannelIdAtom,
   sessionModelIdAtom,
-} from "../state/models.ts";
+} from "../../state/models.ts";
 import {
   addRequest,
   askUserDraftsAtom,
@@ -36,9 +36,9 @@ import {
   pendingPlanApprovalsAtom,
   planFeedbackAtom,
   removeRequest,
-} from "../state/requests.ts";
-import { agentStreamErrorsAtom, sessionRuntimeAtomFamily, unviewedCompletionsAtom } from "../state/run-state.ts";
-import { agentSessionsAtom, deletedSessionIdsAtom, sessionsByIdAtom } from "../state/sessions.ts";
+} from "../../state/requests.ts";
+import { agentStreamErrorsAtom, sessionRuntimeAtomFamily, unviewedCompletionsAtom } from "../../state/run-state.ts";
+import { agentSessionsAtom, deletedSessionIdsAtom, sessionsByIdAtom } from "../../state/sessions.ts";
 import { trackFileEvent } from "./file-tracking.ts";
 import type { ListenerContext } from "./listener-context.ts";
 import { remindOfRequest } from "./reminders.ts";

@@ -4,8 +4,8 @@ import { useAtomValue, useSetAtom } from "jotai";
 import { FileText, type LucideIcon, PenLine, TextSearch } from "lucide-react";
 import { matchPreferenceTile, PREFERENCE_TILES } from "../../settings/preferences/preference-tiles.ts";
 import { PREFERENCE_TOGGLES, type PreferenceToggle } from "../../settings/preferences/preference-toggles.ts";
-import { openPreferencesAtom } from "../state/navigation.ts";
-import { agentSessionsAtom, draftSessionIdsAtom, sessionsByIdAtom } from "../state/sessions.ts";
+import { openPreferencesAtom } from "../../state/navigation.ts";
+import { agentSessionsAtom, draftSessionIdsAtom, sessionsByIdAtom } from "../../state/sessions.ts";
 import { openTabAtom } from "../tabs/navigation.ts";
 import { allResultFilesAtom, useOpenResultFile } from "./result-file-index.ts";
 

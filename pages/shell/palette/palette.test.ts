@@ -2,8 +2,8 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { createStore } from "jotai";
 import { afterEach, expect, it, vi } from "vitest";
-import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom, modelChannelsAtom } from "../state/models.ts";
-import { agentSessionsAtom } from "../state/sessions.ts";
+import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom, modelChannelsAtom } from "../../state/models.ts";
+import { agentSessionsAtom } from "../../state/sessions.ts";
 import { allResultFilesAtom, buildResultFileIndex } from "./result-file-index.ts";
 import { startSearchWorkAtom } from "./search-work.ts";
 

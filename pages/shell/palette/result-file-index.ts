@@ -10,11 +10,11 @@ import {
   collectEditedFileStats,
   type FileActivity,
   type FileKind,
-} from "../rules/artifacts.ts";
-import { uniqueNonEmptyStrings } from "../rules/paths.ts";
-import { fileBaseName } from "../rules/tabs.ts";
-import { sessionFileChangesAtom, sessionLiveFileChangesAtom, workspaceFilesVersionAtom } from "../state/files.ts";
-import { agentSessionsAtom, sessionsByIdAtom, workspacesAtom } from "../state/sessions.ts";
+} from "../../rules/artifacts.ts";
+import { uniqueNonEmptyStrings } from "../../rules/paths.ts";
+import { fileBaseName } from "../../rules/tabs.ts";
+import { sessionFileChangesAtom, sessionLiveFileChangesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
+import { agentSessionsAtom, sessionsByIdAtom, workspacesAtom } from "../../state/sessions.ts";
 import { openTabAtom } from "../tabs/navigation.ts";
 
 export interface ResultFile extends FileActivity {

@@ -1,6 +1,6 @@
 import { atom } from "jotai";
-import { pendingAutoSendAtom } from "../state/composer.ts";
-import { modelChannelsAtom } from "../state/models.ts";
+import { pendingAutoSendAtom } from "../../state/composer.ts";
+import { modelChannelsAtom } from "../../state/models.ts";
 import { createWorkAtom } from "../tabs/create-work.ts";
 
 const QUICK_MODEL = "deepseek-v4-flash";

@@ -7,13 +7,13 @@ import {
   useSessionAttachments,
 } from "../../conversation/composer/attachments/use-session-attachments.ts";
 import { useWorkFolders } from "../../conversation/folders.ts";
+import { FILE_DRAG_TYPE } from "../../rules/file-drag.ts";
+import { projectRailStateAtom, RAIL_WIDTHS } from "../../state/layout.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "../../ui/dropdown-menu.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { usePointerDragResize } from "../../ui/pointer-drag.ts";
-import { FILE_DRAG_TYPE } from "../rules/file-drag.ts";
-import { projectRailStateAtom, RAIL_WIDTHS } from "../state/layout.ts";
 import { railOverlayAtom } from "./rail-opening.ts";
 import { runRailStep } from "./rail-step.ts";
 

@@ -1,6 +1,6 @@
 import { atom, useAtom, useSetAtom } from "jotai";
+import { projectRailStateAtom } from "../../state/layout.ts";
 import { useFrameLayout } from "../frame/use-frame-layout.ts";
-import { projectRailStateAtom } from "../state/layout.ts";
 
 /** The rail was opened where there is no room for it, and lies over the work. */
 export const railOverlayAtom = atom(false);

@@ -1,5 +1,5 @@
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 
 /** Whatever the rail does says when it has failed. */
 export async function runRailStep(step: () => Promise<unknown>): Promise<void> {

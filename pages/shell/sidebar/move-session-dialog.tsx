@@ -1,12 +1,12 @@
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { useState } from "react";
 import { toast } from "sonner";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "../../ui/dialog.tsx";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../ui/select.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
-import { getIpcErrorMessage } from "../rules/errors.ts";
-import { uiCopy } from "../rules/ui-copy.ts";
 import { ProjectRootBadge } from "./project-root-badge.tsx";
 
 interface MoveSessionDialogProps {

@@ -1,6 +1,6 @@
 // The sections that the sidebar's menu leads to, in its order.
 import { AlarmClock, Blocks, Bot, type LucideIcon, MessageSquareText, Plug, Workflow } from "lucide-react";
-import type { SidebarSection } from "../state/navigation.ts";
+import type { SidebarSection } from "../../state/navigation.ts";
 
 interface NavItem {
   section: SidebarSection;

@@ -4,6 +4,8 @@ import type { ReactNode } from "react";
 import { AccountMenuButton } from "../../settings/account/account-menu-button.tsx";
 import { UpdateRailButton } from "../../settings/account/update-rail-button.tsx";
 import { preferencePageForSection } from "../../settings/preferences/preference-tiles.ts";
+import { sidebarCollapsedAtom } from "../../state/layout.ts";
+import { openPreferencesAtom, showArchivedWorksAtom, sidebarSectionAtom } from "../../state/navigation.ts";
 import { IssueReportEntry } from "../../support/issue-report-link.tsx";
 import { BrandMark } from "../../ui/brand-mark.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -15,8 +17,6 @@ import {
   DropdownMenuTrigger,
 } from "../../ui/dropdown-menu.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
-import { sidebarCollapsedAtom } from "../state/layout.ts";
-import { openPreferencesAtom, showArchivedWorksAtom, sidebarSectionAtom } from "../state/navigation.ts";
 import { NAV_ITEMS } from "./nav-items.ts";
 
 interface PersonalSidebarProps {

@@ -1,10 +1,10 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { useAtomValue } from "jotai";
 import { Pin, Star } from "lucide-react";
+import { formatRelativeTime, TEMPORARY_GROUP_NAME } from "../../rules/session-list.ts";
+import { workspacesAtom } from "../../state/sessions.ts";
 import { Button } from "../../ui/button.tsx";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "../../ui/dropdown-menu.tsx";
-import { formatRelativeTime, TEMPORARY_GROUP_NAME } from "../rules/session-list.ts";
-import { workspacesAtom } from "../state/sessions.ts";
 
 const SHORTCUTS = 3;
 

@@ -1,12 +1,12 @@
 // Choosing, making, renaming, ordering and deleting projects.
 import { atom } from "jotai";
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../rules/errors.ts";
-import { prependSession } from "../rules/session-list.ts";
-import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../state/models.ts";
-import { mainViewAtom } from "../state/navigation.ts";
-import { reloadSessions } from "../state/reload-sessions.ts";
-import { agentSessionsAtom, currentWorkspaceIdAtom, workspacesAtom } from "../state/sessions.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { prependSession } from "../../rules/session-list.ts";
+import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../../state/models.ts";
+import { mainViewAtom } from "../../state/navigation.ts";
+import { reloadSessions } from "../../state/reload-sessions.ts";
+import { agentSessionsAtom, currentWorkspaceIdAtom, workspacesAtom } from "../../state/sessions.ts";
 import { closeWorksAtom } from "../tabs/close-works.ts";
 import { openTabAtom, selectWorkspaceAtom } from "../tabs/navigation.ts";
 

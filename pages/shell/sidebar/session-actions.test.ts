@@ -1,10 +1,10 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { createStore } from "jotai";
 import { beforeEach, expect, it } from "vitest";
-import { createFakeCore, type FakeCore, publishFakeCore } from "../fake-core.ts";
-import { reloadSessions } from "../state/reload-sessions.ts";
-import { agentSessionsAtom, currentAgentSessionIdAtom, workspacesAtom } from "../state/sessions.ts";
-import { activeTabIdAtom, tabsAtom } from "../state/tabs.ts";
+import { reloadSessions } from "../../state/reload-sessions.ts";
+import { agentSessionsAtom, currentAgentSessionIdAtom, workspacesAtom } from "../../state/sessions.ts";
+import { activeTabIdAtom, tabsAtom } from "../../state/tabs.ts";
+import { createFakeCore, type FakeCore, publishFakeCore } from "../../testing/fake-core.ts";
 import { openTabAtom } from "../tabs/navigation.ts";
 import { deleteProjectAtom } from "./project-actions.ts";
 import { archiveWorkAtom, moveWorkAtom, pinWorkAtom, removeWorkAtom, renameWorkAtom } from "./session-actions.ts";

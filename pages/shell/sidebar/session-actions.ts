@@ -2,10 +2,10 @@
 // refusal rejects, and leaves standing what was done before it.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { atom } from "jotai";
-import { collectSessionTree, prependSession } from "../rules/session-list.ts";
-import { renameSessionTabs } from "../rules/tabs.ts";
-import { agentSessionsAtom, delegatedChildrenAtom, draftSessionIdsAtom } from "../state/sessions.ts";
-import { tabsAtom } from "../state/tabs.ts";
+import { collectSessionTree, prependSession } from "../../rules/session-list.ts";
+import { renameSessionTabs } from "../../rules/tabs.ts";
+import { agentSessionsAtom, delegatedChildrenAtom, draftSessionIdsAtom } from "../../state/sessions.ts";
+import { tabsAtom } from "../../state/tabs.ts";
 import { closeWorksAtom } from "../tabs/close-works.ts";
 
 const takeRecordAtom = atom(null, (_get, set, record: AgentSessionMeta) => {

@@ -3,11 +3,7 @@ import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { Bot, Info } from "lucide-react";
 import { lazy, type PointerEvent, type ReactNode, Suspense, useEffect, useLayoutEffect, useState } from "react";
 import { createPortal } from "react-dom";
-import { UserAvatar } from "../../settings/account/user-avatar.tsx";
-import { classNames } from "../../ui/class-names.ts";
-import { ModelLogo } from "../../ui/model-logo.tsx";
-import { Spinner } from "../../ui/spinner.tsx";
-import { getModelProvider } from "../rules/channels.ts";
+import { getModelProvider } from "../../rules/channels.ts";
 import {
   buildAgentMiniMapItems,
   getOutlinePreviewHeight,
@@ -15,12 +11,16 @@ import {
   OUTLINE_WIDTH,
   placeOutlinePreview,
   type SessionOutlineItem,
-} from "../rules/session-outline.ts";
-import { setMapKey } from "../state/collections.ts";
-import { sessionMiniMapCacheAtom } from "../state/messages.ts";
-import { modelChannelsAtom } from "../state/models.ts";
-import { sessionHoverPreviewAtom } from "../state/preferences.ts";
-import { sessionsByIdAtom, userProfileAtom } from "../state/sessions.ts";
+} from "../../rules/session-outline.ts";
+import { UserAvatar } from "../../settings/account/user-avatar.tsx";
+import { setMapKey } from "../../state/collections.ts";
+import { sessionMiniMapCacheAtom } from "../../state/messages.ts";
+import { modelChannelsAtom } from "../../state/models.ts";
+import { sessionHoverPreviewAtom } from "../../state/preferences.ts";
+import { sessionsByIdAtom, userProfileAtom } from "../../state/sessions.ts";
+import { classNames } from "../../ui/class-names.ts";
+import { ModelLogo } from "../../ui/model-logo.tsx";
+import { Spinner } from "../../ui/spinner.tsx";
 import { useHoverIntent } from "./use-hover-intent.ts";
 
 /** Comes with the first preview: the window's first paint needs no Markdown. */

@@ -1,9 +1,9 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { ChevronRight, Folder, FolderOpen, Plus } from "lucide-react";
 import { memo } from "react";
+import { TEMPORARY_GROUP_ID, type WorkEntry, type WorkGroup } from "../../rules/session-list.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
-import { TEMPORARY_GROUP_ID, type WorkEntry, type WorkGroup } from "../rules/session-list.ts";
 import { WorkRow } from "./work-row.tsx";
 
 const ENTRIES_SHOWN = 3;

@@ -2,6 +2,17 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { ChevronDown, FolderCog, Search, SquarePen, X } from "lucide-react";
 import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { groupWorksByProject, isSubWork, listPinnedSessions, TEMPORARY_GROUP_ID } from "../../rules/session-list.ts";
+import { setMember } from "../../state/collections.ts";
+import { showArchivedWorksAtom, sidebarSectionAtom } from "../../state/navigation.ts";
+import { reloadSessions } from "../../state/reload-sessions.ts";
+import { sessionStatusMapAtom } from "../../state/run-state.ts";
+import {
+  agentSessionsAtom,
+  currentAgentSessionIdAtom,
+  draftSessionIdsAtom,
+  workspacesAtom,
+} from "../../state/sessions.ts";
 import { Button } from "../../ui/button.tsx";
 import {
   DropdownMenu,
@@ -12,17 +23,6 @@ import {
 } from "../../ui/dropdown-menu.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
 import { TextField } from "../../ui/text-field.tsx";
-import { groupWorksByProject, isSubWork, listPinnedSessions, TEMPORARY_GROUP_ID } from "../rules/session-list.ts";
-import { setMember } from "../state/collections.ts";
-import { showArchivedWorksAtom, sidebarSectionAtom } from "../state/navigation.ts";
-import { reloadSessions } from "../state/reload-sessions.ts";
-import { sessionStatusMapAtom } from "../state/run-state.ts";
-import {
-  agentSessionsAtom,
-  currentAgentSessionIdAtom,
-  draftSessionIdsAtom,
-  workspacesAtom,
-} from "../state/sessions.ts";
 import { FOCUS_INPUT_EVENT } from "../tabs/composer-focus.ts";
 import { createWorkAtom } from "../tabs/create-work.ts";
 import { openTabAtom } from "../tabs/navigation.ts";

@@ -3,6 +3,8 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { Archive, ArchiveRestore, FolderInput, PencilLine, Pin, PinOff, Star, StarOff, Trash2 } from "lucide-react";
 import { type ComponentType, type ReactNode, useRef, useState } from "react";
+import { sessionStatusMapAtom } from "../../state/run-state.ts";
+import { sessionsByIdAtom } from "../../state/sessions.ts";
 import {
   ContextMenu,
   ContextMenuContent,
@@ -17,8 +19,6 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from "../../ui/dropdown-menu.tsx";
-import { sessionStatusMapAtom } from "../state/run-state.ts";
-import { sessionsByIdAtom } from "../state/sessions.ts";
 import { reportFailure } from "./report-failure.ts";
 import { archiveWorkAtom, pinWorkAtom, starWorkAtom, subWorksAtom } from "./session-actions.ts";
 

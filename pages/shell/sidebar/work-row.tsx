@@ -2,12 +2,12 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { atom, useAtomValue } from "jotai";
 import { ChevronRight, Ellipsis, Pin, Star } from "lucide-react";
 import { memo, useMemo } from "react";
+import { sessionHoverPreviewAtom } from "../../state/preferences.ts";
+import { sessionStatusMapAtom } from "../../state/run-state.ts";
+import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { StatusMark } from "../../ui/status-mark.tsx";
-import { sessionHoverPreviewAtom } from "../state/preferences.ts";
-import { sessionStatusMapAtom } from "../state/run-state.ts";
-import { currentAgentSessionIdAtom } from "../state/sessions.ts";
 
 interface WorkRowProps {
   session: AgentSessionMeta;

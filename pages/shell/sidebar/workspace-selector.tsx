@@ -2,6 +2,11 @@ import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { Folder, FolderPlus, GripVertical, PencilLine, Plus, Trash2 } from "lucide-react";
 import { type DragEvent, type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from "react";
+import { type DropSide, dropSideAt, moveBeside } from "../../rules/drop-order.ts";
+import { describeProjectDeletion } from "../../rules/project-deletion.ts";
+import { uiCopy } from "../../rules/ui-copy.ts";
+import { workspaceListHeightAtom } from "../../state/layout.ts";
+import { currentWorkspaceIdAtom, workspacesAtom } from "../../state/sessions.ts";
 import {
   AlertDialog,
   AlertDialogAction,
@@ -15,11 +20,6 @@ import {
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { TextField } from "../../ui/text-field.tsx";
-import { type DropSide, dropSideAt, moveBeside } from "../rules/drop-order.ts";
-import { describeProjectDeletion } from "../rules/project-deletion.ts";
-import { uiCopy } from "../rules/ui-copy.ts";
-import { workspaceListHeightAtom } from "../state/layout.ts";
-import { currentWorkspaceIdAtom, workspacesAtom } from "../state/sessions.ts";
 import {
   createProjectAtom,
   createProjectFromFolderAtom,

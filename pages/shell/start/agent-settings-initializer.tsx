@@ -1,11 +1,11 @@
 import { useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
-import { agentUsableChannelIds, resolvePersonalCloudModel } from "../rules/channels.ts";
-import { automationGroupOrderAtom } from "../state/automations.ts";
-import { batch } from "../state/batch.ts";
-import { selectedChatModelAtom } from "../state/chat.ts";
-import { sameList } from "../state/collections.ts";
+import { agentUsableChannelIds, resolvePersonalCloudModel } from "../../rules/channels.ts";
+import { automationGroupOrderAtom } from "../../state/automations.ts";
+import { batch } from "../../state/batch.ts";
+import { selectedChatModelAtom } from "../../state/chat.ts";
+import { sameList } from "../../state/collections.ts";
 import {
   agentChannelIdsAtom,
   agentEffortAtom,
@@ -17,13 +17,13 @@ import {
   defaultAgentModelIdAtom,
   modelChannelsAtom,
   modelChannelsLoadedAtom,
-} from "../state/models.ts";
+} from "../../state/models.ts";
 import {
   currentWorkspaceAtom,
   currentWorkspaceIdAtom,
   workspacesAtom,
   workspacesLoadedAtom,
-} from "../state/sessions.ts";
+} from "../../state/sessions.ts";
 import { followCapabilities } from "./capability-notices.ts";
 
 /** Loads the model connections, what new works start with, and the projects; then follows their changes. */

@@ -3,8 +3,8 @@ import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
 import { type CapabilityChange, diffCapabilities } from "@velmora/shared/utils/capabilities/capability-diff.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
-import { capabilitiesVersionAtom, workspaceFilesVersionAtom } from "../state/files.ts";
-import { workspacesAtom } from "../state/sessions.ts";
+import { capabilitiesVersionAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
+import { workspacesAtom } from "../../state/sessions.ts";
 
 const CAPABILITY_CHANGE_LABELS: Record<CapabilityChange["type"], string> = {
   mcp_added: "MCP 服务器已添加",

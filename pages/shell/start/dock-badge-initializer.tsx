@@ -1,9 +1,9 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { useEffect } from "react";
-import { setMember } from "../state/collections.ts";
-import { notificationsEnabledAtom } from "../state/preferences.ts";
-import { dockBadgeCountAtom, unviewedCompletionsAtom } from "../state/run-state.ts";
-import { currentAgentSessionIdAtom } from "../state/sessions.ts";
+import { setMember } from "../../state/collections.ts";
+import { notificationsEnabledAtom } from "../../state/preferences.ts";
+import { dockBadgeCountAtom, unviewedCompletionsAtom } from "../../state/run-state.ts";
+import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 
 /** Shows on the program's icon what waits for the person, and counts a work as seen once it is looked at. */
 export function DockBadgeInitializer() {

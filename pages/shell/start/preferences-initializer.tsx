@@ -3,14 +3,14 @@ import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
 import { applyMarkdownFontSize } from "../../settings/preferences/font-size.ts";
 import { PREFERENCE_TOGGLES } from "../../settings/preferences/preference-toggles.ts";
+import { batch } from "../../state/batch.ts";
+import { markdownFontSizeAtom, notificationSoundsAtom } from "../../state/preferences.ts";
 import {
   installShortcutDispatcher,
   sendWithCmdEnterAtom,
   setShortcutOverrides,
   shortcutOverridesAtom,
 } from "../commands/shortcut-registry.ts";
-import { batch } from "../state/batch.ts";
-import { markdownFontSizeAtom, notificationSoundsAtom } from "../state/preferences.ts";
 
 /** Takes over what the person prefers, once when the window opens; later changes come from this window's own switches. */
 export function PreferencesInitializer() {

@@ -1,16 +1,16 @@
 import { useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
-import { describeStored, joinPieces, toPatch } from "../rules/scratch-pad-patch.ts";
-import { SCRATCH_TAB_ID } from "../rules/tabs.ts";
+import { describeStored, joinPieces, toPatch } from "../../rules/scratch-pad-patch.ts";
+import { SCRATCH_TAB_ID } from "../../rules/tabs.ts";
 import {
   type ScratchPadEdit,
   scratchPadContentAtom,
   scratchPadEditAtom,
   scratchPadSaveFailsAtom,
   scratchPadStoredAtom,
-} from "../state/scratch-pad.ts";
-import { activeTabIdAtom } from "../state/tabs.ts";
+} from "../../state/scratch-pad.ts";
+import { activeTabIdAtom } from "../../state/tabs.ts";
 
 /** Saves the scratch pad, also when it is no longer shown. Reading it is left to its page, so the start pays nothing. */
 export function ScratchPadInitializer() {

@@ -1,6 +1,6 @@
 import { useSetAtom } from "jotai";
 import { useEffect } from "react";
-import { subscribeUpdaterStatus, updaterStatusAtom } from "../state/updater.ts";
+import { subscribeUpdaterStatus, updaterStatusAtom } from "../../state/updater.ts";
 
 export function UpdaterStatusSync() {
   const setStatus = useSetAtom(updaterStatusAtom);

@@ -1,16 +1,16 @@
 import { atom } from "jotai";
-import { closeTab } from "../rules/tabs.ts";
-import { setMember } from "../state/collections.ts";
-import { runningSessionIdsAtom } from "../state/run-state.ts";
-import { forgetSessionsAtom } from "../state/session-cells.ts";
+import { closeTab } from "../../rules/tabs.ts";
+import { setMember } from "../../state/collections.ts";
+import { runningSessionIdsAtom } from "../../state/run-state.ts";
+import { forgetSessionsAtom } from "../../state/session-cells.ts";
 import {
   agentSessionsAtom,
   currentAgentSessionIdAtom,
   deletedSessionIdsAtom,
   recentSessionIdsAtom,
   recentWorkIdsAtom,
-} from "../state/sessions.ts";
-import { activeTabIdAtom, tabsAtom } from "../state/tabs.ts";
+} from "../../state/sessions.ts";
+import { activeTabIdAtom, tabsAtom } from "../../state/tabs.ts";
 import { selectTabTargetAtom } from "./navigation.ts";
 
 /** Works that left the list: their tabs close, and the page forgets what it held about them. */

@@ -1,10 +1,10 @@
 import { atom, useSetAtom } from "jotai";
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../rules/errors.ts";
-import { prependSession } from "../rules/session-list.ts";
-import { setMember } from "../state/collections.ts";
-import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../state/models.ts";
-import { agentSessionsAtom, currentWorkspaceIdAtom, draftSessionIdsAtom } from "../state/sessions.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { prependSession } from "../../rules/session-list.ts";
+import { setMember } from "../../state/collections.ts";
+import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../../state/models.ts";
+import { agentSessionsAtom, currentWorkspaceIdAtom, draftSessionIdsAtom } from "../../state/sessions.ts";
 import { openTabAtom, selectWorkspaceAtom } from "./navigation.ts";
 
 export interface NewWork {

@@ -8,21 +8,21 @@ import {
   SCRATCH_TAB_ID,
   type TabEntry,
   type TabToOpen,
-} from "../rules/tabs.ts";
-import { automationEditorAtom, CLOSED_AUTOMATION_EDITOR } from "../state/automations.ts";
-import { currentConversationIdAtom, sideQuestionConversationAtom } from "../state/chat.ts";
-import { removeMapKey, setMapKey, setMember } from "../state/collections.ts";
-import { previewPanelOpenAtom, previewTargetAtom } from "../state/files.ts";
-import { mainViewAtom, preferencesOpenAtom } from "../state/navigation.ts";
-import { sessionStatusMapAtom, unviewedCompletionsAtom } from "../state/run-state.ts";
-import { scratchPadSplitOpenAtom } from "../state/scratch-pad.ts";
+} from "../../rules/tabs.ts";
+import { automationEditorAtom, CLOSED_AUTOMATION_EDITOR } from "../../state/automations.ts";
+import { currentConversationIdAtom, sideQuestionConversationAtom } from "../../state/chat.ts";
+import { removeMapKey, setMapKey, setMember } from "../../state/collections.ts";
+import { previewPanelOpenAtom, previewTargetAtom } from "../../state/files.ts";
+import { mainViewAtom, preferencesOpenAtom } from "../../state/navigation.ts";
+import { sessionStatusMapAtom, unviewedCompletionsAtom } from "../../state/run-state.ts";
+import { scratchPadSplitOpenAtom } from "../../state/scratch-pad.ts";
 import {
   agentSessionsAtom,
   currentAgentSessionIdAtom,
   currentWorkspaceIdAtom,
   sessionsByIdAtom,
-} from "../state/sessions.ts";
-import { activeTabIdAtom, sessionPreviewTabStateAtom, tabsAtom } from "../state/tabs.ts";
+} from "../../state/sessions.ts";
+import { activeTabIdAtom, sessionPreviewTabStateAtom, tabsAtom } from "../../state/tabs.ts";
 
 /** Makes the project the current one, now and at the next start. */
 export const selectWorkspaceAtom = atom(null, (_get, set, workspaceId: string) => {

@@ -1,6 +1,6 @@
 import { useAtomValue } from "jotai";
 import { Suspense } from "react";
-import { tabsAtom } from "../state/tabs.ts";
+import { tabsAtom } from "../../state/tabs.ts";
 import { TAB_PAGES } from "../views.ts";
 import { PageSpinner } from "./page-spinner.tsx";
 import { TabErrorBoundary } from "./tab-error-boundary.tsx";

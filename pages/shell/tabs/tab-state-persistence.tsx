@@ -2,10 +2,15 @@ import type { SavedTab, SavedTabState } from "@velmora/shared/types/settings.ts"
 import { useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
-import { compactTabsForRestore, getSplitLayoutActiveTabId, type TabEntry, toPersistedTabState } from "../rules/tabs.ts";
-import { batch } from "../state/batch.ts";
-import { currentAgentSessionIdAtom } from "../state/sessions.ts";
-import { activeTabIdAtom, tabsAtom, tabsRestoredAtom } from "../state/tabs.ts";
+import {
+  compactTabsForRestore,
+  getSplitLayoutActiveTabId,
+  type TabEntry,
+  toPersistedTabState,
+} from "../../rules/tabs.ts";
+import { batch } from "../../state/batch.ts";
+import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
+import { activeTabIdAtom, tabsAtom, tabsRestoredAtom } from "../../state/tabs.ts";
 
 const SAVE_DELAY = 500;
 

@@ -9,7 +9,7 @@ import type {
   CompanionTurn,
   CompanionTutorial,
 } from "@velmora/shared/types/companion.ts";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 import type { CompanionAvailability, OpenRequest } from "./companion-events.ts";
 import {
   awaitsReply,

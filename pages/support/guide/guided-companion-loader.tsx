@@ -1,6 +1,6 @@
 import { useAtomValue } from "jotai";
 import { lazy, Suspense, useEffect, useState } from "react";
-import { tabsRestoredAtom } from "../../shell/state/tabs.ts";
+import { tabsRestoredAtom } from "../../state/tabs.ts";
 
 const GuidedCompanion = lazy(() => import("./guided-companion.tsx"));
 

@@ -3,7 +3,7 @@ import "./guide.css";
 import type { CompanionEdition } from "@velmora/shared/types/companion.ts";
 import { useAtomValue } from "jotai";
 import { useEffect, useState, useSyncExternalStore } from "react";
-import { manualOverlayOpenAtom } from "../../shell/state/manual.ts";
+import { manualOverlayOpenAtom } from "../../state/manual.ts";
 import { OverDialogs } from "../../ui/over-dialogs.tsx";
 import { useWindowEvent } from "../../ui/window-event.ts";
 import { AgentCard, ThinkingCard } from "./agent-card.tsx";

@@ -1,6 +1,6 @@
 // What Quibby says of its own accord.
 import type { CompanionEdition, CompanionTurn } from "@velmora/shared/types/companion.ts";
-import { getIpcErrorMessage } from "../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
 
 export const companionDefaultSamples: Record<CompanionEdition, string> = {
   personal: "帮我把今天的待办事项整理成一份按优先级排序的行动清单，并标出预计用时。",

@@ -1,6 +1,6 @@
 // The manual's text. It names every control as the screen does: whoever renames one changes it here too.
 import { ChevronRight } from "lucide-react";
-import { MANUAL_CHAPTERS } from "../../shell/rules/manual-chapters.ts";
+import { MANUAL_CHAPTERS } from "../../rules/manual-chapters.ts";
 import {
   Code,
   Highlight,

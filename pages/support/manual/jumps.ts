@@ -1,7 +1,7 @@
 // Where the manual's buttons lead, by their labels.
 import type { Setter } from "jotai";
-import { mainViewAtom, openPreferencesAtom, skillsTabAtom } from "../../shell/state/navigation.ts";
 import { createWorkAtom } from "../../shell/tabs/create-work.ts";
+import { mainViewAtom, openPreferencesAtom, skillsTabAtom } from "../../state/navigation.ts";
 import { openCompanion } from "../guide/companion-events.ts";
 
 const startWork = (set: Setter) => void set(createWorkAtom, { draft: true });

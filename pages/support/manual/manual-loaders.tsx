@@ -1,9 +1,9 @@
 // The two places of the manual. Neither loads it before it is shown.
 import { useAtomValue } from "jotai";
 import { lazy, Suspense, useState } from "react";
-import { manualOverlayOpenAtom } from "../../shell/state/manual.ts";
-import { tabsRestoredAtom } from "../../shell/state/tabs.ts";
 import { PageSpinner } from "../../shell/tabs/page-spinner.tsx";
+import { manualOverlayOpenAtom } from "../../state/manual.ts";
+import { tabsRestoredAtom } from "../../state/tabs.ts";
 
 const UserManualPage = lazy(async () => ({ default: (await import("./user-manual-page.tsx")).UserManualPage }));
 const UserManualOverlay = lazy(() => import("./user-manual-overlay.tsx"));

@@ -3,7 +3,7 @@ import "./manual-pill.css";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { X } from "lucide-react";
 import { useEffect, useState } from "react";
-import { getManualChapterLabel } from "../../shell/rules/manual-chapters.ts";
+import { getManualChapterLabel } from "../../rules/manual-chapters.ts";
 import {
   manualChapterAtom,
   manualJumpAtom,
@@ -12,7 +12,7 @@ import {
   manualPillHintShownAtom,
   manualPillLandingCountAtom,
   openManualAtom,
-} from "../../shell/state/manual.ts";
+} from "../../state/manual.ts";
 import { QuibbyFace } from "../../ui/quibby-face.tsx";
 
 const LANDED_MS = 760;

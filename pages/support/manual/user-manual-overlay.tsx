@@ -13,7 +13,7 @@ import {
   manualPillLandingCountAtom,
   markManualReturnAtom,
   showManualOverlayAtom,
-} from "../../shell/state/manual.ts";
+} from "../../state/manual.ts";
 import { useFocusReturn } from "../../ui/focus-return.ts";
 import { prefersReducedMotion } from "../../ui/reduced-motion.ts";
 import { PillFace } from "./manual-pill.tsx";

@@ -5,14 +5,14 @@ import { ArrowRight, PanelTop, X } from "lucide-react";
 import { useLayoutEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import { copyText } from "../../rendering/code/copy-text.ts";
-import { clampManualChapter, MANUAL_CHAPTERS } from "../../shell/rules/manual-chapters.ts";
-import { batch } from "../../shell/state/batch.ts";
+import { clampManualChapter, MANUAL_CHAPTERS } from "../../rules/manual-chapters.ts";
+import { batch } from "../../state/batch.ts";
 import {
   manualChapterAtom,
   manualJumpAtom,
   manualScrollPositionsAtom,
   markManualReturnAtom,
-} from "../../shell/state/manual.ts";
+} from "../../state/manual.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { IconButton } from "../../ui/icon-button.tsx";

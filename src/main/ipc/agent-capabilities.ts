@@ -2,7 +2,6 @@
 // watcher of files, which tells the page.
 import { existsSync, mkdirSync } from "node:fs";
 import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
-import { isBuiltinMcpUserEnabled } from "../lib/builtin-mcp/switches.ts";
 import { getComputerUseStatus, shutdownComputerUseDriver } from "../lib/computer-use/computer-use.ts";
 import { getEffectiveProxyUrl } from "../lib/models/proxy-settings.ts";
 import { resolveSessionSpecialist } from "../lib/sessions/session-specialist.ts";
@@ -11,6 +10,7 @@ import * as skillImports from "../lib/skills/skill-imports.ts";
 import { getDefaultSkillSlugs } from "../lib/skills/workspace-default-skills.ts";
 import { deleteWorkspaceSkill, getAllWorkspaceSkills, toggleWorkspaceSkill } from "../lib/skills/workspace-skills.ts";
 import { specialistCapabilitiesView } from "../lib/specialists/specialist-runtime.ts";
+import { isBuiltinMcpUserEnabled } from "../lib/tools/builtin-server-switches.ts";
 import { getWorkspaceCapabilities } from "../lib/workspaces/workspace-capabilities.ts";
 import { getAgentWorkspace } from "../lib/workspaces/workspace-index.ts";
 import {

@@ -13,7 +13,7 @@ import { join } from "node:path";
 import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createFakeHost, type FakeHost } from "../../host/fake/fake-host.ts";
-import { createPathGuard } from "../lib/files/path-guard.ts";
+import { createPathGuard } from "../lib/access/path-guard.ts";
 import { copiesFolder } from "../lib/media/picture-files.ts";
 import { getAgentWorkspacesDir } from "../lib/storage/config-paths.ts";
 import { useTestDataRoot } from "../lib/storage/test-data-root.ts";

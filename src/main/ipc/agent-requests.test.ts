@@ -5,8 +5,8 @@ import { existsSync, mkdirSync, realpathSync, rmSync, writeFileSync } from "node
 import { basename, join } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { createPathGuard } from "../lib/access/path-guard.ts";
 import { createBots } from "../lib/bridges/bots.ts";
-import { createPathGuard } from "../lib/files/path-guard.ts";
 import { createWorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "../lib/orchestrator/test-agent-services.ts";
 import { reply, type Script, workUntilStopped } from "../lib/orchestrator/test-scripted-adapter.ts";

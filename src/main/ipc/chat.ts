@@ -5,6 +5,7 @@ import { readFile } from "node:fs/promises";
 import { extname, isAbsolute, join, sep } from "node:path";
 import type { ChatRequests } from "@velmora/shared/channels/chat.ts";
 import type { FileFilter, HostWindow } from "../../host/host.ts";
+import { isUnder, readFileAccess } from "../lib/access/path-guard.ts";
 import {
   createConversation,
   listConversations,
@@ -24,7 +25,6 @@ import { migrateChatToAgentSession } from "../lib/chat/move-to-agent.ts";
 import { runReply, stopGeneration } from "../lib/chat/running-replies.ts";
 import { extractTextFromAttachment } from "../lib/files/document-text.ts";
 import { resolveFilePath } from "../lib/files/find-file.ts";
-import { isUnder, readFileAccess } from "../lib/files/path-guard.ts";
 import { deleteAttachment, readAttachmentAsBase64, saveAttachment } from "../lib/sessions/attachments.ts";
 import { openFileDialog } from "../lib/sessions/file-pickers.ts";
 import { getConfigDir } from "../lib/storage/config-paths.ts";

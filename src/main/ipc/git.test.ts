@@ -14,7 +14,7 @@ import { dirname, join } from "node:path";
 import type { GitChangeSet } from "@velmora/shared/types/git.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createFakeHost, type FakeHost } from "../../host/fake/fake-host.ts";
-import { createPathGuard } from "../lib/files/path-guard.ts";
+import { createPathGuard } from "../lib/access/path-guard.ts";
 import { useTestDataRoot } from "../lib/storage/test-data-root.ts";
 import { gitHandlers } from "./git.ts";
 import { type CoreServices, registerHandlers } from "./handlers.ts";

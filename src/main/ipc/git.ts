@@ -2,7 +2,7 @@
 // would otherwise look done.
 import type { SystemRequests } from "@velmora/shared/channels/system.ts";
 import type { GitFileInput } from "@velmora/shared/types/git.ts";
-import { readFileAccess } from "../lib/files/path-guard.ts";
+import { readFileAccess } from "../lib/access/path-guard.ts";
 import { listWorktrees } from "../lib/files/worktrees.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 

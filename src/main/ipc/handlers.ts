@@ -3,12 +3,12 @@
 import { SYNC_MEMBERS } from "@velmora/shared/channels/bridge/bridge.ts";
 import type { Requests, SyncSends } from "@velmora/shared/channels/index.ts";
 import type { Caller, Channel, Host, HostWindow, Off } from "../../host/host.ts";
+import type { PathGuard } from "../lib/access/path-guard.ts";
 import type { Bots } from "../lib/bridges/bots.ts";
 import type { Dictation } from "../lib/dictation/dictation.ts";
-import type { PathGuard } from "../lib/files/path-guard.ts";
 import type { WorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
-import type { AgentServices } from "../lib/orchestrator/agent-services.ts";
-import type { LaterServices } from "../lib/orchestrator/run-services.ts";
+import type { AgentServices } from "../lib/orchestrator/contracts.ts";
+import type { LaterServices } from "../lib/orchestrator/run-needs.ts";
 import type { GlobalShortcuts } from "../lib/windows/global-shortcuts.ts";
 import type { OnDemand } from "../lib/windows/on-demand.ts";
 import type { QuickTaskWindow } from "../lib/windows/quick-task-window.ts";

@@ -3,8 +3,8 @@
 import type { FileRequests } from "@velmora/shared/channels/file.ts";
 import type { SystemRequests } from "@velmora/shared/channels/system.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { readFileAccess } from "../lib/access/path-guard.ts";
 import { resolveFilePath } from "../lib/files/find-file.ts";
-import { readFileAccess } from "../lib/files/path-guard.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
 type PreviewRequest =

@@ -2,8 +2,8 @@
 import type { StorageRequests } from "@velmora/shared/channels/storage.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
-const loadStats = () => import("../lib/files/storage-stats.ts");
-const loadCleanup = () => import("../lib/files/storage-cleanup.ts");
+const loadStats = () => import("../lib/housekeeping/storage-stats.ts");
+const loadCleanup = () => import("../lib/housekeeping/storage-cleanup.ts");
 
 export function storageHandlers({ services: { agents } }: IpcContext): Handlers<keyof StorageRequests> {
   return {

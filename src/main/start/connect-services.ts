@@ -4,6 +4,8 @@ import { normalizeAnthropicBaseUrlForSdk } from "@velmora/core/providers/base-ur
 import { getVelmoraUserAgent } from "@velmora/core/providers/user-agent.ts";
 import { recordPersonalUsage } from "../../personal/store.ts";
 import type { CoreServices } from "../ipc/handlers.ts";
+import { isNamedFolder } from "../lib/access/named-folders.ts";
+import { createPathGuard } from "../lib/access/path-guard.ts";
 import { resolvePiReasoningCapability } from "../lib/adapters/models/pi-model-defaults.ts";
 import { resolvePiThinkingLevel } from "../lib/adapters/models/pi-thinking-level.ts";
 import { createBots } from "../lib/bridges/bots.ts";
@@ -11,15 +13,13 @@ import { cancelBrowserSession, connectManagedBrowser } from "../lib/browser/mana
 import { connectComputerUse, hideComputerUseOverlay } from "../lib/computer-use/computer-use.ts";
 import { getRuntimeStatus } from "../lib/environment/runtime-status.ts";
 import { getMainRepoRoot } from "../lib/files/git-roots.ts";
-import { isNamedFolder } from "../lib/files/named-folders.ts";
-import { createPathGuard } from "../lib/files/path-guard.ts";
 import { createWorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
 import { releaseChannelRuntimeApiKey } from "../lib/models/channel-credentials.ts";
 import { getChannelById, listChannels } from "../lib/models/channel-manager.ts";
 import { getEffectiveProxyUrl } from "../lib/models/proxy-settings.ts";
-import { connectAgentServices } from "../lib/orchestrator/connect-agent-services.ts";
 import { createAgentAdapter } from "../lib/orchestrator/create-agent-adapter.ts";
-import type { InputServices, LaterServices, RunServices } from "../lib/orchestrator/run-services.ts";
+import type { InputServices, LaterServices, RunServices } from "../lib/orchestrator/run-needs.ts";
+import { connectAgentServices } from "../lib/orchestrator/wiring.ts";
 import { buildAgentRuntimeEnv } from "../lib/run/agent-runtime-env.ts";
 import { resolveProjectInstructions } from "../lib/run/project-instructions.ts";
 import { requestTitle } from "../lib/sessions/title-request.ts";

@@ -27,7 +27,7 @@ function archiveOldWork({ services }: StartContext): void {
 
 /** Temporary files and old archived works, as the settings say. It goes on behind the start. */
 export function startStorageCleanup({ services }: StartContext): void {
-  import("../lib/files/storage-cleanup.ts")
+  import("../lib/housekeeping/storage-cleanup.ts")
     .then(({ cleanupStorageAtStart }) => cleanupStorageAtStart(services.agents.sessions))
     .catch((error) => console.error("[存储清理] 启动时清理失败:", error));
 }

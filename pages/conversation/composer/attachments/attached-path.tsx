@@ -3,7 +3,7 @@ import { FolderInput, X } from "lucide-react";
 import type { ReactNode } from "react";
 import { useOpenFilePreview } from "../../../files/open-file-preview.ts";
 import { FileIcon } from "../../../rendering/chips/file-icon.tsx";
-import { fileBaseName } from "../../../shell/rules/tabs.ts";
+import { fileBaseName } from "../../../rules/tabs.ts";
 import { Button } from "../../../ui/button.tsx";
 import { Tooltip } from "../../../ui/tooltip.tsx";
 import { runAttachmentStep } from "./attachment-step.ts";

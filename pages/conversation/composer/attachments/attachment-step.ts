@@ -1,5 +1,5 @@
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../../rules/errors.ts";
 
 /** Every change of the attachments says when it has failed. */
 export async function runAttachmentStep(step: () => Promise<void>): Promise<void> {

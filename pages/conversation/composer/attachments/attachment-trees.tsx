@@ -4,7 +4,7 @@ import { useOpenFilePreview } from "../../../files/open-file-preview.ts";
 import { FileBrowser } from "../../../files/tree/file-browser.tsx";
 import type { FileTreeEntry, FileTreeRoot } from "../../../files/tree/tree-model.ts";
 import { isPathWithin, isSamePath } from "../../../files/tree/tree-paths.ts";
-import { insertFileMention } from "../../../shell/rules/file-drag.ts";
+import { insertFileMention } from "../../../rules/file-drag.ts";
 import { FOCUS_INPUT_EVENT } from "../../../shell/tabs/composer-focus.ts";
 import { runAttachmentStep } from "./attachment-step.ts";
 import type { AttachedPath } from "./session-attachments.ts";

@@ -2,10 +2,10 @@
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { MAX_ATTACHMENT_BYTES, readFileAsBase64 } from "../../../rendering/parts/attachment-files.ts";
-import { getIpcErrorMessage } from "../../../shell/rules/errors.ts";
-import { readFileDragData } from "../../../shell/rules/file-drag.ts";
-import { fileBaseName } from "../../../shell/rules/tabs.ts";
-import { batch } from "../../../shell/state/batch.ts";
+import { getIpcErrorMessage } from "../../../rules/errors.ts";
+import { readFileDragData } from "../../../rules/file-drag.ts";
+import { fileBaseName } from "../../../rules/tabs.ts";
+import { batch } from "../../../state/batch.ts";
 import { addToDraft } from "../../sending/composer-content.ts";
 import { workAtomFamily } from "../../work.ts";
 import { getComposerInput } from "../composer-input.ts";

@@ -9,12 +9,12 @@ import {
   MAX_ATTACHMENT_BYTES,
   readFileAsBase64,
 } from "../../../rendering/parts/attachment-files.ts";
-import { getIpcErrorMessage } from "../../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../../rules/errors.ts";
 import {
   type PendingAttachment,
   pendingAttachmentData,
   sessionPendingAttachmentsAtomFamily,
-} from "../../../shell/state/composer.ts";
+} from "../../../state/composer.ts";
 import { releaseAttachments } from "../../sending/composer-content.ts";
 import { decodeBase64Text, encodeBase64Text } from "./base64-text.ts";
 import { createClipboardFile, uniqueAttachmentName } from "./clipboard-file.ts";

@@ -2,7 +2,7 @@
 import type { FileUpload } from "@velmora/shared/types/files.ts";
 import type { Store } from "jotai/vanilla";
 import { readFileAsBase64 } from "../../../rendering/parts/attachment-files.ts";
-import { workspaceFilesVersionAtom } from "../../../shell/state/files.ts";
+import { workspaceFilesVersionAtom } from "../../../state/files.ts";
 
 /** Rejects when one of the files can't be read; then nothing is saved. */
 export async function saveDropToProject(store: Store, workspaceSlug: string, data: DataTransfer): Promise<void> {

@@ -5,12 +5,12 @@ import type { Store } from "jotai/vanilla";
 import { Blocks, Check, ChevronDown, Folder, FolderPlus } from "lucide-react";
 import { type FormEvent, useEffect, useState } from "react";
 import { toast } from "sonner";
-import { getIpcErrorMessage } from "../../../shell/rules/errors.ts";
-import { batch } from "../../../shell/state/batch.ts";
-import { setMember } from "../../../shell/state/collections.ts";
-import { mainViewAtom } from "../../../shell/state/navigation.ts";
-import { agentSessionsAtom, workspacesAtom } from "../../../shell/state/sessions.ts";
+import { getIpcErrorMessage } from "../../../rules/errors.ts";
 import { selectWorkspaceAtom } from "../../../shell/tabs/navigation.ts";
+import { batch } from "../../../state/batch.ts";
+import { setMember } from "../../../state/collections.ts";
+import { mainViewAtom } from "../../../state/navigation.ts";
+import { agentSessionsAtom, workspacesAtom } from "../../../state/sessions.ts";
 import { Button } from "../../../ui/button.tsx";
 import {
   Dialog,

@@ -3,10 +3,10 @@
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { toast } from "sonner";
 import { getUnsavedText } from "../../../files/unsaved-drafts.ts";
-import { parentDirectory, uniqueNonEmptyStrings } from "../../../shell/rules/paths.ts";
-import type { SentAttachment } from "../../../shell/rules/queued-message.ts";
-import { uiCopy } from "../../../shell/rules/ui-copy.ts";
-import { type PendingAttachment, pendingAttachmentData } from "../../../shell/state/composer.ts";
+import { parentDirectory, uniqueNonEmptyStrings } from "../../../rules/paths.ts";
+import type { SentAttachment } from "../../../rules/queued-message.ts";
+import { uiCopy } from "../../../rules/ui-copy.ts";
+import { type PendingAttachment, pendingAttachmentData } from "../../../state/composer.ts";
 import { encodeBase64Text } from "./base64-text.ts";
 
 export interface SavedAttachments {

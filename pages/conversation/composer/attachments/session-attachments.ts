@@ -3,13 +3,13 @@ import type { FilePickResult, FileUpload } from "@velmora/shared/types/files.ts"
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { MAX_ATTACHMENT_BYTES } from "../../../rendering/parts/attachment-files.ts";
-import { fileBaseName } from "../../../shell/rules/tabs.ts";
-import { batch } from "../../../shell/state/batch.ts";
-import { setMapKey, setMember } from "../../../shell/state/collections.ts";
-import { sessionAttachedDirsAtom, sessionAttachedFilesAtom } from "../../../shell/state/composer.ts";
-import { workspaceFilesVersionAtom } from "../../../shell/state/files.ts";
-import { sessionFamily } from "../../../shell/state/session-cells.ts";
-import { draftSessionIdsAtom } from "../../../shell/state/sessions.ts";
+import { fileBaseName } from "../../../rules/tabs.ts";
+import { batch } from "../../../state/batch.ts";
+import { setMapKey, setMember } from "../../../state/collections.ts";
+import { sessionAttachedDirsAtom, sessionAttachedFilesAtom } from "../../../state/composer.ts";
+import { workspaceFilesVersionAtom } from "../../../state/files.ts";
+import { sessionFamily } from "../../../state/session-cells.ts";
+import { draftSessionIdsAtom } from "../../../state/sessions.ts";
 import { workFoldersAtomFamily } from "../../folders.ts";
 
 export type PathKind = "file" | "folder";

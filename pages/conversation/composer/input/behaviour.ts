@@ -2,8 +2,8 @@
 // command menu included.
 import { Extension } from "@tiptap/core";
 import { Plugin } from "@tiptap/pm/state";
-import { readFileDragData } from "../../../shell/rules/file-drag.ts";
-import { decodeAgentHistoryQuotePayload, type QuotedSelection } from "../../../shell/rules/selection-quotes.ts";
+import { readFileDragData } from "../../../rules/file-drag.ts";
+import { decodeAgentHistoryQuotePayload, type QuotedSelection } from "../../../rules/selection-quotes.ts";
 import { handleCopy, handlePaste, type PasteRules } from "./clipboard.ts";
 import { handleComposerKey } from "./keys.ts";
 import { MENTION } from "./mention-node.tsx";

@@ -5,7 +5,7 @@ import {
   encodeAgentHistoryQuoteToken,
   formatAgentHistoryQuoteLabel,
   type QuotedSelection,
-} from "../../../shell/rules/selection-quotes.ts";
+} from "../../../rules/selection-quotes.ts";
 import { specialistChipId } from "../menu/command-items.ts";
 import { MENTION, type MentionAttributes } from "./mention-node.tsx";
 

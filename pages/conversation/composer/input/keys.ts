@@ -1,6 +1,6 @@
 // Enter and its relatives in the composer.
 import type { Editor } from "@tiptap/core";
-import { isMacPlatform } from "../../../shell/rules/platform.ts";
+import { isMacPlatform } from "../../../rules/platform.ts";
 import { isCommandMenuOpen } from "../menu/command-suggestion.ts";
 
 const LIST_ITEM = "listItem";

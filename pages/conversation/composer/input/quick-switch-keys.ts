@@ -1,5 +1,5 @@
 // An editor swallows keys. Those with which someone switches between works are told to the window as well.
-import { isMacPlatform } from "../../../shell/rules/platform.ts";
+import { isMacPlatform } from "../../../rules/platform.ts";
 
 type Key = Pick<KeyboardEvent, "key" | "code" | "metaKey" | "ctrlKey" | "shiftKey" | "altKey">;
 

@@ -4,7 +4,7 @@ import type { FileSearchEntry } from "@velmora/shared/types/files.ts";
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
 import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
 import { Bot, FilePlus, FolderPlus, Folders, type LucideIcon, MessagesSquare, Server, Sparkles } from "lucide-react";
-import { uiCopy } from "../../../shell/rules/ui-copy.ts";
+import { uiCopy } from "../../../rules/ui-copy.ts";
 
 export type CommandPage = "root" | "agents" | "skills" | "sessions" | "files" | "tools";
 export type CommandAction = "attach-file" | "attach-folder";

@@ -3,7 +3,7 @@
 import type { Editor } from "@tiptap/core";
 import { type Ref, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
-import { uiCopy } from "../../../shell/rules/ui-copy.ts";
+import { uiCopy } from "../../../rules/ui-copy.ts";
 import { classNames } from "../../../ui/class-names.ts";
 import { FLOATING } from "../../../ui/menu-styles.ts";
 import { chipAndBlank } from "../input/input-handle.ts";

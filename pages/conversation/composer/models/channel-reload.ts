@@ -1,6 +1,6 @@
 import { useSetAtom } from "jotai";
 import { useEffect } from "react";
-import { modelChannelsAtom } from "../../../shell/state/models.ts";
+import { modelChannelsAtom } from "../../../state/models.ts";
 
 /** Whoever opens the list sees it as it is now. A connection that is not in it may be a new one. */
 export function useChannelReload(isWanted: boolean): void {

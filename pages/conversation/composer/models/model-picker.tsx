@@ -4,8 +4,8 @@ import { getModelRecommendation } from "@velmora/shared/utils/models/model-recom
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { ArrowLeft, ChevronDown, ChevronRight } from "lucide-react";
 import { type ReactNode, type Ref, useEffect, useState } from "react";
-import { processGroupsKeepExpandedAtom } from "../../../shell/state/layout.ts";
-import { modelChannelsAtom, modelPickerOpenAtom } from "../../../shell/state/models.ts";
+import { processGroupsKeepExpandedAtom } from "../../../state/layout.ts";
+import { modelChannelsAtom, modelPickerOpenAtom } from "../../../state/models.ts";
 import { Button } from "../../../ui/button.tsx";
 import { classNames } from "../../../ui/class-names.ts";
 import { ModelLogo } from "../../../ui/model-logo.tsx";

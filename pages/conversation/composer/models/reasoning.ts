@@ -12,10 +12,10 @@ import {
 } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { atom, useAtomValue, useSetAtom } from "jotai";
 import { useEffect } from "react";
-import { uiCopy } from "../../../shell/rules/ui-copy.ts";
-import { setMapKey } from "../../../shell/state/collections.ts";
-import { agentEffortAtom, agentThinkingAtom } from "../../../shell/state/models.ts";
-import { sessionFamily } from "../../../shell/state/session-cells.ts";
+import { uiCopy } from "../../../rules/ui-copy.ts";
+import { setMapKey } from "../../../state/collections.ts";
+import { agentEffortAtom, agentThinkingAtom } from "../../../state/models.ts";
+import { sessionFamily } from "../../../state/session-cells.ts";
 import { type Work, workAtomFamily } from "../../work.ts";
 
 export const REASONING_LEVEL_LABELS: Record<ReasoningLevel, string> = {

@@ -1,10 +1,10 @@
 import { createStore } from "jotai";
 import { beforeEach, expect, it, vi } from "vitest";
-import { serveFakeComposer } from "../../../shell/fake-composer.ts";
-import { createFakeCore, type FakeCore, publishFakeCore } from "../../../shell/fake-core.ts";
-import { planModeSessionsAtom, sessionPermissionModeAtom } from "../../../shell/state/composer.ts";
-import { modelChannelsAtom } from "../../../shell/state/models.ts";
-import { agentSessionsAtom } from "../../../shell/state/sessions.ts";
+import { planModeSessionsAtom, sessionPermissionModeAtom } from "../../../state/composer.ts";
+import { modelChannelsAtom } from "../../../state/models.ts";
+import { agentSessionsAtom } from "../../../state/sessions.ts";
+import { serveFakeComposer } from "../../../testing/fake-composer.ts";
+import { createFakeCore, type FakeCore, publishFakeCore } from "../../../testing/fake-core.ts";
 import { workAtomFamily } from "../../work.ts";
 import { reasoningAtomFamily } from "./reasoning.ts";
 import {

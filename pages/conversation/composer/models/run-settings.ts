@@ -6,19 +6,19 @@ import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
 import type { AppSettings } from "@velmora/shared/types/settings.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
-import type { ModelChoice } from "../../../shell/rules/channels.ts";
-import { getIpcErrorMessage } from "../../../shell/rules/errors.ts";
-import { batch } from "../../../shell/state/batch.ts";
-import { removeMapKey, setMapKey, setMember } from "../../../shell/state/collections.ts";
-import { planModeSessionsAtom, sessionPermissionModeAtom } from "../../../shell/state/composer.ts";
+import type { ModelChoice } from "../../../rules/channels.ts";
+import { getIpcErrorMessage } from "../../../rules/errors.ts";
+import { batch } from "../../../state/batch.ts";
+import { removeMapKey, setMapKey, setMember } from "../../../state/collections.ts";
+import { planModeSessionsAtom, sessionPermissionModeAtom } from "../../../state/composer.ts";
 import {
   defaultAgentChannelIdAtom,
   defaultAgentModelIdAtom,
   sessionChannelIdAtom,
   sessionModelIdAtom,
-} from "../../../shell/state/models.ts";
-import { sessionRunningAtomFamily, sessionRuntimeAtomFamily } from "../../../shell/state/run-state.ts";
-import { agentSessionsAtom, sessionsByIdAtom } from "../../../shell/state/sessions.ts";
+} from "../../../state/models.ts";
+import { sessionRunningAtomFamily, sessionRuntimeAtomFamily } from "../../../state/run-state.ts";
+import { agentSessionsAtom, sessionsByIdAtom } from "../../../state/sessions.ts";
 import { workAtomFamily } from "../../work.ts";
 import { isFastModeOfferedAtomFamily, reasoningAtomFamily } from "./reasoning.ts";
 

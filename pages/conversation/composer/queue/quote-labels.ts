@@ -1,4 +1,4 @@
-import { formatAgentHistoryQuoteLabel, parseAgentHistoryQuoteToken } from "../../../shell/rules/selection-quotes.ts";
+import { formatAgentHistoryQuoteLabel, parseAgentHistoryQuoteToken } from "../../../rules/selection-quotes.ts";
 
 /** A quote in a waiting message is a long token. People see where it comes from and how it begins. */
 export function labelQuoteTokens(text: string): string {

@@ -1,5 +1,5 @@
 // Reads the text that the person has selected in the conversation, and where it stands, so that it can be shown there again.
-import type { QuotedSelection, QuoteRole } from "../../../shell/rules/selection-quotes.ts";
+import type { QuotedSelection, QuoteRole } from "../../../rules/selection-quotes.ts";
 import { textOffsetWithin } from "../../turns/text-offsets.ts";
 
 export const MAX_QUOTED_CHARACTERS = 2000;

@@ -1,5 +1,5 @@
 import { Quote, X } from "lucide-react";
-import { fileBaseName } from "../../../shell/rules/tabs.ts";
+import { fileBaseName } from "../../../rules/tabs.ts";
 import { classNames } from "../../../ui/class-names.ts";
 
 interface QuoteChipProps {

@@ -2,8 +2,8 @@
 import { useAtomValue, useStore } from "jotai";
 import { FoldVertical } from "lucide-react";
 import { useEffect, useState } from "react";
-import type { SessionRuntimeState } from "../../../shell/rules/session-runtime.ts";
-import { sessionUsageAtomFamily } from "../../../shell/state/run-state.ts";
+import type { SessionRuntimeState } from "../../../rules/session-runtime.ts";
+import { sessionUsageAtomFamily } from "../../../state/run-state.ts";
 import { Button } from "../../../ui/button.tsx";
 import { classNames } from "../../../ui/class-names.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../ui/popover.tsx";

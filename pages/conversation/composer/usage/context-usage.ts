@@ -1,6 +1,6 @@
 // How full the model's context is, from what the last run has reported.
 import { calculatePiAutoCompactionThreshold } from "@velmora/shared/utils/models/context-window.ts";
-import type { SessionRuntimeState } from "../../../shell/rules/session-runtime.ts";
+import type { SessionRuntimeState } from "../../../rules/session-runtime.ts";
 
 export type TokenCounts = Pick<
   SessionRuntimeState,

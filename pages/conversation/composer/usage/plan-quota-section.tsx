@@ -1,4 +1,4 @@
-import { uiCopy } from "../../../shell/rules/ui-copy.ts";
+import { uiCopy } from "../../../rules/ui-copy.ts";
 import { classNames } from "../../../ui/class-names.ts";
 import type { PlanQuota, PlanQuotaWindow } from "./plan-quota.ts";
 import { UsageRow } from "./usage-row.tsx";

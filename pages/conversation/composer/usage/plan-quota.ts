@@ -2,7 +2,7 @@
 import { PROVIDER_DEFAULT_URLS } from "@velmora/shared/config/model-providers.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { useEffect, useState } from "react";
-import { getIpcErrorMessage } from "../../../shell/rules/errors.ts";
+import { getIpcErrorMessage } from "../../../rules/errors.ts";
 
 export interface PlanQuotaWindow {
   type: string;

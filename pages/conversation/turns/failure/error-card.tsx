@@ -25,9 +25,9 @@ import {
   MessageItem,
 } from "../../../rendering/parts/message-frame.tsx";
 import { formatMessageTime } from "../../../rendering/parts/message-time.ts";
-import { environmentDialogOpenAtom } from "../../../shell/state/environment.ts";
-import { modelPickerOpenAtom } from "../../../shell/state/models.ts";
-import { openPreferencesAtom, preferencesOpenAtom } from "../../../shell/state/navigation.ts";
+import { environmentDialogOpenAtom } from "../../../state/environment.ts";
+import { modelPickerOpenAtom } from "../../../state/models.ts";
+import { openPreferencesAtom, preferencesOpenAtom } from "../../../state/navigation.ts";
 import { IssueReportLink } from "../../../support/issue-report-link.tsx";
 import { Button } from "../../../ui/button.tsx";
 import { classNames } from "../../../ui/class-names.ts";

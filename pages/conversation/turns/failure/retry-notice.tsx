@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import type { RetryStatus } from "../../../shell/rules/session-runtime.ts";
+import type { RetryStatus } from "../../../rules/session-runtime.ts";
 
 const PATIENCE_MS = 30_000;
 

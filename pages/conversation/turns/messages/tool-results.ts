@@ -2,7 +2,7 @@
 import type { SDKMessage, SDKSystemMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import { type GeneratedImage, readImageMarkers, withoutImageMarkers } from "@velmora/shared/utils/generated-images.ts";
 import { createContext, use, useMemo, useRef } from "react";
-import { sameMap } from "../../../shell/state/collections.ts";
+import { sameMap } from "../../../state/collections.ts";
 import { getContentBlocks } from "./message-text.ts";
 
 export interface ToolResult {

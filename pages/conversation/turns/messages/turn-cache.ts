@@ -2,7 +2,7 @@
 // grouped again, and every item that says the same as before stays the same object, so that its row is not drawn again.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
-import { sameList } from "../../../shell/state/collections.ts";
+import { sameList } from "../../../state/collections.ts";
 import { type AgentTurn, groupMessagesIntoTurns } from "./agent-turn.ts";
 import { isRealUserMessage } from "./message-text.ts";
 

@@ -1,6 +1,6 @@
 // What a stored user message consists of: the text, the files that were attached, and what was quoted.
 import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
-import { extractQuotedBlocks, type QuotedBlockChip } from "../../../shell/rules/selection-quotes.ts";
+import { extractQuotedBlocks, type QuotedBlockChip } from "../../../rules/selection-quotes.ts";
 
 export interface AttachedFile {
   filename: string;

@@ -1,10 +1,10 @@
 // Which groups of steps the reader has opened. A new run begins with all of them closed, unless the person wants them kept.
 import { atom, useAtom, useAtomValue, useStore } from "jotai";
 import { createContext, use, useEffect } from "react";
-import { setMapKey, setMember } from "../../../shell/state/collections.ts";
-import { processGroupsKeepExpandedAtom } from "../../../shell/state/layout.ts";
-import { sessionRuntimeAtomFamily } from "../../../shell/state/run-state.ts";
-import { sessionFamily, sessionMapAtom } from "../../../shell/state/session-cells.ts";
+import { setMapKey, setMember } from "../../../state/collections.ts";
+import { processGroupsKeepExpandedAtom } from "../../../state/layout.ts";
+import { sessionRuntimeAtomFamily } from "../../../state/run-state.ts";
+import { sessionFamily, sessionMapAtom } from "../../../state/session-cells.ts";
 
 interface OpenedGroups {
   /** The run in which they were opened. */

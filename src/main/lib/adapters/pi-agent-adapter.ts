@@ -3,7 +3,7 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { QueuedUserMessage } from "@velmora/shared/types/agent-runtime.ts";
 import type { AgentAdapter, AgentQueryInput, QueuedMessageSendOptions } from "../run/agent-adapter.ts";
 import { createQueryStream } from "../run/query-stream.ts";
-import { AgentRun } from "./agent-run.ts";
+import { AgentRun } from "./query-lifecycle.ts";
 
 export class PiAgentAdapter implements AgentAdapter {
   readonly #runs = new Map<string, AgentRun>();

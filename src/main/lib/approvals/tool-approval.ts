@@ -7,13 +7,8 @@ import type { AgentRunTrigger } from "@velmora/shared/types/agent-session.ts";
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts";
-import type {
-  ApprovalOptions,
-  AskUserService,
-  ExitPlanService,
-  PermissionService,
-} from "../orchestrator/agent-services.ts";
-import type { SpecialistServices, WritePreview, WritePreviewer } from "../orchestrator/run-services.ts";
+import type { ApprovalOptions, AskUserService, ExitPlanService, PermissionService } from "../orchestrator/contracts.ts";
+import type { SpecialistServices, WritePreview, WritePreviewer } from "../orchestrator/run-needs.ts";
 import type { ActiveRun } from "../orchestrator/run-stages/active-run.ts";
 import { isTeamAgentToolAllowed, type TeamAgentRuntime } from "../orchestrator/team-agent-runtime.ts";
 import type { CanUseTool } from "../run/agent-adapter.ts";

@@ -2,7 +2,7 @@
 // agent what came of it.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { taskText } from "@velmora/shared/utils/task-text.ts";
-import type { DelegationServices } from "../orchestrator/run-services.ts";
+import type { DelegationServices } from "../orchestrator/run-needs.ts";
 import { lines, paragraphs } from "../prompts/sections/markdown.ts";
 import { getAgentPersona, isBuiltinAgentPersona } from "../specialists/specialist-store.ts";
 import { delegationNeeds, sessionOf } from "./delegation-context.ts";

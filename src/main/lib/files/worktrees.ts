@@ -3,10 +3,10 @@ import { existsSync } from "node:fs";
 import { basename, resolve } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { GitWorktree } from "@velmora/shared/types/git.ts";
+import type { PathGuard } from "../access/path-guard.ts";
 import type { SessionIndex } from "../sessions/session-store.ts";
 import { realPath } from "../storage/real-path.ts";
 import { findGitRoot, getMainRepoRoot, normalizeGitRoot } from "./git-roots.ts";
-import type { PathGuard } from "./path-guard.ts";
 import { runGitCommand } from "./run-git.ts";
 
 /** In Git's order, without those whose folder is gone. */

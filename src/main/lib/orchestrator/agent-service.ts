@@ -18,7 +18,6 @@ import type { SessionStore } from "../sessions/session-store.ts";
 import type { SessionTitles } from "../sessions/title-generation.ts";
 import { getAgentDataDir, withAgentDataScope, withoutAgentDataScope } from "../storage/config-paths.ts";
 import { PageStreams } from "../streams/page-streams.ts";
-import { AgentRunner } from "./agent-runner.ts";
 import type {
   AgentEventBus,
   AgentService,
@@ -26,12 +25,13 @@ import type {
   OfficialModelAuthorizer,
   RunEndListener,
   RunExtensions,
-} from "./agent-services.ts";
+} from "./contracts.ts";
 import type { AgentOrchestrator } from "./orchestrator.ts";
 import type { ProjectStatusResolver } from "./project-guard.ts";
 import { rewindSession } from "./rewind-session.ts";
+import { AgentRunner } from "./run-and-report.ts";
 import { RunControl } from "./run-control.ts";
-import type { RunServices } from "./run-services.ts";
+import type { RunServices } from "./run-needs.ts";
 import { type SessionStart, SessionStarts } from "./session-starts.ts";
 import { resolveTeamAgentRuntime, type TeamAgentRuntimeResolver } from "./team-agent-runtime.ts";
 

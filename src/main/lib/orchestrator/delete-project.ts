@@ -4,7 +4,7 @@ import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { getWorkspaceAttachedDirectories } from "../workspaces/attached-paths.ts";
 import { deleteAgentWorkspace, requireDeletableWorkspace } from "../workspaces/workspace-lifecycle.ts";
 import { deleteSession, type SessionDeletionNeeds } from "./delete-session.ts";
-import type { LaterServices } from "./run-services.ts";
+import type { LaterServices } from "./run-needs.ts";
 
 type ProjectDeletionNeeds = SessionDeletionNeeds & { later: LaterServices };
 

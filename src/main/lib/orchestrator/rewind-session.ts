@@ -14,7 +14,7 @@ import {
 import { createLocalProjectRootUnavailableError } from "../sessions/project-root-error.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 import { collectAttachedDirectories } from "./query/attached-directories.ts";
-import type { RunServices, WorkspaceServices } from "./run-services.ts";
+import type { RunServices, WorkspaceServices } from "./run-needs.ts";
 
 export interface RewindNeeds {
   sessions: SessionStore;

@@ -5,9 +5,9 @@ import type { Page } from "../../../host/host.ts";
 import type { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
-import type { AgentRunner } from "./agent-runner.ts";
 import type { AgentOrchestrator } from "./orchestrator.ts";
-import type { RunServices } from "./run-services.ts";
+import type { AgentRunner } from "./run-and-report.ts";
+import type { RunServices } from "./run-needs.ts";
 import { abortInterruptedRun } from "./run-stages/interrupted-run.ts";
 import type { SessionStarts } from "./session-starts.ts";
 

@@ -14,10 +14,10 @@ import { dataPathsBelow } from "../storage/data-paths.ts";
 import { setInstallationFacts } from "../storage/installation-paths.ts";
 import { useTestDataRoot as installTestDataRoot } from "../storage/test-data-root.ts";
 import { getProjectFilesPath, writeWorkspaces } from "../workspaces/workspace-index.ts";
-import { connectAgentServices } from "./connect-agent-services.ts";
-import type { RunServices } from "./run-services.ts";
+import type { RunServices } from "./run-needs.ts";
 import type { TeamAgentRuntimeResolver } from "./team-agent-runtime.ts";
 import { createScriptedAdapter, type Script, type ScriptedAdapter } from "./test-scripted-adapter.ts";
+import { connectAgentServices } from "./wiring.ts";
 
 export const CHANNEL: ModelChannel = {
   id: "c1",

@@ -1,8 +1,8 @@
 // The tools that the program itself gives to a run. A family is one row below.
 import { VISION_RELAY_RUN_MODEL } from "@velmora/shared/config/vision-relay.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
-import { isBuiltinMcpUserEnabled } from "../builtin-mcp/switches.ts";
 import { loadDesktop } from "../computer-use/computer-use.ts";
+import { isBuiltinMcpUserEnabled } from "./builtin-server-switches.ts";
 import type { BuiltinToolContext, BuiltinTools, RunToolFamily } from "./run-tool-context.ts";
 
 interface Family {

@@ -1,8 +1,8 @@
 // Everything that an agent can use in a workspace, as pages and bots show it.
 import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
-import { listBuiltinMcpServers } from "../builtin-mcp/server-list.ts";
 import { getWorkspaceDisabledLibrarySkills, listUsableLibrarySkills } from "../skills/library-choice.ts";
 import { getAllWorkspaceSkills } from "../skills/workspace-skills.ts";
+import { listBuiltinMcpServers } from "../tools/builtin-server-list.ts";
 import { getWorkspaceMemorySummary } from "./auto-memory.ts";
 import { getWorkspaceMcpConfig } from "./workspace-mcp.ts";
 

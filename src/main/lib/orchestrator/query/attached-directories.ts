@@ -4,7 +4,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { getAgentSessionWorkspacePath } from "../../storage/config-paths.ts";
-import type { WorkspaceServices } from "../run-services.ts";
+import type { WorkspaceServices } from "../run-needs.ts";
 
 export function collectAttachedDirectories(
   {

@@ -3,7 +3,7 @@ import type { AgentMessageMentions, AgentSessionMeta } from "@velmora/shared/typ
 import { buildReferencedSessionsPrompt, type SessionReader } from "../../prompts/session-context.ts";
 import { isAgentMarketPreviewEnabled } from "../../settings/settings-service.ts";
 import { qualifyWorkspaceSkillName } from "../../workspaces/plugin-manifest.ts";
-import type { DelegationServices } from "../run-services.ts";
+import type { DelegationServices } from "../run-needs.ts";
 
 export interface MessageTextContext {
   session: AgentSessionMeta;

@@ -20,7 +20,7 @@ import { getSettings } from "../../settings/settings-service.ts";
 import { getAgentSessionWorkspacePath, getAgentWorkspacePath, getSdkConfigDir } from "../../storage/config-paths.ts";
 import { getBundledOfficePythonPath } from "../../storage/installation-paths.ts";
 import type { BuiltinTools } from "../../tools/run-tool-context.ts";
-import type { ProjectInstructions, RunServices } from "../run-services.ts";
+import type { ProjectInstructions, RunServices } from "../run-needs.ts";
 import type { OrchestratorNeeds, RunOrder } from "../run-stages/run-order.ts";
 import { unlessStopped, untilPaused } from "../run-stages/run-stop.ts";
 import type { TeamAgentRuntime } from "../team-agent-runtime.ts";

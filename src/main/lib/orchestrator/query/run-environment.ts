@@ -6,7 +6,7 @@ import { extractZhipuCodingTeamApiToken } from "@velmora/shared/utils/models/zhi
 import { mergeRuntimeEnv } from "../../run/runtime-env.ts";
 import { getSettings } from "../../settings/settings-service.ts";
 import { getAgentDataDir, getSdkConfigDir } from "../../storage/config-paths.ts";
-import type { RunServices } from "../run-services.ts";
+import type { RunServices } from "../run-needs.ts";
 
 const ANTHROPIC_PUBLIC_ENDPOINT = "https://api.anthropic.com";
 

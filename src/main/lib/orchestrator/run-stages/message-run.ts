@@ -12,7 +12,7 @@ import type { SessionStore } from "../../sessions/session-store.ts";
 import { isAgentMarketPreviewEnabled } from "../../settings/settings-service.ts";
 import { explainWriteFailure } from "../../storage/write-failure.ts";
 import { isCompactCommand } from "../query/message-text.ts";
-import type { RunServices } from "../run-services.ts";
+import type { RunServices } from "../run-needs.ts";
 import { ActiveRun, persistSDKMessages, type RunIdentity } from "./active-run.ts";
 import { executeRun } from "./execute-run.ts";
 import { checkBeforeRun, PreflightError } from "./preflight.ts";

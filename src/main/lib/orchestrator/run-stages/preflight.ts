@@ -3,7 +3,7 @@
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { TypedError } from "@velmora/shared/types/typed-error.ts";
 import { getLegacyClaudeContinuationBlocker } from "../../sessions/legacy-transcript.ts";
-import type { RunServices } from "../run-services.ts";
+import type { RunServices } from "../run-needs.ts";
 import { enterpriseSeatError, getMissingChannelCredentialError, preflightErrors } from "./preflight-errors.ts";
 import type { RunCredential } from "./run-credential.ts";
 import type { CheckedRun, MessageRequest } from "./run-order.ts";

@@ -1,6 +1,6 @@
-import { AgentAvatar } from "../turns/agent-avatar.tsx";
-import { FloatingUserBanner } from "../turns/floating-user-banner.tsx";
-import { IdentityAvatar } from "../turns/identity-avatar.tsx";
+import { AgentAvatar } from "../../../conversation/turns/agent-avatar.tsx";
+import { FloatingUserBanner } from "../../../conversation/turns/floating-user-banner.tsx";
+import { IdentityAvatar } from "../../../conversation/turns/identity-avatar.tsx";
 
 const LANDSCAPES = Array.from({ length: 12 }, (_, index) => `landscape-${String(index + 1).padStart(2, "0")}`);
 const INSTRUCTION = `用 /skill:pdf 把 **春季发布** 的资料整理成一份报告， [code] ${"每一节都先说结论，再列数据。".repeat(9)}`;

@@ -1,8 +1,8 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { describe, expect, it } from "vitest";
-import { getModelLogo } from "../../ui/model-logos.ts";
-import { SAMPLE_CHANNELS } from "../fake-samples.ts";
+import { SAMPLE_CHANNELS } from "../testing/fake-samples.ts";
+import { getModelLogo } from "../ui/model-logos.ts";
 import { collectRunArtifacts, getArtifactKindLabel } from "./artifacts.ts";
 import { agentUsableChannelIds, getModelDisplayName, resolvePersonalCloudModel } from "./channels.ts";
 import { dropSideAt, moveBeside } from "./drop-order.ts";

@@ -1,7 +1,7 @@
 import { type Atom, atom, createStore } from "jotai";
 import { expect, it } from "vitest";
-import { closeWorksAtom } from "../tabs/close-works.ts";
-import { openTabAtom } from "../tabs/navigation.ts";
+import { closeWorksAtom } from "../shell/tabs/close-works.ts";
+import { openTabAtom } from "../shell/tabs/navigation.ts";
 import { setMember } from "./collections.ts";
 import * as composer from "./composer.ts";
 import * as files from "./files.ts";

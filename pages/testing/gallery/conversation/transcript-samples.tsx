@@ -1,16 +1,19 @@
 // For the gallery: the sample transcripts in the conversation's own list, and each state in which a run can be.
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { getDefaultStore } from "jotai";
-import people from "../../rendering/gallery/transcripts/people.jsonl?raw";
-import replies from "../../rendering/gallery/transcripts/replies.jsonl?raw";
-import run from "../../rendering/gallery/transcripts/run.jsonl?raw";
-import { readTranscript } from "../../shell/fake-run.ts";
-import type { SessionRuntimeState } from "../../shell/rules/session-runtime.ts";
-import { setMapKey, setMember } from "../../shell/state/collections.ts";
-import { agentMessagesAtom, sessionMessageCacheAtom } from "../../shell/state/messages.ts";
-import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../shell/state/run-state.ts";
-import { AgentMessageList } from "../turns/agent-message-list.tsx";
-import { type ConversationActions, ConversationActionsProvider } from "../turns/conversation-actions.ts";
+import { AgentMessageList } from "../../../conversation/turns/agent-message-list.tsx";
+import {
+  type ConversationActions,
+  ConversationActionsProvider,
+} from "../../../conversation/turns/conversation-actions.ts";
+import type { SessionRuntimeState } from "../../../rules/session-runtime.ts";
+import { setMapKey, setMember } from "../../../state/collections.ts";
+import { agentMessagesAtom, sessionMessageCacheAtom } from "../../../state/messages.ts";
+import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../../state/run-state.ts";
+import { readTranscript } from "../../fake-run.ts";
+import people from "../transcripts/people.jsonl?raw";
+import replies from "../transcripts/replies.jsonl?raw";
+import run from "../transcripts/run.jsonl?raw";
 import failures from "./failures.jsonl?raw";
 
 interface Sample {

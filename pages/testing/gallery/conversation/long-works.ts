@@ -1,8 +1,8 @@
 // Works with as many turns as wanted, and a reply of any length: for measurements.
 import type { SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
-import replies from "../../rendering/gallery/transcripts/replies.jsonl?raw";
-import run from "../../rendering/gallery/transcripts/run.jsonl?raw";
-import { readTranscript, withOwnIds } from "../../shell/fake-run.ts";
+import { readTranscript, withOwnIds } from "../../fake-run.ts";
+import replies from "../transcripts/replies.jsonl?raw";
+import run from "../transcripts/run.jsonl?raw";
 
 const REPLIES = readTranscript(replies);
 const RUN = readTranscript(run).slice(1);

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
-import { startTestPages, type TestPages } from "../../shell/test-pages.ts";
+import { startTestPages, type TestPages } from "../test-pages.ts";
 
 declare global {
   var writeSampleFile: (path: string, text: string) => void;
@@ -9,7 +9,7 @@ declare global {
 let pages: TestPages;
 let page: Page;
 beforeAll(async () => {
-  pages = await startTestPages({ entry: "rendering/gallery/index.html" });
+  pages = await startTestPages({ entry: "testing/gallery/index.html" });
 });
 afterAll(() => pages.close());
 afterEach(() => page.context().close());

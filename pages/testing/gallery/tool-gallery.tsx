@@ -1,5 +1,5 @@
-import { ToolActivityItem } from "../tools/tool-activity-item.tsx";
-import { ToolResultContent } from "../tools/tool-result-content.tsx";
+import { ToolActivityItem } from "../../rendering/tools/tool-activity-item.tsx";
+import { ToolResultContent } from "../../rendering/tools/tool-result-content.tsx";
 import { TOOL_CALLS, TOOL_RESULTS } from "./tool-samples.ts";
 
 /** Each call three times: running, done and failed. */

@@ -1,14 +1,14 @@
 import { useState } from "react";
+import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
+import { AttachmentChip } from "../../rendering/parts/attachment-chip.tsx";
+import { ElapsedSpinner } from "../../rendering/parts/elapsed-spinner.tsx";
+import { MessageAttachments } from "../../rendering/parts/message-attachments.tsx";
+import { MessageContent, MessageHeader, MessageItem } from "../../rendering/parts/message-frame.tsx";
+import { formatMessageTime } from "../../rendering/parts/message-time.ts";
+import { Reasoning, ReasoningContent, ReasoningTrigger } from "../../rendering/parts/reasoning.tsx";
+import { ShimmerText, StoppedNotice, StreamingCursor, ThinkingIndicator } from "../../rendering/parts/status-lines.tsx";
+import { WelcomeEmptyState } from "../../rendering/parts/welcome-empty-state.tsx";
 import { ModelLogo } from "../../ui/model-logo.tsx";
-import { MessageMarkdown } from "../markdown/message-markdown.tsx";
-import { AttachmentChip } from "../parts/attachment-chip.tsx";
-import { ElapsedSpinner } from "../parts/elapsed-spinner.tsx";
-import { MessageAttachments } from "../parts/message-attachments.tsx";
-import { MessageContent, MessageHeader, MessageItem } from "../parts/message-frame.tsx";
-import { formatMessageTime } from "../parts/message-time.ts";
-import { Reasoning, ReasoningContent, ReasoningTrigger } from "../parts/reasoning.tsx";
-import { ShimmerText, StoppedNotice, StreamingCursor, ThinkingIndicator } from "../parts/status-lines.tsx";
-import { WelcomeEmptyState } from "../parts/welcome-empty-state.tsx";
 import { sampleFiles } from "./sample-files.ts";
 
 const THOUGHTS = `先看两处时间是否一致。\\[t_1 < t_2\\] 演示从 14:45 开始，问答是 15:25，中间有 **40 分钟**。

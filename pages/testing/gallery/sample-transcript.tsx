@@ -1,11 +1,11 @@
 // A transcript as a plain list of its messages: every part that a conversation is made of, without the conversation's own rules.
 import type { ContentBlock, SDKMessage, ToolResultBlock } from "@velmora/shared/types/agent-message.ts";
-import { extractQuotedBlocks } from "../../shell/rules/selection-quotes.ts";
-import { MessageMarkdown } from "../markdown/message-markdown.tsx";
-import { CopyButton, MessageActions, MessageItem } from "../parts/message-frame.tsx";
-import { Reasoning, ReasoningContent, ReasoningTrigger } from "../parts/reasoning.tsx";
-import { UserMessageContent } from "../parts/user-message-content.tsx";
-import { ToolActivityItem } from "../tools/tool-activity-item.tsx";
+import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
+import { CopyButton, MessageActions, MessageItem } from "../../rendering/parts/message-frame.tsx";
+import { Reasoning, ReasoningContent, ReasoningTrigger } from "../../rendering/parts/reasoning.tsx";
+import { UserMessageContent } from "../../rendering/parts/user-message-content.tsx";
+import { ToolActivityItem } from "../../rendering/tools/tool-activity-item.tsx";
+import { extractQuotedBlocks } from "../../rules/selection-quotes.ts";
 
 export function readTranscript(lines: string): SDKMessage[] {
   return lines

@@ -1,15 +1,19 @@
 // Plays a reply as it streams in, at a chosen speed, below as many finished turns as wanted. The measurement of streaming uses it
 // too: `window.playReply` answers when the reply is complete.
 import { type ReactNode, startTransition, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import {
+  MessageListContent,
+  MessageListScroller,
+  ScrollToBottomButton,
+} from "../../rendering/list/message-list-scroller.tsx";
+import { MessageNavigationRail } from "../../rendering/list/message-navigation-rail.tsx";
+import { inChunks } from "../../rendering/list/row-chunks.tsx";
+import { ScrollPositionKeeper } from "../../rendering/list/scroll-position-keeper.ts";
+import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
+import { useSmoothStreamingText } from "../../rendering/markdown/smooth-streaming.ts";
+import { MessageItem } from "../../rendering/parts/message-frame.tsx";
+import { UserMessageContent } from "../../rendering/parts/user-message-content.tsx";
 import { Button } from "../../ui/button.tsx";
-import { MessageListContent, MessageListScroller, ScrollToBottomButton } from "../list/message-list-scroller.tsx";
-import { MessageNavigationRail } from "../list/message-navigation-rail.tsx";
-import { inChunks } from "../list/row-chunks.tsx";
-import { ScrollPositionKeeper } from "../list/scroll-position-keeper.ts";
-import { MessageMarkdown } from "../markdown/message-markdown.tsx";
-import { useSmoothStreamingText } from "../markdown/smooth-streaming.ts";
-import { MessageItem } from "../parts/message-frame.tsx";
-import { UserMessageContent } from "../parts/user-message-content.tsx";
 import { readTranscript } from "./sample-transcript.tsx";
 import replies from "./transcripts/replies.jsonl?raw";
 

@@ -4,6 +4,7 @@ import { lstatSync, statSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { getMainRepoRoot, normalizeGitRoot } from "../files/git-roots.ts";
 import { copiesFolder } from "../media/picture-files.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 import { getAgentWorkspacesDir, getAppTempDir } from "../storage/config-paths.ts";
@@ -14,7 +15,6 @@ import {
   getWorktreeRepos,
 } from "../workspaces/attached-paths.ts";
 import { getAgentWorkspace, listAgentWorkspaces, resolveProjectFilesPath } from "../workspaces/workspace-index.ts";
-import { getMainRepoRoot, normalizeGitRoot } from "./git-roots.ts";
 
 export interface PathGuard {
   /** By the path's real place. A path that doesn't exist is never allowed. */

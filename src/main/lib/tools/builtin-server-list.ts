@@ -1,8 +1,8 @@
 // The built-in servers as pages show them for one workspace.
 import type { BuiltinMcpServerView } from "@velmora/shared/types/workspace.ts";
 import { getCachedComputerUseStatus } from "../computer-use/computer-use.ts";
-import { BUILTIN_MCP_SERVERS, type BuiltinMcpServerDefinition } from "./catalog.ts";
-import { isBuiltinMcpDefaultDisabled, isBuiltinMcpUserEnabled } from "./switches.ts";
+import { BUILTIN_MCP_SERVERS, type BuiltinMcpServerDefinition } from "./builtin-server-catalog.ts";
+import { isBuiltinMcpDefaultDisabled, isBuiltinMcpUserEnabled } from "./builtin-server-switches.ts";
 
 export interface BuiltinMcpPlace {
   workspaceSlug?: string;

@@ -19,10 +19,10 @@ import type {
   RunEndListener,
   RunExtensions,
   RunOutcome,
-} from "./agent-services.ts";
+} from "./contracts.ts";
 import type { AgentOrchestrator } from "./orchestrator.ts";
 import { assertProjectWorkspaceExecutionAllowed, type ProjectStatusResolver } from "./project-guard.ts";
-import type { RunServices } from "./run-services.ts";
+import type { RunServices } from "./run-needs.ts";
 import type { AgentRunCallbacks, RunCompletionDetails } from "./run-stages/run-order.ts";
 import type { SessionStart } from "./session-starts.ts";
 import {

@@ -2,25 +2,25 @@
 import type { AskUserRequest, ExitPlanRequest, PermissionRequest } from "@velmora/shared/types/agent-session.ts";
 import { getDefaultStore, type PrimitiveAtom } from "jotai";
 import type { ReactNode } from "react";
-import { SAMPLE_CHANNELS } from "../../shell/fake-samples.ts";
-import { createQueuedMessage } from "../../shell/rules/queued-message.ts";
-import { setMapKey } from "../../shell/state/collections.ts";
-import { sessionInitialMessageAtom } from "../../shell/state/composer.ts";
-import { sessionMessageCacheAtom } from "../../shell/state/messages.ts";
-import { modelChannelsAtom, sessionChannelIdAtom } from "../../shell/state/models.ts";
+import { ChooseModelNotice, SuggestedMessage } from "../../../conversation/composer/composer-notices.tsx";
+import { QueuedMessageList } from "../../../conversation/composer/queue/queued-message-list.tsx";
+import { ContentPolicyNotice } from "../../../conversation/content-review/content-policy-notice.tsx";
+import { AskUserBanner } from "../../../conversation/requests/ask-user-banner.tsx";
+import { PermissionBanner } from "../../../conversation/requests/permission-banner.tsx";
+import { PlanApprovalCard } from "../../../conversation/requests/plan-approval-card.tsx";
+import { createQueuedMessage } from "../../../rules/queued-message.ts";
+import { setMapKey } from "../../../state/collections.ts";
+import { sessionInitialMessageAtom } from "../../../state/composer.ts";
+import { sessionMessageCacheAtom } from "../../../state/messages.ts";
+import { modelChannelsAtom, sessionChannelIdAtom } from "../../../state/models.ts";
 import {
   askUserDraftsAtom,
   pendingAskUserRequestsAtom,
   pendingPermissionRequestsAtom,
   pendingPlanApprovalsAtom,
   planFeedbackAtom,
-} from "../../shell/state/requests.ts";
-import { ChooseModelNotice, SuggestedMessage } from "../composer/composer-notices.tsx";
-import { QueuedMessageList } from "../composer/queue/queued-message-list.tsx";
-import { ContentPolicyNotice } from "../content-review/content-policy-notice.tsx";
-import { AskUserBanner } from "../requests/ask-user-banner.tsx";
-import { PermissionBanner } from "../requests/permission-banner.tsx";
-import { PlanApprovalCard } from "../requests/plan-approval-card.tsx";
+} from "../../../state/requests.ts";
+import { SAMPLE_CHANNELS } from "../../fake-samples.ts";
 
 const QUESTIONS: AskUserRequest["questions"][] = [
   [

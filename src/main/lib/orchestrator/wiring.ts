@@ -19,10 +19,10 @@ import { createSessionTitles } from "../sessions/title-generation.ts";
 import { getSettings } from "../settings/settings-service.ts";
 import { createAgentEventBus } from "../streams/event-bus.ts";
 import { RunningAgentService } from "./agent-service.ts";
-import type { AgentServices, OfficialModelAuthorizer } from "./agent-services.ts";
+import type { AgentServices, OfficialModelAuthorizer } from "./contracts.ts";
 import { AgentOrchestrator } from "./orchestrator.ts";
 import type { ProjectStatusResolver } from "./project-guard.ts";
-import type { RunServices } from "./run-services.ts";
+import type { RunServices } from "./run-needs.ts";
 import type { OrchestratorNeeds } from "./run-stages/run-order.ts";
 import type { TeamAgentRuntimeResolver } from "./team-agent-runtime.ts";
 

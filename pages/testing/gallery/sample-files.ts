@@ -1,5 +1,5 @@
 // The files that the transcripts of the gallery name, and a core that knows no others.
-import type { FakeAnswers } from "../../shell/fake-bridge.ts";
+import type { FakeAnswers } from "../fake-bridge.ts";
 
 const FOLDER = "/home/velmora/春季发布/";
 

@@ -4,16 +4,17 @@
 // It opens on an empty work, or with `&manual` on the manual, as a first start does.
 // Messages are answered by a played run, `&pace=` milliseconds a piece; `&reply=run` plays a recorded one with its tools, and
 // `&reply=` a number a text of so many characters. In the console, `fakeCore` plays events: `fakeCore.emit("onMenuCloseTab")`.
-import failures from "../../conversation/gallery/failures.jsonl?raw";
-import { longReply, longTranscript } from "../../conversation/gallery/long-works.ts";
-import people from "../../rendering/gallery/transcripts/people.jsonl?raw";
-import replies from "../../rendering/gallery/transcripts/replies.jsonl?raw";
-import run from "../../rendering/gallery/transcripts/run.jsonl?raw";
-import { serveFakeComposer } from "../fake-composer.ts";
-import { createFakeCore, type FakeCoreData, publishFakeCore } from "../fake-core.ts";
-import { readTranscript, serveFakeRuns } from "../fake-run.ts";
-import { manySessions, SAMPLE_USER, SAMPLE_WORKSPACES, sampleSessions, sampleTranscript } from "../fake-samples.ts";
-import { READING_THEMES } from "../theme/theme-rules.ts";
+
+import { READING_THEMES } from "../shell/theme/theme-rules.ts";
+import { serveFakeComposer } from "./fake-composer.ts";
+import { createFakeCore, type FakeCoreData, publishFakeCore } from "./fake-core.ts";
+import { readTranscript, serveFakeRuns } from "./fake-run.ts";
+import { manySessions, SAMPLE_USER, SAMPLE_WORKSPACES, sampleSessions, sampleTranscript } from "./fake-samples.ts";
+import failures from "./gallery/conversation/failures.jsonl?raw";
+import { longReply, longTranscript } from "./gallery/conversation/long-works.ts";
+import people from "./gallery/transcripts/people.jsonl?raw";
+import replies from "./gallery/transcripts/replies.jsonl?raw";
+import run from "./gallery/transcripts/run.jsonl?raw";
 
 const recordedRun = readTranscript(run);
 
@@ -73,5 +74,5 @@ serveFakeComposer(core);
 publishFakeCore(core);
 Object.assign(globalThis, { fakeCore: core });
 // A tab without a page leads to an empty work.
-if (!query.has("manual")) delete (await import("../views.ts")).TAB_PAGES.tutorial;
-await import("./main.tsx");
+if (!query.has("manual")) delete (await import("../shell/views.ts")).TAB_PAGES.tutorial;
+await import("../shell/entry/main.tsx");
