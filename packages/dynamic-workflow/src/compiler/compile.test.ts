@@ -66,6 +66,15 @@ test.each([
     "1>1 1>2 2>2 2>3",
   ],
   [
+    "a pipeline whose reader is started first",
+    `const ch = channel<R>();
+     const checking = future(async () => { for await (const r of ch) await b.ask<R>(r.text); });
+     const making = future(async () => { ch.send(await a.ask<R>("")); ch.close(); });
+     await Promise.all([making, checking]);`,
+    "1@2 2@1",
+    "1>1 2>1",
+  ],
+  [
     "a helper that is called in two phases",
     `async function check(text: string) { return await a.ask<R>(text); }
      phase("初稿"); const fixed = await b.ask<R>((await check("")).text);

@@ -97,6 +97,8 @@ export class StepFacts {
     const source = this.#history.steps.get(from)!;
     if (!viaJump && from !== to && this.#history.steps.get(to)!.last > source.first) return [fact];
     const repeats = this.#history.sharesIteration(from, to) || (from === to && source.last > source.first);
+    // A channel's reader may be started before its writer.
+    if (!repeats && kind === "data" && this.#history.runsAlongside(to, from)) return [fact];
     return repeats
       ? [{ ...fact, kind: "carry", carryOf: kind === "carry" ? fact.carryOf : kind, exact: undefined }]
       : [];

@@ -68,6 +68,14 @@ export class StepHistory {
     return [...(this.steps.get(a)?.iterations ?? [])].some((region) => others?.has(region));
   }
 
+  /** The earlier step stands in code that runs on beside the later one, which doesn't wait for it. */
+  runsAlongside(earlier: string, later: string): boolean {
+    if (this.seqFacts.some(({ from, to }) => from === earlier && to === later)) return false;
+    return [...this.issuedIn].some(
+      ([region, steps]) => this.regions.get(region)!.strand && steps.has(earlier) && !steps.has(later),
+    );
+  }
+
   #issue({ step, phase, regions: chain }: Extract<TraceEvent, { at: "issue" }>): void {
     const position = this.#clock++;
     const regions = chain.map((id) => this.regions.get(id)!);
