@@ -1,4 +1,5 @@
 // The agent acts on a page as a person would: with the pointer, the keys and the choice of files.
+import { setTimeout as pause } from "node:timers/promises";
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { type Action, beginAction } from "./action.ts";
 import { cdp } from "./cdp.ts";
@@ -49,6 +50,9 @@ export async function hover(browser: Browser, sessionId: string, ref: string, ca
   });
 }
 
+const DRAG_MOVES = 3;
+const DRAG_PAUSE_MS = 80;
+
 export async function drag(browser: Browser, sessionId: string, from: string, to: string, call: AgentCall = {}) {
   if (!from || !to) throw new Error("拖拽需要源元素和目标元素。");
   if (from === to) throw new Error("拖拽源元素和目标元素不能相同。");
@@ -59,7 +63,11 @@ export async function drag(browser: Browser, sessionId: string, from: string, to
     await action.send(MOUSE, { ...PRESS, ...start });
     try {
       const end = await action.centerOf(target);
-      await action.send(MOUSE, { type: "mouseMoved", button: "left", buttons: 1, ...end });
+      // The first move only begins a page's drag. A release that comes before the target has agreed to it drops nothing.
+      for (let move = 0; move < DRAG_MOVES; move++) {
+        await action.send(MOUSE, { type: "mouseMoved", button: "left", buttons: 1, ...end });
+        await pause(DRAG_PAUSE_MS);
+      }
       await action.send(MOUSE, { ...RELEASE, ...end });
     } catch (error) {
       // The page must not be left with a pressed button. The first failure is the one to tell.
