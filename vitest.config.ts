@@ -23,8 +23,6 @@ export default defineConfig({
           hookTimeout: 120_000,
           expect: { poll: { timeout: 15_000 } },
           maxWorkers: 4,
-          // One unlucky moment of a browser on a busy machine is no finding; the same failure twice is.
-          retry: process.env.CI ? 1 : 0,
         },
       },
       {

@@ -3,7 +3,7 @@
 // process that outlives them is ended and counts as a failure.
 
 import { spawn } from "node:child_process";
-import { mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -18,13 +18,23 @@ import { prepareSkills } from "./start/skills.ts";
 import { installSystemPackage } from "./start/system-packages.ts";
 
 const VITEST = "node_modules/vitest/vitest.mjs";
-const OWN_STEPS = [
+interface Step {
+  name: string;
+  args: string[];
+  mayRepeat?: boolean;
+}
+
+const OWN_STEPS: Step[] = [
   { name: "checks", args: ["scripts/check.ts"] },
   { name: "unit tests", args: [VITEST, "run", "--project", "unit", "--silent=passed-only"] },
-  { name: "tests of the program", args: [VITEST, "run", "--project", "program", "--silent=passed-only"] },
+  {
+    name: "tests of the program",
+    args: [VITEST, "run", "--project", "program", "--silent=passed-only"],
+    mayRepeat: true,
+  },
 ];
 /** `npm run test:installed`: makes the real archive, sets it up elsewhere, uses it and updates it. */
-const INSTALLED_STEPS = [
+const INSTALLED_STEPS: Step[] = [
   { name: "the installed build", args: [VITEST, "run", "--project", "installed", "--silent=passed-only"] },
 ];
 const STEPS = process.argv.includes("--installed") ? INSTALLED_STEPS : OWN_STEPS;
@@ -56,10 +66,11 @@ try {
     console.error((error as Error).message);
     failed.push("building the pages");
   }
-  for (const { name, args } of STEPS) {
+  for (const { name, args, mayRepeat } of STEPS) {
     if (interrupted) break;
     console.log(`\n== ${name}`);
-    if (!(await succeeds(args, env))) failed.push(name);
+    const run = mayRepeat && process.env.CI ? succeedsWithSecondTry : succeeds;
+    if (!(await run(args, env))) failed.push(name);
   }
   if (await endLeftovers()) failed.push("processes left running");
 } finally {
@@ -80,6 +91,24 @@ function succeeds(args: string[], env: NodeJS.ProcessEnv): Promise<boolean> {
     child.once("error", reject);
     child.once("exit", (code) => resolve(code === 0));
   });
+}
+
+/**
+ * One unlucky moment of a browser on a busy machine is no finding; the same failure twice is. The tests of a file build on
+ * each other, so it is the whole file that runs again.
+ */
+async function succeedsWithSecondTry(args: string[], env: NodeJS.ProcessEnv): Promise<boolean> {
+  const report = join(folder, "report.json");
+  if (await succeeds([...args, "--reporter=default", "--reporter=json", `--outputFile.json=${report}`], env))
+    return true;
+  if (interrupted || !existsSync(report)) return false;
+  const { testResults } = JSON.parse(readFileSync(report, "utf8")) as {
+    testResults: { name: string; status: string }[];
+  };
+  const files = testResults.filter(({ status }) => status === "failed").map(({ name }) => name);
+  if (files.length === 0) return false;
+  console.log(`\n== once more: ${files.length} failed file(s)`);
+  return succeeds([...args, ...files], env);
 }
 
 async function endLeftovers(): Promise<boolean> {
