@@ -24,8 +24,17 @@ const RULES: FolderRule[] = [
     folder: "packages/dynamic-workflow-runtime/src",
     may: ["packages/dynamic-workflow-runtime/src", "packages/dynamic-workflow/src"],
   },
+  {
+    // Its scripts are built into one file each, so of the core only what stands alone.
+    folder: "packages/skills/src",
+    may: [
+      ...["packages/skills/src", "packages/session-core/src", "packages/shared/src", "src/host/browser"],
+      ...["storage/safe-file.ts", "files/plain-text.ts", "chat-tools/http-request.ts"].map(
+        (file) => `src/main/lib/${file}`,
+      ),
+    ],
+  },
   { folder: "src/host", may: ["src/host"] },
-  { folder: "src/shared", may: ["src/shared", "packages"] },
   {
     folder: "src/main/page-bridge",
     may: ["src/main/page-bridge", "packages/shared/src", "src/host/bridge/page-transport.ts"],
@@ -33,12 +42,12 @@ const RULES: FolderRule[] = [
   },
   {
     folder: "src/main/ipc",
-    may: ["src/main/ipc", "src/main/lib", "src/personal", "src/host", "src/shared", "packages"],
+    may: ["src/main/ipc", "src/main/lib", "src/personal", "src/host", "packages"],
   },
-  { folder: "src/main/lib/storage", may: ["src/main/lib/storage", "src/host", "src/shared", "packages"] },
+  { folder: "src/main/lib/storage", may: ["src/main/lib/storage", "src/host", "packages"] },
   {
     folder: "src/main/lib",
-    may: ["src/main/lib", "src/main/release-config.json", "src/host", "src/shared", "packages"],
+    may: ["src/main/lib", "src/main/release-config.json", "src/host", "packages"],
   },
   { folder: "src/main", may: ["src", "packages", "services/local"] },
   { folder: "src/personal", may: ["src/personal", "src/main/lib/storage", "src/host", "packages"] },

@@ -27,9 +27,12 @@ export const SHIPPED = [
   ...["announce", "core", "environment", "personal-service", "program"].map((name) => `scripts/start/${name}.ts`),
 ];
 const FOR_NPM = ["package-lock.json", ".npmrc"];
-/** The service loads its "test-control.ts" and "test-cloud.ts" itself, for the test start of an installed build. */
+/**
+ * The service loads its "test-control.ts" and "test-cloud.ts" itself, for the test start of an installed build. The skills
+ * ship as they are built, in "resources".
+ */
 export const NOT_SHIPPED =
-  /\.test\.tsx?$|\/(test-(?!(control|cloud)\.ts)[^/]*|node_modules)$|^src\/host\/(fake|fixtures)$/;
+  /\.test\.tsx?$|\/(test-(?!(control|cloud)\.ts)[^/]*|node_modules)$|^src\/host\/(fake|fixtures)$|^packages\/skills\/src$/;
 const UNUSED_IN_LIBRARIES = /\.map$|\.d\.[cm]?ts$/;
 /** The workflow compiler checks scripts against these. */
 const USED_DECLARATIONS = /^typescript-api\/lib\/lib\./;

@@ -3,7 +3,14 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { newestChange } from "./newest-change.ts";
 
-const SOURCES = ["pages", "packages", "src/main/page-bridge", "vite.config.ts", "package.json", "package-lock.json"];
+const SOURCES = [
+  "pages",
+  "packages/shared/src",
+  "src/main/page-bridge",
+  "vite.config.ts",
+  "package.json",
+  "package-lock.json",
+];
 
 export const BUILT_PAGES = "dist/pages";
 /** Holds the time at which the build began. */

@@ -6,7 +6,7 @@ const SOURCES = [
   "packages/session-core/src",
   "packages/shared/src/utils",
   "resources/curated-skills/mcp-builder/example",
-  "scripts/skills",
+  "packages/skills/src",
   "scripts/start/build-skills.ts",
   "src/host/browser",
   "src/main/lib/chat-tools/http-request.ts",
@@ -18,7 +18,7 @@ const SOURCES = [
 const inSkills = (folder: string, skills: string[]) =>
   skills.map((skill) => [skill, `resources/${folder}/${skill}/scripts/${skill}.mjs`] as const);
 
-/** From a folder of "scripts/skills" to the file that is built of its "main.ts". */
+/** From a folder of "packages/skills/src" to the file that is built of its "main.ts". */
 export const BUILT_SCRIPTS = new Map([
   ...inSkills("default-skills", [
     "docx",

@@ -6,10 +6,10 @@ import { PDFDocument } from "@cantoo/pdf-lib";
 import { chromium, type Page } from "playwright-core";
 import sharp from "sharp";
 import { afterAll, expect, onTestFinished, test } from "vitest";
-import { STYLES } from "../../scripts/skills/ppt-studio/styles.ts";
-import { openDeck } from "../../scripts/skills/pptx/deck.ts";
-import { expectWhole } from "../../scripts/skills/shared/test-office-file.ts";
-import { descendants, setAttribute } from "../../scripts/skills/shared/xml.ts";
+import { STYLES } from "../../packages/skills/src/ppt-studio/styles.ts";
+import { openDeck } from "../../packages/skills/src/pptx/deck.ts";
+import { expectWhole } from "../../packages/skills/src/shared/test-office-file.ts";
+import { descendants, setAttribute } from "../../packages/skills/src/shared/xml.ts";
 import { findBrowser } from "../../src/host/browser/find.ts";
 import { createSkillShell } from "./skill-shell.ts";
 

@@ -1,7 +1,7 @@
 // Reading what a command works on, and writing its result without harming the user's files.
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, resolve } from "node:path";
-import { decodeText } from "../../../src/main/lib/files/plain-text.ts";
+import { decodeText } from "../../../../src/main/lib/files/plain-text.ts";
 import { Problem } from "./commands.ts";
 
 /** A path as it was given. On Windows the agent's shell writes drives its own way: "/c/…", or "/mnt/c/…" inside Linux. */

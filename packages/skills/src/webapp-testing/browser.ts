@@ -2,7 +2,7 @@
 import { createRequire } from "node:module";
 import { resolve } from "node:path";
 import type { Browser, BrowserType } from "playwright-core";
-import { findBrowser } from "../../../src/host/browser/find.ts";
+import { findBrowser } from "../../../../src/host/browser/find.ts";
 import { Problem } from "../shared/commands.ts";
 
 const PACKAGES = ["playwright", "@playwright/test", "playwright-core"];

@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { ChatToolMeta } from "@velmora/shared/types/chat.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import { writeJsonFileAtomic } from "../../../src/main/lib/storage/safe-file.ts";
+import { writeJsonFileAtomic } from "../../../../src/main/lib/storage/safe-file.ts";
 import { Problem } from "../shared/commands.ts";
 import { toPath } from "../shared/files.ts";
 

@@ -1,6 +1,6 @@
 // "tool-builder.mjs" of the skill "tool-builder".
 import type { ChatToolMeta } from "@velmora/shared/types/chat.ts";
-import { executeHttpRequest } from "../../../src/main/lib/chat-tools/http-request.ts";
+import { executeHttpRequest } from "../../../../src/main/lib/chat-tools/http-request.ts";
 import { Problem, requireNames, runCommands } from "../shared/commands.ts";
 import { readText } from "../shared/files.ts";
 import { readArguments } from "../shared/operations.ts";
