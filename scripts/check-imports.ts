@@ -44,7 +44,6 @@ const RULES: FolderRule[] = [
     folder: "src/main/ipc",
     may: ["src/main/ipc", "src/main/lib", "src/personal", "src/host", "packages"],
   },
-  { folder: "src/main/lib/storage", may: ["src/main/lib/storage", "src/host", "packages"] },
   {
     folder: "src/main/lib",
     may: ["src/main/lib", "src/main/release-config.json", "src/host", "packages"],
@@ -64,22 +63,20 @@ const RULES: FolderRule[] = [
 ];
 
 /** Libraries that only one folder may import. */
-const RESERVED_PACKAGES = [{ pattern: /^@earendil-works\//, folder: "src/main/lib/adapters" }];
-/** Exceptions to the above, with their reason. */
-const RESERVED_EXCEPTIONS: Record<string, RegExp> = {
-  // The model catalogue alone, without the agent loop: the core asks it for reasoning levels.
-  "src/main/lib/models": /^@earendil-works\/pi-ai\/providers\//,
-};
+const RESERVED_PACKAGES = [{ pattern: /^@earendil-works\//, folder: "src/main/lib/agent-loop" }];
 
-/** What the core's other areas must not know of, but through the tables below. */
-const FEATURE_AREAS = [
-  ...["automations", "remote", "delegation", "dictation", "workflow", "bridges", "feishu", "specialists", "browser"],
-  ...["chat", "chat-tools", "computer-use", "migration", "support", "updater", "housekeeping"],
-].map((area) => `src/main/lib/${area}`);
+const CORE = "src/main/lib";
+/** The core's ground: an area may import those before it. */
+const GROUND_AREAS = [
+  ...["storage", "settings", "environment", "files", "workspaces", "agent-loop", "models", "sessions", "run"],
+  ...["media", "streams", "run-queue", "approvals", "skills", "workspace-setup", "adapters", "tools", "prompts"],
+  ...["access", "previews", "windows", "orchestrator"],
+];
+/** Where the ground reaches the feature areas, which are all others. */
 const FEATURE_TABLES = [
   ...["tools/run-tools.ts", "tools/builtin-server-list.ts"],
   ...["orchestrator/delete-session.ts", "orchestrator/wiring.ts"],
-].map((file) => `src/main/lib/${file}`);
+].map((file) => `${CORE}/${file}`);
 
 const TEAM = "packages/shared/src/team";
 /** The personal edition pays nothing for the team's records: it imports their types, and at run time only these. */
@@ -175,20 +172,18 @@ function judge({ from, target }: Import): string | null {
     return `${rule.folder} may not import ${target}`;
   }
   for (const { pattern, folder } of RESERVED_PACKAGES) {
-    if (!pattern.test(target) || isInside(from, folder)) continue;
-    const allowed = Object.entries(RESERVED_EXCEPTIONS).some(
-      ([place, only]) => isInside(from, place) && only.test(target),
-    );
-    if (!allowed) return `only ${folder} may import ${target}`;
+    if (pattern.test(target) && !isInside(from, folder)) return `only ${folder} may import ${target}`;
   }
   return null;
 }
 
 function judgeDirection({ from, target }: Import): string | null {
   if (isInside(target, "pages/testing") && !isInside(from, "pages/testing")) return `only tests may import ${target}`;
-  const isFeature = (path: string) => FEATURE_AREAS.some((area) => isInside(path, area));
-  const isGround = isInside(from, "src/main/lib") && !isFeature(from) && !FEATURE_TABLES.includes(from);
-  return isGround && isFeature(target) ? `only features and their tables may import ${target}` : null;
+  if (!isInside(from, CORE) || !isInside(target, CORE) || FEATURE_TABLES.includes(from)) return null;
+  const heightOf = (path: string) => GROUND_AREAS.findIndex((area) => isInside(path, `${CORE}/${area}`));
+  if (heightOf(from) === -1) return null;
+  if (heightOf(target) === -1) return `only features and their tables may import ${target}`;
+  return heightOf(target) > heightOf(from) ? `${target} lies above this area` : null;
 }
 
 function judgeTeamImport(entry: Import): string | null {

@@ -15,8 +15,8 @@ import { assertOthersAccept, whyNoArchivePrograms } from "../../src/main/lib/mig
 import { ZIP64_STREAM_THRESHOLD } from "../../src/main/lib/migration/zip-format.ts";
 import { createSessionIndex } from "../../src/main/lib/sessions/session-index.ts";
 import { useTestDataRoot as installTestDataRoot } from "../../src/main/lib/storage/test-data-root.ts";
+import { createAgentWorkspace } from "../../src/main/lib/workspace-setup/workspace-lifecycle.ts";
 import { getAgentWorkspace } from "../../src/main/lib/workspaces/workspace-index.ts";
-import { createAgentWorkspace } from "../../src/main/lib/workspaces/workspace-lifecycle.ts";
 import { workspacePath } from "../../src/main/lib/workspaces/workspace-paths.ts";
 import type { Figure, Measurement } from "./parts/figures.ts";
 

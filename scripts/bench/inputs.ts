@@ -4,7 +4,7 @@ import { randomBytes } from "node:crypto";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { Message } from "../../src/main/lib/adapters/agent-loop.ts";
+import type { Message } from "../../src/main/lib/agent-loop/agent-loop.ts";
 import { extractTextFromFile } from "../../src/main/lib/files/document-text.ts";
 import { openPdf } from "../../src/main/lib/files/pdf-text.ts";
 import { pdfOf } from "../../src/main/lib/files/test-documents.ts";

@@ -7,8 +7,8 @@ import { getAdapter } from "../../packages/core/src/providers/registry.ts";
 import { streamSSE } from "../../packages/core/src/providers/stream-reader.ts";
 import { friendlyErrorMessage } from "../../packages/shared/src/utils/errors/friendly-error.ts";
 import { mapSDKErrorToTypedError } from "../../packages/shared/src/utils/errors/typed-errors.ts";
-import { loadAgentLoop } from "../../src/main/lib/adapters/agent-loop.ts";
 import { buildModel } from "../../src/main/lib/adapters/models/pi-model-registry.ts";
+import { loadAgentLoop } from "../../src/main/lib/agent-loop/agent-loop.ts";
 
 const MODELS = 50;
 const PIECES = 20_000;

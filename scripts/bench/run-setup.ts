@@ -15,7 +15,7 @@ import { setInstallationFacts } from "../../src/main/lib/storage/installation-pa
 import { buildPiMcpTools, disposePiMcpConnections } from "../../src/main/lib/tools/mcp-tools.ts";
 import { buildPiBuiltinTools } from "../../src/main/lib/tools/run-tools.ts";
 import { listenForMcp } from "../../src/main/lib/tools/test-mcp-server.ts";
-import { createAgentWorkspace } from "../../src/main/lib/workspaces/workspace-lifecycle.ts";
+import { createAgentWorkspace } from "../../src/main/lib/workspace-setup/workspace-lifecycle.ts";
 import { getWorkspaceMcpConfig, saveWorkspaceMcpConfig } from "../../src/main/lib/workspaces/workspace-mcp.ts";
 import type { Measurement } from "./parts/figures.ts";
 

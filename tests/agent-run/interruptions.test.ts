@@ -89,7 +89,7 @@ test("without its core, an agent ends within seconds, and its run can be resumed
   await open([{ text: "I have checked." }]);
   const steps = join(folder, "steps.json");
   writeFileSync(steps, JSON.stringify([bash("echo $PPID > agent; echo $$ > shell; sleep 60")]));
-  const script = join(import.meta.dirname, "../../scripts/agent-run.ts");
+  const script = join(import.meta.dirname, "../../scripts/try-run.ts");
   const core = spawn(process.execPath, [script, steps, "go", "--folder", folder], { stdio: "ignore" });
   const pids = [await pidFrom("agent"), await pidFrom("shell")];
   core.kill("SIGKILL");

@@ -1,5 +1,5 @@
 // A place to run queries of the agent against a scripted model: the real engine, real files, and everything below one
-// folder. Tests use it, and so does `npm run agent-run`.
+// folder. Tests use it, and so does `npm run try-run`.
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { type ModelServer, type ScriptedStep, startModelServer } from "../../services/local/models/model-server.ts";

@@ -13,8 +13,8 @@ import { toggleWorkspaceSkill } from "../../src/main/lib/skills/workspace-skills
 import { buildPiMcpTools, disposePiMcpConnections } from "../../src/main/lib/tools/mcp-tools.ts";
 import { buildPiBuiltinTools } from "../../src/main/lib/tools/run-tools.ts";
 import { listenForMcp, type TestMcpService } from "../../src/main/lib/tools/test-mcp-server.ts";
+import { createAgentWorkspace, updateAgentWorkspace } from "../../src/main/lib/workspace-setup/workspace-lifecycle.ts";
 import * as workspaceIndex from "../../src/main/lib/workspaces/workspace-index.ts";
-import { createAgentWorkspace, updateAgentWorkspace } from "../../src/main/lib/workspaces/workspace-lifecycle.ts";
 import { getWorkspaceMcpConfig, saveWorkspaceMcpConfig } from "../../src/main/lib/workspaces/workspace-mcp.ts";
 
 let model: ModelServer;

@@ -2,10 +2,10 @@
 // them. Started as a process by the measurement; its one argument is JSON.
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { loadAgentLoop } from "../../../src/main/lib/adapters/agent-loop.ts";
 import { buildModel } from "../../../src/main/lib/adapters/models/pi-model-registry.ts";
 import { buildBuiltinToolDefinitions } from "../../../src/main/lib/adapters/tools/builtin-tools.ts";
 import { buildVelmoraProductToolDefinitions } from "../../../src/main/lib/adapters/tools/product-tools.ts";
+import { loadAgentLoop } from "../../../src/main/lib/agent-loop/agent-loop.ts";
 
 const { folder, url } = JSON.parse(process.argv[2]!) as { folder: string; url: string };
 const agentDir = join(folder, "agent");

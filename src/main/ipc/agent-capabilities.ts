@@ -11,7 +11,7 @@ import { getDefaultSkillSlugs } from "../lib/skills/workspace-default-skills.ts"
 import { deleteWorkspaceSkill, getAllWorkspaceSkills, toggleWorkspaceSkill } from "../lib/skills/workspace-skills.ts";
 import { specialistCapabilitiesView } from "../lib/specialists/specialist-runtime.ts";
 import { isBuiltinMcpUserEnabled } from "../lib/tools/builtin-server-switches.ts";
-import { getWorkspaceCapabilities } from "../lib/workspaces/workspace-capabilities.ts";
+import { getWorkspaceCapabilities } from "../lib/tools/workspace-capabilities.ts";
 import { getAgentWorkspace } from "../lib/workspaces/workspace-index.ts";
 import {
   getEditableWorkspaceMcpConfig,

@@ -12,7 +12,7 @@ import { resolveAttachableFile } from "../lib/files/attachable-file.ts";
 import { exists, movePathSafely, renameEntry, rethrowExplained } from "../lib/files/file-changes.ts";
 import { searchWorkspaceFiles } from "../lib/files/file-search.ts";
 import { classifyPaths, listFolder } from "../lib/files/list-folder.ts";
-import { writePreviewText } from "../lib/files/preview-text.ts";
+import { writePreviewText } from "../lib/previews/preview-text.ts";
 import { saveFilesToAgentSession, saveFilesToWorkspaceFiles } from "../lib/sessions/dropped-files.ts";
 import { openFileOrFolderDialog } from "../lib/sessions/file-pickers.ts";
 import { getLocalProjectRootStatus } from "../lib/workspaces/project-root-status.ts";

@@ -12,7 +12,7 @@ import { openTestWorld, type TestWorld, until, WORKSPACE } from "../lib/orchestr
 import { reply, type Script, workUntilStopped } from "../lib/orchestrator/test-scripted-adapter.ts";
 import { getSettings, updateSettings } from "../lib/settings/settings-service.ts";
 import { getAgentSessionsIndexPath, getSettingsPath } from "../lib/storage/config-paths.ts";
-import { createAgentWorkspace } from "../lib/workspaces/workspace-lifecycle.ts";
+import { createAgentWorkspace } from "../lib/workspace-setup/workspace-lifecycle.ts";
 import { agentRunHandlers } from "./agent-runs.ts";
 import { agentSessionHandlers } from "./agent-sessions.ts";
 import { agentWorkspaceHandlers } from "./agent-workspaces.ts";

@@ -1,10 +1,11 @@
 // Requests about projects: their records, their instructions and notes, and what is attached to them.
 import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
 import type { AgentWorkspace, CreateWorkspaceInput } from "@velmora/shared/types/workspace.ts";
+import { setActiveWorktree } from "../lib/access/active-worktree.ts";
 import { resolveAttachableFile } from "../lib/files/attachable-file.ts";
-import { setActiveWorktree } from "../lib/files/worktrees.ts";
 import { deleteProject } from "../lib/orchestrator/delete-project.ts";
 import { toSessionView } from "../lib/sessions/session-view.ts";
+import * as lifecycle from "../lib/workspace-setup/workspace-lifecycle.ts";
 import * as attachedPaths from "../lib/workspaces/attached-paths.ts";
 import * as autoMemory from "../lib/workspaces/auto-memory.ts";
 import { readWorkspaceClaudeMd, writeWorkspaceClaudeMd } from "../lib/workspaces/instruction-file.ts";
@@ -13,7 +14,6 @@ import {
   withProjectRootStatus,
 } from "../lib/workspaces/project-root-status.ts";
 import { getAgentWorkspace, getProjectFilesPath } from "../lib/workspaces/workspace-index.ts";
-import * as lifecycle from "../lib/workspaces/workspace-lifecycle.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
 type WorkspaceRequest = Extract<

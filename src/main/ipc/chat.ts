@@ -23,9 +23,9 @@ import {
 } from "../lib/chat/conversation-messages.ts";
 import { migrateChatToAgentSession } from "../lib/chat/move-to-agent.ts";
 import { runReply, stopGeneration } from "../lib/chat/running-replies.ts";
+import { deleteAttachment, readAttachmentAsBase64, saveAttachment } from "../lib/files/attachments.ts";
 import { extractTextFromAttachment } from "../lib/files/document-text.ts";
 import { resolveFilePath } from "../lib/files/find-file.ts";
-import { deleteAttachment, readAttachmentAsBase64, saveAttachment } from "../lib/sessions/attachments.ts";
 import { openFileDialog } from "../lib/sessions/file-pickers.ts";
 import { getConfigDir } from "../lib/storage/config-paths.ts";
 import { resourcesFolder } from "../lib/storage/installation-paths.ts";

@@ -2,9 +2,9 @@
 import type { AskUserRequest } from "@velmora/shared/types/agent-session.ts";
 import { expect, test, vi } from "vitest";
 import { confirmProjectPlan } from "../lib/orchestrator/query/confirm-project-plan.ts";
-import type { TeamAgentRuntimeResolver } from "../lib/orchestrator/team-agent-runtime.ts";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "../lib/orchestrator/test-agent-services.ts";
 import { workUntilStopped } from "../lib/orchestrator/test-scripted-adapter.ts";
+import type { TeamAgentRuntimeResolver } from "../lib/run/team-agent-runtime.ts";
 import { agentRunHandlers } from "./agent-runs.ts";
 import { type IpcContext, registerHandlers } from "./handlers.ts";
 

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { initializePersonalDesktop } from "../../personal/desktop-account.ts";
 import * as channelCredentials from "../lib/models/channel-credentials.ts";
 import * as channelManager from "../lib/models/channel-manager.ts";
-import type { OfficialModelAuthorizer } from "../lib/orchestrator/contracts.ts";
+import type { OfficialModelAuthorizer } from "../lib/run/contracts.ts";
 import { getUserProfile, updateUserProfile } from "../lib/settings/user-profile.ts";
 import { seedDefaultSkills } from "../lib/storage/default-skills.ts";
 import { recordFailedApiRequest } from "../lib/support/failed-requests.ts";

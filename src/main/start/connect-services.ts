@@ -18,10 +18,10 @@ import { releaseChannelRuntimeApiKey } from "../lib/models/channel-credentials.t
 import { getChannelById, listChannels } from "../lib/models/channel-manager.ts";
 import { getEffectiveProxyUrl } from "../lib/models/proxy-settings.ts";
 import { createAgentAdapter } from "../lib/orchestrator/create-agent-adapter.ts";
-import type { InputServices, LaterServices, RunServices } from "../lib/orchestrator/run-needs.ts";
 import { connectAgentServices } from "../lib/orchestrator/wiring.ts";
 import { buildAgentRuntimeEnv } from "../lib/run/agent-runtime-env.ts";
 import { resolveProjectInstructions } from "../lib/run/project-instructions.ts";
+import type { InputServices, LaterServices, RunServices } from "../lib/run/run-needs.ts";
 import { requestTitle } from "../lib/sessions/title-request.ts";
 import { resolveAgentSkillPaths } from "../lib/skills/run-skills.ts";
 import { buildPiMcpTools } from "../lib/tools/mcp-tools.ts";

@@ -6,9 +6,9 @@ import type { CurrentStores } from "../../personal/import-v1.ts";
 import { listChannels } from "../lib/models/channel-manager.ts";
 import { resolveSkillDir, toggleWorkspaceSkill } from "../lib/skills/workspace-skills.ts";
 import { getConfigDir } from "../lib/storage/config-paths.ts";
+import { createAgentWorkspace } from "../lib/workspace-setup/workspace-lifecycle.ts";
 import { isProjectTemplate } from "../lib/workspaces/project-file.ts";
 import { listAgentWorkspaces } from "../lib/workspaces/workspace-index.ts";
-import { createAgentWorkspace } from "../lib/workspaces/workspace-lifecycle.ts";
 import { getEditableWorkspaceMcpConfig, saveWorkspaceMcpConfig } from "../lib/workspaces/workspace-mcp.ts";
 import type { StartContext } from "./start-context.ts";
 

@@ -3,9 +3,9 @@
 import { randomUUID } from "node:crypto";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { parseContentError } from "@velmora/shared/utils/content-scan.ts";
+import type { AgentLoop, AgentSession, ResourceLoader, SessionEntry } from "../agent-loop/agent-loop.ts";
 import { createAbortError } from "../run/agent-adapter.ts";
 import { RESUME_PROMPT } from "../run/continuation-prompts.ts";
-import type { AgentLoop, AgentSession, ResourceLoader, SessionEntry } from "./agent-loop.ts";
 import {
   compactCurrentSessionAfterTurn,
   createCompactionContinuationLimitResult,

@@ -4,7 +4,7 @@ import type { SDKMessage, SDKResultMessage, SDKSystemMessage } from "@velmora/sh
 import { parseContentError } from "@velmora/shared/utils/content-scan.ts";
 import { mapSDKErrorToTypedError } from "@velmora/shared/utils/errors/typed-errors.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
-import type { AgentMessage, AgentSession, AgentSessionEvent, AssistantMessage } from "./agent-loop.ts";
+import type { AgentMessage, AgentSession, AgentSessionEvent, AssistantMessage } from "../agent-loop/agent-loop.ts";
 import { isCompactionNoopError, shouldDeferPiOverflowTerminalMessage } from "./context/compaction.ts";
 import { createPiAssistantUuidTracker, serializePiAssistantDelta } from "./messages/assistant-stream.ts";
 import { createPiRetryTerminalGate, mapPiNativeRetryEvent } from "./messages/retry-reports.ts";

@@ -2,12 +2,12 @@
 // around each model request, and a step before a prompt is placed.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { scanContent } from "@velmora/shared/utils/content-scan.ts";
+import type { AgentLoop, ExtensionFactory, StreamFn } from "../agent-loop/agent-loop.ts";
 import { pruneComputerUseScreenshots } from "../media/screenshot-pruning.ts";
 import { listAttachedMedia, syncAttachedMedia } from "../media/session-media.ts";
 import type { AgentQueryInput } from "../run/agent-adapter.ts";
 import { appendOutputFormatInstruction } from "../run/output-format.ts";
 import { type AgentRuntimeGuard, createAgentRuntimeGuard } from "../run/run-guard.ts";
-import type { AgentLoop, ExtensionFactory, StreamFn } from "./agent-loop.ts";
 import { ProjectInstructionScopeController } from "./context/instruction-scope.ts";
 import { contentCompactionExtension } from "./context/write-compaction.ts";
 import { withContentProtection } from "./requests/content-protection.ts";

@@ -4,8 +4,14 @@ import { readdir, rename, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { calculatePiAutoCompactionReserveTokens } from "@velmora/shared/utils/models/context-window.ts";
 import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/models/reasoning-profiles.ts";
+import type {
+  AgentLoop,
+  AgentSession,
+  ExtensionFactory,
+  ResourceLoader,
+  SessionManager,
+} from "../agent-loop/agent-loop.ts";
 import type { AgentQueryInput } from "../run/agent-adapter.ts";
-import type { AgentLoop, AgentSession, ExtensionFactory, ResourceLoader, SessionManager } from "./agent-loop.ts";
 import { buildCurrentSessionCompactionTool, installCurrentSessionCompactionHooks } from "./context/compaction.ts";
 import { createVelmoraSkillsOverride } from "./context/skills.ts";
 import { buildModel } from "./models/pi-model-registry.ts";

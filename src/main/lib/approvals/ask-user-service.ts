@@ -1,7 +1,7 @@
 // The questions that an agent puts to the user in the middle of its work.
 import { randomUUID } from "node:crypto";
 import type { AskUserQuestion, AskUserRequest } from "@velmora/shared/types/agent-session.ts";
-import type { AskUserService } from "../orchestrator/contracts.ts";
+import type { AskUserService } from "../run/contracts.ts";
 import { createPendingRequests } from "./pending-requests.ts";
 
 export function createAskUserService(onUnanswered: (request: AskUserRequest) => void): AskUserService {

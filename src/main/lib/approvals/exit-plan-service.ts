@@ -2,7 +2,7 @@
 // answer, the agent must submit it again.
 import { randomUUID } from "node:crypto";
 import type { AllowedPrompt, ExitPlanRequest } from "@velmora/shared/types/agent-session.ts";
-import type { ExitPlanService } from "../orchestrator/contracts.ts";
+import type { ExitPlanService } from "../run/contracts.ts";
 import { createPendingRequests } from "./pending-requests.ts";
 import { resolvePlanDocument } from "./plan-files.ts";
 

@@ -1,7 +1,7 @@
 // Approvals of single tool calls: the run asks, a page, the phone or a parent agent answers.
 import { randomUUID } from "node:crypto";
 import type { PermissionRequest } from "@velmora/shared/types/agent-session.ts";
-import type { ApprovalOptions, PermissionService } from "../orchestrator/contracts.ts";
+import type { ApprovalOptions, PermissionService } from "../run/contracts.ts";
 import { createPendingRequests } from "./pending-requests.ts";
 
 const MAX_DESCRIBED_COMMAND = 200;

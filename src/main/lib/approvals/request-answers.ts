@@ -3,8 +3,8 @@
 import type { AskUserResponse, ExitPlanResponse, PermissionBehavior } from "@velmora/shared/types/agent-session.ts";
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import type { Page } from "../../../host/host.ts";
-import type { AgentServices } from "../orchestrator/contracts.ts";
-import type { LaterServices } from "../orchestrator/run-needs.ts";
+import type { AgentServices } from "../run/contracts.ts";
+import type { LaterServices } from "../run/run-needs.ts";
 import type { RecordUsage } from "../sessions/transcripts.ts";
 
 /** Each is false when the request no longer waits. `page` hears of it at once; others through the session's stream. */

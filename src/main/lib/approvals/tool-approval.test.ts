@@ -5,7 +5,7 @@ import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-mo
 import type { AgentRunTrigger, PermissionRequest } from "@velmora/shared/types/agent-session.ts";
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
-import { ActiveRun } from "../orchestrator/run-stages/active-run.ts";
+import { ActiveRun } from "../run/active-run.ts";
 import { createAskUserService } from "./ask-user-service.ts";
 import { createExitPlanService } from "./exit-plan-service.ts";
 import { createPermissionService } from "./permission-service.ts";

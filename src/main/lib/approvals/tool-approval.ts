@@ -7,11 +7,11 @@ import type { AgentRunTrigger } from "@velmora/shared/types/agent-session.ts";
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts";
-import type { ApprovalOptions, AskUserService, ExitPlanService, PermissionService } from "../orchestrator/contracts.ts";
-import type { SpecialistServices, WritePreview, WritePreviewer } from "../orchestrator/run-needs.ts";
-import type { ActiveRun } from "../orchestrator/run-stages/active-run.ts";
-import { isTeamAgentToolAllowed, type TeamAgentRuntime } from "../orchestrator/team-agent-runtime.ts";
+import type { ActiveRun } from "../run/active-run.ts";
 import type { CanUseTool } from "../run/agent-adapter.ts";
+import type { ApprovalOptions, AskUserService, ExitPlanService, PermissionService } from "../run/contracts.ts";
+import type { SpecialistServices, WritePreview, WritePreviewer } from "../run/run-needs.ts";
+import { isTeamAgentToolAllowed, type TeamAgentRuntime } from "../run/team-agent-runtime.ts";
 import { isSessionPlanMarkdownPath } from "./plan-files.ts";
 import { isReadOnlyCommand } from "./read-only-commands.ts";
 import {

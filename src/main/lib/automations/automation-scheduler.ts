@@ -13,7 +13,7 @@ import {
   isAutomationRunnable,
 } from "@velmora/shared/utils/automation-rules.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import type { RunOutcome } from "../orchestrator/contracts.ts";
+import type { RunOutcome } from "../run/contracts.ts";
 import type { AutomationStore } from "./automation-store.ts";
 import { notifyAutomationRunFinished, type SendCard } from "./run-notices.ts";
 import { chooseRunSession, type RunAgents } from "./run-session.ts";

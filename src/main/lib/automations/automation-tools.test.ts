@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { BuiltinToolContext } from "../tools/run-tool-context.ts";
+import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { buildAutomationTools } from "./automation-tools.ts";
 import { openAutomations, TASK } from "./test-automations.ts";
 

@@ -5,7 +5,7 @@ import type { Automation, AutomationScheduleType, CreateAutomationInput } from "
 import { Type } from "typebox";
 import { jsonToolFamily, oneOf, optionalText, text } from "../delegation/collaboration-tool.ts";
 import { assertNonBlank } from "../delegation/delegation-texts.ts";
-import type { BuiltinToolContext } from "../tools/run-tool-context.ts";
+import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import {
   AGENT_RUNTIMES,
   KINDS_OF_FIELD,

@@ -1,7 +1,7 @@
 // The session in which a task runs: the one of its last run where that still fits, else a new one.
 import { AUTOMATION_DEFAULT_SESSION_MODE } from "@velmora/shared/config/automation-defaults.ts";
 import type { Automation } from "@velmora/shared/types/automation.ts";
-import type { AgentServices } from "../orchestrator/contracts.ts";
+import type { AgentServices } from "../run/contracts.ts";
 import type { AutomationStore } from "./automation-store.ts";
 import { getSessionContextUsageRatio } from "./context-usage.ts";
 

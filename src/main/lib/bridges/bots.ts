@@ -3,7 +3,7 @@ import type { Power } from "../../../host/host.ts";
 import { FeishuRegistration } from "../feishu/app-registration.ts";
 import { FeishuBridgeManager } from "../feishu/feishu-bridge-manager.ts";
 import { PresenceService } from "../feishu/presence.ts";
-import type { BotServices } from "../orchestrator/run-needs.ts";
+import type { BotServices } from "../run/run-needs.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
 import { BridgeRegistry } from "./bridge-registry.ts";
 import { DingTalkBridgeManager } from "./dingtalk-bridge-manager.ts";

@@ -1,7 +1,7 @@
 // What a bot needs of the running program.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { HostWindow } from "../../../host/host.ts";
-import type { AgentServices } from "../orchestrator/contracts.ts";
+import type { AgentServices } from "../run/contracts.ts";
 
 export interface BridgeNeeds {
   agents: Pick<AgentServices, "sessions" | "agent" | "events">;

@@ -4,7 +4,7 @@ import type { ContentBlock } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import type { RunExtensions, RunOutcome } from "../orchestrator/contracts.ts";
+import type { RunExtensions, RunOutcome } from "../run/contracts.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
 
 export interface ChatRunOptions extends RunExtensions {

@@ -2,7 +2,7 @@
 // message is a run whose answer goes back as plain text.
 import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
-import type { RunOutcome } from "../orchestrator/contracts.ts";
+import type { RunOutcome } from "../run/contracts.ts";
 import { getSettings } from "../settings/settings-service.ts";
 import { getAgentWorkspace, listAgentWorkspacesByUpdatedAt } from "../workspaces/workspace-index.ts";
 import { type BridgeLog, shortId } from "./bridge-log.ts";

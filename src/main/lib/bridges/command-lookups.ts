@@ -4,7 +4,7 @@ import type { BridgeChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { getChannelById, listChannels } from "../models/channel-manager.ts";
 import { resolveAgentSessionWorkspacePath } from "../storage/config-paths.ts";
-import { getWorkspaceCapabilities } from "../workspaces/workspace-capabilities.ts";
+import { getWorkspaceCapabilities } from "../tools/workspace-capabilities.ts";
 import {
   getAgentWorkspace,
   listAgentWorkspacesByUpdatedAt,

@@ -3,7 +3,7 @@
 import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/agent-runtime.ts";
 import { type TProperties, Type } from "typebox";
 import { createJsonToolResult } from "../adapters/tools/tool-results.ts";
-import type { BuiltinToolContext } from "../tools/run-tool-context.ts";
+import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import type { BrowserController } from "./controller.ts";
 import { configureSession, loadBrowserController, resolveBrowserProfileKey } from "./managed-browser.ts";
 import type { AgentCall } from "./model.ts";

@@ -7,7 +7,7 @@ import type {
   ConversationSearchHit,
   RecentConversationMessages,
 } from "@velmora/shared/types/chat.ts";
-import { deleteAttachment, deleteConversationAttachments } from "../sessions/attachments.ts";
+import { deleteAttachment, deleteConversationAttachments } from "../files/attachments.ts";
 import { findSnippet } from "../sessions/transcript-search.ts";
 import { appendLines, readTranscriptLines, writeLines } from "../sessions/transcripts.ts";
 import { getConversationMessagesPath } from "../storage/config-paths.ts";

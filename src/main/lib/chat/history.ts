@@ -2,8 +2,8 @@
 import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/types/chat.ts";
 import type { ImageAttachmentData } from "@velmora/shared/types/provider-adapter.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { isImageAttachment, readAttachmentAsBase64 } from "../files/attachments.ts";
 import { extractTextFromAttachment, isDocumentAttachment } from "../files/document-text.ts";
-import { isImageAttachment, readAttachmentAsBase64 } from "../sessions/attachments.ts";
 
 /** `contextLength` counts the person's messages; without it, or below 0, there is no limit. */
 export function filterHistory(

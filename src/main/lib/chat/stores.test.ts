@@ -2,7 +2,7 @@ import { appendFileSync, existsSync, readdirSync, readFileSync, writeFileSync } 
 import { join } from "node:path";
 import type { ConversationMessage } from "@velmora/shared/types/chat.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { deleteAttachment, readAttachmentAsBase64, saveAttachment } from "../sessions/attachments.ts";
+import { deleteAttachment, readAttachmentAsBase64, saveAttachment } from "../files/attachments.ts";
 import {
   getConversationMessagesPath,
   getConversationsIndexPath,

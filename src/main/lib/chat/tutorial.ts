@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { ConversationMeta } from "@velmora/shared/types/chat.ts";
-import { saveAttachment } from "../sessions/attachments.ts";
+import { saveAttachment } from "../files/attachments.ts";
 import { resourcesFolder } from "../storage/installation-paths.ts";
 import { createConversation } from "./conversation-index.ts";
 import { appendMessage } from "./conversation-messages.ts";

@@ -1,5 +1,5 @@
 // Joins delegation to the agent services. Called once, at start, before any child can run.
-import type { DelegationServices } from "../orchestrator/run-needs.ts";
+import type { DelegationServices } from "../run/run-needs.ts";
 import { trackBlockedEvents } from "./blocked-events.ts";
 import { type DelegationNeeds, setDelegationNeeds } from "./delegation-context.ts";
 import * as mentions from "./mentioned-specialists.ts";

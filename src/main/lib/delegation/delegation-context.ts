@@ -5,7 +5,7 @@ import {
   type VelmoraPermissionMode,
 } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentRunTrigger } from "@velmora/shared/types/agent-session.ts";
-import type { AgentServices } from "../orchestrator/contracts.ts";
+import type { AgentServices } from "../run/contracts.ts";
 
 /** The parent's run, as it was when its tools were built. */
 export interface CollaborationToolContext {

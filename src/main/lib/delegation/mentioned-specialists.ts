@@ -2,8 +2,8 @@
 // agent what came of it.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { taskText } from "@velmora/shared/utils/task-text.ts";
-import type { DelegationServices } from "../orchestrator/run-needs.ts";
 import { lines, paragraphs } from "../prompts/sections/markdown.ts";
+import type { DelegationServices } from "../run/run-needs.ts";
 import { getAgentPersona, isBuiltinAgentPersona } from "../specialists/specialist-store.ts";
 import { delegationNeeds, sessionOf } from "./delegation-context.ts";
 import { resolveDelegationSpecialist } from "./delegation-targets.ts";

@@ -1,9 +1,9 @@
 // Which tools the person's machine has for agents to work with. Looked for at start, and again when a page asks.
 import type { RuntimeStatus, ShellEnvironmentStatus } from "@velmora/shared/types/environment.ts";
-import { selectWindowsShell } from "../run/windows-shell-selection.ts";
 import { type Machine, thisMachine } from "./machine.ts";
 import { loadShellEnv } from "./shell-environment.ts";
 import { detectBunRuntime, detectGitRuntime, detectNodeRuntime } from "./tool-detection.ts";
+import { selectWindowsShell } from "./windows-shell-selection.ts";
 import { detectGitBash, detectWsl } from "./windows-shells.ts";
 
 let status: RuntimeStatus | undefined;

@@ -3,7 +3,7 @@ import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
 import { shortId } from "../bridges/bridge-log.ts";
 import { extractFinalAssistantText, finalAssistantBlocks, isFromNestedAgent } from "../bridges/chat-run.ts";
-import type { RunOutcome } from "../orchestrator/contracts.ts";
+import type { RunOutcome } from "../run/contracts.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import {
   type CardRunState,

@@ -6,7 +6,7 @@ import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
 import { shortId } from "../bridges/bridge-log.ts";
 import { modelForSession } from "../bridges/command-lookups.ts";
 import { isAllowedSender } from "../bridges/sender-gate.ts";
-import type { EndedRun } from "../orchestrator/contracts.ts";
+import type { EndedRun } from "../run/contracts.ts";
 import { RUN_SOURCE } from "./chat-runs.ts";
 import { bindChat } from "./chat-sessions.ts";
 import { type FeishuContext, resolveDefaults } from "./feishu-context.ts";

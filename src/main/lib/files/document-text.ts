@@ -2,7 +2,7 @@
 
 import { readFile } from "node:fs/promises";
 import { extname } from "node:path";
-import { findAttachment } from "../sessions/attachments.ts";
+import { findAttachment } from "./attachments.ts";
 import { extractPdf } from "./pdf-text.ts";
 import { decodeText, isBinary } from "./plain-text.ts";
 import { parseRtf } from "./rtf-text.ts";

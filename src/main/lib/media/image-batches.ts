@@ -1,7 +1,7 @@
 // Many pictures at once are more than a request takes, so the model looks at them in batches first, with the person's task
 // in mind. The request itself then carries what was seen, and at most a few pictures.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import type { ImageContent, Message, TextContent } from "../adapters/agent-loop.ts";
+import type { ImageContent, Message, TextContent } from "../agent-loop/agent-loop.ts";
 import {
   type ImageObservationCheckpoint,
   type ObservationPlace,

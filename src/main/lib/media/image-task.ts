@@ -1,6 +1,6 @@
 // Which task the pictures of a conversation belong to, and what the person wants to know about them.
 import { taskText } from "@velmora/shared/utils/task-text.ts";
-import type { Message } from "../adapters/agent-loop.ts";
+import type { Message } from "../agent-loop/agent-loop.ts";
 import { isContinuationPrompt } from "../run/continuation-prompts.ts";
 import { type ObservationPlace, readCheckpoint } from "./image-checkpoint.ts";
 

@@ -2,7 +2,7 @@
 // ones. All others become notes that say where they lie.
 import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
 import { IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts";
-import type { ImageContent, Message, UserMessage } from "../adapters/agent-loop.ts";
+import type { ImageContent, Message, UserMessage } from "../agent-loop/agent-loop.ts";
 import { listSessionMedia, type RegistryPlace } from "./media-registry.ts";
 import { findPictureFile, readPicture } from "./picture-files.ts";
 import { mapPictures, note } from "./picture-messages.ts";

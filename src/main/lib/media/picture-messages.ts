@@ -1,6 +1,6 @@
 // The pictures in the messages of a model request. What is changed here is only the request: the stored conversation keeps
 // every picture.
-import type { ImageContent, Message, TextContent, ToolResultMessage, UserMessage } from "../adapters/agent-loop.ts";
+import type { ImageContent, Message, TextContent, ToolResultMessage, UserMessage } from "../agent-loop/agent-loop.ts";
 import { digestOf } from "./media-service.ts";
 
 /** Their results carry screenshots, which have rules of their own. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Message } from "../adapters/agent-loop.ts";
+import type { Message } from "../agent-loop/agent-loop.ts";
 import { pruneComputerUseScreenshots } from "./screenshot-pruning.ts";
 import { outline, toolResult, user } from "./test-messages.ts";
 

@@ -1,6 +1,6 @@
 // Keeps only the newest screenshots and window contents in a model request: an agent that works with windows would fill its
 // context with outdated ones.
-import type { AgentMessage } from "../adapters/agent-loop.ts";
+import type { AgentMessage } from "../agent-loop/agent-loop.ts";
 import { isScreenshotResult, note } from "./picture-messages.ts";
 
 const KEPT_SCREENSHOTS = 2;

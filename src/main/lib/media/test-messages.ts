@@ -1,5 +1,5 @@
 // Messages of made-up pictures: each is told apart by its letters alone.
-import type { ImageContent, Message } from "../adapters/agent-loop.ts";
+import type { ImageContent, Message } from "../agent-loop/agent-loop.ts";
 import { digestOf } from "./media-service.ts";
 
 export const bytesOf = (name: string): Buffer<ArrayBuffer> => Buffer.from(`picture ${name}`);

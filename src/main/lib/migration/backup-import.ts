@@ -18,8 +18,8 @@ import {
 } from "../storage/config-paths.ts";
 import { copyFiles, copyWholeFile, statusOf } from "../storage/folder-trees.ts";
 import { readJsonFileOrFail } from "../storage/safe-file.ts";
+import { createAgentWorkspace } from "../workspace-setup/workspace-lifecycle.ts";
 import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
-import { createAgentWorkspace } from "../workspaces/workspace-lifecycle.ts";
 import { workspacePath } from "../workspaces/workspace-paths.ts";
 import { ENTRIES, listOf, type MigrationWorkspaceEntry, stripDeviceBoundSessionFields } from "./archive-format.ts";
 import type { MigrationNeeds } from "./migration-needs.ts";

@@ -1,7 +1,7 @@
 // Renews an expired subscription login through the agent-loop library, which knows the providers' token services.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import { loadAgentLoop } from "../adapters/agent-loop.ts";
-import { createMemoryCredentials } from "../adapters/models/memory-credentials.ts";
+import { loadAgentLoop } from "../agent-loop/agent-loop.ts";
+import { createMemoryCredentials } from "../agent-loop/memory-credentials.ts";
 import { getSdkConfigDir } from "../storage/config-paths.ts";
 import { runWithOAuthProxyScope } from "./oauth-proxy.ts";
 import type { CodexOAuthCredentials, XaiOAuthCredentials } from "./subscription-credentials.ts";

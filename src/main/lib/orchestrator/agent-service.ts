@@ -11,13 +11,6 @@ import type {
   RewindSessionResult,
 } from "@velmora/shared/types/agent-session.ts";
 import type { HostWindow, Page, Secrets } from "../../../host/host.ts";
-import { readAgentQueue, writeAgentQueue } from "../run-queue/queue-file.ts";
-import { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
-import { isStaleActiveQueueError } from "../run-queue/stale-queue-error.ts";
-import type { SessionStore } from "../sessions/session-store.ts";
-import type { SessionTitles } from "../sessions/title-generation.ts";
-import { getAgentDataDir, withAgentDataScope, withoutAgentDataScope } from "../storage/config-paths.ts";
-import { PageStreams } from "../streams/page-streams.ts";
 import type {
   AgentEventBus,
   AgentService,
@@ -25,15 +18,22 @@ import type {
   OfficialModelAuthorizer,
   RunEndListener,
   RunExtensions,
-} from "./contracts.ts";
+} from "../run/contracts.ts";
+import type { RunServices } from "../run/run-needs.ts";
+import { type SessionStart, SessionStarts } from "../run/session-starts.ts";
+import { resolveTeamAgentRuntime, type TeamAgentRuntimeResolver } from "../run/team-agent-runtime.ts";
+import { readAgentQueue, writeAgentQueue } from "../run-queue/queue-file.ts";
+import { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
+import { isStaleActiveQueueError } from "../run-queue/stale-queue-error.ts";
+import type { SessionStore } from "../sessions/session-store.ts";
+import type { SessionTitles } from "../sessions/title-generation.ts";
+import { getAgentDataDir, withAgentDataScope, withoutAgentDataScope } from "../storage/config-paths.ts";
+import { PageStreams } from "../streams/page-streams.ts";
 import type { AgentOrchestrator } from "./orchestrator.ts";
 import type { ProjectStatusResolver } from "./project-guard.ts";
 import { rewindSession } from "./rewind-session.ts";
 import { AgentRunner } from "./run-and-report.ts";
 import { RunControl } from "./run-control.ts";
-import type { RunServices } from "./run-needs.ts";
-import { type SessionStart, SessionStarts } from "./session-starts.ts";
-import { resolveTeamAgentRuntime, type TeamAgentRuntimeResolver } from "./team-agent-runtime.ts";
 
 export interface AgentServiceNeeds {
   orchestrator: AgentOrchestrator;

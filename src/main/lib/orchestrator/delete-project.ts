@@ -1,10 +1,10 @@
 // Deletes a project with its sessions. The person's own folder stays.
 
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import type { LaterServices } from "../run/run-needs.ts";
+import { deleteAgentWorkspace, requireDeletableWorkspace } from "../workspace-setup/workspace-lifecycle.ts";
 import { getWorkspaceAttachedDirectories } from "../workspaces/attached-paths.ts";
-import { deleteAgentWorkspace, requireDeletableWorkspace } from "../workspaces/workspace-lifecycle.ts";
 import { deleteSession, type SessionDeletionNeeds } from "./delete-session.ts";
-import type { LaterServices } from "./run-needs.ts";
 
 type ProjectDeletionNeeds = SessionDeletionNeeds & { later: LaterServices };
 

@@ -2,7 +2,7 @@
 import { dirname } from "node:path";
 import { forgetBrowserSession } from "../browser/managed-browser.ts";
 import type { WorkspaceWatcher } from "../files/workspace-watcher.ts";
-import type { AgentServices } from "./contracts.ts";
+import type { AgentServices } from "../run/contracts.ts";
 
 export interface SessionDeletionNeeds {
   agents: AgentServices;

@@ -5,6 +5,7 @@ import { homedir } from "node:os";
 import type { AgentSessionMeta, RewindSessionResult } from "@velmora/shared/types/agent-session.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { normalizePathForCompare } from "@velmora/shared/utils/path-compare.ts";
+import type { RunServices, WorkspaceServices } from "../run/run-needs.ts";
 import {
   type FileRewindResult,
   LAST_TURN,
@@ -14,7 +15,6 @@ import {
 import { createLocalProjectRootUnavailableError } from "../sessions/project-root-error.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 import { collectAttachedDirectories } from "./query/attached-directories.ts";
-import type { RunServices, WorkspaceServices } from "./run-needs.ts";
 
 export interface RewindNeeds {
   sessions: SessionStore;

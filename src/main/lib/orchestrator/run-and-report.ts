@@ -6,12 +6,6 @@ import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/ty
 import type { AgentStreamCompletePayload, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { Page } from "../../../host/host.ts";
-import type { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
-import type { SessionStore } from "../sessions/session-store.ts";
-import { toSessionView } from "../sessions/session-view.ts";
-import { withAgentDataScope } from "../storage/config-paths.ts";
-import type { PageStreams } from "../streams/page-streams.ts";
-import type { StreamRoute } from "../streams/stream-routes.ts";
 import type {
   AgentEventBus,
   EndedRun,
@@ -19,18 +13,24 @@ import type {
   RunEndListener,
   RunExtensions,
   RunOutcome,
-} from "./contracts.ts";
-import type { AgentOrchestrator } from "./orchestrator.ts";
-import { assertProjectWorkspaceExecutionAllowed, type ProjectStatusResolver } from "./project-guard.ts";
-import type { RunServices } from "./run-needs.ts";
-import type { AgentRunCallbacks, RunCompletionDetails } from "./run-stages/run-order.ts";
-import type { SessionStart } from "./session-starts.ts";
+} from "../run/contracts.ts";
+import type { RunServices } from "../run/run-needs.ts";
+import type { SessionStart } from "../run/session-starts.ts";
 import {
   resolveTeamAgentRuntime,
   type TeamAgentRuntime,
   type TeamAgentRuntimeResolver,
   toTeamAgentInput,
-} from "./team-agent-runtime.ts";
+} from "../run/team-agent-runtime.ts";
+import type { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
+import type { SessionStore } from "../sessions/session-store.ts";
+import { toSessionView } from "../sessions/session-view.ts";
+import { withAgentDataScope } from "../storage/config-paths.ts";
+import type { PageStreams } from "../streams/page-streams.ts";
+import type { StreamRoute } from "../streams/stream-routes.ts";
+import type { AgentOrchestrator } from "./orchestrator.ts";
+import { assertProjectWorkspaceExecutionAllowed, type ProjectStatusResolver } from "./project-guard.ts";
+import type { AgentRunCallbacks, RunCompletionDetails } from "./run-stages/run-order.ts";
 
 export interface RunnerNeeds {
   orchestrator: AgentOrchestrator;

@@ -2,14 +2,14 @@
 // workflows, and a run that an earlier process left unfinished.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { Page } from "../../../host/host.ts";
+import type { RunServices } from "../run/run-needs.ts";
+import type { SessionStarts } from "../run/session-starts.ts";
 import type { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
 import type { AgentOrchestrator } from "./orchestrator.ts";
 import type { AgentRunner } from "./run-and-report.ts";
-import type { RunServices } from "./run-needs.ts";
 import { abortInterruptedRun } from "./run-stages/interrupted-run.ts";
-import type { SessionStarts } from "./session-starts.ts";
 
 export interface RunControlNeeds {
   orchestrator: AgentOrchestrator;

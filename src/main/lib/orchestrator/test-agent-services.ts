@@ -9,13 +9,13 @@ import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { createFakeHost } from "../../../host/fake/fake-host.ts";
 import type { AgentAdapter } from "../run/agent-adapter.ts";
+import type { RunServices } from "../run/run-needs.ts";
+import type { TeamAgentRuntimeResolver } from "../run/team-agent-runtime.ts";
 import { configureVelmoraDataPaths } from "../storage/config-paths.ts";
 import { dataPathsBelow } from "../storage/data-paths.ts";
 import { setInstallationFacts } from "../storage/installation-paths.ts";
 import { useTestDataRoot as installTestDataRoot } from "../storage/test-data-root.ts";
 import { getProjectFilesPath, writeWorkspaces } from "../workspaces/workspace-index.ts";
-import type { RunServices } from "./run-needs.ts";
-import type { TeamAgentRuntimeResolver } from "./team-agent-runtime.ts";
 import { createScriptedAdapter, type Script, type ScriptedAdapter } from "./test-scripted-adapter.ts";
 import { connectAgentServices } from "./wiring.ts";
 

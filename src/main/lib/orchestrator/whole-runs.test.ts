@@ -2,7 +2,7 @@
 
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { RunOutcome } from "./contracts.ts";
+import type { RunOutcome } from "../run/contracts.ts";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "./test-agent-services.ts";
 import { answer, reply, result, type Script, workUntilStopped } from "./test-scripted-adapter.ts";
 

@@ -14,17 +14,17 @@ import {
 } from "../delegation/headless-runner-registry.ts";
 import { assertEnabledModelForChannel } from "../models/delegation-models.ts";
 import type { AgentAdapter } from "../run/agent-adapter.ts";
+import type { AgentServices, OfficialModelAuthorizer } from "../run/contracts.ts";
+import type { RunServices } from "../run/run-needs.ts";
+import type { TeamAgentRuntimeResolver } from "../run/team-agent-runtime.ts";
 import { createSessionStore } from "../sessions/session-store.ts";
 import { createSessionTitles } from "../sessions/title-generation.ts";
 import { getSettings } from "../settings/settings-service.ts";
 import { createAgentEventBus } from "../streams/event-bus.ts";
 import { RunningAgentService } from "./agent-service.ts";
-import type { AgentServices, OfficialModelAuthorizer } from "./contracts.ts";
 import { AgentOrchestrator } from "./orchestrator.ts";
 import type { ProjectStatusResolver } from "./project-guard.ts";
-import type { RunServices } from "./run-needs.ts";
 import type { OrchestratorNeeds } from "./run-stages/run-order.ts";
-import type { TeamAgentRuntimeResolver } from "./team-agent-runtime.ts";
 
 export interface AgentServicesNeeds {
   adapter: AgentAdapter;

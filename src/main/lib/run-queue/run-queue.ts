@@ -7,7 +7,7 @@ import type {
   QueuedMessageStatus,
 } from "@velmora/shared/types/agent-session.ts";
 import type { Page } from "../../../host/host.ts";
-import type { SessionStart } from "../orchestrator/session-starts.ts";
+import type { SessionStart } from "../run/session-starts.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
 
 export interface RunQueueNeeds {

@@ -4,9 +4,9 @@ import { existsSync } from "node:fs";
 import { delimiter, posix, win32 } from "node:path";
 import type { AgentRuntimeEnv } from "@velmora/shared/types/agent-runtime.ts";
 import type { WindowsShellPreference } from "@velmora/shared/types/settings.ts";
+import { selectWindowsShell, type WindowsShells } from "../environment/windows-shell-selection.ts";
 import { getAgentDataDir } from "../storage/config-paths.ts";
 import { getBundledCliPath, getBundledOfficePythonPath } from "../storage/installation-paths.ts";
-import { selectWindowsShell, type WindowsShells } from "./windows-shell-selection.ts";
 
 type Environment = Record<string, string | undefined>;
 

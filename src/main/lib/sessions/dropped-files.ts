@@ -9,11 +9,11 @@ import type {
   SaveFilesToWorkspaceInput,
 } from "@velmora/shared/types/files.ts";
 import type { AgentWorkspace, ProjectRootStatus } from "@velmora/shared/types/workspace.ts";
+import { estimateBytes, MAX_FILE_BYTES } from "../files/attachments.ts";
 import { getAgentSessionWorkspacePath } from "../storage/config-paths.ts";
 import { requireFolderName } from "../storage/folder-name.ts";
 import { fsErrorCode } from "../storage/fs-retry.ts";
 import { isPathWithinRoot, resolveGuardedRealPath } from "../storage/real-path.ts";
-import { estimateBytes, MAX_FILE_BYTES } from "./attachments.ts";
 import { createLocalProjectRootUnavailableError } from "./project-root-error.ts";
 
 export interface DroppedFilesNeeds {

@@ -6,7 +6,7 @@ import { basename, extname } from "node:path";
 import type { FileOrFolderPickResult, FilePickResult } from "@velmora/shared/types/files.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { Dialogs, FileFilter, HostWindow } from "../../../host/host.ts";
-import { MAX_FILE_BYTES } from "./attachments.ts";
+import { MAX_FILE_BYTES } from "../files/attachments.ts";
 import { getMimeType, SUGGESTED_EXTENSIONS } from "./media-types.ts";
 
 const FILE_FILTERS: FileFilter[] = [

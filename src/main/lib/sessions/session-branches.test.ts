@@ -2,7 +2,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
-import { type AgentLoop, loadAgentLoop } from "../adapters/agent-loop.ts";
+import { type AgentLoop, loadAgentLoop } from "../agent-loop/agent-loop.ts";
 import {
   getAgentSessionMessagesPath,
   getSdkConfigDir,

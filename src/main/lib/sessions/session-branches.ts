@@ -6,7 +6,7 @@ import { existsSync } from "node:fs";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
-import type { ConversationFile, loadConversationBranches } from "../adapters/session-branches.ts";
+import type { ConversationFile, loadConversationBranches } from "../agent-loop/session-branches.ts";
 import type { SessionFolders, SessionIndex } from "./session-store.ts";
 import { isReply, userTextOf } from "./transcript-lines.ts";
 import { readStrictly, transcriptPath, writeTranscript } from "./transcripts.ts";

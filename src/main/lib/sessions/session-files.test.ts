@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, symlinkSync, truncateSync, writeF
 import { dirname, join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createFakeHost } from "../../../host/fake/fake-host.ts";
-import { readAttachmentAsBase64, saveAttachment } from "./attachments.ts";
+import { readAttachmentAsBase64, saveAttachment } from "../files/attachments.ts";
 import { saveFilesToAgentSession, saveFilesToWorkspaceFiles } from "./dropped-files.ts";
 import { openFileDialog, openFileOrFolderDialog } from "./file-pickers.ts";
 import { getMimeType, SUGGESTED_EXTENSIONS } from "./media-types.ts";

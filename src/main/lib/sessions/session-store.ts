@@ -13,7 +13,7 @@ import type {
 import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
 import type { SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
-import { loadConversationBranches } from "../adapters/session-branches.ts";
+import { loadConversationBranches } from "../agent-loop/session-branches.ts";
 import { type ForkNeeds, forkAgentSession } from "./fork-session.ts";
 import { moveSessionToWorkspace } from "./move-session.ts";
 import { prepareEditedAgentMessage, rewindPiAgentSession } from "./session-branches.ts";

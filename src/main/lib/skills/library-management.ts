@@ -4,7 +4,7 @@ import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { LibrarySkillMeta } from "@velmora/shared/types/skill.ts";
 import { clipText } from "../approvals/write-preview.ts";
-import type { WritePreview } from "../orchestrator/run-needs.ts";
+import type { WritePreview } from "../run/run-needs.ts";
 import { defaultSkillCopyFilter } from "../storage/default-skills.ts";
 import { assertSkillLibraryReady } from "./library-checks.ts";
 import { listLibrarySkillMetas } from "./library-choice.ts";

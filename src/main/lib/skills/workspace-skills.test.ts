@@ -16,7 +16,7 @@ import {
   createAgentWorkspace,
   deleteAgentWorkspace,
   ensureDefaultWorkspace,
-} from "../workspaces/workspace-lifecycle.ts";
+} from "../workspace-setup/workspace-lifecycle.ts";
 import {
   createSkillEntry,
   deleteSkillEntry,

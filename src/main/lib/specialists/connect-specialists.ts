@@ -1,6 +1,6 @@
 // Joins specialists to the runs of agents. Called once, at start.
-import type { AgentService } from "../orchestrator/contracts.ts";
-import type { SpecialistServices } from "../orchestrator/run-needs.ts";
+import type { AgentService } from "../run/contracts.ts";
+import type { SpecialistServices } from "../run/run-needs.ts";
 import { dropPinnedMcpOfSession } from "./mcp-imports.ts";
 import { previewSpecialistWrite } from "./specialist-confirmation.ts";
 import { getSpecialistMcpServers, isSpecialistToolAllowed } from "./specialist-runtime.ts";

@@ -1,6 +1,6 @@
 // What the person reads before an agent creates, changes or deletes a specialist.
 import { clipText, isGiven } from "../approvals/write-preview.ts";
-import type { WritePreview } from "../orchestrator/run-needs.ts";
+import type { WritePreview } from "../run/run-needs.ts";
 import {
   describeMcpForConfirmation,
   describeServers,

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, vi } from "vitest";
 import { writeSkillLibraryMigrationState } from "../skills/library-state.ts";
 import { setInstallationFacts } from "../storage/installation-paths.ts";
 import { useTestDataRoot as installTestDataRoot } from "../storage/test-data-root.ts";
-import { ensureDefaultWorkspace } from "../workspaces/workspace-lifecycle.ts";
+import { ensureDefaultWorkspace } from "../workspace-setup/workspace-lifecycle.ts";
 
 export function withTestLibrary() {
   let remove: () => void;

@@ -1,6 +1,6 @@
 // Carries what happens in agent runs to everybody in the core who follows them: the pages' forwarder, bots, delegations,
 // the usage log. A follower that fails keeps nothing from the others.
-import type { AgentEventBus, AgentEventHandler, AgentEventMiddleware } from "../orchestrator/contracts.ts";
+import type { AgentEventBus, AgentEventHandler, AgentEventMiddleware } from "../run/contracts.ts";
 
 export function createAgentEventBus(): AgentEventBus {
   const handlers = new Set<AgentEventHandler>();

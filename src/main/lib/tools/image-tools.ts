@@ -9,7 +9,7 @@ import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { formatImageMarker, IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts";
 import { Type } from "typebox";
 import * as z from "zod";
-import { saveAttachment } from "../sessions/attachments.ts";
+import { saveAttachment } from "../files/attachments.ts";
 import { resolveAttachmentPath } from "../storage/config-paths.ts";
 import { replaceFile } from "../storage/replace-file.ts";
 import { checkArguments } from "./check-arguments.ts";

@@ -5,8 +5,8 @@ import type { Dispatcher } from "undici";
 import { syncLocalMedia } from "../media/session-media.ts";
 import { loadUndici } from "../models/load-undici.ts";
 import { forNodeFetch } from "../models/request-proxy.ts";
+import type { OfficialCloudAccess } from "../run/run-tool-context.ts";
 import { untilAborted } from "../run/until-aborted.ts";
-import type { OfficialCloudAccess } from "./run-tool-context.ts";
 
 export interface PaidMediaContext extends OfficialCloudAccess {
   sessionId: string;

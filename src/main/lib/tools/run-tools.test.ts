@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createFakeHost } from "../../../host/fake/fake-host.ts";
 import { connectComputerUse } from "../computer-use/computer-use.ts";
+import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { updateSettings } from "../settings/settings-service.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { listBuiltinMcpServers, resolveAvailability } from "./builtin-server-list.ts";
 import { isBuiltinMcpUserEnabled } from "./builtin-server-switches.ts";
-import type { BuiltinToolContext } from "./run-tool-context.ts";
 import { buildPiBuiltinTools } from "./run-tools.ts";
 
 let remove: () => void;

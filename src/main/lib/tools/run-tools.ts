@@ -2,8 +2,8 @@
 import { VISION_RELAY_RUN_MODEL } from "@velmora/shared/config/vision-relay.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { loadDesktop } from "../computer-use/computer-use.ts";
+import type { BuiltinToolContext, BuiltinTools, RunToolFamily } from "../run/run-tool-context.ts";
 import { isBuiltinMcpUserEnabled } from "./builtin-server-switches.ts";
-import type { BuiltinToolContext, BuiltinTools, RunToolFamily } from "./run-tool-context.ts";
 
 interface Family {
   family: RunToolFamily;

@@ -9,10 +9,10 @@ import sharp from "sharp";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { setPersonalRuntimeAuthorizer, setPersonalRuntimeReleaser } from "../models/channel-credentials.ts";
 import { channelInput, officialCloud, writeChannelFile } from "../models/test-channels.ts";
+import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { updateSettings } from "../settings/settings-service.ts";
 import { getConfigDir } from "../storage/config-paths.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
-import type { BuiltinToolContext } from "./run-tool-context.ts";
 import { buildPiBuiltinTools } from "./run-tools.ts";
 import { parseVisionResult } from "./vision-relay.ts";
 

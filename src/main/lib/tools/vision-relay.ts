@@ -15,8 +15,8 @@ import { releaseChannelRuntimeApiKey, resolveChannelRuntimeApiKey } from "../mod
 import { getChannelById } from "../models/channel-manager.ts";
 import { getFetchFn } from "../models/proxy-fetch.ts";
 import { getEffectiveProxyUrl } from "../models/proxy-settings.ts";
+import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { getSettings } from "../settings/settings-service.ts";
-import type { BuiltinToolContext } from "./run-tool-context.ts";
 import { type AuthorizedImage, resolveAuthorizedImagePath, type VisionFailure, visionFailure } from "./vision-image.ts";
 
 const MAX_QUESTION_LENGTH = 1000;

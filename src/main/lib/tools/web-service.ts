@@ -4,8 +4,8 @@ import { randomUUID } from "node:crypto";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { keepsCredentials } from "@velmora/shared/utils/service-address.ts";
 import * as z from "zod";
+import type { OfficialCloudAccess } from "../run/run-tool-context.ts";
 import { untilAborted } from "../run/until-aborted.ts";
-import type { OfficialCloudAccess } from "./run-tool-context.ts";
 
 /** From the request for a credential to the parsed answer. */
 const CALL_LIMIT_MS = 60_000;

@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { OfficialCloudAccess } from "./run-tool-context.ts";
+import type { OfficialCloudAccess } from "../run/run-tool-context.ts";
 import { buildWebTools, formatFetchResults } from "./web-tools.ts";
 
 type Body = Record<string, unknown>;

@@ -2,7 +2,7 @@
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { Type } from "typebox";
 import { createTextToolResult } from "../adapters/tools/tool-results.ts";
-import type { OfficialCloudAccess } from "./run-tool-context.ts";
+import type { OfficialCloudAccess } from "../run/run-tool-context.ts";
 import {
   clampInteger,
   fetchWebPage,

@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Host, TrayEntry } from "../../../host/host.ts";
-import type { AgentServices } from "../orchestrator/contracts.ts";
+import type { AgentServices } from "../run/contracts.ts";
 import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import type { MainWindow } from "./main-window.ts";
 import { createTrayMenuModel, type TrayMenuItem } from "./tray-menu-model.ts";

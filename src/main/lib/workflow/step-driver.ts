@@ -14,7 +14,7 @@ import {
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { storeStatus } from "../delegation/child-runs.ts";
 import { runRegisteredHeadlessAgent, stopRegisteredAgent } from "../delegation/headless-runner-registry.ts";
-import type { RunOutcome } from "../orchestrator/contracts.ts";
+import type { RunOutcome } from "../run/contracts.ts";
 import { trySaveRun } from "./run-store.ts";
 import { ensureStepSession } from "./step-sessions.ts";
 import { buildStepPrompt, createStepTool, recoveredSubmission, type Submission } from "./step-tool.ts";

@@ -1,6 +1,6 @@
 // What workflows need of the rest of the core, and which runs are live. The start of the program loads only this file.
 import type { WorkflowEvents } from "@velmora/shared/channels/workflow.ts";
-import type { AgentServices } from "../orchestrator/contracts.ts";
+import type { AgentServices } from "../run/contracts.ts";
 import type { RunProgress } from "./run-progress.ts";
 import type { StoredWorkflowRun } from "./run-store.ts";
 

@@ -2,7 +2,7 @@
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { Type } from "typebox";
 import { jsonToolFamily, oneOf, optionalText, text } from "../delegation/collaboration-tool.ts";
-import type { BuiltinToolContext } from "../tools/run-tool-context.ts";
+import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { PARAMETER_TYPES } from "./definitions.ts";
 import * as drafts from "./drafts.ts";
 import { listWorkflowRuns } from "./session-runs.ts";

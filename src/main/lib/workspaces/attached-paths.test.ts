@@ -4,6 +4,7 @@ import { basename, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { findAllGitRoots, getMainRepoRoot } from "../files/git-roots.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
+import { createAgentWorkspace } from "../workspace-setup/workspace-lifecycle.ts";
 import {
   addWorktreeRepo,
   attachWorkspaceDirectory,
@@ -14,7 +15,6 @@ import {
   getWorkspaceAttachedFiles,
   getWorktreeRepos,
 } from "./attached-paths.ts";
-import { createAgentWorkspace } from "./workspace-lifecycle.ts";
 
 let root: string;
 let remove: () => void;

@@ -19,6 +19,7 @@ import { createLibrarySkill, listLibrarySkills } from "../skills/library-store.t
 import { setInstallationFacts } from "../storage/installation-paths.ts";
 import { crashAtOperation } from "../storage/test-crash.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
+import { createAgentWorkspace, ensureDefaultWorkspace } from "../workspace-setup/workspace-lifecycle.ts";
 import { attachWorkspaceDirectory, getWorkspaceAttachedDirectories } from "./attached-paths.ts";
 import {
   getWorkspaceMemorySummary,
@@ -30,7 +31,6 @@ import { migrateWorkspaceInstructionFiles, readWorkspaceClaudeMd, writeWorkspace
 import { acceptedWorkspaceSkillNames } from "./plugin-manifest.ts";
 import { buildProjectMemoryBlock, readWorkspaceProjectFile, seedProjectFilesInWorkspaces } from "./project-file.ts";
 import { listAgentWorkspaces } from "./workspace-index.ts";
-import { createAgentWorkspace, ensureDefaultWorkspace } from "./workspace-lifecycle.ts";
 import {
   getEditableWorkspaceMcpConfig,
   getWorkspaceMcpConfig,

@@ -3,9 +3,9 @@
 import { AGENT_RUNTIME_LABEL } from "@velmora/shared/config/agent-runtime.ts";
 import type { SDKResultMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import { isPromptTooLongError } from "@velmora/shared/utils/errors/error-patterns.ts";
+import type { AgentSession, AssistantMessage, LoopTool } from "../../agent-loop/agent-loop.ts";
 import type { CanUseTool } from "../../run/agent-adapter.ts";
 import { COMPACTION_CONTINUATION_PROMPT } from "../../run/continuation-prompts.ts";
-import type { AgentSession, AssistantMessage, LoopTool } from "../agent-loop.ts";
 import { wrapCustomToolDefinitions } from "../tools/tool-permission.ts";
 import { createTerminatingJsonToolResult } from "../tools/tool-results.ts";
 import { object } from "../tools/tool-schemas.ts";

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import type { AgentMessage } from "../agent-loop.ts";
+import type { AgentMessage } from "../../agent-loop/agent-loop.ts";
 import { ProjectInstructionScopeController } from "./instruction-scope.ts";
 
 const resultOf = (toolCallId: string): AgentMessage => ({

@@ -4,9 +4,9 @@ import { readFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { parseSkillFrontmatter } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
+import type { ResourceDiagnostic, ResourceLoader, Skill } from "../../agent-loop/agent-loop.ts";
 import { hasSkillEntry, listSkillSlugs } from "../../skills/skill-folders.ts";
 import { isPathWithinRoot, resolveGuardedRealPath } from "../../storage/real-path.ts";
-import type { ResourceDiagnostic, ResourceLoader, Skill } from "../agent-loop.ts";
 
 const SKILL_COMMAND_PATTERN = /\/skill:([A-Za-z0-9][A-Za-z0-9._-]*)/g;
 const FRONT_MATTER = /^---[ \t]*\r?\n(?:[\s\S]*?\r?\n)?(?:---|\.\.\.)[ \t]*(?:\r?\n\s*|$)/;

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import type { AgentMessage } from "../agent-loop.ts";
+import type { AgentMessage } from "../../agent-loop/agent-loop.ts";
 import { prepareContentCompaction } from "./write-compaction.ts";
 
 test("a summary gets the text of a written file only where the file doesn't hold it", () => {

@@ -1,8 +1,8 @@
 // Leaves the texts of written files out of compactions: the files hold them.
 import { accessSync, constants, realpathSync, statSync } from "node:fs";
 import { resolve } from "node:path";
+import type { AgentMessage, ExtensionFactory } from "../../agent-loop/agent-loop.ts";
 import { isPathWithinRoot } from "../../storage/real-path.ts";
-import type { AgentMessage, ExtensionFactory } from "../agent-loop.ts";
 
 const WRITTEN = "文件已写入；正文保存在工作文件中，精确修改前请读取文件。";
 

@@ -2,7 +2,7 @@
 // message are known.
 import { randomUUID } from "node:crypto";
 import type { AssistantDelta, AssistantDeltaToolCall } from "@velmora/shared/types/agent-message.ts";
-import type { AssistantMessageEvent } from "../agent-loop.ts";
+import type { AssistantMessageEvent } from "../../agent-loop/agent-loop.ts";
 import { displayToolName } from "./tool-display.ts";
 
 /** Undefined for events that show nothing. */

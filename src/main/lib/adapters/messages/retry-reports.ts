@@ -2,7 +2,7 @@
 // failed reply is held back until it is known whether it was the last one.
 import type { RetryAttemptData, RetryProgress, RetryUpdate } from "@velmora/shared/types/agent-stream.ts";
 import { stripProviderMeta } from "@velmora/shared/utils/errors/provider-errors.ts";
-import type { AgentSessionEvent } from "../agent-loop.ts";
+import type { AgentSessionEvent } from "../../agent-loop/agent-loop.ts";
 
 type RetryEvent = Extract<AgentSessionEvent, { type: "auto_retry_start" | "auto_retry_end" }>;
 

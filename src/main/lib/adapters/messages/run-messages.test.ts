@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from "vitest";
-import type { AssistantMessage } from "../agent-loop.ts";
+import type { AssistantMessage } from "../../agent-loop/agent-loop.ts";
 import { normalizePiToolResultDetails } from "../tools/plain-data.ts";
 import { createPiAssistantUuidTracker, serializePiAssistantDelta } from "./assistant-stream.ts";
 import { convertPiMessage, convertPiToolExecutionEvent, convertResultMessage } from "./run-messages.ts";

@@ -13,7 +13,7 @@ import type {
   ToolResultBlock,
 } from "@velmora/shared/types/agent-message.ts";
 import { isMalformedResponseError, isTransientNetworkError } from "@velmora/shared/utils/errors/error-patterns.ts";
-import type { AgentSessionEvent, AssistantMessage } from "../agent-loop.ts";
+import type { AgentSessionEvent, AssistantMessage } from "../../agent-loop/agent-loop.ts";
 import { displayToolName, normalizeToolUseInput } from "./tool-display.ts";
 
 type ToolExecutionEvent = Extract<AgentSessionEvent, { type: `tool_execution_${string}` }>;

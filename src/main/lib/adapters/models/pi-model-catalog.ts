@@ -1,7 +1,7 @@
 // Finds a channel's model in the agent loop's catalogue, which knows its window, prices, input kinds and reasoning. Model
 // ids differ between providers, so a Claude model is also found by its family and version.
 import { OPENAI_MAX_PROFILE } from "@velmora/shared/utils/models/reasoning-profiles.ts";
-import { type Api, loadModelCatalog, type Model, type ModelCatalog } from "../agent-loop.ts";
+import { type Api, loadModelCatalog, type Model, type ModelCatalog } from "../../agent-loop/agent-loop.ts";
 import { candidatePiProviders, stripAgentSdkContextSuffix } from "./pi-providers.ts";
 
 export type CatalogModel = Model<Api>;

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { OfficialCloudMetadata, ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import { type ModelServer, startModelServer } from "../../../../../services/local/models/model-server.ts";
-import { type AgentLoop, type ExtensionFactory, loadAgentLoop } from "../agent-loop.ts";
+import { type AgentLoop, type ExtensionFactory, loadAgentLoop } from "../../agent-loop/agent-loop.ts";
 import { resolvePiReasoningCapability } from "./pi-model-defaults.ts";
 import { buildModel, type ModelBuildInput, normalizePiBaseUrl } from "./pi-model-registry.ts";
 import { resolvePiThinkingLevel } from "./pi-thinking-level.ts";

@@ -9,8 +9,8 @@ import { getVelmoraUserAgent, requiresVelmoraUserAgent } from "@velmora/core/pro
 import type { OfficialCloudMetadata } from "@velmora/shared/types/model-channel.ts";
 import { type EffortMap, PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { extractZhipuCodingTeamApiToken } from "@velmora/shared/utils/models/zhipu-credentials.ts";
-import type { AgentLoop, Api, Model, ModelRuntime } from "../agent-loop.ts";
-import { createMemoryCredentials } from "./memory-credentials.ts";
+import type { AgentLoop, Api, Model, ModelRuntime } from "../../agent-loop/agent-loop.ts";
+import { createMemoryCredentials } from "../../agent-loop/memory-credentials.ts";
 import { type PiCompatFlags, resolvePiModelDefaults } from "./pi-model-defaults.ts";
 import { normalizePiApi, stripAgentSdkContextSuffix, supportsPiDeveloperRole } from "./pi-providers.ts";
 

@@ -8,7 +8,7 @@ import {
   type ReasoningTransport,
   resolveReasoningProfile,
 } from "@velmora/shared/utils/models/reasoning-profiles.ts";
-import type { ExtensionFactory, SimpleStreamOptions } from "../agent-loop.ts";
+import type { ExtensionFactory, SimpleStreamOptions } from "../../agent-loop/agent-loop.ts";
 
 export interface ReasoningRequestSettings {
   /** Without one, it is found by the request's model. */

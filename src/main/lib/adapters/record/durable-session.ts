@@ -8,7 +8,7 @@ import type {
   LoopTool,
   SessionEntry,
   SessionManager,
-} from "../agent-loop.ts";
+} from "../../agent-loop/agent-loop.ts";
 import { convertPiMessage, convertResultMessage, isAssistantPiMessage } from "../messages/run-messages.ts";
 import type { PiDurableRun } from "./durable-run.ts";
 

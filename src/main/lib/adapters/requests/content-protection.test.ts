@@ -3,7 +3,7 @@ import type { AssistantMessage } from "@earendil-works/pi-ai";
 import { isRetryableAssistantError } from "@earendil-works/pi-ai/utils/retry";
 import { parseContentError } from "@velmora/shared/utils/content-scan.ts";
 import { expect, test } from "vitest";
-import type { SimpleStreamOptions, StreamFn } from "../agent-loop.ts";
+import type { SimpleStreamOptions, StreamFn } from "../../agent-loop/agent-loop.ts";
 import { withContentProtection } from "./content-protection.ts";
 
 const policy = { version: "1", terms: ["禁词", "abc"] };

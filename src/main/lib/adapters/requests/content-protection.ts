@@ -2,7 +2,7 @@
 import { createHash } from "node:crypto";
 import { type ContentPolicy, type ContentReviewHit, scanContent } from "@velmora/shared/utils/content-scan.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import type { StreamFn } from "../agent-loop.ts";
+import type { StreamFn } from "../../agent-loop/agent-loop.ts";
 
 export function withContentProtection(inner: StreamFn, policy: ContentPolicy): StreamFn {
   return (model, context, options) =>

@@ -1,6 +1,12 @@
 import { createAssistantMessageEventStream } from "@earendil-works/pi-ai";
 import { beforeEach, expect, test, vi } from "vitest";
-import type { AssistantMessage, AssistantMessageEvent, Model, StreamFn, TranscriptContext } from "../agent-loop.ts";
+import type {
+  AssistantMessage,
+  AssistantMessageEvent,
+  Model,
+  StreamFn,
+  TranscriptContext,
+} from "../../agent-loop/agent-loop.ts";
 import {
   isEmptyAssistantResponse,
   mergeConsecutiveAnthropicUserTurns,

@@ -10,7 +10,7 @@ import type {
   SimpleStreamOptions,
   StreamFn,
   TranscriptContext,
-} from "../agent-loop.ts";
+} from "../../agent-loop/agent-loop.ts";
 import { failedMessage } from "./failed-message.ts";
 
 /** Part of the error text by which the failure is recognised further up. */

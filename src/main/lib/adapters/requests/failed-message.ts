@@ -1,5 +1,5 @@
 // The reply that stands for a model request which failed before the model could say anything.
-import type { AssistantMessage, Model } from "../agent-loop.ts";
+import type { AssistantMessage, Model } from "../../agent-loop/agent-loop.ts";
 
 export function failedMessage(
   { api, provider, id }: Model<string>,

@@ -1,6 +1,16 @@
 // The layer around each model request that decides about its pictures: which of them travel, which are looked at first, and
 // that all of them travel as links.
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import type {
+  AgentLoop,
+  Api,
+  AssistantMessage,
+  Message,
+  Model,
+  SimpleStreamOptions,
+  StreamFn,
+  TranscriptContext,
+} from "../../agent-loop/agent-loop.ts";
 import {
   ImageAnalysisPaused,
   type ImageAnalysisProgress,
@@ -13,16 +23,6 @@ import { prepareMediaMessages } from "../../media/media-messages.ts";
 import { listSessionMedia } from "../../media/media-registry.ts";
 import { note } from "../../media/picture-messages.ts";
 import type { MediaContext } from "../../media/session-media.ts";
-import type {
-  AgentLoop,
-  Api,
-  AssistantMessage,
-  Message,
-  Model,
-  SimpleStreamOptions,
-  StreamFn,
-  TranscriptContext,
-} from "../agent-loop.ts";
 import { failedMessage } from "./failed-message.ts";
 
 export interface MediaStreamContext extends MediaContext {

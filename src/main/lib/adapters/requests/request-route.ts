@@ -1,6 +1,7 @@
 // The way that the model requests of one run take: through the run's own proxy, or directly.
+
+import type { StreamFn } from "../../agent-loop/agent-loop.ts";
 import type { AgentQueryInput } from "../../run/agent-adapter.ts";
-import type { StreamFn } from "../agent-loop.ts";
 
 type RouteQuery = Pick<AgentQueryInput, "proxyUrl" | "runtimeEnv" | "httpIdleTimeoutMs">;
 

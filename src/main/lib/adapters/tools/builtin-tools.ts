@@ -3,10 +3,10 @@
 import { access, constants, readFile, stat, writeFile } from "node:fs/promises";
 import type { AgentRuntimeEnv } from "@velmora/shared/types/agent-runtime.ts";
 import type { WrittenFile } from "@velmora/shared/types/files.ts";
+import type { AgentLoop, BashToolOptions, LoopTool } from "../../agent-loop/agent-loop.ts";
 import { decodeText, encodeLike } from "../../files/plain-text.ts";
 import type { CanUseTool } from "../../run/agent-adapter.ts";
 import { mergeRuntimeEnv } from "../../run/runtime-env.ts";
-import type { AgentLoop, BashToolOptions, LoopTool } from "../agent-loop.ts";
 import { createDocumentAwareReadTool } from "./document-read.ts";
 import { findFiles } from "./find-files.ts";
 import { resolveToolPath } from "./tool-path.ts";

@@ -1,7 +1,7 @@
 // The agent's "read", which gives the text of documents as well, page by page like that of any long file.
 import { stat } from "node:fs/promises";
+import type { AgentLoop, LoopTool } from "../../agent-loop/agent-loop.ts";
 import { extractTextFromFile, isDocument } from "../../files/document-text.ts";
-import type { AgentLoop, LoopTool } from "../agent-loop.ts";
 import { resolveToolPath } from "./tool-path.ts";
 
 const MAX_LINES = 2_000;

@@ -1,8 +1,8 @@
 // Tools that belong to the application rather than to a run's work: plan mode, questions to the person, and the list of
 // visible tasks. What they ask of the person happens in the approval; the tool itself only answers the model.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import type { LoopTool } from "../../agent-loop/agent-loop.ts";
 import type { CanUseTool } from "../../run/agent-adapter.ts";
-import type { LoopTool } from "../agent-loop.ts";
 import { wrapCustomToolDefinitions } from "./tool-permission.ts";
 import { createJsonToolResult, createTextToolResult } from "./tool-results.ts";
 import { flag, list, object, oneOf, text } from "./tool-schemas.ts";

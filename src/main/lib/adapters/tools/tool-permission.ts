@@ -2,8 +2,8 @@
 // the agent loop may schedule and expose the tool.
 
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import type { LoopTool } from "../../agent-loop/agent-loop.ts";
 import type { CanUseTool } from "../../run/agent-adapter.ts";
-import type { LoopTool } from "../agent-loop.ts";
 import { displayToolName, normalizePermissionInput, restorePiInput } from "../messages/tool-display.ts";
 import { assertValidResult } from "./result-check.ts";
 

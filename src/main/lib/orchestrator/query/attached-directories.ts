@@ -3,8 +3,8 @@ import { dirname } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
+import type { WorkspaceServices } from "../../run/run-needs.ts";
 import { getAgentSessionWorkspacePath } from "../../storage/config-paths.ts";
-import type { WorkspaceServices } from "../run-needs.ts";
 
 export function collectAttachedDirectories(
   {

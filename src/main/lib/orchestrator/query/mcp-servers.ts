@@ -2,7 +2,7 @@
 import { HIDDEN_MCP_SERVER_NAME } from "@velmora/shared/config/reserved-mcp-names.ts";
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
 import { normalizeMcpTransportType } from "@velmora/shared/utils/capabilities/mcp-transport.ts";
-import type { McpServerLaunchConfig } from "../run-needs.ts";
+import type { McpServerLaunchConfig } from "../../run/run-needs.ts";
 
 const DEFAULT_STARTUP_TIMEOUT_SEC = 30;
 

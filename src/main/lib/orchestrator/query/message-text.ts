@@ -1,9 +1,9 @@
 // The text that the model gets for a user's message: the message, behind blocks for what it points to.
 import type { AgentMessageMentions, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { buildReferencedSessionsPrompt, type SessionReader } from "../../prompts/session-context.ts";
+import type { DelegationServices } from "../../run/run-needs.ts";
 import { isAgentMarketPreviewEnabled } from "../../settings/settings-service.ts";
 import { qualifyWorkspaceSkillName } from "../../workspaces/plugin-manifest.ts";
-import type { DelegationServices } from "../run-needs.ts";
 
 export interface MessageTextContext {
   session: AgentSessionMeta;

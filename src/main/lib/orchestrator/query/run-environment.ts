@@ -3,10 +3,10 @@
 import type { AgentRuntimeEnv } from "@velmora/shared/types/agent-runtime.ts";
 import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
 import { extractZhipuCodingTeamApiToken } from "@velmora/shared/utils/models/zhipu-credentials.ts";
+import type { RunServices } from "../../run/run-needs.ts";
 import { mergeRuntimeEnv } from "../../run/runtime-env.ts";
 import { getSettings } from "../../settings/settings-service.ts";
 import { getAgentDataDir, getSdkConfigDir } from "../../storage/config-paths.ts";
-import type { RunServices } from "../run-needs.ts";
 
 const ANTHROPIC_PUBLIC_ENDPOINT = "https://api.anthropic.com";
 

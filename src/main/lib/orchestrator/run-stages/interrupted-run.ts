@@ -4,9 +4,9 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { OpenRecordOptions } from "../../adapters/record/durable-file.ts";
 import { durableFolder, PiDurableRun } from "../../adapters/record/durable-run.ts";
+import { persistSDKMessages } from "../../run/active-run.ts";
 import type { SessionStore, SessionTranscripts } from "../../sessions/session-store.ts";
 import { getSdkConfigDir } from "../../storage/config-paths.ts";
-import { persistSDKMessages } from "./active-run.ts";
 
 /**
  * Gives it up; what it had shown stays in the transcript. Fails when the record can't be opened, or when what it holds can't

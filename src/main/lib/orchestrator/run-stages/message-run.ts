@@ -8,12 +8,12 @@ import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/ty
 import type { TypedError } from "@velmora/shared/types/typed-error.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
+import { ActiveRun, persistSDKMessages, type RunIdentity } from "../../run/active-run.ts";
+import type { RunServices } from "../../run/run-needs.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import { isAgentMarketPreviewEnabled } from "../../settings/settings-service.ts";
 import { explainWriteFailure } from "../../storage/write-failure.ts";
 import { isCompactCommand } from "../query/message-text.ts";
-import type { RunServices } from "../run-needs.ts";
-import { ActiveRun, persistSDKMessages, type RunIdentity } from "./active-run.ts";
 import { executeRun } from "./execute-run.ts";
 import { checkBeforeRun, PreflightError } from "./preflight.ts";
 import { preflightErrors } from "./preflight-errors.ts";

@@ -2,8 +2,8 @@
 // button that helps.
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { TypedError } from "@velmora/shared/types/typed-error.ts";
+import type { RunServices } from "../../run/run-needs.ts";
 import { getLegacyClaudeContinuationBlocker } from "../../sessions/legacy-transcript.ts";
-import type { RunServices } from "../run-needs.ts";
 import { enterpriseSeatError, getMissingChannelCredentialError, preflightErrors } from "./preflight-errors.ts";
 import type { RunCredential } from "./run-credential.ts";
 import type { CheckedRun, MessageRequest } from "./run-order.ts";

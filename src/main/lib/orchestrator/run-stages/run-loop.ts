@@ -7,7 +7,7 @@ import {
   type SkillCollectionOptions,
 } from "@velmora/shared/utils/capabilities/skill-activations.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
-import { type ActiveRun, belongsInTranscript, isVisibleRunMessage } from "./active-run.ts";
+import { type ActiveRun, belongsInTranscript, isVisibleRunMessage } from "../../run/active-run.ts";
 
 /** After a result the query should end by itself. If it doesn't, it is left behind. */
 const RESULT_DRAIN_TIMEOUT_MS = 2_000;

@@ -6,13 +6,13 @@ import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.t
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import type { ActiveRun } from "../../run/active-run.ts";
 import type { AgentAdapter } from "../../run/agent-adapter.ts";
+import type { AgentEventBus, AskUserService, ExitPlanService, PermissionService } from "../../run/contracts.ts";
+import type { RunServices } from "../../run/run-needs.ts";
+import type { TeamAgentRuntime } from "../../run/team-agent-runtime.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import type { SessionTitles } from "../../sessions/title-generation.ts";
-import type { AgentEventBus, AskUserService, ExitPlanService, PermissionService } from "../contracts.ts";
-import type { RunServices } from "../run-needs.ts";
-import type { TeamAgentRuntime } from "../team-agent-runtime.ts";
-import type { ActiveRun } from "./active-run.ts";
 import type { RunCredential } from "./run-credential.ts";
 
 export interface OrchestratorNeeds {

@@ -1,5 +1,5 @@
 // The store that the agent loop gets for credentials, so that it neither reads nor writes any of its own on disk.
-import type { Credential, CredentialStore } from "../agent-loop.ts";
+import type { Credential, CredentialStore } from "./agent-loop.ts";
 
 export function createMemoryCredentials(initial: Record<string, Credential> = {}): CredentialStore {
   const held = new Map(Object.entries(initial));

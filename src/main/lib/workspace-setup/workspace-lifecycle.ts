@@ -8,12 +8,21 @@ import type { AgentWorkspace, CreateWorkspaceInput } from "@velmora/shared/types
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { copyDefaultSkills, getDefaultSkillSlugs } from "../skills/workspace-default-skills.ts";
 import { rmSyncWithRetry } from "../storage/fs-retry.ts";
-import { migrateWorkspaceInstructionFiles } from "./instruction-file.ts";
-import { ensurePluginManifest } from "./plugin-manifest.ts";
-import { seedWorkspaceProjectFile } from "./project-file.ts";
-import { checkProjectRootStatus, validateProjectRoot, withProjectRootStatus } from "./project-root-status.ts";
-import { DEFAULT_WORKSPACE_SLUG, readWorkspacesForChange, slugify, writeWorkspaces } from "./workspace-index.ts";
-import { workspacePath } from "./workspace-paths.ts";
+import { migrateWorkspaceInstructionFiles } from "../workspaces/instruction-file.ts";
+import { ensurePluginManifest } from "../workspaces/plugin-manifest.ts";
+import { seedWorkspaceProjectFile } from "../workspaces/project-file.ts";
+import {
+  checkProjectRootStatus,
+  validateProjectRoot,
+  withProjectRootStatus,
+} from "../workspaces/project-root-status.ts";
+import {
+  DEFAULT_WORKSPACE_SLUG,
+  readWorkspacesForChange,
+  slugify,
+  writeWorkspaces,
+} from "../workspaces/workspace-index.ts";
+import { workspacePath } from "../workspaces/workspace-paths.ts";
 
 export async function createAgentWorkspace(input: CreateWorkspaceInput): Promise<AgentWorkspace> {
   const { name, projectRootPath: chosen } = typeof input === "string" ? { name: input } : input;

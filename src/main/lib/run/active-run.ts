@@ -5,7 +5,7 @@ import type { SDKAssistantDeltaMessage, SDKAssistantMessage, SDKMessage } from "
 import { applyAssistantDeltasToPreview } from "@velmora/shared/utils/assistant-preview.ts";
 import { isPersistableSDKSystemMessage } from "@velmora/shared/utils/compact-status.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
-import type { SessionTranscripts } from "../../sessions/session-store.ts";
+import type { SessionTranscripts } from "../sessions/session-store.ts";
 
 export interface RunIdentity {
   sessionId: string;

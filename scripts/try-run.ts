@@ -1,6 +1,6 @@
 // Runs the agent once against a scripted model and prints what it reports, one line of JSON each.
 //
-//   npm run agent-run -- steps.json "a prompt" [--in-process] [--folder F] [--resume]
+//   npm run try-run -- steps.json "a prompt" [--in-process] [--folder F] [--resume]
 //
 // "steps.json" holds the model's answers (tests/agent-run/steps has some). `--folder` keeps the data, and `--resume`
 // continues the run that is pending there. Ctrl+C pauses the run.
@@ -21,11 +21,11 @@ const { values, positionals } = parseArgs({
 });
 const [stepsFile, prompt = ""] = positionals;
 if (!stepsFile || (!prompt && !values.resume)) {
-  console.error('Usage: npm run agent-run -- steps.json "a prompt" [--in-process] [--folder F] [--resume]');
+  console.error('Usage: npm run try-run -- steps.json "a prompt" [--in-process] [--folder F] [--resume]');
   process.exit(1);
 }
 
-const folder = values.folder ? resolve(values.folder) : await mkdtemp(join(tmpdir(), "agent-run-"));
+const folder = values.folder ? resolve(values.folder) : await mkdtemp(join(tmpdir(), "try-run-"));
 const bench = await openWorkbench({
   folder,
   steps: JSON.parse(await readFile(stepsFile, "utf8")),

@@ -2,12 +2,12 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
+import { getProjectFilesPath, listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import {
   ensureProjectCapabilityWorkspace,
   registerExternalAgentWorkspace,
   unregisterExternalAgentWorkspace,
 } from "./team-workspaces.ts";
-import { getProjectFilesPath, listAgentWorkspaces } from "./workspace-index.ts";
 
 let root: string;
 let remove: () => void;

@@ -16,7 +16,7 @@ import type {
 import type { AppSettings, WindowsShellPreference } from "@velmora/shared/types/settings.ts";
 import type { SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
 import type { AgentWorkspace, ProjectRootStatus, WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
-import type { BuiltinToolContext, BuiltinTools } from "../tools/run-tool-context.ts";
+import type { BuiltinToolContext, BuiltinTools } from "./run-tool-context.ts";
 
 export interface RunServices {
   models: ModelServices;

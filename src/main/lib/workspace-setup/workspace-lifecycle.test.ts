@@ -3,14 +3,14 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { fsError, injectFault } from "../storage/test-fs-fault.ts";
-import { listAgentWorkspacesWithProjectRootStatus } from "./project-root-status.ts";
+import { listAgentWorkspacesWithProjectRootStatus } from "../workspaces/project-root-status.ts";
 import {
   getAgentWorkspaceBySlug,
   listAgentWorkspaces,
   listAgentWorkspacesByUpdatedAt,
   resolveProjectFilesPath,
   slugify,
-} from "./workspace-index.ts";
+} from "../workspaces/workspace-index.ts";
 import {
   createAgentWorkspace,
   deleteAgentWorkspace,

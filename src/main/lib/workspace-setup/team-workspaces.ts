@@ -4,10 +4,10 @@ import { randomUUID } from "node:crypto";
 import { existsSync, realpathSync } from "node:fs";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { copyDefaultSkills } from "../skills/workspace-default-skills.ts";
-import { ensurePluginManifest } from "./plugin-manifest.ts";
-import { seedWorkspaceProjectFile } from "./project-file.ts";
-import { readWorkspacesForChange, slugify, writeWorkspaces } from "./workspace-index.ts";
-import { workspacePath } from "./workspace-paths.ts";
+import { ensurePluginManifest } from "../workspaces/plugin-manifest.ts";
+import { seedWorkspaceProjectFile } from "../workspaces/project-file.ts";
+import { readWorkspacesForChange, slugify, writeWorkspaces } from "../workspaces/workspace-index.ts";
+import { workspacePath } from "../workspaces/workspace-paths.ts";
 
 type CloudProject = Pick<
   AgentWorkspace,

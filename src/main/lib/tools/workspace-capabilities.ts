@@ -2,9 +2,9 @@
 import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
 import { getWorkspaceDisabledLibrarySkills, listUsableLibrarySkills } from "../skills/library-choice.ts";
 import { getAllWorkspaceSkills } from "../skills/workspace-skills.ts";
-import { listBuiltinMcpServers } from "../tools/builtin-server-list.ts";
-import { getWorkspaceMemorySummary } from "./auto-memory.ts";
-import { getWorkspaceMcpConfig } from "./workspace-mcp.ts";
+import { getWorkspaceMemorySummary } from "../workspaces/auto-memory.ts";
+import { getWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
+import { listBuiltinMcpServers } from "./builtin-server-list.ts";
 
 export function getWorkspaceCapabilities(workspaceSlug: string): WorkspaceCapabilities {
   const { servers, builtinMcpOverrides } = getWorkspaceMcpConfig(workspaceSlug);
