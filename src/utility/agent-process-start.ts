@@ -2,8 +2,8 @@
 import { isAbsolute } from "node:path";
 import { AGENT_RUNTIME_PORT_MESSAGE, AGENT_RUNTIME_PROTOCOL_VERSION } from "@velmora/shared/types/agent-runtime.ts";
 import { connectToParent } from "../host/utility/parent.ts";
-import { loadAgentLoop } from "../main/lib/adapters/agent-loop.ts";
 import { PiAgentAdapter } from "../main/lib/adapters/pi-agent-adapter.ts";
+import { loadAgentLoop } from "../main/lib/agent-loop/agent-loop.ts";
 import { configureVelmoraDataPaths, getSdkConfigDir } from "../main/lib/storage/config-paths.ts";
 import { dataPathsBelow } from "../main/lib/storage/data-paths.ts";
 import { AgentRuntime } from "./agent-runtime.ts";
