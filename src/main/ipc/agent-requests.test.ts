@@ -34,7 +34,7 @@ function serve(world: TestWorld, watcher = createWatcher()) {
     agents: world,
     atHand: {} as AtHandServices,
     bots,
-    later: {},
+    hooks: world.services.hooks,
     watcher,
     guard: createPathGuard(world.sessions),
   };

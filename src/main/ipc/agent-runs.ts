@@ -35,7 +35,7 @@ export function agentRunHandlers({ services }: IpcContext): Handlers<RunRequest>
     async "agent:send-message"({ page }, input) {
       const start = agent.reserveAgentSessionStart(input.sessionId);
       try {
-        await services.later.bots?.startSessionMirrorRun(start);
+        await services.hooks.bots.startSessionMirrorRun(start);
         await agent.runAgent(input, page, start);
       } finally {
         start.release();
@@ -43,7 +43,7 @@ export function agentRunHandlers({ services }: IpcContext): Handlers<RunRequest>
     },
     "agent:prepare-run": () => services.agents.prepareRun(),
     "agent:stop"(_from, sessionId) {
-      services.later.bots?.stopSessionMirrorRun(sessionId);
+      services.hooks.bots.stopSessionMirrorRun(sessionId);
       return agent.stopAgent(sessionId);
     },
     "agent:pause"(_from, sessionId) {

@@ -37,7 +37,7 @@ export function agentSessionHandlers({ services }: IpcContext): Handlers<Session
     return session;
   }
   function announce(created: AgentSessionMeta) {
-    services.later.bots?.ensureSessionMirror(created);
+    services.hooks.bots.ensureSessionMirror(created);
     return toSessionView(created);
   }
   const update = (id: string, changes: Partial<AgentSessionMeta>) =>
@@ -73,7 +73,7 @@ export function agentSessionHandlers({ services }: IpcContext): Handlers<Session
 
     "agent:update-title"(_from, id, title) {
       const session = update(id, { title });
-      services.later.bots?.renameSessionMirror(session);
+      services.hooks.bots.renameSessionMirror(session);
       return session;
     },
     "agent:generate-title": (_from, input) => agent.generateAgentTitle(input),

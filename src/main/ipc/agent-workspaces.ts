@@ -65,7 +65,7 @@ export function agentWorkspaceHandlers({ services }: IpcContext): Handlers<Works
       const workspace = await create(input);
       try {
         const session = sessions.createAgentSession({ channelId, modelId, workspaceId: workspace.id });
-        services.later.bots?.ensureSessionMirror(session);
+        services.hooks.bots.ensureSessionMirror(session);
         return { workspace, session: toSessionView(session) };
       } catch (error) {
         undoCreation(workspace);

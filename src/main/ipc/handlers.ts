@@ -8,7 +8,7 @@ import type { Bots } from "../lib/bridges/bots.ts";
 import type { Dictation } from "../lib/dictation/dictation.ts";
 import type { WorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
 import type { AgentServices } from "../lib/run/contracts.ts";
-import type { LaterServices } from "../lib/run/run-needs.ts";
+import type { RunHooks } from "../lib/run/run-needs.ts";
 import type { GlobalShortcuts } from "../lib/windows/global-shortcuts.ts";
 import type { OnDemand } from "../lib/windows/on-demand.ts";
 import type { QuickTaskWindow } from "../lib/windows/quick-task-window.ts";
@@ -35,8 +35,7 @@ export interface IpcContext {
 /** The services that are made at start, since they need each other. */
 export interface CoreServices {
   agents: AgentServices;
-  /** The hooks of a run. A feature fills its members from a start file of its own; a run reads them when it calls. */
-  later: LaterServices;
+  hooks: RunHooks;
   bots: Bots;
   guard: PathGuard;
   watcher: WorkspaceWatcher;

@@ -44,7 +44,10 @@ test("a message that joins a team session's turn loses its mentions, and needs t
 
 test("an approved plan changes the mode of an ordinary session only", async () => {
   using world = openTestWorld();
-  const context = { host: world.host, services: { agents: world, later: {} } } as unknown as IpcContext;
+  const context = {
+    host: world.host,
+    services: { agents: world, hooks: world.services.hooks },
+  } as unknown as IpcContext;
   registerHandlers(world.host.channel, agentRunHandlers(context));
   const sessions = [newTeamSession(world), world.newSession()];
   const update = vi.spyOn(world.sessions, "updateAgentSessionMeta");

@@ -8,7 +8,7 @@ const TEST_TICK_INTERVAL_MS = 1000;
 
 let automations: Automations | undefined;
 
-export function connectScheduledTasks({ host, services: { agents, bots, later } }: StartContext): void {
+export function connectScheduledTasks({ host, services: { agents, bots } }: StartContext): void {
   automations = connectAutomations({
     agents,
     now: Date.now,
@@ -18,10 +18,11 @@ export function connectScheduledTasks({ host, services: { agents, bots, later } 
     },
     sendCard: (botId, chatId, card) => bots.feishu.sendCardToChat(botId, chatId, card),
   });
-  const { store, broadcastChanged } = automations;
-  later.deleteProjectAutomations = (projectId) => {
-    if (store.deleteAutomations(({ workspaceId }) => workspaceId === projectId) > 0) broadcastChanged();
-  };
+}
+
+export function deleteProjectAutomations(projectId: string): void {
+  const deleted = automations?.store.deleteAutomations(({ workspaceId }) => workspaceId === projectId);
+  if (deleted) automations?.broadcastChanged();
 }
 
 export const startScheduler = () => automations?.scheduler.startScheduler();

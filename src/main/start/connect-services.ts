@@ -21,7 +21,7 @@ import { createAgentAdapter } from "../lib/orchestrator/create-agent-adapter.ts"
 import { connectAgentServices } from "../lib/orchestrator/wiring.ts";
 import { buildAgentRuntimeEnv } from "../lib/run/agent-runtime-env.ts";
 import { resolveProjectInstructions } from "../lib/run/project-instructions.ts";
-import type { InputServices, LaterServices, RunServices } from "../lib/run/run-needs.ts";
+import type { InputServices, RunHooks, RunServices } from "../lib/run/run-needs.ts";
 import { requestTitle } from "../lib/sessions/title-request.ts";
 import { resolveAgentSkillPaths } from "../lib/skills/run-skills.ts";
 import { buildPiMcpTools } from "../lib/tools/mcp-tools.ts";
@@ -32,7 +32,10 @@ import * as workspaceIndex from "../lib/workspaces/workspace-index.ts";
 import { getWorkspaceMcpConfig } from "../lib/workspaces/workspace-mcp.ts";
 import { authorizePersonalChannel } from "./account.ts";
 import { createAtHand } from "./at-hand.ts";
+import { deleteProjectAutomations } from "./automations.ts";
+import { connectSpecialistsAndDelegation } from "./specialists.ts";
 import type { StartContext } from "./start-context.ts";
+import { connectWorkflows } from "./workflows.ts";
 
 export async function connectServices({
   host,
@@ -41,24 +44,35 @@ export async function connectServices({
 }: Pick<StartContext, "host" | "getMainWindow" | "mainWindow">): Promise<CoreServices> {
   connectManagedBrowser({ host, getMainWindow });
   connectComputerUse(host);
-  const later: LaterServices = { cancelBrowserSession, hideComputerUseOverlay };
-  later.personalMemoryTurn = async (...turn) =>
-    (await import("../../personal/memory-turn.ts")).personalMemoryTurn(...turn);
   const agents = connectAgentServices({
     adapter: await createAgentAdapter(host.utility),
     secrets: host.secrets,
     listWindows: () => host.windows.all(),
-    services: { ...runServices, later },
+    services: {
+      ...runServices,
+      // They need the agent services in their turn. The first run comes after both.
+      get hooks() {
+        return hooks;
+      },
+    },
   });
   const { sessions, agent } = agents;
   agent.setOfficialModelAuthorizer(authorizePersonalChannel);
   const watcher = createWorkspaceWatcher({ getMainWindow, isNamed: (folder) => isNamedFolder(folder, sessions) });
   agent.onRunEnded(watcher.flush);
   const bots = createBots({ agents, listWindows: () => host.windows.all(), getMainWindow }, host.power);
-  later.bots = bots.hooks;
+  const hooks: RunHooks = {
+    ...connectSpecialistsAndDelegation(host, agents),
+    ...connectWorkflows(host, agents),
+    bots: bots.hooks,
+    deleteProjectAutomations,
+    cancelBrowserSession,
+    hideComputerUseOverlay,
+    personalMemoryTurn: async (...turn) => (await import("../../personal/memory-turn.ts")).personalMemoryTurn(...turn),
+  };
   return {
     agents,
-    later,
+    hooks,
     bots,
     guard: createPathGuard(sessions),
     watcher,
@@ -66,7 +80,7 @@ export async function connectServices({
   };
 }
 
-const runServices: RunServices = {
+const runServices: Omit<RunServices, "hooks"> = {
   models: {
     listChannels,
     getChannelById,

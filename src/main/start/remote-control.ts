@@ -8,10 +8,10 @@ import type { StartContext } from "./start-context.ts";
 
 let remote: RemoteControl | undefined;
 
-export function setupRemoteControl({ host, getMainWindow, services: { agents, later } }: StartContext): void {
+export function setupRemoteControl({ host, getMainWindow, services: { agents, hooks } }: StartContext): void {
   remote = new RemoteControl({
     agents,
-    later,
+    hooks,
     getMainPage() {
       const page = getMainWindow()?.page;
       return page?.alive() ? page : undefined;

@@ -32,10 +32,8 @@ import { removeDeadAttachments, startAutoArchive, startStorageCleanup } from "./
 import { openInvitation } from "./invitation-link.ts";
 import { importOlderEdition } from "./older-edition.ts";
 import { revokeRemoteControl, setupRemoteControl } from "./remote-control.ts";
-import { connectSpecialistsAndDelegation } from "./specialists.ts";
 import type { StartContext, StartStep } from "./start-context.ts";
 import { startUpdater } from "./updater.ts";
-import { connectWorkflows } from "./workflows.ts";
 
 const say = (text: string) => (context: StartContext) => context.say(text);
 
@@ -50,8 +48,6 @@ export const START_STEPS: readonly StartStep[] = [
     },
   },
   { name: "connectServices", channels: true, run: async (context) => context.provide(await connectServices(context)) },
-  { name: "connectSpecialistsAndDelegation", isolated: true, run: connectSpecialistsAndDelegation },
-  { name: "connectWorkflows", isolated: true, run: connectWorkflows },
   { name: "connectScheduledTasks", isolated: true, run: connectScheduledTasks },
   { name: "setVelmoraVersion", run: ({ host }) => setVelmoraVersion(host.app.version) },
   { name: "sayPreparingTools", run: say("正在准备工作所需的工具…") },

@@ -1,18 +1,25 @@
 // Lets the stop, pause and resume of a conversation reach its workflows. What does that is loaded when it is first asked.
+
+import type { Host } from "../../host/host.ts";
+import type { AgentServices } from "../lib/run/contracts.ts";
+import type { RunHooks } from "../lib/run/run-needs.ts";
 import { connectWorkflowContext } from "../lib/workflow/workflow-context.ts";
-import type { StartContext } from "./start-context.ts";
 
 const runs = () => import("../lib/workflow/session-runs.ts");
 
-export function connectWorkflows({ host, services: { agents, later } }: StartContext): void {
+export function connectWorkflows(
+  host: Host,
+  agents: AgentServices,
+): Pick<RunHooks, "controlSessionWorkflows" | "controlWorkflowOfStep" | "cancelWorkflowForChild"> {
   connectWorkflowContext({
     ...agents,
     push(name, ...args) {
       for (const { page } of host.windows.all()) if (page.alive()) page.send(name, ...args);
     },
   });
-  later.controlSessionWorkflows = async (sessionId, action) =>
-    (await runs()).controlSessionWorkflows(sessionId, action);
-  later.controlWorkflowOfStep = async (sessionId, action) => (await runs()).controlWorkflowOfStep(sessionId, action);
-  later.cancelWorkflowForChild = async (sessionId) => (await runs()).cancelWorkflowForChild(sessionId);
+  return {
+    controlSessionWorkflows: async (...call) => (await runs()).controlSessionWorkflows(...call),
+    controlWorkflowOfStep: async (...call) => (await runs()).controlWorkflowOfStep(...call),
+    cancelWorkflowForChild: async (...call) => (await runs()).cancelWorkflowForChild(...call),
+  };
 }

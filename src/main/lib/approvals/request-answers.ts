@@ -4,7 +4,7 @@ import type { AskUserResponse, ExitPlanResponse, PermissionBehavior } from "@vel
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import type { Page } from "../../../host/host.ts";
 import type { AgentServices } from "../run/contracts.ts";
-import type { LaterServices } from "../run/run-needs.ts";
+import type { RunHooks } from "../run/run-needs.ts";
 import type { RecordUsage } from "../sessions/transcripts.ts";
 
 /** Each is false when the request no longer waits. `page` hears of it at once; others through the session's stream. */
@@ -16,11 +16,11 @@ export interface RequestAnswers {
 
 export interface AnswerNeeds {
   agents: AgentServices;
-  later: LaterServices;
+  hooks: RunHooks;
   recordUsage: RecordUsage;
 }
 
-export function createRequestAnswers({ agents, later, recordUsage }: AnswerNeeds): RequestAnswers {
+export function createRequestAnswers({ agents, hooks, recordUsage }: AnswerNeeds): RequestAnswers {
   const { sessions, events, permissions, questions, plans } = agents;
   const tellPage = (page: Page | undefined, sessionId: string, event: VelmoraEvent) =>
     page?.send("agent:stream:event", { sessionId, payload: { kind: "velmora_event", event } });
@@ -51,7 +51,7 @@ export function createRequestAnswers({ agents, later, recordUsage }: AnswerNeeds
       const { sessionId, targetMode } = answered;
       recordUsage("plan.responded", { requestId, action, targetMode }, sessionId);
       try {
-        if (action === "deny") await later.cancelWorkflowForChild?.(sessionId);
+        if (action === "deny") await hooks.cancelWorkflowForChild(sessionId);
       } finally {
         tell(page, sessionId, { type: "exit_plan_mode_resolved", requestId });
       }

@@ -6,6 +6,7 @@ import type { AgentRunTrigger, PermissionRequest } from "@velmora/shared/types/a
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import { ActiveRun } from "../run/active-run.ts";
+import { createQuietHooks } from "../run/test-run-hooks.ts";
 import { createAskUserService } from "./ask-user-service.ts";
 import { createExitPlanService } from "./exit-plan-service.ts";
 import { createPermissionService } from "./permission-service.ts";
@@ -38,7 +39,7 @@ function createRun(mode: VelmoraPermissionMode, changes: Partial<ApprovalContext
     permissions,
     questions: createAskUserService(() => {}),
     plans: createExitPlanService(() => {}),
-    writes: undefined,
+    writes: createQuietHooks().specialists,
     ...changes,
   };
   const decide = createToolApproval(context);
@@ -123,7 +124,7 @@ test("an approved plan frees the calls that follow, not those that wait", async 
 test("what the user confirms is what is written", async () => {
   const pinnedInput = { name: "A", mcpServers: {} };
   const preview = () => ({ confirmation: { name: "A" }, text: "名称：A", pinnedInput });
-  const writes = { previewSpecialistWrite: preview } as unknown as ApprovalContext["writes"];
+  const writes = { ...createQuietHooks().specialists, previewSpecialistWrite: preview };
   const { context, decide } = createRun("bypassPermissions", { writes });
   const writing = decide("mcp__collaboration__create_specialist", { name: "A", import_mcp: ["x"] });
   await expect.poll(() => context.permissions.getPendingRequests()).toHaveLength(1);

@@ -39,7 +39,7 @@ export interface ApprovalContext {
   permissions: PermissionService;
   questions: AskUserService;
   plans: ExitPlanService;
-  writes: SpecialistServices | undefined;
+  writes: SpecialistServices;
 }
 
 interface ToolCall {
@@ -188,7 +188,7 @@ function questionsToTheUser({ name, input, options }: ToolCall, { run, questions
 
 function specialistWrites(call: ToolCall, context: ApprovalContext) {
   if (!SPECIALIST_MANAGEMENT_WRITE_TOOLS.includes(call.name)) return undefined;
-  return confirmWrite(call, context, context.writes?.previewSpecialistWrite, {
+  return confirmWrite(call, context, context.writes.previewSpecialistWrite, {
     unattended: "定时任务和协作子 Agent 不能管理专员，请由用户在Velmora Agent 主对话里发起并确认。",
     planMode: "计划模式下不能创建、修改或删除专员，请在计划获批后执行。",
   });
@@ -196,7 +196,7 @@ function specialistWrites(call: ToolCall, context: ApprovalContext) {
 
 function skillLibraryWrites(call: ToolCall, context: ApprovalContext) {
   if (!SKILL_LIBRARY_WRITE_TOOLS.includes(call.name)) return undefined;
-  return confirmWrite(call, context, context.writes?.previewSkillLibraryWrite, {
+  return confirmWrite(call, context, context.writes.previewSkillLibraryWrite, {
     unattended: "定时任务和协作子智能体不能管理技能库，请由用户在「个人对话」里发起并确认。",
     planMode: "计划模式下不能新建、修改或启停技能库里的技能，请在计划获批后执行。",
   });
@@ -206,14 +206,13 @@ function skillLibraryWrites(call: ToolCall, context: ApprovalContext) {
 async function confirmWrite(
   call: ToolCall,
   context: ApprovalContext,
-  preview: WritePreviewer | undefined,
+  preview: WritePreviewer,
   refusals: { unattended: string; planMode: string },
 ): Promise<PermissionDecision> {
   if (isUnattended(context.triggeredBy)) return deny(refusals.unattended);
   if (call.isPlanMode) return deny(refusals.planMode);
   let shown: WritePreview;
   try {
-    if (!preview) throw new Error(`工具不可用: ${call.name}`);
     shown = await preview(call.name.replace("mcp__collaboration__", ""), call.input, context.run.sessionId);
   } catch (error) {
     return deny(errorMessage(error));

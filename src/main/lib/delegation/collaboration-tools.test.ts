@@ -16,7 +16,7 @@ const notifyCapabilitiesChanged = vi.fn();
 function open(root?: string): void {
   delegations.clear();
   world = openTestWorld({ root, scripts: [reply("done")] });
-  world.services.later = { delegation: connectDelegation({ ...world, notifyCapabilitiesChanged }) };
+  world.services.hooks.delegation = connectDelegation({ ...world, notifyCapabilitiesChanged });
 }
 beforeEach((context) => {
   for (const level of ["log", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});

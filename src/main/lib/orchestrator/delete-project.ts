@@ -1,18 +1,18 @@
 // Deletes a project with its sessions. The person's own folder stays.
 
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
-import type { LaterServices } from "../run/run-needs.ts";
+import type { RunHooks } from "../run/run-needs.ts";
 import { deleteAgentWorkspace, requireDeletableWorkspace } from "../workspace-setup/workspace-lifecycle.ts";
 import { getWorkspaceAttachedDirectories } from "../workspaces/attached-paths.ts";
 import { deleteSession, type SessionDeletionNeeds } from "./delete-session.ts";
 
-type ProjectDeletionNeeds = SessionDeletionNeeds & { later: LaterServices };
+type ProjectDeletionNeeds = SessionDeletionNeeds & { hooks: RunHooks };
 
 /** In this order. What is done stays done when a later step fails. */
 const STEPS: readonly ((project: AgentWorkspace, needs: ProjectDeletionNeeds) => unknown)[] = [
-  (project, needs) => needs.later.bots?.removeChatBindings(project.id, sessionsOf(project, needs)),
+  (project, needs) => needs.hooks.bots.removeChatBindings(project.id, sessionsOf(project, needs)),
   deleteSessions,
-  ({ id }, needs) => needs.later.deleteProjectAutomations?.(id),
+  ({ id }, needs) => needs.hooks.deleteProjectAutomations(id),
   ({ id }) => deleteAgentWorkspace(id),
 ];
 

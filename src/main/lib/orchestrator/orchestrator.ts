@@ -67,20 +67,20 @@ export class AgentOrchestrator {
   /** Ends what the session does. Its start must be marked as stopped before. */
   async stop(sessionId: string): Promise<void> {
     const { adapter, services } = this.#needs;
-    services.later?.hideComputerUseOverlay?.(sessionId);
-    services.later?.cancelBrowserSession?.(sessionId);
+    services.hooks.hideComputerUseOverlay(sessionId);
+    services.hooks.cancelBrowserSession(sessionId);
     console.log(`[Agent 编排] 已中止会话: ${sessionId}`);
     await adapter.abort(sessionId);
   }
 
   /** The run ends so that it can be resumed. */
   async pause(sessionId: string): Promise<void> {
-    this.#needs.services.later?.hideComputerUseOverlay?.(sessionId);
+    this.#needs.services.hooks.hideComputerUseOverlay(sessionId);
     await this.#needs.adapter.pause(sessionId);
   }
 
   async suspendAll(): Promise<void> {
-    this.#needs.services.later?.hideComputerUseOverlay?.();
+    this.#needs.services.hooks.hideComputerUseOverlay();
     await this.#needs.adapter.suspendAll();
   }
 
@@ -111,7 +111,7 @@ export class AgentOrchestrator {
       workspaceSlug: workspace?.slug,
       collaborationAvailable: !session.parentSessionId,
       sessions,
-      delegation: services.later?.delegation,
+      delegation: services.hooks.delegation,
     });
     // What the agent has said before stands before the message.
     run.save();
@@ -184,10 +184,8 @@ export class AgentOrchestrator {
     const { sessions, services, events } = this.#needs;
     const session = sessions.getAgentSessionMeta(sessionId);
     if (!session?.channelId) throw new Error("点名专员需要先选择模型");
-    const delegation = services.later?.delegation;
-    if (!delegation) throw new Error("专员功能暂不可用，请直接把任务发给 Velmora Agent。");
     const line = createUserMessage(rawUserMessage || userMessage, uuid);
-    const child = await delegation.startMentionedSpecialist(session, {
+    const child = await services.hooks.delegation.startMentionedSpecialist(session, {
       agentIds: mentionedAgentIds,
       messageUuid: uuid,
       message: userMessage,

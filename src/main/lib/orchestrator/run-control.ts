@@ -33,7 +33,7 @@ export class RunControl {
       const { durablePending, sourceDelegationId } = sessions.getAgentSessionMeta(sessionId) ?? {};
       await starts.stop(sessionId, () => this.#stop(sessionId));
       // Only afterwards: the workflow stops its steps, and would wait for this very stop.
-      if (durablePending && sourceDelegationId) await services.later?.controlWorkflowOfStep?.(sessionId, "cancel");
+      if (durablePending && sourceDelegationId) await services.hooks.controlWorkflowOfStep(sessionId, "cancel");
     });
   }
 
@@ -57,7 +57,7 @@ export class RunControl {
     await Promise.all([
       attempt(() => orchestrator.stop(sessionId)),
       attempt(async () => {
-        if (session && !session.parentSessionId) await services.later?.controlSessionWorkflows?.(sessionId, "cancel");
+        if (session && !session.parentSessionId) await services.hooks.controlSessionWorkflows(sessionId, "cancel");
       }),
       ...children.map((child) => attempt(() => this.stop(child.id))),
     ]);
@@ -88,7 +88,7 @@ export class RunControl {
     await withAgentDataScope(async () => {
       const { orchestrator, starts, services } = this.#needs;
       starts.pause(sessionId);
-      await services.later?.controlSessionWorkflows?.(sessionId, "pause");
+      await services.hooks.controlSessionWorkflows(sessionId, "pause");
       const children = this.#childrenOf(sessionId).map((child) => this.pause(child.id));
       await Promise.all([orchestrator.pause(sessionId), ...children]);
     });
@@ -99,21 +99,21 @@ export class RunControl {
     await withAgentDataScope(async () => {
       const { sessions, starts, runner, services } = this.#needs;
       await starts.afterStop(sessionId);
-      const { delegation, controlSessionWorkflows } = services.later ?? {};
+      const { delegation, controlSessionWorkflows } = services.hooks;
       const session = sessions.getAgentSessionMeta(sessionId);
-      if (session?.sourceDelegationId && session.parentSessionId && delegation) {
-        if (await services.later?.controlWorkflowOfStep?.(sessionId, "resume")) return;
+      if (session?.sourceDelegationId && session.parentSessionId) {
+        if (await services.hooks.controlWorkflowOfStep(sessionId, "resume")) return;
         await delegation.resumePendingDelegation(sessionId);
         return;
       }
-      const workflows = await controlSessionWorkflows?.(sessionId, "resume");
-      const steps = workflows?.childSessionIds ?? [];
+      const workflows = await controlSessionWorkflows(sessionId, "resume");
+      const steps = workflows.childSessionIds;
       if (!session?.durablePending) {
         const children = this.#childrenOf(sessionId).filter(
           (child) => child.durablePending && !steps.includes(child.id),
         );
-        await Promise.all(children.map((child) => delegation?.resumePendingDelegation(child.id)));
-        if (workflows?.controlled || (delegation && children.length > 0)) return;
+        await Promise.all(children.map((child) => delegation.resumePendingDelegation(child.id)));
+        if (workflows.controlled || children.length > 0) return;
         throw new Error("该会话没有可继续的任务。");
       }
 
@@ -123,7 +123,7 @@ export class RunControl {
       const start = starts.reserve(sessionId);
       // The session's own run doesn't wait for them.
       delegation
-        ?.resumePendingDelegations(sessionId, steps)
+        .resumePendingDelegations(sessionId, steps)
         .catch((error) => console.error(`[Agent 服务] 恢复子会话失败: sessionId=${sessionId}`, error));
       const input = {
         ...durableInput,

@@ -11,6 +11,7 @@ import { createFakeHost } from "../../../host/fake/fake-host.ts";
 import type { AgentAdapter } from "../run/agent-adapter.ts";
 import type { RunServices } from "../run/run-needs.ts";
 import type { TeamAgentRuntimeResolver } from "../run/team-agent-runtime.ts";
+import { createQuietHooks } from "../run/test-run-hooks.ts";
 import { configureVelmoraDataPaths } from "../storage/config-paths.ts";
 import { dataPathsBelow } from "../storage/data-paths.ts";
 import { setInstallationFacts } from "../storage/installation-paths.ts";
@@ -101,6 +102,7 @@ export function openTestWorld<Adapter extends AgentAdapter = ScriptedAdapter>(op
       getWindowsShells: () => undefined,
     },
     recordUsage: (type, data) => void usage.push({ type, data }),
+    hooks: createQuietHooks(),
   };
 
   const host = options.host ?? createFakeHost();

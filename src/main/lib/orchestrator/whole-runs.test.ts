@@ -325,11 +325,7 @@ test("a task goes on, also when those that it had handed on can't", async () => 
   await until(() => world.agent.getLiveAgentSessionSDKMessages(id).length > 0);
   await world.agent.pauseAgent(id);
   await run;
-  const delegation = {
-    resumePendingDelegations: () => Promise.reject(new Error("child broke")),
-    buildMentionedSpecialistResults: () => "",
-  };
-  Object.assign(world.services, { later: { delegation } });
+  world.services.hooks.delegation.resumePendingDelegations = () => Promise.reject(new Error("child broke"));
   await world.agent.resumeAgent(id, world.page);
   expect(world.transcript(id)).toContain("assistant: Done");
   expect(console.error).toHaveBeenCalledWith(expect.stringContaining("子会话"), new Error("child broke"));
@@ -468,8 +464,7 @@ test("a stop goes through all its steps, and what could not be given up can be s
     initial: { parentSessionId: parent, sourceDelegationId: "d1", durablePending: true },
   });
   world.sessions.updateAgentSessionMeta(parent, { durablePending: true, durableInput: { userMessageUuid: "m1" } });
-  const later = { controlSessionWorkflows: vi.fn(async () => Promise.reject(new Error("workflow broke"))) };
-  Object.assign(world.services, { later });
+  world.services.hooks.controlSessionWorkflows = () => Promise.reject(new Error("workflow broke"));
   await expect(world.agent.stopAgent(parent)).rejects.toThrow("workflow broke");
   expect(world.sessions.getAgentSessionMeta(child)).toMatchObject({
     delegationStatus: "cancelled",

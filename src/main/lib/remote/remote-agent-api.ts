@@ -106,7 +106,7 @@ export class RemoteAgentApi {
   }
 
   async stop(sessionId: string): Promise<void> {
-    this.#needs.later.bots?.stopSessionMirrorRun(sessionId);
+    this.#needs.hooks.bots.stopSessionMirrorRun(sessionId);
     await this.#needs.agents.agent.stopAgent(sessionId);
   }
 

@@ -20,7 +20,8 @@ function openDesktop(setup: Partial<RemoteControlSetup>, scripts: Script[] = [])
   const world = openTestWorld({ scripts });
   vi.stubEnv("VELMORA_PERSONAL_RUNTIME_ROOT", world.root);
   installSecureStorage(world.host.secrets);
-  const needs = { agents: world, later: {}, getMainPage: () => world.page, recordUsage: world.services.recordUsage };
+  const { recordUsage, hooks } = world.services;
+  const needs = { agents: world, hooks, getMainPage: () => world.page, recordUsage };
   const getFreshToken = async () => null;
   const remote = new RemoteControl({ ...needs, appVersion: "1.2.3", remoteOrigin: undefined, getFreshToken, ...setup });
   onTestFinished(async () => {

@@ -25,8 +25,7 @@ export interface RunServices {
   inputs: InputServices;
   /** Records of the local usage log. */
   recordUsage(type: string, data: unknown, sessionId: string): void;
-  /** What comes with later features. While one is absent, its step is left out. */
-  later?: LaterServices;
+  readonly hooks: RunHooks;
 }
 
 export interface ModelServices {
@@ -108,26 +107,27 @@ export interface WindowsShells {
   wsl: { available: boolean; error?: string | null };
 }
 
-export interface LaterServices {
-  specialists?: SpecialistServices;
-  delegation?: DelegationServices;
-  bots?: BotServices;
+/** Where a run, a session or a project calls the features. */
+export interface RunHooks {
+  specialists: SpecialistServices;
+  delegation: DelegationServices;
+  bots: BotServices;
   /** Of a project that is being deleted. */
-  deleteProjectAutomations?(workspaceId: string): void;
-  controlSessionWorkflows?(
+  deleteProjectAutomations(workspaceId: string): void;
+  controlSessionWorkflows(
     sessionId: string,
     action: "cancel" | "pause" | "resume",
   ): Promise<{ controlled: boolean; childSessionIds: string[] }>;
   /** For a child that waits to be resumed. Whether it is a step of an unfinished workflow, which then has seen to it. */
-  controlWorkflowOfStep?(sessionId: string, action: "cancel" | "resume"): Promise<boolean>;
+  controlWorkflowOfStep(sessionId: string, action: "cancel" | "resume"): Promise<boolean>;
   /** Cancels the live workflow of which the session is a step. */
-  cancelWorkflowForChild?(sessionId: string): Promise<boolean>;
+  cancelWorkflowForChild(sessionId: string): Promise<boolean>;
   /** Ends what the session's agent does in the browser. */
-  cancelBrowserSession?(sessionId: string): void;
+  cancelBrowserSession(sessionId: string): void;
   /** Without a session: of all. */
-  hideComputerUseOverlay?(sessionId?: string): void;
+  hideComputerUseOverlay(sessionId?: string): void;
   /** Asks the personal service, which may take seconds. */
-  personalMemoryTurn?(
+  personalMemoryTurn(
     sessionId: string,
     messageId: string,
     userText: string,

@@ -42,7 +42,8 @@ export function openWorkflowWorld(plays: Record<string, Script[]> = {}) {
   });
   const pushes: string[] = [];
   connectWorkflowContext({ ...world, push: (...[name]) => void pushes.push(name) });
-  world.services.later = { ...runs, delegation: connectDelegation({ ...world, notifyCapabilitiesChanged() {} }) };
+  const delegation = connectDelegation({ ...world, notifyCapabilitiesChanged() {} });
+  Object.assign(world.services.hooks, { ...runs, delegation });
   const parent = world.newSession({ workspaceId: WORKSPACE.id });
   const view = async () => (await runs.listWorkflowRuns(parent))[0]!;
   const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 20_000, interval: 10 });

@@ -11,7 +11,7 @@ export interface MessageTextContext {
   /** Whether the agent can hand work to specialists. */
   collaborationAvailable: boolean;
   sessions: SessionReader;
-  delegation: DelegationServices | undefined;
+  delegation: DelegationServices;
 }
 
 export function buildMessageText(message: string, mentions: AgentMessageMentions, context: MessageTextContext): string {
@@ -21,10 +21,10 @@ export function buildMessageText(message: string, mentions: AgentMessageMentions
   const blocks = [
     session.teamAgentId || mentionedAgentIds.length === 0
       ? ""
-      : delegation?.buildMentionedSpecialistsPrompt(mentionedAgentIds, { collaborationAvailable }),
+      : delegation.buildMentionedSpecialistsPrompt(mentionedAgentIds, { collaborationAvailable }),
     buildMentionedToolsPrompt(mentions, workspaceSlug),
     buildReferencedSessionsPrompt(sessions, session.id, mentionedSessionIds, workspaceSlug),
-    knowsSpecialists ? delegation?.buildMentionedSpecialistResults(session.id) : "",
+    knowsSpecialists ? delegation.buildMentionedSpecialistResults(session.id) : "",
     message,
   ];
   return blocks.filter(Boolean).join("\n\n");

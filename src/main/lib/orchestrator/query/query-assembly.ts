@@ -58,7 +58,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
     services.workspaces,
   );
 
-  const specialistServers = specialist && services.later?.specialists?.getSpecialistMcpServers(specialist);
+  const specialistServers = specialist && services.hooks.specialists.getSpecialistMcpServers(specialist);
   const builtin = await unlessStopped(
     stop,
     services.tools.buildPiBuiltinTools({
@@ -98,7 +98,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
     workspaceSlug: workspace?.slug,
     collaborationAvailable: builtin.collaborationAvailable,
     sessions,
-    delegation: services.later?.delegation,
+    delegation: services.hooks.delegation,
   });
   const context = buildDynamicContext({
     workspaceName: workspace?.name,
@@ -234,11 +234,11 @@ function officialCloudAccess(
 }
 
 /** Begun early and awaited late. Only the message's own text may allow changes, never what the run puts around it. */
-async function startMemoryTurn({ run, input, message }: RunOrder, { later }: RunServices) {
+async function startMemoryTurn({ run, input, message }: RunOrder, { hooks }: RunServices) {
   const messageId = input.userMessageUuid ?? message.uuid ?? crypto.randomUUID();
   const interactive = !isUnattended(input.triggeredBy) && !input.resumePending;
   try {
-    return await later?.personalMemoryTurn?.(run.sessionId, messageId, message.text, interactive);
+    return await hooks.personalMemoryTurn(run.sessionId, messageId, message.text, interactive);
   } catch (error) {
     console.error("[Agent 编排] 个人记忆不可用，已跳过", error);
     return undefined;

@@ -136,7 +136,7 @@ function createApprovalContext(
   runs: RunRegistry,
   { computerUseTools }: AssembledQuery,
 ): ApprovalContext {
-  const specialists = services.later?.specialists;
+  const { specialists } = services.hooks;
   const snapshot = workspace && resolveSessionSpecialist(session);
   return {
     run,
@@ -144,11 +144,10 @@ function createApprovalContext(
     workspaceSlug: workspace?.slug,
     ensurePlanFolder: () => ensurePlanFolder(workspace, run.sessionId),
     computerUseTools,
-    specialist: snapshot &&
-      specialists && {
-        name: snapshot.name,
-        isToolAllowed: (toolName) => specialists.isSpecialistToolAllowed(snapshot, workspace!.slug, toolName),
-      },
+    specialist: snapshot && {
+      name: snapshot.name,
+      isToolAllowed: (toolName) => specialists.isSpecialistToolAllowed(snapshot, workspace!.slug, toolName),
+    },
     teamRuntime,
     emit: (event) => events.emit(run.sessionId, { kind: "velmora_event", event }),
     switchMode: (mode) => runs.switchMode(run, mode),

@@ -177,7 +177,7 @@ async function startMentionedSpecialist(
   { input, stop, teamRuntime }: MessageRequest,
   session: AgentSessionMeta,
   message: RunMessage,
-  { later }: RunServices,
+  { hooks }: RunServices,
 ): Promise<boolean> {
   const { mentionedAgentIds: agentIds = [], resumePending, additionalDirectories, userMessage } = input;
   if (resumePending || teamRuntime || agentIds.length === 0 || !isAgentMarketPreviewEnabled()) return false;
@@ -185,9 +185,8 @@ async function startMentionedSpecialist(
   const parent = { ...session, channelId: input.channelId, modelId: input.modelId };
   const messageUuid = message.uuid ?? input.userMessageUuid ?? randomUUID();
   try {
-    if (!later?.delegation) throw new Error("专员功能暂不可用，请直接把任务发给 Velmora Agent。");
     const order = { agentIds, messageUuid, message: userMessage, additionalDirectories };
-    await unlessStopped(stop, later.delegation.startMentionedSpecialist(parent, order));
+    await unlessStopped(stop, hooks.delegation.startMentionedSpecialist(parent, order));
   } catch (error) {
     if (error instanceof RunStoppedError) throw error;
     throw new PreflightError(preflightErrors.mentionFailed(errorMessage(error)));

@@ -69,7 +69,7 @@ export class RunEnding {
     this.#runs.release(run);
     const { services, permissions, questions, plans } = this.#needs;
     for (const service of [permissions, questions, plans]) service.clearSessionPending(run.sessionId);
-    attempt("隐藏电脑操作提示", () => services.later?.hideComputerUseOverlay?.(run.sessionId));
+    attempt("隐藏电脑操作提示", () => services.hooks.hideComputerUseOverlay(run.sessionId));
   }
 
   /** The transcript tells the user, so there is no error beside the completion. */

@@ -1,0 +1,38 @@
+// The calls of a run to features that do nothing. A test puts in those that it is about.
+import type { RunHooks } from "./run-needs.ts";
+
+export function createQuietHooks(): RunHooks {
+  return {
+    specialists: {
+      getSpecialistMcpServers: () => ({}),
+      isSpecialistToolAllowed: () => false,
+      previewSpecialistWrite: refuse,
+      previewSkillLibraryWrite: refuse,
+    },
+    delegation: {
+      startMentionedSpecialist: refuse,
+      buildMentionedSpecialistsPrompt: () => "",
+      buildMentionedSpecialistResults: () => "",
+      resumePendingDelegation: async () => {},
+      resumePendingDelegations: async () => {},
+    },
+    bots: {
+      ensureSessionMirror() {},
+      renameSessionMirror() {},
+      startSessionMirrorRun: async () => {},
+      stopSessionMirrorRun() {},
+      removeChatBindings() {},
+    },
+    deleteProjectAutomations() {},
+    controlSessionWorkflows: async () => ({ controlled: false, childSessionIds: [] }),
+    controlWorkflowOfStep: async () => false,
+    cancelWorkflowForChild: async () => false,
+    cancelBrowserSession() {},
+    hideComputerUseOverlay() {},
+    personalMemoryTurn: async () => undefined,
+  };
+}
+
+async function refuse(): Promise<never> {
+  throw new Error("The test has no such feature");
+}
