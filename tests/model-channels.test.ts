@@ -26,13 +26,7 @@ beforeEach(async () => {
   vi.stubEnv("VELMORA_PERSONAL_API_URL", service.origin);
   await registerIn(service.account());
   installSecureStorage(service.host.secrets);
-  await initializePersonalDesktop(service.root, {
-    packaged: false,
-    version: "1.2.3",
-    secrets: service.host.secrets,
-    configFolder: join(import.meta.dirname, "../src/main"),
-    channels: { ...channelManager, ...credentials },
-  });
+  await initializePersonalDesktop(service.root, service.desktopServices());
   channels = channelManager.listChannels();
   return () => vi.unstubAllEnvs();
 });

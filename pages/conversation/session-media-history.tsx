@@ -3,13 +3,10 @@ import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { ChevronRight, Film, Image } from "lucide-react";
 import { useEffect, useState } from "react";
-import { getIpcErrorMessage } from "../rules/errors.ts";
 import { sessionPendingAttachmentsAtomFamily } from "../state/composer.ts";
 import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
 import { sessionHistoryAtomFamily } from "./history.ts";
-
-const NOT_SERVED = "此功能暂不可用";
 
 export function SessionMediaHistory({ sessionId }: { sessionId: string }) {
   const messageCount = useAtomValue(sessionHistoryAtomFamily(sessionId)).messages.length;
@@ -25,8 +22,7 @@ export function SessionMediaHistory({ sessionId }: { sessionId: string }) {
         setEntries(loaded);
         setHasFailed(false);
       },
-      // As long as the core keeps no such list, there is nothing to show.
-      (error) => isWanted && setHasFailed(getIpcErrorMessage(error, "") !== NOT_SERVED),
+      () => isWanted && setHasFailed(true),
     );
     return () => {
       isWanted = false;

@@ -13,7 +13,7 @@ import { WorkPage } from "./tabs/work-page.tsx";
 type LazyPage<Props> = ReturnType<typeof lazy<ComponentType<Props>>>;
 
 /** Large screens beside the work area, which "conversations" shows. */
-export const MAIN_VIEW_PAGES: Partial<Record<MainView, LazyPage<object>>> = {
+export const MAIN_VIEW_PAGES: Record<Exclude<MainView, "conversations">, LazyPage<object>> = {
   "personal-agents": lazy(async () => ({
     default: (await import("../capabilities/capabilities-page.tsx")).AgentsSection,
   })),

@@ -29,18 +29,11 @@ afterEach(() => {
 /** A launch of the program. */
 async function start(changes: Partial<desktop.PersonalDesktopServices> = {}): Promise<void> {
   configureVelmoraDataPaths(dataPathsBelow(service.root));
-  await desktop.initializePersonalDesktop(service.root, {
-    packaged: false,
-    version: "1.2.3",
-    secrets: service.host.secrets,
-    configFolder: join(import.meta.dirname, "../main"),
-    channels: { ...channelManager, ...credentials },
-    ...changes,
-  });
+  await desktop.initializePersonalDesktop(service.root, { ...service.desktopServices(), ...changes });
 }
 
 /** The account pages, and what they see of a relaunch. */
-async function openPages(revokeRemoteControl?: () => unknown) {
+async function openPages(revokeRemoteControl: () => unknown = () => {}) {
   const { host } = service;
   const window = await host.windows.create({ url: "/index.html", width: 1, height: 1 });
   const off = registerPersonalDesktopIpc({

@@ -25,7 +25,7 @@ import { accountScope, initializeUsageRecords } from "./store.ts";
 
 type ModelAuthorizer = (channelId: string, sessionId?: string, label?: string) => Promise<string>;
 
-/** What the account needs of the core. The optional ones come with later features; without them their step is left out. */
+/** What the account needs of the core. */
 export interface PersonalDesktopServices {
   /** An installed build. */
   packaged: boolean;
@@ -39,12 +39,12 @@ export interface PersonalDesktopServices {
     setPersonalRuntimeAuthorizer(authorizer: ModelAuthorizer): void;
     setPersonalRuntimeReleaser(releaser: (credential: string) => Promise<void>): void;
   };
-  setOfficialModelAuthorizer?(authorizer: ModelAuthorizer): void;
+  setOfficialModelAuthorizer(authorizer: ModelAuthorizer): void;
   /** Shows a stage of the start on the splash window. */
-  updatePersonalStartupStatus?(text: string): void;
-  profile?: { getUserProfile(): UserProfile; updateUserProfile(changes: Partial<UserProfile>): unknown };
-  seedDefaultSkills?(): void;
-  recordFailedApiRequest?(scope: string, request: FailedApiRequest): void;
+  updatePersonalStartupStatus(text: string): void;
+  profile: { getUserProfile(): UserProfile; updateUserProfile(changes: Partial<UserProfile>): unknown };
+  seedDefaultSkills(): void;
+  recordFailedApiRequest(scope: string, request: FailedApiRequest): void;
 }
 
 export interface PersonalDesktop {
@@ -96,7 +96,7 @@ async function openDesktop(dataRoot: string, services: PersonalDesktopServices):
     opened.startupNotice = messageOf(error, "请重新登录");
   });
 
-  services.updatePersonalStartupStatus?.("正在准备你的工作空间…");
+  services.updatePersonalStartupStatus("正在准备你的工作空间…");
   const folder = account.user
     ? join(dataRoot, "accounts", accountScope(account.origin, account.user.id), "desktop")
     : join(dataRoot, "signed-out");
@@ -106,7 +106,7 @@ async function openDesktop(dataRoot: string, services: PersonalDesktopServices):
   channels.setOfficialCloudOwnerResolver(() => ownerId(account));
   channels.setPersonalRuntimeAuthorizer(authorize);
   channels.setPersonalRuntimeReleaser((credential) => account.release(credential));
-  services.setOfficialModelAuthorizer?.(authorize);
+  services.setOfficialModelAuthorizer(authorize);
 
   if (account.user) {
     openMemory(account, folder);
@@ -120,9 +120,9 @@ async function openDesktop(dataRoot: string, services: PersonalDesktopServices):
       opened.startupNotice = "本地使用记录暂不可用，工作仍可正常进行";
     });
     nameProfile(services.profile, account.user);
-    services.seedDefaultSkills?.();
+    services.seedDefaultSkills();
     pointSkillsTo(folder);
-    services.updatePersonalStartupStatus?.("正在加载可用模型…");
+    services.updatePersonalStartupStatus("正在加载可用模型…");
     await loadModels(opened).catch((error) => {
       opened.startupNotice = messageOf(error, "模型目录暂不可用");
     });
@@ -157,7 +157,7 @@ function ownerId({ user }: Account): string | null {
 }
 
 function nameProfile(profile: PersonalDesktopServices["profile"], user: PersonalUser): void {
-  if (profile?.getUserProfile().userName === DEFAULT_USER_NAME) profile.updateUserProfile({ userName: user.username });
+  if (profile.getUserProfile().userName === DEFAULT_USER_NAME) profile.updateUserProfile({ userName: user.username });
 }
 
 /** The program's old folder, but not another one whose name begins the same. */

@@ -22,8 +22,7 @@ export interface PersonalRequestServices {
   relaunch(): void;
   /** Tells the guide that someone signed in or out. */
   notifyCompanion(): void;
-  /** Comes with the phone remote control. */
-  revokeRemoteControl?(): unknown;
+  revokeRemoteControl(): unknown;
   /** Asks where a file shall go; null when the person cancels. */
   showSaveDialog(options: Parameters<Dialogs["save"]>[0]): Promise<string | null>;
 }
@@ -61,7 +60,7 @@ export function createPersonalRequests(
     services.relaunch();
     return { restarting: true };
   }
-  const revokeRemoteControl = () => services.revokeRemoteControl?.();
+  const { revokeRemoteControl } = services;
 
   const handlers: Handlers = {
     snapshot: withSnapshot,

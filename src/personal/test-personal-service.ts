@@ -6,9 +6,12 @@ import { onTestFinished } from "vitest";
 import { startLocalService } from "../../services/local/service.ts";
 import type { TestRequest } from "../../services/local/test-control.ts";
 import { createFakeHost } from "../host/fake/fake-host.ts";
+import * as credentials from "../main/lib/models/channel-credentials.ts";
+import * as channelManager from "../main/lib/models/channel-manager.ts";
 import { configureVelmoraDataPaths } from "../main/lib/storage/config-paths.ts";
 import { dataPathsBelow } from "../main/lib/storage/data-paths.ts";
 import { Account } from "./account.ts";
+import type { PersonalDesktopServices } from "./desktop-account.ts";
 
 export const PASSWORD = "secret-pass-1";
 
@@ -55,6 +58,19 @@ export async function openPersonalService() {
       const { requests } = await control("GET", "requests");
       return requests.filter((request: TestRequest) => request.path.startsWith(path));
     },
+    /** What the account gets of the core. */
+    desktopServices: (): PersonalDesktopServices => ({
+      packaged: false,
+      version: "1.2.3",
+      secrets: host.secrets,
+      configFolder: join(import.meta.dirname, "../main"),
+      channels: { ...channelManager, ...credentials },
+      profile: { getUserProfile: () => ({ userName: "林", avatar: "" }), updateUserProfile() {} },
+      setOfficialModelAuthorizer() {},
+      updatePersonalStartupStatus() {},
+      seedDefaultSkills() {},
+      recordFailedApiRequest() {},
+    }),
     /** Another start of the program, before it signs in. */
     account: () => new Account({ origin, file, secrets: host.secrets }),
   };

@@ -12,7 +12,7 @@ import { TabErrorBoundary } from "../tabs/tab-error-boundary.tsx";
 import { MAIN_VIEW_PAGES, TAB_PAGES } from "../views.ts";
 import { SplitLayout } from "./split-layout.tsx";
 
-/** The page of the main view. A view without a page shows the open work, and so does a tab without one. */
+/** The page of the main view, or the tabs of the open work. */
 export function ContentSwitcher() {
   const chosenView = useAtomValue(mainViewAtom);
   // The editor of a scheduled task also covers the conversations.
@@ -22,7 +22,7 @@ export function ContentSwitcher() {
   useBrowserStateIntake(sessionId);
   useActiveTab();
   useRememberTabView();
-  const Page = MAIN_VIEW_PAGES[view];
+  const Page = view !== "conversations" && MAIN_VIEW_PAGES[view];
   if (Page) {
     return (
       <TabErrorBoundary key={view}>

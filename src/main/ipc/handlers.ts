@@ -21,7 +21,7 @@ type Handler<Name extends keyof Exchanges> = (
   ...args: Exchanges[Name]["args"]
 ) => Exchanges[Name]["reply"] | Promise<Exchanges[Name]["reply"]>;
 
-/** A family of several files, or one that is not complete yet, names the requests that it serves. */
+/** A family of several files names the requests that each serves. */
 export type Handlers<Name extends keyof Exchanges> = { readonly [Each in Name]: Handler<Each> };
 
 /** What handlers get, beside the modules that they import. */

@@ -10,7 +10,7 @@ export interface PersonalIpcOptions {
   app: Pick<App, "argv" | "relaunch" | "quit">;
   dialogs: Pick<Dialogs, "save">;
   getMainWindow(): HostWindow | null;
-  revokeRemoteControl?(): unknown;
+  revokeRemoteControl(): unknown;
 }
 
 /** Long enough for the reply to reach the page. */
