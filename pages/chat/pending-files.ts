@@ -6,8 +6,6 @@ import { isImageMediaType } from "../rendering/parts/attachment-files.ts";
 import { type PendingAttachment, pendingAttachmentData } from "../state/composer.ts";
 import { type NewChatFile, readEditedPicture, toDataUrl } from "./chat-files.ts";
 
-export type PendingFiles = ReturnType<typeof createPendingFiles>;
-
 export function createPendingFiles(store: Store) {
   const listAtom = atom<PendingAttachment[]>([]);
   let isOpen = false;

@@ -31,6 +31,3 @@ export function getPlatformCopy(isWindows = isWindowsPlatform(), isMac = isMacPl
   if (isWindows) return PLATFORM_COPY.windows;
   return isMac ? PLATFORM_COPY.mac : PLATFORM_COPY.linux;
 }
-
-/** At the right end of the title bar the buttons of a frameless Windows window need this much room, in pixels. */
-export const WINDOW_BUTTONS_WIDTH = 126;

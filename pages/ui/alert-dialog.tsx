@@ -7,7 +7,6 @@ import { DIALOG_BOX, OVERLAY } from "./dialog.tsx";
 import { useFocusReturn } from "./focus-return.ts";
 
 export const AlertDialog = Kit.Root;
-export const AlertDialogTrigger = Kit.Trigger;
 export const AlertDialogPortal = Kit.Portal;
 
 export function AlertDialogOverlay({ className, ...props }: ComponentProps<typeof Kit.Overlay>) {

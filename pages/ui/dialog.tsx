@@ -7,7 +7,6 @@ import { useFocusReturn } from "./focus-return.ts";
 
 export const Dialog = Kit.Root;
 export const DialogTrigger = Kit.Trigger;
-export const DialogClose = Kit.Close;
 
 export const OVERLAY =
   "fixed inset-0 z-100 bg-shade data-[state=open]:animate-appear data-[state=closed]:animate-vanish";

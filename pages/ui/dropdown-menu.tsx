@@ -1,4 +1,4 @@
-import { Check, ChevronRight } from "lucide-react";
+import { Check } from "lucide-react";
 import { DropdownMenu as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
 import { classNames } from "./class-names.ts";
@@ -6,9 +6,7 @@ import { MENU, MENU_ITEM, MENU_ITEM_DANGER, MENU_LABEL, MENU_SEPARATOR } from ".
 
 export const DropdownMenu = Kit.Root;
 export const DropdownMenuTrigger = Kit.Trigger;
-export const DropdownMenuGroup = Kit.Group;
 export const DropdownMenuRadioGroup = Kit.RadioGroup;
-export const DropdownMenuSub = Kit.Sub;
 
 const WITHIN_WINDOW = "max-h-(--radix-dropdown-menu-content-available-height)";
 
@@ -18,10 +16,6 @@ export function DropdownMenuContent({ className, sideOffset = 6, ...props }: Com
       <Kit.Content sideOffset={sideOffset} className={classNames(MENU, WITHIN_WINDOW, className)} {...props} />
     </Kit.Portal>
   );
-}
-
-export function DropdownMenuSubContent({ className, ...props }: ComponentProps<typeof Kit.SubContent>) {
-  return <Kit.SubContent className={classNames(MENU, WITHIN_WINDOW, className)} {...props} />;
 }
 
 export function DropdownMenuItem({
@@ -40,15 +34,6 @@ export function DropdownMenuRadioItem({ className, children, ...props }: Compone
         <Check />
       </Kit.ItemIndicator>
     </Kit.RadioItem>
-  );
-}
-
-export function DropdownMenuSubTrigger({ className, children, ...props }: ComponentProps<typeof Kit.SubTrigger>) {
-  return (
-    <Kit.SubTrigger className={classNames(MENU_ITEM, className)} {...props}>
-      {children}
-      <ChevronRight className="ml-auto" />
-    </Kit.SubTrigger>
   );
 }
 

@@ -5,7 +5,6 @@ import { FLOATING } from "./menu-styles.ts";
 
 export const Popover = Kit.Root;
 export const PopoverTrigger = Kit.Trigger;
-export const PopoverAnchor = Kit.Anchor;
 export const PopoverClose = Kit.Close;
 
 export function PopoverContent({ className, sideOffset = 6, ...props }: ComponentProps<typeof Kit.Content>) {

@@ -218,8 +218,6 @@ export interface Channel {
   setMissingHandlerMessage(message: string): void;
 }
 
-export type { PageTransport } from "./bridge/page-transport.ts";
-
 // --- Other processes ---------------------------------------------------------------------------------------------------
 
 export interface Utility {

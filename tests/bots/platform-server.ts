@@ -15,8 +15,6 @@ import { FeishuPlatform } from "./feishu-platform.ts";
 import type { Call, Ground } from "./platform.ts";
 import { WeChatPlatform } from "./wechat-platform.ts";
 
-export type PlatformServer = Awaited<ReturnType<typeof startPlatformServer>>;
-
 export async function startPlatformServer() {
   const server = createServer();
   await once(server.listen(0, "127.0.0.1"), "listening");

@@ -1,4 +1,4 @@
-import { atom, useSetAtom } from "jotai";
+import { atom } from "jotai";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { prependSession } from "../../rules/session-list.ts";
@@ -48,8 +48,4 @@ async function assignOrRemove(sessionId: string, specialistId: string) {
     await pageBridge.deleteAgentSession(sessionId).catch((error) => console.error("[创建会话] 移除空工作失败:", error));
     throw refusal;
   }
-}
-
-export function useCreateSession() {
-  return { createAgent: useSetAtom(createWorkAtom) };
 }

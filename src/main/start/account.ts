@@ -1,8 +1,18 @@
 // Opens the personal account with what it needs of the core.
 import { join } from "node:path";
 import { initializePersonalDesktop } from "../../personal/desktop-account.ts";
-import * as channelCredentials from "../lib/models/channel-credentials.ts";
-import * as channelManager from "../lib/models/channel-manager.ts";
+import {
+  setOfficialCloudOwnerResolver,
+  setPersonalRuntimeAuthorizer,
+  setPersonalRuntimeReleaser,
+} from "../lib/models/channel-credentials.ts";
+import {
+  createChannel,
+  getChannelById,
+  listChannels,
+  refreshOfficialChannel,
+  updateChannel,
+} from "../lib/models/channel-manager.ts";
 import type { OfficialModelAuthorizer } from "../lib/run/contracts.ts";
 import { getUserProfile, updateUserProfile } from "../lib/settings/user-profile.ts";
 import { seedDefaultSkills } from "../lib/storage/default-skills.ts";
@@ -17,7 +27,16 @@ export function openAccount({ host, dataRoot, say }: StartContext): Promise<void
     version: host.app.version,
     secrets: host.secrets,
     configFolder: join(import.meta.dirname, ".."),
-    channels: { ...channelManager, ...channelCredentials },
+    channels: {
+      listChannels,
+      getChannelById,
+      createChannel,
+      updateChannel,
+      refreshOfficialChannel,
+      setOfficialCloudOwnerResolver,
+      setPersonalRuntimeAuthorizer,
+      setPersonalRuntimeReleaser,
+    },
     profile: { getUserProfile, updateUserProfile },
     setOfficialModelAuthorizer(authorizer) {
       authorize = authorizer;

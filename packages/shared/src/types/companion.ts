@@ -84,7 +84,6 @@ export const companionAgentTurnResponseSchema = z.object({
 });
 
 export type CompanionEdition = z.output<typeof companionEditionSchema>;
-export type CompanionCompletion = z.output<typeof companionCompletionSchema>;
 export type CompanionStep = z.output<typeof companionStepSchema>;
 export type CompanionTutorial = z.output<typeof companionTutorialSchema>;
 export type CompanionMessage = z.output<typeof companionAgentMessageSchema>;

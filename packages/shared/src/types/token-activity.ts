@@ -6,8 +6,6 @@ export const tokenActivityQuerySchema = z.strictObject({
   timezone: z.string().min(1).max(100),
 });
 
-export type TokenActivityQuery = z.infer<typeof tokenActivityQuerySchema>;
-
 const count = z.int().min(0);
 const day = z.iso.date();
 

@@ -7,9 +7,6 @@ import { rgPath } from "@vscode/ripgrep";
 
 export type {
   AgentMessage,
-  AgentTool,
-  AgentToolResult,
-  AgentToolUpdateCallback,
   StreamFn,
 } from "@earendil-works/pi-agent-core";
 export type {
@@ -17,7 +14,6 @@ export type {
   AssistantMessage,
   AssistantMessageEvent,
   AssistantMessageEventStream,
-  Context,
   Credential,
   CredentialStore,
   ImageContent,
@@ -25,7 +21,6 @@ export type {
   Model,
   SimpleStreamOptions,
   TextContent,
-  ToolCall,
   ToolResultMessage,
   TranscriptContext,
   UserMessage,
@@ -35,14 +30,12 @@ export type {
   AgentSessionEvent,
   BashOperations,
   BashToolOptions,
-  ExtensionAPI,
   ExtensionFactory,
   ModelRuntime,
   ResourceDiagnostic,
   ResourceLoader,
   SessionEntry,
   SessionManager,
-  SettingsManager,
   Skill,
 } from "@earendil-works/pi-coding-agent";
 

@@ -2,7 +2,11 @@
 import type { DelegationServices } from "../run/run-needs.ts";
 import { trackBlockedEvents } from "./blocked-events.ts";
 import { type DelegationNeeds, setDelegationNeeds } from "./delegation-context.ts";
-import * as mentions from "./mentioned-specialists.ts";
+import {
+  buildMentionedSpecialistResults,
+  buildMentionedSpecialistsPrompt,
+  startMentionedSpecialist,
+} from "./mentioned-specialists.ts";
 import { resumePendingDelegation, resumePendingDelegations } from "./steer-delegation.ts";
 
 export function connectDelegation(needs: DelegationNeeds): DelegationServices {
@@ -10,8 +14,9 @@ export function connectDelegation(needs: DelegationNeeds): DelegationServices {
   needs.events.on(trackBlockedEvents);
   console.log("[协作工具] EventBus 阻塞事件监听已注册");
   return {
-    ...mentions,
-    startMentionedSpecialist: async (parent, mention) => mentions.startMentionedSpecialist(parent, mention),
+    buildMentionedSpecialistResults,
+    buildMentionedSpecialistsPrompt,
+    startMentionedSpecialist: async (parent, mention) => startMentionedSpecialist(parent, mention),
     resumePendingDelegation,
     resumePendingDelegations: async (sessionId, except) => resumePendingDelegations(sessionId, except),
   };
