@@ -1,7 +1,9 @@
 // The state of the account as its pages show it. What can't be read is told in its place; the rest is still there.
+
 import type { PersonalAccountSnapshot, PersonalPayments } from "@velmora/shared/types/personal.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { Account } from "./account.ts";
-import { getPersonalDesktop, messageOf, type PersonalDesktop } from "./desktop-account.ts";
+import { getPersonalDesktop, type PersonalDesktop } from "./desktop-account.ts";
 
 const NO_WORK = { works: [], projects: [], skills: [], connections: [], approvals: [], activeId: null };
 
@@ -10,7 +12,7 @@ export async function readAccountSnapshot(): Promise<PersonalAccountSnapshot> {
   try {
     desktop = getPersonalDesktop();
   } catch (error) {
-    return { user: null, origin: "", models: [], quota: null, ...NO_WORK, notice: messageOf(error, "") };
+    return { user: null, origin: "", models: [], quota: null, ...NO_WORK, notice: errorMessage(error, "") };
   }
   const { account, models, startupNotice } = desktop;
   const { origin } = account;
@@ -18,7 +20,7 @@ export async function readAccountSnapshot(): Promise<PersonalAccountSnapshot> {
 
   let notice = startupNotice;
   await account.emailStatus().catch((error) => {
-    notice = messageOf(error, "邮箱状态暂不可用");
+    notice = errorMessage(error, "邮箱状态暂不可用");
   });
   const payments = await readPayments(account);
   const quota = await account.quota().catch(() => null);
@@ -36,6 +38,6 @@ async function readPayments(account: Account): Promise<PersonalPayments> {
       credit_currency: "CNY",
       disabled_reason: "个人充值服务暂不可用",
     };
-    return { config, orders: [], error: messageOf(error, "读取订单失败") };
+    return { config, orders: [], error: errorMessage(error, "读取订单失败") };
   }
 }

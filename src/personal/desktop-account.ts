@@ -67,7 +67,7 @@ export async function initializePersonalDesktop(dataRoot: string, services: Pers
   try {
     desktop = await openDesktop(dataRoot, services);
   } catch (error) {
-    startFailure = messageOf(error, startFailure);
+    startFailure = errorMessage(error, startFailure);
     throw error;
   }
 }
@@ -76,10 +76,6 @@ export async function initializePersonalDesktop(dataRoot: string, services: Pers
 export function getPersonalDesktop(): PersonalDesktop {
   if (!desktop) throw new Error(startFailure);
   return desktop;
-}
-
-export function messageOf(error: unknown, fallback: string): string {
-  return errorMessage(error, fallback);
 }
 
 async function openDesktop(dataRoot: string, services: PersonalDesktopServices): Promise<PersonalDesktop> {
@@ -93,7 +89,7 @@ async function openDesktop(dataRoot: string, services: PersonalDesktopServices):
   });
   const opened: PersonalDesktop = { account, channels, models: [], remoteOrigin };
   await account.restore().catch((error) => {
-    opened.startupNotice = messageOf(error, "请重新登录");
+    opened.startupNotice = errorMessage(error, "请重新登录");
   });
 
   services.updatePersonalStartupStatus("正在准备你的工作空间…");
@@ -124,7 +120,7 @@ async function openDesktop(dataRoot: string, services: PersonalDesktopServices):
     pointSkillsTo(folder);
     services.updatePersonalStartupStatus("正在加载可用模型…");
     await loadModels(opened).catch((error) => {
-      opened.startupNotice = messageOf(error, "模型目录暂不可用");
+      opened.startupNotice = errorMessage(error, "模型目录暂不可用");
     });
   }
   return opened;

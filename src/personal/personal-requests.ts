@@ -1,6 +1,8 @@
 // Answers the requests of the account pages. A failure is a reply with a text for the person. Whatever changes the account
 // ends in a relaunch, since every store lies in the account's own folder.
+
 import { randomUUID } from "node:crypto";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import * as z from "zod";
 import type { Dialogs } from "../host/host.ts";
 import type { Account } from "./account.ts";
@@ -13,7 +15,7 @@ import {
   type PersonalSuccess,
   personalRequestSchema,
 } from "./contracts.ts";
-import { getPersonalDesktop, messageOf, refreshPersonalModels } from "./desktop-account.ts";
+import { getPersonalDesktop, refreshPersonalModels } from "./desktop-account.ts";
 import { getPersonalMemory } from "./memory.ts";
 import { flushPersonalUsage, getUsageRecords, recordPersonalUsage } from "./store.ts";
 
@@ -177,7 +179,7 @@ export function createPersonalRequests(
 }
 
 function failure(error: unknown): PersonalFailure {
-  return { ok: false, error: error instanceof z.ZodError ? "请检查输入格式" : messageOf(error, "操作失败") };
+  return { ok: false, error: error instanceof z.ZodError ? "请检查输入格式" : errorMessage(error, "操作失败") };
 }
 
 async function withSnapshot(): Promise<Reply> {

@@ -1,8 +1,10 @@
 // The files of a skill beside its "SKILL.md": a tree to make, rename and delete them, and the chosen one's text.
+
 import type { FileTreeNode } from "@velmora/shared/types/skill.ts";
 import { FilePlus, FolderPlus, RefreshCw } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { toast } from "sonner";
+import { isSameOrInside } from "../../rules/paths.ts";
 import { Button } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Question } from "../parts/controls.tsx";
@@ -44,7 +46,7 @@ export function SkillFiles({ workspaceSlug, skillSlug, onFileCountChange }: Skil
   const rename = async (from: string, to: string) => {
     await pageBridge.renameSkillEntry(workspaceSlug, skillSlug, from, to);
     toast.success("已重命名");
-    const moved = (path: string) => (isWithin(path, from) ? to + path.slice(from.length) : path);
+    const moved = (path: string) => (isSameOrInside(from, path) ? to + path.slice(from.length) : path);
     setFile((open) => open && { ...open, path: moved(open.path) });
     setExpanded((paths) => paths.map(moved));
   };
@@ -52,7 +54,7 @@ export function SkillFiles({ workspaceSlug, skillSlug, onFileCountChange }: Skil
     try {
       await pageBridge.deleteSkillEntry(workspaceSlug, skillSlug, relativePath);
       toast.success("已删除");
-      setFile((open) => (open && isWithin(open.path, relativePath) ? undefined : open));
+      setFile((open) => (open && isSameOrInside(relativePath, open.path) ? undefined : open));
       void tree.reload();
     } catch (error) {
       showFailure("[SkillFiles] 删除失败:", error, "删除失败");
@@ -153,8 +155,6 @@ export function SkillFiles({ workspaceSlug, skillSlug, onFileCountChange }: Skil
     </div>
   );
 }
-
-const isWithin = (path: string, entry: string) => `${path}/`.startsWith(`${entry}/`);
 
 function countSkillTreeEntries(nodes: readonly FileTreeNode[], counts = { files: 0, folders: 0 }) {
   for (const node of nodes) {

@@ -1,9 +1,11 @@
 // What a file tree knows: the listed folders, which of them are open, and what is selected. It gives all that as flat rows.
+
 import type { DirectoryEntry } from "@velmora/shared/types/files.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import type { FileDragEntry } from "../../rules/file-drag.ts";
+import { isSameOrInside } from "../../rules/paths.ts";
 import { fileBaseName } from "../../rules/tabs.ts";
-import { dedupeByPath, getAncestorDirectories, isPathWithin, sortDirectoryEntries } from "./tree-paths.ts";
+import { dedupeByPath, getAncestorDirectories, sortDirectoryEntries } from "./tree-paths.ts";
 
 export interface FileTreeRoot {
   path: string;
@@ -101,7 +103,7 @@ export class TreeModel {
     if (!isOpen) return;
     await this.#listIfNeeded(entry, "加载子目录失败");
     // Open folders inside it were out of sight, and missed the reloads.
-    const inner = this.#view.rows.filter((row) => row.isOpen && isPathWithin(entry.path, row.entry.path));
+    const inner = this.#view.rows.filter((row) => row.isOpen && isSameOrInside(entry.path, row.entry.path));
     await Promise.all(inner.map((row) => this.#listIfNeeded(row.entry, "刷新子目录失败")));
     if (isFirst && folder.children?.length === 0) {
       setTimeout(() => this.#list(entry, "加载子目录失败").then(() => this.#layOut()), SECOND_LOOK_MS);
@@ -111,7 +113,7 @@ export class TreeModel {
   /** Opens the way to a path, and gives its row. Nothing when this tree doesn't hold it. */
   async reveal(path: string, isWanted: () => boolean): Promise<TreeRow | undefined> {
     await this.#reloading;
-    const roots = this.#source.roots.filter((root) => isPathWithin(root.path, path));
+    const roots = this.#source.roots.filter((root) => isSameOrInside(root.path, path));
     const rootPath = roots.toSorted((a, b) => b.path.length - a.path.length)[0]?.path;
     if (!rootPath) return undefined;
     const find = (wanted: string) => this.#view.rows.find(({ key }) => key === keyOf({ rootPath, path: wanted }));
@@ -194,5 +196,5 @@ export class TreeModel {
 
 /** What lies in another of the folders goes along with that one. */
 export function outermostPaths(paths: string[]): string[] {
-  return paths.filter((path) => !paths.some((other) => other !== path && isPathWithin(other, path)));
+  return paths.filter((path) => !paths.some((other) => other !== path && isSameOrInside(other, path)));
 }

@@ -23,13 +23,6 @@ export function dedupeByPath<Entry extends { path: string }>(entries: readonly E
   return entries.filter(({ path }, index) => entries.findIndex((other) => isSamePath(other.path, path)) === index);
 }
 
-/** Both must be written alike, as the core lists them. */
-export function isPathWithin(folder: string, path: string): boolean {
-  if (!folder || !path) return false;
-  const outer = withoutEndSeparators(folder);
-  return path === outer || path.startsWith(`${outer}/`) || path.startsWith(`${outer}\\`);
-}
-
 /** The folders strictly between the two, from the top down. */
 export function getAncestorDirectories(root: string, path: string): Set<string> {
   const separator = path.includes("\\") ? "\\" : "/";

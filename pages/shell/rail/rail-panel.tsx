@@ -8,9 +8,9 @@ import { useOpenFilePreview } from "../../files/open-file-preview.ts";
 import { FileBrowser } from "../../files/tree/file-browser.tsx";
 import { FileSearchBar } from "../../files/tree/file-search-bar.tsx";
 import type { FileTreeEntry, FileTreeRoot } from "../../files/tree/tree-model.ts";
-import { isPathWithin } from "../../files/tree/tree-paths.ts";
 import { getFileChangeBadges } from "../../rules/file-changes.ts";
 import { insertFileMention } from "../../rules/file-drag.ts";
+import { isSameOrInside } from "../../rules/paths.ts";
 import { sessionCurrentRunIdAtom, sessionFileChangesAtom, sessionLiveFileChangesAtom } from "../../state/files.ts";
 import { sidebarSectionAtom } from "../../state/navigation.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -39,7 +39,7 @@ export default function RailPanel({ sessionId, model, focusSearch, onCollapse }:
       const target = sessionId ?? (await store.set(createWorkAtom, { draft: true }));
       if (!target) return;
       store.set(sidebarSectionAtom, "work");
-      const readOnly = projectDirs.some((folder) => isPathWithin(folder, filePath));
+      const readOnly = projectDirs.some((folder) => isSameOrInside(folder, filePath));
       openFilePreview(target, { filePath, previewOnly: true, readOnly, basePaths });
     });
   const handOver = ({ path, name, isDirectory }: FileTreeEntry) => {

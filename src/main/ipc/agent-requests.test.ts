@@ -159,8 +159,14 @@ test("a project goes with its sessions, but not while one of them runs, and neve
   vi.spyOn(here.agent, "isAgentSessionActive").mockReturnValueOnce(true);
   expect(await ask("agent:delete-workspace", workspace.id)).toBe("请先停止项目内会话，再删除本机和云端记录");
   expect(here.sessions.getAgentSessionMeta(session.id)).toBeDefined();
+  const drain = here.agent.stopAgentAndDrain.bind(here.agent);
+  vi.spyOn(here.agent, "stopAgentAndDrain").mockImplementationOnce((id) => {
+    // A task that is due just now.
+    here.sessions.createAgentSession({ workspaceId: workspace.id });
+    return drain(id);
+  });
   expect(await ask("agent:delete-workspace", workspace.id)).toBeUndefined();
-  expect(here.sessions.getAgentSessionMeta(session.id)).toBeUndefined();
+  expect(here.sessions.listAgentSessions().map(({ workspaceId }) => workspaceId)).not.toContain(workspace.id);
   expect(existsSync(folder)).toBe(true);
   expect(await ask("agent:ensure-project-workspace", "p")).toBe("个人版请直接打开本地项目文件夹");
 });

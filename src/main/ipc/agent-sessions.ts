@@ -6,6 +6,7 @@ import { resolvePiReasoningCapability } from "../lib/adapters/models/pi-model-de
 import { listSessionMedia } from "../lib/media/media-registry.ts";
 import { getChannelById } from "../lib/models/channel-manager.ts";
 import { deleteSession } from "../lib/orchestrator/delete-session.ts";
+import { confirmDone, toggleArchive, togglePin, toggleStar } from "../lib/sessions/session-marks.ts";
 import { toSessionView } from "../lib/sessions/session-view.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
@@ -42,8 +43,11 @@ export function agentSessionHandlers({ services }: IpcContext): Handlers<Session
   }
   const update = (id: string, changes: Partial<AgentSessionMeta>) =>
     toSessionView(sessions.updateAgentSessionMeta(id, changes));
-  const toggle = (id: string, change: (session: AgentSessionMeta) => Partial<AgentSessionMeta>) =>
-    update(id, change(find(id, "Agent session not found: ")));
+  function mark(id: string, change: (session: AgentSessionMeta) => Partial<AgentSessionMeta>) {
+    const session = find(id, "Agent session not found: ");
+    const changes = change(session);
+    return Object.keys(changes).length > 0 ? update(id, changes) : toSessionView(session);
+  }
 
   return {
     "agent:list-sessions": () => sessions.listVisibleAgentSessions().map(toSessionView),
@@ -77,24 +81,10 @@ export function agentSessionHandlers({ services }: IpcContext): Handlers<Session
       return session;
     },
     "agent:generate-title": (_from, input) => agent.generateAgentTitle(input),
-    "agent:toggle-pin": (_from, id) =>
-      toggle(id, ({ pinned, archived }) => ({
-        pinned: !pinned,
-        pinnedAt: pinned ? undefined : Date.now(),
-        archived: pinned ? archived : false,
-      })),
-    "agent:toggle-star": (_from, id) => toggle(id, ({ starred }) => ({ starred: !starred })),
-    "agent:toggle-archive": (_from, id) =>
-      toggle(id, ({ pinned, archived }) => ({ archived: !archived, pinned: archived ? pinned : false })),
-    "agent:confirm-working-done"(_from, id) {
-      const session = find(id, "Agent session not found: ");
-      const { manualWorking, completedButUnconfirmed } = session;
-      if (!manualWorking && !completedButUnconfirmed) return toSessionView(session);
-      return update(id, {
-        ...(manualWorking && { manualWorking: false }),
-        ...(completedButUnconfirmed && { completedButUnconfirmed: false }),
-      });
-    },
+    "agent:toggle-pin": (_from, id) => mark(id, togglePin),
+    "agent:toggle-star": (_from, id) => mark(id, toggleStar),
+    "agent:toggle-archive": (_from, id) => mark(id, toggleArchive),
+    "agent:confirm-working-done": (_from, id) => mark(id, confirmDone),
 
     "agent:update-session-model": (_from, id, channelId, modelId) => update(id, { channelId, modelId }),
     "agent:get-pi-reasoning-capability"(_from, channelId, modelId) {

@@ -1,8 +1,9 @@
 // Requests about projects: their records, their instructions and notes, and what is attached to them.
 import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
-import type { AgentWorkspace, CreateWorkspaceInput } from "@velmora/shared/types/workspace.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { setActiveWorktree } from "../lib/access/active-worktree.ts";
 import { resolveAttachableFile } from "../lib/files/attachable-file.ts";
+import { createProject } from "../lib/orchestrator/create-project.ts";
 import { deleteProject } from "../lib/orchestrator/delete-project.ts";
 import { toSessionView } from "../lib/sessions/session-view.ts";
 import * as lifecycle from "../lib/workspace-setup/workspace-lifecycle.ts";
@@ -43,34 +44,15 @@ export function agentWorkspaceHandlers({ services }: IpcContext): Handlers<Works
     if (workspace.projectRootPath) watcher.watchFolder(workspace.projectRootPath);
     return workspace;
   }
-  const create = async (input: CreateWorkspaceInput) => watched(await lifecycle.createAgentWorkspace(input));
-
-  /** The person sees why the first session could not be made, and no project without one. */
-  function undoCreation({ id, projectRootPath }: AgentWorkspace): void {
-    try {
-      lifecycle.deleteAgentWorkspace(id);
-      if (projectRootPath) watcher.releaseFolder(projectRootPath);
-    } catch (error) {
-      console.error("[项目创建] 首个会话创建失败后的项目回滚失败:", error);
-    }
-  }
-
   return {
     "agent:list-workspaces": async () => (await listAgentWorkspacesWithProjectRootStatus()).map(watched),
     "agent:ensure-project-workspace"() {
       throw new Error("个人版请直接打开本地项目文件夹");
     },
-    "agent:create-workspace": (_from, input) => create(input),
+    "agent:create-workspace": async (_from, input) => watched(await lifecycle.createAgentWorkspace(input)),
     async "agent:create-project"(_from, input, channelId, modelId) {
-      const workspace = await create(input);
-      try {
-        const session = sessions.createAgentSession({ channelId, modelId, workspaceId: workspace.id });
-        services.hooks.bots.ensureSessionMirror(session);
-        return { workspace, session: toSessionView(session) };
-      } catch (error) {
-        undoCreation(workspace);
-        throw error;
-      }
+      const { workspace, session } = await createProject(input, { channelId, modelId }, services);
+      return { workspace, session: toSessionView(session) };
     },
     "agent:update-workspace": async (_from, id, updates) =>
       withProjectRootStatus(await lifecycle.updateAgentWorkspace(id, updates)),

@@ -1,6 +1,6 @@
 // Requests of the DingTalk connection page. No stored secret leaves the core: a page learns only whether there is one.
 import type { DingTalkRequests } from "@velmora/shared/channels/dingtalk.ts";
-import { dingTalkBots, getDingTalkConfig, saveDingTalkConfig } from "../lib/bridges/dingtalk-config.ts";
+import { dingTalkBots, getDingTalkConfig } from "../lib/bridges/dingtalk-config.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
 export function dingTalkHandlers({ services }: IpcContext): Handlers<keyof DingTalkRequests> {
@@ -8,11 +8,7 @@ export function dingTalkHandlers({ services }: IpcContext): Handlers<keyof DingT
   return {
     "dingtalk:get-config": () => getDingTalkConfig(),
     "dingtalk:get-decrypted-secret": () => Boolean(getDingTalkConfig().clientSecret),
-    "dingtalk:save-config"(_from, form) {
-      const saved = saveDingTalkConfig(form);
-      dingtalk.followChangedIds();
-      return saved;
-    },
+    "dingtalk:save-config": (_from, form) => dingtalk.saveOnlyBot(form),
     "dingtalk:test-connection": (_from, clientId, clientSecret) => dingtalk.testConnection(clientId, clientSecret),
     "dingtalk:start-bridge": () => dingtalk.startAll(),
     "dingtalk:stop-bridge": () => dingtalk.stopAll(),

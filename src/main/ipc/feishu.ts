@@ -1,6 +1,6 @@
 // Requests of the Feishu connection page. No stored secret leaves the core: a page learns only whether there is one.
 import type { FeishuRequests } from "@velmora/shared/channels/feishu.ts";
-import { feishuBots, getFeishuConfig, saveFeishuConfig } from "../lib/bridges/feishu-config.ts";
+import { feishuBots, getFeishuConfig } from "../lib/bridges/feishu-config.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
 export function feishuHandlers({ services }: IpcContext): Handlers<keyof FeishuRequests> {
@@ -8,13 +8,7 @@ export function feishuHandlers({ services }: IpcContext): Handlers<keyof FeishuR
   return {
     "feishu:get-config": () => getFeishuConfig(),
     "feishu:get-decrypted-secret": () => Boolean(getFeishuConfig().appSecret),
-    async "feishu:save-config"(_from, form) {
-      const saved = saveFeishuConfig(form);
-      const [first] = feishuBots.read().bots;
-      if (first && !form.enabled) feishu.stopBot(first.id);
-      else if (first && form.appId && form.appSecret) await feishu.startBot(first.id);
-      return saved;
-    },
+    "feishu:save-config": (_from, form) => feishu.saveOnlyBot(form),
     "feishu:start-bridge": () => feishu.startAll(),
     "feishu:stop-bridge": () => feishu.stopAll(),
     "feishu:get-status": () => feishu.getFirstState(),

@@ -5,13 +5,14 @@ import { readFile, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import type { FileRequests, FileSyncSends } from "@velmora/shared/channels/file.ts";
 import type { SystemRequests } from "@velmora/shared/channels/system.ts";
-import type { ResolvedFile, TextToSave } from "@velmora/shared/types/files.ts";
+import type { ResolvedFile } from "@velmora/shared/types/files.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { createPageFiles } from "../lib/access/page-files.ts";
 import { readFileAccess } from "../lib/access/path-guard.ts";
-import { findFileToSave, readTextFile, resolveFilePath, resolveTargetPath } from "../lib/files/find-file.ts";
+import { readTextFile, resolveFilePath, resolveTargetPath } from "../lib/files/find-file.ts";
 import { handleVelmoraFileRequest, registerVelmoraFilePath } from "../lib/files/local-file-scheme.ts";
 import { findMissingFilePaths } from "../lib/files/missing-files.ts";
 import { getAgentSessionsDir, getConversationsDir } from "../lib/storage/config-paths.ts";
-import { replaceFile } from "../lib/storage/replace-file.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
 type FileRequest =
@@ -27,7 +28,7 @@ export function fileHandlers({ host, services: { guard } }: IpcContext): Handler
   host.files.serve(handleVelmoraFileRequest);
 
   const find = (path: string, access: unknown) => resolveFilePath(path, readFileAccess(access).candidateBasePaths);
-  let lastSave: Promise<unknown> = Promise.resolve();
+  const files = createPageFiles(guard);
 
   return {
     async "file:resolve-and-read"(_from, filePath, access) {
@@ -55,9 +56,9 @@ export function fileHandlers({ host, services: { guard } }: IpcContext): Handler
       return found;
     },
     "file:transcript-folders": () => ({ works: getAgentSessionsDir(), chats: getConversationsDir() }),
-    "file:write-text": (_from, filePath, content, access) => saveInTurn({ filePath, content, access }),
+    "file:write-text": (_from, filePath, content, access) => files.saveText({ filePath, content, access }),
     "file:write-text-sync": (_from, text) =>
-      saveInTurn(text).catch((error) => {
+      files.saveText(text).catch((error) => {
         console.error("[IPC] file:write-text-sync 失败:", error);
         return false;
       }),
@@ -73,30 +74,11 @@ export function fileHandlers({ host, services: { guard } }: IpcContext): Handler
     },
   };
 
-  /** What a closing page saves must not be overtaken by what it saved just before. */
-  function saveInTurn(text: TextToSave): Promise<boolean> {
-    const saved = lastSave.then(() => saveText(text));
-    lastSave = Promise.allSettled([saved]);
-    return saved;
-  }
-
-  async function saveText({ filePath, content, access }: TextToSave): Promise<boolean> {
-    if (typeof content !== "string") return false;
-    const options = readFileAccess(access);
-    const path = await findFileToSave(filePath, guard.allowedBases(options));
-    if (!path || !guard.isAllowed(path, options)) {
-      console.warn("[IPC] file:write-text 拒绝越界路径:", path ?? filePath);
-      return false;
-    }
-    await replaceFile(path, content);
-    return true;
-  }
-
   function addressFile(resolvedPath: string): ResolvedFile | null {
     try {
       return { url: host.files.toPage(registerVelmoraFilePath(resolvedPath)), resolvedPath };
     } catch (error) {
-      console.warn("[IPC] file:resolve-path 无法注册为文件，跳过:", resolvedPath, (error as Error).message);
+      console.warn("[IPC] file:resolve-path 无法注册为文件，跳过:", resolvedPath, errorMessage(error));
       return null;
     }
   }

@@ -2,9 +2,9 @@
 import { randomUUID } from "node:crypto";
 import type { MigrationRequests } from "@velmora/shared/channels/migration.ts";
 import type { BackupExportOptions } from "@velmora/shared/types/migration.ts";
-import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { getPersonalMemory } from "../../personal/memory.ts";
 import { PersonalMemoryStore } from "../../personal/memory-store.ts";
+import { explained } from "../lib/migration/explained.ts";
 import {
   createMigrationOpenDialogOptions,
   createMigrationSaveDialogOptions,
@@ -13,7 +13,6 @@ import {
 import type { MigrationNeeds } from "../lib/migration/migration-needs.ts";
 import { consumePendingMigrationFile } from "../lib/migration/migration-open-queue.ts";
 import { getBackupsDir, withAgentDataScope } from "../lib/storage/config-paths.ts";
-import { explainLackOfRoom } from "../lib/storage/write-failure.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
 const loadPreviews = () => import("../lib/migration/export-preview.ts");
@@ -62,16 +61,4 @@ export function migrationHandlers({ host, services }: IpcContext): Handlers<keyo
       ),
     "migration:consumePendingFile": () => consumePendingMigrationFile(),
   };
-}
-
-/** Pages show only sentences of ours, so what the system or zlib has said is put into one. */
-async function explained<Result>(what: string, operation: () => Promise<Result>): Promise<Result> {
-  try {
-    return await withAgentDataScope(operation);
-  } catch (cause) {
-    console.error(`[数据迁移] ${what}:`, cause);
-    const message = explainLackOfRoom(cause) ?? errorMessage(cause);
-    if (/^\p{Script=Han}/u.test(message)) throw new Error(message, { cause });
-    throw new Error(`${what}：${message === "fetch failed" ? "连不上个人服务，请稍后再试" : message}`, { cause });
-  }
 }

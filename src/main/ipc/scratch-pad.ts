@@ -3,6 +3,7 @@
 import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { ScratchPadRequests, ScratchPadSyncSends } from "@velmora/shared/channels/scratch-pad.ts";
+import { copyPicture } from "../lib/media/copy-picture.ts";
 import { createScratchPad } from "../lib/settings/scratch-pad.ts";
 import { replaceFile } from "../lib/storage/replace-file.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
@@ -34,26 +35,6 @@ export function scratchPadHandlers({
         },
         window,
       ),
-    async "scratch-pad:copy-image"(_from, dataUrl) {
-      const data = typeof dataUrl === "string" ? /^data:image\/[^,]*;base64,(.+)$/s.exec(dataUrl)?.[1] : undefined;
-      if (!data) return { success: false, message: "无效的图片数据" };
-      const png = await toPng(Buffer.from(data, "base64"));
-      if (!png) return { success: false, message: "该格式图片暂不支持复制" };
-      try {
-        await host.clipboard.writeImage(png);
-        return { success: true };
-      } catch (error) {
-        console.error("[ScratchPad] 复制图片到剪贴板失败:", error);
-        return { success: false, message: "复制失败" };
-      }
-    },
+    "scratch-pad:copy-image": (_from, dataUrl) => copyPicture(dataUrl, host.clipboard),
   };
-}
-
-async function toPng(image: Buffer): Promise<Buffer | null> {
-  const { default: sharp } = await import("sharp");
-  return sharp(image)
-    .png()
-    .toBuffer()
-    .catch(() => null);
 }

@@ -1,6 +1,7 @@
 // The scheduled tasks at start and quit.
 import { TICK_INTERVAL_MS } from "../lib/automations/automation-scheduler.ts";
 import { type Automations, connectAutomations } from "../lib/automations/automations.ts";
+import { tellWindows } from "../lib/streams/tell-windows.ts";
 import type { StartContext } from "./start-context.ts";
 
 /** A test of the whole program doesn't wait half a minute for a task. */
@@ -13,9 +14,7 @@ export function connectScheduledTasks({ host, services: { agents, bots } }: Star
     agents,
     now: Date.now,
     tickMs: host.app.test ? TEST_TICK_INTERVAL_MS : TICK_INTERVAL_MS,
-    broadcastChanged() {
-      for (const { page } of host.windows.all()) if (page.alive()) page.send("automation:changed");
-    },
+    broadcastChanged: () => tellWindows(host.windows.all(), "automation:changed"),
     sendCard: (botId, chatId, card) => bots.feishu.sendCardToChat(botId, chatId, card),
   });
 }

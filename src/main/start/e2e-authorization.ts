@@ -1,8 +1,7 @@
 // Decides whether the program may run as a test of whole programs wants it: an installed one only on a throw-away folder.
-import { realpathSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { basename, isAbsolute, relative } from "node:path";
+import { basename, isAbsolute } from "node:path";
 import { resolveVelmoraDataMode } from "../lib/storage/data-paths.ts";
+import { isOwnTemporaryFolder } from "../lib/storage/data-root.mjs";
 
 const PACKAGED_PREFIX = "velmora-packaged-smoke-";
 
@@ -14,9 +13,8 @@ export function authorizeVelmoraE2eRuntime(packaged: boolean, env: NodeJS.Proces
   if (packaged) {
     if (env.VELMORA_E2E_ALLOW_PACKAGED !== "1") throw new Error("PACKAGED_E2E_NOT_AUTHORIZED");
     if (mode !== "production") throw new Error("PACKAGED_E2E_REQUIRES_PRODUCTION_DATA_MODE");
-    const below = relative(realpathSync(tmpdir()), realpathSync(folder));
-    const isOwn = below !== "" && !below.startsWith("..") && !isAbsolute(below);
-    if (!isOwn || !basename(folder).startsWith(PACKAGED_PREFIX)) throw new Error("PACKAGED_E2E_DATA_DIR_NOT_ISOLATED");
+    const isIsolated = isOwnTemporaryFolder(folder) && basename(folder).startsWith(PACKAGED_PREFIX);
+    if (!isIsolated) throw new Error("PACKAGED_E2E_DATA_DIR_NOT_ISOLATED");
   }
   resolveVelmoraDataMode({ isPackaged: packaged, velmoraDev: false, e2eDataMode: mode ?? "" });
 }

@@ -4,6 +4,7 @@ import { connectDelegation } from "../lib/delegation/connect-delegation.ts";
 import type { AgentServices } from "../lib/run/contracts.ts";
 import type { RunHooks } from "../lib/run/run-needs.ts";
 import { connectSpecialists } from "../lib/specialists/connect-specialists.ts";
+import { tellWindows } from "../lib/streams/tell-windows.ts";
 
 export function connectSpecialistsAndDelegation(
   host: Host,
@@ -15,7 +16,7 @@ export function connectSpecialistsAndDelegation(
       ...agents,
       notifyCapabilitiesChanged() {
         try {
-          for (const { page } of host.windows.all()) if (page.alive()) page.send("agent:capabilities-changed");
+          tellWindows(host.windows.all(), "agent:capabilities-changed");
         } catch (error) {
           // The change itself has been made.
           console.warn("[专员管理] 通知窗口刷新失败:", error);

@@ -3,6 +3,7 @@
 import type { Host } from "../../host/host.ts";
 import type { AgentServices } from "../lib/run/contracts.ts";
 import type { RunHooks } from "../lib/run/run-needs.ts";
+import { tellWindows } from "../lib/streams/tell-windows.ts";
 import { connectWorkflowContext } from "../lib/workflow/workflow-context.ts";
 
 const runs = () => import("../lib/workflow/session-runs.ts");
@@ -13,9 +14,7 @@ export function connectWorkflows(
 ): Pick<RunHooks, "controlSessionWorkflows" | "controlWorkflowOfStep" | "cancelWorkflowForChild"> {
   connectWorkflowContext({
     ...agents,
-    push(name, ...args) {
-      for (const { page } of host.windows.all()) if (page.alive()) page.send(name, ...args);
-    },
+    push: (name, ...args) => tellWindows(host.windows.all(), name, ...args),
   });
   return {
     controlSessionWorkflows: async (...call) => (await runs()).controlSessionWorkflows(...call),

@@ -1,10 +1,12 @@
 // What is attached to a work, and below it what lies in the work's own folder.
+
 import { ChevronRight } from "lucide-react";
 import { useOpenFilePreview } from "../../../files/open-file-preview.ts";
 import { FileBrowser } from "../../../files/tree/file-browser.tsx";
 import type { FileTreeEntry, FileTreeRoot } from "../../../files/tree/tree-model.ts";
-import { isPathWithin, isSamePath } from "../../../files/tree/tree-paths.ts";
+import { isSamePath } from "../../../files/tree/tree-paths.ts";
 import { insertFileMention } from "../../../rules/file-drag.ts";
+import { isSameOrInside } from "../../../rules/paths.ts";
 import { FOCUS_INPUT_EVENT } from "../../../shell/tabs/composer-focus.ts";
 import { runAttachmentStep } from "./attachment-step.ts";
 import type { AttachedPath } from "./session-attachments.ts";
@@ -38,7 +40,7 @@ export default function AttachmentTrees({
   const follow = (left: string, newPath?: string) =>
     runAttachmentStep(async () => {
       if (left === newPath) return;
-      for (const { path, kind } of paths.filter(({ path }) => isPathWithin(left, path))) {
+      for (const { path, kind } of paths.filter(({ path }) => isSameOrInside(left, path))) {
         if (newPath) await model.attach(newPath + path.slice(left.length), kind, "session");
         await model.attach(path, kind, "session", true);
       }

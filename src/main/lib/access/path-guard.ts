@@ -8,7 +8,7 @@ import { getMainRepoRoot, normalizeGitRoot } from "../files/git-roots.ts";
 import { copiesFolder } from "../media/picture-files.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 import { getAgentWorkspacesDir, getAppTempDir } from "../storage/config-paths.ts";
-import { isPathWithinRoot, realPath } from "../storage/real-path.ts";
+import { isPathWithinRoot, isUnder, realPath } from "../storage/real-path.ts";
 import {
   getWorkspaceAttachedDirectories,
   getWorkspaceAttachedFiles,
@@ -130,11 +130,6 @@ export function readFileAccess(value: unknown): FileAccess {
       candidateBasePaths: candidateBasePaths.filter((path) => typeof path === "string" && path !== ""),
     }),
   };
-}
-
-/** A root may be a file, which then admits itself only. */
-export function isUnder(realPlace: string, root: string): boolean {
-  return isPathWithinRoot(realPlace, realPath(root) ?? resolve(root));
 }
 
 function placeOfEntry(path: string): string | undefined {

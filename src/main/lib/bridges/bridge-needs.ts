@@ -9,10 +9,6 @@ export interface BridgeNeeds {
   getMainWindow(): HostWindow | null;
 }
 
-export function tellWindows({ listWindows }: BridgeNeeds, event: string, value: unknown): void {
-  for (const { page } of listWindows()) if (page.alive()) page.send(event, value);
-}
-
 /** The desktop's list shows the session at once. */
 export function createChatSession(
   { agents, getMainWindow }: BridgeNeeds,

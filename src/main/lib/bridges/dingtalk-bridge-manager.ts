@@ -3,6 +3,7 @@ import type {
   BotConnectionTest,
   BridgeStatus,
   DingTalkBotConfig,
+  DingTalkSingleBotConfig,
   SaveDingTalkBotInput,
 } from "@velmora/shared/types/chat-bridges.ts";
 import { getDingTalkBotBindingsPath } from "../storage/config-paths.ts";
@@ -14,6 +15,7 @@ import {
   getDecryptedBotClientSecret,
   isDingTalkBotRunnable,
   saveDingTalkBotConfig,
+  saveDingTalkConfig,
 } from "./dingtalk-config.ts";
 
 export class DingTalkBridgeManager extends BotManager<DingTalkBotConfig, BridgeStatus, DingTalkBridge> {
@@ -36,6 +38,13 @@ export class DingTalkBridgeManager extends BotManager<DingTalkBotConfig, BridgeS
     const saved = saveDingTalkBotConfig(input);
     if (input.id && input.id !== saved.id) this.stopBot(input.id);
     this.applySaved(saved);
+    this.followChangedIds();
+    return saved;
+  }
+
+  /** For the requests that know only one bot. */
+  saveOnlyBot(form: DingTalkSingleBotConfig): DingTalkSingleBotConfig {
+    const saved = saveDingTalkConfig(form);
     this.followChangedIds();
     return saved;
   }

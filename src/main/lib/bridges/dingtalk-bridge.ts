@@ -1,9 +1,10 @@
 // One running DingTalk bot: it holds the stream, and takes the robot's messages to its chats, one after another.
 import type { BotConnectionTest, BridgeStatus, DingTalkBotConfig } from "@velmora/shared/types/chat-bridges.ts";
 import { getDingTalkBotBindingsPath } from "../storage/config-paths.ts";
+import { tellWindows } from "../streams/tell-windows.ts";
 import type { BotBridge } from "./bot-manager.ts";
 import { type BridgeLog, createBridgeLog, describeFailure } from "./bridge-log.ts";
-import { type BridgeNeeds, tellWindows } from "./bridge-needs.ts";
+import type { BridgeNeeds } from "./bridge-needs.ts";
 import { MAX_IMAGE_SIZE, type ReceivedAttachment, receivedImage } from "./chat-attachments.ts";
 import { createJsonBridgeChatBindingStore, type DeletedWorkspace } from "./chat-bindings.ts";
 import { ChatInbox } from "./chat-inbox.ts";
@@ -129,7 +130,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
   #setStatus(changes: Partial<BridgeStatus>): void {
     this.#status = { ...this.#status, ...changes };
     const { id: botId, name: botName } = this.#bot;
-    tellWindows(this.#needs, "dingtalk:status-changed", { ...this.#status, botId, botName });
+    tellWindows(this.#needs.listWindows(), "dingtalk:status-changed", { ...this.#status, botId, botName });
   }
 
   // --- Messages ---

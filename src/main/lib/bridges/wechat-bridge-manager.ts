@@ -2,8 +2,9 @@
 // when it is first needed.
 import type { WeChatCredentials, WeChatStatus } from "@velmora/shared/types/chat-bridges.ts";
 import { getWeChatBindingsPath } from "../storage/config-paths.ts";
+import { tellWindows } from "../streams/tell-windows.ts";
 import { createBridgeLog, describeFailure } from "./bridge-log.ts";
-import { type BridgeNeeds, tellWindows } from "./bridge-needs.ts";
+import type { BridgeNeeds } from "./bridge-needs.ts";
 import type { BridgeRegistryEntry } from "./bridge-registry.ts";
 import { type DeletedWorkspace, removeStoredBindings } from "./chat-bindings.ts";
 import {
@@ -148,6 +149,6 @@ export class WeChatBridgeManager {
 
   #setStatus(changes: Partial<WeChatStatus>): void {
     this.#status = { ...this.#status, ...changes };
-    tellWindows(this.#needs, "wechat:status-changed", this.getStatus());
+    tellWindows(this.#needs.listWindows(), "wechat:status-changed", this.getStatus());
   }
 }

@@ -5,6 +5,7 @@ import type {
   FeishuBotConfig,
   FeishuBridgeStatus,
   FeishuChatBinding,
+  FeishuSingleBotConfig,
   SaveFeishuBotInput,
   UpdateFeishuBindingInput,
 } from "@velmora/shared/types/chat-bridges.ts";
@@ -17,6 +18,7 @@ import {
   getDecryptedBotAppSecret,
   isFeishuBotRunnable,
   saveFeishuBotConfig,
+  saveFeishuConfig,
 } from "../bridges/feishu-config.ts";
 import { pause } from "../bridges/platform-requests.ts";
 import { getSettings } from "../settings/settings-service.ts";
@@ -50,6 +52,15 @@ export class FeishuBridgeManager extends BotManager<FeishuBotConfig, FeishuBridg
     const operator = normalizeOpenId(input.operatorOpenId);
     if (operator) saveMirrorUser(saved.id, operator);
     this.applySaved(saved);
+    return saved;
+  }
+
+  /** For the requests that know only one bot. */
+  async saveOnlyBot(form: FeishuSingleBotConfig): Promise<FeishuSingleBotConfig> {
+    const saved = saveFeishuConfig(form);
+    const [first] = feishuBots.read().bots;
+    if (first && !form.enabled) this.stopBot(first.id);
+    else if (first && form.appId && form.appSecret) await this.startBot(first.id);
     return saved;
   }
 

@@ -2,7 +2,7 @@
 import type { FeishuBotConfig, FeishuBridgeStatus } from "@velmora/shared/types/chat-bridges.ts";
 import type { BotBridge } from "../bridges/bot-manager.ts";
 import { describeFailure } from "../bridges/bridge-log.ts";
-import { type BridgeNeeds, tellWindows } from "../bridges/bridge-needs.ts";
+import type { BridgeNeeds } from "../bridges/bridge-needs.ts";
 import {
   createJsonBridgeChatBindingStore,
   type DeletedWorkspace,
@@ -10,6 +10,7 @@ import {
 } from "../bridges/chat-bindings.ts";
 import { getDecryptedBotAppSecret } from "../bridges/feishu-config.ts";
 import { getFeishuBotBindingsPath } from "../storage/config-paths.ts";
+import { tellWindows } from "../streams/tell-windows.ts";
 import { ChatRuns } from "./chat-runs.ts";
 import { FeishuBindings } from "./feishu-bindings.ts";
 import { type FeishuContext, log } from "./feishu-context.ts";
@@ -128,6 +129,6 @@ export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
   #setStatus(changes: Partial<FeishuBridgeStatus>): void {
     this.#status = { ...this.#status, ...changes };
     const { id: botId, name: botName } = this.#bot;
-    tellWindows(this.#needs, "feishu:status-changed", { ...this.getStatus(), botId, botName });
+    tellWindows(this.#needs.listWindows(), "feishu:status-changed", { ...this.getStatus(), botId, botName });
   }
 }

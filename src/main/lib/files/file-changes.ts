@@ -1,9 +1,12 @@
 // Renaming and moving files for a page. Nothing is ever overwritten, and a link is changed itself, never what it
 // leads to. Other requests go on meanwhile.
+
 import { randomUUID } from "node:crypto";
 import { cp, lstat, rename, rm, stat } from "node:fs/promises";
-import { basename, dirname, join, resolve, sep } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { fsErrorCode } from "../storage/fs-retry.ts";
+import { isPathWithinRoot } from "../storage/real-path.ts";
 import { explainLackOfRoom } from "../storage/write-failure.ts";
 
 const NO_RIGHT = "没有权限改动这个文件或它所在的文件夹";
@@ -38,7 +41,7 @@ export async function movePathSafely(sourcePath: string, targetDir: string): Pro
   const target = join(folder, basename(source));
   if (!(await stat(folder)).isDirectory()) throw new Error("目标路径不是文件夹");
   if (target === source) return target;
-  if (target.startsWith(source + sep)) throw new Error("不能把文件夹移动到它自己里面");
+  if (isPathWithinRoot(target, source)) throw new Error("不能把文件夹移动到它自己里面");
   if (await exists(target)) throw new Error(`目标文件已存在: ${basename(source)}`);
   try {
     await rename(source, target);
@@ -64,7 +67,7 @@ async function moveToOtherVolume(source: string, target: string): Promise<void> 
   try {
     await rm(source, { recursive: true });
   } catch (error) {
-    throw new Error(`已复制到目标，但未能删除源文件: ${(error as Error).message}`, { cause: error });
+    throw new Error(`已复制到目标，但未能删除源文件: ${errorMessage(error)}`, { cause: error });
   }
 }
 

@@ -5,7 +5,7 @@ import { realpath } from "node:fs/promises";
 import { basename } from "node:path";
 import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import { isPathWithinRoot } from "../storage/real-path.ts";
+import { isUnder } from "../storage/real-path.ts";
 import { type RegistryPlace, remember } from "./media-registry.ts";
 import {
   ensureRemoteMedia,
@@ -65,7 +65,7 @@ export async function syncAttachedMedia(
     const file = await realpath(path).catch((cause) => {
       throw new Error(`找不到附件“${label}”，它可能已被移动或删除。请重新添加后再发送。`, { cause });
     });
-    if (!(await isWithinAny(file, roots))) throw new Error("图片或视频不在当前授权目录内");
+    if (!roots.some((root) => isUnder(file, root))) throw new Error("图片或视频不在当前授权目录内");
     const { id, url } = await syncLocalMedia(context, file);
     references.push(
       mediaTypeOf(file)?.startsWith("image/")
@@ -83,14 +83,4 @@ export function listAttachedMedia(prompt: string): { label: string; path: string
     const [, label = "", path = ""] = ATTACHED_FILE.exec(line.trimEnd()) ?? [];
     return mediaTypeOf(path) ? [{ label, path }] : [];
   });
-}
-
-/** `file` is a real path. */
-export async function isWithinAny(file: string, roots: readonly string[]): Promise<boolean> {
-  for (const root of roots) {
-    // A folder that was attached once may be gone.
-    const folder = await realpath(root).catch(() => undefined);
-    if (folder && isPathWithinRoot(file, folder)) return true;
-  }
-  return false;
 }

@@ -28,8 +28,9 @@ export async function deleteProject(workspaceId: string, needs: ProjectDeletionN
   for (const folder of folders) needs.watcher.releaseFolder(folder);
 }
 
+/** Also those that a task, a chat or a workflow makes meanwhile. */
 async function deleteSessions(project: AgentWorkspace, needs: SessionDeletionNeeds): Promise<void> {
-  for (const id of sessionsOf(project, needs)) await deleteSession(id, needs);
+  for (let [id] = sessionsOf(project, needs); id; [id] = sessionsOf(project, needs)) await deleteSession(id, needs);
 }
 
 function sessionsOf({ id }: AgentWorkspace, { agents }: SessionDeletionNeeds): string[] {

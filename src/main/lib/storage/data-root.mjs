@@ -25,7 +25,7 @@ function isPackagedTestFolder(folder) {
 }
 
 /** A test must never touch a person's data, not even through a link. */
-function isOwnTemporaryFolder(folder) {
+export function isOwnTemporaryFolder(folder) {
   if (!isAbsolute(folder)) return false;
   const below = relative(realpathSync(tmpdir()), realpathSync(folder));
   return below !== "" && below !== ".." && !below.startsWith(`..${sep}`) && !isAbsolute(below);

@@ -35,3 +35,8 @@ export function isPathWithinRoot(path: string, root: string): boolean {
   const way = relative(root, path);
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
+
+/** Of a real path. A root may be a file, which then admits itself only; one that is gone holds nothing. */
+export function isUnder(realPlace: string, root: string): boolean {
+  return isPathWithinRoot(realPlace, realPath(root) ?? resolve(root));
+}

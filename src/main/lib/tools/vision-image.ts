@@ -2,7 +2,7 @@
 import { constants } from "node:fs";
 import { lstat, open, realpath } from "node:fs/promises";
 import { extname, parse } from "node:path";
-import { isWithinAny } from "../media/session-media.ts";
+import { isUnder } from "../storage/real-path.ts";
 
 const MAX_BYTES = 10 * 1024 * 1024;
 const MAX_PIXELS = 20_000_000;
@@ -44,7 +44,7 @@ export async function resolveAuthorizedImagePath(
   const checked = path && (await lstat(path, { bigint: true }).catch(() => undefined));
   if (!checked) return notAuthorized("图片不存在、不可读取，或不在已授权目录中。");
   if (checked.isDirectory()) return notAuthorized("视觉助手只能读取图片文件，不能读取目录。");
-  if (!(await isWithinAny(path, allowedRoots))) {
+  if (!allowedRoots.some((root) => isUnder(path, root))) {
     return notAuthorized("图片不在当前会话或用户已附加的授权目录中，未发送给视觉模型。");
   }
   const format = FORMATS.get(extname(path).toLowerCase());

@@ -2,7 +2,7 @@
 import { accessSync, constants, realpathSync, statSync } from "node:fs";
 import { resolve } from "node:path";
 import type { AgentMessage, ExtensionFactory } from "../../agent-loop/agent-loop.ts";
-import { isPathWithinRoot } from "../../storage/real-path.ts";
+import { isUnder } from "../../storage/real-path.ts";
 
 const WRITTEN = "文件已写入；正文保存在工作文件中，精确修改前请读取文件。";
 
@@ -40,19 +40,10 @@ export function prepareContentCompaction(messages: AgentMessage[], roots: readon
 /** Any doubt leaves the text where it is. */
 function holdsFile(path: string, roots: readonly string[]): boolean {
   try {
-    const file = realpathSync(resolve(roots[0] ?? "", path));
+    const file = realpathSync.native(resolve(roots[0] ?? "", path));
     accessSync(file, constants.R_OK);
-    return statSync(file).isFile() && roots.some((root) => isWithin(file, root));
+    return statSync(file).isFile() && roots.some((root) => isUnder(file, root));
   } catch {
-    return false;
-  }
-}
-
-function isWithin(file: string, root: string): boolean {
-  try {
-    return isPathWithinRoot(file, realpathSync(root));
-  } catch {
-    // A folder that is gone holds nothing.
     return false;
   }
 }

@@ -242,7 +242,7 @@ export class PiDurableRun {
       await execute(run, signal);
       this.#settle("completed");
     } catch (error) {
-      this.#settle("failed", messageOf(error));
+      this.#settle("failed", errorMessage(error));
       if (!signal.aborted) throw error;
     } finally {
       this.#current = undefined;
@@ -291,7 +291,7 @@ export class PiDurableRun {
         this.#storeCall(ledgerId, "aborted");
         throw new Error(cancelled, { cause: error });
       }
-      receipt = { ok: false, error: messageOf(error) };
+      receipt = { ok: false, error: errorMessage(error) };
     }
     if (!this.#isOpen) throw new Error(CLOSED_MESSAGE);
     this.#storeCall(ledgerId, "completed", receipt);
@@ -386,8 +386,4 @@ function toStoredResult(result: unknown): unknown {
 function readReceipt(receipt: ToolReceipt): unknown {
   if (receipt.ok) return receipt.result;
   throw new Error(receipt.error);
-}
-
-function messageOf(error: unknown): string {
-  return errorMessage(error);
 }

@@ -1,0 +1,98 @@
+// What pages may do with single files. The guard decides about each path, which comes from the page.
+import { realpathSync, statSync } from "node:fs";
+import { readFile, rm } from "node:fs/promises";
+import { homedir } from "node:os";
+import { resolve } from "node:path";
+import type { TextToSave } from "@velmora/shared/types/files.ts";
+import { exists, movePathSafely, renameEntry, rethrowExplained } from "../files/file-changes.ts";
+import { findFileToSave } from "../files/find-file.ts";
+import { replaceFile } from "../storage/replace-file.ts";
+import { type PathGuard, readFileAccess } from "./path-guard.ts";
+
+/** How a refusal reads, and what the log calls the files. */
+interface Place {
+  refusal: string;
+  tag: string;
+}
+
+const SESSION: Place = { refusal: "访问路径超出当前会话的授权范围", tag: "Agent 文件" };
+export const ATTACHED: Place = { refusal: "访问路径不在允许范围内", tag: "附加目录" };
+
+const MAX_READ_MB = 20;
+
+export function createPageFiles(guard: PathGuard) {
+  let lastSave: Promise<unknown> = Promise.resolve();
+
+  /** The absolute path. */
+  function allowed(path: string, access: unknown, { refusal } = SESSION): string {
+    const absolute = resolve(requirePath(path));
+    if (!guard.isAllowed(absolute, readFileAccess(access))) throw new Error(refusal);
+    return absolute;
+  }
+
+  function changeable(path: string, access: unknown, { refusal } = SESSION): string {
+    const absolute = resolve(requirePath(path));
+    const verdict = guard.judgeChange(absolute, readFileAccess(access));
+    if (verdict === "outside") throw new Error(refusal);
+    if (verdict === "whole-project") throw new Error("不能删除、移动或重命名整个项目文件夹");
+    return absolute;
+  }
+
+  async function saveText({ filePath, content, access }: TextToSave): Promise<boolean> {
+    if (typeof content !== "string") return false;
+    const options = readFileAccess(access);
+    const path = await findFileToSave(filePath, guard.allowedBases(options));
+    if (!path || !guard.isAllowed(path, options)) {
+      console.warn("[IPC] file:write-text 拒绝越界路径:", path ?? filePath);
+      return false;
+    }
+    await replaceFile(path, content);
+    return true;
+  }
+
+  return {
+    allowed,
+
+    async rename(path: string, newName: string, access: unknown, place = SESSION): Promise<void> {
+      const source = changeable(path, access, place);
+      console.log(`[${place.tag}] 重命名: ${source} → ${await renameEntry(source, newName).catch(rethrowExplained)}`);
+    },
+    async move(path: string, folder: string, access: unknown, place = SESSION): Promise<void> {
+      const source = changeable(path, access, place);
+      const target = await movePathSafely(source, allowed(folder, access, place)).catch(rethrowExplained);
+      console.log(`[${place.tag}] 移动: ${source} → ${target}`);
+    },
+    async remove(filePath: string, access: unknown): Promise<void> {
+      const options = readFileAccess(access);
+      const path = resolve(guard.sessionFolder(options) ?? homedir(), requirePath(filePath));
+      if (!(await exists(path))) {
+        console.log(`[Agent 文件] 已不存在，无需删除: ${path}`);
+        return;
+      }
+      await rm(changeable(path, options), { recursive: true, force: true }).catch(rethrowExplained);
+      console.log(`[Agent 文件] 已删除: ${path}`);
+    },
+
+    async readAttached(filePath: string, access: unknown): Promise<Buffer> {
+      const path = resolve(requirePath(filePath));
+      if (!(await exists(path))) throw new Error(`文件不存在: ${filePath}`);
+      const file = realpathSync(allowed(path, access, ATTACHED));
+      const megabytes = statSync(file).size / 1024 / 1024;
+      if (megabytes > MAX_READ_MB) throw new Error(`文件过大（${Math.round(megabytes)}MB），最大支持 ${MAX_READ_MB}MB`);
+      return readFile(file);
+    },
+
+    /** One after another: what a closing page saves must not be overtaken by what it saved just before. */
+    saveText(text: TextToSave): Promise<boolean> {
+      const saved = lastSave.then(() => saveText(text));
+      lastSave = Promise.allSettled([saved]);
+      return saved;
+    },
+  };
+}
+
+/** An empty path would mean the core's own working folder. */
+export function requirePath(path: unknown): string {
+  if (typeof path !== "string" || !path.trim()) throw new Error("无效的文件路径");
+  return path;
+}
