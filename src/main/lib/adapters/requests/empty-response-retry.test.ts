@@ -24,7 +24,9 @@ function reply(text: string, fields: Partial<AssistantMessage> = {}): AssistantM
   return { role: "assistant", content: [{ type: "text", text }], stopReason: "stop", ...fields } as AssistantMessage;
 }
 
-/** Answers each request with the next text. */
+const NO_OUTPUT = "Upstream returned no valid output";
+
+/** Answers each request with the next text. The gateway's own words come without a reply. */
 async function ask(texts: string[]) {
   const requests: TranscriptContext[] = [];
   const stream: StreamFn = async (_model, request) => {
@@ -33,6 +35,11 @@ async function ask(texts: string[]) {
     if (text === undefined) throw new Error("no route");
     const message = reply(text);
     const events = createAssistantMessageEventStream();
+    if (text === NO_OUTPUT) {
+      const error = reply("", { stopReason: "error", errorMessage: text });
+      events.push({ type: "error", reason: "error", error });
+      return events;
+    }
     events.push({ type: "start", partial: message });
     events.push({ type: "text_delta", contentIndex: 0, delta: text, partial: message });
     events.push({ type: "done", reason: "stop", message });
@@ -54,6 +61,10 @@ test("an empty reply is asked for again, with one reminder, and leaves no trace"
   expect(reminders).toEqual([0, 1, 1]);
 });
 
+test("a reply is shown from its start, also when the request before it failed without any", async () => {
+  expect((await ask([NO_OUTPUT, "here I am"])).types).toEqual(["start", "text_delta", "done"]);
+});
+
 test("three empty replies are a failure", async () => {
   const { types, result } = await ask(["", "", "", "too late"]);
   expect(types).toEqual(["start", "error"]);
@@ -68,11 +79,7 @@ test("a request that cannot be made ends as a failed reply", async () => {
 test.each([
   ["a blank text", reply("  "), true],
   ["the length limit", reply("", { stopReason: "length" }), false],
-  [
-    "the gateway's own words",
-    reply("", { stopReason: "error", errorMessage: "Upstream returned no valid output" }),
-    true,
-  ],
+  ["the gateway's own words", reply("", { stopReason: "error", errorMessage: NO_OUTPUT }), true],
   ["another failure", reply("", { stopReason: "error", errorMessage: "Upstream returned 502" }), false],
   ["a tool call", reply("", { content: [{ type: "toolCall", id: "c", name: "ls", arguments: {} }] }), false],
   ["a thought", reply("", { content: [{ type: "thinking", thinking: "hm" }] }), false],

@@ -42,8 +42,8 @@ export function wrapStreamWithEmptyResponseRetry(
         const inner = await (attempt === 0
           ? stream(model, context, options)
           : stream(model, withContinuationPrompt(context, attempt), retryStreamOptions(model, options)));
-        const { committed, held, end, message } = await forwardAttempt(inner, output, started);
-        started = true;
+        const { committed, held, end, message, began } = await forwardAttempt(inner, output, started);
+        started ||= began;
         if (committed || !isEmptyAssistantResponse(message)) {
           for (const event of held) output.push(event);
           if (end) output.push(end);
@@ -90,6 +90,8 @@ export function carriesVisibleContent(event: AssistantMessageEvent): boolean {
 }
 
 interface Attempt {
+  /** A request that fails early has not even begun a reply. */
+  began: boolean;
   /** Something visible came, and everything so far has been forwarded. */
   committed: boolean;
   /** What came before anything visible. */
@@ -105,6 +107,7 @@ async function forwardAttempt(
   started: boolean,
 ): Promise<Attempt> {
   const held: AssistantMessageEvent[] = [];
+  let began = false;
   let committed = false;
   let end: AssistantMessageEvent | undefined;
   for await (const event of inner) {
@@ -113,6 +116,7 @@ async function forwardAttempt(
       break;
     }
     if (event.type === "start") {
+      began = true;
       if (!started) output.push(event);
     } else if (committed) {
       output.push(event);
@@ -122,7 +126,7 @@ async function forwardAttempt(
       if (committed) for (const early of held.splice(0)) output.push(early);
     }
   }
-  return { committed, held, end, message: await inner.result() };
+  return { began, committed, held, end, message: await inner.result() };
 }
 
 /** Always built from the caller's own context, so that exactly one reminder is added. */
