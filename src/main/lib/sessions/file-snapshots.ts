@@ -78,6 +78,7 @@ export function rewindFilesFromSnapshot(
       if (backup !== null) restore(resolveWithin(backup, [backupFolder]), file);
       else if (existsSync(file)) rmSync(file);
       else return [];
+      console.log(`[Agent 会话] rewindFiles: ${backup === null ? "删除" : "恢复"} ${path}`);
       return [path];
     } catch (error) {
       console.warn(`[Agent 会话] rewindFiles: ${backup === null ? "删除" : "恢复"}失败 ${path}:`, error);

@@ -1,5 +1,5 @@
 // Moves a session to another workspace, with its folder and with the sessions to which it delegated work.
-import { existsSync, readdirSync, renameSync } from "node:fs";
+import { existsSync, readdirSync, renameSync, rmdirSync } from "node:fs";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import {
@@ -33,8 +33,9 @@ export function moveSessionToWorkspace(
     const source = moved.workspaceId ? getAgentWorkspace(moved.workspaceId) : undefined;
     if (source && source.slug !== target.slug) moveFolder(moved.id, source.slug, target.slug);
     getAgentSessionWorkspacePath(requireFolderName(target.slug), requireFolderName(moved.id));
-    const { archived } = moved;
-    index.updateAgentSessionMeta(moved.id, { workspaceId: target.id, sdkSessionId: undefined, archived });
+    // The worktree is one of the old project's.
+    const changes = { workspaceId: target.id, sdkSessionId: undefined, activeWorktree: undefined };
+    index.updateAgentSessionMeta(moved.id, { ...changes, archived: moved.archived });
   }
   if (moving.length > 0) {
     console.log(`[Agent 会话] 已迁移会话及子会话到工作区: ${session.title}（${moving.length} 个）→ ${target.name}`);
@@ -60,12 +61,20 @@ function moveFolder(sessionId: string, sourceSlug: string, targetSlug: string): 
   if (!existsSync(source)) return;
   getAgentWorkspacePath(requireFolderName(targetSlug));
   const target = resolveAgentSessionWorkspacePath(targetSlug, id);
-  if (existsSync(target) && readdirSync(target).length > 0) {
-    // It may hold work of the person.
-    const aside = `${target}.replaced-${Date.now()}`;
-    retryWhileBusy(() => renameSync(target, aside));
-    console.warn(`[Agent 会话] 非空目标目录已另存: ${aside}`);
-  }
+  if (existsSync(target)) clearPlace(target);
   renameWithRetry(source, target);
   console.log(`[Agent 会话] 已移动工作目录: ${source} → ${target}`);
+}
+
+/** Windows can't rename onto a folder, not even an empty one. */
+function clearPlace(folder: string): void {
+  if (readdirSync(folder).length === 0) {
+    retryWhileBusy(() => rmdirSync(folder));
+    console.log(`[Agent 会话] 已清理空目标目录: ${folder}`);
+    return;
+  }
+  // It may hold work of the person.
+  const aside = `${folder}.replaced-${Date.now()}`;
+  retryWhileBusy(() => renameSync(folder, aside));
+  console.warn(`[Agent 会话] 非空目标目录已另存: ${aside}`);
 }

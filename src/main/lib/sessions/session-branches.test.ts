@@ -159,7 +159,8 @@ test("what can't change on both sides changes on neither", async () => {
 test("a move takes delegated sessions along, and keeps what stands in the way", async () => {
   using talk = await openTalk();
   const delegated = { sourceDelegationId: "d1", parentSessionId: talk.id };
-  const child = talk.createAgentSession({ workspaceId: workspace.id, initial: delegated });
+  const activeWorktree = { path: talk.folder, mainRepoRoot: talk.folder, branch: "fix", selectedAt: 1 };
+  const child = talk.createAgentSession({ workspaceId: workspace.id, initial: { ...delegated, activeWorktree } });
   const grandchild = { ...delegated, parentSessionId: child.id };
   talk.createAgentSession({ workspaceId: workspace.id, initial: grandchild });
   const friend = talk.createAgentSession({ workspaceId: workspace.id, initial: { parentSessionId: talk.id } });
@@ -170,6 +171,7 @@ test("a move takes delegated sessions along, and keeps what stands in the way", 
 
   const moved = talk.moveSessionToWorkspace(talk.id, OTHER_WORKSPACE.id);
   expect(moved.sdkSessionId).toBeUndefined();
+  expect(talk.getAgentSessionMeta(child.id)!.activeWorktree).toBeUndefined();
   const stayed = talk.listAgentSessions().filter(({ workspaceId }) => workspaceId === workspace.id);
   expect(stayed.map(({ id }) => id)).toEqual([friend.id]);
   expect(readFileSync(join(target, "a.txt"), "utf8")).toBe("moved");
