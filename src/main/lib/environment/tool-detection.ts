@@ -64,7 +64,7 @@ export function belowBases(machine: Machine, rows: readonly (readonly [string | 
 
 async function detectTool({ program, name, windowsPaths, readVersion }: Tool, machine: Machine): Promise<ToolStatus> {
   const tag = `[${name} 检测]`;
-  console.log(`${tag} 开始检测 ${name}...`);
+  console.log(`${tag} 开始检测 ${name} 运行时...`);
   let path = await findOnSearchPath(program, machine);
   if (!path && machine.platform === "win32") path = (await windowsPaths(machine)).find(machine.exists);
   if (!path) {

@@ -96,6 +96,7 @@ export function createWorkspaceWatcher(options: WorkspaceWatcherOptions): Worksp
           watchFolder(path);
         },
       );
+      console.log("[附加目录监听] 已启动:", path);
       return true;
     } catch (error) {
       if (!isAwaited(path)) console.warn("[附加目录监听] 启动失败，切换为父目录监听:", path, error);
@@ -118,6 +119,7 @@ export function createWorkspaceWatcher(options: WorkspaceWatcherOptions): Worksp
       const watcher = watch(ancestor, () => lookFor(awaited));
       watcher.on("error", () => lookFor(awaited));
       ancestors.set(ancestor, { watcher, awaited });
+      console.log("[附加目录监听] 已启动父目录监听:", ancestor);
       // It may have come just before the watch began.
       if (isFolder(path)) watchFolder(path);
     } catch (error) {
@@ -141,6 +143,7 @@ export function createWorkspaceWatcher(options: WorkspaceWatcherOptions): Worksp
       if (!awaited.delete(path) || awaited.size > 0) continue;
       watcher.close();
       ancestors.delete(ancestor);
+      console.log("[附加目录监听] 已停止父目录监听:", ancestor);
     }
   }
 
@@ -159,6 +162,7 @@ export function createWorkspaceWatcher(options: WorkspaceWatcherOptions): Worksp
       for (const { watcher } of ancestors.values()) watcher.close();
       trees.clear();
       ancestors.clear();
+      console.log("[工作区监听] 已停止");
     },
     flush: files.flush,
     watchFolder,

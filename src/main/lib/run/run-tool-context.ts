@@ -3,21 +3,6 @@ import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-mo
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import type { AgentRunTrigger } from "@velmora/shared/types/agent-session.ts";
 
-/** In the order in which a run gets their tools. */
-export const RUN_TOOL_FAMILIES = [
-  "web",
-  "automation",
-  "collaboration",
-  "workflow",
-  "vision-relay",
-  "velmora-video",
-  "velmora-image",
-  "computer-use",
-  "browser",
-] as const;
-
-export type RunToolFamily = (typeof RUN_TOOL_FAMILIES)[number];
-
 /** The official cloud channel of a run, for tools that are paid from the same account. */
 export interface OfficialCloudAccess {
   /** The run's own credential. */

@@ -2,6 +2,7 @@
 // personal edition registers no resolver and has no such sessions.
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { acceptedWorkspaceSkillNames } from "../workspaces/plugin-manifest.ts";
 
 export interface TeamAgentRuntime {
   sessionId: string;
@@ -62,9 +63,9 @@ export function isTeamAgentToolAllowed(
   input: Record<string, unknown>,
 ): boolean {
   if (toolName === "Skill") {
-    const wanted = input.skill ?? input.name ?? "";
-    return Object.values(skillMappings).some(
-      (slug) => wanted === slug || (workspaceSlug && wanted === `velmora-workspace-${workspaceSlug}:${slug}`),
+    const wanted = String(input.skill ?? input.name ?? "");
+    return Object.values(skillMappings).some((slug) =>
+      acceptedWorkspaceSkillNames(workspaceSlug, slug).includes(wanted),
     );
   }
   if (!toolName.startsWith("mcp__") || VELMORA_CLOUD_TOOL_NAMES.has(toolName)) return true;

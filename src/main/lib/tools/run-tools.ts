@@ -2,11 +2,11 @@
 import { VISION_RELAY_RUN_MODEL } from "@velmora/shared/config/vision-relay.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { loadDesktop } from "../computer-use/computer-use.ts";
-import type { BuiltinToolContext, BuiltinTools, RunToolFamily } from "../run/run-tool-context.ts";
+import type { BuiltinToolContext, BuiltinTools } from "../run/run-tool-context.ts";
 import { isBuiltinMcpUserEnabled } from "./builtin-server-switches.ts";
 
 interface Family {
-  family: RunToolFamily;
+  family: string;
   isWanted(context: BuiltinToolContext): boolean;
   /** Loads what it needs by itself, so that the start of the program doesn't wait for it. */
   build(context: BuiltinToolContext): Promise<CustomToolDefinition[]>;
@@ -74,7 +74,7 @@ const FAMILIES: readonly Family[] = [
 ];
 
 export async function buildPiBuiltinTools(context: BuiltinToolContext): Promise<BuiltinTools> {
-  const built = new Map<RunToolFamily, CustomToolDefinition[] | undefined>();
+  const built = new Map<string, CustomToolDefinition[] | undefined>();
   for (const row of FAMILIES) built.set(row.family, await buildFamily(row, context));
   return {
     tools: [...built.values()].flatMap((tools) => tools ?? []),

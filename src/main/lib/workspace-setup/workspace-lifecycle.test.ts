@@ -73,7 +73,16 @@ test("a failed creation leaves no record, and of an older folder everything that
   await expect(createAgentWorkspace("A")).rejects.toThrow("创建项目失败: ENOSPC");
   await expect(createAgentWorkspace("B")).rejects.toThrow("创建项目失败: ENOSPC");
   endFault();
-  expect([names(), existsSync(folder("b")), readdirSync(folder("a"))]).toEqual([[], false, ["session-1"]]);
+  const endIndexFault = injectFault("writeFileSync", (path) => {
+    if (String(path).startsWith(indexFile())) throw fsError("ENOSPC");
+  });
+  await expect(createAgentWorkspace("C")).rejects.toThrow("写入项目配置索引失败");
+  endIndexFault();
+  expect([names(), readdirSync(join(root, "agent-workspaces")), readdirSync(folder("a"))]).toEqual([
+    [],
+    ["a"],
+    ["session-1"],
+  ]);
   await createAgentWorkspace("A");
   expect(readFileSync(join(folder("a"), "session-1/draft.md"), "utf8")).toBe("mine");
 });

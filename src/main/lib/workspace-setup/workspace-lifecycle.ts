@@ -31,8 +31,13 @@ export async function createAgentWorkspace(input: CreateWorkspaceInput): Promise
   refuseTakenName(workspaces, name);
   const slug = slugify(name, new Set(workspaces.map((workspace) => workspace.slug)));
   const workspace: AgentWorkspace = { ...newRecord(name, slug), ...(projectRootPath && { projectRootPath }) };
-  prepareFolder(slug);
-  writeWorkspaces([workspace, ...workspaces]);
+  const undo = prepareFolder(slug);
+  try {
+    writeWorkspaces([workspace, ...workspaces]);
+  } catch (error) {
+    undo();
+    throw error;
+  }
   return projectRootPath ? { ...workspace, projectRootStatus: "available" } : workspace;
 }
 
@@ -41,8 +46,8 @@ function newRecord(name: string, slug: string): AgentWorkspace {
   return { id: randomUUID(), name, slug, createdAt: now, updatedAt: now };
 }
 
-/** A folder of an earlier workspace may still be there, with its sessions: when this fails, only what is new goes again. */
-function prepareFolder(slug: string): void {
+/** Gives the way back, which removes only what is new: a folder of an earlier workspace may be there, with its sessions. */
+function prepareFolder(slug: string): () => void {
   const created = [
     workspacePath(slug),
     workspacePath(slug, ".claude-plugin"),
@@ -50,13 +55,15 @@ function prepareFolder(slug: string): void {
     ...getDefaultSkillSlugs().map((skill) => workspacePath(slug, "skills", skill)),
     workspacePath(slug, "workspace-files"),
   ].filter((path) => !existsSync(path));
+  const undo = () => created.forEach(removeQuietly);
   try {
     ensurePluginManifest(slug);
     copyDefaultSkills(slug, { throwOnError: true });
     seedWorkspaceProjectFile(slug);
+    return undo;
   } catch (error) {
     console.error(`[Agent 工作区] 创建项目失败: ${slug}`, error);
-    for (const path of created) removeQuietly(path);
+    undo();
     const reason = errorMessage(error, "初始化项目目录失败");
     throw new Error(`创建项目失败: ${reason}`, { cause: error });
   }
@@ -124,7 +131,7 @@ export function reorderAgentWorkspaces(orderedIds: readonly string[]): AgentWork
   return reordered;
 }
 
-/** At start, and again whenever pages are about to list workspaces. */
+/** At start, and for work that needs a workspace and has none. */
 export function ensureDefaultWorkspace(): AgentWorkspace {
   const workspaces = readWorkspacesForChange();
   let workspace = workspaces.find(({ slug }) => slug === DEFAULT_WORKSPACE_SLUG);
