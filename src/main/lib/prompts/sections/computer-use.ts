@@ -22,5 +22,5 @@ export const COMPUTER_USE = items(
 );
 
 export const COMPUTER_USE_OFF = items(
-  "电脑操作尚未启用。用户明确要求操作桌面软件，或者某个流程只能通过本机图形界面完成时，请说明需要用户先在「更多功能 → 技能与应用 → 项目技能与 MCP → MCP」中打开「电脑操作（Beta）」，然后再继续。本轮到此停止桌面操作：即使用户直接要求，也不能通过 Bash、AppleScript、osascript、System Events、PowerShell 或其他脚本接口控制本机图形界面，不能用脚本绕过这个开关。",
+  "电脑操作尚未启用。用户明确要求操作桌面软件，或者某个流程只能通过本机图形界面完成时，请说明需要用户先在「工具与设置 → 技能与应用 → 项目技能与 MCP → MCP」中打开「电脑操作（Beta）」，然后再继续。本轮到此停止桌面操作：即使用户直接要求，也不能通过 Bash、AppleScript、osascript、System Events、PowerShell 或其他脚本接口控制本机图形界面，不能用脚本绕过这个开关。",
 );
