@@ -35,7 +35,7 @@ const SCENES: Record<string, () => Partial<FakeCoreData>> = {
   }),
   new: () => ({}),
   "signed-out": () => ({ user: null }),
-  many: () => manySessions(2000, 50),
+  many: () => ({ ...manySessions(2000, 50), transcripts: new Map([["w0", sampleTranscript()]]) }),
   long: () => {
     const works = manySessions(40, 20);
     const turns = Number(query.get("turns") ?? 20);
@@ -73,6 +73,10 @@ serveFakeRuns(core, {
 serveFakeComposer(core);
 publishFakeCore(core);
 Object.assign(globalThis, { fakeCore: core });
-// A tab without a page leads to an empty work.
-if (!query.has("manual")) delete (await import("../shell/views.ts")).TAB_PAGES.tutorial;
+if (!query.has("manual")) {
+  // Without a tab, the window begins with an empty work.
+  const { activeTabIdAtom, tabsAtom } = await import("../state/tabs.ts");
+  tabsAtom.init = [];
+  activeTabIdAtom.init = null;
+}
 await import("../shell/entry/main.tsx");

@@ -21,6 +21,10 @@ const EMPTY_PAGE = "data:text/html,<title>Empty</title>.";
 const measure: Measurement = async () => {
   await using app = await launchApp();
   await signIn(app);
+  // The next starts open this work again; without one they would open the manual. Its answer is the largest thing to paint.
+  await app.service.script({ text: "好的，这份方案可以这样改。".repeat(20) });
+  await personAt(app).say("你好");
+  await personAt(app).sees("工作当前未运行", "你好");
   const starts: number[] = [];
   const empty: number[] = [];
   let idle = 0;
@@ -52,7 +56,7 @@ const measure: Measurement = async () => {
       goal: 2.5,
     },
     "idle memory": `core ${core} MB, service ${service} MB, window ${window} MB; an empty page ${idle} MB`,
-    "idle memory above an empty page, against that page": { value: above / idle, unit: "times", goal: 1.5 },
+    "idle memory above an empty page, against that page": { value: above / idle, unit: "times", goal: 1 },
   };
 };
 export default measure;

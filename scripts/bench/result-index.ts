@@ -52,14 +52,15 @@ function copyWork({ dataRoot }: App, title: string): void {
 }
 
 /** The core serves the pages, so a request for one waits for as long as the core stands still. */
-async function longestAnswer(app: App, work: Promise<unknown>): Promise<number> {
-  const ask = async () => (await fetch(new URL("/nothing", app.page.url()))).arrayBuffer();
+async function longestAnswer({ page }: App, work: Promise<unknown>): Promise<number> {
+  const ask = () =>
+    page.evaluate(async () => {
+      const began = performance.now();
+      await fetch("/nothing");
+      return performance.now() - began;
+    });
   await ask();
   let longest = 0;
-  while (await Promise.race([work.then(() => false), pause(2, true)])) {
-    const began = performance.now();
-    await ask();
-    longest = Math.max(longest, performance.now() - began);
-  }
+  while (await Promise.race([work.then(() => false), pause(2, true)])) longest = Math.max(longest, await ask());
   return longest;
 }
