@@ -1,18 +1,13 @@
 // Makes the services that are joined with others, and hands each the functions that it needs.
 
-import { normalizeAnthropicBaseUrlForSdk } from "@velmora/core/providers/base-urls.ts";
-import { getVelmoraUserAgent } from "@velmora/core/providers/user-agent.ts";
 import { recordPersonalUsage } from "../../personal/store.ts";
 import type { CoreServices } from "../ipc/handlers.ts";
 import { isNamedFolder } from "../lib/access/named-folders.ts";
 import { createPathGuard } from "../lib/access/path-guard.ts";
-import { resolvePiReasoningCapability } from "../lib/adapters/models/pi-model-defaults.ts";
-import { resolvePiThinkingLevel } from "../lib/adapters/models/pi-thinking-level.ts";
 import { createBots } from "../lib/bridges/bots.ts";
 import { cancelBrowserSession, connectManagedBrowser } from "../lib/browser/managed-browser.ts";
 import { connectComputerUse, hideComputerUseOverlay } from "../lib/computer-use/computer-use.ts";
 import { getRuntimeStatus } from "../lib/environment/runtime-status.ts";
-import { getMainRepoRoot } from "../lib/files/git-roots.ts";
 import { createWorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
 import { releaseChannelRuntimeApiKey } from "../lib/models/channel-credentials.ts";
 import { getChannelById, listChannels } from "../lib/models/channel-manager.ts";
@@ -23,13 +18,8 @@ import { buildAgentRuntimeEnv } from "../lib/run/agent-runtime-env.ts";
 import { resolveProjectInstructions } from "../lib/run/project-instructions.ts";
 import type { InputServices, RunHooks, RunServices } from "../lib/run/run-needs.ts";
 import { requestTitle } from "../lib/sessions/title-request.ts";
-import { resolveAgentSkillPaths } from "../lib/skills/run-skills.ts";
 import { buildPiMcpTools } from "../lib/tools/mcp-tools.ts";
 import { buildPiBuiltinTools } from "../lib/tools/run-tools.ts";
-import * as attachedPaths from "../lib/workspaces/attached-paths.ts";
-import { getLocalProjectRootStatus } from "../lib/workspaces/project-root-status.ts";
-import * as workspaceIndex from "../lib/workspaces/workspace-index.ts";
-import { getWorkspaceMcpConfig } from "../lib/workspaces/workspace-mcp.ts";
 import { authorizePersonalChannel } from "./account.ts";
 import { createAtHand } from "./at-hand.ts";
 import { deleteProjectAutomations } from "./automations.ts";
@@ -85,20 +75,8 @@ const runServices: Omit<RunServices, "hooks"> = {
     listChannels,
     getChannelById,
     releaseChannelRuntimeApiKey,
-    normalizeAnthropicBaseUrlForSdk,
-    getVelmoraUserAgent,
     requestTitle,
     getEffectiveProxyUrl,
-    resolvePiReasoningCapability,
-    resolvePiThinkingLevel,
-  },
-  workspaces: {
-    ...workspaceIndex,
-    ...attachedPaths,
-    getLocalProjectRootStatus,
-    getWorkspaceMcpConfig,
-    getMainRepoRoot,
-    resolveAgentSkillPaths,
   },
   tools: { buildPiBuiltinTools, buildPiMcpTools },
   inputs: {

@@ -1,11 +1,13 @@
 // The runs in progress, and what can be done with one: stop, pause, add a message, switch its mode. It knows nothing of
 // pages: whoever starts a run hears of it through callbacks, everybody else through the event bus.
+
 import { randomUUID } from "node:crypto";
 import { VELMORA_PERMISSION_MODE_CONFIG, type VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentQueueMessageInput, AgentSessionSnapshot } from "@velmora/shared/types/agent-session.ts";
 import type { ActiveRun } from "../run/active-run.ts";
 import { isAgentMarketPreviewEnabled } from "../settings/settings-service.ts";
+import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import { buildMessageText } from "./query/message-text.ts";
 import { createUserMessage, runMessage } from "./run-stages/message-run.ts";
 import type { MessageRequest, OrchestratorNeeds, RunRegistry } from "./run-stages/run-order.ts";
@@ -105,7 +107,7 @@ export class AgentOrchestrator {
     if (!session || !run || run.stop.aborted) {
       throw new Error(`[Agent 编排] 会话未运行，无法追加消息: ${sessionId}`);
     }
-    const workspace = session.workspaceId ? services.workspaces.getAgentWorkspace(session.workspaceId) : undefined;
+    const workspace = session.workspaceId ? getAgentWorkspace(session.workspaceId) : undefined;
     const content = buildMessageText(userMessage, input, {
       session,
       workspaceSlug: workspace?.slug,

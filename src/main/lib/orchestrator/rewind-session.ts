@@ -5,7 +5,6 @@ import { homedir } from "node:os";
 import type { AgentSessionMeta, RewindSessionResult } from "@velmora/shared/types/agent-session.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { normalizePathForCompare } from "@velmora/shared/utils/path-compare.ts";
-import type { RunServices, WorkspaceServices } from "../run/run-needs.ts";
 import {
   type FileRewindResult,
   LAST_TURN,
@@ -14,11 +13,12 @@ import {
 } from "../sessions/file-snapshots.ts";
 import { createLocalProjectRootUnavailableError } from "../sessions/project-root-error.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
+import { getLocalProjectRootStatus } from "../workspaces/project-root-status.ts";
+import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import { collectAttachedDirectories } from "./query/attached-directories.ts";
 
 export interface RewindNeeds {
   sessions: SessionStore;
-  services: Pick<RunServices, "workspaces">;
   /** Every session with a run in progress. */
   listActive(): string[];
   /** Or has a run that can be resumed. */
@@ -28,7 +28,7 @@ export interface RewindNeeds {
 export async function rewindSession(
   sessionId: string,
   assistantMessageUuid: string,
-  { sessions, services, listActive, isRunning }: RewindNeeds,
+  { sessions, listActive, isRunning }: RewindNeeds,
 ): Promise<RewindSessionResult> {
   const refuseWhileRunning = () => {
     if (isRunning(sessionId)) throw new Error("会话正在运行中，请停止后再回退");
@@ -37,21 +37,20 @@ export async function rewindSession(
   const session = sessions.getAgentSessionMeta(sessionId);
   if (!session?.sdkSessionId) throw new Error("会话没有 SDK session ID，无法回退");
 
-  const rootOf = (workspaceId?: string) =>
-    workspaceId ? services.workspaces.getAgentWorkspace(workspaceId)?.projectRootPath : undefined;
+  const rootOf = (workspaceId?: string) => (workspaceId ? getAgentWorkspace(workspaceId)?.projectRootPath : undefined);
   const root = rootOf(session.workspaceId);
   if (root) {
-    const own = await resolveLocalProjectRoot(root, services.workspaces);
+    const own = await resolveLocalProjectRoot(root);
     for (const other of listActive()) {
       const otherRoot = other === sessionId ? undefined : rootOf(sessions.getAgentSessionMeta(other)?.workspaceId);
       // A root that is gone can't be the same.
-      const resolved = otherRoot && (await resolveLocalProjectRoot(otherRoot, services.workspaces).catch(() => ""));
+      const resolved = otherRoot && (await resolveLocalProjectRoot(otherRoot).catch(() => ""));
       if (resolved === own) throw new Error("同一项目的其他会话正在运行，请先停止同项目的其他会话后再回退文件");
     }
   }
   if (session.agentRuntime && session.agentRuntime !== "pi") {
     refuseWhileRunning();
-    const fileRewind = restoreFiles(session, assistantMessageUuid, { sessions, services });
+    const fileRewind = restoreFiles(session, assistantMessageUuid, sessions);
     const kept = sessions.truncateSDKMessages(sessionId, assistantMessageUuid);
     sessions.updateAgentSessionMeta(sessionId, { resumeAtMessageUuid: assistantMessageUuid });
     return { remainingMessages: kept.length, fileRewind };
@@ -65,22 +64,16 @@ export async function rewindSession(
 function restoreFiles(
   session: AgentSessionMeta,
   assistantMessageUuid: string,
-  { sessions, services: { workspaces } }: Pick<RewindNeeds, "sessions" | "services">,
+  sessions: SessionStore,
 ): FileRewindResult {
   const { id, sdkSessionId = "", forkSourceSdkSessionId: source, workspaceId, agentCwdMode, activeWorktree } = session;
   const uuid = resolveUserUuidFromSDK(sdkSessionId, assistantMessageUuid, source);
   if (!uuid) return { canRewind: false, error: "无法从 SDK session 中解析 user message UUID" };
   if (uuid === LAST_TURN) return { canRewind: true, filesChanged: [] };
   try {
-    const workspace = workspaceId ? workspaces.getAgentWorkspace(workspaceId) : undefined;
+    const workspace = workspaceId ? getAgentWorkspace(workspaceId) : undefined;
     const cwd = sessions.resolveAgentCwd(workspace, id, agentCwdMode, activeWorktree) ?? homedir();
-    return rewindFilesFromSnapshot(
-      sdkSessionId,
-      uuid,
-      cwd,
-      source,
-      collectAttachedDirectories({ session, workspace }, workspaces),
-    );
+    return rewindFilesFromSnapshot(sdkSessionId, uuid, cwd, source, collectAttachedDirectories({ session, workspace }));
   } catch (error) {
     console.warn("[Agent 编排] 文件恢复失败，继续截断对话:", error);
     return { canRewind: false, error: errorMessage(error) };
@@ -88,8 +81,8 @@ function restoreFiles(
 }
 
 /** In the form in which two roots are compared. */
-async function resolveLocalProjectRoot(path: string, workspaces: WorkspaceServices): Promise<string> {
-  const status = await workspaces.getLocalProjectRootStatus(path);
+async function resolveLocalProjectRoot(path: string): Promise<string> {
+  const status = await getLocalProjectRootStatus(path);
   if (status !== "available") throw createLocalProjectRootUnavailableError(path, status);
   try {
     const real = realpathSync(path);

@@ -28,6 +28,7 @@ import { toSessionView } from "../sessions/session-view.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
 import type { PageStreams } from "../streams/page-streams.ts";
 import type { StreamRoute } from "../streams/stream-routes.ts";
+import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import type { AgentOrchestrator } from "./orchestrator.ts";
 import { assertProjectWorkspaceExecutionAllowed, type ProjectStatusResolver } from "./project-guard.ts";
 import type { AgentRunCallbacks, RunCompletionDetails } from "./run-stages/run-order.ts";
@@ -161,8 +162,8 @@ export class AgentRunner {
   }
 
   async #prepare(input: AgentSendMessageInput): Promise<Prepared> {
-    const { services, sessions, resolveProjectStatus, resolveTeamRuntime } = this.#needs;
-    const workspace = input.workspaceId ? services.workspaces.getAgentWorkspace(input.workspaceId) : undefined;
+    const { sessions, resolveProjectStatus, resolveTeamRuntime } = this.#needs;
+    const workspace = input.workspaceId ? getAgentWorkspace(input.workspaceId) : undefined;
     await assertProjectWorkspaceExecutionAllowed(workspace, resolveProjectStatus);
     const session = sessions.getAgentSessionMeta(input.sessionId);
     const teamRuntime = await resolveTeamAgentRuntime(session, resolveTeamRuntime);

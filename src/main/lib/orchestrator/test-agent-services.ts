@@ -16,7 +16,7 @@ import { configureVelmoraDataPaths } from "../storage/config-paths.ts";
 import { dataPathsBelow } from "../storage/data-paths.ts";
 import { setInstallationFacts } from "../storage/installation-paths.ts";
 import { useTestDataRoot as installTestDataRoot } from "../storage/test-data-root.ts";
-import { getProjectFilesPath, writeWorkspaces } from "../workspaces/workspace-index.ts";
+import { writeWorkspaces } from "../workspaces/workspace-index.ts";
 import { createScriptedAdapter, type Script, type ScriptedAdapter } from "./test-scripted-adapter.ts";
 import { connectAgentServices } from "./wiring.ts";
 
@@ -69,24 +69,8 @@ export function openTestWorld<Adapter extends AgentAdapter = ScriptedAdapter>(op
       listChannels: () => [channel],
       getChannelById: (id) => (id === channel.id ? channel : undefined),
       releaseChannelRuntimeApiKey: async (credential) => void credentials.released.push(credential),
-      normalizeAnthropicBaseUrlForSdk: (url) => url,
-      getVelmoraUserAgent: () => "Velmora/test",
       requestTitle: async () => "一个标题",
       getEffectiveProxyUrl: async () => undefined,
-      resolvePiReasoningCapability: async () => undefined,
-      resolvePiThinkingLevel: () => "off",
-    },
-    workspaces: {
-      getAgentWorkspace: (id) => (id === WORKSPACE.id ? WORKSPACE : undefined),
-      getAgentWorkspaceBySlug: (slug) => (slug === WORKSPACE.slug ? WORKSPACE : undefined),
-      listAgentWorkspaces: () => [WORKSPACE],
-      getProjectFilesPath,
-      getLocalProjectRootStatus: async () => "available",
-      getWorkspaceMcpConfig: () => ({ servers: {} }),
-      getWorkspaceAttachedDirectories: () => [],
-      getWorkspaceAttachedFiles: () => [],
-      getMainRepoRoot: async () => undefined,
-      resolveAgentSkillPaths: () => [],
     },
     tools: {
       buildPiBuiltinTools: () => ({

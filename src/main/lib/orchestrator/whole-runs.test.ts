@@ -3,6 +3,7 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { RunOutcome } from "../run/contracts.ts";
+import { saveWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "./test-agent-services.ts";
 import { answer, reply, result, type Script, workUntilStopped } from "./test-scripted-adapter.ts";
 
@@ -505,7 +506,7 @@ test.each(["credential", "MCP server", "quit"])("a pause holds while a run is be
   const id = world.newSession({ workspaceId: WORKSPACE.id });
   const never = vi.fn(() => new Promise<never>(() => {}));
   const servers = { slow: { type: "stdio", command: "slow", enabled: true } } as const;
-  vi.spyOn(world.services.workspaces, "getWorkspaceMcpConfig").mockReturnValue({ servers });
+  saveWorkspaceMcpConfig(WORKSPACE.slug, { servers });
   if (wait === "credential") world.agent.setOfficialModelAuthorizer(never);
   else vi.spyOn(world.services.tools, "buildPiMcpTools").mockImplementationOnce(never);
   const run = world.send(id, "go");

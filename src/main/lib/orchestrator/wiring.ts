@@ -21,6 +21,7 @@ import { createSessionStore } from "../sessions/session-store.ts";
 import { createSessionTitles } from "../sessions/title-generation.ts";
 import { getSettings } from "../settings/settings-service.ts";
 import { createAgentEventBus } from "../streams/event-bus.ts";
+import { getAgentWorkspace, getProjectFilesPath, listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { RunningAgentService } from "./agent-service.ts";
 import { AgentOrchestrator } from "./orchestrator.ts";
 import type { ProjectStatusResolver } from "./project-guard.ts";
@@ -58,7 +59,9 @@ function forUsageLog(event: VelmoraEvent): unknown {
 export function connectAgentServices(needs: AgentServicesNeeds): AgentServices {
   const { services } = needs;
   const sessions = createSessionStore({
-    ...services.workspaces,
+    getAgentWorkspace,
+    listAgentWorkspaces,
+    getProjectFilesPath,
     defaultReasoningLevel() {
       const settings = getSettings();
       return settings.defaultOpenAIThinkingLevel ?? resolvePiThinkingLevel(settings, undefined, "openai-codex");

@@ -1,8 +1,9 @@
 import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { openTestWorld, type TestWorld, until } from "../orchestrator/test-agent-services.ts";
+import { openTestWorld, type TestWorld, until, WORKSPACE } from "../orchestrator/test-agent-services.ts";
 import { reply, workUntilStopped } from "../orchestrator/test-scripted-adapter.ts";
+import { writeWorkspaces } from "../workspaces/workspace-index.ts";
 
 beforeEach(() => {
   for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
@@ -92,15 +93,13 @@ test.each(["running", "paused"])(
 test("a message that never reached the transcript keeps its place", async () => {
   using world = openTestWorld({ scripts: [reply("Done")] });
   const id = world.newSession();
-  const save = vi.spyOn(world.services.workspaces, "getAgentWorkspace").mockImplementation(() => {
-    throw new Error("disk broke");
-  });
-  const message = { ...world.message(id, "A"), queueMessageId: "A", workspaceId: "w1" };
+  writeWorkspaces([{ ...WORKSPACE, sourceKind: "project", projectStatus: "paused" }]);
+  const message = { ...world.message(id, "A"), queueMessageId: "A", workspaceId: WORKSPACE.id };
   world.agent.enqueueAgentQueuedMessage(message, world.page);
   await until(() => world.page.sentOn("agent:stream:error").length > 0);
   await new Promise((resolve) => setTimeout(resolve, 20));
   expect([waiting(world, id), world.page.sentOn("agent:stream:error").length]).toEqual([["A"], 1]);
-  save.mockRestore();
+  writeWorkspaces([WORKSPACE]);
   await enqueue(world, id, "B");
   await until(isAtRest(world, id));
   expect(asked(world, id)).toEqual(["user: A", "user: B"]);

@@ -1,4 +1,4 @@
-// What a run needs of the rest of the core. The start-up hands these functions in; tests bring small ones of their own.
+// What a run needs of the rest of the core and a test replaces: models, tools, this machine, and the features that it calls.
 import type {
   AgentRuntimeEnv,
   CustomToolDefinition,
@@ -6,21 +6,13 @@ import type {
 } from "@velmora/shared/types/agent-runtime.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
-import type {
-  ModelChannel,
-  ModelProvider,
-  OfficialCloudMetadata,
-  ReasoningCapability,
-  ReasoningLevel,
-} from "@velmora/shared/types/model-channel.ts";
-import type { AppSettings, WindowsShellPreference } from "@velmora/shared/types/settings.ts";
+import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import type { WindowsShellPreference } from "@velmora/shared/types/settings.ts";
 import type { SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
-import type { AgentWorkspace, ProjectRootStatus, WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
 import type { BuiltinToolContext, BuiltinTools } from "./run-tool-context.ts";
 
 export interface RunServices {
   models: ModelServices;
-  workspaces: WorkspaceServices;
   tools: ToolServices;
   inputs: InputServices;
   /** Records of the local usage log. */
@@ -33,38 +25,9 @@ export interface ModelServices {
   getChannelById(id: string): ModelChannel | undefined;
   /** Never fails. */
   releaseChannelRuntimeApiKey(credential: string): Promise<void>;
-  normalizeAnthropicBaseUrlForSdk(baseUrl: string): string;
-  getVelmoraUserAgent(): string;
   /** Sends one prompt for a short title. Null when the model gave none. */
   requestTitle(channel: ModelChannel, apiKey: string, modelId: string, prompt: string): Promise<string | null>;
   getEffectiveProxyUrl(): Promise<string | undefined>;
-  resolvePiReasoningCapability(
-    provider: ModelProvider,
-    modelId: string,
-    officialCloud?: OfficialCloudMetadata,
-  ): Promise<ReasoningCapability | undefined> | ReasoningCapability | undefined;
-  resolvePiThinkingLevel(
-    settings: AppSettings,
-    session: AgentSessionMeta | undefined,
-    provider: ModelProvider,
-    modelId?: string,
-    capability?: ReasoningCapability,
-  ): ReasoningLevel;
-}
-
-export interface WorkspaceServices {
-  getAgentWorkspace(id: string): AgentWorkspace | undefined;
-  getAgentWorkspaceBySlug(slug: string): AgentWorkspace | undefined;
-  listAgentWorkspaces(): AgentWorkspace[];
-  getProjectFilesPath(slug: string): string;
-  getLocalProjectRootStatus(path: string | undefined): Promise<ProjectRootStatus | undefined>;
-  getWorkspaceMcpConfig(slug: string): WorkspaceMcpConfig;
-  getWorkspaceAttachedDirectories(slug: string): string[];
-  getWorkspaceAttachedFiles(slug: string): string[];
-  /** The main repository of a linked worktree. */
-  getMainRepoRoot(path: string): Promise<string | undefined>;
-  /** The folders whose skills a run may use. */
-  resolveAgentSkillPaths(workspaceSlug: string, specialist?: SpecialistSnapshot): string[];
 }
 
 export interface ToolServices {

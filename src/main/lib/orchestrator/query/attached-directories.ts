@@ -3,21 +3,19 @@ import { dirname } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
-import type { WorkspaceServices } from "../../run/run-needs.ts";
 import { getAgentSessionWorkspacePath } from "../../storage/config-paths.ts";
+import { getWorkspaceAttachedDirectories, getWorkspaceAttachedFiles } from "../../workspaces/attached-paths.ts";
+import { getProjectFilesPath } from "../../workspaces/workspace-index.ts";
 
-export function collectAttachedDirectories(
-  {
-    session,
-    workspace,
-    extraDirs = [],
-  }: {
-    session?: AgentSessionMeta;
-    workspace?: AgentWorkspace;
-    extraDirs?: readonly string[];
-  },
-  workspaces: WorkspaceServices,
-): string[] {
+export function collectAttachedDirectories({
+  session,
+  workspace,
+  extraDirs = [],
+}: {
+  session?: AgentSessionMeta;
+  workspace?: AgentWorkspace;
+  extraDirs?: readonly string[];
+}): string[] {
   const folders = [
     ...extraDirs,
     ...(workspace && session ? [getAgentSessionWorkspacePath(workspace.slug, session.id)] : []),
@@ -26,9 +24,9 @@ export function collectAttachedDirectories(
   ];
   if (workspace) {
     folders.push(
-      ...workspaces.getWorkspaceAttachedDirectories(workspace.slug),
-      ...workspaces.getWorkspaceAttachedFiles(workspace.slug).map((file) => dirname(file)),
-      workspaces.getProjectFilesPath(workspace.slug),
+      ...getWorkspaceAttachedDirectories(workspace.slug),
+      ...getWorkspaceAttachedFiles(workspace.slug).map((file) => dirname(file)),
+      getProjectFilesPath(workspace.slug),
     );
   }
   return [...new Set(folders.filter(Boolean))];

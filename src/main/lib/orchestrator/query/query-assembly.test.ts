@@ -1,6 +1,7 @@
 // What the run engine is given for a message.
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { getVelmoraUserAgent } from "@velmora/core/providers/user-agent.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { updateSettings } from "../../settings/settings-service.ts";
 import { openTestWorld, type TestWorld, WORKSPACE } from "../test-agent-services.ts";
@@ -106,7 +107,7 @@ test("no model setting of the core reaches a run, and each provider finds its cr
     API_TIMEOUT_MS: "3000000",
   });
   const team = build("zhipu-coding-team");
-  expect(team.ANTHROPIC_CUSTOM_HEADERS).toBe("User-Agent: Velmora/test");
+  expect(team.ANTHROPIC_CUSTOM_HEADERS).toBe(`User-Agent: ${getVelmoraUserAgent()}`);
 });
 
 test("only complete MCP servers that are switched on are connected", () => {

@@ -10,7 +10,10 @@ import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { normalizePathForCompare } from "@velmora/shared/utils/path-compare.ts";
+import { resolvePiReasoningCapability } from "../../adapters/models/pi-model-defaults.ts";
+import { resolvePiThinkingLevel } from "../../adapters/models/pi-thinking-level.ts";
 import { isUnattended } from "../../approvals/tool-policies.ts";
+import { getMainRepoRoot } from "../../files/git-roots.ts";
 import { buildDynamicContext } from "../../prompts/dynamic-context.ts";
 import { buildContextPrompt, type SessionHint } from "../../prompts/session-context.ts";
 import { buildSystemPrompt } from "../../prompts/system-prompt.ts";
@@ -20,8 +23,11 @@ import type { BuiltinTools } from "../../run/run-tool-context.ts";
 import type { TeamAgentRuntime } from "../../run/team-agent-runtime.ts";
 import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
 import { getSettings } from "../../settings/settings-service.ts";
+import { resolveAgentSkillPaths } from "../../skills/run-skills.ts";
 import { getAgentSessionWorkspacePath, getAgentWorkspacePath, getSdkConfigDir } from "../../storage/config-paths.ts";
 import { getBundledOfficePythonPath } from "../../storage/installation-paths.ts";
+import { getProjectFilesPath } from "../../workspaces/workspace-index.ts";
+import { getWorkspaceMcpConfig } from "../../workspaces/workspace-mcp.ts";
 import type { OrchestratorNeeds, RunOrder } from "../run-stages/run-order.ts";
 import { unlessStopped, untilPaused } from "../run-stages/run-stop.ts";
 import { buildPiAdditionalDirectoriesPrompt, collectAttachedDirectories } from "./attached-directories.ts";
@@ -52,11 +58,8 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
 
   const proxyUrl = await unlessStopped(stop, services.models.getEffectiveProxyUrl());
   const agentCwd = await unlessStopped(stop, resolveWorkingFolder(session, workspace, needs));
-  const mcpConfig = workspace && services.workspaces.getWorkspaceMcpConfig(workspace.slug);
-  const directories = collectAttachedDirectories(
-    { session, workspace, extraDirs: input.additionalDirectories },
-    services.workspaces,
-  );
+  const mcpConfig = workspace && getWorkspaceMcpConfig(workspace.slug);
+  const directories = collectAttachedDirectories({ session, workspace, extraDirs: input.additionalDirectories });
 
   const specialistServers = specialist && services.hooks.specialists.getSpecialistMcpServers(specialist);
   const builtin = await unlessStopped(
@@ -120,15 +123,9 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
 
   const capability = await unlessStopped(
     stop,
-    services.models.resolvePiReasoningCapability(channel.provider, modelId, channel.officialCloud),
+    resolvePiReasoningCapability(channel.provider, modelId, channel.officialCloud),
   );
-  const thinkingLevel = services.models.resolvePiThinkingLevel(
-    settings,
-    session,
-    channel.provider,
-    modelId,
-    capability,
-  );
+  const thinkingLevel = resolvePiThinkingLevel(settings, session, channel.provider, modelId, capability);
   const customTools = [...builtin.tools, ...mcpTools, ...(memory?.tools ?? []), ...(order.extraTools ?? [])];
   const piAgentDir = getSdkConfigDir();
 
@@ -173,7 +170,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
     piSessionDir: join(piAgentDir, "sessions"),
     resumeSessionId: session.sdkSessionId,
     ...(workspace && {
-      additionalSkillPaths: services.workspaces.resolveAgentSkillPaths(workspace.slug, specialist),
+      additionalSkillPaths: resolveAgentSkillPaths(workspace.slug, specialist),
     }),
     ...(input.mentionedSkills?.length && { skillMentions: input.mentionedSkills }),
 
@@ -203,13 +200,13 @@ export function ensurePlanFolder(workspace: AgentWorkspace | undefined, sessionI
 async function resolveWorkingFolder(
   session: AgentSessionMeta,
   workspace: AgentWorkspace | undefined,
-  { sessions, services }: OrchestratorNeeds,
+  { sessions }: OrchestratorNeeds,
 ): Promise<string> {
   if (!workspace) return homedir();
   let worktree = session.activeWorktree;
   if (worktree) {
     const path = sessions.getActiveWorktreePath(session);
-    const root = path && (await services.workspaces.getMainRepoRoot(path));
+    const root = path && (await getMainRepoRoot(path));
     if (!root || normalizePathForCompare(root) !== normalizePathForCompare(worktree.mainRepoRoot)) {
       console.warn(`[Agent 编排] 活动 worktree 已失效，回退默认 cwd: ${worktree.path}`);
       sessions.updateAgentSessionMeta(session.id, { activeWorktree: undefined });
@@ -262,10 +259,10 @@ async function connectMcpServers(
 
 async function readInstructions(
   workspace: AgentWorkspace,
-  { workspaces, inputs }: RunServices,
+  { inputs }: RunServices,
 ): Promise<ProjectInstructions | undefined> {
   try {
-    const instructions = await inputs.resolveProjectInstructions(workspaces.getProjectFilesPath(workspace.slug));
+    const instructions = await inputs.resolveProjectInstructions(getProjectFilesPath(workspace.slug));
     for (const { path, message } of instructions.diagnostics) console.warn(`[项目指令] ${path}: ${message}`);
     return instructions;
   } catch (error) {
@@ -315,7 +312,7 @@ function buildRuntimeEnv(
   const { provider, baseUrl } = channel;
   const environment = buildSdkRuntimeEnv({ apiKey, provider, baseUrl, proxyUrl }, services);
   if (!workspace) return environment;
-  const { servers } = services.workspaces.getWorkspaceMcpConfig(workspace.slug);
+  const { servers } = getWorkspaceMcpConfig(workspace.slug);
   return {
     ...environment,
     env: {

@@ -1,5 +1,7 @@
 // The environment in which a run's tools start programs. It is the only place that holds the run's credential: the core's
 // own environment never does, since every child process inherits that, and several runs share it.
+import { normalizeAnthropicBaseUrlForSdk } from "@velmora/core/providers/base-urls.ts";
+import { getVelmoraUserAgent } from "@velmora/core/providers/user-agent.ts";
 import type { AgentRuntimeEnv } from "@velmora/shared/types/agent-runtime.ts";
 import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
 import { extractZhipuCodingTeamApiToken } from "@velmora/shared/utils/models/zhipu-credentials.ts";
@@ -34,7 +36,7 @@ export interface RunConnection {
 
 export function buildSdkRuntimeEnv(
   { apiKey, provider, baseUrl, proxyUrl }: RunConnection,
-  { models, inputs }: Pick<RunServices, "models" | "inputs">,
+  { inputs }: Pick<RunServices, "inputs">,
   coreEnv: NodeJS.ProcessEnv = process.env,
 ): AgentRuntimeEnv {
   const isModelSetting = (name: string) => name.startsWith("ANTHROPIC_");
@@ -47,10 +49,10 @@ export function buildSdkRuntimeEnv(
     VELMORA_HOME: getAgentDataDir(),
     // Scripts of skills run on it: the "node" of a project may be another one, or missing.
     VELMORA_NODE: process.execPath,
-    ...agentSdkAuthEnv(provider, apiKey, models.getVelmoraUserAgent()),
+    ...agentSdkAuthEnv(provider, apiKey, getVelmoraUserAgent()),
     ...(baseUrl &&
       baseUrl !== ANTHROPIC_PUBLIC_ENDPOINT && {
-        ANTHROPIC_BASE_URL: models.normalizeAnthropicBaseUrlForSdk(baseUrl),
+        ANTHROPIC_BASE_URL: normalizeAnthropicBaseUrlForSdk(baseUrl),
       }),
     ...(process.platform === "win32" && { CLAUDE_BASH_NO_LOGIN: "1" }),
   };

@@ -1,9 +1,12 @@
 // What must hold before a run may begin. Each check that fails ends the message with a reason and, where there is one, a
 // button that helps.
+
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { TypedError } from "@velmora/shared/types/typed-error.ts";
 import type { RunServices } from "../../run/run-needs.ts";
 import { getLegacyClaudeContinuationBlocker } from "../../sessions/legacy-transcript.ts";
+import { getLocalProjectRootStatus } from "../../workspaces/project-root-status.ts";
+import { getAgentWorkspace } from "../../workspaces/workspace-index.ts";
 import { enterpriseSeatError, getMissingChannelCredentialError, preflightErrors } from "./preflight-errors.ts";
 import type { RunCredential } from "./run-credential.ts";
 import type { CheckedRun, MessageRequest } from "./run-order.ts";
@@ -25,7 +28,7 @@ export class PreflightError extends Error {
 export async function checkBeforeRun(
   input: AgentSendMessageInput,
   session: AgentSessionMeta,
-  { workspaces, inputs, models }: RunServices,
+  { inputs, models }: RunServices,
   credential: RunCredential,
   { stop, pause }: Pick<MessageRequest, "stop" | "pause">,
 ): Promise<CheckedRun> {
@@ -34,11 +37,11 @@ export async function checkBeforeRun(
   };
 
   const workspaceId = session.workspaceId ?? input.workspaceId;
-  const workspace = workspaceId ? workspaces.getAgentWorkspace(workspaceId) : undefined;
+  const workspace = workspaceId ? getAgentWorkspace(workspaceId) : undefined;
   refuseIf(workspaceId && !workspace && preflightErrors.workspaceNotFound(workspaceId));
   const root = workspace?.projectRootPath;
   if (root) {
-    const status = await unlessStopped(stop, workspaces.getLocalProjectRootStatus(root));
+    const status = await unlessStopped(stop, getLocalProjectRootStatus(root));
     refuseIf(status !== "available" && preflightErrors.projectRootUnavailable(root, status));
   }
 
