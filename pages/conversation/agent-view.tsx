@@ -25,6 +25,7 @@ import { ComposerRegion } from "./composer-region.tsx";
 import { useRefusedMessageReturns } from "./content-review/content-review.ts";
 import { forkAtMessage } from "./controls/branch-session.ts";
 import { compactAndRetry } from "./controls/compact-context.ts";
+import { relinkProjectRoot, restoreProjectRoot } from "./controls/project-root.ts";
 import { retryInNewSession, retryLastMessage } from "./controls/retry-reply.ts";
 import { RewindDialog } from "./controls/rewind-dialog.tsx";
 import { stopSessionRun } from "./controls/stop-run.ts";
@@ -148,6 +149,8 @@ function useConversationActionsOf(sessionId: string, requestRewind: (uuid: strin
       retry: (errorUuid) => void retryLastMessage(store, sessionId, errorUuid),
       retryInNewSession: () => void retryInNewSession(store, sessionId),
       compact: () => void compactAndRetry(store, sessionId),
+      relinkProjectRoot: () => void relinkProjectRoot(store, sessionId),
+      restoreProjectRoot: () => void restoreProjectRoot(store, sessionId),
       fork: (uuid) => void forkAtMessage(store, sessionId, uuid),
       rewind: requestRewind,
       mention: (agentId, name) => getComposerInput(sessionId)?.insertSpecialistMention(agentId, name),

@@ -1,4 +1,6 @@
 // Bad luck of every kind. Each time the person can go on, and nothing is lost.
+import { mkdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
 import { expect } from "vitest";
 import { story } from "./story.ts";
 
@@ -95,4 +97,29 @@ story("the disk is full", async ({ app, lin, moment }) => {
   await lin.button("交代工作").click();
   await lin.message("assistant", "这也记下了。").waitFor();
   await expect.poll(lin.reads).toEqual(["记一下", "记下了。", "还有一件", "这也记下了。"]);
+});
+
+story("the project's folder is gone", async ({ app, lin, moment }) => {
+  const [site, elsewhere] = ["site", "elsewhere"].map((name) => join(app.dataRoot, name)) as [string, string];
+  mkdirSync(site);
+  mkdirSync(elsewhere);
+  await lin.openProject(site);
+  await app.service.script({ text: "在新的空文件夹里。" }, { text: "在别处。" });
+  rmSync(site, { recursive: true });
+  await lin.say("做网站");
+  await lin.button("在原路径新建空文件夹").click();
+  await moment("folder-gone");
+  await lin.button("再试一次").click();
+  await lin.message("assistant", "在新的空文件夹里。").waitFor();
+  await lin.sees("工作当前未运行", "做网站");
+  rmSync(site, { recursive: true });
+  await lin.say("接着做");
+  await lin.button("重新选择文件夹").click();
+  const path = app.page.getByLabel("文件夹", { exact: true });
+  await path.fill(elsewhere);
+  await path.press("Enter");
+  await lin.button("选择").click();
+  await lin.button("再试一次").click();
+  await lin.message("assistant", "在别处。").waitFor();
+  expect(await app.service.toldToModel()).toContain(`<working_directory>${elsewhere}`);
 });

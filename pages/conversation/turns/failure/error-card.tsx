@@ -13,6 +13,7 @@ import {
   RotateCcw,
   Settings,
   SquarePen,
+  Wrench,
 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
@@ -60,6 +61,7 @@ export function ErrorMessage({ message, isLatest, standalone = false }: ErrorMes
   }
   const { title, text, isTransient, details, actions } = failure;
   const tone = isTransient ? "text-ink" : "text-danger";
+  const needsFolder = isLatest && failure.code === "local_project_root_unavailable";
   return (
     <section
       data-agent-error=""
@@ -98,19 +100,17 @@ export function ErrorMessage({ message, isLatest, standalone = false }: ErrorMes
         <RecoveryHelpLink failure={failure} />
         {details.length > 0 && <Details lines={details} />}
       </div>
-      {isLatest && failure.code === "local_project_root_unavailable" && <ProjectRootActions />}
-      {actions.length > 0 && (
-        <div className="mt-1 flex flex-wrap gap-2">
-          {actions.map((action, index) => (
-            <ActionButton
-              key={action.action + action.label}
-              action={action}
-              isFirst={index === 0}
-              run={() => effects.get(action.action)?.(action.payload)}
-            />
-          ))}
-        </div>
-      )}
+      <div className="mt-1 flex flex-wrap gap-2 empty:hidden">
+        {needsFolder && <ProjectRootActions />}
+        {actions.map((action, index) => (
+          <ActionButton
+            key={action.action + action.label}
+            action={action}
+            isFirst={index === 0 && !needsFolder}
+            run={() => effects.get(action.action)?.(action.payload)}
+          />
+        ))}
+      </div>
     </section>
   );
 }
@@ -153,6 +153,7 @@ const ICONS: Partial<Record<TypedErrorActionKind, LucideIcon>> = {
   compact: FoldVertical,
   retry_in_new_session: SquarePen,
   open_external: ExternalLink,
+  open_environment_check: Wrench,
   open_channel_settings: Settings,
   settings: Settings,
 };

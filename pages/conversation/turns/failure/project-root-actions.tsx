@@ -8,7 +8,7 @@ export function ProjectRootActions() {
   const { sessionId = "", relinkProjectRoot, restoreProjectRoot } = useConversationActions();
   const isMissing = useAtomValue(workAtomFamily(sessionId)).workspace?.projectRootStatus === "missing";
   return (
-    <div className="mt-1 flex flex-wrap gap-2 empty:hidden">
+    <>
       {relinkProjectRoot && (
         <Button size="sm" onClick={relinkProjectRoot}>
           重新选择文件夹
@@ -19,6 +19,6 @@ export function ProjectRootActions() {
           在原路径新建空文件夹
         </Button>
       )}
-    </div>
+    </>
   );
 }

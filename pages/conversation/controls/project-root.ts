@@ -1,0 +1,37 @@
+// The ways on when the folder of the work's project is gone: another folder, or an empty one in the old place.
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import type { Store } from "jotai/vanilla";
+import { toast } from "sonner";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { workspacesAtom } from "../../state/sessions.ts";
+import { workAtomFamily } from "../work.ts";
+
+export async function relinkProjectRoot(store: Store, sessionId: string): Promise<void> {
+  await mend(store, sessionId, async (projectId) => {
+    const folder = await pageBridge.openFolderDialog();
+    return folder && pageBridge.relinkAgentWorkspaceProjectRoot(projectId, folder.path);
+  });
+}
+
+export async function restoreProjectRoot(store: Store, sessionId: string): Promise<void> {
+  await mend(store, sessionId, (projectId) => pageBridge.restoreAgentWorkspaceProjectRoot(projectId));
+}
+
+/** `step` gives the project as it is then, or null when the person has thought better of it. */
+async function mend(
+  store: Store,
+  sessionId: string,
+  step: (projectId: string) => Promise<AgentWorkspace | null>,
+): Promise<void> {
+  const { workspaceId } = store.get(workAtomFamily(sessionId));
+  if (!workspaceId) return;
+  try {
+    const mended = await step(workspaceId);
+    if (!mended) return;
+    store.set(workspacesAtom, (all) => all.map((project) => (project.id === mended.id ? mended : project)));
+    toast.success("项目文件夹已恢复可用", { description: "现在可以再试一次。" });
+  } catch (error) {
+    console.error("[AgentView] 恢复项目文件夹失败:", error);
+    toast.error("项目文件夹仍不可用", { description: getIpcErrorMessage(error, "请稍后再试") });
+  }
+}
