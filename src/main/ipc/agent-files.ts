@@ -14,8 +14,6 @@ import { writePreviewText } from "../lib/previews/preview-text.ts";
 import { attachToSession, detachFromSession } from "../lib/sessions/attached-to-session.ts";
 import { saveFilesToAgentSession, saveFilesToWorkspaceFiles } from "../lib/sessions/dropped-files.ts";
 import { openFileOrFolderDialog } from "../lib/sessions/file-pickers.ts";
-import { getLocalProjectRootStatus } from "../lib/workspaces/project-root-status.ts";
-import * as workspaceIndex from "../lib/workspaces/workspace-index.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
 type FileRequest = Extract<
@@ -41,8 +39,7 @@ export function agentFileHandlers({ host, services }: IpcContext): Handlers<File
 
   return {
     "agent:save-files-to-session": (_from, input) => saveFilesToAgentSession(input),
-    "agent:save-files-to-workspace": (_from, input) =>
-      saveFilesToWorkspaceFiles(input, { ...workspaceIndex, getLocalProjectRootStatus }),
+    "agent:save-files-to-workspace": (_from, input) => saveFilesToWorkspaceFiles(input),
     async "agent:open-folder-dialog"({ window }) {
       const [path] = await host.dialogs.open({ title: "选择文件夹", folders: true }, window);
       return path ? { path, name: basename(path) || "folder" } : null;

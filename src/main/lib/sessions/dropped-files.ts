@@ -8,19 +8,14 @@ import type {
   SaveFilesToSessionInput,
   SaveFilesToWorkspaceInput,
 } from "@velmora/shared/types/files.ts";
-import type { AgentWorkspace, ProjectRootStatus } from "@velmora/shared/types/workspace.ts";
 import { estimateBytes, MAX_FILE_BYTES } from "../files/attachments.ts";
 import { getAgentSessionWorkspacePath } from "../storage/config-paths.ts";
 import { requireFolderName } from "../storage/folder-name.ts";
 import { fsErrorCode } from "../storage/fs-retry.ts";
 import { isPathWithinRoot, resolveGuardedRealPath } from "../storage/real-path.ts";
+import { getLocalProjectRootStatus } from "../workspaces/project-root-status.ts";
+import { getAgentWorkspaceBySlug, getProjectFilesPath } from "../workspaces/workspace-index.ts";
 import { createLocalProjectRootUnavailableError } from "./project-root-error.ts";
-
-export interface DroppedFilesNeeds {
-  getAgentWorkspaceBySlug(slug: string): AgentWorkspace | undefined;
-  getProjectFilesPath(slug: string): string;
-  getLocalProjectRootStatus(path: string | undefined): Promise<ProjectRootStatus | undefined>;
-}
 
 /** Into the session's own folder. A file that is too large is left out, but keeps its name. */
 export function saveFilesToAgentSession({ workspaceSlug, sessionId, files }: SaveFilesToSessionInput): SavedFile[] {
@@ -42,18 +37,18 @@ export function saveFilesToAgentSession({ workspaceSlug, sessionId, files }: Sav
 }
 
 /** Into the project's files. */
-export async function saveFilesToWorkspaceFiles(
-  { workspaceSlug, files }: SaveFilesToWorkspaceInput,
-  needs: DroppedFilesNeeds,
-): Promise<SavedFile[]> {
-  const workspace = needs.getAgentWorkspaceBySlug(workspaceSlug);
+export async function saveFilesToWorkspaceFiles({
+  workspaceSlug,
+  files,
+}: SaveFilesToWorkspaceInput): Promise<SavedFile[]> {
+  const workspace = getAgentWorkspaceBySlug(workspaceSlug);
   if (!workspace) throw new Error(`指定的 Agent 项目不存在或已删除: ${workspaceSlug}`);
   const { projectRootPath } = workspace;
   if (projectRootPath) {
-    const status = await needs.getLocalProjectRootStatus(projectRootPath);
+    const status = await getLocalProjectRootStatus(projectRootPath);
     if (status !== "available") throw createLocalProjectRootUnavailableError(projectRootPath, status);
   }
-  const folder = projectRootPath ?? needs.getProjectFilesPath(workspaceSlug);
+  const folder = projectRootPath ?? getProjectFilesPath(workspaceSlug);
   for (const { filename } of files) resolveSafeWorkspaceFilePath(folder, filename);
   const saved: SavedFile[] = [];
   for (const file of files) {

@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createFakeHost } from "../../../host/fake/fake-host.ts";
 import { readAttachmentAsBase64, saveAttachment } from "../files/attachments.ts";
+import { writeWorkspaces } from "../workspaces/workspace-index.ts";
 import { saveFilesToAgentSession, saveFilesToWorkspaceFiles } from "./dropped-files.ts";
 import { openFileDialog, openFileOrFolderDialog } from "./file-pickers.ts";
 import { getMimeType, SUGGESTED_EXTENSIONS } from "./media-types.ts";
@@ -72,11 +73,8 @@ test("chosen files are read, passed by their path, or named as unreadable", asyn
 
 test("dropped files never replace others, and their names never lead out", async () => {
   using place = openTestSessions();
-  const needs = {
-    getAgentWorkspaceBySlug: (slug: string) => (slug === workspace.slug ? workspace : undefined),
-    getProjectFilesPath: () => place.project,
-    getLocalProjectRootStatus: async () => "missing" as const,
-  };
+  const keepProjectAt = (projectRootPath: string) => writeWorkspaces([{ ...workspace, projectRootPath }]);
+  keepProjectAt(place.project);
   const file = (filename: string, text = filename) => ({ filename, data: toBase64(text) });
   const names = ["report.pdf", "img/a.png", "img/.env", "archive.tar.gz", "v1.0/README"];
   const numbered = ["report-1.pdf", "img/a-1.png", "img/.env-1", "archive.tar-1.gz", "v1.0/README-1"];
@@ -87,26 +85,26 @@ test("dropped files never replace others, and their names never lead out", async
     files: [...names, ...names].map((name) => file(name)),
   };
   expect(saveFilesToAgentSession(inSession).map(({ filename }) => filename)).toEqual(expected);
-  const saved = await saveFilesToWorkspaceFiles(inSession, needs);
+  const saved = await saveFilesToWorkspaceFiles(inSession);
   expect(saved.map(({ filename }) => filename)).toEqual(expected);
   expect(readFileSync(saved[names.length]!.targetPath, "utf8")).toBe("report.pdf");
 
   for (const name of ["../a", "a/../../b", "/etc/a", "C:\\a", "..\\a", "", "."]) {
     const input = { ...inSession, files: [file("new.txt"), file(name)] };
     expect(() => saveFilesToAgentSession(input)).toThrow("项目文件名不安全");
-    await expect(saveFilesToWorkspaceFiles(input, needs)).rejects.toThrow("项目文件名不安全");
+    await expect(saveFilesToWorkspaceFiles(input)).rejects.toThrow("项目文件名不安全");
   }
   expect(readdirSync(place.project)).not.toContain("new.txt");
   symlinkSync(dirname(place.project), join(place.project, "link"));
   const throughLink = { ...inSession, files: [file("link/deep/a.txt")] };
-  await expect(saveFilesToWorkspaceFiles(throughLink, needs)).rejects.toThrow("项目文件名不安全");
+  await expect(saveFilesToWorkspaceFiles(throughLink)).rejects.toThrow("项目文件名不安全");
 
   const withLarge = { ...inSession, files: [{ filename: "b.txt", data: TOO_LARGE }, file("b.txt")] };
   expect(saveFilesToAgentSession(withLarge).map(({ filename }) => filename)).toEqual(["b-1.txt"]);
-  expect((await saveFilesToWorkspaceFiles(withLarge, needs)).map(({ filename }) => filename)).toEqual(["b.txt"]);
+  expect((await saveFilesToWorkspaceFiles(withLarge)).map(({ filename }) => filename)).toEqual(["b.txt"]);
 
-  const moved = { ...needs, getAgentWorkspaceBySlug: () => ({ ...workspace, projectRootPath: "/gone" }) };
-  await expect(saveFilesToWorkspaceFiles(inSession, moved)).rejects.toMatchObject({
+  keepProjectAt("/gone");
+  await expect(saveFilesToWorkspaceFiles(inSession)).rejects.toMatchObject({
     code: "local_project_root_unavailable",
     details: ["目录状态: missing"],
   });
