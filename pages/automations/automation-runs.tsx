@@ -1,13 +1,12 @@
 // A task's runs in its editor: the facts, the history, and one more run now.
 import type { Automation, AutomationRun } from "@velmora/shared/types/automation.ts";
 import { formatAutomationTime } from "@velmora/shared/utils/automation-rules.ts";
-import { useAtomValue, useStore } from "jotai";
+import { useAtomValue, useSetAtom, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { CircleCheck, Play } from "lucide-react";
 import { toast } from "sonner";
-import { openTabAtom } from "../shell/tabs/navigation.ts";
+import { openRememberedWorkAtom } from "../shell/tabs/open-remembered-work.ts";
 import { reloadSessions } from "../state/reload-sessions.ts";
-import { sessionsByIdAtom } from "../state/sessions.ts";
 import { Button } from "../ui/button.tsx";
 import { Spinner } from "../ui/spinner.tsx";
 import { listMissingAutomationFields } from "./automation-draft.ts";
@@ -50,7 +49,8 @@ export function RunFacts({ task }: { task: Automation }) {
 }
 
 export function RunHistory({ runs }: { runs: AutomationRun[] }) {
-  const store = useStore();
+  // Opening a tab closes the editor, which saves as it leaves.
+  const openWork = useSetAtom(openRememberedWorkAtom);
   return (
     <section aria-label="运行历史" className="flex flex-col text-xs">
       <h3 className="mb-1.5 font-medium text-sm">运行历史</h3>
@@ -63,7 +63,7 @@ export function RunHistory({ runs }: { runs: AutomationRun[] }) {
             type="button"
             disabled={!run.sessionId}
             title={run.sessionId ? "点击以跳转到该次工作" : "这条记录没有可打开的工作"}
-            onClick={() => openAutomationRunSession(store, run.sessionId)}
+            onClick={() => openWork(run.sessionId)}
             className="-mx-2 flex gap-2.5 rounded-md px-2 py-1.5 text-left tabular-nums transition-colors enabled:hover:bg-hover"
           >
             <span className="shrink-0">{formatAutomationTime(run.runAt)}</span>
@@ -79,19 +79,6 @@ export function RunHistory({ runs }: { runs: AutomationRun[] }) {
 function describeRun({ status, durationMs, error, skipReason }: AutomationRun): string {
   if (status === "success") return durationMs ? `${(durationMs / 1000).toFixed(1)}s` : "";
   return status === "error" ? error || "失败" : skipReason || "跳过";
-}
-
-/** Opening a tab closes the editor, which saves as it leaves. */
-async function openAutomationRunSession(store: Store, sessionId: string): Promise<void> {
-  const find = () => store.get(sessionsByIdAtom).get(sessionId);
-  if (!find()) {
-    await reloadSessions(store, { withArchived: true }).catch((error) =>
-      console.error("[定时任务] 读取工作失败:", error),
-    );
-  }
-  const work = find();
-  if (work) store.set(openTabAtom, { type: "agent", sessionId, title: work.title });
-  else toast.error("该工作已不存在");
 }
 
 export function RunOnceButton({ form }: { form: TaskForm }) {

@@ -7,7 +7,7 @@ import { toast } from "sonner";
 import { Badge, Card, CardFooter, CardSection, CardText, IconTile } from "../capabilities/parts/cards.tsx";
 import { PageFrame, PageHeader, SearchBox } from "../capabilities/parts/page-frame.tsx";
 import { MessageLine } from "../capabilities/parts/states.tsx";
-import { useOpenTab } from "../shell/tabs/navigation.ts";
+import { openRememberedWorkAtom } from "../shell/tabs/open-remembered-work.ts";
 import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
 import { IconButton } from "../ui/icon-button.tsx";
@@ -208,7 +208,7 @@ function SavedCard({ workflow, isBusy, children }: { workflow: SavedWorkflow; is
 }
 
 function RecentRuns({ runs }: { runs: WorkflowRunView[] }) {
-  const openTab = useOpenTab();
+  const openWork = useSetAtom(openRememberedWorkAtom);
   return (
     <CardSection title="最近运行">
       <div className="-mx-2 flex flex-col">
@@ -216,7 +216,7 @@ function RecentRuns({ runs }: { runs: WorkflowRunView[] }) {
           <button
             key={id}
             type="button"
-            onClick={() => openTab({ type: "agent", sessionId, title: name })}
+            onClick={() => openWork(sessionId, name)}
             className="flex items-center gap-3 rounded-md px-2 py-2 text-left hover:bg-hover"
           >
             <Clock aria-hidden className="size-4 shrink-0 text-ink-soft" />

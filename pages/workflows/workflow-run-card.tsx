@@ -1,12 +1,13 @@
 // Follows one run: where it stands, who is at work, what it has delivered, and what can be done with it.
 import type { WorkflowControl, WorkflowRunView, WorkflowStepView } from "@velmora/shared/types/workflow.ts";
+import { useSetAtom } from "jotai";
 import { Bot, Check, FileText, Pause, Play, UserRound, X } from "lucide-react";
 import { memo, useEffect, useState } from "react";
 import { Disclosure } from "../capabilities/parts/controls.tsx";
 import { MessageLine } from "../capabilities/parts/states.tsx";
 import { formatElapsed } from "../conversation/delegation/background-run-status.ts";
 import { useOpenFilePreview } from "../files/open-file-preview.ts";
-import { useOpenTab } from "../shell/tabs/navigation.ts";
+import { openRememberedWorkAtom } from "../shell/tabs/open-remembered-work.ts";
 import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
 import { IconButton } from "../ui/icon-button.tsx";
@@ -185,7 +186,7 @@ function Results({ run: { sessionId, artifacts } }: { run: WorkflowRunView }) {
 }
 
 function StepDetails({ steps, onOpenSession }: Pick<WorkflowRunView, "steps"> & Omit<WorkflowRunCardProps, "run">) {
-  const openTab = useOpenTab();
+  const openWork = useSetAtom(openRememberedWorkAtom);
   return steps.map(({ id, name, status, summary, sessionId }) => (
     <Disclosure key={id} title={`${name} ${status === "completed" ? "结果" : "执行记录"}`}>
       <div className="flex flex-col items-start gap-2 rounded-lg bg-ink/4 p-3 text-xs">
@@ -194,9 +195,7 @@ function StepDetails({ steps, onOpenSession }: Pick<WorkflowRunView, "steps"> & 
           <Button
             variant="outline"
             size="sm"
-            onClick={() =>
-              onOpenSession ? onOpenSession(sessionId) : openTab({ type: "agent", sessionId, title: name })
-            }
+            onClick={() => (onOpenSession ? onOpenSession(sessionId) : openWork(sessionId, name))}
           >
             查看专员过程
           </Button>
