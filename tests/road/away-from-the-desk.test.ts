@@ -86,8 +86,8 @@ story("the agent manages a task, which fires by itself and outlives a kill", LON
 
   await app.kill("core");
   gate.open();
+  // The task may fire before a script could reach the new service, which answers by itself until then.
   await app.restart();
-  await app.service.script({ text: "晴天" });
   await openFromMenu(app, "定时任务");
   await row("已完成").waitFor();
   expect(await find()).toMatchObject({ runHistory: [{ status: "success" }] });
