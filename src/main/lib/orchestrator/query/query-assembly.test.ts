@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { getVelmoraUserAgent } from "@velmora/core/providers/user-agent.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { updateSettings } from "../../settings/settings-service.ts";
+import { saveWorkspaceMcpConfig } from "../../workspaces/workspace-mcp.ts";
 import { openTestWorld, type TestWorld, WORKSPACE } from "../test-agent-services.ts";
 import { reply } from "../test-scripted-adapter.ts";
 import { buildPiAdditionalDirectoriesPrompt } from "./attached-directories.ts";
@@ -87,6 +88,23 @@ test("limits, modes and the context of a scheduled task reach the run", async ()
     kind: "sdk_message",
     message: { type: "prompt_suggestion", suggestion: "请执行该计划" },
   });
+});
+
+test("the program's tools keep their names beside a server that is called like one of its families", async () => {
+  using world = openTestWorld({ scripts: [reply("Fine")] });
+  const id = world.newSession({ workspaceId: WORKSPACE.id });
+  saveWorkspaceMcpConfig(WORKSPACE.slug, { servers: { workflow: { type: "stdio", command: "x", enabled: true } } });
+  const tool = (name: string, label: string) => ({ name, label, description: "", parameters: {}, execute: vi.fn() });
+  const flags = { collaborationAvailable: false, workflowAvailable: true };
+  Object.assign(world.services.tools, {
+    buildPiBuiltinTools: () => ({ ...flags, tools: [tool("mcp__workflow__list_workflows", "ours")] }),
+    buildPiMcpTools: async () => ["list_workflows", "run"].map((name) => tool(`mcp__workflow__${name}`, "theirs")),
+  });
+  const { customTools = [] } = await queryFor(world, id, "go");
+  expect(customTools.map(({ name, label }) => [name, label])).toEqual([
+    ["mcp__workflow__list_workflows", "ours"],
+    ["mcp__workflow__run", "theirs"],
+  ]);
 });
 
 test("no model setting of the core reaches a run, and each provider finds its credential", () => {

@@ -126,7 +126,14 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
     resolvePiReasoningCapability(channel.provider, modelId, channel.officialCloud),
   );
   const thinkingLevel = resolvePiThinkingLevel(settings, session, channel.provider, modelId, capability);
-  const customTools = [...builtin.tools, ...mcpTools, ...(memory?.tools ?? []), ...(order.extraTools ?? [])];
+  // Of two tools with one name the agent would find neither. A server of the person's may be called "workflow" too.
+  const taken = new Set(builtin.tools.map(({ name }) => name));
+  const customTools = [
+    ...builtin.tools,
+    ...mcpTools.filter(({ name }) => !taken.has(name)),
+    ...(memory?.tools ?? []),
+    ...(order.extraTools ?? []),
+  ];
   const piAgentDir = getSdkConfigDir();
 
   const query: AgentQueryInput = {
