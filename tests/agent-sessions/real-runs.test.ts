@@ -94,6 +94,25 @@ test("after a fork, a rewind and an edit, the model is told exactly what the pag
   ]);
 });
 
+test("the model knows what the person sees, also a reply that was stopped and what it was told before a move", async () => {
+  await open(
+    [{ text: "one two three four", pieceMs: 300 }, { text: "five" }, { text: "six" }, { text: "seven" }],
+    true,
+  );
+  const id = world.newSession({ workspaceId: WORKSPACE.id });
+  const run = world.send(id, "count");
+  await until(() => JSON.stringify(world.agent.getLiveAgentSessionSDKMessages(id)).includes("two"));
+  await world.agent.stopAgent(id);
+  await run;
+  await world.send(id, "go on");
+  expect(JSON.stringify(model.requests[1]!.body.messages.at(-1))).toContain("[assistant]: one");
+
+  world.sessions.updateAgentSessionMeta(id, { sdkSessionId: undefined });
+  await world.send(id, "tpyo", { userMessageUuid: "first since" });
+  await world.send(id, "typo", { editOfMessageUuid: "first since" });
+  for (const { body } of model.requests.slice(2)) expect(JSON.stringify(body.messages)).toContain("[assistant]: five");
+});
+
 test("a model that refuses leaves one card, and a retry answers", async () => {
   const refusal = { status: 401, body: { error: { message: "invalid api key", type: "authentication_error" } } };
   await open([refusal, { text: "Here" }]);

@@ -53,6 +53,9 @@ export async function rewindSession(
     const fileRewind = restoreFiles(session, assistantMessageUuid, sessions);
     const kept = sessions.truncateSDKMessages(sessionId, assistantMessageUuid);
     sessions.updateAgentSessionMeta(sessionId, { resumeAtMessageUuid: assistantMessageUuid });
+    console.log(
+      `[Agent 编排] 回退完成: sessionId=${sessionId}, 保留 ${kept.length} 条消息, 文件恢复=${fileRewind.canRewind}`,
+    );
     return { remainingMessages: kept.length, fileRewind };
   }
   const remaining = await sessions.rewindAgentSession(sessionId, assistantMessageUuid, refuseWhileRunning);

@@ -532,7 +532,7 @@ test("a message that was stopped before the model heard it can be edited, or goe
   using world = openTestWorld({ scripts: [reply("Done")] });
   const id = world.newSession();
   await world.send(id, "first");
-  world.sessions.updateAgentSessionMeta(id, { sdkSessionId: "loop-1" });
+  world.sessions.updateAgentSessionMeta(id, { sdkSessionId: "loop-1", piEntryBindings: { first: "e1" } });
   const stopAtOnce = async (text: string) => {
     const run = world.send(id, text, { userMessageUuid: text });
     await Promise.all([world.agent.stopAgent(id), run]);

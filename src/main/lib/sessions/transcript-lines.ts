@@ -1,16 +1,24 @@
 // What a line of a transcript is.
-import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 
 /** The text of a message that a person has written; undefined for every other line. */
 export function userTextOf(line: SDKMessage | undefined): string | undefined {
   if (line?.type !== "user" || line.parent_tool_use_id || line.isSynthetic) return undefined;
   const { content } = line.message;
   if (typeof content === "string") return content;
-  if (content.some((block) => block.type === "tool_result")) return undefined;
-  return content.map((block) => (block.type === "text" ? block.text : "")).join("");
+  return content.some((block) => block.type === "tool_result") ? undefined : textIn(content);
 }
 
 /** Something that the model has said, and not the card of a failure. */
 export function isReply(line: SDKMessage | undefined): boolean {
   return line?.type === "assistant" && !line.error;
+}
+
+/** What there is of a reply that was stopped half-way; undefined for every other line. */
+export function cutReplyOf(line: SDKMessage): string | undefined {
+  return line.type === "assistant" && line.message.stop_reason === "aborted" ? textIn(line.message.content) : undefined;
+}
+
+function textIn(content: readonly ContentBlock[]): string {
+  return content.map((block) => (block.type === "text" ? block.text : "")).join("");
 }

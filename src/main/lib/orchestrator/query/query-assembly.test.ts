@@ -39,8 +39,12 @@ test("the message stands behind what it points to, and behind the history only w
   expect(order).toEqual(order.filter((at) => at >= 0).toSorted((a, b) => a - b));
   expect(prompt).not.toContain("<conversation_history>");
 
-  expect((await queryFor(world, id, "and now?")).prompt).toMatch(/^<conversation_history>[\s\S]+Fine[\s\S]+and now\?$/);
-  world.sessions.updateAgentSessionMeta(id, { sdkSessionId: "memory" });
+  for (const sdkSessionId of [undefined, "empty memory"]) {
+    world.sessions.updateAgentSessionMeta(id, { sdkSessionId });
+    const { prompt } = await queryFor(world, id, "and now?");
+    expect(prompt).toMatch(/^<conversation_history>[\s\S]+Fine[\s\S]+and now\?$/);
+  }
+  world.sessions.updateAgentSessionMeta(id, { sdkSessionId: "memory", piEntryBindings: { u1: "e1" } });
   const resumed = await queryFor(world, id, "and then?");
   expect([resumed.prompt?.includes("<conversation_history>"), resumed.resumeSessionId]).toEqual([false, "memory"]);
   expect(await queryFor(world, id, "  /compact ")).toMatchObject({ prompt: "/compact", compactRequest: true });

@@ -54,6 +54,8 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
   const settings = getSettings();
   const modelId = input.modelId || DEFAULT_MODEL_ID;
   const specialist = resolveSessionSpecialist(session);
+  console.log(`[Agent 编排] Resume 状态: sdkSessionId=${session.sdkSessionId ?? "无"}, sessionId=${sessionId}`);
+  if (session.resumeAtMessageUuid) sessions.updateAgentSessionMeta(sessionId, { resumeAtMessageUuid: undefined });
   const memoryTurn = startMemoryTurn(order, services);
 
   const proxyUrl = await unlessStopped(stop, services.models.getEffectiveProxyUrl());
@@ -141,7 +143,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
     sessionId,
     prompt: isCompactRequest
       ? COMPACT_COMMAND
-      : session.sdkSessionId
+      : remembersTranscript(session)
         ? buildUnheardMessagesPrompt(sessions, sessionId, contextualMessage)
         : buildContextPrompt(sessions, sessionId, contextualMessage, hint),
     initialUserMessageUuid: order.message.uuid,
@@ -189,6 +191,11 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
     ...(channel.officialCloud?.payer === "personal" && { freshOfficialApiKey: () => order.credential.renew() }),
   };
   return { query, contextualMessage, hint, computerUseTools };
+}
+
+/** The agent loop's memory may hold nothing of it, as when the first message since a move to another project was edited. */
+function remembersTranscript({ sdkSessionId, piEntryBindings = {} }: AgentSessionMeta): boolean {
+  return sdkSessionId !== undefined && Object.keys(piEntryBindings).length > 0;
 }
 
 /** Where a session's plans lie; it has none outside every workspace. Undefined also when the folder can't be made. */

@@ -1,7 +1,9 @@
-// A message that was stopped in its first second stands in the transcript, but never reached the agent loop's memory. The
-// person sees it, and may refer to it, so the next prompt brings it along.
+// What the person sees of the last turn, but the model doesn't: a message that was stopped in its first second never reached
+// the agent loop's memory, and a reply that was stopped half-way is kept back there. The person may refer to both, so the next
+// prompt brings them along.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
-import { isReply, userTextOf } from "../../sessions/transcript-lines.ts";
+import { cutReplyOf, isReply, userTextOf } from "../../sessions/transcript-lines.ts";
 import { isCompactCommand } from "./message-text.ts";
 
 /** `prompt` is that of the person's newest message. */
@@ -12,18 +14,21 @@ export function buildUnheardMessagesPrompt(sessions: SessionStore, sessionId: st
     0,
     transcript.findLastIndex((line) => userTextOf(line) !== undefined),
   );
-  const heard = earlier.findLastIndex((line) => isReply(line) || Object.hasOwn(bindings, line.uuid ?? ""));
+  const isKnown = (line: SDKMessage) =>
+    cutReplyOf(line) === undefined && (isReply(line) || Object.hasOwn(bindings, line.uuid ?? ""));
   const forSpecialists = new Set(sessions.listAgentSessions().map((child) => child.sourceMentionMessageUuid));
-  const unheard = earlier.slice(heard + 1).flatMap((line) => {
+  const unheard = earlier.slice(earlier.findLastIndex(isKnown) + 1).flatMap((line) => {
+    const reply = cutReplyOf(line);
+    if (reply) return [`[assistant]: ${reply}`];
     const text = userTextOf(line);
     return text && !isCompactCommand(text) && !forSpecialists.has(line.uuid ?? "") ? [`[user]: ${text}`] : [];
   });
   if (unheard.length === 0) return prompt;
   return [
-    "<unanswered_messages>",
-    "用户此前发过下面的消息，但在你处理之前就停止了。它们只是背景，以最新的消息为准。",
+    "<interrupted_messages>",
+    "用户此前在你完成之前停止了你。下面的内容用户能看到，你的记忆里却没有：没有处理的消息，或只写了一半的回复。它们只是背景，以最新的消息为准。",
     ...unheard,
-    "</unanswered_messages>",
+    "</interrupted_messages>",
     "",
     prompt,
   ].join("\n");

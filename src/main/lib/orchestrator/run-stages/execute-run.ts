@@ -21,6 +21,8 @@ export async function executeRun(order: RunOrder, needs: OrchestratorNeeds, runs
   const context = createLoopContext(order, needs);
   const ending = new RunEnding(order, needs, runs, context);
   runs.register(run);
+  const origin = input.permissionModeOverride ? "（外部覆盖）" : "";
+  console.log(`[Agent 编排] 权限模式: ${run.permissionMode}${origin}`);
   try {
     if (input.resumePending) callbacks.onRunStarted?.({ startedAt, runGeneration });
     if (run.permissionMode === "plan") announcePlanMode(order, needs);

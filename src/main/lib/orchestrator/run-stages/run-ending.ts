@@ -83,6 +83,7 @@ export class RunEnding {
     }
     const failure = engineFailure(failed);
     this.#close({}, failure);
+    console.log(`[Agent 编排] 已保存 TypedError 消息: ${failure.code} - ${failure.record._errorTitle}`);
     publishMessage(failure.record, run, this.#context.emit);
     this.#complete({ errorText: failure.text });
   }
