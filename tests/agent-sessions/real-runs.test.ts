@@ -111,6 +111,10 @@ test("the model knows what the person sees, also a reply that was stopped and wh
   await world.send(id, "tpyo", { userMessageUuid: "first since" });
   await world.send(id, "typo", { editOfMessageUuid: "first since" });
   for (const { body } of model.requests.slice(2)) expect(JSON.stringify(body.messages)).toContain("[assistant]: five");
+
+  world.sessions.updateAgentSessionMeta(id, { sdkSessionId: undefined });
+  const { uuid } = world.sessions.getAgentSessionSDKMessages(id).findLast(({ type }) => type === "assistant")!;
+  expect(await world.agent.rewindAgentSession(id, uuid!)).toMatchObject({ remainingMessages: 7 });
 });
 
 test("a model that refuses leaves one card, and a retry answers", async () => {

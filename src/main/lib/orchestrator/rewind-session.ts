@@ -35,7 +35,8 @@ export async function rewindSession(
   };
   refuseWhileRunning();
   const session = sessions.getAgentSessionMeta(sessionId);
-  if (!session?.sdkSessionId) throw new Error("会话没有 SDK session ID，无法回退");
+  // A talk that has grown too long has only its file left, and going back is the way out.
+  if (!session?.sdkSessionId && !session?.piSessionFile) throw new Error("会话没有 SDK session ID，无法回退");
 
   const rootOf = (workspaceId?: string) => (workspaceId ? getAgentWorkspace(workspaceId)?.projectRootPath : undefined);
   const root = rootOf(session.workspaceId);

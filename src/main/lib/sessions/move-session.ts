@@ -1,5 +1,5 @@
 // Moves a session to another workspace, with its folder and with the sessions to which it delegated work.
-import { existsSync, readdirSync, renameSync, rmdirSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, renameSync, rmdirSync } from "node:fs";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import {
@@ -9,7 +9,10 @@ import {
 } from "../storage/config-paths.ts";
 import { requireFolderName } from "../storage/folder-name.ts";
 import { renameWithRetry, retryWhileBusy } from "../storage/fs-retry.ts";
+import { writeTextFileAtomic } from "../storage/safe-file.ts";
+import { rewriteSourceToDest } from "./fork-files.ts";
 import type { SessionIndex } from "./session-store.ts";
+import { transcriptPath } from "./transcripts.ts";
 
 export interface MoveNeeds {
   index: SessionIndex;
@@ -64,6 +67,20 @@ function moveFolder(sessionId: string, sourceSlug: string, targetSlug: string): 
   if (existsSync(target)) clearPlace(target);
   renameWithRetry(source, target);
   console.log(`[Agent 会话] 已移动工作目录: ${source} → ${target}`);
+  try {
+    followFolder(id, source, target);
+  } catch (error) {
+    console.error(`[Agent 会话] 消息中的工作目录未能更新 (${id}):`, error);
+  }
+}
+
+/** What people have attached lies in the folder, and the messages name it by its path. */
+function followFolder(sessionId: string, source: string, target: string): void {
+  const path = transcriptPath(sessionId);
+  if (!existsSync(path)) return;
+  const text = readFileSync(path, "utf8");
+  const moved = rewriteSourceToDest(text, source, target);
+  if (moved !== text) writeTextFileAtomic(path, moved);
 }
 
 /** Windows can't rename onto a folder, not even an empty one. */

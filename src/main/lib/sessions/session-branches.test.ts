@@ -175,6 +175,7 @@ test("a move takes delegated sessions along, and keeps what stands in the way", 
   const stayed = talk.listAgentSessions().filter(({ workspaceId }) => workspaceId === workspace.id);
   expect(stayed.map(({ id }) => id)).toEqual([friend.id]);
   expect(readFileSync(join(target, "a.txt"), "utf8")).toBe("moved");
+  expect(readText(talk.id)).toContain(`look at ${target}/a.txt`);
   const aside = readdirSync(join(target, "..")).find((name) => name.includes(".replaced-"))!;
   expect(readFileSync(join(target, "..", aside, "a.txt"), "utf8")).toBe("in the way");
 });
