@@ -8,14 +8,12 @@ import { utility } from "../../src/host/utility/utility.ts";
 import { PiUtilityAdapter } from "../../src/main/lib/adapters/pi-utility-adapter.ts";
 import { openTestWorld } from "../../src/main/lib/orchestrator/test-agent-services.ts";
 import { updateUserProfile } from "../../src/main/lib/settings/user-profile.ts";
-import { resolveAgentSkillPaths } from "../../src/main/lib/skills/run-skills.ts";
 import { toggleWorkspaceSkill } from "../../src/main/lib/skills/workspace-skills.ts";
 import { buildPiMcpTools, disposePiMcpConnections } from "../../src/main/lib/tools/mcp-tools.ts";
 import { buildPiBuiltinTools } from "../../src/main/lib/tools/run-tools.ts";
 import { listenForMcp, type TestMcpService } from "../../src/main/lib/tools/test-mcp-server.ts";
 import { createAgentWorkspace, updateAgentWorkspace } from "../../src/main/lib/workspace-setup/workspace-lifecycle.ts";
-import * as workspaceIndex from "../../src/main/lib/workspaces/workspace-index.ts";
-import { getWorkspaceMcpConfig, saveWorkspaceMcpConfig } from "../../src/main/lib/workspaces/workspace-mcp.ts";
+import { saveWorkspaceMcpConfig } from "../../src/main/lib/workspaces/workspace-mcp.ts";
 
 let model: ModelServer;
 let world: ReturnType<typeof openTestWorld>;
@@ -26,7 +24,6 @@ beforeEach(async () => {
   model = await startModelServer();
   service = await listenForMcp({ label: "remote" });
   world = openTestWorld({ adapter: new PiUtilityAdapter(utility), modelUrl: model.url }) as unknown as typeof world;
-  Object.assign(world.services.workspaces, { ...workspaceIndex, getWorkspaceMcpConfig, resolveAgentSkillPaths });
   Object.assign(world.services.tools, { buildPiBuiltinTools, buildPiMcpTools });
   process.env.VELMORA_PERSONAL_RUNTIME_ROOT = world.root;
 });
