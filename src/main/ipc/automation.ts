@@ -7,7 +7,7 @@ import {
   validateScheduleComplete,
 } from "../lib/automations/automation-checks.ts";
 import { type AutomationStore, pickGiven, SCHEDULE_FIELDS } from "../lib/automations/automation-store.ts";
-import { getAutomations } from "../lib/automations/automations.ts";
+import { getAutomations, tellAutomationsChanged } from "../lib/automations/automations.ts";
 import { assertNonBlank } from "../lib/delegation/delegation-texts.ts";
 import type { Handlers } from "./handlers.ts";
 
@@ -49,8 +49,7 @@ function assertRecord(input: unknown): void {
 }
 
 function change<Result>(work: (store: AutomationStore) => Result): Result {
-  const { store, broadcastChanged } = getAutomations();
-  const result = work(store);
-  broadcastChanged();
+  const result = work(getAutomations().store);
+  tellAutomationsChanged();
   return result;
 }

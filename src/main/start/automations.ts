@@ -1,7 +1,6 @@
 // The scheduled tasks at start and quit.
 import { TICK_INTERVAL_MS } from "../lib/automations/automation-scheduler.ts";
-import { type Automations, connectAutomations } from "../lib/automations/automations.ts";
-import { tellWindows } from "../lib/streams/tell-windows.ts";
+import { type Automations, connectAutomations, tellAutomationsChanged } from "../lib/automations/automations.ts";
 import type { StartContext } from "./start-context.ts";
 
 /** A test of the whole program doesn't wait half a minute for a task. */
@@ -14,14 +13,13 @@ export function connectScheduledTasks({ host, services: { agents, bots } }: Star
     agents,
     now: Date.now,
     tickMs: host.app.test ? TEST_TICK_INTERVAL_MS : TICK_INTERVAL_MS,
-    broadcastChanged: () => tellWindows(host.windows.all(), "automation:changed"),
     sendCard: (botId, chatId, card) => bots.feishu.sendCardToChat(botId, chatId, card),
   });
 }
 
 export function deleteProjectAutomations(projectId: string): void {
   const deleted = automations?.store.deleteAutomations(({ workspaceId }) => workspaceId === projectId);
-  if (deleted) automations?.broadcastChanged();
+  if (deleted) tellAutomationsChanged();
 }
 
 export const startScheduler = () => automations?.scheduler.startScheduler();

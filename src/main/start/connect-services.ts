@@ -7,6 +7,7 @@ import { createPathGuard } from "../lib/access/path-guard.ts";
 import { createBots } from "../lib/bridges/bots.ts";
 import { cancelBrowserSession, connectManagedBrowser } from "../lib/browser/managed-browser.ts";
 import { connectComputerUse, hideComputerUseOverlay } from "../lib/computer-use/computer-use.ts";
+import { connectDelegation } from "../lib/delegation/connect-delegation.ts";
 import { getRuntimeStatus } from "../lib/environment/runtime-status.ts";
 import { createWorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
 import { releaseChannelRuntimeApiKey } from "../lib/models/channel-credentials.ts";
@@ -18,14 +19,15 @@ import { buildAgentRuntimeEnv } from "../lib/run/agent-runtime-env.ts";
 import { resolveProjectInstructions } from "../lib/run/project-instructions.ts";
 import type { InputServices, RunHooks, RunServices } from "../lib/run/run-needs.ts";
 import { requestTitle } from "../lib/sessions/title-request.ts";
+import { connectSpecialists } from "../lib/specialists/connect-specialists.ts";
 import { buildPiMcpTools } from "../lib/tools/mcp-tools.ts";
 import { buildPiBuiltinTools } from "../lib/tools/run-tools.ts";
+import { connectWorkflows } from "../lib/workflow/workflow-context.ts";
 import { authorizePersonalChannel } from "./account.ts";
 import { createAtHand } from "./at-hand.ts";
 import { deleteProjectAutomations } from "./automations.ts";
-import { connectSpecialistsAndDelegation } from "./specialists.ts";
 import type { StartContext } from "./start-context.ts";
-import { connectWorkflows } from "./workflows.ts";
+import { workflowHooks } from "./workflows.ts";
 
 export async function connectServices({
   host,
@@ -51,9 +53,11 @@ export async function connectServices({
   const watcher = createWorkspaceWatcher({ getMainWindow, isNamed: (folder) => isNamedFolder(folder, sessions) });
   agent.onRunEnded(watcher.flush);
   const bots = createBots({ agents, listWindows: () => host.windows.all(), getMainWindow }, host.power);
+  connectWorkflows(agents.events);
   const hooks: RunHooks = {
-    ...connectSpecialistsAndDelegation(host, agents),
-    ...connectWorkflows(host, agents),
+    specialists: connectSpecialists(agent),
+    delegation: connectDelegation(agents.events),
+    ...workflowHooks,
     bots: bots.hooks,
     deleteProjectAutomations,
     cancelBrowserSession,

@@ -26,8 +26,6 @@ export interface SchedulerNeeds {
   agents: RunAgents;
   now(): number;
   tickMs: number;
-  /** Tells every window that the tasks have changed. */
-  broadcastChanged(): void;
   sendCard: SendCard;
 }
 
@@ -138,7 +136,7 @@ export class AutomationScheduler {
   #record({ id, name }: Automation, run: AutomationRun, messages: SDKMessage[] = []): void {
     this.#attempt(`${name} 记录运行失败`, () => {
       this.#store.appendRun(id, run);
-      this.#needs.broadcastChanged();
+      this.#needs.agents.tellWindows("automation:changed");
     });
     // The chats are those that the task names now.
     const current = this.#store.getAutomation(id);
@@ -153,7 +151,7 @@ export class AutomationScheduler {
     if (!active || consecutiveFailures < FAILURES_TO_PAUSE) return;
     this.#store.updateAutomation({ id, active: false });
     console.warn(`[定时任务] ${name} 连续失败 ${consecutiveFailures} 次，已自动暂停`);
-    this.#needs.broadcastChanged();
+    this.#needs.agents.tellWindows("automation:changed");
   }
 
   #attempt(failure: string, work: () => void): void {

@@ -86,9 +86,9 @@ test.each<[object, string]>([
   [{ notificationTargets: [{ ...TARGET, type: "dingtalk" }] }, "不支持的通知目标: dingtalk"],
   [{ notificationTargets: [{ ...TARGET, chatId: "" }] }, "notificationTargets.chatId 必填"],
 ])("a page's %j is refused", (fields, refusal) => {
-  const { store, seen } = openAutomations();
+  const { store, changes } = openAutomations();
   expect(() => automationHandlers()["automation:create"](undefined as never, { ...TASK, ...fields })).toThrow(refusal);
-  expect([store.listAutomations(), seen.changes]).toEqual([[], 0]);
+  expect([store.listAutomations(), changes()]).toEqual([[], 0]);
 });
 
 test("a page's update is completed by what is stored, and may name the retired runtime", () => {

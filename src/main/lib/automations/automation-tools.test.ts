@@ -14,7 +14,7 @@ function toolsOf(context: Partial<BuiltinToolContext> = {}) {
 const TEXTS = { name: " 晨报 ", prompt: "整理邮件" };
 
 test("an agent makes, changes and deletes a task, and can touch nothing but what the tools declare", async () => {
-  const { task, seen } = openAutomations();
+  const { task, changes } = openAutomations();
   const call = toolsOf();
   const input = { ...TEXTS, scheduleType: "interval", intervalMinutes: 5, timeOfDay: "9:00", maxRuns: 3 };
   const { automation } = await call("create_automation", input);
@@ -24,7 +24,7 @@ test("an agent makes, changes and deletes a task, and can touch nothing but what
   expect(task(id)).toMatchObject({ name: "晨报", maxRuns: 3, workspaceId: "w1", sourceSessionId: "s" });
   expect(await call("list_automations", { active: true })).toEqual({ automations: [] });
   await expect(call("update_automation", { id, scheduleType: "once" })).rejects.toThrow("必须提供 scheduledAt");
-  expect([await call("delete_automation", { id }), await call("delete_automation", { id }), seen.changes]).toEqual([
+  expect([await call("delete_automation", { id }), await call("delete_automation", { id }), changes()]).toEqual([
     { deleted: true },
     { deleted: false },
     3,

@@ -1,4 +1,5 @@
 // The tools with which an agent manages scheduled tasks. In a task's own session, an id that is left out means that task.
+
 import { SCHEDULE_DEFAULTS } from "@velmora/shared/config/automation-defaults.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import type { Automation, AutomationScheduleType, CreateAutomationInput } from "@velmora/shared/types/automation.ts";
@@ -6,6 +7,7 @@ import { Type } from "typebox";
 import { jsonToolFamily, oneOf, optionalText, text } from "../delegation/collaboration-tool.ts";
 import { assertNonBlank } from "../delegation/delegation-texts.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
+import { sessionOf } from "../run/service-access.ts";
 import {
   AGENT_RUNTIMES,
   KINDS_OF_FIELD,
@@ -15,7 +17,7 @@ import {
   validateScheduleComplete,
 } from "./automation-checks.ts";
 import { pickGiven, SCHEDULE_FIELDS } from "./automation-store.ts";
-import { getAutomations } from "./automations.ts";
+import { getAutomations, tellAutomationsChanged } from "./automations.ts";
 
 type ToolContext = Pick<BuiltinToolContext, "sessionId" | "channelId" | "modelId" | "workspaceId" | "triggeredBy">;
 type Settings = Partial<CreateAutomationInput>;
@@ -101,9 +103,9 @@ export function buildAutomationTools(context: ToolContext): CustomToolDefinition
       description: "删除定时任务。只在用户明确要求删除，或任务已经长期无价值且用户确认后使用。",
       parameters: { id: text("要删除的定时任务 ID") },
       run({ id }) {
-        const { store, broadcastChanged } = getAutomations();
+        const { store } = getAutomations();
         const deleted = store.deleteAutomation(assertNonBlank(id, "id"));
-        if (deleted) broadcastChanged();
+        if (deleted) tellAutomationsChanged();
         return { deleted };
       },
     }),
@@ -133,11 +135,11 @@ function create(args: CreateAutomationInput, context: ToolContext): Automation {
   const texts = { name: assertNonBlank(args.name, "name"), prompt: assertNonBlank(args.prompt, "prompt") };
   const settings = readSettings(args, scheduleType);
   validateScheduleComplete(settings, { scheduledAt: "（绝对触发时间戳）" });
-  const { store, broadcastChanged } = getAutomations();
+  const { store } = getAutomations();
   const { intervalMinutes } = SCHEDULE_DEFAULTS;
   const ofRun = { channelId, modelId, workspaceId, sourceSessionId: sessionId };
   const automation = store.createAutomation({ scheduleType, intervalMinutes, ...settings, ...texts, ...ofRun });
-  broadcastChanged();
+  tellAutomationsChanged();
   return automation;
 }
 
@@ -149,9 +151,9 @@ function update(id: string, args: Settings): Automation {
   if (settings.scheduleType === "once" && (settings.scheduledAt ?? stored.scheduledAt) === undefined) {
     throw new Error("scheduleType 改为 once 时必须提供 scheduledAt");
   }
-  const { store, broadcastChanged } = getAutomations();
+  const { store } = getAutomations();
   store.updateAutomation({ ...settings, id, name, prompt });
-  broadcastChanged();
+  tellAutomationsChanged();
   return requireAutomation(id);
 }
 
@@ -168,7 +170,7 @@ function readSettings(args: Settings, scheduleType: AutomationScheduleType): Set
 
 /** It stays after a person has taken the session over. */
 function getCurrentAutomationId({ sessionId }: ToolContext): string | undefined {
-  return getAutomations().agents.sessions.getAgentSessionMeta(sessionId)?.sourceAutomationId;
+  return sessionOf(sessionId)?.sourceAutomationId;
 }
 
 function resolveId(given: string | undefined, context: ToolContext): string {

@@ -1,8 +1,9 @@
 // The scheduled tasks as the rest of the core holds them. Made once at start; requests and tools take them from here.
+import { agentServices } from "../run/service-access.ts";
 import { AutomationScheduler, type SchedulerNeeds } from "./automation-scheduler.ts";
 import { AutomationStore } from "./automation-store.ts";
 
-export interface Automations extends Pick<SchedulerNeeds, "agents" | "broadcastChanged"> {
+export interface Automations {
   store: AutomationStore;
   scheduler: AutomationScheduler;
 }
@@ -11,8 +12,7 @@ let connected: Automations | undefined;
 
 export function connectAutomations(needs: SchedulerNeeds): Automations {
   const store = new AutomationStore(needs.now);
-  const { agents, broadcastChanged } = needs;
-  connected = { store, scheduler: new AutomationScheduler(store, needs), agents, broadcastChanged };
+  connected = { store, scheduler: new AutomationScheduler(store, needs) };
   return connected;
 }
 
@@ -20,3 +20,6 @@ export function getAutomations(): Automations {
   if (!connected) throw new Error("定时任务服务尚未就绪");
   return connected;
 }
+
+/** After every change. */
+export const tellAutomationsChanged = () => agentServices().tellWindows("automation:changed");

@@ -7,7 +7,7 @@ import { getSessionContextUsageRatio } from "./context-usage.ts";
 
 const DAILY_CONTEXT_ROLLOVER_THRESHOLD = 0.7;
 
-export type RunAgents = Pick<AgentServices, "agent" | "sessions">;
+export type RunAgents = Pick<AgentServices, "agent" | "sessions" | "tellWindows">;
 
 export function chooseRunSession(automation: Automation, now: number, agents: RunAgents, store: AutomationStore) {
   const { id, name, channelId, workspaceId, modelId, lastSessionId } = automation;

@@ -22,12 +22,11 @@ export const TASK: CreateAutomationInput = {
 /** Ends with the test. */
 export function openAutomations(...scripts: Script[]) {
   const world = openTestWorld({ scripts: scripts.length > 0 ? scripts : [reply("好了")] });
-  const seen = { now: new Date("2027-03-15T10:00").getTime(), changes: 0, cards: [] as [string, FeishuCard][] };
+  const seen = { now: new Date("2027-03-15T10:00").getTime(), cards: [] as [string, FeishuCard][] };
   const { store, scheduler } = connectAutomations({
     agents: world,
     now: () => seen.now,
     tickMs: 5,
-    broadcastChanged: () => void seen.changes++,
     async sendCard(_botId, chatId, card) {
       if (chatId === "gone") throw new Error("飞书 Bot 未连接");
       seen.cards.push([chatId, card]);
@@ -42,6 +41,7 @@ export function openAutomations(...scripts: Script[]) {
     store,
     scheduler,
     seen,
+    changes: () => world.page.sentOn("automation:changed").length,
     create: (fields: Partial<CreateAutomationInput> = {}) => store.createAutomation({ ...TASK, ...fields }).id,
     task: (id: string) => store.getAutomation(id)!,
     /** Gives the run's record. */

@@ -1,18 +1,16 @@
 // A child that stops to ask something is blocked until somebody answers. The person can, on its card; its parent learns of
 // the block from the views of the delegation, and can answer in their place.
+
 import { randomUUID } from "node:crypto";
 import type { PermissionBehavior } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamPayload, DelegationBlockedEvent, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
-import {
-  type CollaborationToolContext,
-  delegationNeeds,
-  getCurrentParentPermissionMode,
-} from "./delegation-context.ts";
+import { agentServices } from "../run/service-access.ts";
+import { type CollaborationToolContext, getCurrentParentPermissionMode } from "./delegation-context.ts";
 import { type DelegationRecord, delegations } from "./delegation-records.ts";
 import { getLiveRecord } from "./delegation-views.ts";
 
 const publish = (sessionId: string, event: VelmoraEvent) =>
-  delegationNeeds().events.emit(sessionId, { kind: "velmora_event", event });
+  agentServices().events.emit(sessionId, { kind: "velmora_event", event });
 
 const requestIdOf = (blocked: DelegationBlockedEvent) =>
   blocked.type === "ask_user" ? blocked.askUserRequestId : blocked.permissionRequestId;
@@ -65,7 +63,7 @@ export function answerBlockedEvent(context: CollaborationToolContext, answer: Bl
   // Fails for the child of another parent.
   getLiveRecord(context.sessionId, blocked.delegationId);
 
-  const { questions, permissions } = delegationNeeds();
+  const { questions, permissions } = agentServices();
   const requestId = requestIdOf(blocked);
   /** Without a session, the request didn't wait any more. */
   const settle = (sessionId: string | null, resolution: VelmoraEvent) => {

@@ -1,7 +1,8 @@
 // One run of a child, and what its end does to the delegation's record.
+
 import type { AgentSendMessageInput, DelegationStatus } from "@velmora/shared/types/agent-session.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import { delegationNeeds, sessionOf } from "./delegation-context.ts";
+import { agentServices, sessionOf } from "../run/service-access.ts";
 import type { DelegationRecord } from "./delegation-records.ts";
 import { summarizeChildResult } from "./delegation-texts.ts";
 import { runRegisteredHeadlessAgent } from "./headless-runner-registry.ts";
@@ -71,7 +72,7 @@ export function storeStatus(childSessionId: string, delegationStatus: Delegation
   try {
     const child = sessionOf(childSessionId);
     if (!child || child.delegationStatus === delegationStatus) return;
-    delegationNeeds().sessions.updateAgentSessionMeta(childSessionId, { delegationStatus });
+    agentServices().sessions.updateAgentSessionMeta(childSessionId, { delegationStatus });
   } catch (error) {
     console.error(`[协作工具] 保存委派状态失败: ${childSessionId}`, error);
   }

@@ -11,12 +11,11 @@ import { setAgentStopper, setHeadlessAgentRunner } from "./headless-runner-regis
 
 let world: TestWorld;
 let parent: string;
-const notifyCapabilitiesChanged = vi.fn();
 
 function open(root?: string): void {
   delegations.clear();
   world = openTestWorld({ root, scripts: [reply("done")] });
-  world.services.hooks.delegation = connectDelegation({ ...world, notifyCapabilitiesChanged });
+  world.services.hooks.delegation = connectDelegation(world.events);
 }
 beforeEach((context) => {
   for (const level of ["log", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
@@ -277,6 +276,6 @@ test("only the main agent of an attended run manages specialists and skills, and
   await expect(call("list_library_skills", {}, { sessionId })).rejects.toThrow("只有助理可以管理技能库");
   await call("create_specialist", texts);
   await expect(call("create_specialist", texts)).rejects.toThrow("已经有一位叫");
-  expect(notifyCapabilitiesChanged).toHaveBeenCalledOnce();
+  expect(world.page.sentOn("agent:capabilities-changed")).toHaveLength(1);
   expect((await call("list_specialists")).specialists).toMatchObject([{ name: "会计" }]);
 });

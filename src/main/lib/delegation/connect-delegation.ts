@@ -1,7 +1,7 @@
 // Joins delegation to the agent services. Called once, at start, before any child can run.
+import type { AgentServices } from "../run/contracts.ts";
 import type { DelegationServices } from "../run/run-needs.ts";
 import { trackBlockedEvents } from "./blocked-events.ts";
-import { type DelegationNeeds, setDelegationNeeds } from "./delegation-context.ts";
 import {
   buildMentionedSpecialistResults,
   buildMentionedSpecialistsPrompt,
@@ -9,9 +9,8 @@ import {
 } from "./mentioned-specialists.ts";
 import { resumePendingDelegation, resumePendingDelegations } from "./steer-delegation.ts";
 
-export function connectDelegation(needs: DelegationNeeds): DelegationServices {
-  setDelegationNeeds(needs);
-  needs.events.on(trackBlockedEvents);
+export function connectDelegation(events: AgentServices["events"]): DelegationServices {
+  events.on(trackBlockedEvents);
   console.log("[协作工具] EventBus 阻塞事件监听已注册");
   return {
     buildMentionedSpecialistResults,

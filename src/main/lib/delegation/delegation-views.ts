@@ -1,12 +1,9 @@
 // Finds the delegations of a parent and describes them to it. Those that aren't in memory, after a restart or because they
 // are old, are read from the records of their sessions.
+
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
-import {
-  type CollaborationToolContext,
-  delegationNeeds,
-  getCurrentParentPermissionMode,
-  sessionOf,
-} from "./delegation-context.ts";
+import { agentServices, sessionOf } from "../run/service-access.ts";
+import { type CollaborationToolContext, getCurrentParentPermissionMode } from "./delegation-context.ts";
 import {
   createDelegationCompletion,
   DELEGATION_ROLES,
@@ -30,7 +27,7 @@ export function listLiveRecords(parentSessionId: string): DelegationRecord[] {
 
 /** The steps of workflows among them. Newest first. */
 export function listChildSessions(parentSessionId: string): AgentSessionMeta[] {
-  return delegationNeeds()
+  return agentServices()
     .sessions.listAgentSessions()
     .filter((session) => session.parentSessionId === parentSessionId && session.sourceDelegationId);
 }
@@ -45,7 +42,7 @@ export function requireLinkedSession(parentSessionId: string, delegationId: stri
 
 /** Also a session that names no parent, as long as it is the only one with this id. */
 function getPersistedDelegationSession(parentSessionId: string, delegationId: string): AgentSessionMeta | undefined {
-  const all = delegationNeeds().sessions.listAgentSessions();
+  const all = agentServices().sessions.listAgentSessions();
   const matches = all.filter((session) => session.sourceDelegationId === delegationId);
   const unlinked = matches.length === 1 && !matches[0]!.parentSessionId ? matches[0] : undefined;
   return matches.find((session) => session.parentSessionId === parentSessionId) ?? unlinked;
@@ -118,7 +115,7 @@ export function getDelegationResult(parentSessionId: string, delegationId: strin
 }
 
 export function readChildResult(childSessionId: string): string {
-  return summarizeChildResult(delegationNeeds().sessions.getAgentSessionSDKMessages(childSessionId));
+  return summarizeChildResult(agentServices().sessions.getAgentSessionSDKMessages(childSessionId));
 }
 
 /** The record in memory, or one that is put back there from its session. That one never counts as running. */

@@ -1,14 +1,16 @@
 // The tools with which the main agent looks after specialists and the skill library. The person confirms each write before
 // its tool runs.
+
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { Type } from "typebox";
 import { isUnattended } from "../approvals/tool-policies.ts";
+import { agentServices, sessionOf } from "../run/service-access.ts";
 import { isAgentMarketPreviewEnabled } from "../settings/settings-service.ts";
 import * as library from "../skills/library-management.ts";
 import { dropPinnedMcp } from "../specialists/mcp-imports.ts";
 import * as specialists from "../specialists/specialist-management.ts";
 import { collaborationTool, optionalText, text, textList } from "./collaboration-tool.ts";
-import { type CollaborationToolContext, delegationNeeds, sessionOf } from "./delegation-context.ts";
+import type { CollaborationToolContext } from "./delegation-context.ts";
 
 type Work = (args: Record<string, unknown>) => unknown;
 
@@ -155,7 +157,12 @@ export function buildLibraryTools(context: CollaborationToolContext): CustomTool
 function notifying(write: Work): Work {
   return async (args) => {
     const result = await write(args);
-    delegationNeeds().notifyCapabilitiesChanged();
+    try {
+      agentServices().tellWindows("agent:capabilities-changed");
+    } catch (error) {
+      // The change itself has been made.
+      console.warn("[专员管理] 通知窗口刷新失败:", error);
+    }
     return result;
   };
 }

@@ -1,11 +1,12 @@
 // A message that names a specialist goes to that specialist at once, without the main agent. Later messages tell the main
 // agent what came of it.
+
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { taskText } from "@velmora/shared/utils/task-text.ts";
 import { lines, paragraphs } from "../prompts/sections/markdown.ts";
 import type { DelegationServices } from "../run/run-needs.ts";
+import { agentServices, sessionOf } from "../run/service-access.ts";
 import { getAgentPersona, isBuiltinAgentPersona } from "../specialists/specialist-store.ts";
-import { delegationNeeds, sessionOf } from "./delegation-context.ts";
 import { resolveDelegationSpecialist } from "./delegation-targets.ts";
 import { buildDelegationTaskWithSharedContext, spokenText } from "./delegation-texts.ts";
 import { listChildSessions, readChildResult } from "./delegation-views.ts";
@@ -54,7 +55,7 @@ const specialistIds = (ids: readonly string[]) =>
   [...new Set(ids)].filter((id) => id.trim() && !isBuiltinAgentPersona(id.trim()));
 
 function describeHistory(sessionId: string, exceptUuid: string): string {
-  const said = delegationNeeds()
+  const said = agentServices()
     .sessions.getAgentSessionSDKMessages(sessionId)
     .filter((message) => message.uuid !== exceptUuid && spokenText(message))
     .slice(-HISTORY_MESSAGES)

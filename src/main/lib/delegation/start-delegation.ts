@@ -1,17 +1,14 @@
 // Hands a task to a new session of the parent's workspace, which the person can see and open like any other.
+
 import { randomUUID } from "node:crypto";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
 import { resolveDelegationModel } from "../models/delegation-models.ts";
+import { agentServices, sessionOf } from "../run/service-access.ts";
 import type { CreateSessionInput } from "../sessions/session-store.ts";
 import { snapshotAgentPersona } from "../specialists/specialist-runtime.ts";
 import { startChildRun } from "./child-runs.ts";
-import {
-  type CollaborationToolContext,
-  delegationNeeds,
-  getCurrentParentPermissionMode,
-  sessionOf,
-} from "./delegation-context.ts";
+import { type CollaborationToolContext, getCurrentParentPermissionMode } from "./delegation-context.ts";
 import {
   createDelegationCompletion,
   type DelegationRecord,
@@ -142,7 +139,7 @@ function createChildSession(
   input: CreateSessionInput & { initial: { id: string } },
   reasoningLevel: AgentSessionMeta["reasoningLevel"],
 ): AgentSessionMeta {
-  const { sessions } = delegationNeeds();
+  const { sessions } = agentServices();
   const { id } = input.initial;
   try {
     const child = sessions.createAgentSession(input);

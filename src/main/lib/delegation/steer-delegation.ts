@@ -1,13 +1,10 @@
 // What can be done with a child once it has started: stop it, let it go on, and change how hard it thinks.
+
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { agentServices, sessionOf } from "../run/service-access.ts";
 import { markDelegationFinished, runChild, startChildRun, storeStatus } from "./child-runs.ts";
-import {
-  type CollaborationToolContext,
-  delegationNeeds,
-  getCurrentParentPermissionMode,
-  sessionOf,
-} from "./delegation-context.ts";
+import { type CollaborationToolContext, getCurrentParentPermissionMode } from "./delegation-context.ts";
 import {
   createDelegationCompletion,
   DEFAULT_DELEGATION_WAIT_SECONDS,
@@ -98,7 +95,7 @@ function prepareResume({ id, durableInput, workspaceId }: AgentSessionMeta, user
 
 /** The session first: when that can't be written, nothing has changed. */
 function setRunning(record: DelegationRecord, permissionMode: VelmoraPermissionMode): void {
-  const { sessions } = delegationNeeds();
+  const { sessions } = agentServices();
   sessions.updateAgentSessionMeta(record.childSessionId, { delegationStatus: "running", permissionMode });
   Object.assign(record, {
     status: "running",
@@ -113,7 +110,7 @@ function setRunning(record: DelegationRecord, permissionMode: VelmoraPermissionM
 export function setDelegationThinkingLevel(parentSessionId: string, delegationId: string, level: unknown) {
   const reasoningLevel = assertThinkingLevel(level ?? "");
   const { id } = views.requireLinkedSession(parentSessionId, delegationId);
-  const child = delegationNeeds().sessions.updateAgentSessionMeta(id, { reasoningLevel });
+  const child = agentServices().sessions.updateAgentSessionMeta(id, { reasoningLevel });
   const record = delegations.get(delegationId);
   if (record) record.thinkingLevel = reasoningLevel;
   return {

@@ -1,5 +1,6 @@
 // Makes everything around agent runs and connects it: the session store, the event bus, the orchestrator, the queue, and the
 // services that ask the user. Called once, at start.
+
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import type { HostWindow, Secrets } from "../../../host/host.ts";
 import { resolvePiThinkingLevel } from "../adapters/models/pi-thinking-level.ts";
@@ -16,11 +17,13 @@ import { assertEnabledModelForChannel } from "../models/delegation-models.ts";
 import type { AgentAdapter } from "../run/agent-adapter.ts";
 import type { AgentServices, OfficialModelAuthorizer } from "../run/contracts.ts";
 import type { RunServices } from "../run/run-needs.ts";
+import { setAgentServices } from "../run/service-access.ts";
 import type { TeamAgentRuntimeResolver } from "../run/team-agent-runtime.ts";
 import { createSessionStore } from "../sessions/session-store.ts";
 import { createSessionTitles } from "../sessions/title-generation.ts";
 import { getSettings } from "../settings/settings-service.ts";
 import { createAgentEventBus } from "../streams/event-bus.ts";
+import { tellWindows } from "../streams/tell-windows.ts";
 import { getAgentWorkspace, getProjectFilesPath, listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { RunningAgentService } from "./agent-service.ts";
 import { AgentOrchestrator } from "./orchestrator.ts";
@@ -124,5 +127,11 @@ export function connectAgentServices(needs: AgentServicesNeeds): AgentServices {
   setHeadlessAgentRunner((...run) => agent.runAgentHeadless(...run));
   setAgentStopper((sessionId) => agent.stopAgent(sessionId));
   setAgentEventSubscriber(events.on);
-  return { sessions, events, agent, permissions, questions, plans, prepareRun: () => needs.adapter.prepare?.() };
+  const made: AgentServices = {
+    ...{ sessions, events, agent, permissions, questions, plans },
+    prepareRun: () => needs.adapter.prepare?.(),
+    tellWindows: (...event) => tellWindows(needs.listWindows(), ...event),
+  };
+  setAgentServices(made);
+  return made;
 }

@@ -1,5 +1,6 @@
 // What the rest of the core uses of agent runs: request handlers, bots, automations, delegation and the phone. Made and
 // connected by `connectAgentServices`.
+import type { Events } from "@velmora/shared/channels/index.ts";
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type {
@@ -38,6 +39,8 @@ export interface AgentServices {
   permissions: PermissionService;
   questions: AskUserService;
   plans: ExitPlanService;
+  /** Sends an event to every window. */
+  tellWindows<Name extends keyof Events>(event: Name, ...values: Events[Name]): void;
 }
 
 // --- Runs --------------------------------------------------------------------------------------------------------------

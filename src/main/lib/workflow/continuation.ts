@@ -1,8 +1,9 @@
 // Hands a finished run back to the conversation that started it, as the agent's next message.
+
 import { randomUUID } from "node:crypto";
 import { WORKFLOW_RESULT_MARKER, type WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { runRegisteredHeadlessAgent } from "../delegation/headless-runner-registry.ts";
-import { sessionOf, workflowNeeds } from "./workflow-context.ts";
+import { agentServices, sessionOf } from "../run/service-access.ts";
 
 const RESULT_LIMIT = 4000;
 const NOT_A_REQUEST = "以上是工作流结束后由系统自动回传的结果，不是用户的新请求。";
@@ -24,7 +25,7 @@ export async function continueParentAfterWorkflow(view: WorkflowRunView): Promis
     userMessageUuid: messageId,
     permissionModeOverride: permissionMode,
   };
-  const { agent } = workflowNeeds();
+  const { agent } = agentServices();
   if (agent.isAgentSessionBusy(sessionId)) {
     agent.enqueueAgentQueuedMessage({ ...input, queueMessageId: messageId, dispatch: "after_current" });
   } else {

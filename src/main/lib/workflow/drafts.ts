@@ -1,16 +1,18 @@
 // A workflow reaches the person as a draft of a conversation, which runs once, and only when they say so. A draft can be
 // saved in the library; a saved workflow is run through a new draft.
+
 import { randomUUID } from "node:crypto";
 import type { CompiledWorkflow } from "@velmora/dynamic-workflow/compiler/compiled-workflow.ts";
 import type { SavedWorkflow, WorkflowDefinition, WorkflowDraft } from "@velmora/shared/types/workflow.ts";
 import { z } from "zod";
 import { resolveDelegationModel } from "../models/delegation-models.ts";
+import { agentServices } from "../run/service-access.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
 import { bindWorkflowParameters, checkDefinition, findUsableSpecialist, specSchema } from "./definitions.ts";
 import { RecordFolder } from "./record-folder.ts";
 import { runStore } from "./run-store.ts";
 import { compileWorkflow } from "./workflow-compiler.ts";
-import { mainConversation, notifyChanged, workflowNeeds } from "./workflow-context.ts";
+import { mainConversation, notifyChanged } from "./workflow-context.ts";
 
 type Source = Pick<WorkflowDraft, "sourceWorkflowId" | "sourceVersion">;
 
@@ -154,14 +156,14 @@ export function saveWorkflowDraft(draftId: string, name?: string): SavedWorkflow
     updatedAt: now,
   };
   library.write(saved);
-  workflowNeeds().push("workflow:library-changed");
+  agentServices().tellWindows("workflow:library-changed");
   writeDraft({ ...draft, sourceWorkflowId: saved.id, sourceVersion: saved.version });
   return saved;
 }
 
 export function deleteSavedWorkflow(id: string): void {
   library.remove(id);
-  workflowNeeds().push("workflow:library-changed");
+  agentServices().tellWindows("workflow:library-changed");
 }
 
 export function dismissWorkflowDraft(id: string): void {

@@ -1,11 +1,13 @@
 // Pauses, resumes and cancels one run.
+
 import type { WorkflowControl, WorkflowRunView } from "@velmora/shared/types/workflow.ts";
+import { agentServices, sessionOf } from "../run/service-access.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
 import { driveInBackground } from "./run-service.ts";
 import { runStore } from "./run-store.ts";
 import { isUnfinished, workflowView } from "./run-view.ts";
 import { compileWorkflow } from "./workflow-compiler.ts";
-import { abortRun, liveRuns, notifyChanged, sessionOf, workflowNeeds } from "./workflow-context.ts";
+import { abortRun, liveRuns, notifyChanged } from "./workflow-context.ts";
 
 /** After a pause or a cancel the run is no longer live, and its steps are at rest. */
 export function controlWorkflow(id: string, action: WorkflowControl): Promise<void> {
@@ -50,7 +52,7 @@ async function stopWaitingSteps({ steps }: WorkflowRunView): Promise<void> {
   const waiting = steps.filter(({ sessionId }) => sessionOf(sessionId)?.durablePending);
   await Promise.all(
     waiting.map(({ sessionId }) =>
-      workflowNeeds()
+      agentServices()
         .agent.stopAgent(sessionId)
         .catch((error) => console.error(`[Workflow] 停止步骤失败: ${sessionId}`, error)),
     ),

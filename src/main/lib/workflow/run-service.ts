@@ -9,6 +9,7 @@ import { runWorkflowScript } from "@velmora/dynamic-workflow-runtime/harness.ts"
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { WorkflowRunInput } from "@velmora/shared/types/workflow.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { agentServices, sessionOf } from "../run/service-access.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
 import { ensureDefaultWorkspace } from "../workspace-setup/workspace-lifecycle.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
@@ -36,8 +37,6 @@ import {
   mayBeginRuns,
   notifyChanged,
   pauseReasons,
-  sessionOf,
-  workflowNeeds,
 } from "./workflow-context.ts";
 
 const MAX_STEPS_AT_ONCE = 3;
@@ -95,7 +94,7 @@ export function driveInBackground(
 }
 
 function workingFolderOf(session: AgentSessionMeta): string {
-  const { sessions } = workflowNeeds();
+  const { sessions } = agentServices();
   const { id, channelId, workspaceId, agentCwdMode, activeWorktree } = session.workspaceId
     ? session
     : sessions.updateAgentSessionMeta(session.id, { workspaceId: ensureDefaultWorkspace().id });

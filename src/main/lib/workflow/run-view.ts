@@ -1,4 +1,5 @@
 // A run as pages and agents see it, from its record, its journal and its step sessions.
+
 import { statSync } from "node:fs";
 import { resolve } from "node:path";
 import type { RunRecord } from "@velmora/dynamic-workflow/engine/journal.ts";
@@ -6,11 +7,12 @@ import { refToString } from "@velmora/dynamic-workflow/engine/types.ts";
 import type { WorkflowPendingAction, WorkflowRunView, WorkflowStepView } from "@velmora/shared/types/workflow.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { collectWorkflowPendingActions } from "@velmora/shared/utils/workflow-pending-actions.ts";
+import { agentServices, sessionOf } from "../run/service-access.ts";
 import { isPathWithinRoot, realPath } from "../storage/real-path.ts";
 import { readWorkflowJournal } from "./journal-file.ts";
 import { type JournalFacts, RunProgress } from "./run-progress.ts";
 import { journalPathOf, type StoredWorkflowRun } from "./run-store.ts";
-import { type LiveWorkflowRun, liveRuns, pauseReasons, sessionOf, workflowNeeds } from "./workflow-context.ts";
+import { type LiveWorkflowRun, liveRuns, pauseReasons } from "./workflow-context.ts";
 
 export const UNNAMED_STEP = "协作 Agent";
 const NOT_SUBMITTED = "这一步没有交付结果，流程已停止。请打开专员过程查看原因，调整后重新运行。";
@@ -78,7 +80,7 @@ function stampOf(path: string): string {
 }
 
 function pendingActionsOf({ children }: LiveWorkflowRun): WorkflowPendingAction[] {
-  const { questions, permissions, plans } = workflowNeeds();
+  const { questions, permissions, plans } = agentServices();
   return collectWorkflowPendingActions(children, {
     askUsers: questions.getPendingRequests(),
     permissions: permissions.getPendingRequests(),

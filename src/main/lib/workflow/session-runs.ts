@@ -1,9 +1,11 @@
 // The runs of a conversation, as its page, its agent and its own stop, pause and resume ask for them. Most conversations
 // have none, and then nothing of the engine is loaded.
+
 import type { WorkflowControl, WorkflowRunView } from "@velmora/shared/types/workflow.ts";
+import { sessionOf } from "../run/service-access.ts";
 import { isWorkflowId } from "./record-folder.ts";
 import { runStore } from "./run-store.ts";
-import { liveRunOfStep, liveRuns, sessionOf } from "./workflow-context.ts";
+import { liveRunOfStep, liveRuns } from "./workflow-context.ts";
 
 const RECENT_RUNS = 30;
 

@@ -1,4 +1,5 @@
 // The engine's hands: every ask becomes one turn of its actor's session, which ends when the agent submits its result.
+
 import { WorkflowError } from "@velmora/dynamic-workflow/engine/errors.ts";
 import type { JournalStore } from "@velmora/dynamic-workflow/engine/journal.ts";
 import {
@@ -15,17 +16,11 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { storeStatus } from "../delegation/child-runs.ts";
 import { runRegisteredHeadlessAgent, stopRegisteredAgent } from "../delegation/headless-runner-registry.ts";
 import type { RunOutcome } from "../run/contracts.ts";
+import { agentServices, sessionOf } from "../run/service-access.ts";
 import { trySaveRun } from "./run-store.ts";
 import { ensureStepSession } from "./step-sessions.ts";
 import { buildStepPrompt, createStepTool, recoveredSubmission, type Submission } from "./step-tool.ts";
-import {
-  abortRun,
-  type LiveWorkflowRun,
-  notifyChangedSoon,
-  pauseReasons,
-  sessionOf,
-  workflowNeeds,
-} from "./workflow-context.ts";
+import { abortRun, type LiveWorkflowRun, notifyChangedSoon, pauseReasons } from "./workflow-context.ts";
 
 interface ActiveAsk {
   sessionId: string;
@@ -86,7 +81,7 @@ export class StepDriver implements WorkflowDriver {
     const isPause = this.#sink.isInterrupted() && !this.#live.run.cancelled;
     ask.isCancelled = true;
     storeStatus(sessionId, isPause ? "interrupted" : "cancelled");
-    const ended = (isPause ? workflowNeeds().agent.pauseAgent(sessionId) : stopRegisteredAgent(sessionId)).catch(
+    const ended = (isPause ? agentServices().agent.pauseAgent(sessionId) : stopRegisteredAgent(sessionId)).catch(
       (error) => console.error(`[Workflow] 结束步骤失败: ${sessionId}`, error),
     );
     this.#atRest.set(sessionId, Promise.all([this.#atRest.get(sessionId), ended]));
@@ -184,7 +179,7 @@ export class StepDriver implements WorkflowDriver {
   }
 
   #findReceipt({ sessionId, instance }: ActiveAsk): Submission | undefined {
-    return recoveredSubmission(workflowNeeds().sessions.getAgentSessionSDKMessages(sessionId), refToString(instance));
+    return recoveredSubmission(agentServices().sessions.getAgentSessionSDKMessages(sessionId), refToString(instance));
   }
 
   #deliver(ask: ActiveAsk, { result }: Submission): void {

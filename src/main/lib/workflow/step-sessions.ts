@@ -1,5 +1,6 @@
 // Every actor of a script is a child session of the conversation. Its id follows from run and actor, so that a resumed run
 // finds it again.
+
 import { createHash } from "node:crypto";
 import { type ActorPersona, type InstanceRef, refToString } from "@velmora/dynamic-workflow/engine/types.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
@@ -7,11 +8,11 @@ import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
 import { getCurrentParentPermissionMode } from "../delegation/delegation-context.ts";
 import { resolveSpecialistDefaultTarget } from "../delegation/delegation-targets.ts";
 import { resolveDelegationModel } from "../models/delegation-models.ts";
+import { agentServices, sessionOf } from "../run/service-access.ts";
 import { snapshotAgentPersona } from "../specialists/specialist-runtime.ts";
 import { findUsableSpecialist } from "./definitions.ts";
 import type { StoredWorkflowRun } from "./run-store.ts";
 import { UNNAMED_STEP } from "./run-view.ts";
-import { sessionOf, workflowNeeds } from "./workflow-context.ts";
 
 export const sha256 = (text: string) => createHash("sha256").update(text).digest("hex");
 
@@ -22,7 +23,7 @@ export function ensureStepSession({ id: runId, input }: StoredWorkflowRun, actor
   const permissionMode = getCurrentParentPermissionMode({ sessionId: input.sessionId });
   if (sessionOf(id)) {
     // On a resume it keeps its own mode, unless the conversation has gone over to planning meanwhile.
-    if (permissionMode === "plan") workflowNeeds().sessions.updateAgentSessionMeta(id, { permissionMode });
+    if (permissionMode === "plan") agentServices().sessions.updateAgentSessionMeta(id, { permissionMode });
     return id;
   }
 
@@ -35,7 +36,7 @@ export function ensureStepSession({ id: runId, input }: StoredWorkflowRun, actor
   const { channelId, modelId, fallbackReason } = chooseModel(parent, persona, specialist);
 
   // All at once, so that no crash leaves a step without its links or its specialist.
-  workflowNeeds().sessions.createAgentSession({
+  agentServices().sessions.createAgentSession({
     ...{ title, channelId, modelId },
     workspaceId: parent.workspaceId,
     agentCwdMode: parent.agentCwdMode,

@@ -8,7 +8,7 @@ import { openTestWorld, type TestWorld, WORKSPACE } from "../orchestrator/test-a
 import { reply, type Script, workUntilStopped } from "../orchestrator/test-scripted-adapter.ts";
 import { startWorkflow } from "./run-service.ts";
 import * as runs from "./session-runs.ts";
-import { connectWorkflowContext, interruptAllWorkflows, liveRuns } from "./workflow-context.ts";
+import { connectWorkflows, interruptAllWorkflows, liveRuns } from "./workflow-context.ts";
 
 export const hang = workUntilStopped();
 
@@ -40,17 +40,15 @@ export function openWorkflowWorld(plays: Record<string, Script[]> = {}) {
       },
     ],
   });
-  const pushes: string[] = [];
-  connectWorkflowContext({ ...world, push: (...[name]) => void pushes.push(name) });
-  const delegation = connectDelegation({ ...world, notifyCapabilitiesChanged() {} });
-  Object.assign(world.services.hooks, { ...runs, delegation });
+  connectWorkflows(world.events);
+  Object.assign(world.services.hooks, { ...runs, delegation: connectDelegation(world.events) });
   const parent = world.newSession({ workspaceId: WORKSPACE.id });
   const view = async () => (await runs.listWorkflowRuns(parent))[0]!;
   const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 20_000, interval: 10 });
   const { [Symbol.dispose]: remove, ...services } = world;
   return {
     ...services,
-    ...{ parent, turns, pushes, view, eventually },
+    ...{ parent, turns, view, eventually },
     start: (script: string, more: object = {}) =>
       startWorkflow({
         sessionId: parent,

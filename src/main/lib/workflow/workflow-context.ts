@@ -1,16 +1,11 @@
-// What workflows need of the rest of the core, and which runs are live. The start of the program loads only this file.
-import type { WorkflowEvents } from "@velmora/shared/channels/workflow.ts";
+// Which workflow runs are live. The start of the program loads only this file.
 import type { AgentServices } from "../run/contracts.ts";
+import { agentServices, sessionOf } from "../run/service-access.ts";
 import type { RunProgress } from "./run-progress.ts";
 import type { StoredWorkflowRun } from "./run-store.ts";
 
 const PUSH_INTERVAL_MS = 100;
 const REQUEST_EVENT = /^(permission|ask_user|exit_plan_mode)_(request|resolved)$/;
-
-export interface WorkflowNeeds extends AgentServices {
-  /** To every window. */
-  push<Name extends keyof WorkflowEvents>(name: Name, ...args: WorkflowEvents[Name]): void;
-}
 
 export interface LiveWorkflowRun {
   run: StoredWorkflowRun;
@@ -30,30 +25,21 @@ export const liveRuns = new Map<string, LiveWorkflowRun>();
 /** By run id: why a run came to rest, where its files don't tell, as when they can't be written. Until it is resumed. */
 export const pauseReasons = new Map<string, string>();
 
-let needs: WorkflowNeeds | undefined;
 let isQuitting = false;
 /** By session: whether another change has come since the last push. */
 const recentlyPushed = new Map<string, boolean>();
 
-export function connectWorkflowContext(given: WorkflowNeeds): void {
-  needs = given;
+export function connectWorkflows(events: AgentServices["events"]): void {
   isQuitting = false;
-  given.events.on((sessionId, payload) => {
+  events.on((sessionId, payload) => {
     const live = payload.kind === "velmora_event" && REQUEST_EVENT.test(payload.event.type) && liveRunOfStep(sessionId);
     if (live) notifyChangedSoon(live.run.input.sessionId);
   });
 }
 
-export function workflowNeeds(): WorkflowNeeds {
-  if (!needs) throw new Error("工作流服务尚未初始化");
-  return needs;
-}
-
-export const sessionOf = (sessionId: string) => workflowNeeds().sessions.getAgentSessionMeta(sessionId);
-
 /** Only a person's own conversation with the main agent has workflows. */
 export function mainConversation(sessionId: string) {
-  const session = needs && sessionOf(sessionId);
+  const session = sessionOf(sessionId);
   return session && !session.delegationDepth && !session.specialistId && !session.teamAgentId ? session : undefined;
 }
 
@@ -62,7 +48,7 @@ export function liveRunOfStep(stepSessionId: string): LiveWorkflowRun | undefine
 }
 
 export function notifyChanged(sessionId: string): void {
-  workflowNeeds().push("workflow:changed", sessionId);
+  agentServices().tellWindows("workflow:changed", sessionId);
 }
 
 /** The first of many changes is pushed at once, the others together, and the last one always. */

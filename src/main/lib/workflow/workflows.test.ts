@@ -172,8 +172,9 @@ describe("runs", () => {
   test("many changes are pushed as the first and the last", async () => {
     await using world = openWorkflowWorld();
     for (let change = 0; change < 50; change++) notifyChangedSoon(world.parent);
-    expect(world.pushes).toHaveLength(1);
-    await world.eventually(() => world.pushes.length).toBeGreaterThan(1);
+    const pushes = () => world.page.sentOn("workflow:changed").length;
+    expect(pushes()).toBe(1);
+    await world.eventually(pushes).toBeGreaterThan(1);
   });
 });
 

@@ -1,0 +1,16 @@
+// How tools reach the agent services: they are built far from where those are made.
+import type { AgentServices } from "./contracts.ts";
+
+let services: AgentServices | undefined;
+
+/** Once, at start. */
+export function setAgentServices(made: AgentServices): void {
+  services = made;
+}
+
+export function agentServices(): AgentServices {
+  if (!services) throw new Error("Agent 服务尚未就绪");
+  return services;
+}
+
+export const sessionOf = (sessionId: string) => agentServices().sessions.getAgentSessionMeta(sessionId);
