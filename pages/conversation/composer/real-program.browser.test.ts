@@ -86,4 +86,7 @@ it.each(["at once", "from the queue"])("sends all of it %s", async (road) => {
   for (const part of ["春季资料", "PROJECT.md", "谢谢"]) await shown.getByText(part).waitFor();
   await shown.getByText(/^clipboard-/).waitFor();
   await shown.getByRole("img", { name: "现场.png" }).waitFor();
+  // The agent has made nothing.
+  await lin.message("assistant", "都收到了").getByText("已完成").waitFor();
+  expect(await app.page.getByRole("region", { name: "工作成果" }).count()).toBe(0);
 });

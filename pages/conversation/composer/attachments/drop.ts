@@ -6,6 +6,7 @@ import { getIpcErrorMessage } from "../../../rules/errors.ts";
 import { readFileDragData } from "../../../rules/file-drag.ts";
 import { fileBaseName } from "../../../rules/tabs.ts";
 import { batch } from "../../../state/batch.ts";
+import { placeInWork } from "../../../state/placed-files.ts";
 import { addToDraft } from "../../sending/composer-content.ts";
 import { workAtomFamily } from "../../work.ts";
 import { getComposerInput } from "../composer-input.ts";
@@ -121,7 +122,7 @@ async function copyIntoWork(
   async function copy(file: File): Promise<FileToMention | undefined> {
     try {
       const upload = { filename: file.name, data: await readFileAsBase64(file) };
-      const [saved] = await pageBridge.saveFilesToAgentSession({
+      const [saved] = await placeInWork({
         workspaceSlug: workspaceSlug!,
         sessionId,
         files: [upload],

@@ -3,6 +3,7 @@ import type { FileUpload } from "@velmora/shared/types/files.ts";
 import type { Store } from "jotai/vanilla";
 import { readFileAsBase64 } from "../../../rendering/parts/attachment-files.ts";
 import { workspaceFilesVersionAtom } from "../../../state/files.ts";
+import { placeInProject } from "../../../state/placed-files.ts";
 
 /** Rejects when one of the files can't be read; then nothing is saved. */
 export async function saveDropToProject(store: Store, workspaceSlug: string, data: DataTransfer): Promise<void> {
@@ -12,7 +13,7 @@ export async function saveDropToProject(store: Store, workspaceSlug: string, dat
   const files =
     entries.length > 0 ? (await Promise.all(entries.map((entry) => readEntry(entry)))).flat() : await readFiles(loose);
   if (files.length === 0) return;
-  await pageBridge.saveFilesToWorkspaceFiles({ workspaceSlug, files });
+  await placeInProject({ workspaceSlug, files });
   store.set(workspaceFilesVersionAtom, (version) => version + 1);
 }
 

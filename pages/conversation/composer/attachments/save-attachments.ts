@@ -7,6 +7,7 @@ import { parentDirectory, uniqueNonEmptyStrings } from "../../../rules/paths.ts"
 import type { SentAttachment } from "../../../rules/queued-message.ts";
 import { uiCopy } from "../../../rules/ui-copy.ts";
 import { type PendingAttachment, pendingAttachmentData } from "../../../state/composer.ts";
+import { placeInWork } from "../../../state/placed-files.ts";
 import { encodeBase64Text } from "./base64-text.ts";
 
 export interface SavedAttachments {
@@ -98,7 +99,7 @@ async function readDraft(path: string): Promise<string | undefined> {
 async function saveFiles(sessionId: string, workspaceSlug: string, contents: FileContent[]): Promise<SentAttachment[]> {
   if (contents.length === 0) return [];
   const files = contents.map(({ file, data }) => ({ filename: file.filename, data }));
-  const saved = await pageBridge.saveFilesToAgentSession({ workspaceSlug, sessionId, files });
+  const saved = await placeInWork({ workspaceSlug, sessionId, files });
   // The answer has no ids: with one file missing, the others would get each other's names.
   if (saved.length !== files.length) throw new Error(`${saved.length} of ${files.length} files were saved`);
   return saved.map(({ filename, targetPath }, index) => toSent(contents[index]!.file, filename, targetPath));

@@ -8,6 +8,7 @@ import { batch } from "../../../state/batch.ts";
 import { setMapKey, setMember } from "../../../state/collections.ts";
 import { sessionAttachedDirsAtom, sessionAttachedFilesAtom } from "../../../state/composer.ts";
 import { workspaceFilesVersionAtom } from "../../../state/files.ts";
+import { placeInProject, placeInWork } from "../../../state/placed-files.ts";
 import { sessionFamily } from "../../../state/session-cells.ts";
 import { draftSessionIdsAtom } from "../../../state/sessions.ts";
 import { workFoldersAtomFamily } from "../../folders.ts";
@@ -66,8 +67,7 @@ export async function uploadToWork(
   { files, largeFiles = [] }: FilePickResult,
 ): Promise<void> {
   const uploads: FileUpload[] = files.map(({ filename, data }) => ({ filename, data }));
-  const saved =
-    uploads.length > 0 ? await pageBridge.saveFilesToAgentSession({ workspaceSlug, sessionId, files: uploads }) : [];
+  const saved = uploads.length > 0 ? await placeInWork({ workspaceSlug, sessionId, files: uploads }) : [];
   const paths = [...saved.map((file) => file.targetPath), ...largeFiles.map((file) => file.path)];
   for (const path of paths) await attachPath(store, sessionId, path, "file");
   if (saved.length < uploads.length) throw new Error("有文件没能保存");
@@ -83,7 +83,7 @@ export async function copyToProject(
   const data = await pageBridge.readBinaryBase64(path, { sessionId }, MAX_ATTACHMENT_BYTES);
   if (data === null) throw new Error("文件无法读取，未保存到项目");
   const files = [{ filename: fileBaseName(path), data }];
-  const saved = await pageBridge.saveFilesToWorkspaceFiles({ workspaceSlug, files });
+  const saved = await placeInProject({ workspaceSlug, files });
   if (saved.length === 0) throw new Error("文件未保存到项目");
   store.set(workspaceFilesVersionAtom, (version) => version + 1);
 }

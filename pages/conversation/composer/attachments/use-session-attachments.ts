@@ -8,6 +8,7 @@ import { uniqueNonEmptyStrings } from "../../../rules/paths.ts";
 import { setMapKey } from "../../../state/collections.ts";
 import { workspaceAttachedDirsAtom, workspaceAttachedFilesAtom } from "../../../state/composer.ts";
 import { workspaceFilesVersionAtom } from "../../../state/files.ts";
+import { placeInProject } from "../../../state/placed-files.ts";
 import { sessionPathAtom } from "../../../state/sessions.ts";
 import { workFoldersAtomFamily, workspaceFilesPathsAtom } from "../../folders.ts";
 import { workAtomFamily } from "../../work.ts";
@@ -58,10 +59,7 @@ export function useSessionAttachments(sessionId = "") {
     }
     if (scope === "session") return uploadToWork(store, sessionId, project.slug, picked);
     const uploads = files.map(({ filename, data }) => ({ filename, data }));
-    const saved =
-      uploads.length > 0
-        ? await pageBridge.saveFilesToWorkspaceFiles({ workspaceSlug: project.slug, files: uploads })
-        : [];
+    const saved = uploads.length > 0 ? await placeInProject({ workspaceSlug: project.slug, files: uploads }) : [];
     markChanged();
     for (const { path } of largeFiles) await attach(path, "file", scope);
     if (saved.length < uploads.length) throw new Error("有文件没能保存");

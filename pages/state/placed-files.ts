@@ -1,0 +1,30 @@
+// Puts the person's own files into a work or its project. The folder watcher tells of them as well, and what it tells while a
+// run is under way would otherwise count as made by the agent.
+import type { SavedFile, SaveFilesToSessionInput, SaveFilesToWorkspaceInput } from "@velmora/shared/types/files.ts";
+import { normalizePathForCompare } from "../rules/paths.ts";
+
+/** Rather more than the watcher waits at the longest. */
+const TOLD_WITHIN_MS = 3000;
+
+const placed = new Set<string>();
+
+export async function placeInWork(input: SaveFilesToSessionInput): Promise<SavedFile[]> {
+  return note(await pageBridge.saveFilesToAgentSession(input));
+}
+
+export async function placeInProject(input: SaveFilesToWorkspaceInput): Promise<SavedFile[]> {
+  return note(await pageBridge.saveFilesToWorkspaceFiles(input));
+}
+
+function note(saved: SavedFile[]): SavedFile[] {
+  for (const { targetPath } of saved) {
+    const path = normalizePathForCompare(targetPath);
+    placed.add(path);
+    setTimeout(() => placed.delete(path), TOLD_WITHIN_MS);
+  }
+  return saved;
+}
+
+export function wasJustPlaced(path: string): boolean {
+  return placed.has(normalizePathForCompare(path));
+}
