@@ -1,6 +1,5 @@
 // Answers the requests of the account pages. A failure is a reply with a text for the person. Whatever changes the account
 // ends in a relaunch, since every store lies in the account's own folder.
-
 import { randomUUID } from "node:crypto";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import * as z from "zod";

@@ -1,6 +1,5 @@
 // The messages that reach a run while it works. The agent loop queues texts and forgets where they came from; here each one
 // keeps the id under which it was accepted, until the conversation holds it.
-
 import type { AgentMessage, AgentSession } from "../agent-loop/agent-loop.ts";
 import { createAbortError } from "../run/agent-adapter.ts";
 import type { QueuedInput } from "./record/durable-run.ts";

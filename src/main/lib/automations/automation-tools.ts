@@ -1,5 +1,4 @@
 // The tools with which an agent manages scheduled tasks. In a task's own session, an id that is left out means that task.
-
 import { SCHEDULE_DEFAULTS } from "@velmora/shared/config/automation-defaults.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import type { Automation, AutomationScheduleType, CreateAutomationInput } from "@velmora/shared/types/automation.ts";

@@ -1,6 +1,5 @@
 // A child that stops to ask something is blocked until somebody answers. The person can, on its card; its parent learns of
 // the block from the views of the delegation, and can answer in their place.
-
 import { randomUUID } from "node:crypto";
 import type { PermissionBehavior } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamPayload, DelegationBlockedEvent, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";

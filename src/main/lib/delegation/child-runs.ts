@@ -1,5 +1,4 @@
 // One run of a child, and what its end does to the delegation's record.
-
 import type { AgentSendMessageInput, DelegationStatus } from "@velmora/shared/types/agent-session.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";

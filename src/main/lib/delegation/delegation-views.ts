@@ -1,6 +1,5 @@
 // Finds the delegations of a parent and describes them to it. Those that aren't in memory, after a restart or because they
 // are old, are read from the records of their sessions.
-
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import { type CollaborationToolContext, getCurrentParentPermissionMode } from "./delegation-context.ts";

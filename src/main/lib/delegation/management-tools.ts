@@ -1,6 +1,5 @@
 // The tools with which the main agent looks after specialists and the skill library. The person confirms each write before
 // its tool runs.
-
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { Type } from "typebox";
 import { isUnattended } from "../approvals/tool-policies.ts";

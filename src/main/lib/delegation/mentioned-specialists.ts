@@ -1,6 +1,5 @@
 // A message that names a specialist goes to that specialist at once, without the main agent. Later messages tell the main
 // agent what came of it.
-
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { taskText } from "@velmora/shared/utils/task-text.ts";
 import { lines, paragraphs } from "../prompts/sections/markdown.ts";

@@ -1,5 +1,4 @@
 // Hands a task to a new session of the parent's workspace, which the person can see and open like any other.
-
 import { randomUUID } from "node:crypto";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";

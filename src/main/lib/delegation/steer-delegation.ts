@@ -1,5 +1,4 @@
 // What can be done with a child once it has started: stop it, let it go on, and change how hard it thinks.
-
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";

@@ -1,6 +1,5 @@
 // Renaming and moving files for a page. Nothing is ever overwritten, and a link is changed itself, never what it
 // leads to. Other requests go on meanwhile.
-
 import { randomUUID } from "node:crypto";
 import { cp, lstat, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";

@@ -1,6 +1,5 @@
 // The runs in progress, and what can be done with one: stop, pause, add a message, switch its mode. It knows nothing of
 // pages: whoever starts a run hears of it through callbacks, everybody else through the event bus.
-
 import { randomUUID } from "node:crypto";
 import { VELMORA_PERMISSION_MODE_CONFIG, type VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";

@@ -1,5 +1,4 @@
 // Hands a finished run back to the conversation that started it, as the agent's next message.
-
 import { randomUUID } from "node:crypto";
 import { WORKFLOW_RESULT_MARKER, type WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { runRegisteredHeadlessAgent } from "../delegation/headless-runner-registry.ts";

@@ -1,6 +1,5 @@
 // A workflow reaches the person as a draft of a conversation, which runs once, and only when they say so. A draft can be
 // saved in the library; a saved workflow is run through a new draft.
-
 import { randomUUID } from "node:crypto";
 import type { CompiledWorkflow } from "@velmora/dynamic-workflow/compiler/compiled-workflow.ts";
 import type { SavedWorkflow, WorkflowDefinition, WorkflowDraft } from "@velmora/shared/types/workflow.ts";

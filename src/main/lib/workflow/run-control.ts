@@ -1,5 +1,4 @@
 // Pauses, resumes and cancels one run.
-
 import type { WorkflowControl, WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";

@@ -1,5 +1,4 @@
 // A run as pages and agents see it, from its record, its journal and its step sessions.
-
 import { statSync } from "node:fs";
 import { resolve } from "node:path";
 import type { RunRecord } from "@velmora/dynamic-workflow/engine/journal.ts";

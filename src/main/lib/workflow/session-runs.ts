@@ -1,6 +1,5 @@
 // The runs of a conversation, as its page, its agent and its own stop, pause and resume ask for them. Most conversations
 // have none, and then nothing of the engine is loaded.
-
 import type { WorkflowControl, WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { sessionOf } from "../run/service-access.ts";
 import { isWorkflowId } from "./record-folder.ts";

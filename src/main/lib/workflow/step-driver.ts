@@ -1,5 +1,4 @@
 // The engine's hands: every ask becomes one turn of its actor's session, which ends when the agent submits its result.
-
 import { WorkflowError } from "@velmora/dynamic-workflow/engine/errors.ts";
 import type { JournalStore } from "@velmora/dynamic-workflow/engine/journal.ts";
 import {

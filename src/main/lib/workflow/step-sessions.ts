@@ -1,6 +1,5 @@
 // Every actor of a script is a child session of the conversation. Its id follows from run and actor, so that a resumed run
 // finds it again.
-
 import { createHash } from "node:crypto";
 import { type ActorPersona, type InstanceRef, refToString } from "@velmora/dynamic-workflow/engine/types.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";

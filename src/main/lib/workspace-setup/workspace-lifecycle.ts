@@ -1,6 +1,5 @@
 // Making, renaming, ordering and deleting workspaces. The folder is ready before the record is written, and the record is gone
 // before the folder is removed. After an `await` the index is read anew.
-
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";

@@ -1,5 +1,4 @@
 // The way that the model requests of one run take: through the run's own proxy, or directly.
-
 import type { StreamFn } from "../../agent-loop/agent-loop.ts";
 import type { AgentQueryInput } from "../../run/agent-adapter.ts";
 

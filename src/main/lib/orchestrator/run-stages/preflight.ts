@@ -1,6 +1,5 @@
 // What must hold before a run may begin. Each check that fails ends the message with a reason and, where there is one, a
 // button that helps.
-
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { TypedError } from "@velmora/shared/types/typed-error.ts";
 import type { RunServices } from "../../run/run-needs.ts";
