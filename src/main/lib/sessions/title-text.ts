@@ -17,11 +17,16 @@ export const TITLE_PROMPT = `根据用户的第一条消息，生成一个简短
 const TRIVIAL_WORDS =
   /^(?:hi+|hello|hey|你好|您好|嗨|哈喽|在吗|在不在|继续|jixu|okay|ok|test|测试|好的|好|嗯|哦|啊|呀|吗|呢|啦|continue)+$/i;
 
-/** Files are attached as blocks inside the text; they name nothing. Of a file's chip only the name stays, of a quote its text. */
+/** Holds an id, which names nothing. */
+const ID_CHIP = /&(?:agent|session|todo|calendar_event):\S+\s*/g;
+
+/** Files are attached as blocks inside the text; they name nothing. Of a chip only the name stays, of a quote its text. */
 export function stripAttachedFiles(message: string): string {
   return unwrapBotMessage(message)
     .replace(/<attached_files>[\s\S]*?<\/attached_files>\n*/g, "")
     .replace(/<\/?quoted_(?:file|context)\b[^>]*>\n*/g, "")
+    .replace(ID_CHIP, "")
+    .replace(/(?:\/skill|#mcp):(\S+)/g, (_token, name) => unescapeText(name))
     .replace(/@file:([^\s\p{Script=Han}，。！？；：、]+)/gu, (_token, path) => nameOfFileChip(path))
     .trim();
 }
@@ -47,10 +52,7 @@ function nameOfFileChip(path: string): string {
   return unescapeText(path).split(/[/\\]/).at(-1)!;
 }
 
-/** It holds an id, which names nothing. */
-const SPECIALIST_CHIP = /&agent:\S+\s*/g;
-
-/** As it stands in the transcript, without the specialist that it was for. */
+/** As it stands in the transcript. */
 export function firstSubstantiveUserMessage(messages: readonly SDKMessage[]): string | undefined {
   return messages
     .filter((message) => message.type === "user")
@@ -59,7 +61,6 @@ export function firstSubstantiveUserMessage(messages: readonly SDKMessage[]): st
         ? content
         : content.map((block) => (block.type === "text" ? block.text : "")).join(""),
     )
-    .map((text) => text.replace(SPECIALIST_CHIP, "").trim())
     .find((text) => !isTrivialTitleMessage(text));
 }
 
