@@ -61,6 +61,7 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
   const turns = useListedTurns({ messages, liveMessages: live, modelId, isRunning, startedAt });
   const { railItems, stickyMessages } = useTurnOutline(turns, isRunning, useAtomValue(userProfileAtom).avatar);
   const hasWorkflowCards = useAtomValue(hasWorkflowCardsAtomFamily(sessionId));
+  const isEmpty = messages.length === 0 && !isRunning && !hasWorkflowCards;
   const list = useRef<MessageList>(null);
   useQuoteNavigation(sessionId, list);
   useGoToOwnMessage(sessionId, list);
@@ -75,7 +76,7 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
           <ProcessExpansionProvider value={sessionId}>
             <MessageListScroller contextRef={list} resize="instant" className={isLoaded ? undefined : "opacity-0"}>
               <MessageListContent className="min-h-full gap-8 px-8 pt-6 pb-8">
-                {messages.length === 0 && !isRunning && !hasWorkflowCards && <WelcomeEmptyState />}
+                {isEmpty && <WelcomeEmptyState />}
                 <WorkflowDraftPlacement messages={messages}>
                   <WorkBusyContext value={isBusy}>
                     <AgentLinkOpenerProvider sessionId={sessionId}>
@@ -89,7 +90,7 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
               <ScrollPositionKeeper id={sessionId} ready={isLoaded} />
               <MessageNavigationRail key={sessionId} items={railItems} />
               {stickyMessages.length > 0 && <StickyUserBanner messages={stickyMessages} inFlow />}
-              <RunProgress key={`${sessionId}:progress`} sessionId={sessionId} />
+              {!isEmpty && <RunProgress key={`${sessionId}:progress`} sessionId={sessionId} />}
               <HistorySelectionActions key={`${sessionId}:selection`} sessionId={sessionId} />
             </MessageListScroller>
           </ProcessExpansionProvider>

@@ -1,6 +1,7 @@
 // What the cards of a conversation read out of a message: its text, its time, the marks that the system leaves in messages
 // which it wrote itself, and thinking that a model wrote into its text.
 import type { ContentBlock, SDKMessage, TextBlock, ThinkingBlock } from "@velmora/shared/types/agent-message.ts";
+import { WORKFLOW_RESULT_MARKER } from "@velmora/shared/types/workflow.ts";
 
 /** The message's blocks; empty when it has none, or holds a plain text instead. */
 export function getContentBlocks(message: SDKMessage): ContentBlock[] {
@@ -31,8 +32,6 @@ export function isRealUserMessage(message: SDKMessage): boolean {
 
 // Marks
 
-/** Begins the message with which a finished workflow continues its conversation. */
-export const WORKFLOW_RESULT_MARKER = "<!--VELMORA_WORKFLOW_RESULT-->";
 const RESULT_MARKERS = /<!--[A-Z]+_(?:SCHEDULED_RUN|WORKFLOW_RESULT)-->/g;
 
 export function hasResultMarker(text: string): boolean {
