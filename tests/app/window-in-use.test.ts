@@ -37,6 +37,12 @@ story("a running turn outlasts a reload and the archive, with its words and pric
   await page.getByRole("button", { name: "暂停任务" }).waitFor();
   gate.open();
   await page.getByText("看完了。").waitFor();
+
+  await choose("收起这项工作");
+  await showScope("已归档");
+  await row.click();
+  await page.reload();
+  await page.getByRole("button", { name: "打开问答抽屉" }).waitFor();
 });
 
 story("a list of a hundred works can be scrolled to its end", async ({ app: { page } }) => {

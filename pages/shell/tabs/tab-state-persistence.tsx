@@ -2,6 +2,7 @@ import type { SavedTab, SavedTabState } from "@velmora/shared/types/settings.ts"
 import { useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
+import { prependSession } from "../../rules/session-list.ts";
 import {
   compactTabsForRestore,
   getSplitLayoutActiveTabId,
@@ -9,7 +10,7 @@ import {
   toPersistedTabState,
 } from "../../rules/tabs.ts";
 import { batch } from "../../state/batch.ts";
-import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
+import { agentSessionsAtom, currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { activeTabIdAtom, tabsAtom, tabsRestoredAtom } from "../../state/tabs.ts";
 
 const SAVE_DELAY = 500;
@@ -36,16 +37,18 @@ async function restoreTabs(store: Store, isMounted: () => boolean): Promise<void
   const saved = settings.tabState;
   const works = readSavedWorks(saved);
   if (works.length === 0) return;
-  const ids = new Set(active.map((session) => session.id));
-  if (works.some((tab) => !ids.has(tab.sessionId))) {
-    for (const session of await pageBridge.listArchivedAgentSessions()) ids.add(session.id);
-  }
-  const candidates = works.filter((tab) => ids.has(tab.sessionId));
+  const isActive = (tab: TabEntry) => active.some(({ id }) => id === tab.sessionId);
+  const archived = works.every(isActive) ? [] : await pageBridge.listArchivedAgentSessions();
+  const findArchived = (tab: TabEntry) => archived.find(({ id }) => id === tab.sessionId);
+  const candidates = works.filter((tab) => isActive(tab) || findArchived(tab));
   const wanted = [saved?.activeTabId, getSplitLayoutActiveTabId(saved)];
   const chosen =
     wanted.map((id) => candidates.find((tab) => tab.id === id)).find((tab) => tab !== undefined) ?? candidates[0];
   if (!chosen || !isMounted()) return;
+  // The list of works is loaded without those that were put away.
+  const record = findArchived(chosen);
   batch(store, (_get, set) => {
+    if (record) set(agentSessionsAtom, (sessions) => prependSession(sessions, record));
     set(tabsAtom, compactTabsForRestore([chosen]));
     set(activeTabIdAtom, chosen.id);
     set(currentAgentSessionIdAtom, chosen.sessionId);
