@@ -1,12 +1,17 @@
 // What a person is told before a project is deleted. Only a folder of their own keeps its files.
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 
-/** `works` is absent while they have not been counted. */
+/** `works` is absent while they have not been counted; `tasks` are the scheduled ones. */
 export function describeProjectDeletion(
   { name, projectRootPath, externalPath }: Pick<AgentWorkspace, "name" | "projectRootPath" | "externalPath">,
   works?: number,
+  tasks = 0,
 ): string {
-  const lost = works === 0 ? "" : `和其中的${works === undefined ? "全部" : ` ${works} 项`}工作`;
+  const contents = [
+    works !== 0 && (works === undefined ? "全部工作" : ` ${works} 项工作`),
+    tasks > 0 && ` ${tasks} 个定时任务`,
+  ].filter(Boolean);
+  const lost = contents.length > 0 ? `和其中的${contents.join("及")}` : "";
   const folder = externalPath ?? projectRootPath;
   const files = folder ? `你的文件夹 ${folder} 和里面的文件会保留` : "项目里的文件也会一并删除";
   return `将删除项目“${name}”${lost}，无法恢复。${files}。确定要删除吗？`;

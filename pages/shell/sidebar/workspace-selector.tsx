@@ -5,6 +5,7 @@ import { type DragEvent, type KeyboardEvent, type PointerEvent, useEffect, useRe
 import { type DropSide, dropSideAt, moveBeside } from "../../rules/drop-order.ts";
 import { describeProjectDeletion } from "../../rules/project-deletion.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
+import { automationsAtom } from "../../state/automations.ts";
 import { workspaceListHeightAtom } from "../../state/layout.ts";
 import { currentWorkspaceIdAtom, workspacesAtom } from "../../state/sessions.ts";
 import {
@@ -103,6 +104,7 @@ export function WorkspaceSelector({ onCreated }: WorkspaceSelectorProps) {
               key={workspace.id}
               workspace={workspace}
               canDelete={workspace.slug !== "default" && workspaces.length > 1}
+              isOtherRenamed={editedId !== null}
               onRename={() => setEditedId(workspace.id)}
               onDelete={() => setDoomed(workspace)}
               drag={drag}
@@ -148,6 +150,7 @@ export function WorkspaceSelector({ onCreated }: WorkspaceSelectorProps) {
 
 function DeletionWarning({ project }: { project: AgentWorkspace }) {
   const [works, setWorks] = useState<number>();
+  const tasks = useAtomValue(automationsAtom).filter(({ workspaceId }) => workspaceId === project.id).length;
   // The page's own list lacks the archived ones.
   useEffect(() => {
     pageBridge.listAgentSessions().then(
@@ -155,21 +158,31 @@ function DeletionWarning({ project }: { project: AgentWorkspace }) {
       (error) => console.warn("[项目] 无法统计项目中的工作:", error),
     );
   }, [project.id]);
-  return <AlertDialogDescription>{describeProjectDeletion(project, works)}</AlertDialogDescription>;
+  return <AlertDialogDescription>{describeProjectDeletion(project, works, tasks)}</AlertDialogDescription>;
 }
 
 interface ProjectRowProps {
   workspace: AgentWorkspace;
   canDelete: boolean;
+  isOtherRenamed: boolean;
   onRename: () => void;
   onDelete: () => void;
   drag: ReturnType<typeof useProjectDrag>;
 }
 
-function ProjectRow({ workspace, canDelete, onRename, onDelete, drag }: ProjectRowProps) {
+function ProjectRow({ workspace, canDelete, isOtherRenamed, onRename, onDelete, drag }: ProjectRowProps) {
   const isCurrent = useAtomValue(currentWorkspaceIdAtom) === workspace.id;
   const selectProject = useSetAtom(selectProjectAtom);
   const { id, name } = workspace;
+  const endsRenaming = useRef(false);
+  const notePress = () => {
+    endsRenaming.current = isOtherRenamed;
+  };
+  /** A press that has taken the focus from the name of another project does nothing more. */
+  const choose = () => {
+    if (!endsRenaming.current) selectProject(id);
+    endsRenaming.current = false;
+  };
   const side = drag.target?.id === id ? drag.target.side : null;
   return (
     <li
@@ -189,7 +202,8 @@ function ProjectRow({ workspace, canDelete, onRename, onDelete, drag }: ProjectR
         type="button"
         aria-current={isCurrent || undefined}
         title={name}
-        onClick={() => selectProject(id)}
+        onPointerDown={notePress}
+        onClick={choose}
         className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md pr-1 text-left"
       >
         <Folder className="size-4 shrink-0 text-ink-soft" />
