@@ -25,7 +25,7 @@ export const MAIN_VIEW_PAGES: Record<Exclude<MainView, "conversations">, LazyPag
 
 type TabPage = ComponentType<{ sessionId: string }> | LazyPage<{ sessionId: string }>;
 
-export const TAB_PAGES: Partial<Record<TabType, TabPage>> = {
+export const TAB_PAGES: Record<TabType, TabPage> = {
   scratch: lazy(async () => ({ default: (await import("../files/scratch-pad/scratch-pad.tsx")).ScratchPadTabPage })),
   tutorial: ManualTabPage,
   agent: WorkPage,

@@ -10,6 +10,7 @@ import { batch } from "../../state/batch.ts";
 import { setMapKey } from "../../state/collections.ts";
 import { pendingAutoSendAtom, sessionAttachedFilesAtom } from "../../state/composer.ts";
 import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../../state/models.ts";
+import { placeInWork } from "../../state/placed-files.ts";
 import { agentSessionsAtom, currentWorkspaceAtom, currentWorkspaceIdAtom } from "../../state/sessions.ts";
 import { openTabAtom } from "../tabs/navigation.ts";
 
@@ -26,7 +27,11 @@ export async function openQuickTask(store: Store, task: QuickTask): Promise<void
     const { block, directories } = await attachFiles(store, session, task.files ?? []);
     batch(store, (_get, set) => {
       set(agentSessionsAtom, (sessions) => prependSession(sessions, session));
-      set(openTabAtom, { type: "agent", sessionId: session.id, title: task.text.slice(0, TITLE_LENGTH) });
+      set(openTabAtom, {
+        type: "agent",
+        sessionId: session.id,
+        title: task.text.slice(0, TITLE_LENGTH) || session.title,
+      });
       set(pendingAutoSendAtom, {
         sessionId: session.id,
         message: block + task.text,
@@ -76,7 +81,7 @@ async function attachFiles(store: Store, session: AgentSessionMeta, files: Quick
     );
     if (uploads.length > 0) {
       const input = { workspaceSlug: workspace.slug, sessionId: session.id, files: uploads };
-      references.push(...(await pageBridge.saveFilesToAgentSession(input)));
+      references.push(...(await placeInWork(input)));
     }
     if (references.length === 0) return nothing;
     const lines = references.map(({ filename, targetPath }) => `- ${filename}: ${targetPath}`);

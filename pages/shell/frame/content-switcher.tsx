@@ -9,7 +9,7 @@ import { EmptyTabsPlaceholder } from "../tabs/empty-tabs-placeholder.tsx";
 import { PageSpinner } from "../tabs/page-spinner.tsx";
 import { TabContent } from "../tabs/tab-content.tsx";
 import { TabErrorBoundary } from "../tabs/tab-error-boundary.tsx";
-import { MAIN_VIEW_PAGES, TAB_PAGES } from "../views.ts";
+import { MAIN_VIEW_PAGES } from "../views.ts";
 import { SplitLayout } from "./split-layout.tsx";
 
 /** The page of the main view, or the tabs of the open work. */
@@ -33,9 +33,7 @@ export function ContentSwitcher() {
     );
   }
   return (
-    <SplitLayout sessionId={sessionId}>
-      {tab && TAB_PAGES[tab.type] ? <TabContent tabId={tab.id} /> : <EmptyTabsPlaceholder />}
-    </SplitLayout>
+    <SplitLayout sessionId={sessionId}>{tab ? <TabContent tabId={tab.id} /> : <EmptyTabsPlaceholder />}</SplitLayout>
   );
 }
 

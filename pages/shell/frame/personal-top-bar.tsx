@@ -88,13 +88,13 @@ export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopB
       )}
       {isWork && !isNewWork && <RecentWorksMenu />}
       <span className="grow" />
+      {listHidden && <IssueReportEntry compact />}
       {isWork && isPreview && (
         <nav aria-label="目录与问答" className="flex items-center">
           <RailToggle text="项目目录" />
           <SideQuestionButton />
         </nav>
       )}
-      {listHidden && <IssueReportEntry compact />}
       <ManualPillSlot />
       <Tooltip content="查找工作、文件与设置" side="bottom">
         <Button variant="ghost" size="icon-sm" aria-label="查找工作、文件与设置" onClick={() => setPaletteOpen(true)}>

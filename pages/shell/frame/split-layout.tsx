@@ -75,7 +75,7 @@ export function SplitLayout({ sessionId, children }: SplitLayoutProps) {
 }
 
 function Pane({ name, sessionId }: { name: RightPaneName; sessionId: string }) {
-  const { Page } = RIGHT_PANES[name]!;
+  const { Page } = RIGHT_PANES[name];
   return (
     <TabErrorBoundary>
       <Suspense fallback={<PageSpinner />}>
@@ -86,9 +86,7 @@ function Pane({ name, sessionId }: { name: RightPaneName; sessionId: string }) {
 }
 
 function useIsOpen(name: RightPaneName, sessionId: string): boolean {
-  return useAtomValue(
-    useMemo(() => atom((get) => RIGHT_PANES[name]?.isOpen(get, sessionId) ?? false), [name, sessionId]),
-  );
+  return useAtomValue(useMemo(() => atom((get) => RIGHT_PANES[name].isOpen(get, sessionId)), [name, sessionId]));
 }
 
 /** True from the moment at which a work's reader is closed until it has slid out. */

@@ -204,6 +204,7 @@ function applyRequestEvent(context: ListenerContext, sessionId: string, event: S
   const setPlanMode = (active: boolean) => set(planModeSessionsAtom, (ids) => setMember(ids, sessionId, active));
   switch (event.type) {
     case "prompt_suggestion":
+      console.info(`[GlobalAgentListeners] 收到建议: sessionId=${sessionId} ${event.suggestion.slice(0, 50)}`);
       set(sessionInitialMessageAtom, (all) => setMapKey(all, sessionId, event.suggestion));
       break;
     case "permission_request":
@@ -237,6 +238,7 @@ function applyRequestEvent(context: ListenerContext, sessionId: string, event: S
       setPlanMode(event.active);
       break;
     case "permission_mode_changed":
+      console.info(`[GlobalAgentListeners] 权限模式变更: ${event.mode}`);
       set(sessionPermissionModeAtom, (modes) => setMapKey(modes, sessionId, event.mode));
       setPlanMode(event.mode === "plan");
       break;

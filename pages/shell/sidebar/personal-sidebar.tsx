@@ -3,7 +3,6 @@ import { Archive, LayoutGrid, PanelLeftClose, Settings, Smartphone } from "lucid
 import type { ReactNode } from "react";
 import { AccountMenuButton } from "../../settings/account/account-menu-button.tsx";
 import { UpdateRailButton } from "../../settings/account/update-rail-button.tsx";
-import { preferencePageForSection } from "../../settings/preferences/preference-tiles.ts";
 import { sidebarCollapsedAtom } from "../../state/layout.ts";
 import { openPreferencesAtom, showArchivedWorksAtom, sidebarSectionAtom } from "../../state/navigation.ts";
 import { IssueReportEntry } from "../../support/issue-report-link.tsx";
@@ -112,12 +111,10 @@ function ToolsMenu() {
           已归档
         </DropdownMenuItem>
         <DropdownMenuSeparator />
-        {preferencePageForSection("bots") && (
-          <DropdownMenuItem onSelect={() => openPreferences("bots")}>
-            <Smartphone />
-            手机连接
-          </DropdownMenuItem>
-        )}
+        <DropdownMenuItem onSelect={() => openPreferences("bots")}>
+          <Smartphone />
+          手机连接
+        </DropdownMenuItem>
         <DropdownMenuItem onSelect={() => openPreferences()}>
           <Settings />
           设置

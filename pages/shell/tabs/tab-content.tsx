@@ -8,10 +8,8 @@ import { TabErrorBoundary } from "./tab-error-boundary.tsx";
 /** The page of one tab, made anew for each work. */
 export function TabContent({ tabId }: { tabId: string }) {
   const tab = useAtomValue(tabsAtom).find((candidate) => candidate.id === tabId);
-  const Page = tab && TAB_PAGES[tab.type];
-  if (!tab || !Page) {
-    return <div className="grid h-full place-items-center text-ink-soft">标签页不存在</div>;
-  }
+  if (!tab) return <div className="grid h-full place-items-center text-ink-soft">标签页不存在</div>;
+  const Page = TAB_PAGES[tab.type];
   return (
     <TabErrorBoundary key={tab.id}>
       <Suspense fallback={<PageSpinner />}>
