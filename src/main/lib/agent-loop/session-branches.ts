@@ -17,8 +17,8 @@ export interface ConversationBranches {
   upTo(file: string, cwd: string, entryId: string): ConversationFile | undefined;
   /** The conversation before this entry, which must be a message of the user. */
   before(file: string, cwd: string, entryId: string): ConversationFile | undefined;
-  /** A copy for a session that works in another folder. */
-  copy(file: string, cwd: string): ConversationFile | undefined;
+  /** A copy for a session that works in another folder. `rewrite` gives each text the form that it has there. */
+  copy(file: string, cwd: string, rewrite: (text: string) => string): ConversationFile | undefined;
   isUserMessage(file: string, cwd: string, entryId: string): boolean;
 }
 
@@ -45,12 +45,26 @@ export async function loadConversationBranches(): Promise<ConversationBranches> 
       writeTextFileAtomic(branch.file, `${lines.slice(0, -1).join("\n")}\n`);
       return describe(open(branch.file, cwd));
     },
-    copy: (file, cwd) => describe(SessionManager.forkFrom(file, cwd, folder)),
+    copy(file, cwd, rewrite) {
+      const copy = SessionManager.forkFrom(file, cwd, folder).getSessionFile();
+      if (!copy || !existsSync(copy)) return undefined;
+      const lines = readFileSync(copy, "utf8").trimEnd().split("\n");
+      writeTextFileAtomic(copy, `${lines.map((line) => rewriteTexts(line, rewrite)).join("\n")}\n`);
+      return describe(open(copy, cwd));
+    },
     isUserMessage(file, cwd, entryId) {
       const entry = open(file, cwd).getEntry(entryId);
       return entry?.type === "message" && entry.message.role === "user";
     },
   };
+}
+
+/** Thoughts stay as they are: they are signed. */
+function rewriteTexts(line: string, rewrite: (text: string) => string): string {
+  const entry = JSON.parse(line, function (this: { type?: string }, _key, value) {
+    return typeof value === "string" && this.type !== "thinking" ? rewrite(value) : value;
+  });
+  return JSON.stringify(entry);
 }
 
 function describe(manager: SessionManager): ConversationFile | undefined {

@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import { AGENT_RUNTIME_LABEL } from "@velmora/shared/config/agent-runtime.ts";
 import type { AgentSessionMeta, ForkSessionInput } from "@velmora/shared/types/agent-session.ts";
-import { copyForkStoredSDKMessages, copyForkWorkspaceFiles } from "./fork-files.ts";
+import { copyForkStoredSDKMessages, copyForkWorkspaceFiles, rewriteSourceToDest } from "./fork-files.ts";
 import { type BranchNeeds, bindingsOf, workingFolder } from "./session-branches.ts";
 
 export interface ForkNeeds extends BranchNeeds {
@@ -31,22 +31,26 @@ export async function forkAgentSession(input: ForkSessionInput, needs: ForkNeeds
     agentCwdMode: folders.getAgentCwdMode(source),
   });
   try {
-    const [sourceDir, destDir] = [workingFolder(source, needs), workingFolder(fork, needs)];
-    const branch = branches.upTo(file, sourceDir, entryId);
+    // What people have attached lies there, also when the agent works in the project's folder.
+    const [sourceDir = "", destDir = ""] = [source, fork].map((session) =>
+      folders.resolveAgentWorkbenchDir(workspace, session.id),
+    );
+    const forkSourceDir = workingFolder(source, needs);
+    const branch = branches.upTo(file, forkSourceDir, entryId);
     if (!branch) throw new Error("Pi 未能生成分叉 session artifact");
-    const copy = branches.copy(branch.file, destDir);
+    const rewrite = (text: string) => rewriteSourceToDest(text, sourceDir, destDir);
+    const copy = branches.copy(branch.file, workingFolder(fork, needs), rewrite);
     if (!copy) throw new Error("Pi 分叉 artifact 校验失败");
     index.updateAgentSessionMeta(fork.id, {
       ...bindingsOf(source, copy),
-      forkSourceDir: sourceDir,
+      forkSourceDir,
       ...(folders.getActiveWorktreePath(source) && { activeWorktree: source.activeWorktree }),
     });
     const { specialistSnapshot } = source;
     if (specialistSnapshot && specialistSnapshot.id === source.specialistId) {
       index.assignAgentSessionSpecialist(fork.id, specialistSnapshot);
     }
-    const ownFolders = [source, fork].map((session) => folders.resolveAgentWorkbenchDir(workspace, session.id));
-    if (ownFolders[0] && ownFolders[1]) await copyForkWorkspaceFiles(ownFolders[0], ownFolders[1]);
+    if (sourceDir) await copyForkWorkspaceFiles(sourceDir, destDir);
     await copyForkStoredSDKMessages({
       sourceSessionId: source.id,
       destSessionId: fork.id,

@@ -37,7 +37,9 @@ async function openTalk() {
   const { id } = store.createAgentSession({ title: "Talk", workspaceId: workspace.id, agentCwdMode: "session" });
   const folder = resolveAgentSessionWorkspacePath(workspace.slug, id);
   const manager = loop.SessionManager.create(folder, join(getSdkConfigDir(), "sessions"));
-  const piEntryBindings = Object.fromEntries(TALK.map((uuid) => [uuid, manager.appendMessage(toLoopMessage(uuid))]));
+  const piEntryBindings = Object.fromEntries(
+    TALK.map((uuid) => [uuid, manager.appendMessage(toLoopMessage(uuid, `see ${folder}/a.txt`))]),
+  );
   const memory = { sdkSessionId: manager.getSessionId(), piSessionFile: manager.getSessionFile(), piEntryBindings };
   store.updateAgentSessionMeta(id, memory);
   writeLines(id, [
@@ -57,8 +59,8 @@ async function openTalk() {
   };
 }
 
-function toLoopMessage(uuid: string) {
-  const content = [{ type: "text" as const, text: uuid }];
+function toLoopMessage(uuid: string, more: string) {
+  const content = [uuid, more].map((text) => ({ type: "text" as const, text }));
   if (uuid.startsWith("u")) return { role: "user" as const, content, timestamp: 1 };
   const cost = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 };
   const usage = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, totalTokens: 0, cost };
@@ -96,28 +98,33 @@ test.each([
   expect([talk.uuids(), talk.remembers()]).toEqual([left, left]);
 });
 
-test("a fork goes on from the answer with files of its own, and its source stays as it is", async () => {
-  using talk = await openTalk();
-  mkdirSync(join(talk.folder, "src", "build"), { recursive: true });
-  mkdirSync(join(talk.folder, "node_modules"));
-  writeFileSync(join(talk.folder, "src", "a.txt"), "text");
-  writeFileSync(getAgentSessionMessagesPath(talk.id), `null\n${readText(talk.id)}`);
-  const source = JSON.stringify([readText(talk.id), talk.remembers(), talk.getAgentSessionMeta(talk.id)]);
-  const fork = await talk.forkAgentSession({ sessionId: talk.id, upToMessageUuid: "a1" });
-  const folder = resolveAgentSessionWorkspacePath(workspace.slug, fork.id);
-  expect(fork).toMatchObject({ title: "Talk (fork)", forkSourceDir: talk.folder, agentCwdMode: "session" });
-  expect([talk.uuids(fork.id), talk.remembers(fork.id)]).toEqual([
-    ["u1", "a1"],
-    ["u1", "a1"],
-  ]);
-  expect(readText(fork.id)).toContain(`look at ${folder}/a.txt`);
-  expect(readdirSync(folder, { recursive: true }).sort()).toEqual([".context", "src", "src/a.txt"]);
-  expect(JSON.stringify([readText(talk.id), talk.remembers(), talk.getAgentSessionMeta(talk.id)])).toBe(source);
+test.each(["session", "project"] as const)(
+  "a fork has files of its own, and its source stays as it is: %s",
+  async (agentCwdMode) => {
+    using talk = await openTalk();
+    talk.updateAgentSessionMeta(talk.id, { agentCwdMode });
+    mkdirSync(join(talk.folder, "src", "build"), { recursive: true });
+    mkdirSync(join(talk.folder, "node_modules"));
+    writeFileSync(join(talk.folder, "src", "a.txt"), "text");
+    writeFileSync(getAgentSessionMessagesPath(talk.id), `null\n${readText(talk.id)}`);
+    const source = JSON.stringify([readText(talk.id), talk.remembers(), talk.getAgentSessionMeta(talk.id)]);
+    const fork = await talk.forkAgentSession({ sessionId: talk.id, upToMessageUuid: "a1" });
+    const folder = resolveAgentSessionWorkspacePath(workspace.slug, fork.id);
+    expect(fork).toMatchObject({ title: "Talk (fork)", agentCwdMode });
+    expect([talk.uuids(fork.id), talk.remembers(fork.id)]).toEqual([
+      ["u1", "a1"],
+      ["u1", "a1"],
+    ]);
+    expect(readText(fork.id)).toContain(`look at ${folder}/a.txt`);
+    expect(readFileSync(fork.piSessionFile!, "utf8")).toContain(`see ${folder}/a.txt`);
+    expect(readdirSync(folder, { recursive: true }).sort()).toEqual([".context", "src", "src/a.txt"]);
+    expect(JSON.stringify([readText(talk.id), talk.remembers(), talk.getAgentSessionMeta(talk.id)])).toBe(source);
 
-  const disabled = talk.forkAgentSession({ sessionId: talk.id, upToMessageUuid: "a1", modelId: "off" });
-  await expect(disabled).rejects.toThrow("分叉 Re Ziduv 会话模型不属于当前渠道");
-  expect(talk.listAgentSessions()).toHaveLength(2);
-});
+    const disabled = talk.forkAgentSession({ sessionId: talk.id, upToMessageUuid: "a1", modelId: "off" });
+    await expect(disabled).rejects.toThrow("分叉 Re Ziduv 会话模型不属于当前渠道");
+    expect(talk.listAgentSessions()).toHaveLength(2);
+  },
+);
 
 test("what can't change on both sides changes on neither", async () => {
   using talk = await openTalk();
