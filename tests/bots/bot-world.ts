@@ -37,10 +37,12 @@ export async function openBotWorld(...scripts: Script[]) {
 
   const getMainWindow = () => host.windows.first();
   const bots = createBots({ agents: world, listWindows: () => host.windows.all(), getMainWindow }, host.power);
+  const { hooks } = world.services;
+  hooks.bots = bots.hooks;
   const context = {
     host,
     getMainWindow,
-    services: { agents: world, later: { bots: bots.hooks } },
+    services: { agents: world, hooks },
   } as unknown as IpcContext;
   for (const family of [agentSessionHandlers, agentRunHandlers]) registerHandlers(host.channel, family(context));
   const fields = { name: "小助手", enabled: true };

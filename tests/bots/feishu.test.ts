@@ -243,8 +243,10 @@ test("a renewed or dropped connection costs no answer and doubles none; a stoppe
 });
 
 test("work sync makes one group for a work, shows its runs there, and lets the group continue it", async () => {
+  const held = heldRun("先查资料", "桌面的回答");
   await using world = await openBotWorld(
-    reply("桌面的回答"),
+    held,
+    reply("排队的回答"),
     reply("群里的回答"),
     workUntilStopped("做到一半"),
     failingRun,
@@ -254,12 +256,17 @@ test("work sync makes one group for a work, shows its runs there, and lets the g
   const { host, server } = world;
   const { id } = (await host.call("agent:create-session", undefined, "c1", WORKSPACE.id, "m1")) as AgentSessionMeta;
   const send = (text: string) => host.call("agent:send-message", world.message(id, text));
-  await send("写一份周报");
+  const sent = send("写一份周报");
   await expect.poll(() => server.feishu.groups).toMatchObject([{ name: "Velmora - 一个标题", users: [FEISHU_OWNER] }]);
   const group = chatIn(world, { chatId: server.feishu.groups[0]!.chatId });
-  await group.sees("桌面的回答");
+  await group.sees("先查资料");
+  const waiting = { ...world.message(id, "加一页"), queueMessageId: "q1", dispatch: "after_current" };
+  await host.call("agent:submit-or-enqueue-message", waiting);
+  held.go();
+  await sent;
+  await group.sees("排队的回答");
   expect(await group.run("接着写")).toEqual([having("群里的回答")]);
-  expect(world.adapter.queries[1]?.sessionId).toBe(id);
+  expect(world.adapter.queries[2]?.sessionId).toBe(id);
 
   const stopped = send("再写");
   await group.sees("做到一半");
@@ -269,7 +276,7 @@ test("work sync makes one group for a work, shows its runs there, and lets the g
   await group.sees("Agent 出错");
   await host.call("agent:update-title", id, "周报");
   await expect.poll(() => server.feishu.groups).toMatchObject([{ name: "Velmora - 周报" }]);
-  expect(group.shown()).toHaveLength(4);
+  expect(group.shown()).toHaveLength(5);
 });
 
 test("what is wrong with the credentials is said, and no secret is logged", async () => {

@@ -99,7 +99,7 @@ story("a task, two chats and a phone reach the work in which the person writes",
   await lin.message("assistant", "给林").waitFor();
   await phone.getByText("给林").waitFor();
   const said = ["看看新闻", "三条新闻", "钉钉问", "给钉钉", "手机问", "给手机", "再短一点", "给林"];
-  expect(await lin.reads()).toEqual(said);
+  await expect.poll(lin.reads).toEqual(said);
   expect(dingtalk.shown().slice(1)).toEqual(["默认项目 → 晨报: ⏳ Agent 处理中...", "给钉钉"]);
   expect(feishu.shown()).toHaveLength(2);
 });

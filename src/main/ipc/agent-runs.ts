@@ -31,16 +31,8 @@ export function agentRunHandlers({ services }: IpcContext): Handlers<RunRequest>
   return {
     /** A page that has just opened also takes over the runs that no living page follows. */
     "agent:active-sessions-snapshot": ({ page }) => agent.followOrphanedAgentStreams(page),
-    /** The start is reserved before anything else, and the request stays open until the run is over. */
-    async "agent:send-message"({ page }, input) {
-      const start = agent.reserveAgentSessionStart(input.sessionId);
-      try {
-        await services.hooks.bots.startSessionMirrorRun(start);
-        await agent.runAgent(input, page, start);
-      } finally {
-        start.release();
-      }
-    },
+    /** The request stays open until the run is over. */
+    "agent:send-message": ({ page }, input) => agent.runAgent(input, page),
     "agent:prepare-run": () => services.agents.prepareRun(),
     "agent:stop"(_from, sessionId) {
       services.hooks.bots.stopSessionMirrorRun(sessionId);

@@ -30,9 +30,9 @@ export function createBots(needs: BridgeNeeds, power: Power): Bots {
   const hooks: BotServices = {
     ensureSessionMirror: (session) => void feishu.ensureSessionMirror(session),
     renameSessionMirror: (session) => feishu.renameSessionMirror(session),
-    async startSessionMirrorRun({ sessionId, ready }) {
+    async startSessionMirrorRun(sessionId) {
       const session = needs.agents.sessions.getAgentSessionMeta(sessionId);
-      if (session) await feishu.startSessionMirrorRun(session, ready);
+      if (session) await feishu.startSessionMirrorRun(session);
     },
     stopSessionMirrorRun: (sessionId) => feishu.stopSessionMirrorRun(sessionId),
     removeChatBindings(workspaceId, sessionIds) {

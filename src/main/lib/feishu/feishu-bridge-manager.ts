@@ -111,11 +111,10 @@ export class FeishuBridgeManager extends BotManager<FeishuBotConfig, FeishuBridg
     else mirrorLog.warn(`Bot "${bot.name}" 未连接，跳过 session=${shortId(session.id)}`);
   }
 
-  /** `ready`: the session's run before has ended, so that its end isn't taken for this one's. */
-  async startSessionMirrorRun(session: AgentSessionMeta, ready: Promise<void>): Promise<void> {
+  /** Once the session's run before has ended, so that its end isn't taken for this one's. */
+  async startSessionMirrorRun(session: AgentSessionMeta): Promise<void> {
     const bridge = this.bridges.size > 0 ? this.bridges.get(findMirrorBot(session)?.id ?? "") : undefined;
     if (!bridge) return;
-    await ready;
     const opened = new AbortController();
     Promise.resolve(bridge.mirror?.startRun(session))
       .catch((error) => mirrorLog.error("流式卡片初始化失败:", error))

@@ -20,7 +20,7 @@ import type {
   RunExtensions,
 } from "../run/contracts.ts";
 import type { RunServices } from "../run/run-needs.ts";
-import { type SessionStart, SessionStarts } from "../run/session-starts.ts";
+import { SessionStarts } from "../run/session-starts.ts";
 import { resolveTeamAgentRuntime, type TeamAgentRuntimeResolver } from "../run/team-agent-runtime.ts";
 import { readAgentQueue, writeAgentQueue } from "../run-queue/queue-file.ts";
 import { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
@@ -82,20 +82,12 @@ export class RunningAgentService implements AgentService {
 
   // --- Runs ---
 
-  reserveAgentSessionStart(sessionId: string): SessionStart {
-    return this.#starts.reserve(sessionId);
-  }
-
   onRunEnded(listener: RunEndListener): () => void {
     return this.#runner.onRunEnded(listener);
   }
 
-  async runAgent(
-    { runGeneration: _, ...input }: AgentSendMessageInput,
-    page: Page,
-    start: SessionStart = this.#starts.reserve(input.sessionId),
-  ): Promise<void> {
-    await this.#runner.runForPage(input, page, start);
+  async runAgent({ runGeneration: _, ...input }: AgentSendMessageInput, page: Page): Promise<void> {
+    await this.#runner.runForPage(input, page, this.#starts.reserve(input.sessionId));
   }
 
   async runAgentHeadless(

@@ -76,9 +76,10 @@ export class AgentRunner {
 
   runForPage(input: AgentSendMessageInput, page: Page, start: SessionStart): Promise<void> {
     return this.#hold(start, async () => {
-      const { sessions, events, streams } = this.#needs;
+      const { sessions, events, streams, services } = this.#needs;
       const { sessionId, startedAt } = input;
       const source = input.triggeredBy ?? "desktop";
+      await services.hooks.bots.startSessionMirrorRun(sessionId);
       let prepared: Prepared;
       try {
         prepared = await this.#prepare(input);

@@ -28,7 +28,6 @@ import type {
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import type { Page } from "../../../host/host.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
-import type { SessionStart } from "./session-starts.ts";
 
 export interface AgentServices {
   /** A message is likely to come soon. */
@@ -48,18 +47,15 @@ export interface AgentServices {
 export interface AgentService {
   /**
    * Runs one message for a page and resolves when the run is over. Rejects when the session already has a start, and
-   * when an edit can't be prepared; every other failure reaches the page as events. A caller with steps of its own
-   * before the run reserves the start first and hands it over.
+   * when an edit can't be prepared; every other failure reaches the page as events.
    */
-  runAgent(input: AgentSendMessageInput, page: Page, start?: SessionStart): Promise<void>;
+  runAgent(input: AgentSendMessageInput, page: Page): Promise<void>;
   /** The same for callers without a page. */
   runAgentHeadless(
     input: AgentSendMessageInput,
     callbacks: HeadlessRunCallbacks,
     extensions?: RunExtensions,
   ): Promise<void>;
-  /** One start for each session at a time; after the user's stop, the next one is accepted and waits for its end. */
-  reserveAgentSessionStart(sessionId: string): SessionStart;
   /** Tells how each run of any session has ended, exactly once. The returned function ends the subscription. */
   onRunEnded(listener: RunEndListener): () => void;
 

@@ -104,7 +104,7 @@ export interface BotServices {
   ensureSessionMirror(session: AgentSessionMeta): void;
   renameSessionMirror(session: AgentSessionMeta): void;
   /** Resolves when the run's card stands in the group, at the latest after a few seconds. */
-  startSessionMirrorRun(start: { sessionId: string; ready: Promise<void> }): Promise<void>;
+  startSessionMirrorRun(sessionId: string): Promise<void>;
   stopSessionMirrorRun(sessionId: string): void;
   /** Of a project that is being deleted. */
   removeChatBindings(workspaceId: string, sessionIds: string[]): void;
