@@ -90,7 +90,7 @@ export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopB
       <span className="grow" />
       {listHidden && <IssueReportEntry compact />}
       {isWork && isPreview && (
-        <nav aria-label="目录与问答" className="flex items-center">
+        <nav aria-label="目录与问答" className="flex items-center gap-1">
           <RailToggle text="项目目录" />
           <SideQuestionButton />
         </nav>
