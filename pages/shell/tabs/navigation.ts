@@ -1,5 +1,5 @@
 // How a work, or another tab, becomes what the window shows. Every way to open one goes through here.
-import { atom, useSetAtom } from "jotai";
+import { atom } from "jotai";
 import {
   closeTab,
   isPreviewTab,
@@ -110,7 +110,3 @@ export const movePreviewToSplitAtom = atom(null, (get, set, tabId: string) => {
   );
   set(previewPanelOpenAtom, (panels) => setMapKey(panels, work.sessionId, true));
 });
-
-export function useOpenTab() {
-  return useSetAtom(openTabAtom);
-}
