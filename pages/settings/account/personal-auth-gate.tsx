@@ -1,10 +1,8 @@
 import type { PersonalAccountSnapshot } from "@velmora/shared/types/personal.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { type ReactNode, useState } from "react";
-import { type EarlyPart, useEarlyPart } from "../../shell/entry/early-part.ts";
 import { SignInScreen } from "./sign-in-screen.tsx";
 import { StartupNotice } from "./startup-notice.tsx";
-import { StartupScreen } from "./startup-screen.tsx";
 
 export interface AccountAnswer {
   snapshot: PersonalAccountSnapshot | null;
@@ -12,19 +10,14 @@ export interface AccountAnswer {
 }
 
 export interface PersonalAuthGateProps {
-  /** Asked for from the page's first moment on. */
-  account: EarlyPart<AccountAnswer>;
+  first: AccountAnswer;
   children: ReactNode;
 }
 
 /** Shows the workbench to whoever is signed in, and the sign-in page to everybody else. */
-export function PersonalAuthGate({ account, children }: PersonalAuthGateProps) {
-  const first = useEarlyPart(account);
-  const [later, setLater] = useState<AccountAnswer>();
-  const answer = later ?? first;
+export function PersonalAuthGate({ first, children }: PersonalAuthGateProps) {
+  const [{ snapshot, problem }, setAnswer] = useState(first);
 
-  if (!answer) return <StartupScreen />;
-  const { snapshot, problem } = answer;
   if (snapshot?.user) {
     return (
       <>
@@ -33,7 +26,7 @@ export function PersonalAuthGate({ account, children }: PersonalAuthGateProps) {
       </>
     );
   }
-  const retry = async () => setLater(await requestAccount());
+  const retry = async () => setAnswer(await requestAccount());
   return <SignInScreen isReady={snapshot !== null} problem={problem} onRetry={retry} />;
 }
 

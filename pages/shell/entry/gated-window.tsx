@@ -1,21 +1,18 @@
 // The main window's tree. What stands behind the sign-in gate is a part of its own, which loads while the account is being
-// read.
+// read. Until both are there, the document shows its start-up screen.
 import type { ReactNode } from "react";
 import { PersonalAuthGate, requestAccount } from "../../settings/account/personal-auth-gate.tsx";
-import { StartupScreen } from "../../settings/account/startup-screen.tsx";
 import { TabErrorBoundary } from "../tabs/tab-error-boundary.tsx";
 import { type EarlyPart, loadEarly, useEarlyPart } from "./early-part.ts";
 
-/** As a rule everything is there by then, and the workbench is the first thing that is drawn. */
-const PATIENCE_MS = 200;
-
 export async function loadGatedWindow(): Promise<ReactNode> {
-  const account = loadEarly(requestAccount());
+  const asking = requestAccount();
   const mainWindow = loadEarly(import("./main-window.tsx"));
-  const patience = new Promise((resolve) => setTimeout(resolve, PATIENCE_MS));
-  await Promise.race([patience, Promise.all([account.loading, mainWindow.loading])]);
+  sayWhatTakesTime();
+  const account = await asking;
+  if (account.snapshot?.user) await mainWindow.loading;
   return (
-    <PersonalAuthGate account={account}>
+    <PersonalAuthGate first={account}>
       <TabErrorBoundary>
         <MainWindow early={mainWindow} />
       </TabErrorBoundary>
@@ -23,7 +20,13 @@ export async function loadGatedWindow(): Promise<ReactNode> {
   );
 }
 
+/** While the program starts, the core tells its stages in this place. */
+function sayWhatTakesTime(): void {
+  if (document.documentElement.dataset.startupStage) return;
+  document.getElementById("startup-detail")?.replaceChildren("正在确认账号信息，请稍候…");
+}
+
 function MainWindow({ early }: { early: EarlyPart<typeof import("./main-window.tsx")> }) {
   const part = useEarlyPart(early);
-  return part ? <part.default /> : <StartupScreen />;
+  return part && <part.default />;
 }
