@@ -339,14 +339,14 @@ export const SYSTEM_MEMBERS = {
   cleanupTempStorage: ["storage:cleanup-temp", 0],
 
   // Installers
-  /** Like its sisters, rejects: nothing answers it yet. */
+  /** Like its sisters, rejects: nothing answers it in this edition. */
   fetchInstallerManifest: ["installer:manifest", 0],
   downloadInstaller: ["installer:download", 1],
   cancelInstallerDownload: ["installer:cancel", 1],
   launchInstaller: ["installer:launch", 1],
 
   // Releases
-  /** Like its sisters, rejects: nothing answers it yet. */
+  /** Like its sisters, rejects: nothing answers it in this edition. */
   getLatestRelease: ["github-release:get-latest", 0],
   listReleases: ["github-release:list", 1],
   getReleaseByTag: ["github-release:get-by-tag", 1],
