@@ -16,7 +16,10 @@ const KEYS = 200;
 const CALLS = 100;
 const ROUNDS = 5;
 const RUNS = 20;
+const RUN_ROUNDS = 10;
 const SETTLE_MS = 5000;
+/** Between the last key and Enter. */
+const THINKING_MS = 3000;
 const REPLIES = join(import.meta.dirname, "../../pages/testing/gallery/transcripts/replies.jsonl");
 
 const measure: Measurement = async () => {
@@ -24,16 +27,23 @@ const measure: Measurement = async () => {
   await signIn(app);
   const person = personAt(app);
   const calls = await measureCalls(app, person);
-  const [before = 0, ...after] = await measureRuns(app);
+  const { ready, fresh } = await measureEnter(app, person);
+  const sizes = await measureRuns(app);
   const typing = await measureTyping(app, person);
   return {
     [`key press to paint, ${TURNS} turns, another work streams (95 of 100)`]: { value: typing, unit: "ms", goal: 50 },
-    [`a run of ${CALLS} tool calls, against the library alone`]: { value: calls, unit: "times", goal: 1.7 },
-    "the core's memory, round by round": `${[before, ...after].join(", ")} MB`,
-    [`the core's memory after ${RUNS} runs at once, against before`]: {
-      value: (100 * middle(after)) / before,
-      unit: "%",
-      goal: 120,
+    [`a run of ${CALLS} tool calls, against the library alone`]: { value: calls, unit: "times", goal: 1.4 },
+    "from Enter to the model's request, in an open work": `${ready} ms; with a fresh agent process ${fresh} ms`,
+    "from Enter to the model's request, against a fresh agent process": {
+      value: ready / fresh,
+      unit: "times",
+      goal: 1 / 3,
+    },
+    "the core's memory, round by round": `${sizes.join(", ")} MB`,
+    [`the core's memory after ${RUN_ROUNDS} rounds of ${RUNS} runs at once, against the third`]: {
+      value: sizes.at(-1)! / sizes[2]!,
+      unit: "times",
+      goal: 1.1,
     },
   };
 };
@@ -56,10 +66,47 @@ async function measureCalls(app: App, person: Person): Promise<number> {
   return middle(whole) / middle(bare);
 }
 
-/** The core's memory after each round of runs. The first one loads everything, and is what the others are held against. */
+/** Until the model is asked, once by a person who has typed, and once by a message that comes without warning. */
+async function measureEnter(app: App, person: Person): Promise<{ ready: number; fresh: number }> {
+  const asked = async () =>
+    (await app.service.requests()).findLast(({ session, body }) => session && hasTools(body))!.at;
+  const ready: number[] = [];
+  const fresh: number[] = [];
+  await app.service.script({ text: "done" });
+  await person.newWork();
+  await person.say("打开的工作");
+  await person.sees("工作当前未运行", "打开的工作");
+  for (let round = 0; round < ROUNDS; round++) {
+    await app.service.script({ text: "done" }, { text: "done" });
+    await person.write(`第 ${round} 次`);
+    await pause(THINKING_MS);
+    let start = Date.now();
+    await app.page.keyboard.press("Enter");
+    await person
+      .message("assistant", "done")
+      .nth(2 * round + 1)
+      .waitFor();
+    ready.push((await asked()) - start);
+    await person.sees("工作当前未运行", "打开的工作");
+
+    start = Date.now();
+    await app.page.evaluate(async () => {
+      const work = (await pageBridge.listAgentSessions()).find(({ title }) => title === "打开的工作")!;
+      const { id: sessionId, channelId = "", modelId } = work;
+      await pageBridge.sendAgentMessage({ sessionId, userMessage: "再来", channelId, modelId });
+    });
+    fresh.push((await asked()) - start);
+    await person.sees("工作当前未运行", "打开的工作");
+  }
+  return { ready: middle(ready), fresh: middle(fresh) };
+}
+
+const hasTools = (body: unknown) => Boolean((body as { tools?: unknown[] } | null)?.tools?.length);
+
+/** The core's memory after each round of runs. */
 async function measureRuns(app: App): Promise<number[]> {
   const sizes: number[] = [];
-  for (let round = 0; round <= ROUNDS; round++) {
+  for (let round = 0; round < RUN_ROUNDS; round++) {
     await runAtOnce(app);
     await pause(SETTLE_MS);
     const started = await findMarkedProcesses(`VELMORA_PERSONAL_TEST_HOME=${app.dataRoot}`);
@@ -94,7 +141,12 @@ async function runAtOnce(app: App): Promise<void> {
 }
 
 async function measureTyping(app: App, person: Person): Promise<number> {
-  await app.service.script({ text: "好的。" }, { text: "一边写，一边想。".repeat(2000).match(/.{8}/g)!, pieceMs: 20 });
+  const note = { name: "write", args: { path: "note.md", content: "# 笔记\n\n写在一边。" } };
+  await app.service.script(
+    { tools: [note] },
+    { text: "好的。" },
+    { text: "一边写，一边想。".repeat(2000).match(/.{8}/g)!, pieceMs: 20 },
+  );
   await person.newWork();
   await person.say("很长的工作");
   await person.message("assistant", "好的。").waitFor();
@@ -106,6 +158,10 @@ async function measureTyping(app: App, person: Person): Promise<number> {
   await app.page.reload();
   await person.button("工作当前未运行 很长的工作").click();
   await person.message("assistant").first().waitFor();
+  await app.page.setViewportSize({ width: 1600, height: 900 });
+  await person.button("展开项目目录").click();
+  await app.page.getByRole("treeitem", { name: "note.md" }).click();
+  await app.page.getByText("写在一边。").waitFor();
   await pause(SETTLE_MS);
 
   await person.composer.click();

@@ -21,6 +21,8 @@ export interface TestStep extends ModelStep {
 }
 
 export interface TestRequest {
+  /** When it arrived. */
+  at: number;
   method: string;
   path: string;
   headers: Call["request"]["headers"];
@@ -88,7 +90,7 @@ export interface TestControlOptions {
 export function createTestControl({ db, accounts, wallet, offer, answerBuiltIn }: TestControlOptions): TestControl {
   let steps: TestStep[] = [];
   let scripted = false;
-  let calls: Call[] = [];
+  let calls: { call: Call; at: number }[] = [];
   let failures: z.output<typeof failureSchema>[] = [];
   let credit: bigint | undefined;
   let models: ModelOffer["models"] | undefined;
@@ -129,8 +131,9 @@ export function createTestControl({ db, accounts, wallet, offer, answerBuiltIn }
 
   const intercept = async (call: Call): Promise<boolean> => {
     if (call.path.startsWith("/test/")) return false;
+    const at = Date.now();
     await readBytes(call);
-    calls.push(call);
+    calls.push({ call, at });
 
     const failure = failures.find(
       ({ path, method = call.method }) => call.path.startsWith(path) && method === call.method,
@@ -181,9 +184,11 @@ const ENDINGS = {
   credentials: "DELETE FROM credentials",
 };
 
-function describeCall({ method, path, request, response, bytes, session }: Call): TestRequest {
+function describeCall({ call, at }: { call: Call; at: number }): TestRequest {
+  const { method, path, request, response, bytes, session } = call;
   const answered = response.writableFinished;
   return {
+    at,
     method,
     path,
     headers: request.headers,
