@@ -19,7 +19,7 @@ import type { Page } from "../../../host/host.ts";
 import { readSubmittedPlan } from "../approvals/plan-files.ts";
 import { type AnswerNeeds, createRequestAnswers, type RequestAnswers } from "../approvals/request-answers.ts";
 import { getSettings } from "../settings/settings-service.ts";
-import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
+import { getAgentWorkspace, listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { projectRequest, projectTranscript, type RemotePayload } from "./projection.ts";
 
 const SESSION_LIMIT = 100;
@@ -100,6 +100,7 @@ export class RemoteAgentApi {
   }
 
   createSession(workspaceId: string | undefined): RemoteSessionItem {
+    if (workspaceId && !getAgentWorkspace(workspaceId)) throw new Error("这个项目已删除，请选择另一个项目");
     const { agentChannelId: channelId, agentModelId: modelId } = getSettings();
     const input = { channelId, workspaceId, modelId, initial: { agentRuntime: "pi" } } as const;
     return this.#toItem(this.#needs.agents.sessions.createAgentSession(input));
