@@ -8,7 +8,9 @@ import {
 } from "@velmora/shared/utils/models/context-window.ts";
 import { transcriptPath } from "../sessions/transcripts.ts";
 
-const BLOCK_BYTES = 64 * 1024;
+/** The answer mostly stands in the last lines. What is read after them grows. */
+const FIRST_BLOCK_BYTES = 8 * 1024;
+const LARGEST_BLOCK_BYTES = 1024 * 1024;
 const LINE_FEED = 0x0a;
 
 /** Nothing when the transcript doesn't tell. */
@@ -56,8 +58,9 @@ function* readLinesBackwards(path: string): Generator<string> {
   try {
     /** The pieces of the line whose start has not been reached yet. */
     let tail: Buffer[] = [];
-    for (let end = fstatSync(file).size; end > 0; end -= BLOCK_BYTES) {
-      let block = Buffer.alloc(Math.min(BLOCK_BYTES, end));
+    let size = FIRST_BLOCK_BYTES;
+    for (let end = fstatSync(file).size; end > 0; end -= size, size = Math.min(2 * size, LARGEST_BLOCK_BYTES)) {
+      let block = Buffer.alloc(Math.min(size, end));
       readSync(file, block, 0, block.length, end - block.length);
       for (let at = block.lastIndexOf(LINE_FEED); at >= 0; at = block.lastIndexOf(LINE_FEED)) {
         yield Buffer.concat([block.subarray(at + 1), ...tail]).toString();
