@@ -94,27 +94,28 @@ test("after a fork, a rewind and an edit, the model is told exactly what the pag
   ]);
 });
 
-test("the model knows what the person sees, also a reply that was stopped and what it was told before a move", async () => {
-  await open(
-    [{ text: "one two three four", pieceMs: 300 }, { text: "five" }, { text: "six" }, { text: "seven" }],
-    true,
-  );
+test("the model knows what the person sees, also a reply that broke off and what was said before a move", async () => {
+  const slow = { text: "one two three four", pieceMs: 300 };
+  const failing = { text: "five", error: { type: "invalid_request_error", message: "no more" } };
+  await open([slow, failing, { text: "six" }, { text: "seven" }, { text: "eight" }], true);
   const id = world.newSession({ workspaceId: WORKSPACE.id });
   const run = world.send(id, "count");
   await until(() => JSON.stringify(world.agent.getLiveAgentSessionSDKMessages(id)).includes("two"));
   await world.agent.stopAgent(id);
   await run;
   await world.send(id, "go on");
-  expect(JSON.stringify(model.requests[1]!.body.messages.at(-1))).toContain("[assistant]: one");
+  await world.send(id, "and then?");
+  const brought = model.requests.slice(1).map(({ body }) => JSON.stringify(body.messages.at(-1)));
+  expect(brought).toEqual([expect.stringContaining("[assistant]: one"), expect.stringContaining("[assistant]: five")]);
 
   world.sessions.updateAgentSessionMeta(id, { sdkSessionId: undefined });
   await world.send(id, "tpyo", { userMessageUuid: "first since" });
   await world.send(id, "typo", { editOfMessageUuid: "first since" });
-  for (const { body } of model.requests.slice(2)) expect(JSON.stringify(body.messages)).toContain("[assistant]: five");
+  for (const { body } of model.requests.slice(3)) expect(JSON.stringify(body.messages)).toContain("[assistant]: six");
 
   world.sessions.updateAgentSessionMeta(id, { sdkSessionId: undefined });
   const { uuid } = world.sessions.getAgentSessionSDKMessages(id).findLast(({ type }) => type === "assistant")!;
-  expect(await world.agent.rewindAgentSession(id, uuid!)).toMatchObject({ remainingMessages: 7 });
+  expect(await world.agent.rewindAgentSession(id, uuid!)).toMatchObject({ remainingMessages: 10 });
 });
 
 test("a model that refuses leaves one card, and a retry answers", async () => {

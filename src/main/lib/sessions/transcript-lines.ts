@@ -14,9 +14,11 @@ export function isReply(line: SDKMessage | undefined): boolean {
   return line?.type === "assistant" && !line.error;
 }
 
-/** What there is of a reply that was stopped half-way; undefined for every other line. */
+/** What there is of a reply that was stopped or failed half-way; undefined for every other line. */
 export function cutReplyOf(line: SDKMessage): string | undefined {
-  return line.type === "assistant" && line.message.stop_reason === "aborted" ? textIn(line.message.content) : undefined;
+  if (line.type !== "assistant" || line.error) return undefined;
+  const { content, stop_reason } = line.message;
+  return stop_reason === "aborted" || stop_reason === "error" ? textIn(content) : undefined;
 }
 
 function textIn(content: readonly ContentBlock[]): string {

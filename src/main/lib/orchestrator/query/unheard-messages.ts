@@ -1,6 +1,6 @@
 // What the person sees of the last turn, but the model doesn't: a message that was stopped in its first second never reached
-// the agent loop's memory, and a reply that was stopped half-way is kept back there. The person may refer to both, so the next
-// prompt brings them along.
+// the agent loop's memory, and a reply that was stopped or failed half-way is kept back there. The person may refer to both,
+// so the next prompt brings them along.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import { cutReplyOf, isReply, userTextOf } from "../../sessions/transcript-lines.ts";
@@ -26,7 +26,7 @@ export function buildUnheardMessagesPrompt(sessions: SessionStore, sessionId: st
   if (unheard.length === 0) return prompt;
   return [
     "<interrupted_messages>",
-    "用户此前在你完成之前停止了你。下面的内容用户能看到，你的记忆里却没有：没有处理的消息，或只写了一半的回复。它们只是背景，以最新的消息为准。",
+    "你此前没有完成就停下了。下面的内容用户能看到，你的记忆里却没有：没有处理的消息，或只写了一半的回复。它们只是背景，以最新的消息为准。",
     ...unheard,
     "</interrupted_messages>",
     "",
