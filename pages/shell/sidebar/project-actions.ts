@@ -9,7 +9,6 @@ import { reloadSessions } from "../../state/reload-sessions.ts";
 import { agentSessionsAtom, currentWorkspaceIdAtom, workspacesAtom } from "../../state/sessions.ts";
 import { closeWorksAtom } from "../tabs/close-works.ts";
 import { openTabAtom, selectWorkspaceAtom } from "../tabs/navigation.ts";
-import { tellFailure } from "./report-failure.ts";
 
 export const selectProjectAtom = atom(null, (get, set, id: string, { resetView = true } = {}) => {
   if (get(currentWorkspaceIdAtom) === id) return;
@@ -38,7 +37,7 @@ export const createProjectAtom = atom(
       set(openTabAtom, { type: "agent", sessionId: session.id, title: session.title });
       return true;
     } catch (error) {
-      tellFailure(error, "创建失败");
+      toast.error(getIpcErrorMessage(error, "创建失败"));
       return false;
     } finally {
       set(isCreatingProjectAtom, false);
@@ -52,7 +51,7 @@ export const createProjectFromFolderAtom = atom(null, async (_get, set): Promise
     const folder = await pageBridge.openFolderDialog();
     return folder !== null && (await set(createProjectAtom, folder.name, folder.path));
   } catch (error) {
-    tellFailure(error, "选择项目文件夹失败");
+    toast.error(getIpcErrorMessage(error, "选择项目文件夹失败"));
     return false;
   }
 });
@@ -65,7 +64,7 @@ export const renameProjectAtom = atom(null, async (_get, set, id: string, rawNam
     const record = await pageBridge.updateAgentWorkspace(id, { name });
     set(workspacesAtom, (workspaces) => workspaces.map((known) => (known.id === id ? { ...known, ...record } : known)));
   } catch (error) {
-    tellFailure(error, "重命名失败");
+    toast.error(getIpcErrorMessage(error, "重命名失败"));
   }
 });
 

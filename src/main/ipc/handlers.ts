@@ -2,6 +2,7 @@
 
 import { SYNC_MEMBERS } from "@velmora/shared/channels/bridge/bridge.ts";
 import type { Requests, SyncSends } from "@velmora/shared/channels/index.ts";
+import { errorMessage, isForPerson } from "@velmora/shared/utils/error-message.ts";
 import type { Caller, Channel, Host, HostWindow, Off } from "../../host/host.ts";
 import type { PathGuard } from "../lib/access/path-guard.ts";
 import type { Bots } from "../lib/bridges/bots.ts";
@@ -54,11 +55,24 @@ const BLOCKING: readonly string[] = Object.values(SYNC_MEMBERS).map(([channel]) 
 export function registerHandlers(channel: Channel, handlers: Partial<Handlers<keyof Exchanges>>): Off {
   const offs = Object.entries(handlers).map(([name, entry]) => {
     const handler = entry as (from: Caller, ...args: unknown[]) => unknown;
-    return BLOCKING.includes(name) ? channel.handleSync(name, handler) : channel.handle(name, handler);
+    return BLOCKING.includes(name)
+      ? channel.handleSync(name, handler)
+      : channel.handle(name, (from, ...args) => logSystemErrors(name, async () => handler(from, ...args)));
   });
   return () => {
     for (const off of offs) off();
   };
+}
+
+/** Pages show a person the sentences of a refusal, and nothing else. */
+async function logSystemErrors(name: string, answer: () => Promise<unknown>): Promise<unknown> {
+  try {
+    return await answer();
+  } catch (error) {
+    // The error itself may hold a web request with its keys.
+    if (!isForPerson(errorMessage(error))) console.error(`[请求] ${name} 失败:`, (error as Error)?.stack ?? error);
+    throw error;
+  }
 }
 
 /** Some requests are for the main window's own page only. Frames inside it have no bridge at all. */

@@ -2,3 +2,8 @@
 export function errorMessage(error: unknown, fallback?: string): string {
   return (error instanceof Error && error.message) || (fallback ?? String(error));
 }
+
+/** Whether a refusal is a sentence for the person. What the system itself says is English, and for the log. */
+export function isForPerson(message: string): boolean {
+  return /\p{Script=Han}/u.test(message);
+}
