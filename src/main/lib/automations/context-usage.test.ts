@@ -2,10 +2,10 @@ import { writeFileSync } from "node:fs";
 import { afterAll, expect, test } from "vitest";
 import { transcriptPath } from "../sessions/transcripts.ts";
 import { getAgentSessionsDir } from "../storage/config-paths.ts";
-import { useTestDataRoot } from "../storage/test-data-root.ts";
+import { useTestDataRoot as installTestDataRoot } from "../storage/test-data-root.ts";
 import { getSessionContextUsageRatio } from "./context-usage.ts";
 
-const { remove } = useTestDataRoot();
+const { remove } = installTestDataRoot();
 afterAll(remove);
 getAgentSessionsDir();
 
