@@ -43,21 +43,35 @@ export function MessageListContent({ className, children, ...props }: ComponentP
   );
 }
 
-/** The follower watches the content alone. What grows below the list must not cover the newest text either. */
+/**
+ * The follower watches the content alone. What grows below the list must not cover the newest text either. And where that shrinks,
+ * the browser moves the list up, which the follower would take for the reader's way.
+ */
 function useFollowsFrame(): void {
-  const { scrollRef, scrollToBottom } = useStickToBottomContext();
+  const { scrollRef, scrollToBottom, state } = useStickToBottomContext();
   useEffect(() => {
     const list = scrollRef.current;
     if (!list) return;
     let height = list.clientHeight;
     const observer = new ResizeObserver(() => {
-      const hasShrunk = list.clientHeight < height;
+      const growth = list.clientHeight - height;
       height = list.clientHeight;
-      if (hasShrunk) void scrollToBottom({ animation: "instant", preserveScrollPosition: true });
+      if (growth < 0) void scrollToBottom({ animation: "instant", preserveScrollPosition: true });
+      if (growth > 0) ignoreScrolling(state, growth);
     });
     observer.observe(list);
     return () => observer.disconnect();
-  }, [scrollRef, scrollToBottom]);
+  }, [scrollRef, scrollToBottom, state]);
+}
+
+/** As the follower does it when the content shrinks: until the scrolling that comes of it has been heard. */
+function ignoreScrolling(state: MessageList["state"], difference: number): void {
+  state.resizeDifference = difference;
+  requestAnimationFrame(() =>
+    setTimeout(() => {
+      if (state.resizeDifference === difference) state.resizeDifference = 0;
+    }, 1),
+  );
 }
 
 /** The follower doesn't hear the wheel over code and tables, and while the list grows it can't tell the reader's way from its own. */
