@@ -24,8 +24,8 @@ const FLAGS = [
 ];
 const WITHOUT_KEYRING = ["--password-store=basic", "--use-mock-keychain"];
 
-/** `Browser.close` writes fresh page storage to the disk first, which takes a moment. */
-const END_PATIENCE_MS = 5000;
+/** `Browser.close` writes fresh page storage and sign-ins to the disk first. On a busy machine that takes several seconds. */
+const END_PATIENCE_MS = 15_000;
 
 export interface BrowserOptions {
   program: string;
