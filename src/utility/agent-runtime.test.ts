@@ -198,6 +198,33 @@ describe("stopping", () => {
   });
 });
 
+test("a message waits for its turn as long as that takes", async () => {
+  const { adapter, drivers } = startCore(async function* (_input, driver) {
+    yield note("at work");
+    await driver.stopped.promise;
+  });
+  const stream = adapter.query(query("s1"));
+  await stream.next();
+  const [driver] = drivers;
+  const arrived = Promise.withResolvers<void>();
+  vi.spyOn(driver!, "sendQueuedMessage").mockImplementation(() => {
+    arrived.resolve();
+    return driver!.stopped.promise;
+  });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  try {
+    const message = { type: "user", message: { content: "hi" }, parent_tool_use_id: null } as const;
+    const sent = adapter.sendQueuedMessage("s1", message, { interrupt: true });
+    await arrived.promise;
+    await vi.advanceTimersByTimeAsync(600_000);
+    driver!.stopped.resolve();
+    await expect(sent).resolves.toBeUndefined();
+    await read(stream);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test("nothing is asked of a session without a run, and no process is started for it", async () => {
   const { adapter, utility } = startCore(async function* () {});
   const message = { type: "user", message: { content: "hi" }, parent_tool_use_id: null } as const;

@@ -109,12 +109,15 @@ test("messages that wait during a pause are answered after it, and nothing is sh
   const shell = await pidFrom("shell");
   await bench.adapter.sendQueuedMessage("session-1", { ...user("at once", "u1"), priority: "now" });
   await bench.adapter.sendQueuedMessage("session-1", user("later /skill:alpha", "u2"));
+  // As if the core had not heard of its acceptance, and had taken it back.
+  await bench.adapter.sendQueuedMessage("session-1", user("never sent", "u3"));
   await bench.adapter.pause("session-1");
   const paused = await running;
   expect(outline(paused).slice(-2)).toEqual(["durable_paused", "result paused paused"]);
   await expectGone(shell);
 
-  const persistedMessageUuids = paused.messages.map((message) => message.uuid).filter((uuid) => uuid !== undefined);
+  const shown = paused.messages.map((message) => message.uuid).filter((uuid) => uuid !== undefined);
+  const persistedMessageUuids = ["u0", ...shown, "u1", "u2"];
   const pending: boolean[] = [];
   let bindings = {};
   const resumed = await resume({
@@ -137,6 +140,7 @@ test("messages that wait during a pause are answered after it, and nothing is sh
   const request = requestText(bench.model.requests.at(-1));
   expect(request.indexOf("at once")).toBeLessThan(request.indexOf("later"));
   expect(request.split("Text of alpha.")).toHaveLength(2);
+  expect(request).not.toContain("never sent");
 
   // The core may have missed the end of a run: asked once more, it is told again.
   const restored = await resume({ persistedMessageUuids });

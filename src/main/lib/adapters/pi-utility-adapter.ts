@@ -119,7 +119,8 @@ export class PiUtilityAdapter implements AgentAdapter {
     await pending.client.sendRequest(
       AGENT_RUNTIME_METHODS.QUERY_SEND_QUEUED_MESSAGE,
       { sessionId, message, options },
-      { queryId: pending.queryId },
+      // An interrupting message may have to wait for a compaction. If it were given up here, it would still be answered.
+      { queryId: pending.queryId, timeoutMs: Number.POSITIVE_INFINITY },
     );
     onAccepted?.();
   }

@@ -53,10 +53,19 @@ export class PromptChain {
     this.#options = options;
   }
 
-  /** Gives the agent loop what an earlier process had accepted. Messages that come later then follow it. */
+  /**
+   * Gives the agent loop what an earlier process had accepted. Messages that come later then follow it. When that process
+   * died before the core had its answer, the core has taken the message back, and the person may have sent it again.
+   */
   restoreQueue(): void {
     const { state, session, record } = this.#options;
-    for (const input of record.queuedInputs()) state.inbox.hand(session, input);
+    const known = state.query.persistedMessageUuids;
+    for (const input of record.queuedInputs()) {
+      // An instruction given when resuming is no message of the transcript.
+      const isMessage = input.interrupt !== undefined;
+      if (isMessage && known && !known.includes(input.id)) record.cancelQueuedInput(input.id);
+      else state.inbox.hand(session, input);
+    }
   }
 
   /** Executes the stored run; `isResumed` when an earlier process began it. */

@@ -32,6 +32,7 @@ export interface QueuedInput {
   /** The text as it will be placed. */
   content: string;
   priority: "now" | "next";
+  /** Absent on an instruction that was given when resuming. */
   interrupt?: boolean;
 }
 
