@@ -6,7 +6,7 @@ import { ChevronDown, Cpu } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useChannelReload } from "../conversation/composer/models/channel-reload.ts";
 import { listEnabledModelEntries, type ModelEntry } from "../conversation/composer/models/model-entries.ts";
-import { Badge, handleModelSearchKey, ModelList } from "../conversation/composer/models/model-list.tsx";
+import { Badge, ModelSearch } from "../conversation/composer/models/model-list.tsx";
 import type { ModelChoice } from "../rules/channels.ts";
 import { replaceConversationAtom, selectedChatModelAtom } from "../state/chat.ts";
 import { modelChannelsAtom, modelChannelsLoadedAtom, modelPickerOpenAtom } from "../state/models.ts";
@@ -14,7 +14,6 @@ import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
 import { Dialog, DialogContent, DialogTitle, DialogTrigger } from "../ui/dialog.tsx";
 import { ModelLogo } from "../ui/model-logo.tsx";
-import { TextField } from "../ui/text-field.tsx";
 import { Tooltip } from "../ui/tooltip.tsx";
 import { useOptionalConversationId, useOptionalConversationModel } from "./conversation-settings.ts";
 
@@ -76,37 +75,9 @@ export function DefaultModelPicker(props: DefaultModelPickerProps) {
       </Tooltip>
       <DialogContent hideClose aria-describedby={undefined} className="max-w-md p-3">
         <DialogTitle className="sr-only">选择模型</DialogTitle>
-        <ModelSearch entries={entries} selectedId={selection?.modelId} onSelect={select} />
+        <ModelSearch models={entries} selectedId={selection?.modelId} placeholder="搜索模型..." onSelect={select} />
       </DialogContent>
     </Dialog>
-  );
-}
-
-interface ModelSearchProps {
-  entries: ModelEntry[];
-  selectedId?: string;
-  onSelect(entry: ModelEntry): void;
-}
-
-function ModelSearch({ entries, selectedId, onSelect }: ModelSearchProps) {
-  const [search, setSearch] = useState("");
-  return (
-    <>
-      <TextField
-        aria-label="搜索模型"
-        placeholder="搜索模型..."
-        value={search}
-        onChange={({ target }) => setSearch(target.value)}
-        onKeyDown={handleModelSearchKey}
-        className="mb-2"
-      />
-      <ModelList
-        models={entries}
-        search={search}
-        selectedId={selectedId}
-        onSelect={(chosenId) => onSelect(entries.find(({ modelId }) => modelId === chosenId)!)}
-      />
-    </>
   );
 }
 

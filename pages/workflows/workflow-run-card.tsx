@@ -2,7 +2,7 @@
 import type { WorkflowControl, WorkflowRunView, WorkflowStepView } from "@velmora/shared/types/workflow.ts";
 import { useSetAtom } from "jotai";
 import { Bot, Check, FileText, Pause, Play, UserRound, X } from "lucide-react";
-import { memo, useEffect, useState } from "react";
+import { memo, useState } from "react";
 import { Disclosure } from "../capabilities/parts/controls.tsx";
 import { MessageLine } from "../capabilities/parts/states.tsx";
 import { formatElapsed } from "../conversation/delegation/background-run-status.ts";
@@ -11,6 +11,7 @@ import { openRememberedWorkAtom } from "../shell/tabs/open-remembered-work.ts";
 import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
 import { IconButton } from "../ui/icon-button.tsx";
+import { useNow } from "../ui/use-now.ts";
 import { CARD, CARD_BODY, CARD_FOOTER, CardHeading, FoldButton, Mark, SaveButton, useRequests } from "./card-parts.tsx";
 import { describeStep, isAtWork, isUnfinished, STATUS_COLORS, WORKFLOW_STATUS_LABELS } from "./card-rules.ts";
 import { WorkflowPendingActions } from "./workflow-pending-actions.tsx";
@@ -207,13 +208,7 @@ function StepDetails({ steps, onOpenSession }: Pick<WorkflowRunView, "steps"> & 
 
 /** The clock stands still unless the run is at work. */
 function Elapsed({ run: { status, startedAt, completedAt } }: { run: WorkflowRunView }) {
-  const [now, setNow] = useState(Date.now);
-  const isTicking = isAtWork(status);
-  useEffect(() => {
-    if (!isTicking) return;
-    const timer = setInterval(() => setNow(Date.now()), 1000);
-    return () => clearInterval(timer);
-  }, [isTicking]);
+  const now = useNow(isAtWork(status));
   return (
     <span role="timer" className="tabular-nums">
       {formatElapsed((completedAt ?? now) - startedAt)}

@@ -1,3 +1,4 @@
+import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { batch } from "../../state/batch.ts";
@@ -6,7 +7,7 @@ import { queuedMessagesAtomFamily } from "../../state/composer.ts";
 import { agentMessagesAtom } from "../../state/messages.ts";
 import { sessionRunningAtomFamily, sessionRuntimeAtomFamily } from "../../state/run-state.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
-import { createLocalUserMessage, requestRun, runInput } from "../sending/start-run.ts";
+import { requestRun, runInput } from "../sending/start-run.ts";
 import { syncWithCore } from "../sending/sync-with-core.ts";
 import { readyWork } from "../work.ts";
 import { retryLastMessage } from "./retry-reply.ts";
@@ -40,7 +41,7 @@ export async function compactSession(store: Store, sessionId: string): Promise<b
   const work = readyWork(store.get, sessionId);
   if (!work || store.get(sessionRunningAtomFamily(sessionId)).running) return false;
   const startedAt = Date.now();
-  const command = createLocalUserMessage(COMPACT_COMMAND, crypto.randomUUID());
+  const command = createUserMessage(COMPACT_COMMAND, crypto.randomUUID());
   const runtime = sessionRuntimeAtomFamily(sessionId);
   const before = store.get(runtime);
   batch(store, (_get, set) => {

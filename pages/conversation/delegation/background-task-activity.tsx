@@ -1,7 +1,7 @@
 // Tells that children or a workflow are at work for this conversation, and for how long.
 import { Pause } from "lucide-react";
-import { useEffect, useState } from "react";
 import { Spinner } from "../../ui/spinner.tsx";
+import { useNow } from "../../ui/use-now.ts";
 import { describeBackgroundRun, formatElapsed, useBackgroundRunStatus } from "./background-run-status.ts";
 
 export function BackgroundTaskActivity({ sessionId }: { sessionId: string }) {
@@ -22,12 +22,7 @@ export function BackgroundTaskActivity({ sessionId }: { sessionId: string }) {
 }
 
 function Clock({ startedAt, isTicking }: { startedAt?: number; isTicking: boolean }) {
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    if (!isTicking) return;
-    const timer = setInterval(() => setNow(Date.now()), 1000);
-    return () => clearInterval(timer);
-  }, [isTicking]);
+  const now = useNow(isTicking);
   return (
     <span role="timer" aria-label="子任务已用时间" className="shrink-0 tabular-nums">
       {formatElapsed(now - (startedAt ?? now))}

@@ -1,3 +1,4 @@
+import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import type { Store } from "jotai/vanilla";
 import { batch } from "../../state/batch.ts";
 import { removeMapKey, setMember } from "../../state/collections.ts";
@@ -8,7 +9,7 @@ import { changeHistory, loadSessionHistory, sessionHistoryAtomFamily, showAhead 
 import { workAtomFamily } from "../work.ts";
 import { returnToComposer } from "./composer-content.ts";
 import { mentionLists } from "./outgoing-message.ts";
-import { createLocalUserMessage, requestRun, runInput } from "./start-run.ts";
+import { requestRun, runInput } from "./start-run.ts";
 import { syncWithCore } from "./sync-with-core.ts";
 
 /**
@@ -46,7 +47,7 @@ export async function resendEditedMessage(store: Store, sessionId: string, uuid:
           messages.findIndex((message) => message.uuid === uuid),
         ),
       );
-      showAhead({ get, set }, sessionId, createLocalUserMessage(text, newUuid));
+      showAhead({ get, set }, sessionId, createUserMessage(text, newUuid));
     });
     return;
   }

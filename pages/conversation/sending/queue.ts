@@ -1,5 +1,7 @@
 // Messages that wait behind a run. The core keeps the queue; this page shows a mirror of it, and each step below changes both.
+
 import type { AgentSubmitResult } from "@velmora/shared/types/agent-session.ts";
+import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import type { Getter, Setter } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
@@ -21,7 +23,7 @@ import { type ReadyWork, readyWork } from "../work.ts";
 import { returnToComposer, toComposerContent } from "./composer-content.ts";
 import { composeMessage } from "./outgoing-message.ts";
 import { letQueueGoOn, letQueueRest } from "./queue-rest.ts";
-import { createLocalUserMessage, runInput } from "./start-run.ts";
+import { runInput } from "./start-run.ts";
 
 type Cells = { get: Getter; set: Setter };
 
@@ -92,7 +94,7 @@ export async function dispatchQueuedMessage(
 /** It stands among the live messages, where the run goes on below it. */
 function showInjectedMessage({ get, set }: Cells, sessionId: string, message: QueuedMessage): void {
   const { rawUserMessage = "" } = composeMessage(message);
-  const shown = createLocalUserMessage(rawUserMessage, message.id);
+  const shown = createUserMessage(rawUserMessage, message.id);
   shown._velmoraLiveRunStartedAt = get(sessionRuntimeAtomFamily(sessionId))?.startedAt;
   set(agentMessagesAtom, (all) => setMapKey(all, sessionId, appendOnce(all.get(sessionId) ?? [], shown)));
 }

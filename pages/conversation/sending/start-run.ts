@@ -1,8 +1,9 @@
 // The one way in which this page starts a run. The work looks busy at once; if the core does not take the message, everything
 // that was written here is taken back.
-import type { SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
+
 import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import { inferAgentSdkContextWindow, inferContextWindow } from "@velmora/shared/utils/models/context-window.ts";
+import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import type { Store } from "jotai/vanilla";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import type { SessionRuntimeState } from "../../rules/session-runtime.ts";
@@ -39,7 +40,7 @@ export async function startRun(store: Store, work: ReadyWork, order: RunOrder): 
     set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, false));
     set(draftSessionIdsAtom, (ids) => setMember(ids, sessionId, false));
     set(runtime, beginRun(work, before, startedAt));
-    showAhead({ get, set }, sessionId, createLocalUserMessage(order.rawUserMessage ?? order.userMessage, uuid));
+    showAhead({ get, set }, sessionId, createUserMessage(order.rawUserMessage ?? order.userMessage, uuid));
   });
   const outcome = await requestRun({ ...runInput(work, startedAt), ...order, userMessageUuid: uuid });
   if (!outcome.isTaken) {
@@ -80,16 +81,6 @@ export function beginRun(work: Work, before: SessionRuntimeState | undefined, st
 
 function estimateContextWindow({ modelId, channel }: Work): number | undefined {
   return channel ? inferAgentSdkContextWindow(modelId, channel.provider) : inferContextWindow(modelId);
-}
-
-export function createLocalUserMessage(text: string, uuid: string): SDKUserMessage {
-  return {
-    type: "user",
-    uuid,
-    message: { content: [{ type: "text", text }] },
-    parent_tool_use_id: null,
-    _createdAt: Date.now(),
-  };
 }
 
 /**

@@ -1,5 +1,6 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
-import { BookOpen, Gift, LogOut, RefreshCw, SlidersHorizontal } from "lucide-react";
+import { BookOpen, Gift, LogOut, type LucideIcon, RefreshCw, SlidersHorizontal } from "lucide-react";
+import type { ReactNode } from "react";
 import { openManualAtom } from "../../state/manual.ts";
 import {
   type AccountSection,
@@ -54,10 +55,11 @@ function AccountMenuPanel({ onClose }: { onClose: () => void }) {
   const openManual = useSetAtom(openManualAtom);
   const checkForUpdates = useSetAtom(checkForUpdatesAtom);
   const setSection = useSetAtom(accountDialogSectionAtom);
-  const openSection = (section: AccountSection) => {
+  const leaveFor = (open: () => void) => {
     onClose();
-    setSection(section);
+    open();
   };
+  const openSection = (section: AccountSection) => leaveFor(() => setSection(section));
   const month = sumUpMonth(snapshot?.quota?.requests ?? []);
   return (
     <>
@@ -96,57 +98,27 @@ function AccountMenuPanel({ onClose }: { onClose: () => void }) {
         ))}
       </div>
       <div className="flex flex-col p-2">
-        <Button
-          variant="ghost"
-          className="h-8 justify-start px-2 font-normal text-ink"
-          onClick={() => {
-            onClose();
-            openPreferences();
-          }}
-        >
-          <SlidersHorizontal className="text-ink-soft" />
+        <MenuRow Icon={SlidersHorizontal} onClick={() => leaveFor(openPreferences)}>
           更多工作偏好
-        </Button>
-        <Button
-          variant="ghost"
-          className="h-8 justify-start px-2 font-normal text-ink"
+        </MenuRow>
+        <MenuRow
+          Icon={RefreshCw}
           onClick={() => {
-            onClose();
-            openPreferences("about");
+            leaveFor(() => openPreferences("about"));
             checkForUpdates().catch((error) => console.warn("[更新] 检查失败:", error));
           }}
         >
-          <RefreshCw className="text-ink-soft" />
           看看有没有新版本 {hasUpdate && <em className="ml-auto text-accent text-xs not-italic">有更新可用</em>}
-        </Button>
-        <Button
-          variant="ghost"
-          className="h-8 justify-start px-2 font-normal text-ink"
-          onClick={() => {
-            onClose();
-            openManual();
-          }}
-        >
-          <BookOpen className="text-ink-soft" />
+        </MenuRow>
+        <MenuRow Icon={BookOpen} onClick={() => leaveFor(openManual)}>
           打开使用手册
-        </Button>
-        <Button
-          variant="ghost"
-          className="h-8 justify-start px-2 font-normal text-ink"
-          onClick={() => openSection("growth")}
-        >
-          <Gift className="text-ink-soft" />
+        </MenuRow>
+        <MenuRow Icon={Gift} onClick={() => openSection("growth")}>
           礼品码与好友邀请
-        </Button>
-        <Button
-          variant="ghost"
-          className="h-8 justify-start px-2 font-normal text-ink"
-          disabled={busy}
-          onClick={() => run({ action: "logout" })}
-        >
-          <LogOut className="text-ink-soft" />
+        </MenuRow>
+        <MenuRow Icon={LogOut} disabled={busy} onClick={() => run({ action: "logout" })}>
           退出这个账号
-        </Button>
+        </MenuRow>
       </div>
       {message && (
         <p role="status" className="border-line border-t px-4 py-3 text-ink-soft text-xs">
@@ -154,5 +126,21 @@ function AccountMenuPanel({ onClose }: { onClose: () => void }) {
         </p>
       )}
     </>
+  );
+}
+
+interface MenuRowProps {
+  Icon: LucideIcon;
+  disabled?: boolean;
+  onClick(): void;
+  children: ReactNode;
+}
+
+function MenuRow({ Icon, children, ...button }: MenuRowProps) {
+  return (
+    <Button variant="ghost" className="h-8 justify-start px-2 font-normal text-ink" {...button}>
+      <Icon className="text-ink-soft" />
+      {children}
+    </Button>
   );
 }

@@ -8,18 +8,40 @@ import { Check } from "lucide-react";
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import { classNames } from "../../../ui/class-names.ts";
 import { ModelLogo } from "../../../ui/model-logo.tsx";
+import { TextField } from "../../../ui/text-field.tsx";
 import { MODEL_FAMILY_LABELS, type ModelEntry, matchesModelSearch } from "./model-entries.ts";
 
-interface ModelListProps {
+interface ModelSearchProps {
   models: readonly ModelEntry[];
-  search: string;
   selectedId?: string;
-  onSelect(modelId: string): void;
+  placeholder: string;
+  autoFocus?: boolean;
+  onSelect(entry: ModelEntry): void;
+}
+
+export function ModelSearch({ placeholder, autoFocus, ...list }: ModelSearchProps) {
+  const [search, setSearch] = useState("");
+  return (
+    <>
+      <TextField
+        autoFocus={autoFocus}
+        aria-label="搜索模型"
+        placeholder={placeholder}
+        value={search}
+        onChange={({ target }) => setSearch(target.value)}
+        onKeyDown={handleModelSearchKey}
+        className="mb-2"
+      />
+      <ModelList search={search} {...list} />
+    </>
+  );
 }
 
 const ALL = "all";
 
-export function ModelList({ models, search, selectedId, onSelect }: ModelListProps) {
+type ModelListProps = Pick<ModelSearchProps, "models" | "selectedId" | "onSelect"> & { search: string };
+
+function ModelList({ models, search, selectedId, onSelect }: ModelListProps) {
   const [family, setFamily] = useState(ALL);
   const [isComplete, setIsComplete] = useState(false);
   const section = useRef<HTMLElement>(null);
@@ -51,7 +73,7 @@ export function ModelList({ models, search, selectedId, onSelect }: ModelListPro
             key={`${entry.channelId} ${entry.modelId}`}
             entry={entry}
             isSelected={entry.modelId === selectedId}
-            onSelect={() => onSelect(entry.modelId)}
+            onSelect={() => onSelect(entry)}
           />
         ))}
       </div>
@@ -116,7 +138,7 @@ function moveBetweenModels(event: KeyboardEvent<HTMLElement>): void {
 }
 
 /** From the search field, the keys lead to the first model that was found. */
-export function handleModelSearchKey(event: KeyboardEvent<HTMLInputElement>): void {
+function handleModelSearchKey(event: KeyboardEvent<HTMLInputElement>): void {
   if (event.nativeEvent.isComposing || (event.key !== "ArrowDown" && event.key !== "Enter")) return;
   event.preventDefault();
   const first = event.currentTarget.closest("[role=dialog]")?.querySelector<HTMLElement>(MODEL_BUTTON);

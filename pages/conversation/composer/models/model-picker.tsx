@@ -11,12 +11,11 @@ import { classNames } from "../../../ui/class-names.ts";
 import { ModelLogo } from "../../../ui/model-logo.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../ui/popover.tsx";
 import { Switch } from "../../../ui/switch.tsx";
-import { TextField } from "../../../ui/text-field.tsx";
 import { workAtomFamily } from "../../work.ts";
 import { returnFocusToComposer } from "../composer-input.ts";
 import { useChannelReload } from "./channel-reload.ts";
 import { listEnabledModelEntries } from "./model-entries.ts";
-import { Badge, handleModelSearchKey, ModelList } from "./model-list.tsx";
+import { Badge, ModelSearch } from "./model-list.tsx";
 import { describeReasoning, reasoningAtomFamily } from "./reasoning.ts";
 import { cyclePermissionMode, cycleReasoningLevel, selectSessionModel, setThinkingEnabled } from "./run-settings.ts";
 
@@ -83,7 +82,6 @@ function ModelPanel({ sessionId, onBack }: { sessionId: string; onBack: () => vo
   const store = useStore();
   const entries = listEnabledModelEntries(useAtomValue(modelChannelsAtom));
   const { modelId } = useAtomValue(workAtomFamily(sessionId));
-  const [search, setSearch] = useState("");
   const close = useSetAtom(modelPickerOpenAtom);
   return (
     <>
@@ -93,22 +91,14 @@ function ModelPanel({ sessionId, onBack }: { sessionId: string; onBack: () => vo
         </Button>
         选择模型
       </div>
-      <TextField
-        autoFocus
-        aria-label="搜索模型"
-        placeholder="搜索模型"
-        value={search}
-        onChange={({ target }) => setSearch(target.value)}
-        onKeyDown={handleModelSearchKey}
-        className="mb-2"
-      />
-      <ModelList
+      <ModelSearch
         models={entries}
-        search={search}
         selectedId={modelId}
-        onSelect={(chosenId) => {
+        placeholder="搜索模型"
+        autoFocus
+        onSelect={(entry) => {
           close(false);
-          selectSessionModel(store, sessionId, entries.find((entry) => entry.modelId === chosenId)!);
+          selectSessionModel(store, sessionId, entry);
         }}
       />
     </>

@@ -4,11 +4,12 @@ import { randomUUID } from "node:crypto";
 import { VELMORA_PERMISSION_MODE_CONFIG, type VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentQueueMessageInput, AgentSessionSnapshot } from "@velmora/shared/types/agent-session.ts";
+import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import type { ActiveRun } from "../run/active-run.ts";
 import { isAgentMarketPreviewEnabled } from "../settings/settings-service.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import { buildMessageText } from "./query/message-text.ts";
-import { createUserMessage, runMessage } from "./run-stages/message-run.ts";
+import { runMessage } from "./run-stages/message-run.ts";
 import type { MessageRequest, OrchestratorNeeds, RunRegistry } from "./run-stages/run-order.ts";
 
 export class AgentOrchestrator {

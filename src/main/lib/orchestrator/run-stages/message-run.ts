@@ -3,11 +3,11 @@
 
 import { randomUUID } from "node:crypto";
 import { VELMORA_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/permission-modes.ts";
-import type { SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { TypedError } from "@velmora/shared/types/typed-error.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
+import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import { ActiveRun, persistSDKMessages, type RunIdentity } from "../../run/active-run.ts";
 import type { RunServices } from "../../run/run-needs.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
@@ -151,16 +151,6 @@ function removeFailure(sessions: SessionStore, sessionId: string, uuid: string):
   } catch (error) {
     console.error(`[Agent 编排] 删除重试前错误失败: ${uuid}`, error);
   }
-}
-
-export function createUserMessage(text: string, uuid: string): SDKUserMessage {
-  return {
-    type: "user",
-    uuid,
-    message: { content: [{ type: "text", text }] },
-    parent_tool_use_id: null,
-    _createdAt: Date.now(),
-  };
 }
 
 /** The last user message, if its failed run never reached the agent loop. The new run then stands for it. */
