@@ -1,6 +1,7 @@
 // Routes the requests of one operation through a proxy, and those of no other. The agent loop sends everything through the
 // global fetch, which looks up here which operation it works for.
 import { AsyncLocalStorage } from "node:async_hooks";
+import type { EventEmitter } from "node:events";
 import type { Dispatcher, Pool } from "undici";
 import { loadUndici } from "./load-undici.ts";
 import { withProxyScheme } from "./proxy-address.ts";
@@ -23,6 +24,12 @@ export function createPiRequestProxyDispatcher(options: RequestProxyOptions): Di
   const idle = options.httpIdleTimeoutMs ?? DEFAULT_HTTP_IDLE_TIMEOUT_MS;
   const timeout = Number.isFinite(idle) && idle > 0 ? idle : 0;
   const limits = { headersTimeout: timeout, bodyTimeout: timeout, allowH2: false };
+  const createClient = (origin: string | URL, settings: object) => {
+    const client = new undici.Client(origin, { ...settings, ...limits });
+    // The request itself tells of its failure. Told once more as an event that nobody hears, it would end the process.
+    (client as EventEmitter).on("error", () => {});
+    return client;
+  };
   const agent = new undici.EnvHttpProxyAgent({
     httpProxy: proxyUrl,
     httpsProxy: proxyUrl,
@@ -31,8 +38,8 @@ export function createPiRequestProxyDispatcher(options: RequestProxyOptions): Di
     // The agent forgets the limits for plain requests, which it forwards without a tunnel.
     factory: (origin, settings: Pool.Options) =>
       settings.connections === 1
-        ? new undici.Client(origin, { ...settings, ...limits })
-        : new undici.Pool(origin, { ...settings, ...limits }),
+        ? createClient(origin, settings)
+        : new undici.Pool(origin, { ...settings, ...limits, factory: createClient }),
   });
   return forNodeFetch(agent);
 }

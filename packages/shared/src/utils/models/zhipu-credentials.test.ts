@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { extractZhipuCodingTeamApiToken, parseZhipuTeamCredentials } from "./zhipu-credentials.ts";
 
 test.each([
-  ["API_KEY=k1;org=o1", { apiKey: "k1", organization: "o1" }],
+  ["API_KEY=k1;org=o1;api-key=", { apiKey: "k1", organization: "o1" }],
   [" token = a=b \n\n Big-Model_Project=p ", { apiKey: "a=b", project: "p" }],
   ['{"auth": "k2", "apiKey": " ", "organization": 7}', { apiKey: "k2" }],
   ["token=", undefined],

@@ -18,7 +18,7 @@ export function parseZhipuTeamCredentials(text: string): ZhipuTeamCredentials | 
   const trimmed = text.trim();
   const entries = new Map<string, string>();
   for (const [name, value] of trimmed.startsWith("{") ? jsonEntries(trimmed) : listEntries(trimmed)) {
-    entries.set(normalizeZhipuCredentialKey(name), typeof value === "string" ? value.trim() : "");
+    if (typeof value === "string" && value.trim()) entries.set(normalizeZhipuCredentialKey(name), value.trim());
   }
   const first = (names: string[]) => names.map((name) => entries.get(name)).find(Boolean);
   const apiKey = first(ENTRY_NAMES.apiKey);
