@@ -74,8 +74,10 @@ export function systemHandlers({ host, services: { guard } }: IpcContext): Handl
     "app-icon:set"(_from, appIconVariant) {
       try {
         updateSettings({ appIconVariant });
+        console.log(`[图标] 已切换到: ${appIconVariant}`);
         return true;
-      } catch {
+      } catch (error) {
+        console.error("[图标] 切换失败:", error);
         return false;
       }
     },

@@ -66,6 +66,7 @@ export function createRequestAnswers({ agents, hooks, recordUsage }: AnswerNeeds
         console.error(`[IPC] ExitPlanMode 持久化 session 权限模式失败: sessionId=${sessionId}`, error);
       }
       tellPage(page, sessionId, { type: "permission_mode_changed", mode: targetMode });
+      console.log(`[IPC] ExitPlanMode 权限模式切换: ${targetMode}`);
       return true;
     },
   };
