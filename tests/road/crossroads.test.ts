@@ -1,6 +1,7 @@
 // Scheduled tasks, chats, a phone and the person meet: in one work, and in a project that is deleted under them.
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
+import type { SaveDingTalkBotInput, SaveFeishuBotInput } from "@velmora/shared/types/chat-bridges.ts";
 import { afterAll, expect, vi } from "vitest";
 import { findMarkedProcesses, findProcessesByCommand } from "../../scripts/processes.ts";
 import { createGate } from "../app/gate.ts";
@@ -23,10 +24,10 @@ const PATIENTLY = { timeout: 60_000 };
 async function connectBots({ page }: App): Promise<void> {
   const areConnected = () => feishu.sockets.size + dingtalk.sockets.size === 2;
   if (areConnected()) return;
-  const bots = [
+  const bots: [SaveFeishuBotInput, SaveDingTalkBotInput] = [
     { name: "飞书", ...FEISHU_APP, allowedSenderIds: [FEISHU_OWNER], enabled: true },
     { name: "钉钉", ...DINGTALK_APP, allowedSenderIds: [DINGTALK_OWNER], enabled: true },
-  ] as const;
+  ];
   await page.evaluate(async ([feishu, dingtalk]) => {
     await pageBridge.saveFeishuBotConfig(feishu);
     await pageBridge.saveDingTalkBotConfig(dingtalk);
