@@ -8,7 +8,7 @@ import type {} from "../../pages/globals.d.ts";
 import { openTestWorld } from "../../src/main/lib/orchestrator/test-agent-services.ts";
 import { RunProgress } from "../../src/main/lib/workflow/run-progress.ts";
 import { workflowView } from "../../src/main/lib/workflow/run-view.ts";
-import { connectWorkflowContext, liveRuns } from "../../src/main/lib/workflow/workflow-context.ts";
+import { connectWorkflows, liveRuns } from "../../src/main/lib/workflow/workflow-context.ts";
 import { launchApp, signIn } from "../../tests/app/index.ts";
 import { personAt } from "../../tests/app/person.ts";
 import { type Measurement, middle } from "./parts/figures.ts";
@@ -44,7 +44,7 @@ const storedRun = (id: string) => ({
 /** Three roles take turns, and the view is asked for after each step, as the card does. */
 async function timeLiveView(eventCount: number): Promise<number> {
   using world = openTestWorld();
-  connectWorkflowContext({ ...world, push() {} });
+  connectWorkflows(world.events);
   let events = 0;
   const { engine, journal, ask, answer } = openEngine({}, { emit: () => void events++ });
   const run = storedRun("run");
