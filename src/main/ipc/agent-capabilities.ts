@@ -1,25 +1,24 @@
 // Requests about what agents can use in a project: its MCP servers and skills. Changes made here are also seen by the
 // watcher of files, which tells the page.
-import { existsSync, mkdirSync } from "node:fs";
 import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
-import { getComputerUseStatus, shutdownComputerUseDriver } from "../lib/computer-use/computer-use.ts";
+import { shutdownComputerUseDriver } from "../lib/computer-use/computer-use.ts";
 import { getEffectiveProxyUrl } from "../lib/models/proxy-settings.ts";
-import { resolveSessionSpecialist } from "../lib/sessions/session-specialist.ts";
 import * as skillEditing from "../lib/skills/skill-editing.ts";
 import * as skillImports from "../lib/skills/skill-imports.ts";
 import { getDefaultSkillSlugs } from "../lib/skills/workspace-default-skills.ts";
-import { deleteWorkspaceSkill, getAllWorkspaceSkills, toggleWorkspaceSkill } from "../lib/skills/workspace-skills.ts";
-import { specialistCapabilitiesView } from "../lib/specialists/specialist-runtime.ts";
-import { isBuiltinMcpUserEnabled } from "../lib/tools/builtin-server-switches.ts";
+import {
+  deleteWorkspaceSkill,
+  ensureSkillsFolder,
+  getAllWorkspaceSkills,
+  toggleWorkspaceSkill,
+} from "../lib/skills/workspace-skills.ts";
+import { getSessionCapabilities } from "../lib/specialists/session-capabilities.ts";
 import { getWorkspaceCapabilities } from "../lib/tools/workspace-capabilities.ts";
-import { getAgentWorkspace } from "../lib/workspaces/workspace-index.ts";
 import {
   getEditableWorkspaceMcpConfig,
-  getWorkspaceMcpConfig,
   saveWorkspaceMcpConfig,
   setWorkspaceBuiltinMcpEnabled,
 } from "../lib/workspaces/workspace-mcp.ts";
-import { workspacePath } from "../lib/workspaces/workspace-paths.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
 
 type CapabilityRequest = Extract<
@@ -34,15 +33,8 @@ type CapabilityRequest = Extract<
 >;
 
 export const agentCapabilityHandlers = ({ services }: IpcContext): Handlers<CapabilityRequest> => ({
-  async "agent:get-capabilities"(_from, slug, sessionId) {
-    const session = sessionId ? services.agents.sessions.getAgentSessionMeta(sessionId) : undefined;
-    if (session && getAgentWorkspace(session.workspaceId ?? "")?.slug !== slug) throw new Error("会话与工作区不匹配");
-    const specialist = resolveSessionSpecialist(session);
-    if (isBuiltinMcpUserEnabled("computer-use", getWorkspaceMcpConfig(slug).builtinMcpOverrides))
-      await getComputerUseStatus();
-    const capabilities = getWorkspaceCapabilities(slug);
-    return specialist ? specialistCapabilitiesView(capabilities, specialist) : capabilities;
-  },
+  "agent:get-capabilities": (_from, slug, sessionId) =>
+    getSessionCapabilities(slug, sessionId ? services.agents.sessions.getAgentSessionMeta(sessionId) : undefined),
 
   /** As they stand in "mcp.json", since people edit them there. */
   "agent:get-mcp-config": (_from, slug) => getEditableWorkspaceMcpConfig(slug),
@@ -59,12 +51,7 @@ export const agentCapabilityHandlers = ({ services }: IpcContext): Handlers<Capa
   },
 
   "agent:get-skills": (_from, slug) => getAllWorkspaceSkills(slug),
-  "agent:get-skills-dir"(_from, slug) {
-    const folder = workspacePath(slug, "skills");
-    // A look at a deleted project must not bring its folder back.
-    if (existsSync(workspacePath(slug))) mkdirSync(folder, { recursive: true });
-    return folder;
-  },
+  "agent:get-skills-dir": (_from, slug) => ensureSkillsFolder(slug),
   "agent:delete-skill": (_from, slug, skill) => deleteWorkspaceSkill(slug, skill),
   "agent:toggle-skill": (_from, slug, skill, enabled) => toggleWorkspaceSkill(slug, skill, enabled),
   "agent:get-default-skill-slugs": () => getDefaultSkillSlugs(),

@@ -13,7 +13,7 @@ import { setWorkspaceLibrarySkillEnabled } from "../lib/skills/library-choice.ts
 import { isSkillLibraryMigrated } from "../lib/skills/library-state.ts";
 import * as libraryStore from "../lib/skills/library-store.ts";
 import { getLibrarySkillDetail, getLibrarySkillView, listLibrarySkillViews } from "../lib/specialists/library-views.ts";
-import { snapshotAgentPersona } from "../lib/specialists/specialist-runtime.ts";
+import { snapshotWorkingPersona } from "../lib/specialists/specialist-runtime.ts";
 import * as specialists from "../lib/specialists/specialist-store.ts";
 import { getAgentWorkspaceBySlug } from "../lib/workspaces/workspace-index.ts";
 import { normalizeWorkspaceMcpConfig } from "../lib/workspaces/workspace-mcp.ts";
@@ -93,10 +93,8 @@ export function agentMarketHandlers(context: IpcContext): Handlers<keyof AgentMa
     "agent-market:sessions:assign-specialist": request(
       specialist.assignSessionSpecialistInputSchema,
       ({ sessionId, agentId }) => {
-        const persona = specialists.getAgentPersona(agentId);
-        if (!persona) throw new Error("这位专员已被删除");
-        if (persona.enabled === false) throw new Error("这位专员已停用，请先启用");
-        return context.services.agents.sessions.assignAgentSessionSpecialist(sessionId, snapshotAgentPersona(persona));
+        const snapshot = snapshotWorkingPersona(agentId);
+        return context.services.agents.sessions.assignAgentSessionSpecialist(sessionId, snapshot);
       },
     ),
 

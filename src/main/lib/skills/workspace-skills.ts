@@ -18,6 +18,13 @@ const IMPORT_RECORD = ".source.json";
 const skillsDir = (workspaceSlug: string, enabled: boolean) =>
   workspacePath(workspaceSlug, enabled ? "skills" : "skills-inactive");
 
+/** A look at a deleted workspace must not bring its folder back. */
+export function ensureSkillsFolder(workspaceSlug: string): string {
+  const folder = skillsDir(workspaceSlug, true);
+  if (existsSync(workspacePath(workspaceSlug))) mkdirSync(folder, { recursive: true });
+  return folder;
+}
+
 /** Active ones first. */
 export function getAllWorkspaceSkills(workspaceSlug: string): SkillMeta[] {
   return [...getWorkspaceSkills(workspaceSlug), ...scanSkillsInDir(skillsDir(workspaceSlug, false), false)];

@@ -21,6 +21,14 @@ export function snapshotAgentPersona(persona: AgentPersona): SpecialistSnapshot 
   };
 }
 
+/** Of a specialist that may be given work. */
+export function snapshotWorkingPersona(id: string): SpecialistSnapshot {
+  const persona = getAgentPersona(id);
+  if (!persona) throw new Error("这位专员已被删除");
+  if (persona.enabled === false) throw new Error("这位专员已停用，请先启用");
+  return snapshotAgentPersona(persona);
+}
+
 /** None once the specialist has been deleted. */
 export function getSpecialistMcpServers({ id }: Pick<SpecialistSnapshot, "id">): Record<string, McpServerEntry> {
   return (getAgentPersona(id)?.mcpServers ?? {}) as Record<string, McpServerEntry>;

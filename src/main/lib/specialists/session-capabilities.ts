@@ -1,0 +1,26 @@
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
+import { getComputerUseStatus } from "../computer-use/computer-use.ts";
+import { resolveSessionSpecialist } from "../sessions/session-specialist.ts";
+import { isBuiltinMcpUserEnabled } from "../tools/builtin-server-switches.ts";
+import { getWorkspaceCapabilities } from "../tools/workspace-capabilities.ts";
+import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
+import { getWorkspaceMcpConfig } from "../workspaces/workspace-mcp.ts";
+import { specialistCapabilitiesView } from "./specialist-runtime.ts";
+
+/** What an agent can use in a workspace, or a session's specialist in it. */
+export async function getSessionCapabilities(
+  workspaceSlug: string,
+  session: AgentSessionMeta | undefined,
+): Promise<WorkspaceCapabilities> {
+  if (session && getAgentWorkspace(session.workspaceId ?? "")?.slug !== workspaceSlug) {
+    throw new Error("会话与工作区不匹配");
+  }
+  // The list says whether it can run here.
+  if (isBuiltinMcpUserEnabled("computer-use", getWorkspaceMcpConfig(workspaceSlug).builtinMcpOverrides)) {
+    await getComputerUseStatus();
+  }
+  const capabilities = getWorkspaceCapabilities(workspaceSlug);
+  const specialist = resolveSessionSpecialist(session);
+  return specialist ? specialistCapabilitiesView(capabilities, specialist) : capabilities;
+}
