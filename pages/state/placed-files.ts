@@ -25,6 +25,7 @@ function note(saved: SavedFile[]): SavedFile[] {
   return saved;
 }
 
-export function wasJustPlaced(path: string): boolean {
-  return placed.has(normalizePathForCompare(path));
+/** True for the watcher's first word about such a file. What it tells later is news. */
+export function forgetPlaced(path: string): boolean {
+  return placed.delete(normalizePathForCompare(path));
 }

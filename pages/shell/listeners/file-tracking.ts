@@ -24,7 +24,7 @@ import {
   sessionLiveFileChangesAtom,
   sessionPreviewVersionAtom,
 } from "../../state/files.ts";
-import { wasJustPlaced } from "../../state/placed-files.ts";
+import { forgetPlaced } from "../../state/placed-files.ts";
 import { runningSessionIdsAtom, sessionRuntimeAtomFamily } from "../../state/run-state.ts";
 import { sessionPathAtom, sessionsByIdAtom } from "../../state/sessions.ts";
 import { type ListenerContext, workspaceOfSession } from "./listener-context.ts";
@@ -176,7 +176,7 @@ async function workspaceFilesPath(
 
 /** What the watcher saw change belongs to a running work, unless two of them could have done it. */
 export async function handleWorkspaceFilesChanged(context: ListenerContext, reported: string[] = []): Promise<void> {
-  const paths = reported.filter((path) => isRootedPath(path) && !wasJustPlaced(path));
+  const paths = reported.filter((path) => isRootedPath(path) && !forgetPlaced(path));
   const running = [...context.store.get(runningSessionIdsAtom)];
   if (paths.length === 0 || running.length === 0) return;
   const scoped = await Promise.all(
