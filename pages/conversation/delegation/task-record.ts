@@ -1,6 +1,8 @@
 // What a task card knows of its specialist's session: how it stands, and what was said there.
+
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta, DelegationStatus } from "@velmora/shared/types/agent-session.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { useAtomValue } from "jotai";
 import { useEffect, useRef, useState } from "react";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
@@ -62,7 +64,7 @@ export function useTaskRecord(session: AgentSessionMeta, slug: string | undefine
 export function findReply(messages: readonly SDKMessage[]): string {
   for (const message of messages.toReversed()) {
     if (message.type !== "assistant") continue;
-    const texts = getContentBlocks(message).flatMap((block) => (block.type === "text" ? [block.text] : []));
+    const texts = contentTexts(getContentBlocks(message));
     if (texts.some((text) => text.trim())) return texts.join("\n");
   }
   return "";

@@ -2,7 +2,8 @@
 
 import { type VelmoraMvpIssue, velmoraMvpIssueSchema } from "@velmora/shared/team/issue.ts";
 import { CREATE_ISSUE_TOOL } from "@velmora/shared/team/names.ts";
-import type { ContentBlock, SDKMessage, ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
+import type { SDKMessage, ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { getContentBlocks } from "../turns/messages/message-text.ts";
 
 export interface ProjectTaskCreation {
@@ -23,7 +24,7 @@ export function collectProjectTaskCreations(messages: SDKMessage[]): ProjectTask
   return blocks.flatMap((block) => {
     const result = block.type === "tool_use" && block.name === CREATE_ISSUE_TOOL && results.get(block.id);
     if (!result) return [];
-    const creation = readCreation(block, textOf(result.content), result.is_error === true);
+    const creation = readCreation(block, contentTexts(result.content).join(""), result.is_error === true);
     if (creation.issue && seen.has(creation.issue.id)) return [];
     if (creation.issue) seen.add(creation.issue.id);
     return [creation];
@@ -44,11 +45,6 @@ function readIssue(text: string): VelmoraMvpIssue | undefined {
   } catch {
     return undefined;
   }
-}
-
-function textOf(content: string | ContentBlock[]): string {
-  if (typeof content === "string") return content;
-  return content.map((part) => (part.type === "text" ? part.text : "")).join("");
 }
 
 const STATUS_LABELS: Record<VelmoraMvpIssue["status"], string> = {

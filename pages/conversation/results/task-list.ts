@@ -1,5 +1,7 @@
 // The agent's own list of tasks, rebuilt from the calls with which it keeps it.
+
 import type { ContentBlock, SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import type { AssistantTurn } from "../turns/messages/agent-turn.ts";
 import { expandThinkTags, getContentBlocks } from "../turns/messages/message-text.ts";
@@ -44,7 +46,7 @@ function collectResults(messages: SDKMessage[]): Map<string, string | undefined>
 function resultText({ tool_use_result: details }: SDKUserMessage, content: string | ContentBlock[]) {
   if (isRecord(details)) return JSON.stringify(details);
   if (typeof content === "string") return content;
-  return content.flatMap((part) => (part.type === "text" ? [part.text] : [])).join("") || undefined;
+  return contentTexts(content).join("") || undefined;
 }
 
 const STATUSES = ["pending", "in_progress", "completed", "blocked", "cancelled", "error", "deleted"] as const;

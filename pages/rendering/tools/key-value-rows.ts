@@ -1,4 +1,4 @@
-import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
 
 export interface KeyValueRow {
   key: string;
@@ -7,14 +7,10 @@ export interface KeyValueRow {
 
 /** One row for each member, when the text is a JSON record. */
 export function parseJsonObjectRows(text: string): KeyValueRow[] | null {
-  try {
-    const record: unknown = JSON.parse(text);
-    if (!isRecord(record)) return null;
-    return Object.entries(record).map(([key, value]) => ({
-      key,
-      value: typeof value === "string" ? value : JSON.stringify(value, null, 2),
-    }));
-  } catch {
-    return null;
-  }
+  const record = parseJsonRecord(text);
+  if (!record) return null;
+  return Object.entries(record).map(([key, value]) => ({
+    key,
+    value: typeof value === "string" ? value : JSON.stringify(value, null, 2),
+  }));
 }

@@ -1,5 +1,7 @@
 // What the task tools answer: one task with its details, or the list of all. They write it as JSON or as text.
+
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 import { firstPresent, type ToolInput } from "./tool-input.ts";
 
 export interface TaskDetails {
@@ -20,14 +22,6 @@ export interface TaskListEntry {
 function readField(record: ToolInput, ...keys: string[]): string | undefined {
   const value = firstPresent(record, keys);
   return typeof value === "string" || typeof value === "number" ? String(value) : undefined;
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 const linesOf = (text: string) =>

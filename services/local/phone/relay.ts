@@ -1,10 +1,11 @@
 // Joins a desktop and the phone that knows its pairing, and passes on what they say to each other. It keeps nothing but in
 // memory, and logs nothing.
+
 import { createHash, timingSafeEqual } from "node:crypto";
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import type { PairStatus, RelayErrorCode, RemoteControlFrame } from "@velmora/shared/types/remote-control.ts";
-import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
 import { type WebSocket, WebSocketServer } from "ws";
 import type { Logins } from "../accounts/logins.ts";
 
@@ -68,7 +69,7 @@ export class Relay {
     });
     socket.on("message", (data, isBinary) => {
       const text = isBinary ? "" : String(data);
-      const frame = parseFrame(text);
+      const frame = parseJsonRecord(text);
       // A socket that was refused or replaced may still have frames on their way.
       if (!frame || socket.readyState !== socket.OPEN) return;
       if (seat) this.#handle(seat, socket, frame.type, text);
@@ -135,15 +136,6 @@ export class Relay {
 
 const hashOf = (key: string) => createHash("sha256").update(key).digest();
 const statusOf = ({ device, phone }: Pair): PairStatus => (device && phone ? "matched" : "waiting");
-
-function parseFrame(text: string): Record<string, unknown> | undefined {
-  try {
-    const frame: unknown = JSON.parse(text);
-    return isRecord(frame) ? frame : undefined;
-  } catch {
-    return undefined;
-  }
-}
 
 function pass(socket: WebSocket | undefined, text: string): void {
   if (socket && socket.bufferedAmount > MAX_BACKLOG_BYTES) socket.terminate();

@@ -1,4 +1,5 @@
 // Turns speech into text, through the provider that the person has named. Nothing is charged, and no sound is kept.
+import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 import * as z from "zod";
 import { type Call, type Routes, readBytes, ServiceError } from "../http.ts";
 import type { ModelOffer, VoiceProvider } from "../models/model-offer.ts";
@@ -76,12 +77,4 @@ async function transcribe(provider: VoiceProvider, body: FormData, signal: Abort
     502,
     `语音服务 ${host} 拒绝了请求（${answer.status}）${hint}：${words.slice(0, MAX_REFUSAL_LENGTH)}`,
   );
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,4 +1,5 @@
 // Gathers the events of one streamed answer into its text, its thinking and its tool calls.
+
 import type {
   ProviderStreamEvent,
   ProviderStreamResult,
@@ -6,7 +7,7 @@ import type {
   ThinkingBlock,
   ToolCallMetadata,
 } from "@velmora/shared/types/provider-adapter.ts";
-import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
 
 interface PendingCall {
   name: string;
@@ -112,12 +113,5 @@ function indexKey(metadata: ToolCallMetadata | undefined): string {
   return index === undefined || Number.isNaN(index) ? "" : String(index);
 }
 
-function parseArguments(text: string): Record<string, unknown> {
-  try {
-    const parsed: unknown = JSON.parse(text);
-    return isRecord(parsed) ? parsed : {};
-  } catch {
-    // The tool then says which of its arguments are missing, and the model can try again.
-    return {};
-  }
-}
+/** Without them the tool says which are missing, and the model can try again. */
+const parseArguments = (text: string) => parseJsonRecord(text) ?? {};

@@ -1,15 +1,9 @@
 // What all protocols share when they read a streamed payload.
-import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
 
 /** The payload of a "data:" line as a record; undefined when it is none. Its members may still be missing. */
 export function parsePayload<Payload extends object>(data: string): Partial<Payload> | undefined {
-  try {
-    const payload: unknown = JSON.parse(data);
-    return isRecord(payload) ? (payload as Partial<Payload>) : undefined;
-  } catch {
-    // Some providers send lines of plain text in between.
-    return undefined;
-  }
+  return parseJsonRecord(data) as Partial<Payload> | undefined;
 }
 
 export interface ProviderFailure {

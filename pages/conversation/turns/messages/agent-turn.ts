@@ -1,12 +1,14 @@
 // Folds the flat list of a work's messages into what the conversation shows: what the person said, the agent's turn that
 // answers it, and notices such as a compacted context. Items hold the message objects themselves, so that whoever draws
 // them can tell by identity that nothing has changed.
+
 import type { SDKAssistantMessage, SDKMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import {
   type CompactStatus,
   getSDKCompactStatus,
   isPersistableSDKSystemMessage,
 } from "@velmora/shared/utils/compact-status.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import {
   expandThinkTags,
   getContentBlocks,
@@ -140,9 +142,7 @@ export function getTurnPreview(item: AgentTurn): string {
       return item.message.subtype === "permission_denied" ? "权限检查已拒绝操作" : "";
     }
     case "assistant-turn":
-      return item.assistantMessages
-        .flatMap((message) => expandThinkTags(getContentBlocks(message)))
-        .flatMap((block) => (block.type === "text" ? [block.text] : []))
+      return contentTexts(item.assistantMessages.flatMap((message) => expandThinkTags(getContentBlocks(message))))
         .join(" ")
         .slice(0, PREVIEW_LENGTH);
   }

@@ -1,7 +1,9 @@
 // What the cards of a conversation read out of a message: its text, its time, the marks that the system leaves in messages
 // which it wrote itself, and thinking that a model wrote into its text.
+
 import type { ContentBlock, SDKMessage, TextBlock, ThinkingBlock } from "@velmora/shared/types/agent-message.ts";
 import { WORKFLOW_RESULT_MARKER } from "@velmora/shared/types/workflow.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 
 /** The message's blocks; empty when it has none, or holds a plain text instead. */
 export function getContentBlocks(message: SDKMessage): ContentBlock[] {
@@ -11,7 +13,7 @@ export function getContentBlocks(message: SDKMessage): ContentBlock[] {
 
 /** Null when there is no text block at all; an empty text counts. */
 export function getMessageText(message: SDKMessage): string | null {
-  const texts = getContentBlocks(message).flatMap((block) => (block.type === "text" ? [block.text] : []));
+  const texts = contentTexts(getContentBlocks(message));
   return texts.length > 0 ? texts.join("\n") : null;
 }
 

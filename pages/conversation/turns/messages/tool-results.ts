@@ -1,5 +1,7 @@
 // What came back from each tool call. A result may arrive in a later turn than its call, so calls look it up here, by id.
+
 import type { SDKMessage, SDKSystemMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { type GeneratedImage, readImageMarkers, withoutImageMarkers } from "@velmora/shared/utils/generated-images.ts";
 import { createContext, use, useMemo, useRef } from "react";
 import { sameMap } from "../../../state/collections.ts";
@@ -83,7 +85,7 @@ function takeOutImages(text: string | undefined): Pick<ToolResult, "text" | "ima
 function textOfResult(content: unknown): string | undefined {
   if (typeof content === "string") return content;
   if (!Array.isArray(content)) return undefined;
-  return content.flatMap((part) => (part?.type === "text" ? [part.text] : [])).join("\n");
+  return contentTexts(content).join("\n");
 }
 
 /** The reports on the stored messages, then those on the live ones. */

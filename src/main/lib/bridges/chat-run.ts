@@ -1,8 +1,10 @@
 // One run of the agent for a chat: what happens in it, and how it has ended.
+
 import { randomUUID } from "node:crypto";
 import type { ContentBlock } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { RunExtensions, RunOutcome } from "../run/contracts.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
@@ -65,7 +67,5 @@ export function finalAssistantBlocks(payload: AgentStreamPayload): ContentBlock[
 }
 
 export function extractFinalAssistantText(payload: AgentStreamPayload): string {
-  return finalAssistantBlocks(payload)
-    .map((block) => (block.type === "text" ? block.text : ""))
-    .join("");
+  return contentTexts(finalAssistantBlocks(payload)).join("");
 }

@@ -1,6 +1,8 @@
 // The texts that pass between an agent and its children, checked and cut to length. Lengths count UTF-16 code units.
+
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { items, paragraphs } from "../prompts/sections/markdown.ts";
 import type { DelegationRecord } from "./delegation-records.ts";
@@ -68,12 +70,7 @@ export function buildDelegationPrompt(record: DelegationRecord, task: string, ex
 /** What a person or an agent has said in a message; empty for every other kind. */
 export function spokenText(message: SDKMessage): string {
   if (message.type !== "user" && message.type !== "assistant") return "";
-  const { content } = message.message;
-  if (typeof content === "string") return content.trim();
-  return content
-    .flatMap((block) => (block.type === "text" ? [block.text] : []))
-    .join("\n")
-    .trim();
+  return contentTexts(message.message.content).join("\n").trim();
 }
 
 /** A child's answer is the last thing that it said, not what it remarked on the way. */

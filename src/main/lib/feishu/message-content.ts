@@ -1,5 +1,7 @@
 // The content of Feishu's messages, which is JSON text of another form for each type, as text for the agent.
+
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
 import { clip, textOf } from "../bridges/chat-text.ts";
 import type { StoredMessage } from "./feishu-api.ts";
 
@@ -27,15 +29,6 @@ export interface FeishuQuotedMessage {
   cardJson?: string;
 }
 
-export function parseContent(json: string): Fields | undefined {
-  try {
-    const content: unknown = JSON.parse(json);
-    return isRecord(content) ? content : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
 /** A post is a list of lines, each a list of nodes. */
 export function postLines({ content }: Fields): Fields[][] {
   return (Array.isArray(content) ? content : []).filter(Array.isArray).map((line) => line.filter(isRecord));
@@ -60,7 +53,7 @@ export function toQuotedMessage(messageId: string, stored: StoredMessage): Feish
 }
 
 function quotedContent(type: string, raw: string): string {
-  const content = parseContent(raw);
+  const content = parseJsonRecord(raw);
   switch (type) {
     case "text":
       return typeof content?.text === "string" ? content.text : raw;
@@ -80,7 +73,7 @@ function quotedContent(type: string, raw: string): string {
 /** For a group's history. */
 export function parseChatMessageContent(type: string, raw: string | undefined): string {
   if (!raw) return "[空消息]";
-  const content = parseContent(raw);
+  const content = parseJsonRecord(raw);
   if (!content) return `[${type}]`;
   if (type === "text") return textOf(content.text);
   if (type === "post")

@@ -1,5 +1,6 @@
 // The way of a Feishu message to the queue or to a command: is it new, is it meant for the bot, may its sender use the bot,
 // and what does it hold.
+import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
 import {
   countAttachments,
   MAX_IMAGE_SIZE,
@@ -15,7 +16,7 @@ import { handleCommand } from "./feishu-commands.ts";
 import { type FeishuContext, type FeishuMessageContext, log } from "./feishu-context.ts";
 import { resolveGroupMessageAccess } from "./group-access.ts";
 import { buildErrorCard } from "./message-cards.ts";
-import { parseContent, postLines } from "./message-content.ts";
+import { postLines } from "./message-content.ts";
 import { RecentIds } from "./recent-ids.ts";
 import type { SessionMirror } from "./session-mirror.ts";
 
@@ -164,7 +165,7 @@ export class MessageIntake {
   async #readContent(message: IncomingMessage): Promise<Content> {
     const { messenger } = this.#context;
     const { message_type: type, chat_id: chatId } = message;
-    const content = parseContent(message.content);
+    const content = parseJsonRecord(message.content);
     if (!content) throw new Error("消息内容不是有效的 JSON");
     if (type === "text") return { text: withoutMentions(textOf(content.text)), attachments: [] };
     if (type === "post") return this.#readPost(message, content);

@@ -1,6 +1,8 @@
 // Which pictures travel with a model request: those of the task at hand, and those that the person has chosen from earlier
 // ones. All others become notes that say where they lie.
+
 import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts";
 import type { ImageContent, Message, UserMessage } from "../agent-loop/agent-loop.ts";
 import { listSessionMedia, type RegistryPlace } from "./media-registry.ts";
@@ -69,6 +71,5 @@ function attach(task: UserMessage, selected: readonly SessionMediaEntry[], dataD
 }
 
 export function textOf({ content }: UserMessage): string {
-  if (typeof content === "string") return content;
-  return content.flatMap((block) => (block.type === "text" ? [block.text] : [])).join("\n");
+  return contentTexts(content).join("\n");
 }

@@ -1,13 +1,16 @@
 // The pictures and videos that a session has worked with: where each lies on this machine, and the service's copy of it. The
 // core and the agent processes write the same files, one at a time.
+
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, renameSync } from "node:fs";
-import { basename, join } from "node:path";
+import { basename, join, relative } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 import { getAgentDataDir } from "../storage/config-paths.ts";
 import { fsErrorCode } from "../storage/fs-retry.ts";
+import { isPathWithinRoot, resolveGuardedRealPath } from "../storage/real-path.ts";
 import { writeTextFileAtomic } from "../storage/safe-file.ts";
 import type { Fingerprint, RemoteMediaAsset } from "./media-service.ts";
 
@@ -53,6 +56,22 @@ export function remember(
   });
 }
 
+/** The session's own folder lies elsewhere now, and with it the files in it. */
+export function moveSessionMedia(sessionId: string, source: string, target: string): void {
+  const file = registryPath(sessionId);
+  if (!existsSync(file)) return;
+  // Attached files are recorded with every link on their way resolved.
+  const roots = [source, resolveGuardedRealPath(source)];
+  const follow = (entry: SessionMediaEntry) => {
+    const root = roots.find((folder) => isPathWithinRoot(entry.localPath, folder));
+    return root ? { ...entry, localPath: join(target, relative(root, entry.localPath)) } : entry;
+  };
+  alone(file, () => {
+    const entries = readRegistry(file);
+    if (entries) writeTextFileAtomic(file, JSON.stringify(entries.map(follow)));
+  });
+}
+
 export function registryPath(sessionId: string, dataDir = getAgentDataDir()): string {
   return join(dataDir, "media-assets", `${createHash("sha256").update(sessionId).digest("hex")}.json`);
 }
@@ -66,12 +85,8 @@ function readRegistry(file: string): SessionMediaEntry[] | undefined {
     if (fsErrorCode(error) === "ENOENT") return [];
     throw error;
   }
-  try {
-    const entries: unknown = JSON.parse(text);
-    return Array.isArray(entries) && entries.every(isEntry) ? entries : undefined;
-  } catch {
-    return undefined;
-  }
+  const entries = parseJson(text);
+  return Array.isArray(entries) && entries.every(isEntry) ? entries : undefined;
 }
 
 function isEntry(value: unknown): value is SessionMediaEntry {

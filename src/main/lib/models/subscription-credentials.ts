@@ -1,5 +1,5 @@
 // The login that a subscription channel of an older version holds in place of a key, as JSON text.
-import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
 
 export interface XaiOAuthCredentials {
   access: string;
@@ -15,7 +15,7 @@ export interface CodexOAuthCredentials extends XaiOAuthCredentials {
 const EXPIRY_SKEW_MS = 60_000;
 
 export function parseXaiCredentials(text: string): XaiOAuthCredentials | undefined {
-  const record = parseRecord(text);
+  const record = parseJsonRecord(text);
   if (!record) return undefined;
   const { access, refresh, expires } = record;
   const isComplete = typeof access === "string" && typeof refresh === "string" && typeof expires === "number";
@@ -24,7 +24,7 @@ export function parseXaiCredentials(text: string): XaiOAuthCredentials | undefin
 
 export function parseCodexCredentials(text: string): CodexOAuthCredentials | undefined {
   const credentials = parseXaiCredentials(text);
-  const accountId = parseRecord(text)?.accountId;
+  const accountId = parseJsonRecord(text)?.accountId;
   return credentials && { ...credentials, ...(typeof accountId === "string" && accountId && { accountId }) };
 }
 
@@ -42,13 +42,3 @@ export function isXaiCredentialExpired({ expires }: XaiOAuthCredentials, skewMs 
 }
 
 export const isCodexCredentialExpired = isXaiCredentialExpired;
-
-function parseRecord(text: string): Record<string, unknown> | undefined {
-  try {
-    const parsed: unknown = JSON.parse(text);
-    return isRecord(parsed) ? parsed : undefined;
-  } catch {
-    // Another kind of key stands here.
-    return undefined;
-  }
-}

@@ -1,4 +1,5 @@
 // Turns transcripts and what happens in runs into the small items and events that the phone shows.
+
 import type { AssistantDelta, ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentStreamPayload, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import type {
@@ -7,6 +8,7 @@ import type {
   RemoteToolItem,
   RemoteTranscriptItem,
 } from "@velmora/shared/types/remote-control.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { stripProviderMeta } from "@velmora/shared/utils/errors/provider-errors.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 
@@ -135,7 +137,7 @@ function blocksOf(content: unknown): ContentBlock[] {
 }
 
 function textOf(blocks: ContentBlock[]): string {
-  return blocks.flatMap((block) => (block.type === "text" ? [block.text] : [])).join("\n");
+  return contentTexts(blocks).join("\n");
 }
 
 function toolItem(callId: string, name: unknown, input: unknown): RemoteToolItem {

@@ -1,5 +1,7 @@
 // A final answer in a given form: how the model is asked for it, and whether it gave one.
+
 import type { AgentOutputFormat } from "@velmora/shared/types/agent-runtime.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { type OutputValidationFailure, validateSchemaValue } from "./json-schema.ts";
 
@@ -33,7 +35,7 @@ export function validateFinalOutput(
 function findLastAnswer(messages: readonly unknown[]): string | undefined {
   for (const message of messages.toReversed()) {
     if (!isRecord(message) || message.role !== "assistant" || !Array.isArray(message.content)) continue;
-    const text = message.content.map((block) => (block?.type === "text" ? block.text : "")).join("");
+    const text = contentTexts(message.content).join("");
     if (text.trim() !== "") return text.trim();
   }
   return undefined;

@@ -3,6 +3,7 @@
 import { unescape as unescapeText } from "node:querystring";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 
 /** In UTF-16 code units. */
 const MAX_TITLE_LENGTH = 20;
@@ -56,11 +57,7 @@ function nameOfFileChip(path: string): string {
 export function firstSubstantiveUserMessage(messages: readonly SDKMessage[]): string | undefined {
   return messages
     .filter((message) => message.type === "user")
-    .map(({ message: { content } }) =>
-      typeof content === "string"
-        ? content
-        : content.map((block) => (block.type === "text" ? block.text : "")).join(""),
-    )
+    .map(({ message }) => contentTexts(message.content).join(""))
     .find((text) => !isTrivialTitleMessage(text));
 }
 

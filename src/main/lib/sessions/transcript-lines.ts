@@ -1,12 +1,14 @@
 // What a line of a transcript is.
-import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
+
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 
 /** The text of a message that a person has written; undefined for every other line. */
 export function userTextOf(line: SDKMessage | undefined): string | undefined {
   if (line?.type !== "user" || line.parent_tool_use_id || line.isSynthetic) return undefined;
   const { content } = line.message;
   if (typeof content === "string") return content;
-  return content.some((block) => block.type === "tool_result") ? undefined : textIn(content);
+  return content.some((block) => block.type === "tool_result") ? undefined : contentTexts(content).join("");
 }
 
 /** Something that the model has said, and not the card of a failure. */
@@ -18,9 +20,5 @@ export function isReply(line: SDKMessage | undefined): boolean {
 export function cutReplyOf(line: SDKMessage): string | undefined {
   if (line.type !== "assistant" || line.error) return undefined;
   const { content, stop_reason } = line.message;
-  return stop_reason === "aborted" || stop_reason === "error" ? textIn(content) : undefined;
-}
-
-function textIn(content: readonly ContentBlock[]): string {
-  return content.map((block) => (block.type === "text" ? block.text : "")).join("");
+  return stop_reason === "aborted" || stop_reason === "error" ? contentTexts(content).join("") : undefined;
 }

@@ -1,7 +1,9 @@
 // Web search and page reading, done by the personal service and paid from the person's account. Every call is one paid
 // request: it is never repeated here, and a failure says whether it was sent and whether its outcome has to be checked.
+
 import { randomUUID } from "node:crypto";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 import { keepsCredentials } from "@velmora/shared/utils/service-address.ts";
 import * as z from "zod";
 import type { OfficialCloudAccess } from "../run/run-tool-context.ts";
@@ -153,14 +155,6 @@ async function post(address: string, credential: string, body: object, signal: A
     return { status: response.status, text: await response.text() };
   } catch (error) {
     throw new Error(BROKEN_OFF, { cause: error });
-  }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
   }
 }
 

@@ -1,9 +1,11 @@
 // What a step is told, and the tool with which it delivers. The tool's answer is a receipt in the step's transcript, from
 // which a result can be had again when the journal never heard of it.
+
 import type { AskMessage } from "@velmora/dynamic-workflow/engine/types.ts";
 import type { JsonSchema } from "@velmora/dynamic-workflow/schema/types.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { assertValidResult } from "../adapters/tools/result-check.ts";
 import { createTerminatingJsonToolResult } from "../adapters/tools/tool-results.ts";
 
@@ -73,8 +75,7 @@ function toolResultTexts(message: SDKMessage): string[] {
   const content = message.type === "user" ? message.message?.content : undefined;
   return (Array.isArray(content) ? content : []).flatMap((block) => {
     if (block.type !== "tool_result" || block.is_error) return [];
-    if (typeof block.content === "string") return [block.content];
-    return (block.content ?? []).flatMap((part) => (part.type === "text" ? [part.text] : []));
+    return contentTexts(block.content ?? []);
   });
 }
 

@@ -1,10 +1,10 @@
 // The layer around each model request that decides about its pictures: which of them travel, which are looked at first, and
 // that all of them travel as links.
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type {
   AgentLoop,
   Api,
-  AssistantMessage,
   Message,
   Model,
   SimpleStreamOptions,
@@ -129,11 +129,7 @@ async function observe(model: Model<Api>, options: SimpleStreamOptions, inner: S
   const answer = await stream.result();
   if (limit.aborted && !options.signal?.aborted) throw new DOMException("本批图片等待超时", "TimeoutError");
   if (answer.stopReason !== "stop") throw new Error(answer.errorMessage || "图片观察没有完整返回");
-  return { text: textOf(answer), usage: answer.usage };
-}
-
-function textOf({ content }: AssistantMessage): string {
-  return content.flatMap((block) => (block.type === "text" ? [block.text] : [])).join("\n");
+  return { text: contentTexts(answer.content).join("\n"), usage: answer.usage };
 }
 
 /** A refusal of the content review is told as such, also when it met the observer. */

@@ -1,5 +1,7 @@
 // Runs the query of a checked message.
+
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { isSessionNotFoundError } from "@velmora/shared/utils/errors/error-patterns.ts";
 import { type ApprovalContext, createToolApproval } from "../../approvals/tool-approval.ts";
 import { buildRecoveryPrompt } from "../../prompts/session-context.ts";
@@ -124,7 +126,7 @@ function withoutMemory(
     ? sessions.getAgentSessionSDKMessages(run.sessionId).find((message) => message.uuid === uuid)
     : undefined;
   const content = resumed?.type === "user" && Array.isArray(resumed.message.content) ? resumed.message.content : [];
-  const text = content.map((block) => (block.type === "text" ? block.text : "")).join("");
+  const text = contentTexts(content).join("");
   return {
     ...fresh,
     initialUserMessageUuid: uuid,
