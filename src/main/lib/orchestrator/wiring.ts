@@ -12,6 +12,7 @@ import {
   setAgentStopper,
   setHeadlessAgentRunner,
 } from "../delegation/headless-runner-registry.ts";
+import { moveSessionMedia } from "../media/media-registry.ts";
 import { assertEnabledModelForChannel } from "../models/delegation-models.ts";
 import type { AgentAdapter } from "../run/agent-adapter.ts";
 import type { AgentServices, OfficialModelAuthorizer } from "../run/contracts.ts";
@@ -69,6 +70,7 @@ export function connectAgentServices(needs: AgentServicesNeeds): AgentServices {
       return settings.defaultOpenAIThinkingLevel ?? resolvePiThinkingLevel(settings, undefined, "openai-codex");
     },
     assertEnabledModelForChannel,
+    onFolderMoved: moveSessionMedia,
     recordUsage: services.recordUsage,
   });
 

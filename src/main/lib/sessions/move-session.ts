@@ -17,12 +17,14 @@ import { transcriptPath } from "./transcripts.ts";
 export interface MoveNeeds {
   index: SessionIndex;
   getAgentWorkspace(id: string): AgentWorkspace | undefined;
+  /** For those who have written down where the session's files lie. */
+  onFolderMoved(sessionId: string, source: string, target: string): void;
 }
 
 export function moveSessionToWorkspace(
   sessionId: string,
   targetWorkspaceId: string,
-  { index, getAgentWorkspace }: MoveNeeds,
+  { index, getAgentWorkspace, onFolderMoved }: MoveNeeds,
 ): AgentSessionMeta {
   const session = index.getAgentSessionMeta(sessionId);
   if (!session) throw new Error(`Agent 会话不存在: ${sessionId}`);
@@ -34,7 +36,7 @@ export function moveSessionToWorkspace(
   const moving = tree.filter(({ workspaceId }) => workspaceId !== target.id);
   for (const moved of moving) {
     const source = moved.workspaceId ? getAgentWorkspace(moved.workspaceId) : undefined;
-    if (source && source.slug !== target.slug) moveFolder(moved.id, source.slug, target.slug);
+    if (source && source.slug !== target.slug) moveFolder(moved.id, source.slug, target.slug, onFolderMoved);
     getAgentSessionWorkspacePath(requireFolderName(target.slug), requireFolderName(moved.id));
     // The worktree is one of the old project's.
     const changes = { workspaceId: target.id, sdkSessionId: undefined, activeWorktree: undefined };
@@ -58,7 +60,12 @@ function collectSessionTree(sessions: readonly AgentSessionMeta[], root: AgentSe
   return sessions.filter(({ id }) => ids.has(id));
 }
 
-function moveFolder(sessionId: string, sourceSlug: string, targetSlug: string): void {
+function moveFolder(
+  sessionId: string,
+  sourceSlug: string,
+  targetSlug: string,
+  onFolderMoved: MoveNeeds["onFolderMoved"],
+): void {
   const id = requireFolderName(sessionId);
   const source = resolveAgentSessionWorkspacePath(requireFolderName(sourceSlug), id);
   if (!existsSync(source)) return;
@@ -67,10 +74,12 @@ function moveFolder(sessionId: string, sourceSlug: string, targetSlug: string): 
   if (existsSync(target)) clearPlace(target);
   renameWithRetry(source, target);
   console.log(`[Agent 会话] 已移动工作目录: ${source} → ${target}`);
-  try {
-    followFolder(id, source, target);
-  } catch (error) {
-    console.error(`[Agent 会话] 消息中的工作目录未能更新 (${id}):`, error);
+  for (const follow of [followFolder, onFolderMoved]) {
+    try {
+      follow(id, source, target);
+    } catch (error) {
+      console.error(`[Agent 会话] 会话记录中的工作目录未能更新 (${id}):`, error);
+    }
   }
 }
 

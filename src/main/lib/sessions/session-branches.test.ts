@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { type AgentLoop, loadAgentLoop } from "../agent-loop/agent-loop.ts";
+import { listSessionMedia, moveSessionMedia, remember } from "../media/media-registry.ts";
 import {
   getAgentSessionMessagesPath,
   getSdkConfigDir,
@@ -32,6 +33,7 @@ async function openTalk() {
       if (modelId === "off") throw new Error(`${purpose}模型不属于当前渠道或未启用: off`);
       return modelId;
     },
+    onFolderMoved: moveSessionMedia,
     recordUsage: () => {},
   });
   const { id } = store.createAgentSession({ title: "Talk", workspaceId: workspace.id, agentCwdMode: "session" });
@@ -175,6 +177,8 @@ test("a move takes delegated sessions along, and keeps what stands in the way", 
   const target = resolveAgentSessionWorkspacePath(OTHER_WORKSPACE.slug, talk.id);
   mkdirSync(target, { recursive: true });
   writeFileSync(join(target, "a.txt"), "in the way");
+  const file = { sha256: "f", size: 5 };
+  remember({ sessionId: talk.id }, join(talk.folder, "a.txt"), "image/png", file, { error: "offline" });
 
   const moved = talk.moveSessionToWorkspace(talk.id, OTHER_WORKSPACE.id);
   expect(moved.sdkSessionId).toBeUndefined();
@@ -183,6 +187,7 @@ test("a move takes delegated sessions along, and keeps what stands in the way", 
   expect(stayed.map(({ id }) => id)).toEqual([friend.id]);
   expect(readFileSync(join(target, "a.txt"), "utf8")).toBe("moved");
   expect(readText(talk.id)).toContain(`look at ${target}/a.txt`);
+  expect(listSessionMedia(talk.id)).toMatchObject([{ localPath: join(target, "a.txt"), localAvailable: true }]);
   const aside = readdirSync(join(target, "..")).find((name) => name.includes(".replaced-"))!;
   expect(readFileSync(join(target, "..", aside, "a.txt"), "utf8")).toBe("in the way");
 });

@@ -15,7 +15,7 @@ import type { SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { loadConversationBranches } from "../agent-loop/session-branches.ts";
 import { type ForkNeeds, forkAgentSession } from "./fork-session.ts";
-import { moveSessionToWorkspace } from "./move-session.ts";
+import { type MoveNeeds, moveSessionToWorkspace } from "./move-session.ts";
 import { prepareEditedAgentMessage, rewindPiAgentSession } from "./session-branches.ts";
 import { createSessionFolders } from "./session-folders.ts";
 import { createSessionIndex } from "./session-index.ts";
@@ -31,6 +31,7 @@ export interface SessionStoreNeeds {
   defaultReasoningLevel(): ReasoningLevel;
   /** The model's id when the channel offers it; fails otherwise. */
   assertEnabledModelForChannel: ForkNeeds["assertEnabledModelForChannel"];
+  onFolderMoved: MoveNeeds["onFolderMoved"];
   recordUsage: RecordUsage;
 }
 
