@@ -26,7 +26,11 @@ export default defineConfig({
     outDir: join(root, "dist/pages"),
     emptyOutDir: true,
     target: "chrome120",
-    rolldownOptions: { input: globSync("*.html", { cwd: pages, exclude: TRIALS }).map((name) => join(pages, name)) },
+    rolldownOptions: {
+      input: globSync("*.html", { cwd: pages, exclude: TRIALS }).map((name) => join(pages, name)),
+      // On a busy computer the first start would print a table of them.
+      checks: { bundlerTimings: false },
+    },
     // The pages lie on this computer: one large file loads as fast as several small ones.
     chunkSizeWarningLimit: 10_000,
   },

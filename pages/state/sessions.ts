@@ -64,5 +64,7 @@ export const currentWorkspaceAtom = atom((get) => {
 });
 
 export const userProfileAtom = atom<UserProfile>({ userName: DEFAULT_USER_NAME, avatar: DEFAULT_USER_AVATAR });
+/** True once the profile has arrived or failed. Until then it holds the default name. */
+export const userProfileLoadedAtom = atom(false);
 /** The team cloud's user. Nothing sets it in the personal edition. */
 export const cloudUserAtom = atom<Pick<VelmoraMvpPrincipal, "display_name" | "avatar"> | null>(null);

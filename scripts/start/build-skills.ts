@@ -32,7 +32,7 @@ async function buildScript(root: string, skill: string, file: string): Promise<v
       minify: true,
       // A copy of the skill may run on the person's own Node.js.
       target: "node20",
-      rolldownOptions: { output: { codeSplitting: false } },
+      rolldownOptions: { output: { codeSplitting: false }, checks: { bundlerTimings: false } },
     },
   })) as Rolldown.RolldownOutput;
   const unfinished = `${file}.${process.pid}`;

@@ -8,7 +8,7 @@ import {
   accountPopoverOpenAtom,
   openPreferencesAtom,
 } from "../../state/navigation.ts";
-import { userProfileAtom } from "../../state/sessions.ts";
+import { userProfileAtom, userProfileLoadedAtom } from "../../state/sessions.ts";
 import { checkForUpdatesAtom, updateAvailableAtom } from "../../state/updater.ts";
 import { Button } from "../../ui/button.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
@@ -23,6 +23,7 @@ import { UserAvatar } from "./user-avatar.tsx";
 export function AccountMenuButton({ expanded = false }: { expanded?: boolean }) {
   const [isOpen, setOpen] = useAtom(accountPopoverOpenAtom);
   const { avatar, userName } = useAtomValue(userProfileAtom);
+  const isLoaded = useAtomValue(userProfileLoadedAtom);
   const hasUpdate = useAtomValue(updateAvailableAtom);
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
@@ -33,8 +34,8 @@ export function AccountMenuButton({ expanded = false }: { expanded?: boolean }) 
           title="账户与设置"
           className="h-10 justify-start gap-2.5 px-1.5 font-normal text-ink"
         >
-          <UserAvatar avatar={avatar} size={26} />
-          {expanded && <span className="truncate">{userName || "个人账户"}</span>}
+          <UserAvatar avatar={isLoaded ? avatar : ""} size={26} />
+          {expanded && isLoaded && <span className="truncate">{userName || "个人账户"}</span>}
           {hasUpdate && (
             <span role="img" aria-label="有可用更新" className="size-1.5 shrink-0 rounded-full bg-accent" />
           )}

@@ -17,7 +17,12 @@ import {
   showArchivedWorksAtom,
   sidebarSectionAtom,
 } from "../../state/navigation.ts";
-import { currentAgentSessionIdAtom, recentWorkIdsAtom, userProfileAtom } from "../../state/sessions.ts";
+import {
+  currentAgentSessionIdAtom,
+  recentWorkIdsAtom,
+  userProfileAtom,
+  userProfileLoadedAtom,
+} from "../../state/sessions.ts";
 import { activeTabAtom } from "../../state/tabs.ts";
 import { NAVIGATE_EVENT } from "../../support/guide/companion-events.ts";
 import { ManualOverlayLoader } from "../../support/manual/manual-loaders.tsx";
@@ -116,14 +121,16 @@ function useFocusStays(hideList: boolean): void {
 function useMountedMark(): void {
   const setMounted = useSetAtom(personalShellMountedAtom);
   const setProfile = useSetAtom(userProfileAtom);
+  const setProfileLoaded = useSetAtom(userProfileLoadedAtom);
   useEffect(() => {
     setMounted(true);
     pageBridge
       .getUserProfile()
       .then(setProfile)
-      .catch((error) => console.error("[工作台] 读取用户资料失败:", error));
+      .catch((error) => console.error("[工作台] 读取用户资料失败:", error))
+      .finally(() => setProfileLoaded(true));
     return () => setMounted(false);
-  }, [setMounted, setProfile]);
+  }, [setMounted, setProfile, setProfileLoaded]);
 }
 
 function useRecentWorks(): void {

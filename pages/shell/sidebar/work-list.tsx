@@ -12,6 +12,7 @@ import {
   currentAgentSessionIdAtom,
   draftSessionIdsAtom,
   workspacesAtom,
+  workspacesLoadedAtom,
 } from "../../state/sessions.ts";
 import { Button } from "../../ui/button.tsx";
 import {
@@ -40,7 +41,7 @@ import { WorkspaceSelector } from "./workspace-selector.tsx";
 /** The works, grouped by project. */
 export function WorkList() {
   const [isArchived, setArchived] = useAtom(showArchivedWorksAtom);
-  const { archivedCount, refresh } = useFreshList(isArchived);
+  const { archivedCount, isRead, refresh } = useFreshList(isArchived);
   const [isSearching, setSearching] = useState(false);
   const [filter, setFilter] = useState("");
   const [dialog, setDialog] = useState<{ kind: WorkDialogKind; session: AgentSessionMeta } | null>(null);
@@ -50,6 +51,8 @@ export function WorkList() {
 
   const sessions = useAtomValue(agentSessionsAtom);
   const workspaces = useAtomValue(workspacesAtom);
+  // Without the projects, every work would stand among the temporary ones.
+  const isReady = useAtomValue(workspacesLoadedAtom) && (isRead || sessions.length > 0);
   const draftIds = useAtomValue(draftSessionIdsAtom);
   const currentId = useAtomValue(currentAgentSessionIdAtom);
   const statuses = useAtomValue(sessionStatusMapAtom);
@@ -115,7 +118,7 @@ export function WorkList() {
   /** Never folded away: the open work, and whatever runs, waits for the person or is newly done. */
   const matters = (id: string) => id === currentId || statuses.has(id);
   let left = limit;
-  const drawnGroups = groups.flatMap((group) => {
+  const drawnGroups = (isReady ? groups : []).flatMap((group) => {
     if (left <= 0) return [];
     const isExpanded = expanded.ids.has(group.id);
     const unfolded = canFold && !isExpanded ? shownEntries(group.entries, matters) : group.entries;
@@ -200,7 +203,7 @@ export function WorkList() {
                     onToggleChildren={closedParents.toggle}
                   />
                 ))}
-                {groups.length === 0 && (
+                {isReady && groups.length === 0 && (
                   <p className="px-3 py-10 text-center text-ink-soft">{emptyText(filter, isArchived)}</p>
                 )}
                 {left <= 0 && <div ref={endRef} data-more-rows className="h-px" />}
@@ -281,19 +284,20 @@ function emptyText(filter: string, isArchived: boolean): string {
 function useFreshList(withArchived: boolean) {
   const store = useStore();
   const [archivedCount, setArchivedCount] = useState(0);
+  const [isRead, setRead] = useState(false);
   const refresh = useCallback(() => {
     const work = Promise.all([
       reloadSessions(store, { withArchived }),
       pageBridge.countArchivedAgentSessions().then(setArchivedCount),
     ]);
-    void reportFailure(work);
+    void reportFailure(work).finally(() => setRead(true));
   }, [store, withArchived]);
   useEffect(() => {
     refresh();
     window.addEventListener("focus", refresh);
     return () => window.removeEventListener("focus", refresh);
   }, [refresh]);
-  return { archivedCount, refresh };
+  return { archivedCount, isRead, refresh };
 }
 
 interface ScopeMenuProps {
