@@ -3,6 +3,7 @@ import type { MarketConnection, MarketSkill } from "@velmora/shared/types/market
 import type { LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
 import { type McpConfigRow, SCOPE_LABELS, scopeKey } from "../mcp/mcp-scopes.ts";
 import { matchesQuery, toQuery } from "../parts/texts.ts";
+import { withCatalogTexts } from "../skills/builtin-skills.ts";
 
 export const ALL_CATEGORIES = "全部";
 export const OTHER_CATEGORY = "其他/自定义";
@@ -48,7 +49,8 @@ export function mapSkillCatalogItems(
   }
   return libraryViews.map((library) => {
     const market = skills.find((skill) => skill.package.slug === library.slug);
-    const own = { name: library.name, description: library.description ?? "" };
+    const { name, description = "" } = withCatalogTexts(library, library.origin === "default");
+    const own = { name, description };
     const shown = market
       ? { ...listed(market), ...(library.edited && own) }
       : { id: `library:${library.slug}`, category: OTHER_CATEGORY, ...own };

@@ -17,7 +17,7 @@ const LIBRARY_SKILL_ORIGIN_LABELS: Record<LibrarySkillView["origin"], string> = 
 };
 
 interface LibrarySkillDetailSheetProps
-  extends Pick<SkillDetailProps, "onToggle" | "onRequestDelete" | "busy" | "problem"> {
+  extends Pick<SkillDetailProps, "listedName" | "onToggle" | "onRequestDelete" | "busy" | "problem"> {
   /** From the owner's list, which the switch follows. */
   skill: LibrarySkillView;
   onClose: () => void;

@@ -6,7 +6,7 @@ const SKILL_CREATOR_REQUEST = [
   "还有 scripts/、references/ 等其他文件时，先在本地整理好技能目录，再通过 source_dir 导入整个目录。保存时我会看到一个确认框。",
   "保存后用 get_library_skill 读回来核对，并告诉我新技能从下一次新对话起生效。",
   "不要直接写入技能库目录，也不要操作本应用自己的窗口去填写表单。",
-  "如果技能库工具不可用，请告诉我到「市场 → 技能 → 创建技能」手动保存。",
+  "如果技能库工具不可用，请告诉我到「工具与设置 → 技能与应用 → 创建技能」手动保存。",
 ].join("");
 
 /** What waits in the composer when the person lets the agent build a skill. `wishes` is what they had typed so far. */
@@ -19,7 +19,7 @@ export function summarizeMarketAddResult({ added, installedSkills, disabledSkill
     added.length > 0 && `已添加 ${added.map(({ name }) => name).join("、")}`,
     installedSkills.length > 0 && `装好了 ${installedSkills.join("、")}`,
     disabledSkills.length > 0 &&
-      `${disabledSkills.join("、")} 在技能库里是停用的，请到「工具与连接 · Skills · 我的技能」打开`,
+      `${disabledSkills.join("、")} 在技能库里是停用的，请到「技能与应用 · 技能 · 我的技能」打开`,
   ].filter(Boolean);
   return parts.length > 0 ? `${parts.join("；")}。` : "都已经添加过了。";
 }

@@ -41,6 +41,7 @@ export function SkillItemDetail({ item, lists, libraryReady, onClose, onCreateSk
       <>
         <LibrarySkillDetailSheet
           skill={library}
+          listedName={item.name}
           busy={lists.busy}
           problem={problem}
           onClose={onClose}

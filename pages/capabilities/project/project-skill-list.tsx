@@ -116,25 +116,20 @@ function LibrarySection({ workspaceSlug, skills, query }: LibrarySectionProps) {
   const announce = useSetAtom(capabilitiesChangedAtom);
   const { limit, endRef } = useGrowingLimit(query);
   const toggle = ({ slug, libraryEnabled }: UsableLibrarySkill, enabled: boolean) => {
-    if (enabled && !libraryEnabled)
-      return void toast.info("这个技能在技能库里停用了，先到「工具与连接 › Skills」里启用");
+    if (enabled && !libraryEnabled) return void toast.info("这个技能在技能库里停用了，先到「技能与应用 › 技能」里启用");
     pageBridge.agentMarket
       .setWorkspaceLibrarySkillEnabled(workspaceSlug, slug, enabled)
       .then(announce, (error) => showFailure("[Agent 技能] 切换技能库技能失败:", error, "切换失败"));
   };
   return (
-    <CardSection
-      title="来自技能库"
-      count={skills.length}
-      note="· 开关只影响本项目；内容和删除在「工具与连接 › Skills」"
-    >
+    <CardSection title="来自技能库" count={skills.length} note="· 开关只影响本项目；内容和删除在「技能与应用 › 技能」">
       <CardGrid>
         {skills.slice(0, limit).map((skill) => (
           <SkillCard
             key={skill.slug}
             skill={skill}
             badge={skill.libraryEnabled ? <Badge>技能库</Badge> : <Badge tone="warning">技能库里已停用</Badge>}
-            onOpen={() => toast.info("技能库里的技能在「工具与连接 › Skills」里管理")}
+            onOpen={() => toast.info("技能库里的技能在「技能与应用 › 技能」里管理")}
             onToggle={(enabled) => toggle(skill, enabled)}
           />
         ))}

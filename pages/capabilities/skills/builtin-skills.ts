@@ -26,6 +26,7 @@ const ROWS = [
   ["skill-creator", "创建技能", TOOLS, "创建、修改和改进可复用的技能。"],
   ["tool-builder", "配置工具", TOOLS, "创建和管理自定义 HTTP 工具。"],
   ["session-cleaner", "整理会话", WAYS, "将工作记录整理成清晰可读的文档。"],
+  ["computer-routines", "电脑常用操作", TOOLS, "在 Windows 上快速替换输入框文字、填写文件路径和打开网址。"],
 ] as const;
 
 export const BUILTIN_SKILL_CATALOG: ReadonlyMap<string, { name: string; group: string; description: string }> = new Map(

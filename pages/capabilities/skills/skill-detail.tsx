@@ -20,6 +20,8 @@ import { SkillIdentity, UpdateIcon } from "./skill-card.tsx";
 
 export interface SkillDetailProps {
   skill: SkillMeta;
+  /** The name by which the list shows it, when that isn't the skill's own. */
+  listedName?: string;
   body: string;
   loadingContent: boolean;
   sourceLabel: string;
@@ -71,7 +73,9 @@ export function SkillDetail(props: SkillDetailProps) {
       <div className="flex shrink-0 flex-col gap-3 px-6 pt-5">
         <div className="flex items-center gap-3">
           <SkillIdentity skill={skill} isBuiltin={isBuiltin}>
-            <h4 className="truncate font-semibold text-base">{skillDisplayInfo(skill, isBuiltin).name}</h4>
+            <h4 className="truncate font-semibold text-base">
+              {props.listedName ?? skillDisplayInfo(skill, isBuiltin).name}
+            </h4>
           </SkillIdentity>
         </div>
         <div className="flex h-8 items-center gap-2">

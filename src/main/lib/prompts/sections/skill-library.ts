@@ -1,7 +1,7 @@
 // Where skills lie, and how the agent looks after the library that all projects share.
 import { items, subItems } from "./markdown.ts";
 
-const SAVE_BY_HAND = "「市场 → 技能 → 创建技能」";
+const SAVE_BY_HAND = "「工具与设置 → 技能与应用 → 创建技能」";
 
 export interface SkillLibrary {
   /** Absent until the library has been set up. */
