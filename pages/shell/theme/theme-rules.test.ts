@@ -49,6 +49,8 @@ it("paints the first frame in the look that follows", () => {
       localStorage: { getItem: (key: string) => stored[key] ?? null },
       matchMedia: () => ({ matches: systemDark }),
       document: { documentElement: { classList } },
+      location: { search: "?window=quick-task" },
+      URLSearchParams,
     });
     return [...classList].sort();
   };

@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { isLocalMcpUrl, type McpServerRuntimeConfig } from "./mcp-config.ts";
@@ -67,8 +66,8 @@ test("a second run connects to nothing, and a killed server is started again", a
   expect([await call(find(second, "mcp__local__pid")), service.handshakes]).toEqual([pid, 1]);
 
   process.kill(Number.parseInt(pid!, 10), "SIGKILL");
-  await sleep(200);
-  expect(await call(find(first, "mcp__local__pid"))).toMatch(/^\d+ $/);
+  // The first call may still meet the connection that is just ending.
+  await vi.waitFor(async () => expect(await call(find(first, "mcp__local__pid"))).toMatch(/^\d+ $/), 20_000);
 
   service.forgetSessions();
   const answers = await Promise.all([1, 2].map(() => call(find(first, "mcp__web__pid"))));

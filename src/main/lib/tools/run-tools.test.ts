@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createFakeHost } from "../../../host/fake/fake-host.ts";
 import { connectComputerUse } from "../computer-use/computer-use.ts";
+import type { AgentServices } from "../run/contracts.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
+import { setAgentServices } from "../run/service-access.ts";
 import { updateSettings } from "../settings/settings-service.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { listBuiltinMcpServers, resolveAvailability } from "./builtin-server-list.ts";
@@ -12,6 +14,7 @@ let remove: () => void;
 beforeEach(() => {
   ({ remove } = useTestDataRoot());
   connectComputerUse(createFakeHost({ platform: "linux" }));
+  setAgentServices({ sessions: { getAgentSessionMeta: () => undefined } } as unknown as AgentServices);
 });
 afterEach(() => remove());
 

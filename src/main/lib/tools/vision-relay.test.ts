@@ -9,7 +9,9 @@ import sharp from "sharp";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { setPersonalRuntimeAuthorizer, setPersonalRuntimeReleaser } from "../models/channel-credentials.ts";
 import { channelInput, officialCloud, writeChannelFile } from "../models/test-channels.ts";
+import type { AgentServices } from "../run/contracts.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
+import { setAgentServices } from "../run/service-access.ts";
 import { updateSettings } from "../settings/settings-service.ts";
 import { getConfigDir } from "../storage/config-paths.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
@@ -25,6 +27,7 @@ const paint = (width: number, height = width) =>
   sharp({ create: { width, height, channels: 4, background: "#00000000" } }).png();
 
 beforeEach(async () => {
+  setAgentServices({ sessions: { getAgentSessionMeta: () => undefined } } as unknown as AgentServices);
   onTestFinished(useTestDataRoot().remove);
   root = join(getConfigDir(), "project");
   mkdirSync(root);
