@@ -1,5 +1,6 @@
-// Draws diagrams: with a fast renderer first, and with the complete one what that doesn't know. Both are loaded when needed.
+// Draws diagrams: simple flowcharts with a fast renderer, everything else with the complete one. Both are loaded when needed.
 import { cleanDiagramSvg } from "./clean-svg.ts";
+import { isSimpleFlowchart } from "./simple-flowchart.ts";
 
 const FULL_COLOURS = {
   light: {
@@ -32,19 +33,15 @@ export function isDarkPage(): boolean {
 /** Clean markup, ready to be shown in a shadow root of its own. */
 export async function renderDiagramSvg(code: string): Promise<string> {
   const isDark = isDarkPage();
-  try {
-    const { renderMermaidSVG, THEMES } = await import("beautiful-mermaid");
-    const markup = renderMermaidSVG(code, {
-      ...THEMES[isDark ? "github-dark" : "github-light"],
-      font: FONT,
-      transparent: true,
-    });
-    // What it can't read, it may also leave out in silence.
-    if (isValidDiagramSvg(markup) && /<text[\s>]/.test(markup)) return await cleanDiagramSvg(markup);
-  } catch {
-    // It knows only the common kinds of diagrams.
-  }
-  return cleanDiagramSvg(await renderWithFullRenderer(code, isDark));
+  const markup = isSimpleFlowchart(code) && (await renderFast(code, isDark).catch(() => null));
+  return cleanDiagramSvg(markup || (await renderWithFullRenderer(code, isDark)));
+}
+
+async function renderFast(code: string, isDark: boolean): Promise<string | null> {
+  const { renderMermaidSVG, THEMES } = await import("beautiful-mermaid");
+  const theme = THEMES[isDark ? "github-dark" : "github-light"];
+  const markup = renderMermaidSVG(code, { ...theme, font: FONT, transparent: true });
+  return isValidDiagramSvg(markup) ? markup : null;
 }
 
 let drawings = 0;
