@@ -26,7 +26,10 @@ export function usePanelPhases(): PanelControl {
 function createPhases(publish: (phase: PanelPhase) => void): [actions: Omit<PanelControl, "phase">, stop: () => void] {
   let phase: PanelPhase = "closed";
   let timer = 0;
-  const stop = () => clearTimeout(timer);
+  const stop = () => {
+    clearTimeout(timer);
+    timer = 0;
+  };
   const enter = (next: PanelPhase) => {
     stop();
     phase = next;
@@ -41,7 +44,11 @@ function createPhases(publish: (phase: PanelPhase) => void): [actions: Omit<Pane
     later(DELAYS.vanish, () => enter("closed"));
   };
   const actions = {
-    hover: () => (phase === "closed" ? later(DELAYS.open, () => enter("open")) : enter("open")),
+    hover() {
+      if (phase !== "closed") enter("open");
+      // On its way along the markers the pointer comes again and again.
+      else if (!timer) later(DELAYS.open, () => enter("open"));
+    },
     leave: () => (phase === "closed" ? stop() : later(DELAYS.close, vanish)),
     openNow: () => enter("open"),
     closeNow: () => enter("closed"),

@@ -32,6 +32,9 @@ it.each([
   ["a block of HTML keeps its lines", "a\n\n<div>\nb\n</div>", "&lt;div&gt;<br/>\nb<br/>\n&lt;/div&gt;"],
 ])("%s", (_what, text, html) => expect(draw(text)).toContain(`<p>${html}</p>`));
 
+it("keeps HTML in a table within its line", () =>
+  expect(draw("|a|\n|-|\n|b<br>c|")).toContain("<td>b&lt;br&gt;c</td>"));
+
 describe("links", () => {
   it.each([
     ["**见https://a.cn/docs。谢谢**，或[此处](https://b.cn)。", ["https://a.cn/docs", "https://b.cn"]],

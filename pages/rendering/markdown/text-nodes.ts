@@ -38,12 +38,15 @@ const withBreaks = (text: string) =>
       ...(piece ? [textNode(piece)] : []),
     ]);
 
+/** In these, raw HTML is a part of the text. */
+const LINES_OF_TEXT = ["paragraph", "heading", "tableCell"];
+
 /** Raw HTML is shown as it was written. A block of it gets a paragraph, or it would stick to the text around it. */
 export function remarkHtmlParagraphs() {
   const visit = (parent: Parents) => {
     parent.children = parent.children.map((child) => {
       if (child.type === "html") return { type: "paragraph", children: withBreaks(child.value) } satisfies Paragraph;
-      if ("children" in child && child.type !== "paragraph" && child.type !== "heading") visit(child);
+      if ("children" in child && !LINES_OF_TEXT.includes(child.type)) visit(child);
       return child;
     }) as typeof parent.children;
   };
