@@ -36,7 +36,7 @@ export async function openBotWorld(...scripts: Script[]) {
   updateSettings({ agentChannelId: CHANNEL.id, agentModelId: "m1" });
 
   const getMainWindow = () => host.windows.first();
-  const bots = createBots({ agents: world, listWindows: () => host.windows.all(), getMainWindow }, host.power);
+  const bots = createBots({ agents: world, getMainWindow }, host.power);
   const { hooks } = world.services;
   hooks.bots = bots.hooks;
   const context = {

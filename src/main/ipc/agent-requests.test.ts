@@ -29,7 +29,7 @@ const createWatcher = () => createWorkspaceWatcher({ getMainWindow: () => null, 
 function serve(world: TestWorld, watcher = createWatcher()) {
   const { host } = world;
   onTestFinished(() => watcher.stop());
-  const bots = createBots({ agents: world, listWindows: () => [], getMainWindow: () => null }, host.power);
+  const bots = createBots({ agents: world, getMainWindow: () => null }, host.power);
   const services = {
     agents: world,
     atHand: {} as AtHandServices,

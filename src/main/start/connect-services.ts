@@ -52,7 +52,7 @@ export async function connectServices({
   agent.setOfficialModelAuthorizer(authorizePersonalChannel);
   const watcher = createWorkspaceWatcher({ getMainWindow, isNamed: (folder) => isNamedFolder(folder, sessions) });
   agent.onRunEnded(watcher.flush);
-  const bots = createBots({ agents, listWindows: () => host.windows.all(), getMainWindow }, host.power);
+  const bots = createBots({ agents, getMainWindow }, host.power);
   connectWorkflows(agents.events);
   const hooks: RunHooks = {
     specialists: connectSpecialists(agent),

@@ -4,8 +4,7 @@ import type { HostWindow } from "../../../host/host.ts";
 import type { AgentServices } from "../run/contracts.ts";
 
 export interface BridgeNeeds {
-  agents: Pick<AgentServices, "sessions" | "agent" | "events">;
-  listWindows(): HostWindow[];
+  agents: Pick<AgentServices, "sessions" | "agent" | "events" | "tellWindows">;
   getMainWindow(): HostWindow | null;
 }
 

@@ -1,7 +1,6 @@
 // One running DingTalk bot: it holds the stream, and takes the robot's messages to its chats, one after another.
 import type { BotConnectionTest, BridgeStatus, DingTalkBotConfig } from "@velmora/shared/types/chat-bridges.ts";
 import { getDingTalkBotBindingsPath } from "../storage/config-paths.ts";
-import { tellWindows } from "../streams/tell-windows.ts";
 import type { BotBridge } from "./bot-manager.ts";
 import { type BridgeLog, createBridgeLog, describeFailure } from "./bridge-log.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
@@ -130,7 +129,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
   #setStatus(changes: Partial<BridgeStatus>): void {
     this.#status = { ...this.#status, ...changes };
     const { id: botId, name: botName } = this.#bot;
-    tellWindows(this.#needs.listWindows(), "dingtalk:status-changed", { ...this.#status, botId, botName });
+    this.#needs.agents.tellWindows("dingtalk:status-changed", { ...this.#status, botId, botName });
   }
 
   // --- Messages ---

@@ -2,7 +2,6 @@
 // when it is first needed.
 import type { WeChatCredentials, WeChatStatus } from "@velmora/shared/types/chat-bridges.ts";
 import { getWeChatBindingsPath } from "../storage/config-paths.ts";
-import { tellWindows } from "../streams/tell-windows.ts";
 import { createBridgeLog, describeFailure } from "./bridge-log.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
 import type { BridgeRegistryEntry } from "./bridge-registry.ts";
@@ -149,6 +148,6 @@ export class WeChatBridgeManager {
 
   #setStatus(changes: Partial<WeChatStatus>): void {
     this.#status = { ...this.#status, ...changes };
-    tellWindows(this.#needs.listWindows(), "wechat:status-changed", this.getStatus());
+    this.#needs.agents.tellWindows("wechat:status-changed", this.getStatus());
   }
 }

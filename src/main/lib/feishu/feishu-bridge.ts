@@ -10,7 +10,6 @@ import {
 } from "../bridges/chat-bindings.ts";
 import { getDecryptedBotAppSecret } from "../bridges/feishu-config.ts";
 import { getFeishuBotBindingsPath } from "../storage/config-paths.ts";
-import { tellWindows } from "../streams/tell-windows.ts";
 import { ChatRuns } from "./chat-runs.ts";
 import { FeishuBindings } from "./feishu-bindings.ts";
 import { type FeishuContext, log } from "./feishu-context.ts";
@@ -129,6 +128,6 @@ export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
   #setStatus(changes: Partial<FeishuBridgeStatus>): void {
     this.#status = { ...this.#status, ...changes };
     const { id: botId, name: botName } = this.#bot;
-    tellWindows(this.#needs.listWindows(), "feishu:status-changed", { ...this.getStatus(), botId, botName });
+    this.#needs.agents.tellWindows("feishu:status-changed", { ...this.getStatus(), botId, botName });
   }
 }

@@ -23,7 +23,6 @@ import { createSessionStore } from "../sessions/session-store.ts";
 import { createSessionTitles } from "../sessions/title-generation.ts";
 import { getSettings } from "../settings/settings-service.ts";
 import { createAgentEventBus } from "../streams/event-bus.ts";
-import { tellWindows } from "../streams/tell-windows.ts";
 import { getAgentWorkspace, getProjectFilesPath, listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { RunningAgentService } from "./agent-service.ts";
 import { AgentOrchestrator } from "./orchestrator.ts";
@@ -131,7 +130,9 @@ export function connectAgentServices(needs: AgentServicesNeeds): AgentServices {
   const made: AgentServices = {
     ...{ sessions, events, agent, permissions, questions, plans },
     prepareRun: () => needs.adapter.prepare?.(),
-    tellWindows: (...event) => tellWindows(needs.listWindows(), ...event),
+    tellWindows(...event) {
+      for (const { page } of needs.listWindows()) if (page.alive()) page.send(...event);
+    },
   };
   setAgentServices(made);
   return made;
