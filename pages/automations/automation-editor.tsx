@@ -37,43 +37,46 @@ function OpenEditor({ form }: { form: TaskForm }) {
   );
   useDefaultProject(form);
   return (
-    <div className="flex h-full">
-      <div className="flex min-w-0 flex-1 flex-col gap-3 px-5 pb-5">
-        <header className="flex h-12 shrink-0 items-center gap-2">
-          <Button variant="ghost" size="sm" aria-label="返回任务列表" className="-ml-2 px-2" onClick={close}>
-            <ArrowLeft />
-            自动任务
-          </Button>
-          <TaskName form={form} storedName={task?.name} />
-          <AutosaveStatusBadge form={form} />
-        </header>
-        <h2 className="font-medium text-sm">任务编写</h2>
-        <AutomationPromptGuide />
-        <section
-          aria-label="任务描述"
-          className="min-h-72 flex-1 overflow-hidden rounded-lg border border-line bg-raised"
-        >
-          <MarkdownRichEditor
-            editing
-            value={draft.prompt}
-            codeTheme={theme === "dark" ? "github-dark" : "github-light"}
-            onChange={(prompt) => form.change({ prompt })}
-            onSave={() => form.save()}
-            onCancel={() => {}}
-          />
-        </section>
+    <div className="@container h-full">
+      {/* In a narrow window the settings follow below the text. */}
+      <div className="flex @max-3xl:flex-col h-full @max-3xl:overflow-y-auto">
+        <div className="flex min-w-0 flex-1 @max-3xl:flex-none flex-col gap-3 px-5 pb-5">
+          <header className="flex h-12 shrink-0 items-center gap-2">
+            <Button variant="ghost" size="sm" aria-label="返回任务列表" className="-ml-2 px-2" onClick={close}>
+              <ArrowLeft />
+              自动任务
+            </Button>
+            <TaskName form={form} storedName={task?.name} />
+            <AutosaveStatusBadge form={form} />
+          </header>
+          <h2 className="font-medium text-sm">任务编写</h2>
+          <AutomationPromptGuide />
+          <section
+            aria-label="任务描述"
+            className="@max-3xl:h-96 min-h-72 flex-1 @max-3xl:flex-none overflow-hidden rounded-lg border border-line bg-raised"
+          >
+            <MarkdownRichEditor
+              editing
+              value={draft.prompt}
+              codeTheme={theme === "dark" ? "github-dark" : "github-light"}
+              onChange={(prompt) => form.change({ prompt })}
+              onSave={() => form.save()}
+              onCancel={() => {}}
+            />
+          </section>
+        </div>
+        <aside aria-label="配置" className="flex w-80 @max-3xl:w-full shrink-0 flex-col border-line @3xl:border-l">
+          <div className="flex h-12 shrink-0 items-center justify-between pr-2 pl-4">
+            <h2 className="font-semibold text-sm">配置</h2>
+            {!isWindowsPlatform() && <IconButton label="关闭" icon={X} onClick={close} />}
+          </div>
+          <div className="flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto px-4 pb-4 [anchor-name:--above-controls]">
+            <AutomationSettings form={form} task={task} />
+            {task && <RunHistory runs={task.runHistory} />}
+          </div>
+          <RunOnceButton form={form} />
+        </aside>
       </div>
-      <aside aria-label="配置" className="flex w-80 shrink-0 flex-col border-line border-l">
-        <div className="flex h-12 shrink-0 items-center justify-between pr-2 pl-4">
-          <h2 className="font-semibold text-sm">配置</h2>
-          {!isWindowsPlatform() && <IconButton label="关闭" icon={X} onClick={close} />}
-        </div>
-        <div className="flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto px-4 pb-4 [anchor-name:--above-controls]">
-          <AutomationSettings form={form} task={task} />
-          {task && <RunHistory runs={task.runHistory} />}
-        </div>
-        <RunOnceButton form={form} />
-      </aside>
     </div>
   );
 }

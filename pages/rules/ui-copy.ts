@@ -4,7 +4,7 @@
 export const uiCopy = {
   c001: "先不改",
   c002: (count: number) => `${count} 个 Velmora 工作`,
-  c003: "重新打开「Velmora 对话」即可看到导入的工作",
+  c003: "回到工作列表即可看到导入的工作",
   c004: "收起来",
   c005: "当前 Velmora 工作没有绑定有效项目。请在顶部选择项目，或新建 Velmora 工作后重新上传。",
   c006: "请确认当前项目可用，或新建 Velmora 工作后重新上传。",

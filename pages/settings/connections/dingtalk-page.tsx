@@ -52,7 +52,7 @@ export function DingTalkConnectionPage() {
           </Button>
         }
       >
-        {bots.length === 0 && <Empty>还没有配置钉钉 消息伙伴。点击「添加 消息伙伴」开始。</Empty>}
+        {bots.length === 0 && <Empty>还没有配置钉钉 消息伙伴。点击「加入一个消息连接」开始。</Empty>}
         {bots.map((bot) => (
           <BotCard
             key={bot.id}
