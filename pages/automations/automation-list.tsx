@@ -6,7 +6,6 @@ import type { Store } from "jotai/vanilla";
 import { Clock, Pause, Play, Plus, Power, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "sonner";
-import { PageFrame, PageHeader } from "../capabilities/parts/page-frame.tsx";
 import {
   automationEditorAtom,
   automationsAtom,
@@ -15,7 +14,9 @@ import {
 } from "../state/automations.ts";
 import { Button } from "../ui/button.tsx";
 import { ConfirmDialog } from "../ui/confirm-dialog.tsx";
+import { EmptyState } from "../ui/empty-state.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
+import { PageFrame, PageHeader } from "../ui/page-frame.tsx";
 import {
   formatAutomationStatus,
   formatScheduleText,
@@ -25,6 +26,9 @@ import {
 import { reloadAutomations } from "./automations-refresher.tsx";
 
 const PROMPT_LENGTH = 60;
+
+const HOW_TO_BEGIN =
+  "定时任务可以让 AI 周期性地执行某项任务，如每天总结新邮件、每小时检查 GitHub 仓库等。 也可以在对话中用「以后每隔 X 分钟…」让Velmora自动识别并创建。";
 
 const GROUPS: Record<string, (automation: Automation) => boolean> = {
   启用中: ({ active }) => active,
@@ -45,12 +49,12 @@ export function AutomationList() {
   return (
     <PageFrame>
       <PageHeader title="定时任务" subtitle="按设定的时间执行重复工作。">
-        <Button onClick={create}>
+        <Button size="sm" onClick={create}>
           <Plus />
           新建定时任务
         </Button>
       </PageHeader>
-      {automations.length === 0 && <AutomationEmptyState />}
+      {automations.length === 0 && <EmptyState icon={<Clock />} title="暂无定时任务" hint={HOW_TO_BEGIN} />}
       {Object.entries(GROUPS).map(([title, belongs]) => (
         <AutomationGroup
           key={title}
@@ -72,19 +76,6 @@ export function AutomationList() {
         }}
       />
     </PageFrame>
-  );
-}
-
-function AutomationEmptyState() {
-  return (
-    <div className="mx-auto flex max-w-md flex-col items-center gap-3 py-24 text-center">
-      <Clock aria-hidden className="size-12 text-ink-soft/60" strokeWidth={1.25} />
-      <h2 className="font-medium text-base">暂无定时任务</h2>
-      <p className="text-ink-soft leading-6">
-        定时任务可以让 AI 周期性地执行某项任务，如每天总结新邮件、每小时检查 GitHub 仓库等。 也可以在对话中用「以后每隔
-        X 分钟…」让Velmora自动识别并创建。
-      </p>
-    </div>
   );
 }
 

@@ -1,7 +1,9 @@
 // The reports that the person has sent, and what has become of them.
 import { type IssueReport, REPORT_STATUS_LABELS, type ReportStatus } from "@velmora/shared/types/issue-report.ts";
+import { Bug } from "lucide-react";
 import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
+import { EmptyState } from "../ui/empty-state.tsx";
 import { formatIssueReportTime } from "./report-context.ts";
 import type { IssueReportModel } from "./use-issue-report.ts";
 
@@ -26,10 +28,7 @@ export function ReportHistory({ report }: { report: IssueReportModel }) {
         </Button>
       </header>
       {rows.length === 0 && !busy && (
-        <div className="py-16 text-center">
-          <b className="font-medium">还没有提交过反馈</b>
-          <p className="mt-1 text-ink-soft">提交后，可以在这里查看处理进度。</p>
-        </div>
+        <EmptyState icon={<Bug />} title="还没有提交过反馈" hint="提交后，可以在这里查看处理进度。" />
       )}
       {rows.map(({ id, description, created_at, app_version, status }) => (
         <button

@@ -5,12 +5,12 @@ import { ArrowRight, Clock, Pencil, Plus, Trash2, Workflow } from "lucide-react"
 import { type FormEvent, type ReactNode, useEffect, useId, useState } from "react";
 import { toast } from "sonner";
 import { Badge, Card, CardFooter, CardSection, CardText, IconTile } from "../capabilities/parts/cards.tsx";
-import { PageFrame, PageHeader, SearchBox } from "../capabilities/parts/page-frame.tsx";
 import { MessageLine } from "../capabilities/parts/states.tsx";
 import { openRememberedWorkAtom } from "../shell/tabs/open-remembered-work.ts";
 import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
 import { IconButton } from "../ui/icon-button.tsx";
+import { PageFrame, PageHeader, SearchBox } from "../ui/page-frame.tsx";
 import { TextArea } from "../ui/text-field.tsx";
 import { failureText, useRequests } from "./card-parts.tsx";
 import { STATUS_COLORS, WORKFLOW_STATUS_LABELS } from "./card-rules.ts";

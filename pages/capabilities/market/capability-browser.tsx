@@ -4,11 +4,12 @@ import { PackageOpen, Plus, RefreshCw, Search } from "lucide-react";
 import { useState } from "react";
 import { Button, type ButtonProps } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
+import { EmptyState } from "../../ui/empty-state.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui/tabs.tsx";
 import { McpScopeDialog, type McpScopeTarget } from "../mcp/mcp-scope-dialog.tsx";
 import { CardGrid } from "../parts/cards.tsx";
 import { Chip } from "../parts/controls.tsx";
-import { CapabilityEmptyState, LoadingLine, MessageLine, Reloading } from "../parts/states.tsx";
+import { LoadingLine, MessageLine, Reloading } from "../parts/states.tsx";
 import { CapabilityCard } from "./capability-card.tsx";
 import {
   ALL_CATEGORIES,
@@ -96,14 +97,14 @@ export function CapabilityBrowser({
   const loadingText = `正在读取${noun}…`;
   const emptyState =
     search.trim() || category !== ALL_CATEGORIES ? (
-      <CapabilityEmptyState
+      <EmptyState
         icon={<Search />}
         title="没有匹配的结果"
         hint="试试其他关键词或用途分类。"
         action={<QuietButton onClick={clearFilter}>清除筛选</QuietButton>}
       />
     ) : (
-      <CapabilityEmptyState
+      <EmptyState
         icon={<PackageOpen />}
         title={view === "mine" ? nothingYet : "暂无目录条目"}
         hint={hint}

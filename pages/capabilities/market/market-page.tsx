@@ -4,8 +4,9 @@ import { BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/types/specialist.ts";
 import { Store } from "lucide-react";
 import { useState } from "react";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
-import { SearchBox } from "../parts/page-frame.tsx";
-import { CapabilityEmptyState, LoadingLine, MessageLine } from "../parts/states.tsx";
+import { EmptyState } from "../../ui/empty-state.tsx";
+import { SearchBox } from "../../ui/page-frame.tsx";
+import { LoadingLine, MessageLine } from "../parts/states.tsx";
 import { useLiveLoad } from "../parts/use-load.ts";
 import type { StartConversation } from "../start-work.ts";
 import { CapabilityBrowser } from "./capability-browser.tsx";
@@ -25,7 +26,7 @@ export function MarketPage({ tab, onStartConversation }: MarketPageProps) {
   const problem = failure ? getIpcErrorMessage(failure, "读取市场失败，请稍后再试。") : "";
   if (!market) {
     return problem ? (
-      <CapabilityEmptyState icon={<Store />} title="市场暂时打不开" hint={problem} />
+      <EmptyState icon={<Store />} title="市场暂时打不开" hint={problem} />
     ) : (
       <LoadingLine>正在打开市场</LoadingLine>
     );

@@ -3,25 +3,7 @@ import { Check, CircleAlert } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { classNames } from "../../ui/class-names.ts";
 import { Spinner } from "../../ui/spinner.tsx";
-import { IconTile, type Tone, toneStyles } from "./cards.tsx";
-
-interface CapabilityEmptyStateProps {
-  icon: ReactNode;
-  title: string;
-  hint: string;
-  action?: ReactNode;
-}
-
-export function CapabilityEmptyState({ icon, title, hint, action }: CapabilityEmptyStateProps) {
-  return (
-    <div className="flex flex-col items-center gap-2 px-6 py-14 text-center">
-      <IconTile className="mb-1 size-12 rounded-lg bg-hover text-ink-soft [&_svg]:size-5">{icon}</IconTile>
-      <h3 className="font-medium">{title}</h3>
-      <p className="wrap-anywhere max-w-md select-text text-ink-soft">{hint}</p>
-      {action && <div className="mt-2">{action}</div>}
-    </div>
-  );
-}
+import { type Tone, toneStyles } from "./cards.tsx";
 
 /** A quiet sentence in the middle of a free place. */
 export function Placeholder({ className, children }: { className?: string; children: ReactNode }) {

@@ -6,14 +6,15 @@ import { startTransition, useState } from "react";
 import { toast } from "sonner";
 import { mainViewAtom, skillsTabAtom } from "../../state/navigation.ts";
 import { Button } from "../../ui/button.tsx";
+import { EmptyState } from "../../ui/empty-state.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { PageFrame, PageHeader, SearchBox } from "../../ui/page-frame.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui/tabs.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
 import { COMPUTER_USE_ID } from "../mcp/builtin-mcp-details-sheet.tsx";
 import { ProjectMemoryPanel } from "../memory/project-memory-panel.tsx";
-import { PageFrame, PageHeader, SearchBox } from "../parts/page-frame.tsx";
-import { CapabilityEmptyState, LoadingLine, Reloading } from "../parts/states.tsx";
+import { LoadingLine, Reloading } from "../parts/states.tsx";
 import { toQuery } from "../parts/texts.ts";
 import { useBusy } from "../parts/use-busy.ts";
 import { buildSkillGroupingPrompt } from "../skills/skill-groups.ts";
@@ -51,7 +52,7 @@ export default function ProjectCapabilitiesPage() {
 
   if (!workspace) {
     const hint = "请先在 Velmora 模式下选择或创建一个项目，再来管理它的 Skills 与 MCP。";
-    return <CapabilityEmptyState icon={<FolderOpen />} title="未选择项目" hint={hint} />;
+    return <EmptyState icon={<FolderOpen />} title="未选择项目" hint={hint} />;
   }
   const back = (
     <IconButton

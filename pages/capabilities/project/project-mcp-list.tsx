@@ -1,10 +1,10 @@
 // The tab of a project's MCP servers: the person's own, and the built-in ones.
 import type { BuiltinMcpServerView } from "@velmora/shared/types/workspace.ts";
 import { FileWarning, Plug, Search } from "lucide-react";
+import { EmptyState } from "../../ui/empty-state.tsx";
 import { listMcpServers, type NamedMcpEntry } from "../mcp/mcp-entries.ts";
 import { McpServerCard, type McpServerCardProps } from "../mcp/mcp-server-card.tsx";
 import { CardGrid, CardSection } from "../parts/cards.tsx";
-import { CapabilityEmptyState } from "../parts/states.tsx";
 import { matchesQuery } from "../parts/texts.ts";
 import type { WorkspaceCapabilityState } from "./use-workspace-capability-state.ts";
 
@@ -21,18 +21,18 @@ interface ProjectMcpListProps {
 
 export function ProjectMcpList({ project, query, ...actions }: ProjectMcpListProps) {
   if (project.mcpProblem) {
-    return <CapabilityEmptyState icon={<FileWarning />} title="MCP 配置没能读取" hint={project.mcpProblem} />;
+    return <EmptyState icon={<FileWarning />} title="MCP 配置没能读取" hint={project.mcpProblem} />;
   }
   if (countMcpServers(project) === 0) {
     const hint = "点击右上角「添加服务器」开始，或在 Velmora 模式下让Velmora帮你查找并配置。";
-    return <CapabilityEmptyState icon={<Plug />} title="还没有 MCP 服务器" hint={hint} />;
+    return <EmptyState icon={<Plug />} title="还没有 MCP 服务器" hint={hint} />;
   }
   const own = listMcpServers(project.mcpServers).filter(({ name }) => matchesQuery(query, name));
   const builtin = project.builtinMcpServers.filter(({ name, displayName, description, tools }) =>
     matchesQuery(query, name, displayName, description, ...tools.flatMap((tool) => [tool.name, tool.description])),
   );
   if (own.length + builtin.length === 0) {
-    return <CapabilityEmptyState icon={<Search />} title="没有匹配的 MCP 服务器" hint="试试更换搜索关键词。" />;
+    return <EmptyState icon={<Search />} title="没有匹配的 MCP 服务器" hint="试试更换搜索关键词。" />;
   }
   return (
     <div className="flex flex-col gap-6">

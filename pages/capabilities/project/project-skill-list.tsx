@@ -6,9 +6,10 @@ import { type ReactNode, useState } from "react";
 import { toast } from "sonner";
 import { useGrowingLimit } from "../../shell/sidebar/use-growing-limit.ts";
 import { classNames } from "../../ui/class-names.ts";
+import { EmptyState } from "../../ui/empty-state.tsx";
 import { Badge, CardGrid, CardSection } from "../parts/cards.tsx";
 import { showFailure } from "../parts/failures.ts";
-import { CapabilityEmptyState, MessageLine } from "../parts/states.tsx";
+import { MessageLine } from "../parts/states.tsx";
 import { matchesQuery, toggled } from "../parts/texts.ts";
 import { capabilitiesChangedAtom } from "../parts/use-load.ts";
 import { withCatalogTexts } from "../skills/builtin-skills.ts";
@@ -26,7 +27,7 @@ export function ProjectSkillList({ project, query, onOpen }: ProjectSkillListPro
   const { skills, librarySkills, defaultSkillSlugs } = project;
   if (skills.length + librarySkills.length === 0) {
     const hint = "可以在 Velmora 模式下让Velmora帮你联网查找并安装 Skill，或从其他工作区导入。";
-    return <CapabilityEmptyState icon={<Sparkles />} title="暂无 Skill" hint={hint} />;
+    return <EmptyState icon={<Sparkles />} title="暂无 Skill" hint={hint} />;
   }
   const found = skills.filter(({ name, slug, description, group }) =>
     matchesQuery(query, name, slug, description, group),
@@ -35,7 +36,7 @@ export function ProjectSkillList({ project, query, onOpen }: ProjectSkillListPro
     .map((skill) => withCatalogTexts(skill, defaultSkillSlugs.has(skill.slug)))
     .filter(({ name, slug, description }) => matchesQuery(query, name, slug, description));
   if (found.length + library.length === 0) {
-    return <CapabilityEmptyState icon={<Search />} title="没有匹配的 Skill" hint="试试更换搜索关键词。" />;
+    return <EmptyState icon={<Search />} title="没有匹配的 Skill" hint="试试更换搜索关键词。" />;
   }
 
   const isBuiltin = ({ slug }: SkillMeta) => defaultSkillSlugs.has(slug);

@@ -5,8 +5,10 @@ import {
   type PersonalMemoryEntry,
   type PersonalMemoryState,
 } from "@velmora/shared/types/personal.ts";
+import { Brain } from "lucide-react";
 import { type ComponentProps, useState } from "react";
 import { Button } from "../../ui/button.tsx";
+import { EmptyState } from "../../ui/empty-state.tsx";
 import { AlertLine } from "../../ui/message-lines.tsx";
 import { Switch } from "../../ui/switch.tsx";
 import { TextField } from "../../ui/text-field.tsx";
@@ -135,10 +137,11 @@ function MemoryList({ entries, filter, onFilter, onEdit }: MemoryListProps) {
         />
       </header>
       {entries.length === 0 ? (
-        <div className="rounded-lg bg-side py-10 text-center">
-          <b className="font-medium">Velmora会慢慢了解你</b>
-          <p className="mt-1 text-ink-soft">告诉Velmora你的工作背景或偏好，也可以直接说“记住这件事”。</p>
-        </div>
+        <EmptyState
+          icon={<Brain />}
+          title="Velmora会慢慢了解你"
+          hint="告诉Velmora你的工作背景或偏好，也可以直接说“记住这件事”。"
+        />
       ) : !topic && !query ? (
         <TopicCards entries={entries} onChoose={(chosen) => onFilter({ ...NO_FILTER, topic: chosen })} />
       ) : (

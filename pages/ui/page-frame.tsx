@@ -1,8 +1,8 @@
-// The outline that the pages of skills, servers and specialists share.
+// The outline that the large screens beside the work area share.
 import { Search } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
-import { classNames } from "../../ui/class-names.ts";
-import { TextField } from "../../ui/text-field.tsx";
+import { classNames } from "./class-names.ts";
+import { TextField } from "./text-field.tsx";
 
 export function PageFrame({ children }: { children: ReactNode }) {
   return (
