@@ -75,7 +75,7 @@ const GROUND_AREAS = [
 /** Where the ground reaches the feature areas, which are all others. */
 const FEATURE_TABLES = [
   ...["tools/run-tools.ts", "tools/builtin-server-list.ts"],
-  ...["orchestrator/delete-session.ts", "orchestrator/wiring.ts"],
+  "orchestrator/delete-session.ts",
 ].map((file) => `${CORE}/${file}`);
 
 const TEAM = "packages/shared/src/team";

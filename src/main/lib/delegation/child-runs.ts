@@ -1,10 +1,10 @@
 // One run of a child, and what its end does to the delegation's record.
 import type { AgentSendMessageInput, DelegationStatus } from "@velmora/shared/types/agent-session.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { runRegisteredHeadlessAgent } from "../run/headless-runner-registry.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import type { DelegationRecord } from "./delegation-records.ts";
 import { summarizeChildResult } from "./delegation-texts.ts";
-import { runRegisteredHeadlessAgent } from "./headless-runner-registry.ts";
 
 type Ending = Pick<DelegationRecord, "error" | "resultSummary">;
 

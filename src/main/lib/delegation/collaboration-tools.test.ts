@@ -2,12 +2,12 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "../orchestrator/test-agent-services.ts";
 import { answer, reply, result, type Script, workUntilStopped } from "../orchestrator/test-scripted-adapter.ts";
+import { setAgentStopper, setHeadlessAgentRunner } from "../run/headless-runner-registry.ts";
 import { createAgentPersona } from "../specialists/specialist-store.ts";
 import { buildPiCollaborationTools } from "./collaboration-tools.ts";
 import { connectDelegation } from "./connect-delegation.ts";
 import type { CollaborationToolContext } from "./delegation-context.ts";
 import { delegations } from "./delegation-records.ts";
-import { setAgentStopper, setHeadlessAgentRunner } from "./headless-runner-registry.ts";
 
 let world: TestWorld;
 let parent: string;

@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from "vitest";
+import { runRegisteredHeadlessAgent, setHeadlessAgentRunner } from "../run/headless-runner-registry.ts";
 import {
   createDelegationCompletion,
   type DelegationRecord,
@@ -13,7 +14,6 @@ import {
   normalizeTitle,
   truncateText,
 } from "./delegation-texts.ts";
-import { runRegisteredHeadlessAgent, setHeadlessAgentRunner } from "./headless-runner-registry.ts";
 import { createToolCallIdempotencyCache } from "./tool-call-cache.ts";
 
 afterEach(() => delegations.clear());

@@ -1,6 +1,7 @@
 // What can be done with a child once it has started: stop it, let it go on, and change how hard it thinks.
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { stopRegisteredAgent } from "../run/headless-runner-registry.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import { markDelegationFinished, runChild, startChildRun, storeStatus } from "./child-runs.ts";
 import { type CollaborationToolContext, getCurrentParentPermissionMode } from "./delegation-context.ts";
@@ -13,7 +14,6 @@ import {
 import { assertNonBlank, assertThinkingLevel, getThinkingLevelSummary } from "./delegation-texts.ts";
 import * as views from "./delegation-views.ts";
 import { waitForLiveRecords } from "./delegation-waits.ts";
-import { stopRegisteredAgent } from "./headless-runner-registry.ts";
 
 export async function stopDelegation(parentSessionId: string, delegationId: string) {
   const child = views.requireLinkedSession(parentSessionId, delegationId);

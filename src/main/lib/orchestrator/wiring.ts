@@ -7,15 +7,11 @@ import { createAskUserService } from "../approvals/ask-user-service.ts";
 import { createExitPlanService } from "../approvals/exit-plan-service.ts";
 import { createPermissionService } from "../approvals/permission-service.ts";
 import { SPECIALIST_MANAGEMENT_WRITE_TOOLS } from "../approvals/tool-policies.ts";
-import {
-  setAgentEventSubscriber,
-  setAgentStopper,
-  setHeadlessAgentRunner,
-} from "../delegation/headless-runner-registry.ts";
 import { moveSessionMedia } from "../media/media-registry.ts";
 import { assertEnabledModelForChannel } from "../models/delegation-models.ts";
 import type { AgentAdapter } from "../run/agent-adapter.ts";
 import type { AgentServices, OfficialModelAuthorizer } from "../run/contracts.ts";
+import { setAgentEventSubscriber, setAgentStopper, setHeadlessAgentRunner } from "../run/headless-runner-registry.ts";
 import type { RunServices } from "../run/run-needs.ts";
 import { setAgentServices } from "../run/service-access.ts";
 import type { TeamAgentRuntimeResolver } from "../run/team-agent-runtime.ts";

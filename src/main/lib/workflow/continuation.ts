@@ -1,7 +1,7 @@
 // Hands a finished run back to the conversation that started it, as the agent's next message.
 import { randomUUID } from "node:crypto";
 import { WORKFLOW_RESULT_MARKER, type WorkflowRunView } from "@velmora/shared/types/workflow.ts";
-import { runRegisteredHeadlessAgent } from "../delegation/headless-runner-registry.ts";
+import { runRegisteredHeadlessAgent } from "../run/headless-runner-registry.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 
 const RESULT_LIMIT = 4000;

@@ -13,8 +13,8 @@ import {
 } from "@velmora/dynamic-workflow/engine/types.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { storeStatus } from "../delegation/child-runs.ts";
-import { runRegisteredHeadlessAgent, stopRegisteredAgent } from "../delegation/headless-runner-registry.ts";
 import type { RunOutcome } from "../run/contracts.ts";
+import { runRegisteredHeadlessAgent, stopRegisteredAgent } from "../run/headless-runner-registry.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import { trySaveRun } from "./run-store.ts";
 import { ensureStepSession } from "./step-sessions.ts";

@@ -1,7 +1,7 @@
 // How other services start, stop and follow agent runs without depending on the agent service, which depends on them. The
 // agent service fills the three places while it starts.
 import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
-import type { AgentEventHandler, HeadlessRunCallbacks, RunExtensions } from "../run/contracts.ts";
+import type { AgentEventHandler, HeadlessRunCallbacks, RunExtensions } from "./contracts.ts";
 
 export type HeadlessAgentRunner = (
   input: AgentSendMessageInput,
