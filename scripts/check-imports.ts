@@ -73,10 +73,9 @@ const GROUND_AREAS = [
   ...["access", "previews", "windows", "orchestrator"],
 ];
 /** Where the ground reaches the feature areas, which are all others. */
-const FEATURE_TABLES = [
-  ...["tools/run-tools.ts", "tools/builtin-server-list.ts"],
-  "orchestrator/delete-session.ts",
-].map((file) => `${CORE}/${file}`);
+const FEATURE_TABLES = ["tools/run-tools.ts", "tools/builtin-server-list.ts", "orchestrator/delete-session.ts"].map(
+  (file) => `${CORE}/${file}`,
+);
 
 const TEAM = "packages/shared/src/team";
 /** The personal edition pays nothing for the team's records: it imports their types, and at run time only these. */
