@@ -8,11 +8,13 @@ import {
   type ReactElement,
   use,
   useEffect,
+  useRef,
   useState,
 } from "react";
 import { BrowserLinkMenu } from "../../browser/link-opener.tsx";
 import { useBasePaths, useFileNameMap } from "../chips/base-paths.tsx";
 import { FileLinkChip } from "../chips/file-link-chip.tsx";
+import { useFileResolution } from "../chips/file-resolution.ts";
 import { MentionChip } from "../chips/mention-chip.tsx";
 import { CodeBlock } from "../code/code-block.tsx";
 import { detectCodeLanguage, getDetectedLanguage } from "../code/detect-language.ts";
@@ -80,11 +82,21 @@ export function MarkdownInlineCode({ className, children }: ComponentProps<"code
   const basePaths = useBasePaths();
   const fileNames = useFileNameMap();
   if (className || typeof children !== "string") return <code className={className}>{children}</code>;
-  if (isAbsoluteFilePath(children)) return <FileLinkChip filePath={children.trim()} />;
+  if (isAbsoluteFilePath(children)) {
+    const hasExtension = lastSegment(splitLineSuffix(children).path).includes(".");
+    return hasExtension ? <FileLinkChip filePath={children.trim()} /> : <PossibleFile text={children} />;
+  }
   if (basePaths.length > 0 && isRelativeFilePath(children)) {
     const { path, suffix } = splitLineSuffix(children);
     const fullPath = fileNames?.get(lastSegment(path));
     return <FileLinkChip filePath={fullPath ? fullPath + suffix : children.trim()} />;
   }
   return <code>{children}</code>;
+}
+
+/** A folder, or an address such as "/api/users", stays as it was written: its last part alone would say something else. */
+function PossibleFile({ text }: { text: string }) {
+  const code = useRef<HTMLElement>(null);
+  const { resolved } = useFileResolution(splitLineSuffix(text).path, useBasePaths(), code);
+  return resolved ? <FileLinkChip filePath={text.trim()} /> : <code ref={code}>{text}</code>;
 }

@@ -55,7 +55,7 @@ it.each<[text: string, found: string[], basePaths?: string[]]>([
     ["b.txt", "a.ts:12", "notes.md:3"],
   ],
   ["[x](</data/季度 #1.pdf>)", ["季度 #1.pdf"]],
-  ["`/etc` `/etc/hosts:3` `/data/folder/` `package.json`", ["hosts:3"]],
+  ["`/etc` `/etc/hosts.conf:3` `/api/users` `/data/folder/` `package.json`", ["hosts.conf:3"]],
   ["`src/a.ts:12` `.env` `notes.md:4` `a b.md`", ["a.ts:12", "notes.md:4"], ["/data"]],
 ])("finds the files in %s", (text, found, basePaths) => expect(chips(draw(text, { basePaths }))).toEqual(found));
 

@@ -159,7 +159,9 @@ it("copies code, the source of a diagram and a whole message exactly", async () 
 const previewed = () => page.locator("body").getAttribute("data-previewed");
 
 it("opens the files that a message names, also one that is written only later", async () => {
-  await tryText("[报告](<docs/季度 报告 #1.md>) ![照片](images/新.svg) [脚本](run.sh)");
+  await tryText(
+    "[报告](<docs/季度 报告 #1.md>) ![照片](images/新.svg) [脚本](run.sh) `/api/users` `/home/velmora/春季发布/LICENSE`",
+  );
   await page.getByRole("button", { name: "季度 报告 #1.md" }).click();
   await eventually(previewed).toMatch(/docs\/季度 报告 #1\.md$/);
 
@@ -167,9 +169,12 @@ it("opens the files that a message names, also one that is written only later", 
   await page.locator("[data-missing]", { hasText: "新.svg" }).waitFor();
   await page.evaluate(() => {
     writeSampleFile("run.sh", "exit");
+    writeSampleFile("LICENSE", "MIT");
     writeSampleFile("images/新.svg", "<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'/>");
   });
   await page.getByRole("img", { name: "照片" }).waitFor();
+  await page.getByRole("button", { name: "LICENSE" }).waitFor();
+  await page.locator("code", { hasText: "/api/users" }).waitFor();
   await page.locator("button:not([data-missing])", { hasText: "run.sh" }).click();
   await eventually(previewed).toMatch(/run\.sh$/);
 });
