@@ -29,6 +29,11 @@ export interface CentralSessionOptions {
   remove(): void;
   gateway?: string;
   prefixes?: Partial<PersonalPathPrefixes>;
+  /**
+   * Pauses all work that uses the account. Called before a logout, since the service refuses its next request then. What it
+   * gives lets work begin again, for a logout that has failed.
+   */
+  holdWork?(): Promise<() => void>;
   /** `scope` is the data folder in which the call began. */
   recordFailedApiRequest?(scope: string, request: FailedApiRequest): void;
 }
@@ -265,6 +270,16 @@ export class CentralSession {
 
   /** A refused logout leaves the session as it was. */
   async logout(): Promise<void> {
+    const allowWork = await this.#options.holdWork?.();
+    try {
+      await this.#endLogin();
+    } catch (error) {
+      allowWork?.();
+      throw error;
+    }
+  }
+
+  async #endLogin(): Promise<void> {
     const epoch = this.sessionEpoch;
     await this.send("/api/auth/logout", { refresh_token: this.#refreshToken });
     if (this.sessionEpoch === epoch) this.forget();
@@ -331,8 +346,9 @@ export class CentralSession {
   async password(old_password: string, new_password: string): Promise<void> {
     await this.request("/api/auth/me");
     await this.request("/api/auth/password", { old_password, new_password }, this.#token, "PUT");
+    await this.#options.holdWork?.();
     try {
-      await this.logout();
+      await this.#endLogin();
     } catch (error) {
       console.warn("[个人账号] 密码已修改，但服务没有确认注销；本机登录已清除:", error);
       this.forget();

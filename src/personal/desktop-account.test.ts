@@ -254,7 +254,14 @@ describe("requests of the account pages", () => {
   test("a refused logout keeps the login; after a real one nothing holds up the relaunch", async () => {
     vi.spyOn(console, "warn").mockImplementation(() => {});
     await registerIn(service.account());
-    await start();
+    const work: string[] = [];
+    const countLogouts = async () => (await service.requests("/api/auth/logout")).length;
+    await start({
+      async holdWork() {
+        work.push(`held before logout ${1 + (await countLogouts())}`);
+        return () => work.push("allowed");
+      },
+    });
     const pages = await openPages(() => {
       throw new Error("the phone relay is gone");
     });
@@ -266,6 +273,7 @@ describe("requests of the account pages", () => {
     const change = { action: "password", current: PASSWORD, password: "another-1" };
     expect(await pages.ask(change)).toEqual({ ok: true, restarting: true });
     await pages.relaunched();
+    expect(work).toEqual(["held before logout 1", "allowed", "held before logout 2"]);
     await start();
     expect(desktop.hasPersonalAccount()).toBe(false);
     pages.close();

@@ -45,6 +45,7 @@ export interface PersonalDesktopServices {
   profile: { getUserProfile(): UserProfile; updateUserProfile(changes: Partial<UserProfile>): unknown };
   seedDefaultSkills(): void;
   recordFailedApiRequest(scope: string, request: FailedApiRequest): void;
+  holdWork(): Promise<() => void>;
 }
 
 export interface PersonalDesktop {
@@ -86,6 +87,7 @@ async function openDesktop(dataRoot: string, services: PersonalDesktopServices):
     secrets,
     file: join(dataRoot, "account.v1.enc"),
     recordFailedApiRequest: services.recordFailedApiRequest,
+    holdWork: services.holdWork,
   });
   const opened: PersonalDesktop = { account, channels, models: [], remoteOrigin };
   await account.restore().catch((error) => {

@@ -70,6 +70,7 @@ export async function openPersonalService() {
       updatePersonalStartupStatus() {},
       seedDefaultSkills() {},
       recordFailedApiRequest() {},
+      holdWork: async () => () => {},
     }),
     /** Another start of the program, before it signs in. */
     account: () => new Account({ origin, file, secrets: host.secrets }),

@@ -17,11 +17,13 @@ import type { OfficialModelAuthorizer } from "../lib/run/contracts.ts";
 import { getUserProfile, updateUserProfile } from "../lib/settings/user-profile.ts";
 import { seedDefaultSkills } from "../lib/storage/default-skills.ts";
 import { recordFailedApiRequest } from "../lib/support/failed-requests.ts";
+import { holdWork } from "./hold-work.ts";
 import type { StartContext } from "./start-context.ts";
 
 let authorize: OfficialModelAuthorizer | undefined;
 
-export function openAccount({ host, dataRoot, say }: StartContext): Promise<void> {
+export function openAccount(context: StartContext): Promise<void> {
+  const { host, dataRoot, say } = context;
   return initializePersonalDesktop(dataRoot, {
     packaged: host.app.packaged,
     version: host.app.version,
@@ -44,6 +46,7 @@ export function openAccount({ host, dataRoot, say }: StartContext): Promise<void
     updatePersonalStartupStatus: say,
     seedDefaultSkills,
     recordFailedApiRequest,
+    holdWork: () => holdWork(context),
   });
 }
 

@@ -8,21 +8,13 @@ import { shutdownComputerUseDriver } from "../lib/computer-use/computer-use.ts";
 import { stopFeishuSyncSleepBlocker } from "../lib/feishu/sleep-blocker.ts";
 import { disposePiMcpConnections } from "../lib/tools/mcp-tools.ts";
 import { cleanupUpdater } from "../lib/updater/auto-updater.ts";
-import { interruptAllWorkflows } from "../lib/workflow/workflow-context.ts";
-import { stopScheduler } from "./automations.ts";
 import { stopAllBridges } from "./bots.ts";
+import { PAUSE_STEPS } from "./hold-work.ts";
 import type { QuitSteps } from "./quit.ts";
 import { disposeRemoteControl } from "./remote-control.ts";
 
 export const QUIT_STEPS: QuitSteps = {
-  suspend: [
-    // No task may begin while the others are being paused.
-    { name: "stopScheduler", run: stopScheduler },
-    // Before the agents, so that their steps are paused as part of their runs.
-    { name: "interruptAllWorkflows", run: interruptAllWorkflows },
-    { name: "suspendAllAgents", run: ({ services }) => services.agents.agent.suspendAllAgents() },
-    { name: "flushPersonalUsage", run: () => flushPersonalUsage() },
-  ],
+  suspend: [...PAUSE_STEPS, { name: "flushPersonalUsage", run: () => flushPersonalUsage() }],
   cleanUp: [
     { name: "stopAllGenerations", run: stopAllGenerations },
     { name: "stopWorkspaceWatcher", run: ({ services }) => services.watcher.stop() },

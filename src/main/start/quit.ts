@@ -42,13 +42,17 @@ export function createQuitting(app: Pick<App, "onQuitRequest" | "quit">): Quitti
     isQuitting: () => phase !== "running",
     use({ suspend, cleanUp }, context) {
       endServices = async () => {
-        await within(SUSPEND_LIMIT_MS, async () => {
-          for (const step of suspend) await runStep(step, context);
-        });
+        await suspendWork(suspend, context);
         await within(CLEAN_UP_LIMIT_MS, () => Promise.all(cleanUp.map((step) => runStep(step, context))));
       };
     },
   };
+}
+
+export function suspendWork(steps: readonly QuitStep[], context: StartContext): Promise<void> {
+  return within(SUSPEND_LIMIT_MS, async () => {
+    for (const step of steps) await runStep(step, context);
+  });
 }
 
 async function runStep(step: QuitStep, context: StartContext): Promise<void> {

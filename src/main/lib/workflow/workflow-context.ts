@@ -25,12 +25,12 @@ export const liveRuns = new Map<string, LiveWorkflowRun>();
 /** By run id: why a run came to rest, where its files don't tell, as when they can't be written. Until it is resumed. */
 export const pauseReasons = new Map<string, string>();
 
-let isQuitting = false;
+let isHeld = false;
 /** By session: whether another change has come since the last push. */
 const recentlyPushed = new Map<string, boolean>();
 
 export function connectWorkflows(events: AgentServices["events"]): void {
-  isQuitting = false;
+  allowWorkflows();
   events.on((sessionId, payload) => {
     const live = payload.kind === "velmora_event" && REQUEST_EVENT.test(payload.event.type) && liveRunOfStep(sessionId);
     if (live) notifyChangedSoon(live.run.input.sessionId);
@@ -70,10 +70,14 @@ export function abortRun(live: LiveWorkflowRun, reason: "interrupted" | "user"):
   live.controller.abort(reason);
 }
 
-/** At quit. A run that is still being compiled stays paused too. */
+/** At quit and at a sign-out. A run that is still being compiled stays paused too, and none begins until they are allowed. */
 export function interruptAllWorkflows(): void {
-  isQuitting = true;
+  isHeld = true;
   for (const live of liveRuns.values()) abortRun(live, "interrupted");
 }
 
-export const mayBeginRuns = () => !isQuitting;
+export function allowWorkflows(): void {
+  isHeld = false;
+}
+
+export const mayBeginRuns = () => !isHeld;
