@@ -1,6 +1,6 @@
 // A diagram: its picture once the source has come to rest, and the source itself until then or when it can't be drawn.
 import { Minus, Plus } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { type CSSProperties, useEffect, useRef, useState } from "react";
 import { CodeFrame } from "../code/code-block.tsx";
 import { renderDiagramSvg } from "./render-diagram.ts";
 
@@ -66,16 +66,21 @@ function DiagramPicture({ svg, zoom }: { svg: string; zoom: number }) {
   useEffect(() => {
     const root = host.current!.shadowRoot ?? host.current!.attachShadow({ mode: "open" });
     root.innerHTML = `<style>${PICTURE_STYLES}</style>${svg}`;
+    const { style, width } = root.querySelector("svg")!;
+    // Some pictures fit themselves into their frame. They grow from there.
+    const ownWidth = style.maxWidth ? `min(100%, ${style.maxWidth})` : `${width.baseVal.value}px`;
+    style.width = `calc(${ownWidth} * var(--zoom))`;
+    style.maxWidth = "none";
   }, [svg]);
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, and must do so by keyboard too
     <div className="diagram" role="img" aria-label="图表" tabIndex={0}>
-      <div ref={host} style={{ zoom }} />
+      <div ref={host} style={{ "--zoom": zoom } as CSSProperties} />
     </div>
   );
 }
 
 const PICTURE_STYLES = `
-  svg { display: block; margin: auto; }
+  svg { display: block; height: auto; margin: auto; }
   @media (prefers-reduced-motion: reduce) { * { animation: none !important; transition: none !important; } }
 `;

@@ -156,6 +156,16 @@ it("copies code, the source of a diagram and a whole message exactly", async () 
   expect(await asked("writeClipboardText")).toEqual([["我先把清单写下来。"]]);
 });
 
+it("enlarges a diagram that has made itself fit into its frame", async () => {
+  await tryText("```mermaid\ngantt\n  dateFormat YYYY-MM-DD\n  场地 :2026-01-01, 5d\n```");
+  const picture = page.locator(".diagram svg").first();
+  const width = async () => (await picture.boundingBox())!.width;
+  await picture.waitFor();
+  const before = await width();
+  await page.getByRole("button", { name: "放大", exact: true }).click();
+  await eventually(width).toBeCloseTo(before * 1.15, 0);
+});
+
 const previewed = () => page.locator("body").getAttribute("data-previewed");
 
 it("opens the files that a message names, also one that is written only later", async () => {
