@@ -24,8 +24,8 @@ function run(script: string): Core {
 
 test("a core that wishes so starts again with other arguments, finds what it kept, and its last exit code counts", async () => {
   const core = run(`
-    if (what === "first") writeFileSync(state, JSON.stringify({ port: 7, relaunch: ["second"] }));
-    else process.exit(JSON.parse(readFileSync(state, "utf8")).port);`);
+    if (what === "first") writeFileSync(state, JSON.stringify({ pageSession: "7", relaunch: ["second"] }));
+    else process.exit(JSON.parse(readFileSync(state, "utf8")).pageSession);`);
   expect(await core.ended).toBe(7);
   expect(readFileSync(join(root, "log"), "utf8")).toBe("first second ");
   expect(readdirSync(root).filter((name) => name.startsWith("start-"))).toEqual([]);

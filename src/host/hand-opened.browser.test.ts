@@ -65,4 +65,10 @@ it("shows the window once to whoever has the address, and again after a relaunch
   await endProgram();
   program = startProgram();
   await expect.poll(() => answeringProcess().catch(() => null), { timeout: 20_000 }).toBe(program.pid);
+
+  // What the browser has stored, and a forwarded port, hold for a later start of the program too.
+  await endProgram();
+  writeFileSync(stateFile, "{}");
+  program = startProgram();
+  expect(new URL(await printedAddress(program)).host).toBe(new URL(address).host);
 });

@@ -10,9 +10,7 @@ export interface StartState {
   switchTo?: string;
   /** The version that was just tried and did not start. */
   failedVersion?: string;
-  /** Port of the page server, so that a page opened by hand finds the next core. */
-  port?: number;
-  /** Secret by which such a page is known again. */
+  /** Secret by which a page that was opened by hand is known again. */
   pageSession?: string;
 }
 

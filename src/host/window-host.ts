@@ -13,6 +13,7 @@ import { runProgram } from "./run-program.ts";
 import { hasScreen } from "./screen.ts";
 import { createAppPages } from "./server/app-pages.ts";
 import { createHandDoor } from "./server/hand-door.ts";
+import { keepPort, readKeptPort } from "./server/kept-port.ts";
 import { APP_HOST, FILE_HOST_ENDING, splitHost } from "./server/origins.ts";
 import { startServer } from "./server/server.ts";
 import { newSecret, sessionCookie } from "./server/session-cookie.ts";
@@ -109,8 +110,8 @@ async function startDriven(
 }
 
 /** Tabs of a person's browser, for a computer without a display. */
-async function startHandOpened({ pagesFolder }: HostOptions, channel: ChannelRegistry): Promise<Started> {
-  const { port, pageSession } = readStartState();
+async function startHandOpened({ folder, pagesFolder }: HostOptions, channel: ChannelRegistry): Promise<Started> {
+  const { pageSession } = readStartState();
   const cookie = sessionCookie(pageSession ?? newSecret());
   /** As the browser sees it, which may reach us through a forwarded port. */
   let portSuffix = "";
@@ -120,7 +121,7 @@ async function startHandOpened({ pagesFolder }: HostOptions, channel: ChannelReg
   const answerPage = createAppPages({ pagesFolder, cookie, findLink: host.findLink, intercept: door.intercept });
 
   const server = await startServer({
-    port,
+    port: readKeptPort(folder),
     withPort: true,
     answerApp(request, response) {
       portSuffix = splitHost(request.headers.host ?? "")[1];
@@ -129,7 +130,8 @@ async function startHandOpened({ pagesFolder }: HostOptions, channel: ChannelReg
     answerFile: files.answerFile,
     onSocket: (socket, connection) => acceptSocket(socket, connection, host.findLink),
   });
-  updateStartState({ port: server.port, pageSession: cookie.value });
+  keepPort(folder, server.port);
+  updateStartState({ pageSession: cookie.value });
 
   function invite(): void {
     // Not for the log file: the key opens the program.
