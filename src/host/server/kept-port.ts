@@ -1,0 +1,21 @@
+// The port at which a person opens the program by hand. It is drawn once: an open page finds the next core there, a forwarded
+// port goes on leading there, and the browser keeps what the pages have stored under that address.
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+const fileIn = (folder: string) => join(folder, "page-port");
+
+/** Undefined at the first start. A damaged note costs no more than a new port. */
+export function readKeptPort(folder: string): number | undefined {
+  try {
+    const port = Number(readFileSync(fileIn(folder), "utf8"));
+    return Number.isInteger(port) && port > 0 && port < 65_536 ? port : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function keepPort(folder: string, port: number): void {
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(fileIn(folder), String(port));
+}
