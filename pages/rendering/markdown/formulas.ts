@@ -1,4 +1,5 @@
-// Formulas between dollar signs, but no prices: a single "$" closes one only with no blank before it and no digit behind it.
+// Formulas between dollar signs, but no prices: a single "$" closes one only with no blank before it and no digit behind it, and
+// not out of code.
 import remarkMath from "remark-math";
 import type { Processor } from "unified";
 
@@ -14,7 +15,7 @@ export function remarkFormulas(this: Processor): void {
       const judge: typeof ok = (next) => {
         const formula = this.sliceSerialize(this.events.at(-1)![1]);
         const isPrice =
-          !formula.startsWith("$$") && (/\s\$$/.test(formula) || /\d/.test(String.fromCharCode(next ?? 0)));
+          !formula.startsWith("$$") && (/`|\s\$$/.test(formula) || /\d/.test(String.fromCharCode(next ?? 0)));
         return isPrice ? nok(next) : ok(next);
       };
       return inline.tokenize.call(this, effects, judge, nok);

@@ -4,7 +4,7 @@ import { normalizeLatexDelimiters, prepareMarkdown } from "./prepare-markdown.ts
 const lines = (...all: string[]) => all.join("\n");
 
 it("turns LaTeX delimiters into dollar signs, and leaves code alone", () => {
-  expect(normalizeLatexDelimiters("\\(a\\) \\[b\\] `\\(c\\)`")).toBe("$a$ $$b$$ `\\(c\\)`");
+  expect(normalizeLatexDelimiters("\\( a \\) \\[b\\] `\\(c\\)`")).toBe("$a$ $$b$$ `\\(c\\)`");
   const code = "```sh\nsed 's/\\(a\\)/$&$$/'\n```";
   expect(normalizeLatexDelimiters(`${code}\n\\(x\\)`)).toBe(`${code}\n$x$`);
 });

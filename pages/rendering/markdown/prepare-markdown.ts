@@ -17,12 +17,15 @@ export function normalizeLatexDelimiters(text: string): string {
   const code: string[] = [];
   const protect = (piece: string) => `\0${code.push(piece) - 1}\0`;
   // Put back through functions: in a plain replacement text, a "$&" or "$$" of the code would mean something.
-  return text
-    .replace(/```[\s\S]*?```/g, protect)
-    .replace(/`[^`\n]*`/g, protect)
-    .replace(/\\\[([\s\S]+?)\\\]/g, (_all, formula: string) => `$$${formula}$$`)
-    .replace(/\\\(([\s\S]+?)\\\)/g, (_all, formula: string) => `$${formula}$`)
-    .replace(/\0(\d+)\0/g, (_all, index: string) => code[Number(index)]!);
+  return (
+    text
+      .replace(/```[\s\S]*?```/g, protect)
+      .replace(/`[^`\n]*`/g, protect)
+      .replace(/\\\[([\s\S]+?)\\\]/g, (_all, formula: string) => `$$${formula}$$`)
+      // Between dollar signs, blanks at the ends are those of prices.
+      .replace(/\\\(([\s\S]+?)\\\)/g, (all, formula: string) => (formula.trim() ? `$${formula.trim()}$` : all))
+      .replace(/\0(\d+)\0/g, (_all, index: string) => code[Number(index)]!)
+  );
 }
 
 /** Fenced code is left out, also when its end hasn't arrived yet. */
