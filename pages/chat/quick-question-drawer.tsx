@@ -10,6 +10,7 @@ import { TabErrorBoundary } from "../shell/tabs/tab-error-boundary.tsx";
 import { sideQuestionConversationAtom } from "../state/chat.ts";
 import { sideDrawerAtom } from "../state/navigation.ts";
 import { Button } from "../ui/button.tsx";
+import { classNames } from "../ui/class-names.ts";
 import { promptSidebarOpenAtom } from "./cells.ts";
 import { createSideConversationAtom } from "./side-question.ts";
 
@@ -42,7 +43,13 @@ export function QuickQuestionDrawer({ sessionId }: { sessionId: string | null })
       aria-label={LABEL}
       tabIndex={-1}
       style={{ width: DRAWER_WIDTH }}
-      className={`personal-drawer personal-drawer-${drawer} flex max-w-[55%] shrink-0 animate-appear flex-col border-line border-l bg-page outline-none`}
+      className={classNames(
+        `personal-drawer personal-drawer-${drawer} flex max-w-[55%] shrink-0 animate-appear flex-col border-line border-l`,
+        "bg-page outline-none",
+        // A window too narrow for the work, the pane at its side and the drawer shows the drawer over the pane.
+        "max-[1120px]:group-has-data-[split=true]/main:absolute max-[1120px]:group-has-data-[split=true]/main:inset-y-0",
+        "max-[1120px]:group-has-data-[split=true]/main:right-0 max-[1120px]:group-has-data-[split=true]/main:z-40",
+      )}
     >
       <header className="flex h-12 shrink-0 items-center justify-between border-line border-b pr-3 pl-4">
         <h2 className="font-medium text-sm">{HEADING}</h2>

@@ -85,7 +85,7 @@ export function ShellFrame() {
           <main
             data-reading={isReading}
             className={classNames(
-              "flex min-h-0 flex-1",
+              "group/main relative flex min-h-0 flex-1",
               isClassic && "m-2 mt-0 overflow-hidden rounded-2xl shadow-menu",
             )}
           >

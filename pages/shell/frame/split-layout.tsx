@@ -31,7 +31,7 @@ export function SplitLayout({ sessionId, children }: SplitLayoutProps) {
     if (event.target === event.currentTarget) endClosing();
   };
   return (
-    <div data-personal-reading={isReading} className="relative flex h-full overflow-hidden">
+    <div data-personal-reading={isReading} data-split={isSplit} className="relative flex h-full overflow-hidden">
       <PanelColumn variant={isSplit ? "shrink" : "grow"} width={`calc(${ratio * 100}% - 6px)`}>
         {children}
       </PanelColumn>
