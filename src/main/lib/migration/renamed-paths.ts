@@ -1,0 +1,37 @@
+// A transcript names files by where they lay on the other machine. What travels with the work is found again here.
+import { readFile, writeFile } from "node:fs/promises";
+import { rewriteSourceToDest } from "../sessions/fork-files.ts";
+
+/** Changes the unpacked copy. `folder` is where the project of this slug lies here. */
+export async function renameProjectFolder(
+  transcript: string,
+  slug: string,
+  folder: string,
+  home: string,
+): Promise<void> {
+  const text = await readFile(transcript, "utf8");
+  const source = findProjectFolder(text, slug, home);
+  if (source) await writeFile(transcript, rewriteSourceToDest(text, source, folder));
+}
+
+const LONGEST_PATH = 1000;
+
+/**
+ * The project's folder as the first path of a JSON text gives it. Where the path begins can be told below the home folder;
+ * elsewhere only when it has no blanks.
+ */
+export function findProjectFolder(json: string, slug: string, home: string): string | undefined {
+  for (const separator of ["/", "\\"]) {
+    const inJson = separator.replace("\\", "\\\\");
+    const end = json.indexOf(["", "agent-workspaces", slug, ""].join(inJson));
+    if (end < 0) continue;
+    const before = json
+      .slice(Math.max(0, end - LONGEST_PATH), end)
+      .replaceAll(/\\(.)/g, (_, character) => (character === "n" ? "\n" : character));
+    const starts = [home ? before.lastIndexOf(home + separator) : -1, before.search(/[^\s"'`<>()]*$/)];
+    const root = starts.filter((start) => start >= 0).map((start) => before.slice(start));
+    const found = root.find((path) => /^(?:[A-Za-z]:)?[\\/][^\n"<>|:]*$/.test(path));
+    if (found) return [found, "agent-workspaces", slug].join(separator);
+  }
+  return undefined;
+}
