@@ -216,6 +216,16 @@ export class Database {
     }
   }
 
+  /** For what each request to a model notes: a power cut may take the last of it back, so nobody waits for the disk. */
+  quickly<Result>(work: () => Result): Result {
+    this.#db.exec("PRAGMA synchronous = NORMAL");
+    try {
+      return work();
+    } finally {
+      this.#db.exec("PRAGMA synchronous = FULL");
+    }
+  }
+
   close(): void {
     this.#db.close();
   }

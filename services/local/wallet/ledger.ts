@@ -27,15 +27,17 @@ export class Ledger {
 
   open(use: Use, price: Price | undefined): LedgerEntry {
     const id = randomUUID();
-    this.#db.run(
-      "INSERT INTO requests (id, account_id, work_id, model_id, state, created_at) VALUES (?, ?, ?, ?, 'PENDING', ?)",
-      id,
-      use.accountId,
-      use.workId,
-      use.modelId,
-      Date.now(),
+    this.#db.quickly(() =>
+      this.#db.run(
+        "INSERT INTO requests (id, account_id, work_id, model_id, state, created_at) VALUES (?, ?, ?, ?, 'PENDING', ?)",
+        id,
+        use.accountId,
+        use.workId,
+        use.modelId,
+        Date.now(),
+      ),
     );
-    return { id, settle: (tokens) => this.#settle(id, tokens, price) };
+    return { id, settle: (tokens) => this.#db.quickly(() => this.#settle(id, tokens, price)) };
   }
 
   /** For what costs the same whatever it takes. To be called within a change; an id is charged only once. */

@@ -76,10 +76,11 @@ export function createWallet({ db, logins, signedIn, offer, gatewayUrl }: Wallet
     "DELETE /api/model-cloud/keys/:id": (call) => {
       const { accountId } = signedIn(call);
       const ofAccount = "SELECT root_keys.id FROM root_keys JOIN logins ON logins.id = login_id WHERE account_id = ?";
-      db.change(() => {
+      const remove = () => {
         db.run(`DELETE FROM credentials WHERE id = ? AND root_id IN (${ofAccount})`, call.params.id!, accountId);
         db.run(`DELETE FROM root_keys WHERE id = ? AND id IN (${ofAccount})`, call.params.id!, accountId);
-      });
+      };
+      db.quickly(() => db.change(remove));
     },
 
     "POST /api/model-cloud/work-items": async (call) => {
@@ -98,7 +99,7 @@ export function createWallet({ db, logins, signedIn, offer, gatewayUrl }: Wallet
       const id = randomUUID();
       const secret = PERSONAL_KEY_PREFIX + newSecret();
       const expiresAt = Date.now() + CREDENTIAL_LIFETIME_MS;
-      db.change(() => {
+      const issue = () => {
         db.run("DELETE FROM credentials WHERE expires_at <= ?", Date.now());
         db.run(
           "INSERT INTO credentials (id, hash, root_id, work_id, expires_at) VALUES (?, ?, ?, ?, ?)",
@@ -108,7 +109,8 @@ export function createWallet({ db, logins, signedIn, offer, gatewayUrl }: Wallet
           work.id,
           expiresAt,
         );
-      });
+      };
+      db.quickly(() => db.change(issue));
       return {
         key_id: id,
         api_key: secret,
@@ -211,15 +213,17 @@ export function createWallet({ db, logins, signedIn, offer, gatewayUrl }: Wallet
 
 /** Gives its id. There is one for each account and reference, so that all use of a session adds up in one place. */
 export function openWorkItem(db: Database, accountId: number, reference: string, label: string): string {
-  return db.row<WorkItem>(
-    `INSERT INTO work_items (id, account_id, reference, label, created_at) VALUES (?, ?, ?, ?, ?)
+  const save = () =>
+    db.row<WorkItem>(
+      `INSERT INTO work_items (id, account_id, reference, label, created_at) VALUES (?, ?, ?, ?, ?)
      ON CONFLICT (account_id, reference) DO UPDATE SET label = excluded.label RETURNING *`,
-    randomUUID(),
-    accountId,
-    reference,
-    label,
-    Date.now(),
-  )!.id;
+      randomUUID(),
+      accountId,
+      reference,
+      label,
+      Date.now(),
+    )!.id;
+  return db.quickly(save);
 }
 
 export function usedBy(db: Database, accountId: number): bigint {
