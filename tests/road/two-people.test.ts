@@ -1,26 +1,103 @@
-// Two people, one after the other, on the same machine.
-import { expect } from "vitest";
-import { signIn, signInAgain, signOut } from "../app/index.ts";
+// Two people, one after the other, on the same machine. The first leaves in the middle of everything.
+import { globSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { PersonalMemoryState } from "@velmora/shared/types/personal.ts";
+import { afterAll, expect, vi } from "vitest";
+import type { TestStep } from "../../services/local/test-control.ts";
+import { type App, signIn, signInAgain, signOut } from "../app/index.ts";
+import { DINGTALK_APP, DINGTALK_OWNER } from "../bots/dingtalk-platform.ts";
+import { startPlatformServer } from "../bots/platform-server.ts";
+import { startSite } from "../browser/site.ts";
 import { story } from "./story.ts";
 
-story("each person finds their own work, and only that", async ({ app, lin, moment }) => {
-  const isShown = async (text: string) => (await app.page.locator("body").innerText()).includes(text);
-  await app.service.script({ text: "记下了。" }, { text: "好的。" });
-  await lin.say("林的秘密");
-  await lin.message("assistant", "记下了。").waitFor();
+const platforms = await startPlatformServer();
+const { dingtalk } = platforms;
+vi.stubEnv("VELMORA_BOT_TEST_ORIGIN", platforms.origin);
+afterAll(() => platforms[Symbol.asyncDispose]());
+
+const browse = (url: string): TestStep => ({ tools: [{ name: "BrowserNavigate", args: { url } }] });
+const countBots = () => expect.poll(() => dingtalk.sockets.size, { timeout: 60_000 });
+
+/** Makes a task for once, with the model and in the project of the last work. */
+const createTask = ({ page }: App, name: string, scheduledAt: number) =>
+  page.evaluate(
+    async (task) => {
+      const [{ channelId, modelId, workspaceId }] = (await pageBridge.listAgentSessions()) as [AgentSessionMeta];
+      const place = { channelId, modelId, workspaceId };
+      await pageBridge.createAutomation({ ...task, prompt: task.name, scheduleType: "once", ...place });
+    },
+    { name, scheduledAt },
+  );
+
+/** Everything that the person who is signed in has, but for the works. */
+const look = ({ page }: App) =>
+  page.evaluate(async () => {
+    const { memory } = (await personalAPI.request({ action: "memory" })) as { memory?: PersonalMemoryState };
+    return [
+      ...(await pageBridge.listAutomations()).map(({ name }) => name),
+      ...(await pageBridge.getDingTalkMultiConfig()).bots.map(({ name }) => name),
+      ...memory!.entries.map(({ content }) => content),
+      await pageBridge.loadScratchPad(),
+    ];
+  });
+
+story("each person finds their own work, and only that", { timeout: 240_000 }, async ({ app, lin, moment }) => {
+  using site = await startSite();
+  const isPaired = async () => "pairingUrl" in (await app.page.evaluate(() => pageBridge.remoteControlGetStatus()));
+  await app.page.evaluate(
+    async (bot) => {
+      await pageBridge.updateSettings({ browserRiskDisclaimerVersion: 1 });
+      await pageBridge.saveDingTalkBotConfig(bot);
+      await pageBridge.saveScratchPad("林的便签");
+      await pageBridge.remoteControlStart();
+    },
+    { name: "林的机器人", ...DINGTALK_APP, allowedSenderIds: [DINGTALK_OWNER], enabled: true },
+  );
+  await app.service.learn({ username: "lin", topic: "工作背景", content: "林的记忆" });
+  await app.service.script(browse(`${site.origin}/session`), { text: "正在做", hang: true });
+  await lin.chooseModel("scripted-anthropic");
+  await lin.say("林的工作");
+  await lin.message("assistant", "正在做").waitFor();
+  await lin.say("林的下一句");
+  await lin.button("撤回到输入框").waitFor();
+  await createTask(app, "林的任务", Date.now() + 3_600_000);
+  await countBots().toBe(1);
+  const ofLin = await look(app);
+  expect([...ofLin, await isPaired()]).toEqual(["林的任务", "林的机器人", "林的记忆", "林的便签", true]);
 
   await signOut(app);
   await moment("signed-out");
+  // The task falls due while somebody else works here.
+  const [tasks] = globSync(join(app.dataRoot, "accounts/*/desktop/automations.json"));
+  writeFileSync(tasks!, readFileSync(tasks!, "utf8").replaceAll(/("(?:scheduledAt|nextRunAt)": )\d+/g, "$11"));
+
   await signIn(app, "wang");
   const wang = lin;
+  expect([...(await look(app)), await isPaired()]).toEqual(["", false]);
+  await app.page.evaluate(() => pageBridge.updateSettings({ browserRiskDisclaimerVersion: 1 }));
+  await app.service.script(browse(`${site.origin}/account`), { text: "做好了。" }, { text: "任务也好了。" });
   await wang.say("王的工作");
-  await wang.message("assistant", "好的。").waitFor();
+  await wang.message("assistant", "做好了。").waitFor();
+  expect(await app.service.toldToModel()).toMatch(/^(?!.*林的).*王的工作/);
+  await createTask(app, "王的任务", 1);
+  await wang.sees("工作已完成", "王的任务");
   await moment("second-person");
-  expect(await isShown("林的秘密")).toBe(false);
-  expect(await app.service.toldToModel()).toMatch(/^(?!.*林的秘密).*王的工作/);
+  expect(await app.page.locator("body").innerText()).not.toContain("林的");
+  expect([site.cookies.at(-1), dingtalk.sockets.size]).toEqual(["", 0]);
 
   await signOut(app);
+  await app.service.script({ text: "任务好了。" });
   await signInAgain(app, "lin");
-  await lin.message("assistant", "记下了。").waitFor();
-  expect(await isShown("王的工作")).toBe(false);
+  // It may have ended before there was a window to see it.
+  await app.page.getByRole("button", { name: /^工作(已完成|当前未运行) 林的任务$/ }).waitFor({ timeout: 60_000 });
+  await app.service.script(browse(`${site.origin}/account`), { text: "做完了。" }, { text: "这也做完了。" });
+  await lin.button("继续任务").click();
+  await lin.message("assistant", "这也做完了。").waitFor();
+  await moment("first-person-again");
+  await expect.poll(lin.reads).toEqual(["林的工作", "做完了。", "林的下一句", "这也做完了。"]);
+  expect(await app.page.locator("body").innerText()).not.toContain("王的");
+  expect([await look(app), await isPaired()]).toEqual([ofLin, false]);
+  expect(site.cookies.at(-1)).toContain("kept=1");
+  await countBots().toBe(1);
 });
