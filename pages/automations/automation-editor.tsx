@@ -65,10 +65,13 @@ function OpenEditor({ form }: { form: TaskForm }) {
             />
           </section>
         </div>
-        <aside aria-label="配置" className="flex w-80 @max-3xl:w-full shrink-0 flex-col border-line @3xl:border-l">
+        <aside
+          aria-label="配置"
+          className="flex w-80 @max-3xl:w-full shrink-0 flex-col border-line @3xl:border-l @max-3xl:px-1"
+        >
           <div className="flex h-12 shrink-0 items-center justify-between pr-2 pl-4">
             <h2 className="font-semibold text-sm">配置</h2>
-            {!isWindowsPlatform() && <IconButton label="关闭" icon={X} onClick={close} />}
+            {!isWindowsPlatform() && <IconButton label="关闭" icon={X} className="@max-3xl:hidden" onClick={close} />}
           </div>
           <div className="flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto px-4 pb-4 [anchor-name:--above-controls]">
             <AutomationSettings form={form} task={task} />

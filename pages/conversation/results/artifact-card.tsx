@@ -21,7 +21,7 @@ export function ArtifactCard({ artifact, onOpen }: { artifact: Artifact; onOpen:
   const onDragStart = ({ dataTransfer }: DragEvent) =>
     setFileDragData(dataTransfer, [{ path, name, isDirectory: false, scope: "session" }]);
   return (
-    <article className="flex min-w-0 items-center gap-1 rounded-lg border border-line bg-raised pr-2 transition-[border-color] hover:border-ink-soft/40">
+    <article className="@container flex min-w-0 items-center gap-1 rounded-lg border border-line bg-raised pr-2 transition-[border-color] hover:border-ink-soft/40">
       <button
         type="button"
         draggable
@@ -37,7 +37,7 @@ export function ArtifactCard({ artifact, onOpen }: { artifact: Artifact; onOpen:
           </span>
           <span className="truncate text-ink-soft text-xs tabular-nums">{caption}</span>
         </span>
-        <span className="ml-auto shrink-0 text-accent text-xs">打开阅读 →</span>
+        <span className="ml-auto @max-xs:hidden shrink-0 text-accent text-xs">打开阅读 →</span>
       </button>
       <Button
         variant="ghost"
