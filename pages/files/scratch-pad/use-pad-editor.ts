@@ -31,6 +31,8 @@ export function usePadEditor(page: RefObject<HTMLElement | null>, isLoaded: bool
       onUpdate: () => store.set(scratchPadEditAtom, toEdit(created.state.doc)),
     });
     setEditor(created);
+    // Whoever has closed a work by its keys goes on writing here.
+    if (document.activeElement === document.body) created.view.focus();
     return () => {
       const edit = store.get(scratchPadEditAtom);
       if (edit) store.set(scratchPadContentAtom, edit.toHtml());

@@ -210,7 +210,7 @@ function EveryDay() {
         <Question title="注册或忘记密码怎么办？">
           <p>
             在登录页点<Label>创建账号</Label>或<Label>忘记密码</Label>，用邮箱验证码完成。本机服务不发邮件：点
-            <Label>发送验证码</Label>以后，验证码就显示在登录页的提示里。
+            <Label>发送验证码</Label>以后，注册的验证码就显示在提示里，重设密码的验证码在提示所说的日志文件里。
           </p>
         </Question>
         <Question title="模型没有开始工作怎么办？">
