@@ -10,7 +10,7 @@ import {
   sessionsByIdAtom,
   workspacesAtom,
 } from "../../state/sessions.ts";
-import { activeSessionIdAtom, activeTabAtom, activeTabIdAtom, tabsAtom } from "../../state/tabs.ts";
+import { activeSessionIdAtom, activeTabAtom, activeTabIdAtom, tabsAtom, tabsRestoredAtom } from "../../state/tabs.ts";
 import { IssueReportEntry } from "../../support/issue-report-link.tsx";
 import { ManualPillSlot } from "../../support/manual/manual-pill.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -49,6 +49,7 @@ export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopB
   const section = useAtomValue(sidebarSectionAtom);
   const workspace = useAtomValue(shownWorkspaceAtom);
   const isNewWork = useAtomValue(isNewWorkAtom);
+  const areTabsRestored = useAtomValue(tabsRestoredAtom);
   const createWork = useSetAtom(createWorkAtom);
   const tabType = useAtomValue(activeTabAtom)?.type;
   const isPreview = tabType === "preview";
@@ -86,7 +87,7 @@ export function PersonalTopBar({ isWindows, listHidden, onExpand }: PersonalTopB
           </Button>
         </Tooltip>
       )}
-      {isWork && !isNewWork && <RecentWorksMenu />}
+      {isWork && !isNewWork && areTabsRestored && <RecentWorksMenu />}
       <span className="grow" />
       {listHidden && <IssueReportEntry compact />}
       {isWork && isPreview && (
