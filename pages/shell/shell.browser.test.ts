@@ -211,6 +211,20 @@ it("says when the palette's content search has failed, and searches again", asyn
   expect(await text("工作内容暂时没能查到，请再试一次。").count()).toBe(0);
 });
 
+it("shows nothing in place of what it still loads", async () => {
+  page = await pages.open();
+  await page.addInitScript(() => {
+    const seen: string[] = [];
+    Object.assign(window, { seen });
+    const look = () => seen.push(document.body?.textContent ?? "");
+    new MutationObserver(look).observe(document, { childList: true, subtree: true });
+  });
+  await page.reload();
+  await row("survey").waitFor();
+  const seen = await page.evaluate<string[]>("seen");
+  expect(seen.join("\n").match(/💻用户|从一项新工作开始|使用手册/)?.[0]).toBeUndefined();
+});
+
 it("starts without an error or a warning in the console", async () => {
   const said: string[] = [];
   page = await pages.open();
