@@ -267,12 +267,12 @@ const TOLD: Record<string, (result: string, call: ToolCall) => string> = {
 
 const LONGEST_QUOTE = 4_000;
 
-/** As a code block that its content can't end. */
+/** As a block of plain text that its content can't end. */
 function quote(text: string): string {
   const shown = text.length > LONGEST_QUOTE ? `${text.slice(0, LONGEST_QUOTE)}\n…（后面还有，这里没有全部显示）` : text;
   const longestFence = Math.max(2, ...[...shown.matchAll(/`+/g)].map(([run]) => run.length));
   const fence = "`".repeat(longestFence + 1);
-  return `${fence}\n${shown.trimEnd() || "（空）"}\n${fence}`;
+  return `${fence}text\n${shown.trimEnd() || "（空）"}\n${fence}`;
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: a tool's JSON result
@@ -290,8 +290,8 @@ function introduction(modelsFile: string): Act {
   const text = `你好！我是 Velmora 自带的演示，**不是真正的模型**。我只听得懂下面几句话，不过动作都是真的：
 
 - 列出文件
-- 读取 README.md
 - 把 你好 写入 hello.txt
+- 读取 hello.txt
 - 运行 date
 - 制定计划
 - 问我一个问题
