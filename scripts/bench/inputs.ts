@@ -19,13 +19,9 @@ const PAGES = 600;
 
 const measure: Measurement = async () => {
   const folder = mkdtempSync(join(tmpdir(), "bench-inputs-"));
-  const log = console.log;
   try {
-    // The readers report what they have done.
-    console.log = () => {};
     return { ...(await measurePictures(folder)), ...(await measurePdf(folder)) };
   } finally {
-    console.log = log;
     rmSync(folder, { recursive: true });
   }
 };

@@ -12,7 +12,7 @@ import { PICTURE_OFFER } from "@velmora/shared/config/media-offers.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { PREPARED_PICTURE, PREPARED_VIDEO } from "../../services/local/generation/prepared-maker.ts";
 import { authorize, callerOf, registerPerson } from "../../services/local/test-service.ts";
-import { useTestDataRoot as installTestDataRoot } from "../../src/main/lib/storage/test-data-root.ts";
+import { openTestWorld } from "../../src/main/lib/orchestrator/test-agent-services.ts";
 import { buildPiBuiltinTools } from "../../src/main/lib/tools/run-tools.ts";
 import type { Measurement } from "./parts/figures.ts";
 
@@ -20,7 +20,8 @@ const SERVICE = join(import.meta.dirname, "../../services/local/main.ts");
 const VIDEO_BYTES = 200_000_000;
 
 const measure: Measurement = async () => {
-  const { root, remove } = installTestDataRoot();
+  using world = openTestWorld();
+  const { root } = world;
   const provider = await startProvider();
   const named = { base_url: `http://127.0.0.1:${(provider.address() as AddressInfo).port}`, model: "large" };
   const folder = join(root, "service");
@@ -33,7 +34,7 @@ const measure: Measurement = async () => {
     const client = { call: callerOf(String(await once(service.stdout, "data")).trim()) };
     const { apiKey, baseUrl } = await authorize(client, await registerPerson(client), "scripted-openai");
     const officialCloud = { apiKey, baseUrl, workCredential: { authorize: async () => apiKey, release() {} } };
-    const run = { sessionId: "bench", agentCwd: root, allowedRoots: [], officialCloud };
+    const run = { sessionId: world.newSession(), agentCwd: root, allowedRoots: [], officialCloud };
     const { tools } = await buildPiBuiltinTools({ ...run, permissionMode: "bypassPermissions" });
     const { sharedObjects } = process.report.getReport() as { sharedObjects: string[] };
     const natives = sharedObjects.filter((path) => /cua.driver|koffi/.test(path));
@@ -51,7 +52,6 @@ const measure: Measurement = async () => {
     service.stdin.end();
     await once(service, "exit");
     provider.close();
-    remove();
   }
 };
 export default measure;

@@ -1,17 +1,14 @@
 // What a run waits for before the model is asked: its tools and its prompt, for a project with many skills and servers beside
 // one with none. And whether the core grows with the number of runs.
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { buildMcpServers } from "../../src/main/lib/orchestrator/query/mcp-servers.ts";
+import { openTestWorld } from "../../src/main/lib/orchestrator/test-agent-services.ts";
 import { buildDynamicContext } from "../../src/main/lib/prompts/dynamic-context.ts";
 import { buildSystemPrompt } from "../../src/main/lib/prompts/system-prompt.ts";
 import { resolveAgentSkillPaths } from "../../src/main/lib/skills/run-skills.ts";
-import { configureVelmoraDataPaths } from "../../src/main/lib/storage/config-paths.ts";
-import { dataPathsBelow } from "../../src/main/lib/storage/data-paths.ts";
-import { setInstallationFacts } from "../../src/main/lib/storage/installation-paths.ts";
 import { buildPiMcpTools, disposePiMcpConnections } from "../../src/main/lib/tools/mcp-tools.ts";
 import { buildPiBuiltinTools } from "../../src/main/lib/tools/run-tools.ts";
 import { listenForMcp } from "../../src/main/lib/tools/test-mcp-server.ts";
@@ -23,17 +20,17 @@ const SKILLS = 50;
 const SERVERS = 5;
 const TIMED_RUNS = 20;
 
+/** The work whose runs are set up. */
+let sessionId: string;
+
 const measure: Measurement = async () => {
-  const root = mkdtempSync(join(tmpdir(), "velmora-bench-"));
-  const { log } = console;
-  console.log = () => {};
+  using world = openTestWorld();
+  sessionId = world.newSession();
   const service = await listenForMcp({ label: "bench" });
   try {
-    configureVelmoraDataPaths(dataPathsBelow(root));
-    setInstallationFacts({ packaged: false, homeFolder: root, resourcesFolder: join(root, "resources") });
     await createAgentWorkspace("full");
     await createAgentWorkspace("empty");
-    fillWorkspace(root, service.url);
+    fillWorkspace(world.root, service.url);
 
     const first = await timeRun("full");
     const [handshakes, processes] = [service.handshakes, countProcesses()];
@@ -49,10 +46,8 @@ const measure: Measurement = async () => {
       "memory after 10 and after 100 runs": `${after10.toFixed(1)} and ${after100.toFixed(1)} MB`,
     };
   } finally {
-    console.log = log;
     await disposePiMcpConnections();
     await service.close();
-    rmSync(root, { recursive: true, force: true });
   }
 };
 export default measure;
@@ -79,7 +74,7 @@ async function timeRun(workspaceSlug: string): Promise<number> {
   const begun = performance.now();
   const { servers, builtinMcpOverrides } = getWorkspaceMcpConfig(workspaceSlug);
   const builtin = await buildPiBuiltinTools({
-    sessionId: "s1",
+    sessionId,
     workspaceSlug,
     agentCwd: "/",
     allowedRoots: [],
@@ -89,7 +84,7 @@ async function timeRun(workspaceSlug: string): Promise<number> {
   });
   await buildPiMcpTools(buildMcpServers(servers));
   buildDynamicContext({ workspaceName: workspaceSlug, workspaceSlug, agentCwd: "/" });
-  buildSystemPrompt({ sessionId: "s1", workspaceName: workspaceSlug, workspaceSlug, ...builtin });
+  buildSystemPrompt({ sessionId, workspaceName: workspaceSlug, workspaceSlug, ...builtin });
   resolveAgentSkillPaths(workspaceSlug);
   return performance.now() - begun;
 }

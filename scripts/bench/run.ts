@@ -3,7 +3,7 @@
 // reads the figures judges them.
 import { readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { styleText } from "node:util";
+import { format, styleText } from "node:util";
 import type { Figure, Measurement } from "./parts/figures.ts";
 
 const chosen = process.argv.slice(2);
@@ -12,18 +12,30 @@ const files = (await readdir(import.meta.dirname)).filter(
 );
 const goals: [name: string, figure: Figure][] = [];
 
+const print = console.log;
+/** What the measured code logs. It shows only when its measurement breaks off. */
+let logged: string[] = [];
+for (const method of ["debug", "log", "info", "warn", "error"] as const) {
+  console[method] = (...args: unknown[]) => void logged.push(format(...args));
+}
+
 for (const file of files.sort()) {
   const name = basename(file, ".ts").replace(/\.page$/, "");
   if (chosen.length > 0 && !chosen.includes(name)) continue;
   const { default: measure }: { default: Measurement } = await import(join(import.meta.dirname, file));
-  console.log(`\n${name}`);
-  for (const [what, figure] of Object.entries(await measure())) {
+  print(`\n${name}`);
+  logged = [];
+  const results = await measure().catch((error) => {
+    print(logged.join("\n"));
+    throw error;
+  });
+  for (const [what, figure] of Object.entries(results)) {
     if (typeof figure !== "string") goals.push([what, figure]);
     printLine(what, typeof figure === "string" ? figure : show(figure.value, figure));
   }
 }
 
-if (goals.length > 0) console.log("\nFigures with a goal");
+if (goals.length > 0) print("\nFigures with a goal");
 for (const [what, figure] of goals) {
   const { value, goal } = figure;
   const line = `${show(value, figure).padEnd(14)} at most ${show(goal, figure)}`;
@@ -33,7 +45,7 @@ for (const [what, figure] of goals) {
 process.exit();
 
 function printLine(what: string, value: string): void {
-  console.log(`  ${what.padEnd(64)} ${value}`);
+  print(`  ${what.padEnd(64)} ${value}`);
 }
 
 function show(value: number, { unit }: Figure): string {

@@ -19,15 +19,11 @@ const STREAM_MS = 3000;
 /** Each run starts a process of its own, so several go at once. */
 const PARALLEL = 5;
 
-const measure: Measurement = async () => {
-  const { log } = console;
-  console.log = () => {};
-  try {
-    return { ...measureStore(), ...(await measureStream()), ...(await measureMemory()) };
-  } finally {
-    console.log = log;
-  }
-};
+const measure: Measurement = async () => ({
+  ...measureStore(),
+  ...(await measureStream()),
+  ...(await measureMemory()),
+});
 export default measure;
 
 function measureStore(): Record<string, string> {

@@ -19,8 +19,6 @@ const SKILLS = 20;
 
 const measure: Measurement = async () => {
   const root = mkdtempSync(join(tmpdir(), "velmora-bench-"));
-  const log = console.log;
-  console.log = () => {};
   try {
     writeOldData(root);
     configureVelmoraDataPaths(dataPathsBelow(root));
@@ -31,7 +29,6 @@ const measure: Measurement = async () => {
       "second start": `${second.toFixed(1)} ms (${((100 * second) / first).toFixed(1)} %)`,
     };
   } finally {
-    console.log = log;
     rmSync(root, { recursive: true, force: true });
   }
 };
