@@ -196,7 +196,7 @@ function collectNews(send: (paths: string[]) => void) {
       const now = performance.now();
       latest ??= now + LONGEST_DELAY_MS;
       clearTimeout(timer);
-      timer = setTimeout(flush, Math.min(DEBOUNCE_MS, latest - now));
+      timer = setTimeout(flush, Math.max(0, Math.min(DEBOUNCE_MS, latest - now)));
     },
     flush,
     forget,
