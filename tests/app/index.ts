@@ -11,7 +11,7 @@ import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import { rmSync } from "node:fs";
 import type { Page } from "playwright-core";
-import { findMarkedProcesses, findProcessesByCommand } from "../../scripts/processes.ts";
+import { findMarkedProcesses, findProcessesByCommand, type RunningProcess } from "../../scripts/processes.ts";
 import { createHome, type Program, startProgram } from "../program.ts";
 import type { Screen } from "./screen.ts";
 import { controlService, type ServiceControl } from "./service-control.ts";
@@ -31,6 +31,8 @@ export interface App extends AsyncDisposable {
   quit(): Promise<void>;
   /** Ends a process without a warning, as a crash does. When it is the core's, the rest of the program follows. */
   kill(process: keyof typeof PROCESSES): Promise<void>;
+  /** The command lines of all that it has running, also when it should have ended. */
+  listProcesses(): Promise<string[]>;
   /** Lets every write of the core fail, as on a full disk, or no longer. */
   fillDisk(isFull: boolean): Promise<void>;
 }
@@ -93,13 +95,13 @@ export async function launchApp({ screen, browserFlags = [], ...options }: AppOp
     program.process.kill("SIGINT");
     await once(program.process, "exit");
   }
-  async function findProcess(name: keyof typeof PROCESSES): Promise<number> {
+  async function findProcesses(): Promise<RunningProcess[]> {
+    const marked = await findMarkedProcesses(`VELMORA_PERSONAL_TEST_HOME=${home}`);
     // A browser may write its command line over its environment.
-    const processes = [
-      ...(await findMarkedProcesses(`VELMORA_PERSONAL_TEST_HOME=${home}`)),
-      ...(await findProcessesByCommand(home)),
-    ];
-    const found = processes.find(({ command }) => PROCESSES[name](command));
+    return [...marked, ...(await findProcessesByCommand(home))];
+  }
+  async function findProcess(name: keyof typeof PROCESSES): Promise<number> {
+    const found = (await findProcesses()).find(({ command }) => PROCESSES[name](command));
     if (!found) throw new Error(`There is no such process: ${name}.`);
     return found.pid;
   }
@@ -133,6 +135,7 @@ export async function launchApp({ screen, browserFlags = [], ...options }: AppOp
       process.kill(await findProcess(name), "SIGKILL");
       await ended;
     },
+    listProcesses: async () => (await findProcesses()).map(({ command }) => command),
     async fillDisk(isFull) {
       const limit = (pid: number) => execFileSync("prlimit", [`--pid=${pid}`, `--fsize=${isFull ? 1 : "unlimited"}:`]);
       limit(await findProcess("core"));

@@ -3,7 +3,6 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { SaveDingTalkBotInput, SaveFeishuBotInput } from "@velmora/shared/types/chat-bridges.ts";
 import { afterAll, expect, vi } from "vitest";
-import { findMarkedProcesses, findProcessesByCommand } from "../../scripts/processes.ts";
 import { createGate } from "../app/gate.ts";
 import type { App } from "../app/index.ts";
 import { DINGTALK_APP, DINGTALK_OWNER } from "../bots/dingtalk-platform.ts";
@@ -106,11 +105,10 @@ story("a task, two chats and a phone reach the work in which the person writes",
 });
 
 /** What works for a project: managed browsers, agents, and the sandboxes of workflows. */
-async function findHands({ dataRoot }: App): Promise<string[]> {
-  const marked = await findMarkedProcesses(`VELMORA_PERSONAL_TEST_HOME=${dataRoot}`);
-  const all = [...marked, ...(await findProcessesByCommand(dataRoot))].map(({ command }) => command);
-  return all.filter((command) => /^Velmora Agent Runtime|\/partitions\/|--max-old-space-size/.test(command));
-}
+const findHands = async (app: App) =>
+  (await app.listProcesses()).filter((command) =>
+    /^Velmora Agent Runtime|\/partitions\/|--max-old-space-size/.test(command),
+  );
 
 story("a project is deleted, and nothing of it works on", LONG, async ({ app, lin, moment }) => {
   using site = await startSite();

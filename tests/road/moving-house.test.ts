@@ -3,7 +3,10 @@ import { once } from "node:events";
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import sharp from "sharp";
 import { afterAll, expect, test } from "vitest";
+import { paste } from "../../pages/conversation/composer/test-paste.ts";
+import type { TestStep } from "../../services/local/test-control.ts";
 import {
   assertOthersAccept,
   packWithPython,
@@ -17,6 +20,9 @@ import { personAt } from "../app/person.ts";
 import { startProgram } from "../program.ts";
 
 const MODEL = "scripted-anthropic";
+const SPECIALIST = "scripted-openai";
+const STEP = "scripted-openai-responses";
+const MCP_SERVER = join(import.meta.dirname, "../../src/main/lib/tools/test-mcp-server.ts");
 const FIRST_WORDS = "暗号是芒果";
 const { VELMORA_PICTURES: PICTURES } = process.env;
 
@@ -66,11 +72,19 @@ async function work(app: App): Promise<void> {
   const lin = personAt(app);
   await app.service.script({ text: "记住了。" });
   await lin.chooseModel(MODEL);
+  const background = "orange";
+  const photo = await sharp({ create: { width: 40, height: 30, channels: 3, background } })
+    .png()
+    .toBuffer();
+  await lin.composer.click();
+  await paste(app.page, { files: [["芒果.png", "image/png", photo.toString("base64")]] });
+  await lin.button("放大图片：芒果.png").waitFor();
   await lin.say(FIRST_WORDS);
   await lin.message("assistant", "记住了。").waitFor();
   await app.service.learn({ username: "lin", topic: "表达偏好", content: "喜欢简短的回答" });
-  await app.page.evaluate(async () => {
+  await app.page.evaluate(async (defaultModelId) => {
     await pageBridge.agentMarket.createAgent({
+      defaultModelId,
       name: "会计",
       avatar: "🧮",
       description: "算账",
@@ -78,11 +92,16 @@ async function work(app: App): Promise<void> {
       skills: [],
     });
     await pageBridge.createAgentWorkspace("账本");
-  });
+  }, SPECIALIST);
   writeFiles(dataOf(app, "agent-workspaces/default"), {
     "workspace-files/资料/三月.md": "42",
-    "skills/tally/SKILL.md": "---\nname: tally\ndescription: 记账\n---\n",
-    "mcp.json": { servers: { books: { type: "stdio", command: "books", env: { KEY: "hidden" }, enabled: false } } },
+    "skills/tally/SKILL.md": "---\nname: tally\ndescription: 记账\n---\n先数一遍",
+    "mcp.json": {
+      servers: {
+        books: { type: "stdio", command: "books", env: { KEY: "hidden" }, enabled: false },
+        stock: { type: "stdio", command: process.execPath, args: [MCP_SERVER], enabled: true },
+      },
+    },
     "config.json": { attachedDirectories: [stick, app.dataRoot] },
   });
   symlinkSync(stick, dataOf(app, "agent-workspaces/default/workspace-files/link"));
@@ -145,7 +164,7 @@ async function tidyUp(app: App): Promise<void> {
 async function unpack(app: App): Promise<void> {
   const lin = personAt(app);
   await sees(app, /^个人备份 · 2 个项目/);
-  await sees(app, /1 项工作记录，.*1 项工具连接，2 份项目资料/);
+  await sees(app, /1 项工作记录，.*2 项工具连接，2 份项目资料/);
   await sees(app, "本机没有这个路径：");
   await moment(app, "import-preview");
   await press(app, "确认导入");
@@ -169,11 +188,51 @@ async function unpack(app: App): Promise<void> {
     .first()
     .click();
   await lin.message("assistant", "记住了。").waitFor();
-  await app.service.script({ text: "是芒果。" });
+  await lin.message("user").getByRole("img", { name: "芒果.png" }).waitFor();
+  await workOn(app);
+}
+
+/** The old work uses everything that has come with it. */
+async function workOn(app: App): Promise<void> {
+  const lin = personAt(app);
+  const agents = await app.page.evaluate(() => pageBridge.agentMarket.listAgents());
+  const agentId = agents.find(({ name }) => name === "会计")!.id;
+  const script = `return await agent("采购", { model: "${STEP}" }).ask<{ note: string }>("下单");`;
+  const call = (name: string, args: object = {}): TestStep => ({ model: MODEL, tools: [{ name, args }] });
+  const done = { model: MODEL, text: "做好了。" };
+  await app.service.script(
+    call("read", { path: "资料/三月.md" }),
+    call("read", { path: dataOf(app, "agent-workspaces/default/skills/tally/SKILL.md") }),
+    call("tool_search", { query: "pid" }),
+    call("mcp__stock__pid"),
+    call("mcp__collaboration__delegate_agent", { agentId, task: "算账" }),
+    call("mcp__collaboration__wait_for_delegations"),
+    call("mcp__automation__create_automation", {
+      name: "晨报",
+      prompt: "看新闻",
+      scheduleType: "once",
+      scheduledAt: 1,
+    }),
+    call("mcp__workflow__prepare_workflow", { name: "进货", description: "", script, parameters: [] }),
+    { model: MODEL, text: "是芒果。" },
+    // One for the task, and one for the workflow's result.
+    done,
+    done,
+    { model: SPECIALIST, text: "四十二，算过两遍。" },
+    { model: STEP, tools: [{ name: "submit_workflow_result", args: { result: { note: "七号单" } } }] },
+  );
   await lin.say("暗号是什么？");
-  await lin.message("assistant", "是芒果。").waitFor();
-  const told = await app.service.toldToModel();
-  for (const text of [FIRST_WORDS, "喜欢简短的回答", "tally"]) expect(told).toContain(text);
+  await lin.message("assistant", "是芒果。").waitFor({ timeout: 60_000 });
+  const asked = (await app.service.requests()).map(({ body }) => JSON.stringify(body));
+  const told = asked.findLast((request) => request.includes("暗号是什么？") && request.includes('"tools":'))!;
+  const parts = [FIRST_WORDS, "喜欢简短的回答", '"type":"image"', '"content":"42"', "先数一遍", "四十二，算过两遍。"];
+  expect(parts.filter((text) => !told.includes(text))).toEqual([]);
+  expect(told).not.toContain('"is_error":true');
+
+  await lin.button("确认并运行").click();
+  await lin.message("assistant", "做好了。").waitFor({ timeout: 60_000 });
+  await lin.sees("工作已完成", "晨报");
+  await moment(app, "at-work-again");
 }
 
 async function getFilesOfOthers(app: App): Promise<void> {
