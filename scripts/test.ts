@@ -9,7 +9,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { ARCHIVE_PROGRAMS } from "../src/main/lib/migration/test-archives.ts";
 import { isInstalled, SCREEN_PROGRAMS } from "../tests/app/screen.ts";
-import { EDITOR_PROGRAMS, NO_EDITOR } from "../tests/computer-use/editor.ts";
+import { EDITOR_PROGRAMS } from "../tests/computer-use/editor.ts";
 import { findMarkedProcesses } from "./processes.ts";
 import { ensureBrowser } from "./start/browser.ts";
 import { ensureChineseFont } from "./start/chinese-font.ts";
@@ -58,8 +58,7 @@ const env = { ...process.env, TMPDIR: folder, TEMP: folder, TMP: folder, VELMORA
 try {
   ensureBrowser(true);
   await ensureChineseFont();
-  ensureScreenPrograms();
-  for (const name of ARCHIVE_PROGRAMS) if (!isInstalled(name)) installSystemPackage(name, name);
+  ensurePrograms();
   try {
     await Promise.all([preparePages(root), prepareSkills(root)]);
   } catch (error) {
@@ -79,10 +78,13 @@ try {
 console.log(failed.length > 0 ? `\nFailed: ${failed.join(", ")}.` : "\nEverything passed.");
 process.exitCode = failed.length > 0 ? 1 : 0;
 
-function ensureScreenPrograms(): void {
-  const programs = Object.entries({ ...SCREEN_PROGRAMS, ...EDITOR_PROGRAMS });
-  for (const [program, name] of programs) if (!isInstalled(program)) installSystemPackage(name, program);
-  if (!programs.every(([program]) => isInstalled(program))) console.log(`${NO_EDITOR} They are skipped.`);
+/** Tests whose programs are missing skip themselves, and the runner doesn't print why. */
+function ensurePrograms(): void {
+  const programs = Object.entries({ ...SCREEN_PROGRAMS, ...EDITOR_PROGRAMS, ...ARCHIVE_PROGRAMS });
+  const lacking = () => programs.filter(([program]) => !isInstalled(program));
+  for (const [program, name] of lacking()) installSystemPackage(name, program);
+  const missing = lacking().map(([, name]) => name);
+  if (missing.length > 0) console.log(`Tests are skipped that need what is not installed: ${missing.join(", ")}.`);
 }
 
 function succeeds(args: string[], env: NodeJS.ProcessEnv): Promise<boolean> {

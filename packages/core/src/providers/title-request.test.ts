@@ -35,8 +35,9 @@ test.each([
 });
 
 test("without an answer there is no title, and no key in the log", async () => {
-  server.push({ status: 401, body: "bad key vlm_1234567890" }, { hang: true }, { cut: true });
-  expect([await ask("openai"), await ask("openai", 50), await ask("openai")]).toEqual([null, null, null]);
+  server.push({ status: 401, body: "bad key vlm_1234567890" }, { cut: true }, { hang: true });
+  // The one with a limit comes last: on a busy machine it ends before the server has used up its answer.
+  expect([await ask("openai"), await ask("openai"), await ask("openai", 50)]).toEqual([null, null, null]);
   const lines = vi.mocked(console.warn).mock.calls;
   expect(JSON.stringify(lines)).toContain("bad key [REDACTED]");
 });

@@ -3,14 +3,14 @@ import { execFileSync, spawnSync } from "node:child_process";
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
 
-/** The system's packages have the same names. */
-export const ARCHIVE_PROGRAMS = ["zip", "unzip", "python3"];
+/** The program, and the package of Debian that brings it. */
+export const ARCHIVE_PROGRAMS = { zip: "zip", unzip: "unzip", python3: "python3" };
 
 const lacksProgram = (program: string) => spawnSync(program, ["-h"]).error !== undefined;
 
 /** Why tests that need them are skipped; nothing when all are there. */
 export function whyNoArchivePrograms(): string | undefined {
-  const missing = ARCHIVE_PROGRAMS.filter(lacksProgram);
+  const missing = Object.keys(ARCHIVE_PROGRAMS).filter(lacksProgram);
   return missing.length > 0
     ? `Archives are proven against ${missing.join(" and ")}, which this machine lacks.`
     : undefined;

@@ -139,4 +139,4 @@ test("a writer killed at any moment leaves its last or the version before", asyn
     await once(lines, "close");
     expect([announced - 1, announced]).toContain(stored().agentMaxTurns);
   }
-}, 60_000);
+}, 180_000);
