@@ -6,6 +6,8 @@ import { packedZipOf, slidesOf, spreadsheetOf, wordOf, workbookParts, zipOf } fr
 import { convertDocxToHtml, convertOfficeToHtml } from "./convert-document.ts";
 
 vi.setConfig({ testTimeout: 60_000 });
+// The converting thread logs past this one's console.
+vi.spyOn(process.stdout, "write").mockReturnValue(true);
 
 const folder = mkdtempSync(join(tmpdir(), "velmora-documents-"));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
