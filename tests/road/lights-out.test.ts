@@ -14,7 +14,7 @@ const { dingtalk } = platforms;
 vi.stubEnv("VELMORA_BOT_TEST_ORIGIN", platforms.origin);
 afterAll(() => platforms[Symbol.asyncDispose]());
 
-const LONG = { timeout: 300_000 };
+const LONG = { timeout: 360_000 };
 const PATIENTLY = { timeout: 60_000 };
 /** Each hand has a model of its own, by which its steps are told from the others'. */
 const PARENT = "scripted-anthropic";

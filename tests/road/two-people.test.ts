@@ -42,7 +42,7 @@ const look = ({ page }: App) =>
     ];
   });
 
-story("each person finds their own work, and only that", { timeout: 240_000 }, async ({ app, lin, moment }) => {
+story("each person finds their own work, and only that", { timeout: 360_000 }, async ({ app, lin, moment }) => {
   using site = await startSite();
   const isPaired = async () => "pairingUrl" in (await app.page.evaluate(() => pageBridge.remoteControlGetStatus()));
   await app.page.evaluate(
@@ -65,6 +65,16 @@ story("each person finds their own work, and only that", { timeout: 240_000 }, a
   await countBots().toBe(1);
   const ofLin = await look(app);
   expect([...ofLin, await isPaired()]).toEqual(["林的任务", "林的机器人", "林的记忆", "林的便签", true]);
+
+  // A sign-out that fails has only paused the work.
+  await app.service.fail({ path: "/api/auth/logout", status: 500 });
+  await app.service.script({ text: "接着做", hang: true });
+  await lin.button("账户与设置").click();
+  await lin.button("退出这个账号").click();
+  await app.page.getByText("云注销未完成，请重试；当前登录仍保留").first().waitFor();
+  await app.page.keyboard.press("Escape");
+  await lin.button("继续任务").click();
+  await lin.message("assistant", "接着做").waitFor();
 
   await signOut(app);
   await moment("signed-out");
