@@ -1,4 +1,4 @@
-// Takes the picture of README.md anew: the main window after a small, scripted piece of work. Run it as
+// Takes the pictures of README.md anew: a small, scripted piece of work by day, and a workflow by night. Run it as
 // `node scripts/readme-picture.ts` whenever the window has changed.
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -6,16 +6,36 @@ import sharp from "sharp";
 import { launchApp, signIn } from "../tests/app/index.ts";
 import { personAt } from "../tests/app/person.ts";
 
-const PICTURE = join(import.meta.dirname, "../docs/main-window.png");
+const DOCS = join(import.meta.dirname, "../docs");
 const PAGE = "<h1>河边早市</h1>\n<p>每周六，早上七点开门。</p>\n";
 const ANSWER = `网站上的时间已经改成**六点**，其他地方没有写到时间。
 
 要不要给摊主也写一条通知？`;
 
+const WORKFLOW = {
+  name: "每周早市准备",
+  description: "文案写公告，排摊员排摊位，再合成一份可以打印的清单。",
+  parameters: [{ key: "date", label: "哪一天的早市", type: "text", defaultValue: "这个周六" }],
+  script: `interface Part { text: string }
+interface Report { artifactPath: string }
+const writer = agent("文案", { model: "writer" });
+const planner = agent("排摊员", { model: "planner" });
+phase("分头准备");
+const parts = await Promise.all([writer.ask<Part>("写公告：" + args.date), planner.ask<Part>("排摊位：" + args.date)]);
+phase("合成清单");
+return await writer.ask<Report>("合成清单：" + JSON.stringify(parts));`,
+};
+
 await using app = await launchApp();
-const models = [{ id: "my-model", name: "我的模型", protocol: "openai", reasoning: false }];
+const models = ["my-model", "writer", "planner"].map((id) => ({
+  id,
+  name: "我的模型",
+  protocol: "openai",
+  reasoning: false,
+}));
 await fetch(`${app.service.origin}/test/models`, { method: "PUT", body: JSON.stringify({ models }) });
 await signIn(app, "xiaoman");
+await app.page.setViewportSize({ width: 1280, height: 860 });
 const xiaoman = personAt(app);
 
 async function work(title: string): Promise<void> {
@@ -24,6 +44,14 @@ async function work(title: string): Promise<void> {
   await xiaoman.message("assistant", "好的。").waitFor();
   await xiaoman.sees("工作当前未运行", title);
   await xiaoman.newWork();
+}
+
+async function takePicture(name: string): Promise<void> {
+  await app.page.mouse.move(0, 0);
+  await app.page.waitForTimeout(1000);
+  await sharp(await app.page.screenshot())
+    .png({ palette: true, colours: 128, effort: 10 })
+    .toFile(join(DOCS, name));
 }
 
 for (const title of ["整理三月的账目", "春游路线"]) await work(title);
@@ -41,10 +69,19 @@ await app.service.script(
 await xiaoman.say("早市改到六点开门，请改好网站");
 await xiaoman.message("assistant", "写一条通知").waitFor();
 await xiaoman.conversation.getByRole("region", { name: "工作成果" }).waitFor();
-await app.page.mouse.move(0, 0);
-await app.page.waitForTimeout(1000);
+await takePicture("main-window.png");
 
-mkdirSync(join(PICTURE, ".."), { recursive: true });
-await sharp(await app.page.screenshot())
-  .png({ palette: true, colours: 128, effort: 10 })
-  .toFile(PICTURE);
+await xiaoman.newWork();
+await app.service.script(
+  { model: "my-model", tools: [{ name: "mcp__workflow__prepare_workflow", args: WORKFLOW }] },
+  { model: "my-model", text: "分工排好了，请在卡片上确认。" },
+  { model: "writer", tools: [{ name: "submit_workflow_result", args: { result: { text: "周六六点开门。" } } }] },
+  { model: "planner", text: "正在按去年的客流排摊位", hang: true },
+);
+await xiaoman.say("每周的早市准备，请安排几个人同时做");
+await xiaoman.button("确认并运行").click();
+await xiaoman.conversation.getByText("1 个步骤已交付").waitFor();
+await xiaoman.button("账户与设置").click();
+await xiaoman.button("夜读").click();
+await xiaoman.composer.click();
+await takePicture("workflow.png");
