@@ -221,8 +221,8 @@ export interface Channel {
 // --- Other processes ---------------------------------------------------------------------------------------------------
 
 export interface Utility {
-  /** Runs a TypeScript or JavaScript file in a process of its own. */
-  fork(entry: string, options: { name: string; env: Record<string, string> }): Child;
+  /** Runs a TypeScript or JavaScript file in a process of its own. What it prints is lost when it `isSilent`. */
+  fork(entry: string, options: { name: string; env: Record<string, string>; isSilent?: boolean }): Child;
   /** Two joined ends. Either can be handed to a child with `post`. */
   createChannel(): [Port, Port];
 }

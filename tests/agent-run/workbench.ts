@@ -3,6 +3,7 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { type ModelServer, type ScriptedStep, startModelServer } from "../../services/local/models/model-server.ts";
+import type { Utility } from "../../src/host/host.ts";
 import { utility } from "../../src/host/utility/utility.ts";
 import { PiAgentAdapter } from "../../src/main/lib/adapters/pi-agent-adapter.ts";
 import { PiUtilityAdapter } from "../../src/main/lib/adapters/pi-utility-adapter.ts";
@@ -28,6 +29,12 @@ export interface WorkbenchOptions {
   inProcess?: boolean;
 }
 
+/** Log lines of the agent's process would go past the runner, which keeps those of passed tests to itself. */
+const quietUtility: Utility = {
+  ...utility,
+  fork: (entry, options) => utility.fork(entry, { ...options, isSilent: true }),
+};
+
 export async function openWorkbench({ folder, steps, inProcess }: WorkbenchOptions): Promise<Workbench> {
   const cwd = join(folder, "work");
   mkdirSync(cwd, { recursive: true });
@@ -36,7 +43,7 @@ export async function openWorkbench({ folder, steps, inProcess }: WorkbenchOptio
   process.env.VELMORA_PERSONAL_RUNTIME_ROOT = data;
 
   const model = await startModelServer(steps);
-  const adapter = inProcess ? new PiAgentAdapter() : new PiUtilityAdapter(utility);
+  const adapter = inProcess ? new PiAgentAdapter() : new PiUtilityAdapter(quietUtility);
   const piAgentDir = join(data, "sdk-config");
   const piSessionDir = join(piAgentDir, "sessions");
   return {

@@ -17,10 +17,12 @@ type ChildEvents = {
 
 export const utility: Utility = { fork: forkUtility, createChannel: createPortPair };
 
-function forkUtility(entry: string, { name, env }: { name: string; env: Record<string, string> }): Child {
+function forkUtility(entry: string, { name, env, isSilent }: Parameters<Utility["fork"]>[1]): Child {
   const events = new Emitter<ChildEvents>();
+  const output = isSilent ? "ignore" : "inherit";
   const child = fork(entry, [], {
     env,
+    stdio: ["inherit", output, output, "ipc"],
     serialization: "advanced",
     execArgv: [...NODE_FLAGS, `--title=${name}`],
     // A group of its own: Ctrl+C must not reach it, and its end takes along what it started.
