@@ -52,7 +52,8 @@ export type FromPicture =
   /** A new document of the window, which shows no picture. */
   | { kind: "fresh" }
   | { kind: "scale"; scale: number }
-  | { kind: "drawn" };
+  /** The size of the frame in pixels; 0 for one that could not be read. */
+  | { kind: "drawn"; width: number; height: number };
 
 export type SiteReport =
   | { kind: "title"; title: string }

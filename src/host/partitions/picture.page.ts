@@ -78,16 +78,17 @@ export function drawPictures(transport: PageTransport, channel: string): void {
     }
 
     async function draw(jpeg: Uint8Array, scale: number): Promise<void> {
+      let [width, height] = [0, 0];
       try {
         const bitmap = await createImageBitmap(new Blob([jpeg as BlobPart]));
-        const { width, height } = bitmap;
+        ({ width, height } = bitmap);
         if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height });
         // Never stretched: while the place changes its size, the old frame keeps its own.
         Object.assign(canvas.style, { width: `${width / scale}px`, height: `${height / scale}px` });
         canvas.getContext("2d", { alpha: false })!.drawImage(bitmap, 0, 0);
         bitmap.close();
       } finally {
-        if (!life.signal.aborted) tell({ kind: "drawn" });
+        if (!life.signal.aborted) tell({ kind: "drawn", width, height });
       }
     }
 

@@ -7,6 +7,9 @@ import type { Viewport } from "./viewport.ts";
 
 const CAST = { format: "jpeg", quality: 90 };
 const SCALES = { min: 0.25, max: 5 };
+/** A page that stands still sends one frame for each size. On a busy machine the browser sometimes drops just that one. */
+const FRAME_PATIENCE_MS = 1500;
+const FRAME_ATTEMPTS = 5;
 
 export interface ScreenListeners {
   onInput(input: PersonInput): void;
@@ -22,6 +25,7 @@ export class Screen {
   /** One frame is on its way at a time, and only the newest waits for it: none piles up, and the last is never lost. */
   #isDrawing = false;
   #waiting: string | null = null;
+  #lateFrame: NodeJS.Timeout | undefined;
 
   constructor(pictures: Pictures, viewport: Viewport, listeners: ScreenListeners) {
     this.#pictures = pictures;
@@ -61,6 +65,7 @@ export class Screen {
   hide(): void {
     const shown = this.#shown;
     if (!shown) return;
+    clearTimeout(this.#lateFrame);
     this.#shown = null;
     this.#isDrawing = false;
     this.#waiting = null;
@@ -72,6 +77,7 @@ export class Screen {
   #onMessage(message: FromPicture): void {
     if (message.kind === "drawn") {
       this.#isDrawing = false;
+      if (this.#isInSize(message)) clearTimeout(this.#lateFrame);
       this.#draw();
     } else if (message.kind === "scale" && this.#shown) {
       this.#shown.scale = Math.min(Math.max(Number(message.scale) || 1, SCALES.min), SCALES.max);
@@ -87,10 +93,33 @@ export class Screen {
     const shown = this.#shown;
     if (!page || !shown?.scale) return;
     const { width, height } = shown.bounds;
-    // The page may just be closing.
-    if (this.#viewport.change({ width, height, scale: shown.scale })) this.#viewport.apply(page).catch(() => {});
+    const hasChanged = this.#viewport.change({ width, height, scale: shown.scale });
+    if (shown.isCasting && !hasChanged) return;
+    const applying = hasChanged && this.#viewport.apply(page);
     if (!shown.isCasting) page.tell("Page.startScreencast", CAST);
     shown.isCasting = true;
+    // Fails when the page is just closing.
+    Promise.resolve(applying).then(
+      () => this.#expectFrame(page),
+      () => {},
+    );
+  }
+
+  /** Begins the cast anew until a frame has the size of the place. */
+  #expectFrame(page: TargetSession, attempt = 1): void {
+    clearTimeout(this.#lateFrame);
+    if (!this.#shown || page !== this.#page || attempt > FRAME_ATTEMPTS) return;
+    this.#lateFrame = setTimeout(() => {
+      page.tell("Page.stopScreencast");
+      page.tell("Page.startScreencast", CAST);
+      this.#expectFrame(page, attempt + 1);
+    }, FRAME_PATIENCE_MS).unref();
+  }
+
+  #isInSize({ width, height }: { width: number; height: number }): boolean {
+    if (!this.#shown) return false;
+    const { bounds, scale = 1 } = this.#shown;
+    return Math.abs(width - bounds.width * scale) <= 1 && Math.abs(height - bounds.height * scale) <= 1;
   }
 
   #draw(): void {
