@@ -9,6 +9,7 @@ import { FEISHU_APP, FEISHU_OWNER } from "../../tests/bots/feishu-platform.ts";
 import { startPlatformServer } from "../../tests/bots/platform-server.ts";
 import { findMarkedProcesses } from "../processes.ts";
 import { type Measurement, middle } from "./parts/figures.ts";
+import { leaveWork } from "./parts/first-work.ts";
 import { proportionalMemory } from "./parts/memory.ts";
 
 const ROUNDS = 5;
@@ -25,10 +26,7 @@ const measure: Measurement = async () => {
   await using platforms = await startPlatformServer();
   await using app = await launchApp({ env: { VELMORA_BOT_TEST_ORIGIN: platforms.origin } });
   await signIn(app);
-  // The next starts open this work again; without one they would open the manual.
-  await app.service.script({ text: "你好！" });
-  await personAt(app).say("你好");
-  await personAt(app).sees("工作当前未运行", "你好");
+  await leaveWork(app);
   const bot = { name: "飞书", ...FEISHU_APP, operatorOpenId: FEISHU_OWNER, id: undefined as string | undefined };
   async function start(hasBot: boolean) {
     const input = { ...bot, enabled: hasBot };

@@ -12,6 +12,7 @@ import { launchApp, signIn } from "../../tests/app/index.ts";
 import { personAt } from "../../tests/app/person.ts";
 import { findMarkedProcesses, findProcessesByCommand } from "../processes.ts";
 import { type Measurement, middle } from "./parts/figures.ts";
+import { leaveWork } from "./parts/first-work.ts";
 import { proportionalMemory } from "./parts/memory.ts";
 
 const RUNS = 5;
@@ -21,10 +22,8 @@ const EMPTY_PAGE = "data:text/html,<title>Empty</title>.";
 const measure: Measurement = async () => {
   await using app = await launchApp();
   await signIn(app);
-  // The next starts open this work again; without one they would open the manual. Its answer is the largest thing to paint.
-  await app.service.script({ text: "好的，这份方案可以这样改。".repeat(20) });
-  await personAt(app).say("你好");
-  await personAt(app).sees("工作当前未运行", "你好");
+  // Its answer is the largest thing to paint.
+  await leaveWork(app, "好的，这份方案可以这样改。".repeat(20));
   const starts: number[] = [];
   const empty: number[] = [];
   let idle = 0;

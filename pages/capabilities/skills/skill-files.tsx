@@ -1,5 +1,4 @@
 // The files of a skill beside its "SKILL.md": a tree to make, rename and delete them, and the chosen one's text.
-
 import type { FileTreeNode } from "@velmora/shared/types/skill.ts";
 import { FilePlus, FolderPlus, RefreshCw } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";

@@ -1,5 +1,4 @@
 // What a task card knows of its specialist's session: how it stands, and what was said there.
-
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta, DelegationStatus } from "@velmora/shared/types/agent-session.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";

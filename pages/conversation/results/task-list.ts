@@ -1,5 +1,4 @@
 // The agent's own list of tasks, rebuilt from the calls with which it keeps it.
-
 import type { ContentBlock, SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";

@@ -1,5 +1,4 @@
 // Messages that wait behind a run. The core keeps the queue; this page shows a mirror of it, and each step below changes both.
-
 import type { AgentSubmitResult } from "@velmora/shared/types/agent-session.ts";
 import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import type { Getter, Setter } from "jotai";

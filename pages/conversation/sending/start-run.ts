@@ -1,6 +1,5 @@
 // The one way in which this page starts a run. The work looks busy at once; if the core does not take the message, everything
 // that was written here is taken back.
-
 import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import { inferAgentSdkContextWindow, inferContextWindow } from "@velmora/shared/utils/models/context-window.ts";
 import { createUserMessage } from "@velmora/shared/utils/user-message.ts";

@@ -1,5 +1,4 @@
 // What a file tree knows: the listed folders, which of them are open, and what is selected. It gives all that as flat rows.
-
 import type { DirectoryEntry } from "@velmora/shared/types/files.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import type { FileDragEntry } from "../../rules/file-drag.ts";

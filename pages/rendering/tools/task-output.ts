@@ -1,5 +1,4 @@
 // What the task tools answer: one task with its details, or the list of all. They write it as JSON or as text.
-
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { parseJson } from "@velmora/shared/utils/parse-json.ts";
 import { firstPresent, type ToolInput } from "./tool-input.ts";

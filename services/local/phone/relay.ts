@@ -1,6 +1,5 @@
 // Joins a desktop and the phone that knows its pairing, and passes on what they say to each other. It keeps nothing but in
 // memory, and logs nothing.
-
 import { createHash, timingSafeEqual } from "node:crypto";
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";

@@ -1,5 +1,4 @@
 // Gathers the events of one streamed answer into its text, its thinking and its tool calls.
-
 import type {
   ProviderStreamEvent,
   ProviderStreamResult,

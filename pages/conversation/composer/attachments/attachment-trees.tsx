@@ -1,5 +1,4 @@
 // What is attached to a work, and below it what lies in the work's own folder.
-
 import { ChevronRight } from "lucide-react";
 import { useOpenFilePreview } from "../../../files/open-file-preview.ts";
 import { FileBrowser } from "../../../files/tree/file-browser.tsx";

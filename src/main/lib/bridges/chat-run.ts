@@ -1,5 +1,4 @@
 // One run of the agent for a chat: what happens in it, and how it has ended.
-
 import { randomUUID } from "node:crypto";
 import type { ContentBlock } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";

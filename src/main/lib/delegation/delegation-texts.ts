@@ -1,5 +1,4 @@
 // The texts that pass between an agent and its children, checked and cut to length. Lengths count UTF-16 code units.
-
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";

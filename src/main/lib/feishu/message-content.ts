@@ -1,5 +1,4 @@
 // The content of Feishu's messages, which is JSON text of another form for each type, as text for the agent.
-
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
 import { clip, textOf } from "../bridges/chat-text.ts";

@@ -1,6 +1,5 @@
 // Which pictures travel with a model request: those of the task at hand, and those that the person has chosen from earlier
 // ones. All others become notes that say where they lie.
-
 import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts";

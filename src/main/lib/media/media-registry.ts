@@ -1,6 +1,5 @@
 // The pictures and videos that a session has worked with: where each lies on this machine, and the service's copy of it. The
 // core and the agent processes write the same files, one at a time.
-
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, renameSync } from "node:fs";
 import { basename, join, relative } from "node:path";

@@ -1,5 +1,4 @@
 // Turns transcripts and what happens in runs into the small items and events that the phone shows.
-
 import type { AssistantDelta, ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentStreamPayload, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import type {

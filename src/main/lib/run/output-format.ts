@@ -1,5 +1,4 @@
 // A final answer in a given form: how the model is asked for it, and whether it gave one.
-
 import type { AgentOutputFormat } from "@velmora/shared/types/agent-runtime.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";

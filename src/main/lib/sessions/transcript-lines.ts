@@ -1,5 +1,4 @@
 // What a line of a transcript is.
-
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 

@@ -1,6 +1,5 @@
 // Web search and page reading, done by the personal service and paid from the person's account. Every call is one paid
 // request: it is never repeated here, and a failure says whether it was sent and whether its outcome has to be checked.
-
 import { randomUUID } from "node:crypto";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { parseJson } from "@velmora/shared/utils/parse-json.ts";

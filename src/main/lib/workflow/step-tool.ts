@@ -1,6 +1,5 @@
 // What a step is told, and the tool with which it delivers. The tool's answer is a receipt in the step's transcript, from
 // which a result can be had again when the journal never heard of it.
-
 import type { AskMessage } from "@velmora/dynamic-workflow/engine/types.ts";
 import type { JsonSchema } from "@velmora/dynamic-workflow/schema/types.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";

@@ -1,5 +1,4 @@
 // Runs the query of a checked message.
-
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { isSessionNotFoundError } from "@velmora/shared/utils/errors/error-patterns.ts";
