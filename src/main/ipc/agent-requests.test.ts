@@ -171,6 +171,20 @@ test("a project goes with its sessions, but not while one of them runs, and neve
   expect(await ask("agent:ensure-project-workspace", "p")).toBe("个人版请直接打开本地项目文件夹");
 });
 
+test("a work doesn't change its project while a child of it runs", async () => {
+  using here = world(workUntilStopped());
+  const ask = serve(here);
+  const [parent, child] = [here.newSession(), here.newSession()];
+  here.sessions.updateAgentSessionMeta(child, { parentSessionId: parent, sourceDelegationId: "d" });
+  const move = { sessionId: parent, targetWorkspaceId: (await createAgentWorkspace("Anderswo")).id };
+  const run = here.send(child, "arbeite");
+  await until(() => here.adapter.queries.length > 0);
+  expect(await ask("agent:move-session-to-workspace", move)).toContain("请停止或清空队列后再迁移");
+  await here.agent.stopAgent(child);
+  await run;
+  expect(await ask("agent:move-session-to-workspace", move)).toMatchObject({ workspaceId: move.targetWorkspaceId });
+});
+
 test("a project whose first session can't be made is neither kept nor watched", async () => {
   using here = world();
   const watcher = createWatcher();

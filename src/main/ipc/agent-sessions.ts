@@ -6,6 +6,7 @@ import { resolvePiReasoningCapability } from "../lib/adapters/models/pi-model-de
 import { listSessionMedia } from "../lib/media/media-registry.ts";
 import { getChannelById } from "../lib/models/channel-manager.ts";
 import { deleteSession } from "../lib/orchestrator/delete-session.ts";
+import { collectSessionTree } from "../lib/sessions/move-session.ts";
 import { confirmDone, toggleArchive, togglePin, toggleStar } from "../lib/sessions/session-marks.ts";
 import { toSessionView } from "../lib/sessions/session-view.ts";
 import type { Handlers, IpcContext } from "./handlers.ts";
@@ -61,7 +62,9 @@ export function agentSessionHandlers({ services }: IpcContext): Handlers<Session
     "agent:rewind-session": (_from, { sessionId, assistantMessageUuid }) =>
       agent.rewindAgentSession(sessionId, assistantMessageUuid),
     "agent:move-session-to-workspace"(_from, { sessionId, targetWorkspaceId }) {
-      if (agent.isAgentSessionBusy(sessionId)) {
+      // The sessions to which it has handed out work go along, with their folders.
+      const moving = collectSessionTree(sessions.listAgentSessions(), find(sessionId));
+      if (moving.some(({ id }) => agent.isAgentSessionBusy(id))) {
         throw new Error("会话正在启动、运行或仍有排队消息，请停止或清空队列后再迁移");
       }
       return toSessionView(sessions.moveSessionToWorkspace(sessionId, targetWorkspaceId));

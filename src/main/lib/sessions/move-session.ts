@@ -49,7 +49,7 @@ export function moveSessionToWorkspace(
 }
 
 /** The session and everything that was delegated from it, at any depth. */
-function collectSessionTree(sessions: readonly AgentSessionMeta[], root: AgentSessionMeta): AgentSessionMeta[] {
+export function collectSessionTree(sessions: readonly AgentSessionMeta[], root: AgentSessionMeta): AgentSessionMeta[] {
   const ids = new Set([root.id]);
   const joins = ({ id, sourceDelegationId, parentSessionId, rootSessionId }: AgentSessionMeta) =>
     !ids.has(id) && sourceDelegationId && (ids.has(parentSessionId ?? "") || rootSessionId === root.id);
