@@ -112,7 +112,8 @@ test("the connection test lists tools and says what is wrong", async () => {
   await many.close();
   expect(await message({ type: "http" })).toBe("配置不完整，请填写启动命令或 MCP 地址");
   expect(await message({ type: "http", url: "s3cret" })).toMatch(/^连接失败：/);
-  expect(await message({ type: "stdio", command: "no-such-program" })).toMatch(/^连接失败：.*ENOENT/);
+  expect(await message({ type: "stdio", command: "no-such-program" })).toMatch(/^连接失败：.*ENOENT（找不到这个命令/);
+  expect(await message({ type: "http", url: `${many.url}/mcp` })).toMatch(/^连接失败：.*（这个地址没有服务/);
 });
 
 test("the connection test says why a program has ended, without any part of a secret", async () => {
