@@ -5,7 +5,6 @@ import { expect, vi } from "vitest";
 import { agentRunHandlers } from "../../src/main/ipc/agent-runs.ts";
 import { agentSessionHandlers } from "../../src/main/ipc/agent-sessions.ts";
 import { type IpcContext, registerHandlers } from "../../src/main/ipc/handlers.ts";
-import { createBots } from "../../src/main/lib/bridges/bots.ts";
 import { saveWeChatCredentials } from "../../src/main/lib/bridges/wechat-config.ts";
 import { installSecureStorage } from "../../src/main/lib/models/safe-storage.ts";
 import { CHANNEL, openTestWorld } from "../../src/main/lib/orchestrator/test-agent-services.ts";
@@ -13,6 +12,7 @@ import { answer, result, type Script } from "../../src/main/lib/orchestrator/tes
 import { updateSettings } from "../../src/main/lib/settings/settings-service.ts";
 import { getChannelsPath } from "../../src/main/lib/storage/config-paths.ts";
 import { writeJsonFileAtomic } from "../../src/main/lib/storage/safe-file.ts";
+import { createBots } from "../../src/main/start/bots.ts";
 import { DINGTALK_APP, DINGTALK_OWNER } from "./dingtalk-platform.ts";
 import { FEISHU_APP, FEISHU_OWNER } from "./feishu-platform.ts";
 import { startPlatformServer } from "./platform-server.ts";

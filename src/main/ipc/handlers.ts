@@ -5,11 +5,16 @@ import type { Requests, SyncSends } from "@velmora/shared/channels/index.ts";
 import { errorMessage, isForPerson } from "@velmora/shared/utils/error-message.ts";
 import type { Caller, Channel, Host, HostWindow, Off } from "../../host/host.ts";
 import type { PathGuard } from "../lib/access/path-guard.ts";
-import type { Bots } from "../lib/bridges/bots.ts";
+import type { BridgeRegistry } from "../lib/bridges/bridge-registry.ts";
+import type { DingTalkBridgeManager } from "../lib/bridges/dingtalk-bridge-manager.ts";
+import type { WeChatBridgeManager } from "../lib/bridges/wechat-bridge-manager.ts";
 import type { Dictation } from "../lib/dictation/dictation.ts";
+import type { FeishuRegistration } from "../lib/feishu/app-registration.ts";
+import type { FeishuBridgeManager } from "../lib/feishu/feishu-bridge-manager.ts";
+import type { PresenceService } from "../lib/feishu/presence.ts";
 import type { WorkspaceWatcher } from "../lib/files/workspace-watcher.ts";
 import type { AgentServices } from "../lib/run/contracts.ts";
-import type { RunHooks } from "../lib/run/run-needs.ts";
+import type { BotServices, RunHooks } from "../lib/run/run-needs.ts";
 import type { GlobalShortcuts } from "../lib/windows/global-shortcuts.ts";
 import type { OnDemand } from "../lib/windows/on-demand.ts";
 import type { QuickTaskWindow } from "../lib/windows/quick-task-window.ts";
@@ -41,6 +46,17 @@ export interface CoreServices {
   guard: PathGuard;
   watcher: WorkspaceWatcher;
   atHand: AtHandServices;
+}
+
+export interface Bots {
+  feishu: FeishuBridgeManager;
+  dingtalk: DingTalkBridgeManager;
+  wechat: WeChatBridgeManager;
+  registry: BridgeRegistry;
+  feishuRegistration: FeishuRegistration;
+  presence: PresenceService;
+  /** What the requests about sessions and projects tell the bots. */
+  hooks: BotServices;
 }
 
 /** What can be reached from any other application. */

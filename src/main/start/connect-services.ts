@@ -4,7 +4,6 @@ import { recordPersonalUsage } from "../../personal/store.ts";
 import type { CoreServices } from "../ipc/handlers.ts";
 import { isNamedFolder } from "../lib/access/named-folders.ts";
 import { createPathGuard } from "../lib/access/path-guard.ts";
-import { createBots } from "../lib/bridges/bots.ts";
 import { cancelBrowserSession, connectManagedBrowser } from "../lib/browser/managed-browser.ts";
 import { connectComputerUse, hideComputerUseOverlay } from "../lib/computer-use/computer-use.ts";
 import { connectDelegation } from "../lib/delegation/connect-delegation.ts";
@@ -26,6 +25,7 @@ import { connectWorkflows } from "../lib/workflow/workflow-context.ts";
 import { authorizePersonalChannel } from "./account.ts";
 import { createAtHand } from "./at-hand.ts";
 import { deleteProjectAutomations } from "./automations.ts";
+import { createBots } from "./bots.ts";
 import type { StartContext } from "./start-context.ts";
 import { workflowHooks } from "./workflows.ts";
 
