@@ -72,7 +72,7 @@ export async function runImport(
     result.files += files;
     result.notes.push(...notes);
   }
-  if (takesLibrary) await importLibrarySkills(archive);
+  if (takesLibrary) result.skills += await importLibrarySkills(archive);
   const added = {
     memories: memories ? await importMemories(memories, needs) : 0,
     agents: agents.length > 0 ? importAgents(agents) : 0,

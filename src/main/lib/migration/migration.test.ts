@@ -15,7 +15,9 @@ import type { BackupExportOptions, BackupImportConfirmation } from "@velmora/sha
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { cleanupTempFiles } from "../housekeeping/storage-cleanup.ts";
 import { createSessionIndex } from "../sessions/session-index.ts";
+import { getWorkspaceDisabledLibrarySkills } from "../skills/library-choice.ts";
 import { listLibrarySkills } from "../skills/library-store.ts";
+import { listSkillSlugs } from "../skills/skill-folders.ts";
 import { configureVelmoraDataPaths, getAppTempDir, getConfigDir } from "../storage/config-paths.ts";
 import { dataPathsBelow } from "../storage/data-paths.ts";
 import { fsError, injectFault } from "../storage/test-fs-fault.ts";
@@ -222,7 +224,7 @@ describe("import", () => {
       memoryCount: 1,
       pathCheckResults: [{ exists: true }, { exists: true }, { path: "/nowhere", exists: false }],
     });
-    const counts = { workspaces: 1, skills: 2, sessions: 1, files: 2, agents: 1, memories: 1, notes: [] };
+    const counts = { workspaces: 1, skills: 3, sessions: 1, files: 2, agents: 1, memories: 1, notes: [] };
     const pathMappings = { [folder]: "/etc", [join(folder, "first")]: null };
     expect(await confirm(preview.importId, { pathMappings })).toEqual({ success: true, ...counts });
 
@@ -243,6 +245,28 @@ describe("import", () => {
     expect(await importFile(file)).toMatchObject({ skills: 0, sessions: 0, files: 0, agents: 0, memories: 0, notes });
     for (const _ of [1, 2]) await importFile(file, { workspaceMappings: [{ sourceSlug: "site", action: "create" }] });
     expect(listAgentWorkspaces().map(({ name }) => name)).toEqual(["Site（导入 2）", "Site（导入）", "Site"]);
+  });
+
+  test("a project goes on having the library's skills through the library", async () => {
+    const migrated = { "skill-library/migration.json": { status: "done" } };
+    await furnish();
+    writeFiles(getConfigDir(), {
+      ...migrated,
+      "skill-library/index.json": { version: 1, skills: ["on", "off", "own"].map((slug) => ({ slug, enabled: true })) },
+      ...Object.fromEntries(["on", "off", "own"].map((slug) => [`skill-library/skills/${slug}/SKILL.md`, "library's"])),
+    });
+    writeFiles(workspacePath("site"), {
+      "library-skills.json": { version: 1, disabled: ["off"] },
+      "skills/own/SKILL.md": "changed for this project",
+    });
+    const { filePath } = await exportAs("personal");
+    moveTo("second");
+    writeFiles(getConfigDir(), migrated);
+
+    await importFile(filePath);
+    expect(listSkillSlugs(workspacePath("site", "skills"))).toEqual(["own", "write"]);
+    expect(listSkillSlugs(workspacePath("site", "skills-inactive"))).toEqual(["rest"]);
+    expect([...getWorkspaceDisabledLibrarySkills("site")]).toEqual(["off"]);
   });
 
   test.for([

@@ -22,9 +22,10 @@ import { withStagedSkill } from "./workspace-import.ts";
 
 const ORIGINS: readonly LibrarySkillOrigin[] = ["default", "market", "workspace", "imported"];
 
-/** A skill that the library has stays as it is. */
-export async function importLibrarySkills({ tempDir }: UnpackedArchive): Promise<void> {
+/** Tells how many were new. A skill that the library has stays as it is. */
+export async function importLibrarySkills({ tempDir }: UnpackedArchive): Promise<number> {
   const present = new Set(listLibrarySkills().map(({ slug }) => slug));
+  const before = present.size;
   for (const entry of listOf(await readJsonSafe(join(tempDir, ENTRIES.library)))) {
     const { slug, origin, contentHash, enabled } = isRecord(entry) ? entry : {};
     if (!isSafeName(slug)) throw new Error("备份中的技能标识无效");
@@ -46,6 +47,7 @@ export async function importLibrarySkills({ tempDir }: UnpackedArchive): Promise
     });
     present.add(slug);
   }
+  return present.size - before;
 }
 
 /** Tells how many were new. Every machine seeds the same specialists under ids of its own; unchanged, they come only once. */
