@@ -1,10 +1,13 @@
 // The edited files whose latest text is not on disk yet. A page that closes unmounts nothing, so they are written from here.
 
+/** "asked": the person has to choose first between two versions of the file. */
+export type SaveOutcome = "saved" | "failed" | "asked";
+
 interface UnsavedDraft {
   readonly hasChanges: boolean;
   /** As it would be written; nothing once there is nothing to write any more. */
   unsaved(): { filePath: string; content: string } | undefined;
-  saveNow(): Promise<boolean>;
+  saveNow(): Promise<SaveOutcome>;
   /** The page stands still until it is done. */
   saveAtOnce(): void;
 }
@@ -22,9 +25,9 @@ export function getUnsavedText(path: string): string | undefined {
   return [...drafts].map((draft) => draft.unsaved()).find((text) => text?.filePath === path)?.content;
 }
 
-/** For a page that closes of its own accord, and can wait. False when a text could not be written. */
-export async function saveUnsavedDrafts(): Promise<boolean> {
-  return (await Promise.all([...drafts].map((draft) => draft.saveNow()))).every(Boolean);
+/** For a page that closes of its own accord, and can wait. */
+export function saveUnsavedDrafts(): Promise<SaveOutcome[]> {
+  return Promise.all([...drafts].map((draft) => draft.saveNow()));
 }
 
 function saveAll(): void {

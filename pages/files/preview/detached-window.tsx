@@ -49,8 +49,9 @@ function closeByKey(event: KeyboardEvent): void {
 
 /** One key must not throw away a text that is nowhere else. The window's own button still closes it. */
 async function closeWhenSaved(): Promise<void> {
-  if (await saveUnsavedDrafts()) await pageBridge.windowClose();
-  else toast.error(SAVE_FAILURE);
+  const outcomes = await saveUnsavedDrafts();
+  if (outcomes.includes("failed")) toast.error(SAVE_FAILURE);
+  else if (!outcomes.includes("asked")) await pageBridge.windowClose();
 }
 
 function DetachedPreviewApp() {

@@ -33,10 +33,10 @@ afterEach(() => {
 });
 
 function mount() {
-  const [onFileChanged, onUnseenFailure] = [vi.fn(), vi.fn()];
-  const editor = new DraftEditor({ sessionId: "s", cacheKey: PATH, onFileChanged, onUnseenFailure });
+  const [onFileChanged, onUnseenFailure, onConflict] = [vi.fn(), vi.fn(), vi.fn()];
+  const editor = new DraftEditor({ sessionId: "s", cacheKey: PATH, onFileChanged, onUnseenFailure, onConflict });
   const enter = () => editor.enterEdit({ path: PATH, raw: "旧" }, { top: 0, left: 0 });
-  return { editor, enter, onFileChanged, onUnseenFailure, unmount: editor.subscribe(() => {}) };
+  return { editor, enter, onFileChanged, onUnseenFailure, onConflict, unmount: editor.subscribe(() => {}) };
 }
 
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
@@ -85,6 +85,22 @@ it("never puts an old draft over a newer file", async () => {
   await wait(5000);
   page.dispatchEvent(new Event("beforeunload"));
   expect([editor.getView().draft, writes]).toEqual(["又改过的", ["我的"]]);
+});
+
+it.each([
+  ["keepMine", "我的", ["我的"]],
+  ["takeTheirs", "别人的", []],
+] as const)("asks before it replaces what another program wrote: %s", async (way, draft, written) => {
+  const { editor, enter, onConflict } = mount();
+  await enter();
+  disk = { content: "别人的" };
+  editor.changeDraft("我的");
+  await wait(1600);
+  expect([writes, await editor.saveNow()]).toEqual([[], "asked"]);
+  onConflict.mock.lastCall![0][way]();
+  editor.adoptLoadedContent({ resolvedPath: PATH, content: "别人的" });
+  await wait(100);
+  expect([writes, editor.getView().draft, editor.hasChanges]).toEqual([written, draft, false]);
 });
 
 it("keeps what could not be saved, against a changed file too, and writes it when the page closes", async () => {

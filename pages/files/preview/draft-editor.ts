@@ -10,7 +10,7 @@ import {
   type ScrollOffsets,
   storePreviewEditorState,
 } from "../preview-editors.ts";
-import { markUnsaved } from "../unsaved-drafts.ts";
+import { markUnsaved, type SaveOutcome } from "../unsaved-drafts.ts";
 import { toEditorText, toFileText } from "./text-shape.ts";
 
 const AUTOSAVE_MS = 1500;
@@ -31,6 +31,8 @@ interface DraftEditorOptions {
   onFileChanged(file?: ResolvedTextFile): void;
   /** A save has failed, and there is no editor on the screen to say so. */
   onUnseenFailure(): void;
+  /** Another program has changed the file under the draft. Nothing is written until the person has chosen. */
+  onConflict(ways: Record<"keepMine" | "takeTheirs", () => void>): void;
 }
 
 export class DraftEditor {
@@ -120,14 +122,13 @@ export class DraftEditor {
     void this.#save().then(() => this.#show({ isLeaving: false }));
   }
 
-  /** False when it has failed. */
-  async saveNow(): Promise<boolean> {
-    if (this.#view.saving) return true;
+  async saveNow(): Promise<SaveOutcome> {
+    if (this.#view.saving) return "saved";
     clearTimeout(this.#autosave);
     this.#show({ saving: true });
-    const isSaved = await this.#save();
+    const outcome = await this.#save();
     this.#show({ saving: false });
-    return isSaved;
+    return outcome;
   }
 
   get hasChanges(): boolean {
@@ -174,24 +175,53 @@ export class DraftEditor {
   }
 
   /** Writes the draft as it is when the save's turn has come. */
-  #save(): Promise<boolean> {
+  #save(): Promise<SaveOutcome> {
     return runSerializedPreviewSave(this.#options.sessionId, this.#options.cacheKey, async () => {
       const text = this.unsaved();
       if (!text) {
         if (this.#view.saveStatus === "error") this.#show({ saveStatus: "idle" });
-        return true;
+        return "saved";
       }
       this.#show({ saveStatus: "saving" });
+      if (await this.#isHeldBack(text)) {
+        this.#show({ saveStatus: "error" });
+        return "asked";
+      }
       const isSaved = await pageBridge.writeTextFile(text.filePath, text.content, this.#access).catch((error) => {
         console.error("[DiffTabContent] Markdown save failed:", error);
         return false;
       });
-      if (this.#isForgotten) return isSaved;
+      const outcome = isSaved ? "saved" : "failed";
+      if (this.#isForgotten) return outcome;
       if (isSaved) this.#noteSaved(text);
       else this.#show({ saveStatus: "error" });
       if (!isSaved && (this.#listeners.size === 0 || !this.state.editing)) this.#options.onUnseenFailure();
-      return isSaved;
+      return outcome;
     });
+  }
+
+  /** Asks the person when the file holds neither what the draft began with nor what it would become. */
+  async #isHeldBack({ filePath, content }: { filePath: string; content: string }): Promise<boolean> {
+    const theirs = await pageBridge.resolveAndReadFile(filePath, this.#access).catch(() => null);
+    const known = [this.state.file?.raw, content];
+    if (theirs?.resolvedPath !== filePath || known.includes(theirs.content) || this.#isForgotten) return false;
+    this.#options.onConflict({
+      keepMine: () => {
+        this.remember({
+          lastSavedDraft: toEditorText(theirs.content),
+          file: { path: filePath, raw: theirs.content },
+        });
+        void this.#save();
+      },
+      // The reload brings it.
+      takeTheirs: () => {
+        this.remember({ lastSavedDraft: this.state.draft });
+        markUnsaved(this);
+        this.#show({ saveStatus: "idle" });
+        this.#options.onFileChanged();
+      },
+    });
+    return true;
   }
 
   #noteSaved({ filePath, content, draft }: NonNullable<ReturnType<DraftEditor["unsaved"]>>): void {

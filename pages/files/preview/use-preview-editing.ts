@@ -30,6 +30,13 @@ export function usePreviewEditing(file: PreviewedFile, { entry, isStale }: Previ
       cacheKey: resolvePreviewCacheKey(file),
       onFileChanged: (text) => refreshPreviews(store, file, text && toTextEntry(text)),
       onUnseenFailure: () => toast.error(SAVE_FAILURE, { id: file.filePath, description: fileBaseName(file.filePath) }),
+      onConflict: ({ keepMine, takeTheirs }) =>
+        toast.warning(`“${fileBaseName(file.filePath)}”被其他程序改过，你的修改还没有保存`, {
+          id: file.filePath,
+          duration: Number.POSITIVE_INFINITY,
+          action: { label: "保存我的", onClick: keepMine },
+          cancel: { label: "用文件里的", onClick: takeTheirs },
+        }),
     });
   }, [store, file]);
   const view = useSyncExternalStore(editor?.subscribe ?? listenToNothing, () => editor?.getView());
@@ -46,7 +53,7 @@ export function usePreviewEditing(file: PreviewedFile, { entry, isStale }: Previ
   return {
     ...view,
     editor,
-    saveNow: () => void editor.saveNow().then((isSaved) => isSaved || setAlertOpen(true)),
+    saveNow: () => void editor.saveNow().then((outcome) => outcome === "failed" && setAlertOpen(true)),
     isAlertOpen,
     closeAlert: () => setAlertOpen(false),
   };

@@ -1,4 +1,4 @@
-// The folders that a run may reach besides its working folder, and how the model is told of them.
+// The folders that a run may reach besides its working folder, what the person has attached, and how the model is told of both.
 import { dirname } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
@@ -7,15 +7,16 @@ import { getAgentSessionWorkspacePath } from "../../storage/config-paths.ts";
 import { getWorkspaceAttachedDirectories, getWorkspaceAttachedFiles } from "../../workspaces/attached-paths.ts";
 import { getProjectFilesPath } from "../../workspaces/workspace-index.ts";
 
+interface Attaching {
+  session?: AgentSessionMeta;
+  workspace?: AgentWorkspace;
+}
+
 export function collectAttachedDirectories({
   session,
   workspace,
   extraDirs = [],
-}: {
-  session?: AgentSessionMeta;
-  workspace?: AgentWorkspace;
-  extraDirs?: readonly string[];
-}): string[] {
+}: Attaching & { extraDirs?: readonly string[] }): string[] {
   const folders = [
     ...extraDirs,
     ...(workspace && session ? [getAgentSessionWorkspacePath(workspace.slug, session.id)] : []),
@@ -32,14 +33,29 @@ export function collectAttachedDirectories({
   return [...new Set(folders.filter(Boolean))];
 }
 
+/** The files and folders that the person has attached to the work or its project, as such. */
+export function collectAttachments({ session, workspace }: Attaching): string[] {
+  return [
+    ...(session?.attachedFiles ?? []),
+    ...(session?.attachedDirectories ?? []),
+    ...(workspace ? getWorkspaceAttachedFiles(workspace.slug) : []),
+    ...(workspace ? getWorkspaceAttachedDirectories(workspace.slug) : []),
+  ];
+}
+
 /** Goes to the end of the system prompt. */
-export function buildPiAdditionalDirectoriesPrompt(directories: readonly string[]): string {
+export function buildPiAdditionalDirectoriesPrompt(
+  directories: readonly string[],
+  attachments: readonly string[] = [],
+): string {
   if (directories.length === 0) return "";
   return [
     "\n\n<attached_directories>",
     "这些目录已由Velmora授权给当前会话，和当前工作目录同属于用户允许访问的范围。",
     "如需读取或修改这些目录中的内容，请直接使用绝对路径，不要先复制到当前工作目录。",
     ...directories.map((path, index) => `  <directory index="${index + 1}">${escapeMarkup(path)}</directory>`),
+    ...(attachments.length > 0 ? ["用户附上了这些文件和文件夹。他说到附件或“这个文件”时，指的就是它们："] : []),
+    ...attachments.map((path) => `  <attachment>${escapeMarkup(path)}</attachment>`),
     "</attached_directories>",
   ].join("\n");
 }

@@ -68,6 +68,7 @@ test("a run works where its session says, and forgets a worktree that is gone", 
     files,
   ]);
   expect(query.systemPrompt).toContain('<directory index="3">/data</directory>');
+  expect(query.systemPrompt).toContain("<attachment>/data/b.txt</attachment>");
   expect(query.runtimeEnv?.env).toMatchObject({
     VELMORA_WORKSPACE_SLUG: "site",
     VELMORA_NOWLEDGE_MEM_ENABLED: "0",

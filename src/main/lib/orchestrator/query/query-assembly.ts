@@ -30,7 +30,11 @@ import { getProjectFilesPath } from "../../workspaces/workspace-index.ts";
 import { getWorkspaceMcpConfig } from "../../workspaces/workspace-mcp.ts";
 import type { OrchestratorNeeds, RunOrder } from "../run-stages/run-order.ts";
 import { unlessStopped, untilPaused } from "../run-stages/run-stop.ts";
-import { buildPiAdditionalDirectoriesPrompt, collectAttachedDirectories } from "./attached-directories.ts";
+import {
+  buildPiAdditionalDirectoriesPrompt,
+  collectAttachedDirectories,
+  collectAttachments,
+} from "./attached-directories.ts";
 import { confirmProjectPlan } from "./confirm-project-plan.ts";
 import { buildMcpServers } from "./mcp-servers.ts";
 import { buildMessageText, COMPACT_COMMAND, isCompactCommand } from "./message-text.ts";
@@ -120,7 +124,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
   const systemPrompt = [
     buildRunSystemPrompt(order, { agentCwd, modelId, builtin, computerUseTools, instructions }),
     memory?.prompt,
-    buildPiAdditionalDirectoriesPrompt(directories),
+    buildPiAdditionalDirectoriesPrompt(directories, collectAttachments({ session, workspace })),
   ];
 
   const capability = await unlessStopped(
