@@ -4,7 +4,10 @@ import { createHash } from "node:crypto";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { SseError } from "@modelcontextprotocol/sdk/client/sse.js";
 import { StreamableHTTPClientTransport, StreamableHTTPError } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
-import { CompatibilityCallToolResultSchema } from "@modelcontextprotocol/sdk/types.js";
+import {
+  CompatibilityCallToolResultSchema,
+  ToolListChangedNotificationSchema,
+} from "@modelcontextprotocol/sdk/types.js";
 import * as z from "zod";
 import { type McpServerRuntimeConfig, startLimitMs } from "./mcp-config.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
@@ -71,7 +74,11 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
       links.delete(link);
       forget();
     });
-    return { client, link, uses: 0, isLost: false, forget };
+    const connection: McpConnection = { client, link, uses: 0, isLost: false, forget };
+    client.setNotificationHandler(ToolListChangedNotificationSchema, () => {
+      connection.tools = undefined;
+    });
+    return connection;
   };
 
   const connect = (name: string, config: McpServerRuntimeConfig): Promise<McpConnection> => {

@@ -17,10 +17,8 @@ const stdio = (options: object = {}, more: object = {}): McpServerRuntimeConfig 
 
 let connections: McpConnections;
 let service: TestMcpService;
-let warn: ReturnType<typeof vi.spyOn>;
 beforeEach(async () => {
-  for (const level of ["log", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
-  warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  for (const level of ["log", "warn", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   connections = createMcpConnections();
   service = await listenForMcp({ label: "remote" });
 });
@@ -90,11 +88,26 @@ test("a call lives on while it reports progress", async () => {
   await impatient.dispose();
 });
 
-test("two servers can't offer a tool under one name", async () => {
-  const tools = await build({ "a-b": stdio({ label: "first" }), a_b: stdio({ label: "second" }) });
-  expect(tools).toHaveLength(3);
-  expect(await call(tools[0]!)).toMatch(/first$/);
-  expect(warn).toHaveBeenCalledTimes(3);
+test("every tool has a name of its own, and model services take names and schemas", async () => {
+  const long = "a".repeat(60);
+  const tools = await build({
+    "a-b": stdio({ label: "first" }),
+    a_b: stdio({ label: "second" }),
+    [long]: stdio({ label: "long" }),
+  });
+  expect(tools[0]!.name).toBe("mcp__a_b__pid");
+  expect(await Promise.all([0, 3, 6].map((index) => call(tools[index]!)))).toEqual(
+    ["first", "second", "long"].map((label) => expect.stringContaining(label)),
+  );
+  const names = new Set(tools.map(({ name }) => name));
+  expect([names.size, [...names].filter((name) => !/^\w{1,64}$/.test(name))]).toEqual([9, []]);
+  expect(tools[2]!.parameters).toEqual({ type: "object" });
+});
+
+test("a tool that a server adds later is there in the next run", async () => {
+  const servers = { local: stdio() };
+  await call(find(await build(servers), "mcp__local__pid"), { add: ["later"] });
+  expect(find(await build(servers), "mcp__local__later")).toBeDefined();
 });
 
 test("a failed call doesn't tell the model what the person has configured", async () => {

@@ -1,4 +1,5 @@
 // The tools of people's MCP servers, as a run offers them to the model: found through the tool search, not listed up front.
+import { createHash } from "node:crypto";
 import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/agent-runtime.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { type McpServerRuntimeConfig, withProxy } from "./mcp-config.ts";
@@ -39,7 +40,7 @@ export async function buildPiMcpTools(
       continue;
     }
     for (const tool of listing.value) {
-      const name = mcpToolName(server, tool.name);
+      const name = freeToolName(server, tool.name, definitions);
       if (definitions.has(name)) console.warn(`[Pi MCP] 工具名冲突 ${name}，已跳过 ${server}/${tool.name}`);
       else definitions.set(name, defineTool(name, server, config, tool, connections));
     }
@@ -64,7 +65,7 @@ function defineTool(
     exposure: "deferred",
     namespace: { name: `mcp__${nameSegment(server)}`, description: server },
     annotations: tool.annotations,
-    parameters: objectSchema(tool.inputSchema) ?? { type: "object", properties: {} },
+    parameters: inputSchema(objectSchema(tool.inputSchema) ?? { type: "object", properties: {} }),
     outputSchema: resultSchema(objectSchema(tool.outputSchema) ?? ANY_OBJECT),
     async execute(_id, input, signal) {
       try {
@@ -81,6 +82,17 @@ export function mcpToolName(server: string, tool: string): string {
   return `mcp__${nameSegment(server)}__${nameSegment(tool)}`;
 }
 
+/** What a model service takes. A longer name would fail every request of the work. */
+const MAX_NAME_LENGTH = 64;
+
+/** Names that are too long, or equal once they are written in Latin letters, are told apart by a mark of their own. */
+function freeToolName(server: string, tool: string, taken: ReadonlyMap<string, unknown>): string {
+  const name = mcpToolName(server, tool);
+  if (name.length <= MAX_NAME_LENGTH && !taken.has(name)) return name;
+  const mark = createHash("sha256").update(`${server}\0${tool}`).digest("hex").slice(0, 8);
+  return `${name.slice(0, MAX_NAME_LENGTH - mark.length - 1)}_${mark}`;
+}
+
 /** Models accept only Latin letters, digits and underscores in the name of a tool. */
 function nameSegment(name: string): string {
   const segment =
@@ -93,6 +105,13 @@ function nameSegment(name: string): string {
 
 function objectSchema(schema: unknown): object | undefined {
   return isRecord(schema) && schema.type === "object" ? schema : undefined;
+}
+
+/** Some model services refuse a request for these at the top of a schema. The server still checks its arguments itself. */
+const REFUSED_AT_THE_TOP = ["anyOf", "oneOf", "allOf", "enum", "not"];
+
+function inputSchema(schema: object): object {
+  return Object.fromEntries(Object.entries(schema).filter(([keyword]) => !REFUSED_AT_THE_TOP.includes(keyword)));
 }
 
 const ANY_OBJECT = { type: "object", additionalProperties: true };

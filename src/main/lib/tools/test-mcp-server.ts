@@ -13,7 +13,8 @@ const anyInput = { type: "object" as const };
 
 /** `pages` lists of tools; with `loop` the cursors never end. */
 export function createTestMcpServer({ pages = 1, loop = false, label = "" } = {}): Server {
-  const server = new Server({ name: "test", version: "1" }, { capabilities: { tools: {} } });
+  const server = new Server({ name: "test", version: "1" }, { capabilities: { tools: { listChanged: true } } });
+  const added: string[] = [];
   server.setRequestHandler(ListToolsRequestSchema, ({ params }) => {
     const page = Number(params?.cursor ?? 1);
     const tools = [
@@ -21,7 +22,9 @@ export function createTestMcpServer({ pages = 1, loop = false, label = "" } = {}
       ...(page === 1
         ? [{ name: "promise", inputSchema: anyInput, outputSchema: { ...anyInput, required: ["x"] } }]
         : []),
-      ...(page === 1 ? [{ name: "slow/call", inputSchema: anyInput }] : []),
+      ...(page === 1
+        ? ["slow/call", ...added].map((name) => ({ name, inputSchema: { ...anyInput, anyOf: [{}] } }))
+        : []),
     ];
     const nextCursor = loop ? "1" : page < pages ? String(page + 1) : undefined;
     return { tools, ...(nextCursor && { nextCursor }) };
@@ -37,6 +40,10 @@ export function createTestMcpServer({ pages = 1, loop = false, label = "" } = {}
           if (progressToken === undefined) continue;
           await sendNotification({ method: "notifications/progress", params: { progressToken, progress } });
         }
+      }
+      if (Array.isArray(input?.add)) {
+        added.push(...input.add);
+        await server.sendToolListChanged();
       }
       if (input?.fail) throw new Error(`refused ${input.fail}`);
       return { content: [{ type: "text", text: `${process.pid} ${label}` }] };
