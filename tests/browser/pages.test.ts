@@ -150,8 +150,10 @@ describe("pages that work", () => {
     await download("name=a.txt", /^已下载 a \(1\).txt$/);
     await download(`name=${"长".repeat(100)}.pdf`, /^已下载 长{78}.pdf$/);
     await download("name=b.txt&broken", /^下载 b.txt 未完成/);
+    expect(await browser.navigate(id, `${site.origin}/download?name=c.txt`)).toMatchObject({ title: "首页" });
+    await expect.poll(() => summaries(id)).toContain("已下载 c.txt");
     expect(readFileSync(join(downloads, "a.txt"), "utf8")).toBe("mine");
-    expect(readdirSync(downloads)).toHaveLength(3);
+    expect(readdirSync(downloads)).toHaveLength(4);
   });
 });
 

@@ -58,6 +58,7 @@ function createFakeView(partition: string): FakeView {
       state.url = url;
       events.emit("navigated");
       events.emit("load-stop");
+      return "page";
     },
     stop() {},
     reload() {},

@@ -47,6 +47,9 @@ export type ViewEvents = {
   gone: () => void;
 };
 
+/** A download leaves the old page where it is. */
+export type LoadResult = "page" | "download";
+
 export interface View {
   url(): string;
   title(): string;
@@ -56,8 +59,8 @@ export interface View {
   alive(): boolean;
   /** Settles when the page is there, or with the reason why the browser did not start. */
   ready(): Promise<void>;
-  /** Resolves after the load's last event. Rejects with a `LoadError`. */
-  load(url: string): Promise<void>;
+  /** Resolves after the load's last event, with what has come of it. Rejects with a `LoadError`. */
+  load(url: string): Promise<LoadResult>;
   stop(): void;
   reload(): void;
   goBack(): void;

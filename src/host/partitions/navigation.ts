@@ -4,7 +4,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { askListeners, type Emitter } from "../emitter.ts";
 import type { LocalFiles } from "../host.ts";
 import { ABORTED, isLoadableAddress, LoadError } from "./addresses.ts";
-import type { PartitionRules, ViewEvents } from "./contract.ts";
+import type { LoadResult, PartitionRules, ViewEvents } from "./contract.ts";
 import { type TargetSession, VIEW_CLOSED } from "./target-session.ts";
 
 /** A page that takes longer for a trivial answer is stuck in a script, and would never let the next page in. */
@@ -22,13 +22,20 @@ export interface Mirror {
   forwardId?: number;
 }
 
-interface Load extends PromiseWithResolvers<void> {
+interface Load extends PromiseWithResolvers<LoadResult> {
   /** Documents that have come since it began; "" stands for a move inside one. */
   arrived: Set<string>;
   /** Known once the browser has answered. */
   awaited?: string;
+  isDownload?: boolean;
   failure?: string;
   certificateError?: string;
+}
+
+interface NavigateAnswer {
+  loaderId?: string;
+  errorText?: string;
+  isDownload?: boolean;
 }
 
 interface History {
@@ -72,10 +79,10 @@ export class Navigation {
     ]);
   }
 
-  load(url: string): Promise<void> {
+  load(url: string): Promise<LoadResult> {
     if (!isLoadableAddress(url)) return Promise.reject(new LoadError("net::ERR_DISALLOWED_URL_SCHEME"));
     this.#abandonLoad();
-    const load: Load = { ...Promise.withResolvers<void>(), arrived: new Set() };
+    const load: Load = { ...Promise.withResolvers<LoadResult>(), arrived: new Set() };
     this.#load = load;
     this.#navigate(load, this.#options.files.toPage(url)).catch(load.reject);
     return load.promise;
@@ -112,11 +119,9 @@ export class Navigation {
     await this.#wake();
     if (this.#load !== load) return;
     load.arrived.clear();
-    const { loaderId = "", errorText } = await this.#page.send<{ loaderId?: string; errorText?: string }>(
-      "Page.navigate",
-      { url },
-    );
+    const { loaderId = "", errorText, isDownload } = await this.#page.send<NavigateAnswer>("Page.navigate", { url });
     if (this.#load !== load) return;
+    load.isDownload = isDownload;
     load.failure = errorText === ABORTED ? (load.certificateError ?? ABORTED) : errorText;
     load.awaited = loaderId;
     // Other failures bring a document: the browser's notice.
@@ -128,8 +133,9 @@ export class Navigation {
     const load = this.#load;
     if (load?.awaited === undefined || !load.arrived.has(load.awaited) || this.#mirror.isLoading) return;
     this.#load = null;
-    if (load.failure) load.reject(new LoadError(load.failure));
-    else load.resolve();
+    if (load.isDownload) load.resolve("download");
+    else if (load.failure) load.reject(new LoadError(load.failure));
+    else load.resolve("page");
   }
 
   #abandonLoad(): void {

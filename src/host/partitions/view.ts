@@ -2,7 +2,7 @@
 import { Emitter } from "../emitter.ts";
 import type { Host, HostWindow, Rect } from "../host.ts";
 import { AgentChannel } from "./agent-channel.ts";
-import type { PartitionRules, View, ViewEvents } from "./contract.ts";
+import type { LoadResult, PartitionRules, View, ViewEvents } from "./contract.ts";
 import { Frames } from "./frames.ts";
 import { type Mirror, Navigation } from "./navigation.ts";
 import type { Pictures } from "./pictures.ts";
@@ -81,7 +81,7 @@ export class BrowserView implements View {
     await this.#prepared;
   }
 
-  async load(url: string): Promise<void> {
+  async load(url: string): Promise<LoadResult> {
     const { navigation, takeover } = await this.#prepared;
     takeover.dismissQuestion();
     return navigation.load(url);

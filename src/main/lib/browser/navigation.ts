@@ -2,7 +2,7 @@
 import { basename } from "node:path";
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { isLoadableAddress, LoadError } from "../../../host/partitions/addresses.ts";
-import type { View } from "../../../host/partitions/contract.ts";
+import type { LoadResult, View } from "../../../host/partitions/contract.ts";
 import { MAX_BROWSER_TABS, reclaimExcessAgentTabs } from "./closing.ts";
 import { configureSession, getSessionConfig } from "./managed-browser.ts";
 import type { AgentCall, Browser, Tab } from "./model.ts";
@@ -120,8 +120,9 @@ function goTo(turn: Turn, input: string): Promise<BrowserState> {
     tab.isLocalPreview = false;
     trace(tab, "navigate", `正在打开 ${host}`, "dispatched");
     return traceLoad(tab, { stopped: `打开 ${host} 已停止，结果未知`, failed: `无法打开 ${host}` }, async () => {
-      const loaded = await loadUrlWithFallback(turn, destination);
-      return loaded === destination.url ? `已打开 ${host}` : `Google 在 3 秒内未响应，已改用 ${hostOf(loaded)}`;
+      const { url, result } = await loadUrlWithFallback(turn, destination);
+      if (result === "download") return `${host} 给出的是下载文件，页面保持不变`;
+      return url === destination.url ? `已打开 ${host}` : `Google 在 3 秒内未响应，已改用 ${hostOf(url)}`;
     });
   });
 }
@@ -149,35 +150,36 @@ async function traceLoad(
   return buildState(tab.session);
 }
 
-/** The address that was loaded. Only a time-out leads to the fallback; a refusal is an answer. */
-async function loadUrlWithFallback(turn: Turn, { url, fallbackUrl }: BrowserDestination): Promise<string> {
+/** With the address that was loaded. Only a time-out leads to the fallback; a refusal is an answer. */
+async function loadUrlWithFallback(
+  turn: Turn,
+  { url, fallbackUrl }: BrowserDestination,
+): Promise<{ url: string; result: LoadResult }> {
   try {
-    await (fallbackUrl ? loadUrlUntilMainFrameReady(turn, url) : loadUrl(turn, url));
-    return url;
+    return { url, result: await (fallbackUrl ? loadUrlUntilMainFrameReady(turn, url) : loadUrl(turn, url)) };
   } catch (error) {
     if (!fallbackUrl || !(error instanceof BrowserCdpTimeoutError)) throw error;
     turn.tab.view.stop();
-    await loadUrl(turn, fallbackUrl);
-    return fallbackUrl;
+    return { url: fallbackUrl, result: await loadUrl(turn, fallbackUrl) };
   }
 }
 
 /** After a time-out the page may still come. */
-async function loadUrl({ tab, signal }: Turn, url: string): Promise<void> {
+async function loadUrl({ tab, signal }: Turn, url: string): Promise<LoadResult> {
   try {
-    await withBrowserCdpTimeout(() => tab.view.load(url), "Page.navigate", LOAD_TIMEOUT_MS, signal);
+    return await withBrowserCdpTimeout(() => tab.view.load(url), "Page.navigate", LOAD_TIMEOUT_MS, signal);
   } catch (error) {
     if (error instanceof BrowserCdpTimeoutError && tab.document === "awaited") tab.document = "overdue";
     throw error;
   }
 }
 
-async function loadUrlUntilMainFrameReady({ tab: { view }, signal }: Turn, url: string): Promise<void> {
-  const navigated = Promise.withResolvers<void>();
-  const off = view.on("navigated", navigated.resolve);
+async function loadUrlUntilMainFrameReady({ tab: { view }, signal }: Turn, url: string): Promise<LoadResult> {
+  const navigated = Promise.withResolvers<LoadResult>();
+  const off = view.on("navigated", () => navigated.resolve("page"));
   try {
     const begin = () => Promise.race([navigated.promise, view.load(url)]);
-    await withBrowserCdpTimeout(begin, "Page.navigate", GOOGLE_DEFAULT_LOAD_TIMEOUT_MS, signal);
+    return await withBrowserCdpTimeout(begin, "Page.navigate", GOOGLE_DEFAULT_LOAD_TIMEOUT_MS, signal);
   } finally {
     off();
   }
