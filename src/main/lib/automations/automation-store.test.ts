@@ -23,6 +23,15 @@ test("a task completes at its limit, and starts afresh when it is switched on", 
   expect(stored().automations[0]).not.toHaveProperty("maxRuns");
 });
 
+test("a single run that is tried before its time still comes", () => {
+  const { store, seen, create } = openAutomations();
+  const scheduledAt = seen.now + MINUTE;
+  const id = create({ scheduleType: "once", scheduledAt });
+  const record = (runAt: number) => store.appendRun(id, { runAt, sessionId: "", status: "success" });
+  expect(record(seen.now)).toMatchObject({ active: true, nextRunAt: scheduledAt });
+  expect(record(scheduledAt)).toMatchObject({ active: false, completedAt: seen.now });
+});
+
 test("a task without a project is paused, and an update that would switch it on changes nothing", () => {
   const { store, create, task } = openAutomations();
   const id = create();

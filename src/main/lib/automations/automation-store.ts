@@ -155,9 +155,12 @@ function recordRun(automation: Automation, run: AutomationRun, now: number): voi
   automation.consecutiveFailures = run.status === "error" ? (automation.consecutiveFailures ?? 0) + 1 : 0;
   automation.updatedAt = now;
   if (run.status === "skipped") return;
-  const runCount = (automation.runCount ?? 0) + 1;
+  const isOnce = automation.scheduleType === "once";
+  // Trying a single run ahead of its time doesn't use it up.
+  const isTrial = isOnce && run.runAt < (automation.scheduledAt ?? 0);
+  const runCount = (automation.runCount ?? 0) + (isTrial ? 0 : 1);
   Object.assign(automation, { runCount, lastRunAt: run.runAt, nextRunAt: computeNextRunAt(automation, now) });
-  const limit = automation.scheduleType === "once" ? 1 : automation.maxRuns;
+  const limit = isOnce ? 1 : automation.maxRuns;
   if (!limit || runCount < limit) return;
   Object.assign(automation, { active: false, completedAt: now });
   console.log(`[定时任务] ${automation.name} 已达成运行上限（${runCount} 次），自动完成停用`);
