@@ -59,6 +59,14 @@ it("stops a reply, keeps what was said, and goes on", async () => {
   expect(await texts(people())).toEqual(["数到很多", "接着来"]);
 });
 
+it("sends with a double click, and stops nothing by it", async () => {
+  await app.service.script({ text: "收到" });
+  await field().click();
+  await app.page.keyboard.insertText("快点");
+  await button("交代工作").dblclick();
+  await answers().getByText("收到").waitFor();
+});
+
 it("has each message in exactly one place: the transcript, the queue or the composer", async () => {
   const queue = app.page.getByLabel("队列", { exact: true }).locator("li");
   const inQueue = (text: string, action: string) =>

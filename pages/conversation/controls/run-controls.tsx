@@ -2,6 +2,7 @@
 import { useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { ArrowUp, Pause, Play, Square } from "lucide-react";
+import type { MouseEvent } from "react";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { formatShortcutKeys } from "../../shell/commands/key-combos.ts";
 import { getShortcutCombo } from "../../shell/commands/shortcut-registry.ts";
@@ -101,10 +102,14 @@ export function CancelButton({ sessionId }: { sessionId: string }) {
   );
 }
 
-/** The buttons come and go with the run. Whoever pressed one goes on in the text field. */
+/**
+ * The buttons come and go with the run. Whoever pressed one goes on in the text field, and the second half of a double click, which
+ * may meet another button, does nothing.
+ */
 function usePressing(sessionId: string) {
   const store = useStore();
-  return (act: (store: Store, sessionId: string) => Promise<void>) => () => {
+  return (act: (store: Store, sessionId: string) => Promise<void>) => (event: MouseEvent) => {
+    if (event.detail > 1) return;
     void act(store, sessionId);
     getComposerInput(sessionId)?.focus();
   };
