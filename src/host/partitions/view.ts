@@ -161,6 +161,8 @@ export class BrowserView implements View {
     this.#parts = { page, navigation, frames, takeover };
     page.on("Inspector.targetCrashed", () => {
       this.devtools.refusal = CRASHED;
+      // Its last picture stays, and looks alive.
+      navigation.setTitle(CRASHED);
     });
     page.on("Inspector.targetReloadedAfterCrash", () => {
       this.devtools.refusal = null;
