@@ -192,7 +192,13 @@ test("a run's output ends once, however the run ends", async () => {
 });
 
 test("the answer outlives its card", async () => {
-  await using world = await openBotWorld(reply("一"), reply("二"), reply("长".repeat(30_000)), failingRun);
+  await using world = await openBotWorld(
+    reply("一"),
+    reply("二"),
+    reply("长".repeat(30_000)),
+    reply("长".repeat(12_000)),
+    failingRun,
+  );
   await world.connectFeishu();
   const { overrides } = world.server;
   const chat = chatIn(world);
@@ -205,6 +211,12 @@ test("the answer outlives its card", async () => {
   overrides.clear();
   const long = await chat.run("太长", '"note"');
   expect(long.map((card) => /长{9,}/.exec(card)?.[0].length)).toEqual([20_000, 25_000, 5000]);
+  overrides.set("/open-apis/cardkit", REFUSED);
+  overrides.set("POST /open-apis/im", ({ body }) =>
+    body.content.length > 10_000 && body.msg_type !== "text" ? REFUSED() : undefined,
+  );
+  expect((await chat.run("很长", "长长长")).at(-1)).toBe("长".repeat(12_000));
+  overrides.clear();
   overrides.set("PUT /open-apis/cardkit", REFUSED);
   expect(await chat.run("出错", "Velmora错误")).toEqual([having("Agent 处理中"), having("模型拒绝了请求")]);
 });

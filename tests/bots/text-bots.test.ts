@@ -205,6 +205,16 @@ describe("dingtalk", () => {
     expect(newId).not.toBe(id);
     await expect.poll(() => dingtalk.sockets.size).toBe(1);
   });
+
+  test("an answer that is too long for one message comes in pieces", async () => {
+    await using world = await openBotWorld(reply("字".repeat(8001)));
+    const { ask } = await openChat(world, "dingtalk");
+    world.server.overrides.set("sendBySession", ({ body }) =>
+      body.text.content.length > 6000 ? { errcode: 300001 } : undefined,
+    );
+    const pieces = await ask("写长一点", 3);
+    expect(pieces.slice(1).map(({ length }) => length)).toEqual([5000, 3001]);
+  });
 });
 
 describe("wechat", () => {

@@ -19,6 +19,15 @@ export function headOf(text: string, limit: number): string {
   return text.length <= limit ? text : text.slice(0, limit).replace(/[\ud800-\udbff]$/, "");
 }
 
+/** Each at most `limit` UTF-16 units long. */
+export function* cutIntoPieces(text: string, limit: number): Generator<string> {
+  for (let rest = text; rest; ) {
+    const piece = headOf(rest, limit);
+    yield piece;
+    rest = rest.slice(piece.length);
+  }
+}
+
 /** The mark tells that the text went on. */
 export function clip(text: string, limit: number, mark: string): string {
   return text.length <= limit ? text : headOf(text, limit) + mark;

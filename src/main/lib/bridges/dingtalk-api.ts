@@ -1,6 +1,7 @@
 // DingTalk's open API, as far as a bot needs it: pictures of messages, and replies through a message's webhook.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { type BridgeLog, describeFailure } from "./bridge-log.ts";
+import { cutIntoPieces } from "./chat-text.ts";
 import type { DingTalkCredentials } from "./dingtalk-stream.ts";
 import {
   DOWNLOAD_TIMEOUT_MS,
@@ -14,6 +15,8 @@ import {
 const DEFAULT_TOKEN_LIFETIME_S = 7200;
 const TOKEN_MARGIN_S = 300;
 const MIN_TOKEN_LIFETIME_S = 60;
+/** What a chat takes at once for certain. Longer texts are tried whole first. */
+const PIECE_LENGTH = 5000;
 
 export class DingTalkApi {
   readonly #getCredentials: () => DingTalkCredentials;
@@ -57,7 +60,11 @@ export async function postToWebhook(webhook: string, content: string, log: Bridg
     const response = await postJson(webhook, { msgtype: "text", text: { content } });
     const answer: unknown = await response.json().catch(() => undefined);
     if (!response.ok) log.error(`发送消息失败: HTTP ${response.status}`);
-    else if (isRecord(answer) && answer.errcode) log.error(`发送消息失败: errcode=${Number(answer.errcode)}`);
+    else if (isRecord(answer) && answer.errcode) {
+      log.error(`发送消息失败: errcode=${Number(answer.errcode)}`);
+      if (content.length <= PIECE_LENGTH) return;
+      for (const piece of cutIntoPieces(content, PIECE_LENGTH)) await postToWebhook(webhook, piece, log);
+    }
   } catch (error) {
     log.error("发送消息异常:", describeFailure(error).replaceAll(webhook, "[REDACTED]"));
   }

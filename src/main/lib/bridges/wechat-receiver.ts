@@ -7,7 +7,7 @@ import type { BridgeNeeds } from "./bridge-needs.ts";
 import { MAX_IMAGE_SIZE, type ReceivedAttachment, receivedImage } from "./chat-attachments.ts";
 import { createJsonBridgeChatBindingStore } from "./chat-bindings.ts";
 import { ChatInbox } from "./chat-inbox.ts";
-import { clip, headOf, textOf } from "./chat-text.ts";
+import { clip, cutIntoPieces, textOf } from "./chat-text.ts";
 import { DownloadTooLargeError } from "./platform-requests.ts";
 import { ILinkClient, type WeChatMessage } from "./wechat-client.ts";
 import { getWeChatConfig, saveWeChatOwner, updateWeChatDefaultWorkspace } from "./wechat-config.ts";
@@ -133,10 +133,9 @@ export class WeChatReceiver {
   }
 
   async #send(chatId: string, text: string, contextToken: string): Promise<void> {
-    for (let rest = text; rest && !this.#stopped.aborted; ) {
-      const piece = headOf(rest, REPLY_PIECE_LENGTH);
+    for (const piece of cutIntoPieces(text, REPLY_PIECE_LENGTH)) {
+      if (this.#stopped.aborted) return;
       await this.#client.sendText(chatId, piece, contextToken);
-      rest = rest.slice(piece.length);
     }
   }
 }

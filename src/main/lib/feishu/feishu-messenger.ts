@@ -20,10 +20,14 @@ export class FeishuMessenger {
     this.#stopped = stopped;
   }
 
-  /** In a bound group as the reply to the last message for the bot; elsewhere as a new message. */
-  answer(chatId: string, content: string | FeishuCard): Promise<void> {
+  /**
+   * In a bound group as the reply to the last message for the bot; elsewhere as a new message. `instead` is sent where a card
+   * is refused: a text may be five times as large, and Chinese fills a card quickly.
+   */
+  answer(chatId: string, content: string | FeishuCard, instead?: string): Promise<void> {
     const isGroup = this.#bindings.get(chatId)?.chatType === "group";
-    return this.#send({ chatId, replyToMessageId: isGroup ? this.lastUserMessageIds.get(chatId) : undefined }, content);
+    const replyToMessageId = isGroup ? this.lastUserMessageIds.get(chatId) : undefined;
+    return this.#send({ chatId, replyToMessageId }, content, instead);
   }
 
   /** Always as a new message. */
@@ -31,7 +35,7 @@ export class FeishuMessenger {
     return this.#send({ chatId }, content);
   }
 
-  async #send(target: MessageTarget, content: string | FeishuCard): Promise<void> {
+  async #send(target: MessageTarget, content: string | FeishuCard, instead?: string): Promise<void> {
     if (this.#stopped.aborted) return;
     try {
       const messageId = await (typeof content === "string"
@@ -40,6 +44,7 @@ export class FeishuMessenger {
       this.recentMessageIds.add(messageId);
     } catch (error) {
       log.error("发送消息失败:", error);
+      if (instead) await this.#send(target, instead);
     }
   }
 }

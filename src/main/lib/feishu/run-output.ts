@@ -131,7 +131,7 @@ export class RunOutput {
     for (const [index, text] of pieces.entries()) {
       const isLast = index === pieces.length - 1;
       const result = { text, toolSummaries: isLast ? [...this.#tools.values()] : [], duration: isLast ? duration : 0 };
-      await messenger.answer(chatId, buildAgentReplyCard(result, subtitle));
+      await messenger.answer(chatId, buildAgentReplyCard(result, subtitle), text);
     }
   }
 
