@@ -119,10 +119,13 @@ test("five failures in a row are each announced, and pause the task", async () =
 });
 
 test("a notice holds the text of its own run, and reaches the chats after one that fails", async () => {
-  const { create, run, seen } = openAutomations(reply("旧".repeat(12_001)), reply("第一段", "第二段"));
+  const { store, create, run, seen } = openAutomations(reply("旧".repeat(12_001)), reply("第一段", "第二段"));
   const notificationTargets = [target("gone", "always"), target("off", "always", false), target("c", "success")];
-  const id = create({ notificationTargets });
+  const id = create({ notificationTargets: [...notificationTargets, target("narrow", "success")] });
   await run(id);
+  await until(() => seen.cards.length === 2);
+  expect(JSON.stringify(seen.cards.pop())).toMatch(/narrow.*旧{6000}\\n/);
+  store.updateAutomation({ id, notificationTargets });
   const { sessionId } = await run(id);
   await until(() => seen.cards.length === 2);
   const card = (summary: string) => ({

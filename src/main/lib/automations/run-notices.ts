@@ -5,7 +5,8 @@ import type { FeishuCard } from "../feishu/message-cards.ts";
 
 export type SendCard = (botId: string, chatId: string, card: FeishuCard) => Promise<void>;
 
-const SUMMARY_LIMIT = 12_000;
+/** A card with the longer one may be refused: Chinese takes three bytes a character. */
+const SUMMARY_LIMITS = { usual: 12_000, afterRefusal: 6000 };
 
 const SUCCESS = { title: "定时任务已完成", template: "green", word: "完成", empty: "Agent 已完成（无文本输出）" };
 const FAILURE = { title: "定时任务失败", template: "red", word: "失败", empty: "没有错误详情" };
@@ -20,12 +21,17 @@ export async function notifyAutomationRunFinished(
   const targets = (automation.notificationTargets ?? []).filter((target) => wantsNotice(target, run));
   if (targets.length === 0) return;
   const summary = run.status === "success" ? extractAssistantText(messages) : (run.error ?? "未知错误");
-  const card = buildAutomationFeishuCard(automation, run, summary.trim());
+  const { usual, afterRefusal } = SUMMARY_LIMITS;
+  const limits = summary.length > afterRefusal ? [usual, afterRefusal] : [usual];
+  const cards = limits.map((limit) => buildAutomationFeishuCard(automation, run, summary.trim(), limit));
   for (const { botId, chatId } of targets) {
-    try {
-      await sendCard(botId, chatId, card);
-    } catch (error) {
-      console.error(`[定时任务] 飞书通知发送失败: automation=${automation.id}, chat=${chatId}`, error);
+    for (const card of cards) {
+      try {
+        await sendCard(botId, chatId, card);
+        break;
+      } catch (error) {
+        console.error(`[定时任务] 飞书通知发送失败: automation=${automation.id}, chat=${chatId}`, error);
+      }
     }
   }
 }
@@ -41,16 +47,21 @@ function extractAssistantText(messages: readonly SDKMessage[]): string {
     .join("\n\n");
 }
 
-function buildAutomationFeishuCard({ name }: Automation, run: AutomationRun, summary: string): FeishuCard {
+function buildAutomationFeishuCard(
+  { name }: Automation,
+  run: AutomationRun,
+  summary: string,
+  limit: number,
+): FeishuCard {
   const { title, template, word, empty } = run.status === "success" ? SUCCESS : FAILURE;
-  const cut = `${summary.slice(0, SUMMARY_LIMIT).toWellFormed()}\n\n... [内容过长，请在Velmora中查看完整会话]`;
+  const cut = `${summary.slice(0, limit).toWellFormed()}\n\n... [内容过长，请在Velmora中查看完整会话]`;
   const lines = [
     `**任务**: ${name}`,
     `**状态**: ${word}`,
     `**耗时**: ${formatDuration(run.durationMs)}`,
     ...(run.sessionId ? [`**会话 ID**: ${run.sessionId}`] : []),
     "",
-    summary.length > SUMMARY_LIMIT ? cut : summary || empty,
+    summary.length > limit ? cut : summary || empty,
   ];
   return {
     config: { wide_screen_mode: true },

@@ -29,6 +29,7 @@ export function openAutomations(...scripts: Script[]) {
     tickMs: 5,
     async sendCard(_botId, chatId, card) {
       if (chatId === "gone") throw new Error("飞书 Bot 未连接");
+      if (chatId === "narrow" && JSON.stringify(card).length > 10_000) throw new Error("card is too large");
       seen.cards.push([chatId, card]);
     },
   });
