@@ -21,6 +21,17 @@ import { ensureStepSession } from "./step-sessions.ts";
 import { buildStepPrompt, createStepTool, recoveredSubmission, type Submission } from "./step-tool.ts";
 import { abortRun, type LiveWorkflowRun, notifyChangedSoon, pauseReasons } from "./workflow-context.ts";
 
+/** The model can't be reached, or not paid. That passes, and then the same step succeeds. */
+const OUTAGES: readonly (string | undefined)[] = [
+  "billing_error",
+  "invalid_api_key",
+  "network_error",
+  "provider_error",
+  "rate_limited",
+  "service_error",
+  "service_unavailable",
+];
+
 interface ActiveAsk {
   sessionId: string;
   instance: InstanceRef;
@@ -121,15 +132,16 @@ export class StepDriver implements WorkflowDriver {
       return;
     }
 
-    const { outcome, submission } = await this.#runSession(ask, session, isNudge);
+    const { outcome, errorCode, submission } = await this.#runSession(ask, session, isNudge);
     if (this.#isOver(ask)) return;
     const { run } = this.#live;
     const error = outcome.status === "failed" ? outcome.error : undefined;
+    const isOutage = error !== undefined && !submission && OUTAGES.includes(errorCode);
     if (outcome.status === "stopped") {
       storeStatus(sessionId, "cancelled");
       trySaveRun(Object.assign(run, { cancelled: true, completedAt: Date.now() }));
       abortRun(this.#live, "user");
-    } else if (outcome.status === "paused" || sessionOf(sessionId)?.durablePending) {
+    } else if (outcome.status === "paused" || isOutage || sessionOf(sessionId)?.durablePending) {
       storeStatus(sessionId, "interrupted");
       if (error) pauseReasons.set(run.id, error);
       abortRun(this.#live, "interrupted");
@@ -146,7 +158,9 @@ export class StepDriver implements WorkflowDriver {
 
   async #runSession({ sessionId, instance, message }: ActiveAsk, session: AgentSessionMeta, isNudge: boolean) {
     const { channelId = "", modelId, workspaceId, permissionMode, durablePending, durableInput } = session;
-    const turn: { outcome: RunOutcome; submission?: Submission } = { outcome: { status: "finished" } };
+    const turn: { outcome: RunOutcome; errorCode?: string; submission?: Submission } = {
+      outcome: { status: "finished" },
+    };
     const tool = createStepTool(refToString(instance), message.schema, (submission) => {
       turn.submission = submission;
     });
@@ -167,8 +181,9 @@ export class StepDriver implements WorkflowDriver {
         originSessionId: this.#live.run.input.sessionId,
         // The outcome has the text too.
         onError() {},
-        onComplete(_messages, outcome) {
+        onComplete(messages, outcome) {
           turn.outcome = outcome;
+          turn.errorCode = messages?.findLast((message) => message.type === "assistant")?._errorCode;
         },
         onTitleUpdated: () => this.emit(),
       },

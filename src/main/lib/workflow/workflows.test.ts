@@ -5,7 +5,7 @@ import { DatabaseSync, StatementSync } from "node:sqlite";
 import { compileWorkflowSource } from "@velmora/dynamic-workflow/compiler/compile.ts";
 import { describe, expect, test, vi } from "vitest";
 import { toLoopTool } from "../adapters/tools/tool-permission.ts";
-import { reply } from "../orchestrator/test-scripted-adapter.ts";
+import { answer, reply, result, type Script } from "../orchestrator/test-scripted-adapter.ts";
 import { getAgentDataDir } from "../storage/config-paths.ts";
 import { getProjectFilesPath } from "../workspaces/workspace-index.ts";
 import { buildWorkflowContinuation } from "./continuation.ts";
@@ -138,6 +138,19 @@ describe("runs", () => {
     full.mockRestore();
     await controlWorkflow(id, "resume");
     expect(await world.reads("completed")).toMatchObject({ result: [{ n: 1 }, { n: 2 }], error: undefined });
+  });
+
+  test("a run waits while the model can't be paid, and then does nothing twice", async () => {
+    const unpaid: Script = ({ push }) => {
+      push(answer("", { error: { message: "402: 使用额度不足", errorType: "provider_error" } }));
+      push(result({ subtype: "error_during_execution" }));
+    };
+    await using world = openWorkflowWorld({ 甲: [submit({ n: 1 })], 乙: [unpaid, submit({ n: 2 })] });
+    const id = await world.start('return [await agent("甲").ask<R>("a"), await agent("乙").ask<R>("b")];');
+    expect((await world.reads("paused")).error).toContain("补充额度后");
+    await controlWorkflow(id, "resume");
+    expect(await world.reads("completed")).toMatchObject({ result: [{ n: 1 }, { n: 2 }], error: undefined });
+    expect(world.turns.filter((role) => role === "甲")).toHaveLength(1);
   });
 
   test("a damaged run blocks nothing, and is left as it is", async () => {
