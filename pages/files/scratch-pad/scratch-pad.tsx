@@ -63,7 +63,9 @@ function ScratchPad({ variant }: { variant: Variant }) {
           <div ref={page} className="flex-1 cursor-text pb-20" onMouseDown={writeAtEnd} />
         </div>
       </div>
-      {editor && <VoiceDictationButton className="absolute bottom-22 left-1/2 -translate-x-1/2" />}
+      {editor && (
+        <VoiceDictationButton className="absolute bottom-22 left-1/2 -translate-x-1/2 rounded-full border border-line bg-raised shadow-menu" />
+      )}
       <BottomBar editor={editor} variant={variant} />
       {editor && <PadSelectionActions editor={editor} />}
       {editor && <PadPictureDialog editor={editor} />}

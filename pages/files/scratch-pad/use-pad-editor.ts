@@ -7,6 +7,9 @@ import { scratchPadContentAtom, scratchPadEditAtom } from "../../state/scratch-p
 import { copyAsMarkdown, insertText, pasteIntoPad } from "./pad-clipboard.ts";
 import { createPadExtensions, toEdit } from "./pad-document.ts";
 
+/** Keeps the line that is being written above the microphone, which floats at the foot. */
+const WRITING_ROOM = { top: 5, right: 0, bottom: 56, left: 0 };
+
 /** The editor of one mounted pad, made from the cell once the file has been read. */
 export function usePadEditor(page: RefObject<HTMLElement | null>, isLoaded: boolean): Editor | null {
   const store = useStore();
@@ -24,6 +27,8 @@ export function usePadEditor(page: RefObject<HTMLElement | null>, isLoaded: bool
       element: page.current,
       extensions: createPadExtensions(),
       editorProps: {
+        scrollThreshold: WRITING_ROOM,
+        scrollMargin: WRITING_ROOM,
         attributes: { ...DOCUMENT_ATTRIBUTES, "aria-label": "草稿", "data-own-keys": "b i u e" },
         handleDOMEvents: { copy: copyAsMarkdown, paste: (_view, event) => pasteIntoPad(created, event) },
       },
