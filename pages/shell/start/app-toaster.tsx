@@ -17,7 +17,8 @@ export function AppToaster(props: ToasterProps) {
             "no-drag right-0 flex w-90 max-w-(--browser-toast-width) items-start gap-2.5 rounded-lg border border-line bg-raised p-3.5 text-ink text-sm shadow-menu",
           content: "min-w-0 flex-1",
           title: "break-words font-medium leading-5",
-          description: "mt-0.5 select-text whitespace-pre-wrap break-words text-ink-soft text-xs",
+          description:
+            "mt-0.5 max-h-48 select-text overflow-y-auto whitespace-pre-wrap break-words text-ink-soft text-xs",
           icon: "mt-0.5 shrink-0 [&_svg]:size-4",
           success: "[&_[data-icon]]:text-done",
           error: "[&_[data-icon]]:text-danger",
