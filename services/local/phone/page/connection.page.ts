@@ -11,7 +11,7 @@ export const STATE_TEXTS = {
   connected: "",
   offline: "电脑离线，或二维码已失效",
   revoked: "配对已失效，请重新扫码",
-  replaced: "已在另一台手机上打开",
+  replaced: "已在另一台手机上打开。要在这里继续，请刷新页面",
 };
 
 export type ConnectionState = keyof typeof STATE_TEXTS;

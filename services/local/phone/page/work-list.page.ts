@@ -4,12 +4,14 @@ import type { Connection } from "./connection.page.ts";
 import { button, element, failureLine, runMark } from "./dom.page.ts";
 import type { Screen } from "./main.page.ts";
 
+const UNTIL_CONNECTED = "连上电脑后，工作会显示在这里。连不上时，请打开电脑上的Velmora，在“手机连接”里重新扫码。";
+
 export function createWorkList(
   connection: Connection,
   deviceName: string,
   open: (work: RemoteSessionItem) => void,
 ): Screen {
-  const list = element("main");
+  const list = element("main", {}, element("p", { className: "empty late" }, UNTIL_CONNECTED));
   const project = element("select", { ariaLabel: "新工作的项目" });
   const { line, attempt } = failureLine();
   const create = async () => {
@@ -22,15 +24,17 @@ export function createWorkList(
     element("header", {}, element("h1", {}, "Velmora"), element("small", {}, deviceName)),
     list,
     line,
-    element(
-      "footer",
-      {},
-      project,
-      button("新工作", "primary", () => attempt(create)),
-    ),
+  );
+  const footer = element(
+    "footer",
+    {},
+    project,
+    button("新工作", "primary", () => attempt(create)),
   );
 
   function draw({ sessions, workspaces }: RemoteListing): void {
+    // A new work needs a project to choose.
+    if (!footer.isConnected) root.append(footer);
     const chosen = project.value || sessions[0]?.workspaceId;
     project.replaceChildren(...workspaces.map(({ id, name }) => new Option(name, id, false, id === chosen)));
     const rows = sessions.map((work) =>
