@@ -11,6 +11,7 @@ import type { FileTreeEntry, FileTreeRoot } from "../../files/tree/tree-model.ts
 import { getFileChangeBadges } from "../../rules/file-changes.ts";
 import { insertFileMention } from "../../rules/file-drag.ts";
 import { isSameOrInside } from "../../rules/paths.ts";
+import { getPlatformCopy } from "../../rules/platform.ts";
 import { sessionCurrentRunIdAtom, sessionFileChangesAtom, sessionLiveFileChangesAtom } from "../../state/files.ts";
 import { sidebarSectionAtom } from "../../state/navigation.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -66,6 +67,7 @@ export default function RailPanel({ sessionId, model, focusSearch, onCollapse }:
         <h2 className="grow truncate font-medium text-sm">{project?.name ?? "临时工作"}</h2>
         <IconButton
           label="显示项目文件夹"
+          title={`在${getPlatformCopy().fileManager}中显示项目文件夹`}
           icon={FolderOpen}
           disabled={!root}
           onClick={() => runRailStep(() => pageBridge.showInFolder(root!, access))}
