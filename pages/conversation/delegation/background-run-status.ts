@@ -2,7 +2,7 @@
 import type { WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { useAtomValue } from "jotai";
 import { steadyAtom } from "../../state/cells.ts";
-import { delegationGroupStatusAtomFamily } from "../../state/run-state.ts";
+import { delegationGroupStatusAtomFamily, sessionStatusMapAtom } from "../../state/run-state.ts";
 import { sessionFamily, sessionMapAtom } from "../../state/session-cells.ts";
 
 export type BackgroundWorkflowRun = Pick<WorkflowRunView, "status" | "startedAt" | "name" | "phase">;
@@ -14,6 +14,8 @@ export interface BackgroundRunStatus {
   running: boolean;
   /** Nothing runs, and something can be continued. */
   paused: boolean;
+  /** Some of it can't go on without the person. */
+  waiting: boolean;
   startedAt?: number;
   workflow?: BackgroundWorkflowRun;
 }
@@ -27,10 +29,15 @@ export const backgroundRunStatusAtomFamily = sessionFamily((sessionId) =>
       const workflow = active ?? runs.find(({ status }) => status === "paused");
       const running = children.running || active !== undefined;
       const paused = !running && (children.paused || workflow !== undefined);
-      return { running, paused, startedAt: workflow?.startedAt ?? children.startedAt, workflow };
+      const waiting = active?.status === "waiting" || get(sessionStatusMapAtom).get(sessionId) === "blocked";
+      return { running, paused, waiting, startedAt: workflow?.startedAt ?? children.startedAt, workflow };
     },
     (a, b) =>
-      a.running === b.running && a.paused === b.paused && a.startedAt === b.startedAt && a.workflow === b.workflow,
+      a.running === b.running &&
+      a.paused === b.paused &&
+      a.waiting === b.waiting &&
+      a.startedAt === b.startedAt &&
+      a.workflow === b.workflow,
   ),
 );
 
@@ -38,8 +45,8 @@ export function useBackgroundRunStatus(sessionId: string): BackgroundRunStatus {
   return useAtomValue(backgroundRunStatusAtomFamily(sessionId));
 }
 
-export function describeBackgroundRun({ paused, workflow }: BackgroundRunStatus): string {
-  const activity = workflow?.status === "waiting" ? "等待你回应" : "子对话执行中";
+export function describeBackgroundRun({ paused, waiting, workflow }: BackgroundRunStatus): string {
+  const activity = waiting ? "等待你回应" : "子对话执行中";
   return [paused ? "任务已暂停" : `正在运行 · ${activity}`, workflow?.name, workflow?.phase]
     .filter(Boolean)
     .join(" · ");

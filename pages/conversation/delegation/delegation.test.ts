@@ -1,6 +1,7 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { createStore } from "jotai";
 import { expect, test } from "vitest";
+import { pendingAskUserRequestsAtom } from "../../state/requests.ts";
 import { sessionRuntimeAtomFamily } from "../../state/run-state.ts";
 import { agentSessionsAtom } from "../../state/sessions.ts";
 import {
@@ -12,6 +13,17 @@ import {
 } from "./background-run-status.ts";
 import { findHandoff } from "./task-record.ts";
 
+function withChild(running: boolean) {
+  const store = createStore();
+  const child = { id: "c", title: "", createdAt: 5, updatedAt: 5, durablePending: true };
+  store.set(agentSessionsAtom, [
+    { id: "p", title: "", createdAt: 1, updatedAt: 1 },
+    { ...child, parentSessionId: "p", sourceDelegationId: "d" },
+  ]);
+  store.set(sessionRuntimeAtomFamily("c"), { running });
+  return store;
+}
+
 test.each<[BackgroundWorkflowRun["status"][], boolean, string, number]>([
   [[], true, "正在运行 · 子对话执行中", 5],
   [[], false, "任务已暂停", 5],
@@ -19,10 +31,7 @@ test.each<[BackgroundWorkflowRun["status"][], boolean, string, number]>([
   [["paused"], true, "正在运行 · 子对话执行中 · 周报 · 第 0 步", 100],
   [["completed", "paused"], false, "任务已暂停 · 周报 · 第 1 步", 101],
 ])("workflow runs %j beside a child (running: %s) read %s", (statuses, running, text, startedAt) => {
-  const store = createStore();
-  const child = { id: "c", title: "", createdAt: 5, updatedAt: 5, durablePending: true };
-  store.set(agentSessionsAtom, [{ ...child, parentSessionId: "p", sourceDelegationId: "d" }]);
-  store.set(sessionRuntimeAtomFamily("c"), { running });
+  const store = withChild(running);
   const runs = statuses.map((status, index) => ({
     status,
     name: "周报",
@@ -32,6 +41,12 @@ test.each<[BackgroundWorkflowRun["status"][], boolean, string, number]>([
   store.set(sessionWorkflowRunsAtom, new Map([["p", runs]]));
   const status = store.get(backgroundRunStatusAtomFamily("p"));
   expect([describeBackgroundRun(status), status.startedAt]).toEqual([text, startedAt]);
+});
+
+test("a child's question is told beside the composer, however far up its card stands", () => {
+  const store = withChild(true);
+  store.set(pendingAskUserRequestsAtom, new Map([["c", [{ requestId: "r", sessionId: "c", questions: [] }]]]));
+  expect(describeBackgroundRun(store.get(backgroundRunStatusAtomFamily("p")))).toBe("正在运行 · 等待你回应");
 });
 
 test("the clock has no hours and never runs backwards", () => {
