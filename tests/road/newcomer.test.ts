@@ -87,6 +87,7 @@ test("the first tutorial ends with a real file, without any model", async () => 
     readdirSync(app.dataRoot, { recursive: true, encoding: "utf8" }).some((path) => path.endsWith("待办.md")),
   ).toBe(true);
   await app.page.locator('[data-companion="files"]').click();
+  await layer().getByText("这件事，你已经做到了。").waitFor({ state: "detached" });
 });
 
 test("the other tutorials can be walked, one of them through a failure, a restart and a pause", async () => {

@@ -3,6 +3,7 @@ import type { CompanionStep, CompanionTutorial } from "@velmora/shared/types/com
 import { Minus, X } from "lucide-react";
 import { Button } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { useWindowEvent } from "../../ui/window-event.ts";
 import {
   CardHeader,
   CardText,
@@ -18,7 +19,7 @@ import {
 } from "./card-parts.tsx";
 import { awaitsReply } from "./evaluation.ts";
 import { findNewWorkButton } from "./live-page.ts";
-import { isMenuEntry } from "./targets.ts";
+import { isMenuEntry, LAYER } from "./targets.ts";
 import { companionDefaultSamples } from "./texts.ts";
 
 const SAMPLE_HINTS = {
@@ -104,7 +105,11 @@ export function StepCard({
   );
 }
 
+/** A press anywhere else puts it away: it may lie over what the person wants to do next. */
 export function FinishedCard({ guide, state, tutorial }: GuideView & { tutorial: CompanionTutorial }) {
+  useWindowEvent("pointerdown", ({ target }) => {
+    if (!(target as Element).closest(LAYER)) guide.set({ isCollapsed: true });
+  });
   return (
     <PlacedCard aria-label="本次陪办已完成" state={state}>
       <CardHeader title="本次陪办已完成" face="still">
