@@ -1,7 +1,7 @@
 // The drawer beside a work, with a chat for questions on the side.
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { X } from "lucide-react";
-import { lazy, Suspense, useEffect, useState } from "react";
+import { lazy, Suspense, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../rules/errors.ts";
 import { DRAWER_WIDTH } from "../rules/frame-layout.ts";
@@ -34,10 +34,12 @@ export function QuickQuestionDrawer({ sessionId }: { sessionId: string | null })
     window.addEventListener("keydown", onKeyDown);
     return () => window.removeEventListener("keydown", onKeyDown);
   }, [drawer, setDrawer, arePromptsOpen, setPromptsOpen]);
+  const panel = useFocusWhileOpen(drawer !== null);
   if (!drawer) return null;
   return (
     // It takes the focus at a press, so that the keys that follow are its own and not the work's.
     <div
+      ref={panel}
       role="dialog"
       aria-modal={false}
       aria-label={LABEL}
@@ -64,6 +66,20 @@ export function QuickQuestionDrawer({ sessionId }: { sessionId: string | null })
       )}
     </div>
   );
+}
+
+/** The drawer gets the focus when it opens, and gives it back. Else Tab leads into it only after the whole conversation. */
+function useFocusWhileOpen(isOpen: boolean) {
+  const panel = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (!isOpen) return;
+    const opener = document.activeElement;
+    panel.current?.focus();
+    return () => {
+      if (document.activeElement === document.body && opener instanceof HTMLElement) opener.focus();
+    };
+  }, [isOpen]);
+  return panel;
 }
 
 /** One that has closed no menu, dialog or form. The chat's editor marks every Escape as used, and uses none. */

@@ -1,13 +1,28 @@
-// Gives the focus back when a dialog closes. Most dialogs are opened by menus and shortcuts, where the kit knows of no
-// trigger, and would leave someone without a mouse at the top of the page.
+// Keeps the place of someone without a mouse. A dialog gives the focus back when it closes: most are opened by menus and
+// shortcuts, where the kit knows of no trigger. And where a view has gone with its focused button, Tab goes on in what took its place.
 import { useRef } from "react";
 
 const FLOATING = "[role=dialog], [role=alertdialog], [role=menu], [role=listbox]";
 
 /** The place in the page itself: a menu that opened the dialog is gone by the time that this closes. */
 let lastInPage: HTMLElement | null = null;
+/** What it lay in, from the inside out. */
+let boxes: HTMLElement[] = [];
 globalThis.document?.addEventListener("focusin", ({ target }) => {
-  if (target instanceof HTMLElement && !target.closest(FLOATING)) lastInPage = target;
+  if (!(target instanceof HTMLElement) || target.closest(FLOATING)) return;
+  lastInPage = target;
+  boxes = [];
+  for (let box = target.parentElement; box; box = box.parentElement) boxes.push(box);
+});
+
+globalThis.document?.addEventListener("keydown", ({ key }) => {
+  if (key !== "Tab" || document.activeElement !== document.body || !lastInPage || lastInPage.isConnected) return;
+  const box = boxes.find(({ isConnected }) => isConnected);
+  if (!box || box.hasAttribute("tabindex")) return box?.focus();
+  box.tabIndex = -1;
+  box.addEventListener("blur", () => box.removeAttribute("tabindex"), { once: true });
+  // The browser then takes the step from here.
+  box.focus({ preventScroll: true });
 });
 
 interface FocusHandlers {
