@@ -44,19 +44,24 @@ function preloadParts(...names: string[]): Plugin {
     transformIndexHtml: {
       order: "post",
       handler(_page, { bundle = {}, chunk: entry }) {
-        const parts = Object.values(bundle).filter((file) => file.type === "chunk" && names.includes(file.name));
-        const scripts = parts.flatMap((part) => (part.type === "chunk" ? [part.fileName, ...part.imports] : []));
-        const styles = parts.flatMap((part) => [...(part.viteMetadata?.importedCss ?? [])]);
+        const parts = new Set(
+          Object.values(bundle).filter((file) => file.type === "chunk" && names.includes(file.name)),
+        );
+        // A set also visits what is added meanwhile: all that the parts import, directly or not.
+        for (const part of parts) {
+          for (const file of part.type === "chunk" ? part.imports : []) parts.add(bundle[file]!);
+        }
+        const chunks = [...parts].filter((part) => part.type === "chunk" && part.fileName !== entry?.fileName);
+        const scripts = chunks.map(({ fileName }) => fileName);
+        const styles = new Set(chunks.flatMap(({ viteMetadata }) => [...(viteMetadata?.importedCss ?? [])]));
         const link = (file: string, attrs: Record<string, string>) => ({
           tag: "link",
           attrs: { ...attrs, crossorigin: true, href: `/${file}` },
           injectTo: "head" as const,
         });
         return [
-          ...[...new Set(scripts)]
-            .filter((file) => file !== entry?.fileName)
-            .map((file) => link(file, { rel: "modulepreload" })),
-          ...styles.map((file) => link(file, { rel: "preload", as: "style" })),
+          ...scripts.map((file) => link(file, { rel: "modulepreload" })),
+          ...[...styles].map((file) => link(file, { rel: "preload", as: "style" })),
         ];
       },
     },

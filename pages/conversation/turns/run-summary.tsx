@@ -31,12 +31,17 @@ interface RunSummaryLineProps {
 
 export function RunSummaryLine({ durationMs, usage, completed = true }: RunSummaryLineProps) {
   return (
-    <Tooltip content={formatRunSummaryTooltip(durationMs, usage)} side="top" className="whitespace-pre-line">
+    <Tooltip content={<RunFigures durationMs={durationMs} usage={usage} />} side="top" className="whitespace-pre-line">
       <p className="w-fit cursor-default text-ink-soft text-xs leading-5 tabular-nums">
         {completed && "已完成，"}用时 {wholeSeconds(durationMs)} 秒
       </p>
     </Tooltip>
   );
+}
+
+/** Drawn only when the tooltip opens: the first number that is written for people takes the browser a while. */
+function RunFigures({ durationMs, usage }: RunSummaryLineProps) {
+  return formatRunSummaryTooltip(durationMs, usage);
 }
 
 export function formatRunSummaryTooltip(durationMs: number, usage?: TurnUsage): string {

@@ -2,7 +2,8 @@
 import { useEffect, useRef, useState } from "react";
 
 const LOCALES = ["en-US", "zh-CN", "zh-TW", "ja-JP", "ko-KR", "de-DE", "fr-FR", "es-ES", "pt-PT", "ru-RU"];
-const characters = new Intl.Segmenter(LOCALES, { granularity: "grapheme" });
+/** Made for the first stream: it takes the browser 30 ms, which a start can do without. */
+let characters: Intl.Segmenter | undefined;
 
 /** How much of what waits is shown at one step. */
 const SHARE = { streaming: 1 / 8, ended: 1 / 4 };
@@ -42,6 +43,7 @@ export function useSmoothStreamingText({ content, isStreaming, minDelay = 10 }: 
 
     if (content !== state.seen) {
       if (content.startsWith(state.seen)) {
+        characters ??= new Intl.Segmenter(LOCALES, { granularity: "grapheme" });
         for (const { segment } of characters.segment(content.slice(state.seen.length))) state.waiting.push(segment);
       } else {
         state.waiting = [];

@@ -23,7 +23,7 @@ const LOW_PERCENT = 20;
 function QuotaWindowRow({ window }: { window: PlanQuotaWindow }) {
   const { label, remainingPercent, remainingLabel = `${remainingPercent}%`, resetAt, showProgress = true } = window;
   const isLow = remainingPercent <= LOW_PERCENT;
-  const reset = resetAt ? ` · ${RESET_TIME.format(resetAt)}` : "";
+  const reset = resetAt ? ` · ${new Date(resetAt).toLocaleString(undefined, RESET_TIME)}` : "";
   return (
     <>
       <UsageRow label={label} value={`${remainingLabel} 剩余${reset}`} emphasized={isLow} />
@@ -39,9 +39,4 @@ function QuotaWindowRow({ window }: { window: PlanQuotaWindow }) {
   );
 }
 
-const RESET_TIME = new Intl.DateTimeFormat(undefined, {
-  month: "numeric",
-  day: "numeric",
-  hour: "2-digit",
-  minute: "2-digit",
-});
+const RESET_TIME = { month: "numeric", day: "numeric", hour: "2-digit", minute: "2-digit" } as const;
