@@ -200,10 +200,16 @@ async function forward({ call, provider, path, text, entry }: Forwarding): Promi
   try {
     const answer = await reach(provider, path, text, call.request.headers, left.signal);
     if (!answer.ok) return await refuse(call, provider, answer);
+    const contentType = answer.headers.get("content-type") ?? "application/json";
+    if (contentType.includes("text/html")) {
+      // The agent takes it for an answer that got lost, and would ask again for minutes.
+      const hint = "请检查 models.json 中的 base_url，它常以 /v1 结尾";
+      throw new GatewayError(400, "invalid_request_error", `${hostOf(provider)} 回答的是网页，不是模型。${hint}`);
+    }
 
-    const streamed = answer.headers.get("content-type")?.includes("event-stream") ?? false;
+    const streamed = contentType.includes("event-stream");
     const usage = createUsageReader(provider.protocol, streamed);
-    response.writeHead(answer.status, { "content-type": answer.headers.get("content-type") ?? "application/json" });
+    response.writeHead(answer.status, { "content-type": contentType });
     response.flushHeaders();
     try {
       for await (const chunk of answer.body ?? []) {
