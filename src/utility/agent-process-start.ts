@@ -1,20 +1,28 @@
 // Puts an agent process together: its data folders, the run driver, and the line to the core, which hands it a message port.
 import { isAbsolute } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { AGENT_RUNTIME_PORT_MESSAGE, AGENT_RUNTIME_PROTOCOL_VERSION } from "@velmora/shared/types/agent-runtime.ts";
 import { connectToParent } from "../host/utility/parent.ts";
 import { PiAgentAdapter } from "../main/lib/adapters/pi-agent-adapter.ts";
-import { loadAgentLoop } from "../main/lib/agent-loop/agent-loop.ts";
+import { rehearse } from "../main/lib/adapters/rehearsal.ts";
+import { type AgentLoop, loadAgentLoop } from "../main/lib/agent-loop/agent-loop.ts";
 import { configureVelmoraDataPaths, getSdkConfigDir } from "../main/lib/storage/config-paths.ts";
 import { dataPathsBelow } from "../main/lib/storage/data-paths.ts";
 import { AgentRuntime } from "./agent-runtime.ts";
 
+/** By then a query that the process was started for has arrived. */
+const SPARE_AFTER_MS = 200;
+
 const root = process.env.VELMORA_PERSONAL_RUNTIME_ROOT;
 if (!root || !isAbsolute(root)) throw new Error("Personal runtime needs an isolated account root");
 configureVelmoraDataPaths(dataPathsBelow(root));
-// The longest part of the start begins before the query arrives.
-loadAgentLoop(getSdkConfigDir()).catch((error) => exitWith("Personal runtime initialization failed", error));
 
 const runtime = new AgentRuntime(new PiAgentAdapter(), (code) => process.exit(code));
+// The longest part of the start begins before the query arrives.
+loadAgentLoop(getSdkConfigDir()).then(prepareForQuery, (error) =>
+  exitWith("Personal runtime initialization failed", error),
+);
+
 const parent = connectToParent((value, ports) => {
   const message = value as { type?: string; protocolVersion?: number } | null;
   if (message?.type !== AGENT_RUNTIME_PORT_MESSAGE) return;
@@ -25,6 +33,14 @@ const parent = connectToParent((value, ports) => {
   runtime.attachPort(port);
 });
 if (!parent) exitWith("[AgentRuntime] parent port is unavailable");
+
+/** A query that is there already doesn't wait for it. */
+async function prepareForQuery(loop: AgentLoop): Promise<void> {
+  await pause(SPARE_AFTER_MS);
+  await rehearse(loop, getSdkConfigDir(), () => runtime.isWaiting).catch((error) =>
+    console.warn("[AgentRuntime] rehearsal failed:", error),
+  );
+}
 
 function exitWith(reason: string, details: unknown = ""): void {
   console.error(reason, details);

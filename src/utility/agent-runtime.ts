@@ -57,6 +57,11 @@ export class AgentRuntime {
     this.#exit = exit;
   }
 
+  /** No query has come yet, or the last one is over. */
+  get isWaiting(): boolean {
+    return this.#active === undefined;
+  }
+
   /** A later port replaces the one before. */
   attachPort(port: Port): void {
     const earlier = this.#port;

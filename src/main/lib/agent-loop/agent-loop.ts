@@ -4,6 +4,7 @@ import { delimiter, dirname } from "node:path";
 import type { Api, Model } from "@earendil-works/pi-ai";
 import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
 import { rgPath } from "@vscode/ripgrep";
+import { createMemoryCredentials } from "./memory-credentials.ts";
 
 export type {
   AgentMessage,
@@ -101,7 +102,32 @@ export interface ModelCatalog {
   getBuiltinModels(provider: string): Model<Api>[];
 }
 
-/** Loaded at the first question, and without the rest of the library, so that the core can ask it too. */
-export async function loadModelCatalog(): Promise<ModelCatalog> {
-  return (await import("@earendil-works/pi-ai/providers/all")) as ModelCatalog;
+let catalog: Promise<ModelCatalog> | undefined;
+
+/**
+ * Loaded at the first question. Whoever has the library has the catalogue with it; the core, which can do without the
+ * library, loads the catalogue alone.
+ */
+export function loadModelCatalog(): Promise<ModelCatalog> {
+  if (!loading) return import("@earendil-works/pi-ai/providers/all") as Promise<ModelCatalog>;
+  catalog ??= loading.then(readModelCatalog);
+  return catalog;
+}
+
+async function readModelCatalog({ ModelRuntime }: AgentLoop): Promise<ModelCatalog> {
+  const runtime = await ModelRuntime.create({
+    credentials: createMemoryCredentials(),
+    modelsPath: null,
+    allowModelNetwork: false,
+    refreshOnCreate: false,
+  });
+  return {
+    // In the order of the catalogue alone, since the first entry that fits a model counts.
+    getBuiltinProviders: () =>
+      runtime
+        .getProviders()
+        .map(({ id }) => id)
+        .sort(),
+    getBuiltinModels: (provider) => [...runtime.getModels(provider)],
+  };
 }

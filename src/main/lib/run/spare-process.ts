@@ -1,4 +1,4 @@
-// One agent process that is started while a person still types, so that their message doesn't wait for it. It has run nothing,
+// One agent process that is started while a person still types, so that their message doesn't wait for it. It has run no query,
 // and serves one query like any other.
 import type { Utility } from "../../../host/host.ts";
 import { AgentRuntimeClient } from "./agent-runtime-client.ts";

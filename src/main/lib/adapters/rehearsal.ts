@@ -1,0 +1,54 @@
+// A process that waits for its query rehearses one: a prompt goes the whole way to the model request, which is given up before it
+// leaves. Much of the agent loop's code is loaded and compiled only on that way.
+import { tmpdir } from "node:os";
+import type { AgentLoop } from "../agent-loop/agent-loop.ts";
+import { buildModel } from "./models/pi-model-registry.ts";
+import { buildBuiltinToolDefinitions } from "./tools/builtin-tools.ts";
+import { buildVelmoraProductToolDefinitions } from "./tools/product-tools.ts";
+
+/** One for each protocol in which models are asked. */
+const PROVIDERS = ["anthropic", "openai", "openai-responses"];
+
+/** Leaves no file, and stops between two protocols when it isn't needed any more. */
+export async function rehearse(loop: AgentLoop, agentDir: string, isNeeded: () => boolean): Promise<void> {
+  for (const provider of PROVIDERS) if (isNeeded()) await askNobody(loop, agentDir, provider);
+}
+
+async function askNobody(loop: AgentLoop, agentDir: string, provider: string): Promise<void> {
+  const cwd = tmpdir();
+  const channel = { sessionId: "rehearsal", provider, model: "none", baseUrl: "http://127.0.0.1", apiKey: "none" };
+  const { modelRuntime, model } = await buildModel(loop, channel);
+  const settingsManager = loop.SettingsManager.inMemory({ retry: { enabled: false }, cacheWarming: "off" });
+  const resourceLoader = new loop.DefaultResourceLoader({
+    cwd,
+    agentDir,
+    settingsManager,
+    noContextFiles: true,
+    noExtensions: true,
+    noSkills: true,
+    noPromptTemplates: true,
+    noThemes: true,
+    extensionFactories: [loop.createCodemodeExtension({ mode: "on", models: false }), loop.createToolSearchExtension()],
+  });
+  await resourceLoader.reload();
+  const { session } = await loop.createAgentSession({
+    cwd,
+    agentDir,
+    modelRuntime,
+    settingsManager,
+    resourceLoader,
+    sessionManager: loop.SessionManager.inMemory(cwd),
+    model,
+    noTools: "builtin",
+    customTools: [...buildBuiltinToolDefinitions(loop, cwd), ...buildVelmoraProductToolDefinitions()],
+  });
+  await session.bindExtensions({});
+  session.setActiveToolsByName([...session.getActiveToolNames(), "codemode", "tool_search"]);
+  const { streamFunction } = session.agent;
+  session.agent.streamFunction = (asked, context, options) => {
+    const giveUp = new AbortController();
+    return streamFunction(asked, context, { ...options, signal: giveUp.signal, onPayload: () => giveUp.abort() });
+  };
+  await session.prompt("rehearsal", { source: "rpc", expandPromptTemplates: false });
+  session.dispose();
+}
