@@ -128,7 +128,6 @@ export async function createLoopSession({
     noPromptTemplates: true,
     noThemes: true,
     appendSystemPrompt: [],
-    additionalSkillPaths: query.additionalSkillPaths ?? [],
     skillsOverride: createVelmoraSkillsOverride(query.additionalSkillPaths ?? []),
     agentsFilesOverride: () => ({ agentsFiles: query.projectInstructionFiles ?? [] }),
     systemPromptOverride: () => [query.systemPrompt, CODEMODE_GUIDANCE].filter(Boolean).join("\n\n"),

@@ -1,5 +1,5 @@
 // The skills of a run: which of those found it may use, and how a prompt that names one carries its text.
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { parseSkillFrontmatter } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
@@ -11,39 +11,44 @@ import { isPathWithinRoot, resolveGuardedRealPath } from "../../storage/real-pat
 const SKILL_COMMAND_PATTERN = /\/skill:([A-Za-z0-9][A-Za-z0-9._-]*)/g;
 const FRONT_MATTER = /^---[ \t]*\r?\n(?:[\s\S]*?\r?\n)?(?:---|\.\.\.)[ \t]*(?:\r?\n\s*|$)/;
 
+/** The model isn't told of such a skill; people name it. */
+const ONLY_BY_NAME = /^disable-model-invocation:[ \t]*true[ \t]*\r?$/im;
+
 interface LoadedSkills {
   skills: Skill[];
   diagnostics: ResourceDiagnostic[];
 }
 
 /**
- * The skills of these folders, each a skill or a folder of skills, read as the program's own lists read them. The loader would
- * drop skills whose front matter isn't strict YAML. Links can't lead to skills elsewhere.
+ * The skills of these folders, each a skill or a folder of skills, read as the program's own lists read them. The loader gets no
+ * folders: it would drop skills whose front matter isn't strict YAML, and takes long. Links can't lead to skills elsewhere.
  */
-export function createVelmoraSkillsOverride(folders: readonly string[]): (loaded: LoadedSkills) => LoadedSkills {
+export function createVelmoraSkillsOverride(folders: readonly string[]): () => LoadedSkills {
   const roots = [...new Set(folders.map(resolveGuardedRealPath))];
   const isAllowed = (path: string) => {
     const real = resolveGuardedRealPath(path);
     return roots.some((root) => isPathWithinRoot(real, root));
   };
-  return ({ skills }) => {
-    const loaded = new Map(skills.map((skill) => [skill.filePath, skill]));
-    const found = folders.flatMap(listSkillFolders).filter(isAllowed);
-    return { skills: found.flatMap((folder) => readSkill(folder, loaded)), diagnostics: [] };
-  };
+  return () => ({
+    skills: folders.flatMap(listSkillFolders).filter(isAllowed).flatMap(readSkill),
+    diagnostics: folders
+      .filter((folder) => !existsSync(folder))
+      .map((path) => ({ type: "error", message: "Skill path does not exist", path })),
+  });
 }
 
 function listSkillFolders(folder: string): string[] {
   return hasSkillEntry(folder) ? [folder] : listSkillSlugs(folder).map((slug) => join(folder, slug));
 }
 
-function readSkill(baseDir: string, loaded: ReadonlyMap<string, Skill>): Skill[] {
+function readSkill(baseDir: string): Skill[] {
   const filePath = join(baseDir, "SKILL.md");
   try {
-    const { name, description = name } = parseSkillFrontmatter(readFileSync(filePath, "utf8"), basename(baseDir), true);
-    const { sourceInfo, disableModelInvocation = false } = loaded.get(filePath) ?? {};
+    const text = readFileSync(filePath, "utf8");
+    const { name, description = name } = parseSkillFrontmatter(text, basename(baseDir), true);
+    const disableModelInvocation = ONLY_BY_NAME.test(FRONT_MATTER.exec(text.replace(/^\uFEFF/, ""))?.[0] ?? "");
     // The loader finds out itself where a skill comes from.
-    return [{ name, description, filePath, baseDir, disableModelInvocation, sourceInfo: sourceInfo! }];
+    return [{ name, description, filePath, baseDir, disableModelInvocation, sourceInfo: undefined as never }];
   } catch (error) {
     console.error(`[Pi SDK] Skill 读取失败: ${filePath}`, error);
     return [];

@@ -165,18 +165,17 @@ describe("skills", () => {
 
   test("are those of the allowed folders, read as the program lists them, and none behind a link", async () => {
     await skill("a", "---\nname: A: B\n---\n");
-    await skill("b", "---\nname: b\ndescription: >\n  one\n  two\n---\n");
+    await skill("b", "---\nname: b\ndescription: >\n  one\n  two\ndisable-model-invocation: true\n---\n");
     const outside = await skill("out", "", "elsewhere");
     await symlink(outside.baseDir, join(folder, "skills/link"));
-    const list = createVelmoraSkillsOverride([join(folder, "skills"), outside.baseDir]);
-    const { skills } = list({ skills: [], diagnostics: [] });
-    expect(skills.map(({ name, description }) => [name, description])).toEqual([
-      ["A: B", "A: B"],
-      ["b", "one two"],
-      ["link", "link"],
-      ["out", "out"],
+    const { skills } = createVelmoraSkillsOverride([join(folder, "skills"), outside.baseDir])();
+    expect(skills.map((found) => [found.name, found.description, found.disableModelInvocation])).toEqual([
+      ["A: B", "A: B", false],
+      ["b", "one two", true],
+      ["link", "link", false],
+      ["out", "out", false],
     ]);
-    const withoutLink = createVelmoraSkillsOverride([join(folder, "skills")])({ skills, diagnostics: [] });
+    const withoutLink = createVelmoraSkillsOverride([join(folder, "skills")])();
     expect(withoutLink.skills.map(({ name }) => name)).toEqual(["A: B", "b"]);
   });
 
