@@ -86,7 +86,17 @@ export function createMediaPayloadTransformer(context: MediaContext): (payload: 
     );
   }
 
-  return transform;
+  return async (payload) => (mayHoldPictures(payload) ? transform(payload) : payload);
+}
+
+/** Most requests hold none, and replacing awaits every value. */
+function mayHoldPictures(value: unknown, name?: string): boolean {
+  if (typeof value === "string") {
+    return name === "arguments" ? MENTIONS_IMAGES.test(value) : value.startsWith("data:image/");
+  }
+  if (Array.isArray(value)) return name === "images" || value.some((item) => mayHoldPictures(item));
+  if (!isRecord(value)) return false;
+  return value.type === "base64" || Object.entries(value).some(([key, member]) => mayHoldPictures(member, key));
 }
 
 /** One after another: the pictures of a conversation aren't all uploaded at once. */

@@ -61,16 +61,12 @@ export function withMediaLinks(
   };
 }
 
-/** Each form in which a provider's request holds a picture. Most requests hold none, and replacing looks at every value. */
-const MAY_HOLD_PICTURE = /;base64,|"type":"base64"|images\\?"/;
-
 /** The pictures leave as links. What the caller changes or refuses comes first, so nothing refused is uploaded. */
 function withLinks(options: SimpleStreamOptions | undefined, media: MediaStreamContext): SimpleStreamOptions {
   return {
     ...options,
     async onPayload(payload, target) {
       const outgoing = (await options?.onPayload?.(payload, target)) ?? payload;
-      if (!MAY_HOLD_PICTURE.test(JSON.stringify(outgoing))) return outgoing;
       const apiKey = options?.apiKey ?? media.apiKey;
       return createMediaPayloadTransformer({ ...media, apiKey, signal: options?.signal })(outgoing);
     },
