@@ -162,7 +162,7 @@ test("models.json is read again, and its faults are told", async () => {
   expect(await fault("{")).toContain(models);
   expect(await fault(JSON.stringify({ providers: [twice] }))).toContain("模型 a 出现了两次");
   expect(await fault(JSON.stringify({ providers: [{ ...twice, modles: [] }] }))).toContain("providers.0");
-  writeFileSync(models, "{}");
+  writeFileSync(models, "\uFEFF{}");
   expect((await get("/models")).models).toMatchObject([{ id: "velmora-demo", protocol: "anthropic" }]);
 });
 

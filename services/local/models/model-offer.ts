@@ -119,7 +119,8 @@ function readOffer(
 ): ModelOffer | ServiceError {
   let place = file ?? "";
   try {
-    const content = file ? check(JSON.parse(readFileSync(file, "utf8"))) : check({});
+    // Some editors on Windows begin a text with a mark.
+    const content = file ? check(JSON.parse(readFileSync(file, "utf8").replace(/^\uFEFF/, ""))) : check({});
     if (content.providers.length === 0 && env.VELMORA_MODEL_BASE_URL) {
       place = "环境变量 VELMORA_MODEL_…";
       content.providers = check({ providers: [providerOfEnvironment(env)] }).providers;

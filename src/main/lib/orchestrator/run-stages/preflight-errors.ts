@@ -2,6 +2,7 @@
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { TypedError, TypedErrorAction } from "@velmora/shared/types/typed-error.ts";
 import type { ProjectRootStatus } from "@velmora/shared/types/workspace.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import {
   describeRootStatus,
   describeUnavailableRoot,
@@ -55,10 +56,14 @@ export const preflightErrors = {
       [{ ...OPEN_CHANNEL_SETTINGS, label: "选择Velmora云模型" }],
     ),
   subscriptionRetired: () => problem("channel_not_found", "请选择Velmora云模型", "订阅模型直连已停用。"),
-  notAuthorized: () =>
-    problem("api_key_decrypt_failed", "Velmora云模型连接不可用", "请检查登录状态，或在设置中重新连接Velmora云模型。", [
-      OPEN_CHANNEL_SETTINGS,
-    ]),
+  notAuthorized: (cause: unknown) =>
+    problem(
+      "api_key_decrypt_failed",
+      "Velmora云模型连接不可用",
+      "请检查登录状态，或在设置中重新连接Velmora云模型。",
+      [OPEN_CHANNEL_SETTINGS],
+      [errorMessage(cause)],
+    ),
   channelDisabled: () =>
     problem("channel_disabled", "渠道已禁用", "当前会话引用的渠道已被禁用，请在设置中启用渠道或重新选择模型。", [
       OPEN_CHANNEL_SETTINGS,

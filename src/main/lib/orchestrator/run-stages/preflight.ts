@@ -60,7 +60,7 @@ export async function checkBeforeRun(
   } catch (error) {
     if (error instanceof RunStoppedError) throw error;
     console.error("[Agent 编排] 获取模型凭据失败:", error);
-    throw new PreflightError(enterpriseSeatError(error) ?? preflightErrors.notAuthorized());
+    throw new PreflightError(enterpriseSeatError(error) ?? preflightErrors.notAuthorized(error));
   }
   const blocker = getLegacyClaudeContinuationBlocker(session);
   refuseIf(blocker && preflightErrors.retiredTranscript(blocker));
