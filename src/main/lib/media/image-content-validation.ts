@@ -25,6 +25,19 @@ const IMAGE_SIGNATURES = new Map<string, (bytes: Buffer) => boolean>([
   ],
 ]);
 
+const BEGINNINGS: [mediaType: string, start: RegExp][] = [
+  ["image/png", /^\x89PNG\r\n\x1a\n/],
+  ["image/jpeg", /^\xff\xd8\xff/],
+  ["image/gif", /^GIF8[79]a/],
+  ["image/webp", /^RIFF[\s\S]{4}WEBP/],
+];
+
+/** The type of a picture in base64, by how it begins; nothing for what models don't take. */
+export function pictureTypeOf(data: string): string | undefined {
+  const start = Buffer.from(data.slice(0, 24), "base64").toString("latin1");
+  return BEGINNINGS.find(([, beginning]) => beginning.test(start))?.[0];
+}
+
 export function isValidImageBytes(mimeType: string, bytes: Uint8Array): boolean {
   const check = IMAGE_SIGNATURES.get(mimeType.trim().toLowerCase());
   return check?.(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length)) ?? false;

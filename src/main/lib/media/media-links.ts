@@ -1,6 +1,7 @@
 // Replaces the pictures in a provider's request by links to the media service, whatever the protocol.
 import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { pictureTypeOf } from "./image-content-validation.ts";
 import { listSessionMedia } from "./media-registry.ts";
 import { digestOf } from "./media-service.ts";
 import { mediaTypeOf } from "./media-types.ts";
@@ -9,13 +10,6 @@ import { type MediaContext, syncMediaBytes } from "./session-media.ts";
 
 const DATA_ADDRESS = /^data:(image\/[^;,]+);base64,/;
 const MENTIONS_IMAGES = /"images"\s*:/;
-/** How the files begin that some tools take as bare base64. */
-const SIGNATURES: [mediaType: string, start: RegExp][] = [
-  ["image/png", /^\x89PNG\r\n\x1a\n/],
-  ["image/jpeg", /^\xff\xd8\xff/],
-  ["image/gif", /^GIF8[79]a/],
-  ["image/webp", /^RIFF[\s\S]{4}WEBP/],
-];
 
 /** Serves one request: each picture in it is uploaded once. */
 export function createMediaPayloadTransformer(context: MediaContext): (payload: unknown) => Promise<unknown> {
@@ -46,8 +40,8 @@ export function createMediaPayloadTransformer(context: MediaContext): (payload: 
   async function replaceListed(image: unknown): Promise<unknown> {
     if (typeof image !== "string" || image.startsWith("https://")) return transform(image);
     if (DATA_ADDRESS.test(image)) return replaceAddress(image);
-    const start = Buffer.from(image.slice(0, 24), "base64").toString("latin1");
-    const mediaType = SIGNATURES.find(([, signature]) => signature.test(start))?.[0];
+    // Some tools take bare base64.
+    const mediaType = pictureTypeOf(image);
     return mediaType ? linkTo(image, mediaType) : image;
   }
 

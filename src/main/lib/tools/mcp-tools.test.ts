@@ -166,6 +166,10 @@ test.each<[object, object]>([
     { content: [{ type: "audio", data: "a" }], isError: true },
     ["MCP tool returned isError=true.", '{\n  "type": "audio",\n  "data": "a"\n}'],
   ],
+  [
+    { content: [{ type: "image", data: btoa("<svg/>"), mimeType: "image/svg+xml" }] },
+    ["[模型看不了的图片：image/svg+xml]"],
+  ],
   [{ content: [] }, ['{\n  "content": []\n}']],
 ])("the result %j is read as texts", (result, texts) => {
   const converted = convertMcpResult(result as Record<string, unknown>);

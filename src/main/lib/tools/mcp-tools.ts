@@ -2,6 +2,7 @@
 import { createHash } from "node:crypto";
 import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/agent-runtime.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { pictureTypeOf } from "../media/image-content-validation.ts";
 import { type McpServerRuntimeConfig, withProxy } from "./mcp-config.ts";
 import type { McpCallResult, McpConnections, McpTool } from "./mcp-connections.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
@@ -164,7 +165,12 @@ function limitTexts(parts: Part[]): Part[] {
 
 function convertBlock(block: Record<string, unknown>): Part {
   if (block.type === "text") return textPart(String(block.text));
-  if (block.type === "image") return { type: "image", data: String(block.data), mimeType: String(block.mimeType) };
+  if (block.type === "image") {
+    const data = String(block.data);
+    const mimeType = pictureTypeOf(data);
+    // A model service refuses the whole request over a picture that it doesn't know.
+    return mimeType ? { type: "image", data, mimeType } : textPart(`[模型看不了的图片：${block.mimeType}]`);
+  }
   return textPart(toJson(block));
 }
 
