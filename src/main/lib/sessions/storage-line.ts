@@ -5,6 +5,8 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 const MAX_SDK_MESSAGE_LENGTH = 262_144;
 const CUT_THRESHOLD = MAX_SDK_MESSAGE_LENGTH / 2;
 const TRUNCATED_PREVIEW_LENGTH = 2_000;
+/** Of what was said. A question often stands behind the long text that it is about. */
+const KEPT_END = 32_768;
 
 /** Gives the text of a line its final form, as when a copied session names another folder. */
 type Finish = (text: string) => string;
@@ -29,8 +31,12 @@ function sanitizeOversizedMessage(message: SDKMessage, length: number): unknown 
   const note = `\n[内容已截断: 原始 ${inK(length)}K chars 超出存储限制]`;
   const shorten = (value: unknown) =>
     typeof value === "string" && value.length > CUT_THRESHOLD ? value.slice(0, TRUNCATED_PREVIEW_LENGTH) + note : value;
+  const cutMiddle = (text: unknown) =>
+    typeof text === "string" && text.length > CUT_THRESHOLD
+      ? `${text.slice(0, CUT_THRESHOLD - KEPT_END)}${note}\n${text.slice(-KEPT_END)}`
+      : text;
   const cutBlock = (block: StoredBlock | null): unknown => {
-    if (block?.type === "text") return { ...block, text: shorten(block.text) };
+    if (block?.type === "text") return { ...block, text: cutMiddle(block.text) };
     if (block?.type !== "tool_result") return block;
     return { ...block, content: Array.isArray(block.content) ? block.content.map(dropImage) : shorten(block.content) };
   };

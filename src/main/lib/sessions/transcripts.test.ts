@@ -32,7 +32,8 @@ test("nothing is appended for a session that is unknown or being deleted", () =>
 test("a line is cut only beyond the limit", () => {
   using sessions = openSession();
   const overhead = JSON.stringify(userLine("u1", "")).length;
-  const text = "a".repeat(LIMIT - overhead);
+  const question = "what is this?";
+  const text = "a".repeat(LIMIT - overhead - question.length) + question;
   const image = { type: "image" as const, data: "b".repeat(10), mimeType: "image/png" };
   const long = {
     ...userLine("u3"),
@@ -43,11 +44,17 @@ test("a line is cut only beyond the limit", () => {
       ],
     },
   };
-  sessions.appendSDKMessages("s1", [userLine("u1", text), userLine("u2", `${text}a`), long]);
+  sessions.appendSDKMessages("s1", [userLine("u1", text), userLine("u2", `a${text}`), long]);
   const [fits, cut, withImage] = sessions.getAgentSessionSDKMessages("s1");
   expect(fits).toEqual(userLine("u1", text));
   const note = "\n[内容已截断: 原始 256K chars 超出存储限制]";
-  expect(cut).toEqual(userLine("u2", "a".repeat(2000) + note));
+  const [start, end] = (cut as ReturnType<typeof userLine>).message.content[0]!.text.split(note);
+  expect([start!.length + end!.length > LIMIT / 2, end!.endsWith(question)]).toEqual([true, true]);
+  const result = { type: "tool_result" as const, tool_use_id: "t", content: text };
+  sessions.appendSDKMessages("s1", [{ ...userLine("u4"), message: { content: [result] } }]);
+  expect(sessions.getAgentSessionSDKMessages("s1").at(-1)).toMatchObject({
+    message: { content: [{ content: "a".repeat(2000) + note }] },
+  });
   expect(withImage).toMatchObject({
     message: { content: [{ content: [{ type: "image", _truncated: true, _originalLength: 10 }] }, {}] },
   });
