@@ -208,6 +208,8 @@ export class AgentRun {
       query.onDurablePending?.(true);
     }
 
+    // The first request follows soon.
+    if (!completed && !this.#isPauseWanted) this.#state.credentials?.prepare();
     const manager = await openSessionManager(loop, query, record, recovery);
     this.#throwIfAborted();
     const durable = new PiDurableSession(record, manager);
