@@ -39,7 +39,7 @@ export function parseJsonlLenient(lines: readonly string[], context: string): un
   });
 }
 
-/** For rewrites: they must not drop a line that they can't read. */
+/** Fails at the first line that can't be parsed. */
 export function parseJsonlStrict(lines: readonly string[], context: string): unknown[] {
   return lines.map((line, index) => {
     try {

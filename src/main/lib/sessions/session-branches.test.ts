@@ -157,12 +157,15 @@ test("what can't change on both sides changes on neither", async () => {
   } finally {
     end();
   }
+});
 
-  writeLines(talk.id, [...readText(talk.id).trim().split("\n"), "{ damaged"]);
-  const damaged = state();
-  await expect(talk.rewindAgentSession(talk.id, "a1", () => {})).rejects.toThrow("JSONL 第 5 行解析失败");
-  await expect(talk.prepareEditedAgentMessage(talk.id, "u2")).rejects.toThrow("JSONL 第 5 行解析失败");
-  expect(state()).toBe(damaged);
+test("a line that a crash has cut off hinders neither an edit nor the way back", async () => {
+  using talk = await openTalk();
+  const [question, ...later] = readText(talk.id).trim().split("\n");
+  writeLines(talk.id, [question, "{ cut off", ...later]);
+  await talk.prepareEditedAgentMessage(talk.id, "u2");
+  await talk.rewindAgentSession(talk.id, "a1", () => {});
+  expect(readText(talk.id).trim().split("\n")).toEqual([question, "{ cut off", later[0]]);
 });
 
 test("a move takes delegated sessions along, and keeps what stands in the way", async () => {

@@ -9,7 +9,7 @@ import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { ConversationFile, loadConversationBranches } from "../agent-loop/session-branches.ts";
 import type { SessionFolders, SessionIndex } from "./session-store.ts";
 import { isReply, userTextOf } from "./transcript-lines.ts";
-import { readStrictly, transcriptPath, writeTranscript } from "./transcripts.ts";
+import { messagesOf, readTranscript, type TranscriptLine, transcriptPath, writeTranscript } from "./transcripts.ts";
 
 export interface BranchNeeds {
   index: SessionIndex;
@@ -38,17 +38,17 @@ export async function rewindPiAgentSession(
   const file = session.piSessionFile;
   if (!file || !existsSync(file)) throw new Error("未找到 Pi session artifact，无法安全回退");
 
-  const messages = readStrictly(transcriptPath(sessionId), `截断读取 SDKMessage (${sessionId})`);
-  const position = messages.findIndex((message) => message?.uuid === assistantMessageUuid);
+  const lines = readTranscript(transcriptPath(sessionId));
+  const position = lines.findIndex(({ message }) => message?.uuid === assistantMessageUuid);
   if (position < 0) {
     throw new Error(`[Agent 会话] 截断失败: 未找到 uuid=${assistantMessageUuid}, sessionId=${sessionId}`);
   }
   const branch = branches.upTo(file, workingFolder(session, needs), entryId);
   if (!branch) throw new Error("Pi 未能生成回退 session artifact");
-  const kept = messages.slice(0, position + 1);
+  const kept = lines.slice(0, position + 1);
   changeBoth(session, branch, kept, {}, needs.index);
-  console.log(`[Agent 会话] 消息已截断: sessionId=${sessionId}, 保留 ${kept.length}/${messages.length} 条`);
-  return kept;
+  console.log(`[Agent 会话] 消息已截断: sessionId=${sessionId}, 保留 ${kept.length}/${lines.length} 条`);
+  return messagesOf(kept);
 }
 
 /** Cuts the session back to just before a message of the user. */
@@ -60,13 +60,13 @@ export async function prepareEditedAgentMessage(sessionId: string, uuid: string,
     throw new Error("当前会话不能编辑历史消息，请先结束任务或在新对话继续");
   }
   const path = transcriptPath(sessionId);
-  const messages = existsSync(path) ? readStrictly(path, `读取 SDKMessage (${sessionId})`) : [];
-  const position = messages.findIndex((message) => message?.uuid === uuid);
-  if (userTextOf(messages[position]) === undefined) throw new Error("未找到可编辑的用户消息");
+  const lines = existsSync(path) ? readTranscript(path) : [];
+  const position = lines.findIndex(({ message }) => message?.uuid === uuid);
+  if (userTextOf(lines[position]?.message) === undefined) throw new Error("未找到可编辑的用户消息");
   // One that was stopped in its first second is not in the agent loop's memory: that is cut where it next knows something.
   const entryOf = (line?: SDKMessage) => session.piEntryBindings?.[line?.uuid ?? ""];
-  const firstKnown = messages.slice(position).find((line) => entryOf(line) || isReply(line));
-  if (!firstKnown) return writeTranscript(path, messages.slice(0, position));
+  const firstKnown = messagesOf(lines.slice(position)).find((line) => entryOf(line) || isReply(line));
+  if (!firstKnown) return writeTranscript(path, lines.slice(0, position));
   const file = session.piSessionFile;
   if (!file || !existsSync(file)) throw new Error("未找到可编辑的用户消息");
   const entryId = firstKnown.type === "user" && entryOf(firstKnown);
@@ -76,21 +76,21 @@ export async function prepareEditedAgentMessage(sessionId: string, uuid: string,
   if (!branches.isUserMessage(file, cwd, entryId)) throw new Error("消息映射不是用户输入，已取消编辑");
   const branch = branches.before(file, cwd, entryId);
   if (!branch) throw new Error("无法建立编辑分支");
-  changeBoth(session, branch, messages.slice(0, position), { completedButUnconfirmed: false }, needs.index);
+  changeBoth(session, branch, lines.slice(0, position), { completedButUnconfirmed: false }, needs.index);
 }
 
 /** When the transcript can't be written, the session keeps its old memory. */
 function changeBoth(
   session: AgentSessionMeta,
   branch: ConversationFile,
-  messages: readonly SDKMessage[],
+  lines: readonly TranscriptLine[],
   changes: Partial<AgentSessionMeta>,
   index: SessionIndex,
 ): void {
   const { id, sdkSessionId, piSessionFile, piEntryBindings } = session;
   index.updateAgentSessionMeta(id, { ...changes, ...bindingsOf(session, branch) });
   try {
-    writeTranscript(transcriptPath(id), messages);
+    writeTranscript(transcriptPath(id), lines);
   } catch (error) {
     index.updateAgentSessionMeta(id, { sdkSessionId, piSessionFile, piEntryBindings });
     throw error;

@@ -98,18 +98,21 @@ test("rewrites take the right message out", () => {
   expect(() => sessions.truncateSDKMessages("s1", "a1")).toThrow("未找到 uuid=a1");
 });
 
-test("no rewrite drops a line that it can't read", () => {
+test("a line that can't be read hinders no rewrite, and keeps its place in it", () => {
   using sessions = openSession();
-  writeLines("s1", [userLine("u1"), "{ damaged", assistantLine("a1")]);
-  const before = readText("s1");
-  expect(sessions.getAgentSessionSDKMessages("s1")).toHaveLength(2);
-  const rewrites = [
-    () => sessions.truncateSDKMessages("s1", "u1"),
-    () => sessions.removeSDKMessageByUuid("s1", "u1"),
-    () => sessions.removeSDKErrorMessage("s1", "a1"),
+  const error = { ...assistantLine("e1"), error: { message: "x", errorType: "network_error" } };
+  const [first, cutOff, answer] = [
+    JSON.stringify(userLine("u1")),
+    `{"type":"assis\0\0`,
+    JSON.stringify(assistantLine("a1")),
   ];
-  for (const rewrite of rewrites) expect(rewrite).toThrow("JSONL 第 2 行解析失败");
-  expect(readText("s1")).toBe(before);
+  writeLines("s1", [first, cutOff, answer, error, userLine("u2")]);
+  const holds = () => readText("s1").trim().split("\n");
+  expect(sessions.removeSDKErrorMessage("s1", "e1")).toBe(true);
+  sessions.removeSDKMessageByUuid("s1", "u2");
+  expect(holds()).toEqual([first, cutOff, answer]);
+  expect(sessions.truncateSDKMessages("s1", "a1")).toEqual([userLine("u1"), assistantLine("a1")]);
+  expect(holds()).toEqual([first, cutOff, answer]);
 });
 
 test("a user message is found by its uuid alone", () => {

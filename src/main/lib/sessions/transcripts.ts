@@ -12,12 +12,7 @@ import {
   rmSync,
   writeFileSync,
 } from "node:fs";
-import {
-  normalizePersistedSDKMessage,
-  parseJsonlLenient,
-  parseJsonlStrict,
-  splitTranscriptLines,
-} from "@velmora/session-core/read.ts";
+import { normalizePersistedSDKMessage, parseJsonlLenient, splitTranscriptLines } from "@velmora/session-core/read.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { getAgentSessionMessagesPath } from "../storage/config-paths.ts";
 import { isFolderName, requireFolderName } from "../storage/folder-name.ts";
@@ -94,35 +89,35 @@ export function createSessionTranscripts(
     removeSDKMessageByUuid(id, uuid) {
       const path = transcriptPath(id);
       if (!existsSync(path)) throw new Error("QUEUED_MESSAGE_ROLLBACK_SOURCE_MISSING");
-      const messages = readStrictly(path, `回滚读取 SDKMessage (${id})`);
-      const position = messages.findLastIndex((message) => message?.uuid === uuid);
+      const lines = readTranscript(path);
+      const position = lines.findLastIndex(({ message }) => message?.uuid === uuid);
       if (position < 0) throw new Error("QUEUED_MESSAGE_ROLLBACK_UUID_MISSING");
-      writeTranscript(path, messages.toSpliced(position, 1));
+      writeTranscript(path, lines.toSpliced(position, 1));
     },
 
     truncateSDKMessages(id, upToUuidInclusive) {
       const path = transcriptPath(id);
       if (!existsSync(path)) throw new Error(`[Agent 会话] 截断失败: 会话消息文件不存在, sessionId=${id}`);
-      const messages = readStrictly(path, `截断读取 SDKMessage (${id})`);
-      const position = messages.findIndex((message) => message?.uuid === upToUuidInclusive);
+      const lines = readTranscript(path);
+      const position = lines.findIndex(({ message }) => message?.uuid === upToUuidInclusive);
       if (position < 0) {
         throw new Error(`[Agent 会话] 截断失败: 未找到 uuid=${upToUuidInclusive}, sessionId=${id}`);
       }
-      const kept = messages.slice(0, position + 1);
+      const kept = lines.slice(0, position + 1);
       writeTranscript(path, kept);
-      console.log(`[Agent 会话] 消息已截断: sessionId=${id}, 保留 ${kept.length}/${messages.length} 条`);
-      return kept;
+      console.log(`[Agent 会话] 消息已截断: sessionId=${id}, 保留 ${kept.length}/${lines.length} 条`);
+      return messagesOf(kept);
     },
 
     removeSDKErrorMessage(id, errorUuid) {
       const path = transcriptPath(id);
       if (!existsSync(path)) return false;
-      const messages = readStrictly(path, `删除错误消息 (${id})`);
-      const position = messages.findIndex(
-        (message) => message?.type === "assistant" && message.uuid === errorUuid && message.error,
+      const lines = readTranscript(path);
+      const position = lines.findIndex(
+        ({ message }) => message?.type === "assistant" && message.uuid === errorUuid && message.error,
       );
       if (position < 0) return false;
-      writeTranscript(path, messages.toSpliced(position, 1));
+      writeTranscript(path, lines.toSpliced(position, 1));
       console.log(`[Agent 会话] 已删除重试前错误: sessionId=${id}, uuid=${errorUuid}`);
       return true;
     },
@@ -162,14 +157,31 @@ export function appendLines(path: string, lines: readonly string[]): void {
   }
 }
 
-/** Fails at the first line that can't be read. */
-export function readStrictly(path: string, context: string): SDKMessage[] {
-  return parseJsonlStrict(splitTranscriptLines(readFileSync(path, "utf8")), context).map(normalizePersistedSDKMessage);
+/** A line that can't be read, as a crash may leave one, has no message. It keeps its place when the file is written anew. */
+export interface TranscriptLine {
+  text: string;
+  message?: SDKMessage;
 }
 
-export function writeTranscript(path: string, messages: readonly SDKMessage[]): void {
-  const lines = messages.map((message) => JSON.stringify(message));
-  writeLines(path, lines);
+export function readTranscript(path: string): TranscriptLine[] {
+  return splitTranscriptLines(readFileSync(path, "utf8")).map((text) => {
+    try {
+      return { text, message: normalizePersistedSDKMessage(JSON.parse(text)) };
+    } catch {
+      return { text };
+    }
+  });
+}
+
+export function messagesOf(lines: readonly TranscriptLine[]): SDKMessage[] {
+  return lines.flatMap(({ message }) => message ?? []);
+}
+
+export function writeTranscript(path: string, lines: readonly TranscriptLine[]): void {
+  writeLines(
+    path,
+    lines.map(({ text }) => text),
+  );
 }
 
 export function writeLines(path: string, lines: readonly string[]): void {
