@@ -1,5 +1,7 @@
 // The edited files whose latest text is not on disk yet. A page that closes unmounts nothing, so they are written from here.
 
+import { isSameOrInside } from "../rules/paths.ts";
+
 /** "asked": the person has to choose first between two versions of the file. */
 export type SaveOutcome = "saved" | "failed" | "asked";
 
@@ -25,9 +27,10 @@ export function getUnsavedText(path: string): string | undefined {
   return [...drafts].map((draft) => draft.unsaved()).find((text) => text?.filePath === path)?.content;
 }
 
-/** For a page that closes of its own accord, and can wait. */
-export function saveUnsavedDrafts(): Promise<SaveOutcome[]> {
-  return Promise.all([...drafts].map((draft) => draft.saveNow()));
+/** For a page that closes of its own accord, and can wait; or for a file or folder that is about to leave its place. */
+export function saveUnsavedDrafts(place?: string): Promise<SaveOutcome[]> {
+  const isWanted = (draft: UnsavedDraft) => !place || isSameOrInside(place, draft.unsaved()?.filePath ?? "");
+  return Promise.all([...drafts].filter(isWanted).map((draft) => draft.saveNow()));
 }
 
 function saveAll(): void {

@@ -144,6 +144,22 @@ it("renames, moves and deletes, and says why when it can't", async () => {
   expect(onDisk("site")()).toEqual(expect.arrayContaining(["c.txt", "计划.md"]));
 });
 
+it("goes on writing a file that is renamed while it is edited", async () => {
+  put("site/草稿.txt");
+  await row("草稿.txt").click();
+  await lin.button("编辑文本").click();
+  const text = app.page.getByRole("textbox", { name: "文件内容" });
+  await text.fill("改过");
+  await fromMenu("草稿.txt", "重命名");
+  await rail().getByLabel("新名称").and(app.page.locator(":focus")).fill("定稿.txt");
+  await app.page.keyboard.press("Enter");
+  await row("定稿.txt").waitFor();
+  expect(await text.inputValue()).toBe("改过");
+  await text.fill("又改过");
+  await expect.poll(() => readFileSync(join(top, "site/定稿.txt"), "utf8"), PATIENCE).toBe("又改过");
+  await lin.button("关闭阅读器").click();
+});
+
 it("adds files without replacing one, and copies an attachment into the project", async () => {
   put("outside/c.txt");
   await lin.button("添加项目文件").click();

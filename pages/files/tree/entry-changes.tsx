@@ -6,6 +6,7 @@ import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { parentDirectory } from "../../rules/paths.ts";
 import { fileBaseName } from "../../rules/tabs.ts";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
+import { saveUnsavedDrafts } from "../unsaved-drafts.ts";
 import { type FileTreeEntry, outermostPaths } from "./tree-model.ts";
 import { toAbsolutePath } from "./tree-paths.ts";
 
@@ -21,10 +22,18 @@ export async function renameEntry(
 ): Promise<string | undefined> {
   const siblings = await pageBridge.listDirectory(parentDirectory(path), access).catch(() => []);
   if (siblings.some((other) => other.name === name && other.path !== path)) return "同名文件已存在";
-  return pageBridge.renameFile(path, name, access).then(
-    async () => void (await onLeft?.(path, toAbsolutePath(parentDirectory(path), name))),
-    (error) => getIpcErrorMessage(error, "重命名失败"),
-  );
+  return saveBeforeLeaving(path)
+    .then(() => pageBridge.renameFile(path, name, access))
+    .then(
+      async () => void (await onLeft?.(path, toAbsolutePath(parentDirectory(path), name))),
+      (error) => getIpcErrorMessage(error, "重命名失败"),
+    );
+}
+
+/** What is still to be written would not find its file any more. */
+async function saveBeforeLeaving(path: string): Promise<void> {
+  const outcomes = await saveUnsavedDrafts(path);
+  if (outcomes.some((outcome) => outcome !== "saved")) throw new Error("里面还有没保存的修改");
 }
 
 /** False when no folder was chosen. */
@@ -32,6 +41,7 @@ export async function moveEntries(paths: string[], access: FileAccess, onLeft?: 
   const folder = await pageBridge.openFolderDialog().catch((error) => report("移动失败", paths[0]!, error));
   if (!folder) return false;
   await changeEach(paths, "移动失败", async (path) => {
+    await saveBeforeLeaving(path);
     await pageBridge.moveFile(path, folder.path, access);
     await onLeft?.(path, toAbsolutePath(folder.path, fileBaseName(path)));
   });

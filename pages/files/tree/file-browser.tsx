@@ -1,12 +1,13 @@
 // Folders as a tree that lists what is opened and draws what is in sight. It stands in an element with `data-scroll-area`.
 import type { FileAccess } from "@velmora/shared/types/files.ts";
-import { useAtomValue } from "jotai";
+import { useAtomValue, useStore } from "jotai";
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from "react";
 import { flushSync } from "react-dom";
 import { fileRevealRequestAtom, recentlyChangedFilesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
 import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { useRowsInSight } from "../../ui/rows-in-sight.ts";
-import { DeleteQuestion, moveEntries, renameEntry } from "./entry-changes.tsx";
+import { followMovedFile } from "../follow-moved-file.ts";
+import { DeleteQuestion, moveEntries, type PathListener, renameEntry } from "./entry-changes.tsx";
 import { FileTreeItem, type RowEvents } from "./file-tree-item.tsx";
 import { RenameField } from "./rename-field.tsx";
 import { type FileTreeOptions, RowMenu } from "./row-menu.tsx";
@@ -24,7 +25,11 @@ interface FileBrowserProps {
 
 export function FileBrowser({ label, roots, access, onFilePreview, onAddToChat, personalTree = {} }: FileBrowserProps) {
   const model = useTreeModel(roots, access, personalTree);
-  const { onLeft } = personalTree;
+  const store = useStore();
+  const onLeft: PathListener = (path, newPath) => {
+    if (newPath) followMovedFile(store, path, newPath);
+    return personalTree.onLeft?.(path, newPath);
+  };
   const { rows, selection, error } = useSyncExternalStore(model.subscribe, model.getView);
   const recent = useAtomValue(recentlyChangedFilesAtom).get(useAtomValue(currentAgentSessionIdAtom) ?? "");
   const list = useRef<HTMLDivElement>(null);

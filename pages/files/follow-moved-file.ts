@@ -1,0 +1,30 @@
+// When a person renames or moves a file that is open, its preview goes along, and so does its editor.
+import type { Store } from "jotai/vanilla";
+import { isSameOrInside } from "../rules/paths.ts";
+import { setMapKey } from "../state/collections.ts";
+import { type PreviewTarget, previewTargetAtom } from "../state/files.ts";
+import { sessionPathAtom } from "../state/sessions.ts";
+import { getPreviewEditorState, storePreviewEditorState } from "./preview-editors.ts";
+import { resolvePreviewCacheKey, resolvePreviewFilePath } from "./preview-paths.ts";
+
+/** The path may be a folder's. What was typed must be on disk by now. */
+export function followMovedFile(store: Store, left: string, newPath: string): void {
+  if (left === newPath) return;
+  for (const [sessionId, target] of store.get(previewTargetAtom)) {
+    const folder = store.get(sessionPathAtom).get(sessionId) ?? "";
+    const path = resolvePreviewFilePath(target, folder);
+    if (!isSameOrInside(left, path)) continue;
+    const moved = { ...target, filePath: newPath + path.slice(left.length) };
+    moveEditor(sessionId, { ...target, dirPath: target.dirPath || folder }, moved);
+    store.set(previewTargetAtom, (targets) => setMapKey(targets, sessionId, moved));
+  }
+}
+
+function moveEditor(sessionId: string, from: PreviewTarget, to: PreviewTarget): void {
+  const key = resolvePreviewCacheKey(from);
+  const state = getPreviewEditorState(sessionId, key);
+  if (!state?.editing || !state.file) return;
+  const file = { ...state.file, path: to.filePath };
+  storePreviewEditorState(sessionId, resolvePreviewCacheKey(to), { ...state, file });
+  storePreviewEditorState(sessionId, key, { ...state, editing: false });
+}
