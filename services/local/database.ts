@@ -2,7 +2,7 @@
 // in between.
 
 import { closeSync, openSync, statSync } from "node:fs";
-import { DatabaseSync } from "node:sqlite";
+import { DatabaseSync, type StatementSync } from "node:sqlite";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 
 /** Times are epoch milliseconds, amounts of money units of 10^-9 yuan, tokens their SHA-256. */
@@ -162,6 +162,8 @@ const FORMAT = [FIRST_TABLES, MEDIA_TABLE, MEMORY_TABLES, REPORTS_TABLE, ORDERS_
 
 export class Database {
   readonly #db: DatabaseSync;
+  /** Each is compiled once. */
+  readonly #statements = new Map<string, StatementSync>();
 
   /** `hasRunBefore`: the service has had a database, so an empty file is none to start anew with. */
   constructor(path: string, hasRunBefore = false) {
@@ -191,16 +193,16 @@ export class Database {
   }
 
   row<Row>(sql: string, ...values: (string | number)[]): Row | undefined {
-    return this.#db.prepare(sql).get(...values) as Row | undefined;
+    return this.#statement(sql).get(...values) as Row | undefined;
   }
 
   rows<Row>(sql: string, ...values: (string | number)[]): Row[] {
-    return this.#db.prepare(sql).all(...values) as Row[];
+    return this.#statement(sql).all(...values) as Row[];
   }
 
   /** The number of rows that changed. */
   run(sql: string, ...values: (string | number | null)[]): number {
-    return Number(this.#db.prepare(sql).run(...values).changes);
+    return Number(this.#statement(sql).run(...values).changes);
   }
 
   /** All changes of `work`, or none. Must not wait for anything. */
@@ -227,6 +229,16 @@ export class Database {
   }
 
   close(): void {
+    this.#statements.clear();
     this.#db.close();
+  }
+
+  #statement(sql: string): StatementSync {
+    let statement = this.#statements.get(sql);
+    if (!statement) {
+      statement = this.#db.prepare(sql);
+      this.#statements.set(sql, statement);
+    }
+    return statement;
   }
 }

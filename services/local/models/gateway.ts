@@ -108,7 +108,8 @@ export function createGateway({ db, ledger, media, offer, answerBuiltIn }: Gatew
     inProtocol(protocol, async (call) => {
       const permit = findPermit(db, call);
       call.session = permit.session;
-      const body = media.insertPictures(permit.accountId, parseBody(await readText(call))) as ModelBody;
+      const text = await readText(call);
+      const body = media.insertPictures(permit.accountId, parseBody(text), text) as ModelBody;
       const model = findModel(permit, protocol, body);
       call.notes.model = permit.modelId;
       call.notes.work = permit.workId;

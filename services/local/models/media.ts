@@ -11,7 +11,8 @@ import { findPermit, GATEWAY_PATH } from "./gateway.ts";
 
 const KEPT_MS = 7 * 24 * 3_600_000;
 /** No such host can exist. */
-const LINK_START = "https://media.velmora.invalid/";
+const LINK_HOST = "media.velmora.invalid";
+const LINK_START = `https://${LINK_HOST}/`;
 
 const digestSchema = z.string().regex(/^[\da-f]{64}$/);
 
@@ -70,9 +71,13 @@ export class MediaStore {
     return file;
   }
 
-  /** The request's body with the pictures themselves in place of links to them. */
-  insertPictures(accountId: number, body: unknown): unknown {
-    if (Array.isArray(body)) return body.map((item) => this.insertPictures(accountId, item));
+  /** A request's body, read from this text, with the pictures themselves in place of links to them. Most hold none. */
+  insertPictures(accountId: number, body: unknown, text: string): unknown {
+    return text.includes(LINK_HOST) ? this.#insert(accountId, body) : body;
+  }
+
+  #insert(accountId: number, body: unknown): unknown {
+    if (Array.isArray(body)) return body.map((item) => this.#insert(accountId, item));
     if (typeof body !== "object" || body === null) return body;
     const record = body as Record<string, unknown>;
     if (record.type === "url" && isLink(record.url)) {
@@ -82,7 +87,7 @@ export class MediaStore {
     return Object.fromEntries(
       Object.entries(record).map(([name, value]) => {
         if ((name !== "url" && name !== "image_url") || !isLink(value)) {
-          return [name, this.insertPictures(accountId, value)];
+          return [name, this.#insert(accountId, value)];
         }
         const { mediaType, data } = this.#open(accountId, value);
         return [name, `data:${mediaType};base64,${data}`];
