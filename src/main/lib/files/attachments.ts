@@ -18,13 +18,18 @@ export function isImageAttachment(mediaType: string): boolean {
   return IMAGE_MIME_TYPES.includes(mediaType);
 }
 
-export function saveAttachment(input: SaveAttachmentInput): { attachment: AttachmentRecord } {
-  const { conversationId, filename, mediaType, data } = input;
-  if (estimateBytes(data) > MAX_FILE_BYTES) throw new Error(`文件 ${filename} 超过 100MB 大小限制，无法保存`);
+export function saveAttachment({ data, ...input }: SaveAttachmentInput): { attachment: AttachmentRecord } {
+  if (estimateBytes(data) > MAX_FILE_BYTES) throw new Error(`文件 ${input.filename} 超过 100MB 大小限制，无法保存`);
+  return saveAttachmentBytes(input, Buffer.from(data, "base64"));
+}
+
+export function saveAttachmentBytes(
+  { conversationId, filename, mediaType }: Omit<SaveAttachmentInput, "data">,
+  bytes: Uint8Array,
+): { attachment: AttachmentRecord } {
   const folder = getConversationAttachmentsDir(requireFolderName(conversationId));
   const id = randomUUID();
   const storedName = id + (extname(filename) || ".bin");
-  const bytes = Buffer.from(data, "base64");
   writeFileSync(join(folder, storedName), bytes);
   const localPath = `${conversationId}/${storedName}`;
   console.log(`[附件服务] 已保存附件: ${filename} → ${localPath} (${bytes.length} 字节)`);

@@ -9,7 +9,7 @@ import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { formatImageMarker, IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts";
 import { Type } from "typebox";
 import * as z from "zod";
-import { saveAttachment } from "../files/attachments.ts";
+import { saveAttachmentBytes } from "../files/attachments.ts";
 import { resolveAttachmentPath } from "../storage/config-paths.ts";
 import { replaceFile } from "../storage/replace-file.ts";
 import { checkArguments } from "./check-arguments.ts";
@@ -101,7 +101,7 @@ async function requestPersonalImage(call: PaidCall, toolCallId: string, index: n
 
   const filename = `velmora-image-${requestId.slice(0, 8)}${image.extension}`;
   const { attachment } = await inOwnTurn(() =>
-    saveAttachment({ conversationId: sessionId, filename, mediaType, data }),
+    saveAttachmentBytes({ conversationId: sessionId, filename, mediaType }, bytes),
   );
   const workspacePath = agentCwd && join(agentCwd, "generated-images", filename);
   if (workspacePath) {
@@ -137,8 +137,8 @@ async function readImage(response: Response) {
   }
   const parts: Uint8Array[] = [];
   for await (const part of response.body ?? []) parts.push(part);
-  const text = await inOwnTurn(() => Buffer.concat(parts).toString());
-  const image = await inOwnTurn(() => imageResponseSchema.parse(JSON.parse(text))).catch((cause) => {
+  const answer = await inOwnTurn(() => Buffer.concat(parts));
+  const image = await inOwnTurn(() => imageResponseSchema.parse(parseAnswer(answer))).catch((cause) => {
     throw new Error("Velmora文生图返回的图片数据格式无效", { cause });
   });
   const bytes = await inOwnTurn(() => Buffer.from(image.data_base64, "base64"));
@@ -146,6 +146,17 @@ async function readImage(response: Response) {
   const digest = Buffer.from(await subtle.digest("SHA-256", bytes)).toString("hex");
   if (digest !== image.sha256) throw new Error("Velmora文生图返回的图片哈希校验失败");
   return { image, bytes };
+}
+
+/** As JSON, but for the long text of the picture: to read that character by character would hold everybody up. */
+function parseAnswer(answer: Buffer): unknown {
+  const name = answer.indexOf('"data_base64"');
+  const start = answer.indexOf('"', name + '"data_base64"'.length) + 1;
+  const end = answer.indexOf('"', start);
+  const data = answer.toString("latin1", start, end);
+  if (name < 0 || start === 0 || end < 0 || data.includes("\\")) return JSON.parse(answer.toString());
+  const rest = Buffer.concat([answer.subarray(0, start), answer.subarray(end)]).toString();
+  return { ...JSON.parse(rest), data_base64: data };
 }
 
 let lastTurn: Promise<unknown> = Promise.resolve();
