@@ -27,6 +27,11 @@ const LOOKING = [
   'echo "$(git rev-parse HEAD)"',
   "cd ../patch && cat dd",
   "ls \\\n  -la # tee a; ln a b",
+  "cat <<'EOF'\nit's `tee a`\nEOF\nls",
+  'cat <<-EOF\n\tit\'s $(pwd)\n\tEOF\ncat <<< "$x"; echo $((1<<4))',
+  'for f in *.ts; do X=$(wc -l "$f"); echo "$X"; done',
+  "docker compose logs web; kubectl -n a get pods; systemctl status b; gh pr view 3; cargo tree; go version",
+  "tsc --noEmit; eslint src; black --check .; crontab -l; sqlite3 a.db 'select created_at from b'",
 ];
 
 const WRITING = [
@@ -90,6 +95,20 @@ const WRITING = [
   "cat a | \\\n  tee b",
   "echo `ls # x`; tee a",
   "# It's only a look\nbash build.sh",
+  "cat <<EOF\nit's\nEOF\ntee a",
+  "cat <<A <<\"B C\"\nit's\nA\nit's\nB C\ntee a",
+  "cat <<EOF\n$(tee a)\nEOF",
+  ...["C=tee; $C a", "$'tee' a", '"$(which tee)" a', "`which tee` a", "f() { tee a; }; f", "function f { tee a; }; f"],
+  ...["setsid tee a", "stdbuf -o 0 tee a", "trap 'tee a' EXIT", "awk '{ print | \"sh\" }' a"],
+  ...[
+    "docker compose up -d",
+    "kubectl delete pod a",
+    "systemctl restart a",
+    "gh pr create",
+    "sqlite3 a.db 'DELETE FROM b'",
+  ],
+  ...["cargo build", "go run .", "uv add a", "pytest", "tsc", "prettier --write a", "black .", "crontab a"],
+  "git config --unset user.name",
 ];
 
 test.each(LOOKING)("plan mode lets through: %s", (command) => {

@@ -23,6 +23,8 @@ const WRITING_PATTERNS: readonly RegExp[] = [
 /** The program's own tool, alone and with plain words: it only reads, whatever text it is asked to look for. */
 const SESSION_TOOL = /^"\$VELMORA_CLI" session(?: +(?:[\p{L}\d_.=-]+|'[^']*'|"[^"$`\\]*"))*$/u;
 
+const OWN_TOOL = /^\$\{?VELMORA_CLI\}?$/;
+
 const HARMLESS_REDIRECTION = /[0-9&]>>?\s*(?:&[\d-]|\/dev\/null)/g;
 
 const SYSTEM_FOLDER = /^(\/usr(\/local)?|\/opt\/homebrew)?\/s?bin\/[^/]+$/;
@@ -31,10 +33,16 @@ type Arguments = readonly string[];
 
 const always = () => true;
 const hasOption = (args: Arguments, option: RegExp) => args.some((arg) => option.test(arg));
+/** By the program's own commands, such as "docker run". */
+const says = (commands: string) => (args: Arguments) => args.some((arg) => commands.split(" ").includes(arg));
+
+const TOOLCHAIN_COMMANDS =
+  "run build test bench check install uninstall add remove update upgrade generate get fmt format fix clean publish new init sync";
 
 /** By program: whether a call with these arguments may change something. */
 const WRITING_PROGRAMS: readonly [RegExp, (args: Arguments) => boolean][] = [
-  [/^(tee|dd|ln|patch|wget|eval|source|\.)$/, always],
+  [/^(tee|dd|ln|patch|wget|eval|source|\.|trap|alias|function|parallel)$/, always],
+  [/^(ffmpeg|soffice|magick|convert)$/, always],
   // Also where the patterns above don't see them: quoted, or at the end of a line behind "xargs".
   [/^(rm|rmdir|unlink|mv|cp|mkdir|touch|mktemp|chmod|chown|chattr|truncate|kill|killall|pkill)$/, always],
   [/^g?sed$/, sedWrites],
@@ -47,7 +55,7 @@ const WRITING_PROGRAMS: readonly [RegExp, (args: Arguments) => boolean][] = [
   [/^make$/, (args) => !hasOption(args, /^(-[a-zA-Z]*[nqvh]|--(dry-run|just-print|question|version|help))/)],
   [/^(sort|shuf|iconv|tree|pandoc|base64)$/, (args) => hasOption(args, /^(-[a-zA-Z]*o|--output)/)],
   [/^(uniq|xxd)$/, (args) => args.filter((arg) => !/^-|^\d+$/.test(arg)).length > 1],
-  [/^[gm]?awk$/, (args) => hasOption(args, /^(inplace|-f)$|\bsystem\s*\(/)],
+  [/^[gm]?awk$/, (args) => hasOption(args, /^(inplace|-f)$|\bsystem\s*\(|(^|[^|])\|\s*(["&]|getline)/)],
   [/^(g|bsd)?tar$/, (args) => !/^-?[a-zA-Z]*t[a-zA-Z]*$/.test(args[0] ?? "") && !hasOption(args, /^(-t|--list)$/)],
   [
     /^(g|b|pig)(un)?z(ip2?)?$|^(un)?(xz|lzma|zstd|lz4|compress)$/,
@@ -57,8 +65,23 @@ const WRITING_PROGRAMS: readonly [RegExp, (args: Arguments) => boolean][] = [
   [/^(7z[az]?|unrar|rar)$/, ([command = ""]) => !/^[lt]$/.test(command)],
   [/^(ba|z|da|k|c|tc|fi)?sh$|^(pwsh|powershell|cmd)$/, runsCode],
   [/^(node|nodejs|bun|deno|tsx|python[\d.]*|ruby|perl|php|lua|osascript)$/, runsCode],
-  // The program's own Node.js, as skills call it.
-  [/^\$\{?VELMORA_NODE\b/, runsCode],
+  [/^(cargo|go|dotnet|swift|flutter|uv|poetry|composer|gem|bundle|conda)$/, says(TOOLCHAIN_COMMANDS)],
+  [/^(pytest|jest|vitest|mvn|gradle|cmake|ninja|javac|gcc|g\+\+|clang(\+\+)?)$/, runsCode],
+  [/^tsc$/, (args) => !hasOption(args, /^(--noEmit|-v|--version|--showConfig)$/)],
+  [/^(prettier|eslint|stylelint|biome|ruff|gofmt)$/, (args) => hasOption(args, /^(-w|--write|--fix|--fix-.*|format)$/)],
+  [/^(black|isort|rustfmt)$/, (args) => !hasOption(args, /^--(check|check-only|diff|version)$/)],
+  [
+    /^(docker|podman)(-compose)?$/,
+    says("run exec build up down start stop restart kill rm rmi pull push create prune cp"),
+  ],
+  [/^kubectl$/, says("apply create delete edit patch replace scale exec run rollout drain label annotate set cp")],
+  [/^(systemctl|service|launchctl)$/, says("start stop restart reload enable disable mask kill load unload bootout")],
+  [/^gh$/, says("create merge close reopen edit delete comment review checkout clone fork sync")],
+  [
+    /^(psql|mysql|mariadb|sqlite3)$/,
+    (args) => hasOption(args, /\b(insert|update|delete|drop|alter|create|replace)\b/i),
+  ],
+  [/^crontab$/, (args) => !args.includes("-l")],
   [/^find$/, findWrites],
   [/^git$/, gitWrites],
   [/^curl$/, curlSaves],
@@ -75,6 +98,13 @@ const WRAPPERS: Partial<Record<string, RegExp>> = {
   exec: /^-a$/,
   nohup: /^$/,
   time: /^$/,
+  builtin: /^$/,
+  coproc: /^$/,
+  setsid: /^$/,
+  stdbuf: /^-[ioe]$/,
+  ionice: /^-[cnp]$/,
+  doas: /^-[uC]$/,
+  busybox: /^$/,
 };
 const KEYWORDS: readonly string[] = ["!", "{", "if", "then", "elif", "else", "while", "until", "do"];
 
@@ -87,8 +117,9 @@ export function isReadOnlyCommand(line: string): boolean {
 function writes(words: Arguments): boolean {
   const [program, ...args] = unwrap(words);
   if (program === undefined) return false;
-  // Nobody knows what a program does that is not one of the system's.
+  // Nobody knows what a program does that is not one of the system's, or that only the shell can name.
   if (/[/\\]/.test(program) && !SYSTEM_FOLDER.test(program)) return true;
+  if (program.includes("$") && !OWN_TOOL.test(program)) return true;
   const name = program.replace(/^.*[/\\](?=.)/, "").replace(/\.exe$/i, "");
   return WRITING_PROGRAMS.some(([pattern, mayWrite]) => pattern.test(name) && mayWrite(args));
 }
@@ -135,8 +166,10 @@ function gitWrites(args: Arguments): boolean {
   const [command = "", action] = args.slice(start);
   if (command === "stash") return action !== "list" && action !== "show";
   if (GIT_WRITING_COMMANDS.test(command) || hasOption(args, /^--output\b/)) return true;
-  if (command === "config")
+  if (command === "config") {
+    if (hasOption(args, /^(--(un|re)|--edit|-e$)/)) return true;
     return !hasOption(args, /^(--get|--list|-l$|get$|list$)/) && args.slice(start).filter(isOperand).length > 2;
+  }
   if (command === "branch" || command === "tag") {
     const lists = hasOption(args, /^(-l$|--(list|contains|merged|no-merged|points-at))/);
     return !lists && args.slice(start + 1).some(isOperand);

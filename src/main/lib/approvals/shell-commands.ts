@@ -1,8 +1,21 @@
-// Splits a shell line into the commands that it runs, those inside "$(…)" and backquotes too. Quoted text stays one word.
-// It knows as much of the shell's grammar as it takes to see which programs are started with which arguments.
+// Splits a shell line into the commands that it runs, those inside "$(…)" and backquotes too. Quoted text stays one word, a
+// substitution leaves a "$" in its word, and the text of a here-document is passed over. It knows as much of the shell's
+// grammar as it takes to see which programs are started with which arguments.
+
+/** Where a here-document is announced, with the line that ends it. "<<<" is a text in the same line. */
+const HERE_DOCUMENT = /<<(?:<|-?[ \t]*(?:(["'])(.*?)\1|\\(\w+)|([A-Za-z_]\w*)))/y;
+
+interface HereDocument {
+  lastLine: string;
+  /** Then nothing in it is run. */
+  isQuoted: boolean;
+}
 
 export function splitShellCommands(line: string): string[][] {
   const commands: string[][] = [];
+  let announced: HereDocument[] = [];
+  /** One document had no end. Looking on for others would take long, and the rest may as well be commands. */
+  let isLost = false;
   let at = 0;
 
   const readCommands = (closer?: string) => {
@@ -29,9 +42,19 @@ export function splitShellCommands(line: string): string[][] {
       } else if (char === "#" && word === undefined) skipComment(closer);
       else if (char === "'") add(readUntilQuote());
       else if (char === '"') add(readDoubleQuoted());
-      else if (char === "(" || char === "`") readNested(char);
-      else if ("\n;&|)".includes(char)) endCommand();
-      else if (/\s/.test(char)) endWord();
+      else if (line.startsWith("()", at)) {
+        // What follows is the body of a function.
+        at += 1;
+        endCommand();
+      } else if (char === "(") readNested(char);
+      else if (char === "`") {
+        add("$");
+        readNested(char);
+      } else if (line.startsWith("<<", at)) announceHereDocument();
+      else if ("\n;&|)".includes(char)) {
+        endCommand();
+        if (char === "\n") passHereDocuments();
+      } else if (/\s/.test(char)) endWord();
       else add(char);
     }
     endCommand();
@@ -57,18 +80,58 @@ export function splitShellCommands(line: string): string[][] {
   };
 
   const readDoubleQuoted = () => {
+    at += 1;
+    return readExpanded(() => line[at] === '"');
+  };
+
+  /** Text in which only substitutions have a meaning. */
+  const readExpanded = (isEnd: () => boolean) => {
     let text = "";
-    for (at++; at < line.length && line[at] !== '"'; at++) {
+    for (; at < line.length && !isEnd(); at++) {
       if (line[at] === "\\") text += line[++at] ?? "";
-      else if (line[at] === "`") readNested("`");
-      else if (line.startsWith("$(", at)) {
-        at += 1;
-        readNested("(");
+      else if (line[at] === "`" || line.startsWith("$(", at)) {
+        text += "$";
+        if (line[at] === "$") at += 1;
+        readNested(line[at]!);
       } else text += line[at];
     }
     return text;
   };
 
+  const announceHereDocument = () => {
+    HERE_DOCUMENT.lastIndex = at;
+    const [mark = "<<", , quoted, escaped, plain] = HERE_DOCUMENT.exec(line) ?? [];
+    at += mark.length - 1;
+    const lastLine = quoted ?? escaped ?? plain;
+    if (lastLine !== undefined && !isLost) announced.push({ lastLine, isQuoted: plain === undefined });
+  };
+
+  /** From the end of the line that has announced them. */
+  const passHereDocuments = () => {
+    const documents = announced;
+    announced = [];
+    for (const { lastLine, isQuoted } of documents) {
+      const end = findLine(line, at + 1, lastLine);
+      if (end === undefined) {
+        isLost = true;
+        return;
+      }
+      if (!isQuoted) readExpanded(() => at >= end);
+      at = end + line.slice(end).search(/\n|$/);
+    }
+  };
+
   readCommands();
   return commands;
+}
+
+/** Where the line begins, also behind tabs. */
+function findLine(text: string, from: number, wanted: string): number | undefined {
+  for (let start = from; start <= text.length; ) {
+    const next = text.indexOf("\n", start);
+    const end = next < 0 ? text.length : next;
+    if (text.slice(start, end).replace(/^\t+/, "") === wanted) return start;
+    start = end + 1;
+  }
+  return undefined;
 }
