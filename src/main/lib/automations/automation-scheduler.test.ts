@@ -34,6 +34,19 @@ test("after a start, only a missed single run fires; the others wait for their n
   expect(JSON.stringify(world.adapter.queries[1])).toContain(`「晨报」的自动执行（ID: ${daily}，每天 09:00）`);
 });
 
+test("what came due while the computer slept leaves the network a moment to come back", () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { scheduler, seen, create, task } = openAutomations();
+  const id = create();
+  scheduler.startScheduler();
+  seen.now += DAY;
+  vi.advanceTimersByTime(5);
+  expect(task(id).lastSessionId).toBeUndefined();
+  vi.advanceTimersByTime(5);
+  expect(task(id).lastSessionId).toBeDefined();
+});
+
 test("a task waits for the session that has made it", async () => {
   const { scheduler, seen, create, task, world } = openAutomations(workUntilStopped(), reply("好了"));
   const sourceSessionId = world.newSession();

@@ -41,6 +41,7 @@ export class AutomationScheduler {
   readonly #needs: SchedulerNeeds;
   readonly #runningAutomations = new Set<string>();
   #timer: NodeJS.Timeout | undefined;
+  #tickedAt = 0;
 
   constructor(store: AutomationStore, needs: SchedulerNeeds) {
     this.#store = store;
@@ -49,7 +50,8 @@ export class AutomationScheduler {
 
   startScheduler(): void {
     if (this.#timer) return;
-    const { tickMs } = this.#needs;
+    const { tickMs, now } = this.#needs;
+    this.#tickedAt = now();
     this.#attempt("顺延错过的任务失败", () => this.#store.skipMissedRuns());
     this.#timer = setInterval(() => this.#tick(), tickMs).unref();
     console.log(`[定时任务] 调度器已启动，tick 周期 ${tickMs / 1000}s`);
@@ -73,6 +75,10 @@ export class AutomationScheduler {
 
   #tick(): void {
     const now = this.#needs.now();
+    const hasSlept = now - this.#tickedAt > 2 * this.#needs.tickMs;
+    this.#tickedAt = now;
+    // The computer has just woken. What is due waits for the next tick, since without a network it would only fail.
+    if (hasSlept) return;
     for (const automation of this.#store.listAutomations()) {
       const { id, active, nextRunAt = Number.POSITIVE_INFINITY, sourceSessionId } = automation;
       if (!active || !isAutomationRunnable(automation) || now < nextRunAt || this.#runningAutomations.has(id)) continue;
