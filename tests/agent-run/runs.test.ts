@@ -285,11 +285,18 @@ describe("failures", () => {
     expect(lastRequest(bench)).toEqual(["user: go"]);
   });
 
-  test("of names: a session that is gone, and one that would lead elsewhere", async () => {
+  test("of names: a session that is gone or without its content, and one that would lead elsewhere", async () => {
     const bench = await open([]);
     const run = async (changes: Partial<AgentQueryInput>) =>
       (await readRun(bench.adapter.query(bench.query("go", changes)))).error?.message;
-    expect(await run({ resumeSessionId: "gone" })).toBe("No conversation found with session ID gone");
+    mkdirSync(bench.piSessionDir, { recursive: true });
+    writeFileSync(join(bench.piSessionDir, "1_emptied.jsonl"), "");
+    writeFileSync(join(bench.piSessionDir, "1_zeroed.jsonl"), "\0".repeat(4096));
+    for (const resumeSessionId of ["gone", "emptied", "zeroed"]) {
+      expect(await run({ sessionId: resumeSessionId, resumeSessionId })).toBe(
+        `No conversation found with session ID ${resumeSessionId}`,
+      );
+    }
     expect(await run({ sessionId: "../other" })).toContain("Invalid session id");
     expect(await run({ sessionId: "s2", durableResume: true })).toBe("该会话没有可恢复的任务。");
   });

@@ -1,9 +1,10 @@
 // Prepares the agent loop's session for a run: its file, model, tools, extensions and the layers around its requests.
 import { existsSync } from "node:fs";
-import { readdir, rename, writeFile } from "node:fs/promises";
+import { open, readdir, rename, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { calculatePiAutoCompactionReserveTokens } from "@velmora/shared/utils/models/context-window.ts";
 import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/models/reasoning-profiles.ts";
+import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
 import type {
   AgentLoop,
   AgentSession,
@@ -58,7 +59,7 @@ export async function openSessionManager(
   }
   if (!resumeSessionId) return createSessionFile(loop, cwd, piSessionDir);
   const file = await findSessionFile(piSessionDir, resumeSessionId);
-  if (!file) throw new Error(`No conversation found with session ID ${resumeSessionId}`);
+  if (!file || !(await holdsSession(file))) throw new Error(`No conversation found with session ID ${resumeSessionId}`);
   const manager = loop.SessionManager.open(file, piSessionDir, cwd);
   if (recovery?.leafId) manager.branch(recovery.leafId);
   return manager;
@@ -82,6 +83,15 @@ export async function findSessionFile(folder: string, sessionId: string): Promis
   if (!existsSync(folder)) return undefined;
   const name = (await readdir(folder)).find((file) => file.endsWith(".jsonl") && file.includes(sessionId));
   return name && join(folder, name);
+}
+
+/** A power cut may leave a file without its content. The agent loop would refuse it, or begin an empty one anew. */
+async function holdsSession(path: string): Promise<boolean> {
+  await using file = await open(path);
+  for await (const line of file.readLines({ autoClose: false })) {
+    return parseJsonRecord(line)?.type === "session";
+  }
+  return false;
 }
 
 export interface SessionSetup {
