@@ -5,7 +5,8 @@ import { useStore } from "jotai";
 import { createContext, type ReactElement, type ReactNode, use, useMemo } from "react";
 import { setMapKey } from "../state/collections.ts";
 import { previewPanelOpenAtom } from "../state/files.ts";
-import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuTrigger } from "../ui/context-menu.tsx";
+import { DropdownMenuItem } from "../ui/dropdown-menu.tsx";
+import { TextMenu } from "../ui/text-menu.tsx";
 import { applyBrowserChangeAtom, pendingBrowserLinkAtom } from "./cells.ts";
 
 type Store = ReturnType<typeof useStore>;
@@ -26,14 +27,8 @@ export function AgentLinkOpenerProvider({ sessionId, children }: { sessionId: st
 export function BrowserLinkMenu({ url, children }: { url: string; children: ReactElement }) {
   const opener = use(LinkOpenerContext);
   if (!opener) return children;
-  return (
-    <ContextMenu>
-      <ContextMenuTrigger asChild>{children}</ContextMenuTrigger>
-      <ContextMenuContent>
-        <ContextMenuItem onSelect={() => opener.openLink(url)}>在受管浏览器中打开</ContextMenuItem>
-      </ContextMenuContent>
-    </ContextMenu>
-  );
+  const open = <DropdownMenuItem onSelect={() => opener.openLink(url)}>在受管浏览器中打开</DropdownMenuItem>;
+  return <TextMenu items={open}>{children}</TextMenu>;
 }
 
 export async function openLink(store: Store, sessionId: string, url: string): Promise<void> {

@@ -6,13 +6,8 @@ import { openWithDefaultApp } from "../../files/default-app.tsx";
 import { useOpenFilePreview } from "../../files/open-file-preview.ts";
 import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { classNames } from "../../ui/class-names.ts";
-import {
-  ContextMenu,
-  ContextMenuContent,
-  ContextMenuItem,
-  ContextMenuSeparator,
-  ContextMenuTrigger,
-} from "../../ui/context-menu.tsx";
+import { DropdownMenuItem, DropdownMenuSeparator } from "../../ui/dropdown-menu.tsx";
+import { TextMenu } from "../../ui/text-menu.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
 import { lastSegment, splitLineSuffix } from "../markdown/file-paths.ts";
 import { useBasePaths } from "./base-paths.tsx";
@@ -52,37 +47,37 @@ export function FileLinkChip({ filePath, basePaths, className }: FileLinkChipPro
     if (!isShown) toast.error(`未找到文件：${name}`);
   };
 
+  const items = (
+    <>
+      <DropdownMenuItem onSelect={open}>打开预览</DropdownMenuItem>
+      <DropdownMenuSeparator />
+      <DropdownMenuItem onSelect={show}>在文件管理器中显示</DropdownMenuItem>
+    </>
+  );
   return (
-    <ContextMenu>
-      <Tooltip content={isMissing ? `文件不存在: ${filePath.trim()}` : resolved ? resolved + suffix : filePath.trim()}>
-        <ContextMenuTrigger asChild>
-          <button
-            ref={chip}
-            type="button"
-            data-missing={isMissing || undefined}
-            onClick={VIDEO_FILE.test(path) ? play : open}
-            onPointerEnter={resolve}
-            // The name comes first, so that its line is the chip's line.
-            className={classNames(
-              "mx-0.5 inline-flex max-w-60 select-text flex-row-reverse items-center gap-1 rounded-[5px] border border-line",
-              "bg-raised px-1.5 align-baseline text-[0.87em] text-ink leading-[1.55] hover:border-ink-soft/50 hover:bg-hover/60",
-              isMissing && "border-dashed text-ink-soft",
-              className,
-            )}
-          >
-            <span className="truncate">
-              {name}
-              {suffix}
-            </span>
-            <FileIcon name={name} size={12} />
-          </button>
-        </ContextMenuTrigger>
-      </Tooltip>
-      <ContextMenuContent>
-        <ContextMenuItem onSelect={open}>打开预览</ContextMenuItem>
-        <ContextMenuSeparator />
-        <ContextMenuItem onSelect={show}>在文件管理器中显示</ContextMenuItem>
-      </ContextMenuContent>
-    </ContextMenu>
+    <Tooltip content={isMissing ? `文件不存在: ${filePath.trim()}` : resolved ? resolved + suffix : filePath.trim()}>
+      <TextMenu items={items}>
+        <button
+          ref={chip}
+          type="button"
+          data-missing={isMissing || undefined}
+          onClick={VIDEO_FILE.test(path) ? play : open}
+          onPointerEnter={resolve}
+          // The name comes first, so that its line is the chip's line.
+          className={classNames(
+            "mx-0.5 inline-flex max-w-60 select-text flex-row-reverse items-center gap-1 rounded-[5px] border border-line",
+            "bg-raised px-1.5 align-baseline text-[0.87em] text-ink leading-[1.55] hover:border-ink-soft/50 hover:bg-hover/60",
+            isMissing && "border-dashed text-ink-soft",
+            className,
+          )}
+        >
+          <span className="truncate">
+            {name}
+            {suffix}
+          </span>
+          <FileIcon name={name} size={12} />
+        </button>
+      </TextMenu>
+    </Tooltip>
   );
 }

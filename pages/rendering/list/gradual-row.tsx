@@ -44,7 +44,17 @@ export function drawNow(row: Element): void {
 const TASK_MS = 30;
 /** Even a busy page gets on with it. */
 const LONGEST_WAIT_MS = 50;
+/** So long after each letter nothing is drawn: it would hold up whoever is writing. */
+const WRITING_MS = 500;
 let isComing = false;
+let wroteAt = Number.NEGATIVE_INFINITY;
+globalThis.document?.addEventListener(
+  "input",
+  () => {
+    wroteAt = performance.now();
+  },
+  { capture: true },
+);
 
 function goOn(): void {
   if (!isComing) requestIdleCallback(drawSome, { timeout: LONGEST_WAIT_MS });
@@ -52,6 +62,8 @@ function goOn(): void {
 }
 
 function drawSome(): void {
+  const pause = wroteAt + WRITING_MS - performance.now();
+  if (pause > 0) return void setTimeout(drawSome, pause);
   isComing = false;
   const end = performance.now() + TASK_MS;
   do {

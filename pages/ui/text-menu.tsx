@@ -1,0 +1,53 @@
+// The context menu of something small that a long text holds many times. The kit's menus listen to every key press of the page,
+// open or not, so hundreds of them would hold up whoever types: this one is made when it is first opened.
+import { Slot } from "radix-ui";
+import { type ComponentProps, type MouseEvent, type ReactElement, type ReactNode, useRef, useState } from "react";
+import { createPortal } from "react-dom";
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from "./dropdown-menu.tsx";
+
+interface TextMenuProps extends Omit<ComponentProps<typeof Slot.Root>, "onContextMenu"> {
+  /** Items of a dropdown menu. */
+  items: ReactNode;
+  /** The element that has the menu. */
+  children: ReactElement;
+}
+
+export function TextMenu({ items, children, ...props }: TextMenuProps) {
+  const [isOpen, setIsOpen] = useState(false);
+  const [place, setPlace] = useState<{ left: number; top: number }>();
+  const opener = useRef<HTMLElement | null>(null);
+  const open = (event: MouseEvent<HTMLElement>) => {
+    event.preventDefault();
+    opener.current = event.currentTarget;
+    setPlace({ left: event.clientX, top: event.clientY });
+    setIsOpen(true);
+  };
+  return (
+    <>
+      <Slot.Root {...props} onContextMenu={open}>
+        {children}
+      </Slot.Root>
+      {place && (
+        <DropdownMenu open={isOpen} onOpenChange={setIsOpen}>
+          {createPortal(
+            <DropdownMenuTrigger asChild>
+              <span aria-hidden className="pointer-events-none fixed" style={place} />
+            </DropdownMenuTrigger>,
+            document.body,
+          )}
+          <DropdownMenuContent
+            side="right"
+            align="start"
+            sideOffset={2}
+            onCloseAutoFocus={(event) => {
+              event.preventDefault();
+              opener.current?.focus();
+            }}
+          >
+            {items}
+          </DropdownMenuContent>
+        </DropdownMenu>
+      )}
+    </>
+  );
+}
