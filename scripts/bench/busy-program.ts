@@ -3,6 +3,7 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import type { Page } from "playwright-core";
 import type {} from "../../pages/globals.d.ts";
 import { type App, launchApp, signIn } from "../../tests/app/index.ts";
 import { type Person, personAt } from "../../tests/app/person.ts";
@@ -158,7 +159,7 @@ async function measureTyping(app: App, person: Person): Promise<number> {
   await app.page.reload();
   await person.button("工作当前未运行 很长的工作").click();
   await person.message("assistant").first().waitFor();
-  await app.page.setViewportSize({ width: 1600, height: 900 });
+  await enlargeWindow(app.page, 1600, 900);
   await person.button("展开项目目录").click();
   await app.page.getByRole("treeitem", { name: "note.md" }).click();
   await app.page.getByText("写在一边。").waitFor();
@@ -178,6 +179,15 @@ async function measureTyping(app: App, person: Person): Promise<number> {
   const slow = await app.page.evaluate(() => (globalThis as unknown as { times: number[] }).times);
   const times = [...Array.from({ length: KEYS - slow.length }, () => 16), ...slow].sort((a, b) => a - b);
   return times[Math.floor(KEYS * 0.95)]!;
+}
+
+/** The browser paints only what lies within its window, however large a viewport the page is given. */
+async function enlargeWindow(page: Page, width: number, height: number): Promise<void> {
+  const devTools = await page.context().newCDPSession(page);
+  const { windowId } = await devTools.send("Browser.getWindowForTarget");
+  await devTools.send("Browser.setWindowBounds", { windowId, bounds: { width, height } });
+  await devTools.detach();
+  await page.setViewportSize({ width, height });
 }
 
 /** Writes further turns into the stored conversation, as if they had been talked. */
