@@ -25,12 +25,23 @@ export function DialogContent({ className, children, hideClose = false, ...props
   return (
     <Kit.Portal>
       <Kit.Overlay className={OVERLAY} />
-      <Kit.Content className={classNames(DIALOG_BOX, className)} {...props} {...useFocusReturn(props)}>
+      <Kit.Content
+        className={classNames(DIALOG_BOX, className)}
+        onEscapeKeyDown={leaveEscapeToField}
+        {...props}
+        {...useFocusReturn(props)}
+      >
         {children}
         {!hideClose && <DialogCloseButton />}
       </Kit.Content>
     </Kit.Portal>
   );
+}
+
+/** An input method takes Escape for itself, and so does a field that is marked `data-own-escape`. */
+export function leaveEscapeToField(event: KeyboardEvent): void {
+  const isTaken = event.isComposing || (event.target instanceof Element && event.target.closest("[data-own-escape]"));
+  if (isTaken) event.preventDefault();
 }
 
 /** The cross in the corner. A dialog that gives it a name of its own draws it itself, with `hideClose`. */

@@ -4,7 +4,7 @@ import { Dialog as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
 import { isWindowsPlatform } from "../rules/platform.ts";
 import { classNames } from "./class-names.ts";
-import { DialogCloseButton, OVERLAY } from "./dialog.tsx";
+import { DialogCloseButton, leaveEscapeToField, OVERLAY } from "./dialog.tsx";
 import { useFocusReturn } from "./focus-return.ts";
 
 export { DialogDescription as SideSheetDescription, DialogTitle as SideSheetTitle } from "./dialog.tsx";
@@ -55,10 +55,4 @@ export function SideSheet({
       </Kit.Portal>
     </Kit.Root>
   );
-}
-
-/** An input method takes Escape for itself, and so does a field that is marked `data-own-escape`. */
-function leaveEscapeToField(event: KeyboardEvent): void {
-  const isTaken = event.isComposing || (event.target instanceof Element && event.target.closest("[data-own-escape]"));
-  if (isTaken) event.preventDefault();
 }

@@ -286,6 +286,9 @@ story(
     await goTo(page, "智能体");
     await lin.button("新建专员").click();
     await page.keyboard.insertText("校对员");
+    // Neither loses what is written.
+    await page.mouse.click(5, 400);
+    await page.keyboard.press("Escape");
     await field(dialog, "Word 文档").check();
     await lin.button("常用 MCP").click();
     await page.keyboard.press("Tab");

@@ -13,6 +13,14 @@ export function useTexts<Key extends string>(initial: Record<Key, string>) {
   return [texts, bind] as const;
 }
 
+/** For a dialog: a click beside it, or Escape, costs nothing that was written in `form`. Its buttons still close it. */
+export function useKeptForm(form: unknown) {
+  const now = JSON.stringify(form);
+  const [untouched] = useState(now);
+  const keep = (event: Event) => now !== untouched && event.preventDefault();
+  return { onInteractOutside: keep, onEscapeKeyDown: keep };
+}
+
 /** `error` is the core's sentence of the last failed save, or else `fallback`. */
 export function useSubmit(fallback: string, save: () => Promise<unknown>) {
   const [busy, run] = useBusy();

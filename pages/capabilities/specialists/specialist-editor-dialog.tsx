@@ -17,7 +17,7 @@ import { SpecialistMcpEditor } from "../mcp/specialist-mcp-editor.tsx";
 import { CheckRow, Field } from "../parts/controls.tsx";
 import { MessageLine } from "../parts/states.tsx";
 import { toggled } from "../parts/texts.ts";
-import { useSubmit, useTexts } from "../parts/use-form.ts";
+import { useKeptForm, useSubmit, useTexts } from "../parts/use-form.ts";
 import { listSkillChoices } from "./specialist-skills.ts";
 
 const OFFICE_WORKER = "\u{1F9D1}\u200D\u{1F4BC}";
@@ -55,6 +55,7 @@ export function SpecialistEditorDialog({ agent, library, onClose, onSubmit }: Sp
       mcpServers: Object.fromEntries(Object.entries(servers).map(([name, entry]) => [name, copyMcpServerEntry(entry)])),
     }),
   );
+  const keptForm = useKeptForm([texts, skills, servers]);
   const choices = listSkillChoices(library, skills);
   return (
     <Dialog open onOpenChange={() => busy || onClose()}>
@@ -65,6 +66,7 @@ export function SpecialistEditorDialog({ agent, library, onClose, onSubmit }: Sp
           event.preventDefault();
           nameInput.current?.focus();
         }}
+        {...keptForm}
       >
         <DialogCloseButton label="收起来" disabled={busy} />
         <DialogHeader>
