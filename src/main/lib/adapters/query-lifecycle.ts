@@ -13,7 +13,7 @@ import { preparePromptWithVelmoraSkills } from "./context/skills.ts";
 import { MessageInbox } from "./message-inbox.ts";
 import { contentToText, convertResultMessage } from "./messages/run-messages.ts";
 import { PromptChain } from "./prompt-chain.ts";
-import { durableFolder, PiDurableRun, type StoredRun } from "./record/durable-run.ts";
+import { durableFolder, PiDurableRun, type StoredRun, UNFINISHED_RUN } from "./record/durable-run.ts";
 import { PiDurableSession } from "./record/durable-session.ts";
 import { fetchCredentialsAhead } from "./requests/credential-ahead.ts";
 import { createRequestRoute, type RequestRoute } from "./requests/request-route.ts";
@@ -195,7 +195,7 @@ export class AgentRun {
     const recovery = unfinished ?? completed;
     if (unfinished && !query.durableResume && !query.compactRequest) {
       query.onDurablePending?.(true);
-      throw new Error("该会话有未完成任务，请先恢复或取消。");
+      throw new Error(UNFINISHED_RUN);
     }
     if (!recovery && query.durableResume) {
       // The run had ended, but the core did not get to know of it.

@@ -12,11 +12,15 @@ const REASONS: Record<string, string> = {
   EROFS: NOT_ALLOWED,
 };
 
+/** An error of a database, or one that has come from another process, has no code of the system. */
+const FULL = /^(?:ENOSPC:|database or disk is full$)/;
+
 /** Looks through the error's causes. Where they tell nothing of the kind, its own words. */
 export function explainWriteFailure(error: unknown): string {
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
     const reason = REASONS[(cause as NodeJS.ErrnoException).code ?? ""];
     if (reason) return reason;
+    if (FULL.test(cause.message)) return NO_ROOM;
   }
   return errorMessage(error);
 }

@@ -67,6 +67,8 @@ type RunStatus = "pending" | "completed" | "aborted" | "failed";
 type CallStatus = "started" | "completed" | "failed" | "aborted";
 type ToolReceipt = { ok: true; result: unknown } | { ok: false; error: string };
 
+/** How a new run is refused. */
+export const UNFINISHED_RUN = "该会话有未完成任务，请先恢复或取消。";
 const CLOSED_MESSAGE = "The run record is closed";
 
 export class PiDurableRun {
@@ -113,7 +115,7 @@ export class PiDurableRun {
   /** Starts a new run. What an earlier one left goes, except its session. */
   admit(input: DurableRunInput): void {
     const change = () => {
-      if (this.#status() === "pending") throw new Error("该会话有未完成任务，请先恢复或取消。");
+      if (this.#status() === "pending") throw new Error(UNFINISHED_RUN);
       for (const table of ["queued_input", "placed_prompt", "receipt", "tool_call"]) this.#run(`DELETE FROM ${table}`);
       this.#run("UPDATE run SET input = ?, status = 'pending', error = NULL, prompt_placed = 0", JSON.stringify(input));
     };

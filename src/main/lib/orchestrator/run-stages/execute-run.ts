@@ -1,7 +1,9 @@
 // Runs the query of a checked message.
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isSessionNotFoundError } from "@velmora/shared/utils/errors/error-patterns.ts";
+import { UNFINISHED_RUN } from "../../adapters/record/durable-run.ts";
 import { type ApprovalContext, createToolApproval } from "../../approvals/tool-approval.ts";
 import { buildRecoveryPrompt } from "../../prompts/session-context.ts";
 import type { AgentQueryInput } from "../../run/agent-adapter.ts";
@@ -82,7 +84,10 @@ function announcePlanMode({ run, workspace }: RunOrder, { events }: Orchestrator
   ensurePlanFolder(workspace, sessionId);
 }
 
-/** Follows the query. When the agent loop has lost its file of the conversation, the run begins once more without it. */
+/**
+ * Follows the query. When the agent loop has lost its file of the conversation, the run begins once more without it; and when
+ * it still holds a run of which the session doesn't know, as after a full disk, that one is given up first.
+ */
 async function follow(
   assembled: AssembledQuery,
   order: RunOrder,
@@ -102,7 +107,13 @@ async function follow(
   try {
     return await followQuery(adapter.query(query), context);
   } catch (error) {
-    if (!isSessionNotFoundError(String(error)) || stop.aborted) throw error;
+    if (stop.aborted) throw error;
+    if (errorMessage(error) === UNFINISHED_RUN) {
+      console.warn(`[Agent 编排] 放弃未登记的中断任务: sessionId=${sessionId}`);
+      await abortInterruptedRun(sessionId, sessions, order.message.uuid);
+      return followQuery(adapter.query(query), context);
+    }
+    if (!isSessionNotFoundError(String(error))) throw error;
     console.warn(`[Agent 编排] 会话记忆已丢失，重新建立: sessionId=${sessionId}`);
     await abortInterruptedRun(sessionId, sessions);
     const memory = { sdkSessionId: undefined, piSessionFile: undefined, piEntryBindings: undefined };

@@ -9,12 +9,16 @@ import type { SessionStore, SessionTranscripts } from "../../sessions/session-st
 import { getSdkConfigDir } from "../../storage/config-paths.ts";
 
 /**
- * Gives it up; what it had shown stays in the transcript. Fails when the record can't be opened, or when what it holds can't
- * be saved. The run can then be given up later.
+ * Gives it up; what it had shown stays in the transcript, at its end or before a newer message. Fails when the record can't
+ * be opened, or when what it holds can't be saved. The run can then be given up later.
  */
-export function abortInterruptedRun(sessionId: string, transcripts: SessionTranscripts): Promise<void> {
+export function abortInterruptedRun(
+  sessionId: string,
+  transcripts: SessionTranscripts,
+  newerMessage?: string,
+): Promise<void> {
   return withPendingRecord(sessionId, async (record) => {
-    saveShownMessages(sessionId, record, transcripts);
+    saveShownMessages(sessionId, record, transcripts, newerMessage);
     await record.abort();
   });
 }
@@ -45,12 +49,19 @@ async function withPendingRecord(
   }
 }
 
-function saveShownMessages(sessionId: string, record: PiDurableRun, transcripts: SessionTranscripts): void {
+function saveShownMessages(
+  sessionId: string,
+  record: PiDurableRun,
+  transcripts: SessionTranscripts,
+  newerMessage?: string,
+): void {
   const known = new Set(transcripts.getAgentSessionSDKMessages(sessionId).map((message) => message.uuid));
   const shown = record.savedMessages().map(({ message }) => message);
   persistSDKMessages(
     transcripts,
     sessionId,
     shown.filter((message) => !known.has(message.uuid)),
+    undefined,
+    newerMessage,
   );
 }

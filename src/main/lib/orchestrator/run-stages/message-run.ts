@@ -8,6 +8,7 @@ import type { TypedError } from "@velmora/shared/types/typed-error.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
+import { UNFINISHED_RUN } from "../../adapters/record/durable-run.ts";
 import { ActiveRun, persistSDKMessages, type RunIdentity } from "../../run/active-run.ts";
 import type { RunServices } from "../../run/run-needs.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
@@ -51,7 +52,7 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
   if (!stored) throw new Error(`Agent 会话不存在: ${sessionId}`);
   // The run engine would refuse it too, but only after it was saved.
   if (stored.durablePending && !input.resumePending && !isCompactCommand(input.userMessage)) {
-    callbacks.onError("该会话有未完成任务，请先恢复或取消。", { runGeneration: reserved });
+    callbacks.onError(UNFINISHED_RUN, { runGeneration: reserved });
     callbacks.onComplete(noMessages, { startedAt, runGeneration: reserved });
     return;
   }

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { answer } from "../test-scripted-adapter.ts";
-import { engineFailure } from "./run-failures.ts";
+import { engineFailure, executionFailure } from "./run-failures.ts";
 
 const BODY = '{"error":{"message":"温度太高"}}';
 
@@ -14,4 +14,10 @@ test.each([
   expect(failure).toMatchObject({ code, text: expect.stringContaining(text) });
   expect(failure.record._errorDetails).toEqual([expect.stringContaining(BODY)]);
   expect(JSON.stringify(failure)).not.toContain("velmora-1f");
+});
+
+test("a full disk is told in words on which a person can act", () => {
+  for (const message of ["database or disk is full", "ENOSPC: no space left on device, write"]) {
+    expect(executionFailure(new Error(message)).text).toBe("磁盘空间不足，请先腾出一些空间");
+  }
 });

@@ -19,6 +19,7 @@ import {
   THINKING_SIGNATURE_ERROR_TITLE,
 } from "@velmora/shared/utils/errors/thinking-signature.ts";
 import { mapSDKErrorToTypedError } from "@velmora/shared/utils/errors/typed-errors.ts";
+import { explainLackOfRoom } from "../../storage/write-failure.ts";
 
 const CONTENT_GUARD_CODES: readonly string[] = [
   "content_review_required",
@@ -103,7 +104,7 @@ export function executionFailure(error: unknown): RunFailure {
     const { code, title, message, actions, contentReview } = guard;
     return createFailure({ code, title, text: message, actions, contentReview });
   }
-  const text = friendlyErrorMessage(raw || "未知错误");
+  const text = explainLackOfRoom(error) ?? friendlyErrorMessage(raw || "未知错误");
   if (isPromptTooLongError(text, stack)) {
     return createFailure({
       code: PROMPT_TOO_LONG_CODE,
