@@ -1,10 +1,11 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { Database } from "./database.ts";
 import { listenAsInstance } from "./instance.ts";
+import { openLog } from "./log.ts";
 
 test("a damaged record of the port comes back from its copy; an emptied database is no new one", async () => {
   const folder = mkdtempSync(join(tmpdir(), "damaged-"));
@@ -22,4 +23,10 @@ test("a damaged record of the port comes back from its copy; an emptied database
 
   writeFileSync(join(folder, "service.sqlite"), "");
   expect(() => new Database(join(folder, "service.sqlite"), true)).toThrow(/service\.sqlite.*空的.*从备份恢复/);
+});
+
+test.skipIf(!existsSync("/dev/full"))("a full disk costs the log its lines, and not the service its life", () => {
+  const log = openLog("/dev/full");
+  expect(() => log.write("started")).not.toThrow();
+  log.close();
 });

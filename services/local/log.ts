@@ -20,7 +20,11 @@ export function openLog(path: string): Log {
       // A connection may report its end after the service has closed.
       if (!open) return;
       const fields = Object.entries(details).map(([name, value]) => ` ${name}=${value}`);
-      writeSync(file, `${new Date().toISOString()} ${event}${fields.join("")}\n`);
+      try {
+        writeSync(file, `${new Date().toISOString()} ${event}${fields.join("")}\n`);
+      } catch {
+        // On a full disk the service goes on without its log.
+      }
     },
     close() {
       open = false;
