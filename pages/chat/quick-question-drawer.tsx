@@ -11,6 +11,7 @@ import { sideQuestionConversationAtom } from "../state/chat.ts";
 import { sideDrawerAtom } from "../state/navigation.ts";
 import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
+import { useFocusBack } from "../ui/focus-return.ts";
 import { promptSidebarOpenAtom } from "./cells.ts";
 import { createSideConversationAtom } from "./side-question.ts";
 
@@ -34,7 +35,12 @@ export function QuickQuestionDrawer({ sessionId }: { sessionId: string | null })
     window.addEventListener("keydown", onKeyDown);
     return () => window.removeEventListener("keydown", onKeyDown);
   }, [drawer, setDrawer, arePromptsOpen, setPromptsOpen]);
-  const panel = useFocusWhileOpen(drawer !== null);
+  const panel = useRef<HTMLDivElement>(null);
+  useFocusBack(drawer !== null);
+  // Else Tab would lead into it only after the whole conversation.
+  useEffect(() => {
+    if (drawer) panel.current!.focus();
+  }, [drawer]);
   if (!drawer) return null;
   return (
     // It takes the focus at a press, so that the keys that follow are its own and not the work's.
@@ -66,20 +72,6 @@ export function QuickQuestionDrawer({ sessionId }: { sessionId: string | null })
       )}
     </div>
   );
-}
-
-/** The drawer gets the focus when it opens, and gives it back. Else Tab leads into it only after the whole conversation. */
-function useFocusWhileOpen(isOpen: boolean) {
-  const panel = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    if (!isOpen) return;
-    const opener = document.activeElement;
-    panel.current?.focus();
-    return () => {
-      if (document.activeElement === document.body && opener instanceof HTMLElement) opener.focus();
-    };
-  }, [isOpen]);
-  return panel;
 }
 
 /** One that has closed no menu, dialog or form. The chat's editor marks every Escape as used, and uses none. */

@@ -1,6 +1,6 @@
 // Keeps the place of someone without a mouse. A dialog gives the focus back when it closes: most are opened by menus and
 // shortcuts, where the kit knows of no trigger. And where a view has gone with its focused button, Tab goes on in what took its place.
-import { useRef } from "react";
+import { useEffect, useRef } from "react";
 
 const FLOATING = "[role=dialog], [role=alertdialog], [role=menu], [role=listbox]";
 
@@ -47,4 +47,16 @@ export function useFocusReturn({ onOpenAutoFocus, onCloseAutoFocus }: FocusHandl
       if (place instanceof HTMLElement) place.focus();
     },
   };
+}
+
+/** For what takes the focus without being a dialog. It has to be called before the focus is taken. */
+export function useFocusBack(isOpen: boolean): void {
+  useEffect(() => {
+    if (!isOpen) return;
+    const opener = document.activeElement;
+    return () => {
+      if (document.activeElement !== document.body || !(opener instanceof HTMLElement)) return;
+      opener.focus({ preventScroll: true });
+    };
+  }, [isOpen]);
 }

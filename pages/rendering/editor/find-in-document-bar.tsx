@@ -3,6 +3,7 @@ import { ChevronDown, ChevronUp, Search as SearchIcon, X } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { Button, type ButtonProps } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
+import { useFocusBack } from "../../ui/focus-return.ts";
 import { FLOATING } from "../../ui/menu-styles.ts";
 import {
   buildFindPattern,
@@ -42,6 +43,7 @@ export function FindInDocumentBar({
   const wanted = open && !isOff ? text.trim() : "";
   const { count, active, step } = useMatches(rootRef, wanted, options, contentKey);
   const field = useRef<HTMLInputElement>(null);
+  useFocusBack(open);
   useEffect(() => {
     if (open) field.current?.select();
     if (open) field.current?.focus();

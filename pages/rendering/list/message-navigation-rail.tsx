@@ -89,6 +89,9 @@ function Rail({ items, side }: Required<RailProps>) {
   return (
     <nav
       aria-label={isRight ? "消息导航" : "当前会话消息导航"}
+      onBlur={({ currentTarget, relatedTarget }) => {
+        if (!isSearching && relatedTarget && !currentTarget.contains(relatedTarget)) panel.closeNow();
+      }}
       className={classNames(
         "pointer-events-none absolute inset-x-1 inset-y-0 z-10 flex gap-1",
         isRight ? "flex-row-reverse items-start" : "items-center",

@@ -8,6 +8,7 @@ import { getModelProvider } from "../../rules/channels.ts";
 import { UserAvatar } from "../../settings/account/user-avatar.tsx";
 import { modelChannelsAtom } from "../../state/models.ts";
 import { classNames } from "../../ui/class-names.ts";
+import { useFocusBack } from "../../ui/focus-return.ts";
 import { ModelLogo } from "../../ui/model-logo.tsx";
 import { TextField } from "../../ui/text-field.tsx";
 import { MarkedText } from "../marked-text.tsx";
@@ -69,6 +70,7 @@ interface RailSearchProps {
 export function RailSearch({ request, side, turns, visible, findActive, onJump, onFocus }: RailSearchProps) {
   const [query, setQuery] = useState("");
   const field = useRef<HTMLInputElement>(null);
+  useFocusBack(true);
   // biome-ignore lint/correctness/useExhaustiveDependencies: for each request
   useEffect(() => field.current?.focus(), [request]);
 

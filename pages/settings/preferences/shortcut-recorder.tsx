@@ -1,5 +1,5 @@
 // Shows a key combination, and records a new one.
-import { Fragment, useEffect, useEffectEvent, useState } from "react";
+import { Fragment, useEffect, useEffectEvent, useRef, useState } from "react";
 import { useBusy } from "../../capabilities/parts/use-busy.ts";
 import { formatShortcutKeys, isMac } from "../../shell/commands/key-combos.ts";
 import { findShortcutConflict, restShortcuts } from "../../shell/commands/shortcut-registry.ts";
@@ -39,6 +39,9 @@ interface ShortcutRecorderProps {
 export function ShortcutRecorder({ id, onSave, onClose }: ShortcutRecorderProps) {
   const [{ text, isDone }, setRecording] = useState<Recording>({ text: "", isDone: false });
   const [isSaving, run] = useBusy();
+  const status = useRef<HTMLSpanElement>(null);
+  // The button that was pressed is gone. From here Tab leads to the next ones.
+  useEffect(() => status.current!.focus(), []);
 
   const hear = useEffectEvent((event: KeyboardEvent) => {
     const isEscape = event.type === "keydown" && event.key === "Escape";
@@ -68,7 +71,9 @@ export function ShortcutRecorder({ id, onSave, onClose }: ShortcutRecorderProps)
   return (
     <>
       <span
+        ref={status}
         role="status"
+        tabIndex={-1}
         className={classNames(
           "rounded-md px-2.5 py-1.5 text-xs",
           conflict ? "bg-danger/10 text-danger" : "bg-accent/10 text-accent",

@@ -1,7 +1,7 @@
 // Every key combination of the window, to be changed, paused or set back, and the key that sends a message.
 import { useAtomValue, useStore } from "jotai";
 import { RotateCcw } from "lucide-react";
-import { useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { isMac } from "../../shell/commands/key-combos.ts";
 import {
   getShortcutCombo,
@@ -97,6 +97,13 @@ function ShortcutRow({ shortcut, isRecorded, onRecord }: ShortcutRowProps) {
   const isChanged = Boolean(useAtomValue(shortcutOverridesAtom)[id]?.[shortcutPlatform()]);
   const combo = getShortcutCombo(id);
   const isOn = combo !== null;
+  const recordButton = useRef<HTMLButtonElement>(null);
+  const wasRecorded = useRef(false);
+  useLayoutEffect(() => {
+    // The recorder went with the focus, unless another row's button was pressed.
+    if (wasRecorded.current && !isRecorded && document.activeElement === document.body) recordButton.current?.focus();
+    wasRecorded.current = isRecorded;
+  }, [isRecorded]);
   return (
     <fieldset aria-label={name} className="group/shortcut">
       <PreferenceField label={name} description={description}>
@@ -122,6 +129,7 @@ function ShortcutRow({ shortcut, isRecorded, onRecord }: ShortcutRowProps) {
                 />
               )}
               <Button
+                ref={recordButton}
                 variant="ghost"
                 size="sm"
                 className="px-2 font-normal"

@@ -1,0 +1,42 @@
+// A person without a mouse: whatever opens, closes or takes another's place, the keys go on from there.
+import type { Locator } from "playwright-core";
+import { story } from "../road/story.ts";
+
+story("nobody loses their place by the keyboard alone", async ({ app, lin }) => {
+  const { page } = app;
+  const hasFocus = (element: Locator) => element.and(page.locator(":focus")).waitFor();
+  await app.service.script({ text: "一段话。\n\n".repeat(40) });
+  await lin.say("开始");
+  await lin.message("assistant", "一段话").waitFor();
+
+  await lin.button("打开问答抽屉").press("Enter");
+  await hasFocus(page.getByRole("dialog", { name: "随手问答抽屉" }));
+  await page.keyboard.press("Escape");
+  await hasFocus(lin.button("打开问答抽屉"));
+
+  await page.getByRole("button", { name: /^跳转到第 1 轮/ }).waitFor();
+  await lin.composer.press("Control+f");
+  await hasFocus(page.getByLabel("搜索当前会话消息"));
+  await page.keyboard.press("Escape");
+  await hasFocus(lin.composer);
+
+  await page.keyboard.press("Control+,");
+  await page.getByRole("button", { name: /^按键习惯/ }).press("Enter");
+  const combination = page.getByTitle("点这里换个按键").nth(1);
+  await combination.press("Enter");
+  await page.getByText("请按下你想用的组合…").waitFor();
+  await page.keyboard.press("Control+Shift+Y");
+  await page.keyboard.press("Tab");
+  await hasFocus(lin.button("先不改"));
+  await page.keyboard.press("Enter");
+  await hasFocus(combination);
+  await page.keyboard.press("Escape");
+  await hasFocus(lin.composer);
+
+  await lin.button("工具与设置").press("Enter");
+  await page.getByRole("menuitem", { name: "定时任务" }).press("Enter");
+  await lin.button("新建定时任务").press("Enter");
+  await lin.button("返回任务列表").waitFor();
+  await page.keyboard.press("Tab");
+  await hasFocus(lin.button("返回任务列表"));
+});
