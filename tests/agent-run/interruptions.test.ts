@@ -147,6 +147,28 @@ test("messages that wait during a pause are answered after it, and nothing is sh
   expect(outline(restored).slice(-3)).toEqual(["one", "two", "result success restored_completion"]);
 });
 
+test("a question that was open at a pause is asked again after it", async () => {
+  const questions = [{ question: "When?" }];
+  await open([{ tools: [{ name: "AskUserQuestion", args: { questions } }] }, { text: "Noted." }]);
+  const asked = Promise.withResolvers<void>();
+  const canUseTool: AgentQueryInput["canUseTool"] = async (_name, _input, { signal }) => {
+    asked.resolve();
+    await once(signal, "abort");
+    return { behavior: "deny", message: "aborted" };
+  };
+  const running = run("go", { canUseTool });
+  await asked.promise;
+  await bench.adapter.pause("session-1");
+  await running;
+
+  const answers = { "When?": "Today" };
+  const resumed = await resume({
+    canUseTool: async (_name, input) => ({ behavior: "allow", updatedInput: { ...input, answers } }),
+  });
+  expect(outline(resumed).slice(-2)).toEqual(["Noted.", "result success completed"]);
+  expect(requestText(bench.model.requests.at(-1))).toContain("Today");
+});
+
 test("a stopped run leaves no process, and the next message is answered at once", async () => {
   await open([bash("echo $PPID > agent; echo $$ > shell; sleep 60"), { text: "Here." }]);
   const running = run("go");

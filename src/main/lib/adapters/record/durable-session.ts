@@ -15,8 +15,8 @@ import type { PiDurableRun } from "./durable-run.ts";
 type MessageEntry = Extract<SessionEntry, { type: "message" }>;
 type AssistantEntry = MessageEntry & { message: AssistantMessage };
 
-/** Tools that only read: a call that was cut off can simply run again. */
-const REPLAY_SAFE_TOOLS = new Set(["read", "grep", "find", "ls", "tool_search"]);
+/** Tools that only read or ask the person: a call that was cut off can simply run again. */
+const REPLAY_SAFE_TOOLS = new Set(["read", "grep", "find", "ls", "tool_search", "AskUserQuestion", "ExitPlanMode"]);
 
 export interface SessionCheckpoint {
   /** A user message has entered the conversation. */
