@@ -47,6 +47,7 @@ story("a tool that needs the person's word is refused, then allowed", async ({ a
   await lin.newWork();
   await lin.say("整理标签");
   await app.page.getByText("危险操作需要确认").waitFor();
+  await app.page.getByText("planning / delete_tag").waitFor();
   await moment("permission");
   // Without a mouse: the card's buttons come just before the composer, which has the focus and gets it back.
   for (const key of ["Shift+Tab", "Shift+Tab", "Enter"]) await app.page.keyboard.press(key);

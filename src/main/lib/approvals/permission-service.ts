@@ -65,7 +65,8 @@ function buildPermissionRequest(
       decisionReason: options.decisionReason,
       decisionReasonType: options.decisionReasonType,
       classifierApprovable: options.classifierApprovable,
-      sdkDisplayName: options.displayName,
+      // Tools of MCP servers have no other name than their own, which pages show better.
+      sdkDisplayName: options.displayName === toolName ? undefined : options.displayName,
       sdkTitle: options.title,
       sdkDescription: options.description,
     }),
