@@ -1,10 +1,12 @@
 import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { Database } from "./database.ts";
-import { listenAsInstance } from "./instance.ts";
+import { createListener } from "./http.ts";
+import { listen, listenAsInstance } from "./instance.ts";
 import { openLog } from "./log.ts";
 
 test("a damaged record of the port comes back from its copy; an emptied database is no new one", async () => {
@@ -25,8 +27,17 @@ test("a damaged record of the port comes back from its copy; an emptied database
   expect(() => new Database(join(folder, "service.sqlite"), true)).toThrow(/service\.sqlite.*空的.*从备份恢复/);
 });
 
-test.skipIf(!existsSync("/dev/full"))("a full disk costs the log its lines, and not the service its life", () => {
+test.skipIf(!existsSync("/dev/full"))("a full disk costs the log its lines, and not the service its life", async () => {
   const log = openLog("/dev/full");
-  expect(() => log.write("started")).not.toThrow();
-  log.close();
+  onTestFinished(log.close);
+  const write = () => {
+    throw new Error("database or disk is full");
+  };
+  await using server = createServer();
+  await listen(server, 0);
+  const { port } = server.address() as AddressInfo;
+  const host = `127.0.0.1:${port}`;
+  server.on("request", createListener({ routes: { "GET /write": write }, log, host }).listen);
+  const reply = await fetch(`http://${host}/write`, { headers: { connection: "close" } });
+  expect(await reply.json()).toEqual({ detail: "磁盘空间不足，请先腾出一些空间" });
 });

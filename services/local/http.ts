@@ -131,8 +131,16 @@ function fail(call: Call, error: unknown, log: Log): void {
     call.response.destroy();
     return;
   }
-  const { status, message, headers } = known ? error : new ServiceError(500, "本机服务内部错误，请查看 service.log");
+  const { status, message, headers } = known ? error : explain(error);
   sendJson(call.response, status, { detail: message }, headers);
+}
+
+/** Of a full disk the person can be told. */
+function explain(error: unknown): ServiceError {
+  const isFull = /^ENOSPC:|^database or disk is full$/.test(errorMessage(error));
+  return isFull
+    ? new ServiceError(507, "磁盘空间不足，请先腾出一些空间")
+    : new ServiceError(500, "本机服务内部错误，请查看 service.log");
 }
 
 /** The stack says where, and a database's or the system's message holds no secret of a person. */

@@ -8,6 +8,7 @@ import {
   describeUnavailableRoot,
   LOCAL_PROJECT_ROOT_UNAVAILABLE_CODE,
 } from "../../sessions/project-root-error.ts";
+import { explainLackOfRoom } from "../../storage/write-failure.ts";
 
 const OPEN_CHANNEL_SETTINGS: TypedErrorAction = { key: "s", label: "打开渠道设置", action: "open_channel_settings" };
 const GIT_FOR_WINDOWS = "https://git-scm.com/download/win";
@@ -60,7 +61,7 @@ export const preflightErrors = {
     problem(
       "api_key_decrypt_failed",
       "Velmora云模型连接不可用",
-      "请检查登录状态，或在设置中重新连接Velmora云模型。",
+      explainLackOfRoom(cause) ?? "请检查登录状态，或在设置中重新连接Velmora云模型。",
       [OPEN_CHANNEL_SETTINGS],
       [errorMessage(cause)],
     ),

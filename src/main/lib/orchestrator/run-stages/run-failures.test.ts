@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { answer } from "../test-scripted-adapter.ts";
+import { preflightErrors } from "./preflight-errors.ts";
 import { engineFailure, executionFailure } from "./run-failures.ts";
 
 const BODY = '{"error":{"message":"温度太高"}}';
@@ -17,7 +18,9 @@ test.each([
 });
 
 test("a full disk is told in words on which a person can act", () => {
+  const told = "磁盘空间不足，请先腾出一些空间";
   for (const message of ["database or disk is full", "ENOSPC: no space left on device, write"]) {
-    expect(executionFailure(new Error(message)).text).toBe("磁盘空间不足，请先腾出一些空间");
+    expect(executionFailure(new Error(message)).text).toBe(told);
   }
+  expect(preflightErrors.notAuthorized(new Error(told)).message).toBe(told);
 });
