@@ -14,6 +14,8 @@ import { redactMcpError } from "./mcp-redaction.ts";
 import { createTransport, type OpenTransport } from "./mcp-transport.ts";
 
 const REQUEST_LIMIT_MS = 60_000;
+/** For a server that was not ready in time when it was last tried. Meanwhile it goes on starting for the run after this one. */
+const SECOND_WAIT_MS = 2_000;
 const MAX_PAGES = 100;
 const RUN_CLIENT = "velmora-pi-agent-mcp-bridge";
 const VERSION = "0.1.0";
@@ -65,6 +67,8 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
   /** Promises, so that two first uses at once share one attempt. */
   const connections = new Map<string, Promise<McpConnection>>();
   const links = new Set<OpenTransport>();
+  /** The keys of servers that have used up their time to start. */
+  const late = new Set<string>();
 
   const open = async (name: string, config: McpServerRuntimeConfig, forget: () => void): Promise<McpConnection> => {
     const link = createTransport(name, config);
@@ -82,14 +86,22 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
   };
 
   const connect = (name: string, config: McpServerRuntimeConfig): Promise<McpConnection> => {
-    const key = `${name}:${hashConfig(config)}`;
+    const key = keyOf(name, config);
     const known = connections.get(key);
     if (known) return known;
     // A late end of an old connection must not remove its successor.
     const forget = () => void (connections.get(key) === attempt && connections.delete(key));
+    const began = performance.now();
     const attempt: Promise<McpConnection> = open(name, config, forget);
     connections.set(key, attempt);
-    attempt.catch(forget);
+    attempt.then(
+      () => late.delete(key),
+      () => {
+        forget();
+        // Timers may be a little early.
+        if (performance.now() - began > 0.9 * startLimitMs(config)) late.add(key);
+      },
+    );
     return attempt;
   };
 
@@ -127,11 +139,14 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
   };
 
   return {
-    listTools: (name, config) =>
-      run(name, config, async (connection) => {
+    listTools(name, config) {
+      const isLate = late.has(keyOf(name, config));
+      const listing = run(name, config, async (connection) => {
         connection.tools ??= await listAllMcpTools(connection.client, requestLimitMs);
         return connection.tools;
-      }),
+      });
+      return isLate ? withinLimit(listing, SECOND_WAIT_MS) : listing;
+    },
     callTool: (name, config, tool, input, signal) =>
       run(name, config, ({ client }) => callMcpTool(client, tool, input, requestLimitMs, signal), signal),
     async dispose() {
@@ -175,13 +190,13 @@ export async function connectClient(
 }
 
 /** The library's own limit holds for the handshake only, not for a server that doesn't even open its stream. */
-async function withinLimit(connecting: Promise<void>, limitMs: number): Promise<void> {
+async function withinLimit<Result>(work: Promise<Result>, limitMs: number): Promise<Result> {
   let timer: NodeJS.Timeout | undefined;
   const late = new Promise<never>((_resolve, reject) => {
     timer = setTimeout(() => reject(new Error(`MCP 服务器在 ${limitMs / 1000} 秒内没有就绪`)), limitMs);
   });
   try {
-    await Promise.race([connecting, late]);
+    return await Promise.race([work, late]);
   } finally {
     clearTimeout(timer);
   }
@@ -233,6 +248,8 @@ async function callMcpTool(
     },
   );
 }
+
+const keyOf = (name: string, config: McpServerRuntimeConfig) => `${name}:${hashConfig(config)}`;
 
 function hashConfig(config: McpServerRuntimeConfig): string {
   return createHash("sha256").update(stableStringify(config)).digest("hex").slice(0, 16);

@@ -72,11 +72,16 @@ test("a second run connects to nothing, and a killed server is started again", a
   expect([answers, service.handshakes]).toEqual([Array(2).fill(`${process.pid} remote`), 2]);
 });
 
-test("a server that never answers holds the others up only for its own time", async () => {
-  const started = performance.now();
-  const tools = await build({ silent: stdio({ silent: true }, { startup_timeout_sec: 1 }), local: stdio() });
-  expect(tools.map(({ name }) => name)).toContain("mcp__local__pid");
-  expect(performance.now() - started).toBeLessThan(15_000);
+test("a server that never answers holds up one run for its own time, and the next ones hardly", async () => {
+  const servers = { silent: stdio({ silent: true }, { startup_timeout_sec: 5 }), local: stdio() };
+  const times: number[] = [];
+  for (const _ of [1, 2]) {
+    const started = performance.now();
+    expect((await build(servers)).map(({ name }) => name)).toContain("mcp__local__pid");
+    times.push(performance.now() - started);
+  }
+  expect(times[0]).toBeLessThan(20_000);
+  expect(times[1]).toBeLessThan(times[0]!);
 });
 
 test("a call lives on while it reports progress", async () => {
