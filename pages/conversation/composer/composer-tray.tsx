@@ -11,6 +11,7 @@ import {
   quotedSelectionAtom,
   sessionPendingAttachmentsAtomFamily,
 } from "../../state/composer.ts";
+import { SINGLE_CLICKS } from "../../ui/single-clicks.ts";
 import { AttachedPathChip } from "./attachments/attached-path.tsx";
 import {
   removePendingAttachment,
@@ -80,7 +81,12 @@ function PendingFiles({ sessionId, files }: { sessionId: string; files: PendingA
   };
   const hasMany = files.length > MANY;
   return (
-    <section aria-label="待发送附件" tabIndex={hasMany ? 0 : undefined} className="flex flex-wrap items-center gap-2">
+    <section
+      {...SINGLE_CLICKS}
+      aria-label="待发送附件"
+      tabIndex={hasMany ? 0 : undefined}
+      className="flex flex-wrap items-center gap-2"
+    >
       {hasMany && <p className="w-full text-ink-soft text-xs">已选 {files.length} 个附件</p>}
       {files.map((file) => (
         <AttachmentChip

@@ -3,6 +3,7 @@ import { X } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
+import { SINGLE_CLICKS } from "../../ui/single-clicks.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
 
 interface RequestCardProps {
@@ -31,6 +32,7 @@ export function RequestCard(props: RequestCardProps) {
   }, [step]);
   return (
     <section
+      {...SINGLE_CLICKS}
       ref={card}
       tabIndex={-1}
       aria-label={title}

@@ -36,7 +36,7 @@ const ask = (...requests: (PermissionRequest | ExitPlanRequest | AskUserRequest)
   page.evaluate((asked) => {
     const types = { permission: "permission_request", plan: "exit_plan_mode_request", question: "ask_user_request" };
     for (const request of asked) {
-      const event = { type: types[request.requestId as keyof typeof types], request };
+      const event = { type: types[request.requestId.split("-")[0] as keyof typeof types], request };
       const payload = { kind: "velmora_event", event } as never;
       fakeCore.emit("onAgentStreamEvent", { sessionId: request.sessionId, payload });
     }
@@ -196,6 +196,19 @@ it("never leaves the page without a focus: the card takes it, and the composer g
   await card.waitFor();
   await press("2");
   await page.locator(".ProseMirror:focus").waitFor();
+});
+
+it("takes the second half of a double click for no answer to the request behind", async () => {
+  await ask(PERMISSION, { ...PERMISSION, requestId: "permission-2", command: "rm -r new" });
+  await page.getByRole("button", { name: "允许", exact: true }).hover();
+  for (const clickCount of [1, 2]) {
+    await page.mouse.down({ clickCount });
+    await page.mouse.up({ clickCount });
+    await page.getByText("rm -r new").waitFor();
+  }
+  expect(await answers()).toEqual(["allow"]);
+  await page.getByRole("button", { name: "拒绝" }).click();
+  await expect.poll(answers).toEqual(["allow", "deny"]);
 });
 
 it("keeps the card and says why when an answer or a stop is refused", async () => {

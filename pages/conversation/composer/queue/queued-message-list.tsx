@@ -8,6 +8,7 @@ import { uiCopy } from "../../../rules/ui-copy.ts";
 import { sessionsByIdAtom } from "../../../state/sessions.ts";
 import { Button } from "../../../ui/button.tsx";
 import { classNames } from "../../../ui/class-names.ts";
+import { SINGLE_CLICKS } from "../../../ui/single-clicks.ts";
 import { Tooltip } from "../../../ui/tooltip.tsx";
 import { type MentionReference, splitMentionSegments } from "../mention-tokens.ts";
 import { labelQuoteTokens } from "./quote-labels.ts";
@@ -67,7 +68,7 @@ export function QueuedMessageList({ items, onMove, ...actions }: QueuedMessageLi
       onDrop={stop}
     >
       <p className="px-2 pb-1 text-ink-soft text-xs">队列 {items.length}</p>
-      <ul className="max-h-52 overflow-y-auto">
+      <ul {...SINGLE_CLICKS} className="max-h-52 overflow-y-auto">
         {items.map((message, index) => (
           <li
             key={message.id}
