@@ -35,6 +35,7 @@ it.each([
   [{ resultSubtype: "paused" }, "任务已暂停，可继续任务。"],
   [{ resultSubtype: "error_max_turns" }, "任务被中断：已达到轮次上限。继续对话可让 Agent 接着完成。"],
   [{ resultSubtype: "error_max_turns", resultErrors: [" ", " 余额不足 "] }, "任务执行出错：余额不足"],
+  [{ resultSubtype: "max_tokens" }, "回答到了模型的长度上限，没有写完。说“继续”可让 Agent 接着写。"],
   [{ resultSubtype: "foo" }, "任务异常结束（foo）"],
   [{ resultSubtype: "foo", stoppedByUser: true }, undefined],
 ])("explains %o", (completion, text) => {

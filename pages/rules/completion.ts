@@ -41,6 +41,7 @@ export function isViewingSession(input: {
 
 const END_TEXTS: Record<string, string> = {
   error_max_turns: "任务被中断：已达到轮次上限。继续对话可让 Agent 接着完成。",
+  max_tokens: "回答到了模型的长度上限，没有写完。说“继续”可让 Agent 接着写。",
   error_max_budget_usd: "任务被中断：已达到预算上限。",
   error_during_execution: "任务执行过程中发生错误。",
   empty_response: "Agent 本轮结束了，但没有返回任何可展示内容。你的消息已保留，可以直接重试或切换模型。",

@@ -72,6 +72,15 @@ story("the provider is busy, broken and cut off", async ({ app, lin }) => {
   await expect.poll(lin.reads).toEqual(["多试几次", "终于说完。"]);
 });
 
+story("an answer ends at its length limit", async ({ app, lin, moment }) => {
+  await app.service.script({ text: "第一章，第二", stop: "length" }, { text: "章，完。" });
+  await lin.say("写一本书");
+  await lin.conversation.getByText("到了模型的长度上限，没有写完").waitFor();
+  await moment("cut-short");
+  await lin.say("继续");
+  await lin.message("assistant", "章，完。").waitFor();
+});
+
 story("the credit is used up", async ({ app, lin, moment }) => {
   await app.service.state({ credit_cny: "0" });
   await lin.say("还有额度吗");

@@ -24,6 +24,7 @@ import {
   collectTurnBlocks,
   hasSucceeded,
   type IndexedBlock,
+  isCutShort,
   joinTexts,
   readTurnUsage,
   segmentTurnBlocks,
@@ -134,7 +135,8 @@ function isShownElsewhere(block: IndexedBlock["block"]): boolean {
 function TurnActions({ turn, text, isStopped }: { turn: AssistantTurn; text: string; isStopped: boolean }) {
   const { fork, rewind } = useConversationActions();
   const anchor = turn.assistantMessages.findLast((message) => !message.parent_tool_use_id)?.uuid;
-  if (!text && !isStopped && !(anchor && (fork || rewind))) return null;
+  const ending = isStopped ? "已被用户中断" : isCutShort(turn.turnMessages) && "到了模型的长度上限，没有写完";
+  if (!text && !ending && !(anchor && (fork || rewind))) return null;
   return (
     <MessageActions className="pl-[39px]">
       {text && <CopyButton content={text} />}
@@ -148,8 +150,8 @@ function TurnActions({ turn, text, isStopped }: { turn: AssistantTurn; text: str
           <Undo2 />
         </MessageAction>
       )}
-      {isStopped && (
-        <span className="ml-1.5 rounded-md border border-line px-1.5 py-0.5 text-ink-soft text-xs">已被用户中断</span>
+      {ending && (
+        <span className="ml-1.5 rounded-md border border-line px-1.5 py-0.5 text-ink-soft text-xs">{ending}</span>
       )}
     </MessageActions>
   );

@@ -117,5 +117,14 @@ function largestWindow(result: SDKResultMessage): number | undefined {
 }
 
 export function hasSucceeded(messages: SDKMessage[]): boolean {
-  return messages.findLast((message) => message.type === "result")?.subtype === "success";
+  return endOf(messages) === "success";
+}
+
+/** The answer ended at the model's length limit. */
+export function isCutShort(messages: SDKMessage[]): boolean {
+  return endOf(messages) === "max_tokens";
+}
+
+function endOf(messages: SDKMessage[]): SDKResultMessage["subtype"] | undefined {
+  return messages.findLast((message) => message.type === "result")?.subtype;
 }
