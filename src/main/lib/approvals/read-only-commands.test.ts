@@ -31,7 +31,8 @@ const LOOKING = [
   'cat <<-EOF\n\tit\'s $(pwd)\n\tEOF\ncat <<< "$x"; echo $((1<<4))',
   'for f in *.ts; do X=$(wc -l "$f"); echo "$X"; done',
   "docker compose logs web; kubectl -n a get pods; systemctl status b; gh pr view 3; cargo tree; go version",
-  "tsc --noEmit; eslint src; black --check .; crontab -l; sqlite3 a.db 'select created_at from b'",
+  "tsc --noEmit; eslint src; black --check .; crontab -l; mysql -e 'SHOW CREATE TABLE a'",
+  `awk -F '|' '$1 == "a" || $2 { print $1 " | " $2 }' a`,
 ];
 
 const WRITING = [

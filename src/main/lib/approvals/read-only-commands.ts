@@ -41,7 +41,8 @@ const TOOLCHAIN_COMMANDS =
 
 /** By program: whether a call with these arguments may change something. */
 const WRITING_PROGRAMS: readonly [RegExp, (args: Arguments) => boolean][] = [
-  [/^(tee|dd|ln|patch|wget|eval|source|\.|trap|alias|function|parallel)$/, always],
+  [/^(tee|dd|ln|patch|wget|eval|source|\.|function|parallel)$/, always],
+  [/^(alias|trap)$/, (args) => args.length > 0],
   [/^(ffmpeg|soffice|magick|convert)$/, always],
   // Also where the patterns above don't see them: quoted, or at the end of a line behind "xargs".
   [/^(rm|rmdir|unlink|mv|cp|mkdir|touch|mktemp|chmod|chown|chattr|truncate|kill|killall|pkill)$/, always],
@@ -55,7 +56,7 @@ const WRITING_PROGRAMS: readonly [RegExp, (args: Arguments) => boolean][] = [
   [/^make$/, (args) => !hasOption(args, /^(-[a-zA-Z]*[nqvh]|--(dry-run|just-print|question|version|help))/)],
   [/^(sort|shuf|iconv|tree|pandoc|base64)$/, (args) => hasOption(args, /^(-[a-zA-Z]*o|--output)/)],
   [/^(uniq|xxd)$/, (args) => args.filter((arg) => !/^-|^\d+$/.test(arg)).length > 1],
-  [/^[gm]?awk$/, (args) => hasOption(args, /^(inplace|-f)$|\bsystem\s*\(|(^|[^|])\|\s*(["&]|getline)/)],
+  [/^[gm]?awk$/, awkWrites],
   [/^(g|bsd)?tar$/, (args) => !/^-?[a-zA-Z]*t[a-zA-Z]*$/.test(args[0] ?? "") && !hasOption(args, /^(-t|--list)$/)],
   [
     /^(g|b|pig)(un)?z(ip2?)?$|^(un)?(xz|lzma|zstd|lz4|compress)$/,
@@ -70,16 +71,13 @@ const WRITING_PROGRAMS: readonly [RegExp, (args: Arguments) => boolean][] = [
   [/^tsc$/, (args) => !hasOption(args, /^(--noEmit|-v|--version|--showConfig)$/)],
   [/^(prettier|eslint|stylelint|biome|ruff|gofmt)$/, (args) => hasOption(args, /^(-w|--write|--fix|--fix-.*|format)$/)],
   [/^(black|isort|rustfmt)$/, (args) => !hasOption(args, /^--(check|check-only|diff|version)$/)],
-  [
-    /^(docker|podman)(-compose)?$/,
-    says("run exec build up down start stop restart kill rm rmi pull push create prune cp"),
-  ],
-  [/^kubectl$/, says("apply create delete edit patch replace scale exec run rollout drain label annotate set cp")],
+  [/^(docker|podman)(-compose)?$/, says("run build up down start stop restart kill rm rmi pull push create prune cp")],
+  [/^kubectl$/, says("apply create delete edit patch replace scale run rollout drain label annotate set cp")],
   [/^(systemctl|service|launchctl)$/, says("start stop restart reload enable disable mask kill load unload bootout")],
   [/^gh$/, says("create merge close reopen edit delete comment review checkout clone fork sync")],
   [
     /^(psql|mysql|mariadb|sqlite3)$/,
-    (args) => hasOption(args, /\b(insert|update|delete|drop|alter|create|replace)\b/i),
+    (args) => hasOption(args, /(^|[;=])\s*(insert|update|delete|drop|alter|create|replace)\b/i),
   ],
   [/^crontab$/, (args) => !args.includes("-l")],
   [/^find$/, findWrites],
@@ -148,6 +146,12 @@ function runsCode(args: Arguments): boolean {
 /** In place, by a script that can't be seen, or by the commands and flags "w" and "e" behind an address or a replacement. */
 function sedWrites(args: Arguments): boolean {
   return hasOption(args, /^(-[a-zA-Z]*[iIf]|--in-place|--file)|(^|[;{}\n\d$!]|\/[gpiI]*)\s*[wWe]\s+\S/);
+}
+
+/** By commands that it runs, also behind a "|" of its own. One in a text is none. */
+function awkWrites(args: Arguments): boolean {
+  const scripts = args.map((arg) => arg.replace(/"[^"]*"/g, '""'));
+  return hasOption(scripts, /^(inplace|-f)$|\bsystem\s*\(|(^|[^|])\|\s*(["&]|getline)/);
 }
 
 function findWrites(args: Arguments): boolean {
