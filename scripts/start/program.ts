@@ -18,6 +18,8 @@ export async function runProgram(options: ProgramOptions): Promise<{ exitCode: n
   const lateEnv = starting.then((service) =>
     service ? serviceEnvironment(process.env, service.origin, service.phoneOrigin) : {},
   );
+  // Told below; when the core can't start either, nobody else would look at it.
+  lateEnv.catch(() => {});
   try {
     const core = runCore({ ...options, lateEnv });
     using _asked = onAskedToEnd(core.stop);
