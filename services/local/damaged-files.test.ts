@@ -3,6 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { expect, onTestFinished, test } from "vitest";
 import { Database } from "./database.ts";
 import { createListener } from "./http.ts";
@@ -23,8 +24,18 @@ test("a damaged record of the port comes back from its copy; an emptied database
   }
   expect(readdirSync(folder).join()).toContain("service.json.corrupt-");
 
-  writeFileSync(join(folder, "service.sqlite"), "");
-  expect(() => new Database(join(folder, "service.sqlite"), true)).toThrow(/service\.sqlite.*空的.*从备份恢复/);
+  const file = join(folder, "service.sqlite");
+  const open = () => new Database(file, true).close();
+  writeFileSync(file, "");
+  expect(open).toThrow(/service\.sqlite.*空的.*从备份恢复/);
+  writeFileSync(file, "no database at all".repeat(100));
+  expect(open).toThrow(/移走/);
+  // A sound one holds the accounts, and whoever moved it away would lose their way to their data.
+  rmSync(file);
+  const newer = new DatabaseSync(file);
+  newer.exec("PRAGMA user_version = 999");
+  newer.close();
+  expect(open).toThrow(/来自更新的程序.*请留着它/);
 });
 
 test.skipIf(!existsSync("/dev/full"))("a full disk costs the log its lines, and not the service its life", async () => {

@@ -160,6 +160,13 @@ const ORDERS_TABLE = `
 /** What each version of the format has added. */
 const FORMAT = [FIRST_TABLES, MEDIA_TABLE, MEMORY_TABLES, REPORTS_TABLE, ORDERS_TABLE];
 
+/** Result codes of SQLite; the higher bits only refine them. */
+const DAMAGED = [11, 26];
+
+function isDamage(error: unknown): boolean {
+  return DAMAGED.includes(Number((error as { errcode?: number }).errcode) & 0xff);
+}
+
 export class Database {
   readonly #db: DatabaseSync;
   /** Each is compiled once. */
@@ -167,20 +174,20 @@ export class Database {
 
   /** `hasRunBefore`: the service has had a database, so an empty file is none to start anew with. */
   constructor(path: string, hasRunBefore = false) {
+    const isEmptied = hasRunBefore && statSync(path, { throwIfNoEntry: false })?.size === 0;
     try {
-      if (hasRunBefore && statSync(path, { throwIfNoEntry: false })?.size === 0) throw new Error("文件是空的");
+      if (isEmptied) throw new Error("文件是空的");
       // SQLite gives its side files the same rights.
       closeSync(openSync(path, "a", 0o600));
       this.#db = new DatabaseSync(path, { timeout: 5_000 });
       this.#db.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;");
       this.#prepareTables();
     } catch (error) {
-      throw new Error(
-        `无法打开本机服务的数据库 ${path}：${errorMessage(error)}。请从备份恢复这个文件；或者把它移走，然后重新注册账号。`,
-        {
-          cause: error,
-        },
-      );
+      const hint =
+        isEmptied || isDamage(error)
+          ? "请从备份恢复这个文件；或者把它移走，然后重新注册账号。"
+          : "文件本身没有损坏，请留着它，排除原因后再启动。";
+      throw new Error(`无法打开本机服务的数据库 ${path}：${errorMessage(error)}。${hint}`, { cause: error });
     }
   }
 
@@ -213,7 +220,8 @@ export class Database {
       this.#db.exec("COMMIT");
       return result;
     } catch (error) {
-      this.#db.exec("ROLLBACK");
+      // SQLite has taken it back already when the disk is full.
+      if (this.#db.isTransaction) this.#db.exec("ROLLBACK");
       throw error;
     }
   }
