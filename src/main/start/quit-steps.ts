@@ -6,6 +6,7 @@ import { stopAllGenerations } from "../lib/chat/running-replies.ts";
 import { stopChatToolsWatcher } from "../lib/chat-tools/tools-watcher.ts";
 import { shutdownComputerUseDriver } from "../lib/computer-use/computer-use.ts";
 import { stopFeishuSyncSleepBlocker } from "../lib/feishu/sleep-blocker.ts";
+import { removeUnfinishedArchives } from "../lib/migration/unfinished-archives.ts";
 import { disposePiMcpConnections } from "../lib/tools/mcp-tools.ts";
 import { cleanupUpdater } from "../lib/updater/auto-updater.ts";
 import { stopAllBridges } from "./bots.ts";
@@ -28,6 +29,7 @@ export const QUIT_STEPS: QuitSteps = {
     { name: "disposeManagedBrowser", run: disposeManagedBrowser },
     { name: "shutdownComputerUseDriver", run: shutdownComputerUseDriver },
     { name: "cleanupUpdater", run: cleanupUpdater },
+    { name: "removeUnfinishedArchives", run: removeUnfinishedArchives },
     {
       name: "unregisterAllGlobalShortcuts",
       run: ({ services }) => services.atHand.shortcuts.unregisterAllGlobalShortcuts(),

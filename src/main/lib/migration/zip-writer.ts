@@ -9,6 +9,7 @@ import { promisify } from "node:util";
 import { crc32, createDeflateRaw, deflateRaw, deflateRawSync } from "node:zlib";
 import { removeTree } from "../storage/folder-trees.ts";
 import { renameWithRetry } from "../storage/fs-retry.ts";
+import { noteUnfinishedArchive } from "./unfinished-archives.ts";
 import {
   FLAG_DATA_DESCRIPTOR,
   FLAG_UTF8,
@@ -52,12 +53,14 @@ export class StreamingZipWriter {
   #writtenUpTo = 0;
   #offset = 0;
   #closed = false;
+  readonly #noteEnd: () => void;
 
   constructor(outputPath: string, zip64Threshold = ZIP64_STREAM_THRESHOLD) {
     this.outputPath = outputPath;
     this.tempPath = `${outputPath}.tmp-${randomUUID()}`;
     this.#zip64Threshold = zip64Threshold;
     mkdirSync(dirname(outputPath), { recursive: true });
+    this.#noteEnd = noteUnfinishedArchive(this.tempPath);
   }
 
   /** For small records. As with files, the first entry of a name wins. */
@@ -116,6 +119,7 @@ export class StreamingZipWriter {
     await output.close();
     this.#closed = true;
     renameWithRetry(this.tempPath, this.outputPath);
+    this.#noteEnd();
   }
 
   /** Never throws, and leaves the output path as it was. */
@@ -124,6 +128,7 @@ export class StreamingZipWriter {
     const report = (error: unknown) => console.warn("[数据迁移] 清理未完成的归档失败:", error);
     await this.#output?.close().catch(report);
     await removeTree(this.tempPath).catch(report);
+    this.#noteEnd();
   }
 
   #freeName(zipPath: string): string | undefined {

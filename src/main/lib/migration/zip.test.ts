@@ -24,6 +24,7 @@ import {
   whyNoArchivePrograms,
   writeFiles,
 } from "./test-archives.ts";
+import { removeUnfinishedArchives } from "./unfinished-archives.ts";
 import { extractZipArchive } from "./zip-extraction.ts";
 import { centralHeader, endRecords, toDosDateTime } from "./zip-records.ts";
 import { StreamingZipWriter } from "./zip-writer.ts";
@@ -137,6 +138,16 @@ describe("writing", () => {
     await writer.abort();
     expect(readdirSync(folder)).toEqual(["out.zip", "source"]);
     expect(readFileSync(at("out.zip"), "utf8")).toBe("older");
+  });
+
+  test("the end of the program takes an unfinished archive away, and no finished one", async () => {
+    const [done, unfinished] = ["done.zip", "out.zip"].map((name) => new StreamingZipWriter(at(name)));
+    await done!.finalize();
+    await unfinished!.addLocalFile(at("source/报告/图.PNG"), "图.PNG");
+    expect(readdirSync(folder)).toHaveLength(3);
+    removeUnfinishedArchives();
+    expect(readdirSync(folder)).toEqual(["done.zip", "source"]);
+    await unfinished!.abort();
   });
 });
 
