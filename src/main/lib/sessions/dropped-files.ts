@@ -96,13 +96,19 @@ function resolveSafeWorkspaceFilePath(folder: string, name: string): string {
   return path;
 }
 
-/** "report.pdf", then "report-1.pdf", "report-2.pdf" and so on. */
+/** The longest file name of most disks, in bytes. */
+const MAX_NAME_BYTES = 255;
+
+/** "report.pdf", then "report-1.pdf", "report-2.pdf" and so on. A long name makes room for its number. */
 export function numberedName(name: string, count: number): string {
   if (count === 0) return name;
   const start = Math.max(name.lastIndexOf("/"), name.lastIndexOf("\\")) + 1;
   const dot = name.lastIndexOf(".");
   const end = dot > start ? dot : name.length;
-  return `${name.slice(0, end)}-${count}${name.slice(end)}`;
+  const suffix = `-${count}${name.slice(end)}`;
+  const stem = Array.from(name.slice(start, end));
+  while (stem.length > 1 && Buffer.byteLength(stem.join("") + suffix) > MAX_NAME_BYTES) stem.pop();
+  return name.slice(0, start) + stem.join("") + suffix;
 }
 
 function isTooLarge({ filename, data }: FileUpload, what: string): boolean {

@@ -76,8 +76,15 @@ test("dropped files never replace others, and their names never lead out", async
   const keepProjectAt = (projectRootPath: string) => writeWorkspaces([{ ...workspace, projectRootPath }]);
   keepProjectAt(place.project);
   const file = (filename: string, text = filename) => ({ filename, data: toBase64(text) });
-  const names = ["report.pdf", "img/a.png", "img/.env", "archive.tar.gz", "v1.0/README"];
-  const numbered = ["report-1.pdf", "img/a-1.png", "img/.env-1", "archive.tar-1.gz", "v1.0/README-1"];
+  const names = ["report.pdf", "img/a.png", "img/.env", "archive.tar.gz", "v1.0/README", `${"长".repeat(83)}.docx`];
+  const numbered = [
+    "report-1.pdf",
+    "img/a-1.png",
+    "img/.env-1",
+    "archive.tar-1.gz",
+    "v1.0/README-1",
+    `${"长".repeat(82)}-1.docx`,
+  ];
   const expected = [...names, ...numbered];
   const inSession = {
     workspaceSlug: workspace.slug,
