@@ -35,12 +35,19 @@ export function moveSessionToWorkspace(
   const tree = collectSessionTree(index.listAgentSessions(), session);
   const moving = tree.filter(({ workspaceId }) => workspaceId !== target.id);
   for (const moved of moving) {
-    const source = moved.workspaceId ? getAgentWorkspace(moved.workspaceId) : undefined;
-    if (source && source.slug !== target.slug) moveFolder(moved.id, source.slug, target.slug, onFolderMoved);
+    const source = moved.workspaceId ? getAgentWorkspace(moved.workspaceId)?.slug : undefined;
+    const hasOtherFolder = source !== undefined && source !== target.slug;
+    if (hasOtherFolder) moveFolder(moved.id, source, target.slug, onFolderMoved);
     getAgentSessionWorkspacePath(requireFolderName(target.slug), requireFolderName(moved.id));
     // The worktree is one of the old project's.
     const changes = { workspaceId: target.id, sdkSessionId: undefined, activeWorktree: undefined };
-    index.updateAgentSessionMeta(moved.id, { ...changes, archived: moved.archived });
+    try {
+      index.updateAgentSessionMeta(moved.id, { ...changes, archived: moved.archived });
+    } catch (error) {
+      // A full disk, for instance. The session would go on in the old place, without its files.
+      if (hasOtherFolder) moveFolder(moved.id, target.slug, source, onFolderMoved);
+      throw error;
+    }
   }
   if (moving.length > 0) {
     console.log(`[Agent 会话] 已迁移会话及子会话到工作区: ${session.title}（${moving.length} 个）→ ${target.name}`);

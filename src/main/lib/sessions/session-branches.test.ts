@@ -9,7 +9,7 @@ import {
   getSdkConfigDir,
   resolveAgentSessionWorkspacePath,
 } from "../storage/config-paths.ts";
-import { injectFault } from "../storage/test-fs-fault.ts";
+import { fsError, injectFault } from "../storage/test-fs-fault.ts";
 import { rewriteSourceToDest } from "./fork-files.ts";
 import { createSessionStore } from "./session-store.ts";
 import { assistantLine, openTestSessions, readText, userLine, workspace, writeLines } from "./test-sessions.ts";
@@ -193,6 +193,23 @@ test("a move takes delegated sessions along, and keeps what stands in the way", 
   expect(listSessionMedia(talk.id)).toMatchObject([{ localPath: join(target, "a.txt"), localAvailable: true }]);
   const aside = readdirSync(join(target, "..")).find((name) => name.includes(".replaced-"))!;
   expect(readFileSync(join(target, "..", aside, "a.txt"), "utf8")).toBe("in the way");
+});
+
+test("a move that can't be written down leaves the session's files where it looks for them", async () => {
+  using talk = await openTalk();
+  writeFileSync(join(talk.folder, "a.txt"), "kept");
+  const before = readText(talk.id);
+  const end = injectFault("writeFileSync", (path) => {
+    if (String(path).includes("agent-sessions.json")) throw fsError("ENOSPC");
+  });
+  try {
+    expect(() => talk.moveSessionToWorkspace(talk.id, OTHER_WORKSPACE.id)).toThrow("写入 Agent 会话索引失败");
+  } finally {
+    end();
+  }
+  expect(talk.getAgentSessionMeta(talk.id)!.workspaceId).toBe(workspace.id);
+  expect(readFileSync(join(talk.folder, "a.txt"), "utf8")).toBe("kept");
+  expect(readText(talk.id)).toBe(before);
 });
 
 test("a folder's path is replaced in both of its notations", () => {
