@@ -259,14 +259,19 @@ describe("import", () => {
       "library-skills.json": { version: 1, disabled: ["off"] },
       "skills/own/SKILL.md": "changed for this project",
     });
-    const { filePath } = await exportAs("personal");
+    const [backup, share] = [await exportAs("personal"), await exportAs("share")];
     moveTo("second");
     writeFiles(getConfigDir(), migrated);
 
-    await importFile(filePath);
+    await importFile(backup.filePath);
     expect(listSkillSlugs(workspacePath("site", "skills"))).toEqual(["own", "write"]);
     expect(listSkillSlugs(workspacePath("site", "skills-inactive"))).toEqual(["rest"]);
     expect([...getWorkspaceDisabledLibrarySkills("site")]).toEqual(["off"]);
+
+    await importFile(share.filePath, { workspaceMappings: [{ sourceSlug: "site", action: "create" }] });
+    const { slug } = listAgentWorkspaces().find((workspace) => workspace.name === "Site（导入）")!;
+    expect(listSkillSlugs(workspacePath(slug, "skills"))).toEqual(["own", "write"]);
+    expect([...getWorkspaceDisabledLibrarySkills(slug)]).toEqual([]);
   });
 
   test.for([

@@ -6,6 +6,7 @@ import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { setWorkspaceLibrarySkillEnabled } from "../skills/library-choice.ts";
 import { isSkillLibraryMigrated } from "../skills/library-state.ts";
+import { getLibrarySkillDir } from "../skills/library-store.ts";
 import { hashSkillFiles, hasSkillEntry, listSkillFiles } from "../skills/skill-folders.ts";
 import { moveSkillFolder } from "../skills/skill-replacement.ts";
 import { copyFiles, removeTree, statusOf } from "../storage/folder-trees.ts";
@@ -66,7 +67,7 @@ async function importSkills({ archive, entry, target, overwrite }: WorkspaceImpo
       const skillDir = workspacePath(target.slug, local, name);
       const isHere = Boolean(await statusOf(skillDir));
       if (isHere && !overwrite) continue;
-      const shared = isHere ? undefined : await findInPackedLibrary(archive, join(source, name));
+      const shared = isHere ? undefined : await findInLibrary(archive, join(source, name));
       if (shared) {
         const isOffHere = shared.enabled === true && packed === WORKSPACE_ENTRIES.inactiveSkills;
         if (isOffHere) setWorkspaceLibrarySkillEnabled(target.slug, name, false);
@@ -81,20 +82,23 @@ async function importSkills({ archive, entry, target, overwrite }: WorkspaceImpo
 }
 
 /**
- * A backup packs the library's skills with each project as well. As copies of the project's own they would stand before those
- * of the library, and no later version would reach the project.
+ * An archive packs the library's skills with each project as well. As copies of the project's own they would stand before those
+ * of the library, and no later version would reach the project. A share is compared with the library that is here.
  */
-async function findInPackedLibrary(archive: UnpackedArchive, skill: string) {
-  if (!isSkillLibraryMigrated() || !hasPersonalData(archive)) return undefined;
+async function findInLibrary(archive: UnpackedArchive, skill: string): Promise<{ enabled?: unknown } | undefined> {
+  if (!isSkillLibraryMigrated()) return undefined;
   const slug = basename(skill);
-  const entries = listOf(await readJsonSafe(join(archive.tempDir, ENTRIES.library)));
-  const inLibrary = join(archive.tempDir, ENTRIES.librarySkill(slug));
-  const entry = entries.filter(isRecord).find((candidate) => candidate.slug === slug);
-  if (!entry || !hasSkillEntry(inLibrary)) return undefined;
-  const [one, other] = await Promise.all(
-    [skill, inLibrary].map((folder) => hashSkillFiles(folder, listSkillFiles(folder))),
-  );
-  return one === other ? entry : undefined;
+  if (!hasPersonalData(archive)) return (await isSameSkill(skill, getLibrarySkillDir(slug))) ? {} : undefined;
+  const entries = listOf(await readJsonSafe(join(archive.tempDir, ENTRIES.library))).filter(isRecord);
+  const entry = entries.find((candidate) => candidate.slug === slug);
+  const isOfLibrary = entry && (await isSameSkill(skill, join(archive.tempDir, ENTRIES.librarySkill(slug))));
+  return isOfLibrary ? entry : undefined;
+}
+
+async function isSameSkill(one: string, other: string): Promise<boolean> {
+  if (!hasSkillEntry(other)) return false;
+  const hashes = await Promise.all([one, other].map((folder) => hashSkillFiles(folder, listSkillFiles(folder))));
+  return hashes[0] === hashes[1];
 }
 
 /** A skill is put together beside its place, under a name that the next start removes, and arrives by one rename. */
