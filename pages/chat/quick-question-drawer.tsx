@@ -35,17 +35,11 @@ export function QuickQuestionDrawer({ sessionId }: { sessionId: string | null })
     window.addEventListener("keydown", onKeyDown);
     return () => window.removeEventListener("keydown", onKeyDown);
   }, [drawer, setDrawer, arePromptsOpen, setPromptsOpen]);
-  const panel = useRef<HTMLDivElement>(null);
   useFocusBack(drawer !== null);
-  // Else Tab would lead into it only after the whole conversation.
-  useEffect(() => {
-    if (drawer) panel.current!.focus();
-  }, [drawer]);
   if (!drawer) return null;
   return (
     // It takes the focus at a press, so that the keys that follow are its own and not the work's.
     <div
-      ref={panel}
       role="dialog"
       aria-modal={false}
       aria-label={LABEL}
@@ -86,6 +80,9 @@ function SideQuestions({ sessionId }: { sessionId: string }) {
   const conversationId = useAtomValue(sideQuestionConversationAtom).get(sessionId);
   const create = useSetAtom(createSideConversationAtom);
   const [isStarting, setIsStarting] = useState(false);
+  const startButton = useRef<HTMLButtonElement>(null);
+  // As the input of an open chat does. Else Tab would lead here only after the whole conversation.
+  useEffect(() => startButton.current?.focus(), []);
   const start = () => {
     setIsStarting(true);
     create(sessionId, "工作旁的问答")
@@ -96,7 +93,7 @@ function SideQuestions({ sessionId }: { sessionId: string }) {
     return (
       <div className={NOTICE}>
         <p>另开一处问答，核对资料、讨论想法。</p>
-        <Button variant="outline" disabled={isStarting} onClick={start}>
+        <Button ref={startButton} variant="outline" disabled={isStarting} onClick={start}>
           开始旁边的问答
         </Button>
       </div>

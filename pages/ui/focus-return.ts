@@ -1,6 +1,6 @@
 // Keeps the place of someone without a mouse. A dialog gives the focus back when it closes: most are opened by menus and
 // shortcuts, where the kit knows of no trigger. And where a view has gone with its focused button, Tab goes on in what took its place.
-import { useEffect, useRef } from "react";
+import { useEffect, useLayoutEffect, useRef } from "react";
 
 const FLOATING = "[role=dialog], [role=alertdialog], [role=menu], [role=listbox]";
 
@@ -49,14 +49,17 @@ export function useFocusReturn({ onOpenAutoFocus, onCloseAutoFocus }: FocusHandl
   };
 }
 
-/** For what takes the focus without being a dialog. It has to be called before the focus is taken. */
+/** For what takes the focus without being a dialog. Whatever in it takes the focus has to do so in an effect. */
 export function useFocusBack(isOpen: boolean): void {
+  const opener = useRef<Element | null>(null);
+  useLayoutEffect(() => {
+    if (isOpen) opener.current = document.activeElement;
+  }, [isOpen]);
   useEffect(() => {
     if (!isOpen) return;
-    const opener = document.activeElement;
     return () => {
-      if (document.activeElement !== document.body || !(opener instanceof HTMLElement)) return;
-      opener.focus({ preventScroll: true });
+      if (document.activeElement !== document.body || !(opener.current instanceof HTMLElement)) return;
+      opener.current.focus({ preventScroll: true });
     };
   }, [isOpen]);
 }

@@ -10,7 +10,7 @@ story("nobody loses their place by the keyboard alone", async ({ app, lin }) => 
   await lin.message("assistant", "一段话").waitFor();
 
   await lin.button("打开问答抽屉").press("Enter");
-  await hasFocus(page.getByRole("dialog", { name: "随手问答抽屉" }));
+  await hasFocus(lin.button("开始旁边的问答"));
   await page.keyboard.press("Escape");
   await hasFocus(lin.button("打开问答抽屉"));
 
