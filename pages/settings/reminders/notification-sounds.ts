@@ -51,6 +51,8 @@ export async function playNotificationSound(id: string | undefined): Promise<voi
   const sound = normalizeNotificationSound(id);
   if (sound === "none") return;
   try {
+    // The browser starts its audio for this. A new context would hold up the page until that is done.
+    if (!context) await navigator.mediaDevices.enumerateDevices();
     context ??= openAudio();
     if (!(await isAwake(context))) return;
     const { notes, wave, glides = false } = CUES[sound];
