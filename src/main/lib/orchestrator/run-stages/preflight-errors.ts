@@ -61,7 +61,10 @@ export const preflightErrors = {
     problem(
       "api_key_decrypt_failed",
       "Velmora云模型连接不可用",
-      explainLackOfRoom(cause) ?? "请检查登录状态，或在设置中重新连接Velmora云模型。",
+      explainLackOfRoom(cause) ??
+        (errorMessage(cause).includes("登录已失效")
+          ? "登录已失效。请从左下角的账户菜单退出这个账号，再重新登录，工作都会保留。"
+          : "请检查登录状态，或在设置中重新连接Velmora云模型。"),
       [OPEN_CHANNEL_SETTINGS],
       [errorMessage(cause)],
     ),

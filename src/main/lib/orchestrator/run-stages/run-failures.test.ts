@@ -24,3 +24,8 @@ test("a full disk is told in words on which a person can act", () => {
   }
   expect(preflightErrors.notAuthorized(new Error(told)).message).toBe(told);
 });
+
+test("a login that has ended is told with the way to sign in again", () => {
+  const { message } = preflightErrors.notAuthorized(new Error("登录已失效，请重新登录"));
+  expect(message).toContain("退出这个账号，再重新登录");
+});
