@@ -25,12 +25,7 @@ export function DialogContent({ className, children, hideClose = false, ...props
   return (
     <Kit.Portal>
       <Kit.Overlay className={OVERLAY} />
-      <Kit.Content
-        className={classNames(DIALOG_BOX, className)}
-        onEscapeKeyDown={leaveEscapeToField}
-        {...props}
-        {...useFocusReturn(props)}
-      >
+      <Kit.Content className={classNames(DIALOG_BOX, className)} {...STAYS_OPEN} {...props} {...useFocusReturn(props)}>
         {children}
         {!hideClose && <DialogCloseButton />}
       </Kit.Content>
@@ -38,11 +33,23 @@ export function DialogContent({ className, children, hideClose = false, ...props
   );
 }
 
-/** An input method takes Escape for itself, and so does a field that is marked `data-own-escape`. */
-export function leaveEscapeToField(event: KeyboardEvent): void {
-  const isTaken = event.isComposing || (event.target instanceof Element && event.target.closest("[data-own-escape]"));
-  if (isTaken) event.preventDefault();
-}
+/**
+ * When a dialog stays open. What is marked `data-draft` isn't lost by a click beside it or by Escape: its buttons close it. An
+ * input method takes Escape for itself, and so does a field that is marked `data-own-escape`.
+ */
+export const STAYS_OPEN = {
+  onInteractOutside(event: Event) {
+    if (document.querySelector("[role=dialog] [data-draft]")) event.preventDefault();
+  },
+  onEscapeKeyDown(event: KeyboardEvent) {
+    const { isComposing, target } = event;
+    const field = target instanceof Element ? target : undefined;
+    // A click beside the dialog has taken the focus out of it.
+    const dialog = field?.closest("[role=dialog], [role=alertdialog]") ?? document;
+    const isTaken = isComposing || field?.closest("[data-own-escape]") || dialog.querySelector("[data-draft]");
+    if (isTaken) event.preventDefault();
+  },
+};
 
 /** The cross in the corner. A dialog that gives it a name of its own draws it itself, with `hideClose`. */
 export function DialogCloseButton({ label = "Close", disabled }: { label?: string; disabled?: boolean }) {

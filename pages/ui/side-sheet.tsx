@@ -4,7 +4,7 @@ import { Dialog as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
 import { isWindowsPlatform } from "../rules/platform.ts";
 import { classNames } from "./class-names.ts";
-import { DialogCloseButton, leaveEscapeToField, OVERLAY } from "./dialog.tsx";
+import { DialogCloseButton, OVERLAY, STAYS_OPEN } from "./dialog.tsx";
 import { useFocusReturn } from "./focus-return.ts";
 
 export { DialogDescription as SideSheetDescription, DialogTitle as SideSheetTitle } from "./dialog.tsx";
@@ -45,7 +45,7 @@ export function SideSheet({
             SIDES[side],
             className,
           )}
-          onEscapeKeyDown={leaveEscapeToField}
+          {...STAYS_OPEN}
           {...props}
           {...focusReturn}
         >

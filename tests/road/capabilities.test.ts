@@ -173,6 +173,9 @@ story(
     await page.keyboard.press("Enter");
     await button(sheet, "编辑").click();
     await field(sheet, "refs/b.md 的内容").fill("乙");
+    // Neither loses what is written.
+    await page.mouse.click(5, 400);
+    await page.keyboard.press("Escape");
     await lin.button("refs").focus();
     await lin.button("重命名").first().click();
     await field(sheet, "目录名").fill("notes");

@@ -13,7 +13,7 @@ import {
 import { TextArea, TextField } from "../../ui/text-field.tsx";
 import { Field } from "../parts/controls.tsx";
 import { MessageLine } from "../parts/states.tsx";
-import { useKeptForm, useSubmit, useTexts } from "../parts/use-form.ts";
+import { useDraftMark, useSubmit, useTexts } from "../parts/use-form.ts";
 
 const WISH_HEADINGS = [
   ["name", "技能名称："],
@@ -33,18 +33,18 @@ export function CreateLibrarySkillDialog({ onClose, onCreated, onAgentHelp }: Cr
   const { busy, error, submit } = useSubmit("技能没能保存", () =>
     pageBridge.agentMarket.createLibrarySkill(texts).then(onCreated),
   );
-  const keptForm = useKeptForm(texts);
+  const draftMark = useDraftMark(texts);
   const wishes = WISH_HEADINGS.filter(([key]) => texts[key].trim()).map(
     ([key, heading]) => heading + texts[key].trim(),
   );
   return (
     <Dialog open onOpenChange={() => busy || onClose()}>
-      <DialogContent hideClose className="max-w-xl" {...keptForm}>
+      <DialogContent hideClose className="max-w-xl">
         <DialogHeader>
           <DialogTitle>创建技能</DialogTitle>
           <DialogDescription>自己编写技能，保存到当前账号的技能库，供工作区和专员使用。</DialogDescription>
         </DialogHeader>
-        <form onSubmit={submit}>
+        <form onSubmit={submit} {...draftMark}>
           <fieldset disabled={busy} className="flex min-w-0 flex-col gap-3.5">
             <Field label="技能名称">
               {(id) => <TextField id={id} required maxLength={40} placeholder="例如：测试记录整理" {...bind("name")} />}

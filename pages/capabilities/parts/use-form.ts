@@ -13,12 +13,11 @@ export function useTexts<Key extends string>(initial: Record<Key, string>) {
   return [texts, bind] as const;
 }
 
-/** For a dialog: a click beside it, or Escape, costs nothing that was written in `form`. Its buttons still close it. */
-export function useKeptForm(form: unknown) {
-  const now = JSON.stringify(form);
+/** Marks a form as a draft, which its dialog keeps, once anything in it has changed. */
+export function useDraftMark(content: unknown) {
+  const now = JSON.stringify(content);
   const [untouched] = useState(now);
-  const keep = (event: Event) => now !== untouched && event.preventDefault();
-  return { onInteractOutside: keep, onEscapeKeyDown: keep };
+  return { "data-draft": now !== untouched || undefined };
 }
 
 /** `error` is the core's sentence of the last failed save, or else `fallback`. */

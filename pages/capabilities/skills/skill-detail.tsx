@@ -206,6 +206,7 @@ function Contents({ skill, isBuiltin = false, body, saving, locked, save, ...pro
             disabled={locked}
             value={draft}
             onChange={({ target }) => setDraft(target.value)}
+            data-draft={draft !== body || undefined}
           />
         )}
       </TabsContent>

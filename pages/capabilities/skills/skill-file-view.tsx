@@ -90,6 +90,7 @@ export function SkillFileView({ workspaceSlug, skillSlug, file, onDraftChange, o
           readOnly={saving}
           value={draft}
           onChange={({ target }) => onDraftChange(target.value)}
+          data-draft={draft !== data.content || undefined}
         />
       )}
     </>

@@ -17,7 +17,7 @@ import { SpecialistMcpEditor } from "../mcp/specialist-mcp-editor.tsx";
 import { CheckRow, Field } from "../parts/controls.tsx";
 import { MessageLine } from "../parts/states.tsx";
 import { toggled } from "../parts/texts.ts";
-import { useKeptForm, useSubmit, useTexts } from "../parts/use-form.ts";
+import { useDraftMark, useSubmit, useTexts } from "../parts/use-form.ts";
 import { listSkillChoices } from "./specialist-skills.ts";
 
 const OFFICE_WORKER = "\u{1F9D1}\u200D\u{1F4BC}";
@@ -55,7 +55,7 @@ export function SpecialistEditorDialog({ agent, library, onClose, onSubmit }: Sp
       mcpServers: Object.fromEntries(Object.entries(servers).map(([name, entry]) => [name, copyMcpServerEntry(entry)])),
     }),
   );
-  const keptForm = useKeptForm([texts, skills, servers]);
+  const draftMark = useDraftMark([texts, skills, servers]);
   const choices = listSkillChoices(library, skills);
   return (
     <Dialog open onOpenChange={() => busy || onClose()}>
@@ -66,7 +66,6 @@ export function SpecialistEditorDialog({ agent, library, onClose, onSubmit }: Sp
           event.preventDefault();
           nameInput.current?.focus();
         }}
-        {...keptForm}
       >
         <DialogCloseButton label="收起来" disabled={busy} />
         <DialogHeader>
@@ -77,7 +76,7 @@ export function SpecialistEditorDialog({ agent, library, onClose, onSubmit }: Sp
             MCP，在哪个工作区都一样。工作说明和技能的修改不影响已经开始的对话；MCP 改了立刻生效。
           </DialogDescription>
         </DialogHeader>
-        <form className="flex min-h-0 flex-col gap-4" onSubmit={submit}>
+        <form className="flex min-h-0 flex-col gap-4" onSubmit={submit} {...draftMark}>
           <div className="-mx-6 flex flex-col gap-4 overflow-y-auto px-6 py-1">
             <div className="grid grid-cols-[5rem_1fr] gap-3">
               <Field label="头像">
