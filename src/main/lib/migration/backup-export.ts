@@ -1,6 +1,7 @@
 // Writes a personal backup or a share package. What can't be read inside a folder is left out with a warning; any other
 // failure leaves the chosen path as it was.
 import { type Dirent, existsSync } from "node:fs";
+import { lstat, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, join, resolve } from "node:path";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
@@ -38,6 +39,7 @@ import {
 import { scrubMcpCredentials } from "./mcp-scrub.ts";
 import { assertMigrationExportPath, parseMigrationMode } from "./migration-file-format.ts";
 import type { MigrationNeeds } from "./migration-needs.ts";
+import { ONE_CALL_SIZE } from "./zip-format.ts";
 import { StreamingZipWriter } from "./zip-writer.ts";
 
 const SKIPPED_DIR_NAMES = new Set(["node_modules", ".git", ".venv", "__pycache__"]);
@@ -208,20 +210,40 @@ async function addDirToZip(archive: Archive, folder: string, prefix: string): Pr
   } catch (error) {
     return addExportWarning(archive, `已跳过无法读取的目录: ${folder} (${errorMessage(error)})`);
   }
-  for (const entry of entries) {
-    const { name } = entry;
-    const path = join(folder, name);
-    if (entry.isSymbolicLink()) {
-      addExportWarning(archive, `已跳过符号链接: ${path}`);
-    } else if (entry.isDirectory()) {
-      if (SKIPPED_DIR_NAMES.has(name)) addExportWarning(archive, `已跳过依赖目录: ${path}`);
-      else await addDirToZip(archive, path, `${prefix}/${name}`);
-    } else if (entry.isFile() && !isArchiveItself(zip, path)) {
-      await zip.addLocalFile(path, `${prefix}/${name}`).catch((error) => {
-        zip.assertWritable();
-        addExportWarning(archive, `已跳过无法读取的文件: ${path} (${errorMessage(error)})`);
-      });
+  const files = entries.filter((entry) => !entry.isDirectory());
+  for (let start = 0; start < files.length; start += READ_AT_ONCE) {
+    const batch = files.slice(start, start + READ_AT_ONCE);
+    const small = await Promise.all(batch.map((entry) => entry.isFile() && readSmallFile(join(folder, entry.name))));
+    for (const [index, entry] of batch.entries()) {
+      const path = join(folder, entry.name);
+      const name = `${prefix}/${entry.name}`;
+      const read = small[index];
+      if (entry.isSymbolicLink()) {
+        addExportWarning(archive, `已跳过符号链接: ${path}`);
+      } else if (entry.isFile() && !isArchiveItself(zip, path)) {
+        await (read ? zip.addBuffer(name, read.data, read.mtime) : zip.addLocalFile(path, name)).catch((error) => {
+          zip.assertWritable();
+          addExportWarning(archive, `已跳过无法读取的文件: ${path} (${errorMessage(error)})`);
+        });
+      }
     }
+  }
+  for (const { name } of entries.filter((entry) => entry.isDirectory())) {
+    if (SKIPPED_DIR_NAMES.has(name)) addExportWarning(archive, `已跳过依赖目录: ${join(folder, name)}`);
+    else await addDirToZip(archive, join(folder, name), `${prefix}/${name}`);
+  }
+}
+
+/** Many small files take long only if each waits for the one before. */
+const READ_AT_ONCE = 32;
+
+/** Nothing for a larger file, or one that can't be read: the archive reads it piece by piece, and tells what is wrong. */
+async function readSmallFile(path: string): Promise<{ data: Buffer; mtime: Date } | undefined> {
+  try {
+    const { size, mtime } = await lstat(path);
+    return size <= ONE_CALL_SIZE ? { data: await readFile(path), mtime } : undefined;
+  } catch {
+    return undefined;
   }
 }
 

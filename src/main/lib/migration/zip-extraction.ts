@@ -1,11 +1,11 @@
 // Unpacks a ZIP archive that may come from anybody. Every name, method and size is checked before the first file is written;
 // nothing lands outside the target folder, and no file keeps its name unless its size and checksum are as declared.
 import { type FileHandle, mkdir, open, writeFile } from "node:fs/promises";
-import { dirname, join, relative, resolve, sep } from "node:path";
+import { dirname, resolve } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { setImmediate } from "node:timers/promises";
 import { crc32, createInflateRaw, inflateRawSync } from "node:zlib";
-import { statusOf, writeWhole } from "../storage/folder-trees.ts";
+import { inBatches, statusOf, writeWhole } from "../storage/folder-trees.ts";
 import { fsErrorCode } from "../storage/fs-retry.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
 import { ENTRIES_PER_TURN, readCentralDirectoryEntries, readExactly, type ZipEntry } from "./zip-directory.ts";
@@ -45,21 +45,22 @@ export async function extractZipArchive(
   await checkEntries(entries, target, platform);
 
   const ensureSafeDirectory = await openTarget(target);
-  const skipped: string[] = [];
-  for (const entry of entries) {
-    if (entry.isDirectory) continue;
-    if (!isCreatableEntryPath(entry.entryName, platform)) {
-      skipped.push(entry.entryName);
-      continue;
-    }
+  const files = entries.filter(({ isDirectory }) => !isDirectory);
+  const isCreatable = ({ entryName }: ZipEntry) => isCreatableEntryPath(entryName, platform);
+  const unpack = async (entry: ZipEntry) => {
     const dataOffset = await locateData(file, entry, directoryOffset);
     const destination = resolve(target, entry.entryName);
     await ensureSafeDirectory(dirname(destination));
     if ((await statusOf(destination))?.isSymbolicLink())
       throw refusal("迁移目标文件是符号链接，已拒绝覆盖", destination);
     await writeWhole(destination, (temporary) => writeEntry(readData(file, entry, dataOffset), entry, temporary));
-  }
-  return skipped;
+  };
+  const isSmall = ({ uncompressedSize }: ZipEntry) => uncompressedSize <= ONE_CALL_SIZE;
+  const creatable = files.filter(isCreatable);
+  await inBatches(creatable.filter(isSmall), unpack);
+  // Each of these fills the memory that it may take.
+  for (const entry of creatable) if (!isSmall(entry)) await unpack(entry);
+  return files.filter((entry) => !isCreatable(entry)).map(({ entryName }) => entryName);
 }
 
 const refusal = (reason: string, name: string) => new Error(`${reason}: ${name}`);
@@ -92,20 +93,23 @@ function assertSafeEntryPath(name: string, target: string): void {
 async function openTarget(target: string): Promise<(folder: string) => Promise<void>> {
   if ((await statusOf(target))?.isSymbolicLink()) throw refusal("迁移目标目录包含符号链接，已拒绝解压", target);
   await mkdir(target, { recursive: true, mode: PRIVATE_FOLDER });
-  const verified = new Set([target]);
-  return async (folder) => {
-    if (verified.has(folder)) return;
+  // Several files may ask for the same folder at once.
+  const verified = new Map([[target, Promise.resolve()]]);
+  async function makeFolder(folder: string): Promise<void> {
     if (!isPathWithinRoot(folder, target)) throw refusal("迁移文件目标目录非法", folder);
-    let path = target;
-    for (const name of relative(target, folder).split(sep)) {
-      path = join(path, name);
-      if (verified.has(path)) continue;
-      const status = await statusOf(path);
-      if (!status) await mkdir(path);
-      else if (!status.isDirectory()) throw refusal("迁移目标路径存在符号链接或非目录冲突，已拒绝解压", path);
-      verified.add(path);
-    }
-  };
+    await ensureSafeDirectory(dirname(folder));
+    await mkdir(folder).catch((error) => {
+      if (fsErrorCode(error) !== "EEXIST") throw error;
+    });
+    if (!(await statusOf(folder))?.isDirectory())
+      throw refusal("迁移目标路径存在符号链接或非目录冲突，已拒绝解压", folder);
+  }
+  function ensureSafeDirectory(folder: string): Promise<void> {
+    const verifying = verified.get(folder) ?? makeFolder(folder);
+    verified.set(folder, verifying);
+    return verifying;
+  }
+  return ensureSafeDirectory;
 }
 
 /** Where the entry's data begins, once its local header agrees with the directory. */
