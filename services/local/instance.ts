@@ -89,8 +89,8 @@ function drawInstance(): Instance {
 /** False when there is one already. A link appears whole or not at all. */
 function keepInstance(file: string, instance: Instance): boolean {
   const temporary = `${file}.${process.pid}.tmp`;
-  writeFileSync(temporary, JSON.stringify(instance), { mode: 0o600 });
   try {
+    writeFileSync(temporary, JSON.stringify(instance), { mode: 0o600 });
     linkSync(temporary, file);
     return true;
   } catch (error) {
