@@ -12,8 +12,8 @@ const REASONS: Record<string, string> = {
   EROFS: NOT_ALLOWED,
 };
 
-/** An error of a database, or one that has come from another process or the local service, has no code of the system. */
-const FULL = /^(?:ENOSPC:|database or disk is full$|磁盘空间不足)/;
+/** An error of a database, or one that has come from another process, has no code of the system. */
+const FULL = /^(?:ENOSPC:|database or disk is full$)/;
 
 /** Looks through the error's causes. Where they tell nothing of the kind, its own words. */
 export function explainWriteFailure(error: unknown): string {

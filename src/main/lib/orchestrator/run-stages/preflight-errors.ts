@@ -8,7 +8,6 @@ import {
   describeUnavailableRoot,
   LOCAL_PROJECT_ROOT_UNAVAILABLE_CODE,
 } from "../../sessions/project-root-error.ts";
-import { explainLackOfRoom } from "../../storage/write-failure.ts";
 
 const OPEN_CHANNEL_SETTINGS: TypedErrorAction = { key: "s", label: "打开渠道设置", action: "open_channel_settings" };
 const GIT_FOR_WINDOWS = "https://git-scm.com/download/win";
@@ -61,10 +60,7 @@ export const preflightErrors = {
     problem(
       "api_key_decrypt_failed",
       "Velmora云模型连接不可用",
-      explainLackOfRoom(cause) ??
-        (errorMessage(cause).includes("登录已失效")
-          ? "登录已失效。请从左下角的账户菜单退出这个账号，再重新登录，工作都会保留。"
-          : "请检查登录状态，或在设置中重新连接Velmora云模型。"),
+      wayOutOf(errorMessage(cause)),
       [OPEN_CHANNEL_SETTINGS],
       [errorMessage(cause)],
     ),
@@ -100,4 +96,12 @@ export function enterpriseSeatError(error: unknown): TypedError | null {
   if (status !== 403 || typeof detail !== "string" || !detail.includes("坐席")) return null;
   const retry: TypedErrorAction = { key: "r", label: "授权后重试", action: "retry" };
   return { ...problem("enterprise_seat_required", "企业 AI 坐席不可用", detail, [retry]), canRetry: true };
+}
+
+/** The service's own words where they say what to do. */
+function wayOutOf(refusal: string): string {
+  if (/^(?:磁盘空间不足|模型配置有误)/.test(refusal)) return refusal;
+  return refusal.includes("登录已失效")
+    ? "登录已失效。请从左下角的账户菜单退出这个账号，再重新登录，工作都会保留。"
+    : "请检查登录状态，或在设置中重新连接Velmora云模型。";
 }

@@ -22,10 +22,13 @@ test("a full disk is told in words on which a person can act", () => {
   for (const message of ["database or disk is full", "ENOSPC: no space left on device, write"]) {
     expect(executionFailure(new Error(message)).text).toBe(told);
   }
-  expect(preflightErrors.notAuthorized(new Error(told)).message).toBe(told);
 });
 
-test("a login that has ended is told with the way to sign in again", () => {
-  const { message } = preflightErrors.notAuthorized(new Error("登录已失效，请重新登录"));
-  expect(message).toContain("退出这个账号，再重新登录");
+test.each([
+  ["磁盘空间不足，请先腾出一些空间", "磁盘空间不足，请先腾出一些空间"],
+  ["模型配置有误（models.json）：…", "模型配置有误（models.json）：…"],
+  ["登录已失效，请重新登录", "退出这个账号，再重新登录"],
+  ["fetch failed", "请检查登录状态"],
+])("a refused connection to the model is told with the way out: %s", (refusal, text) => {
+  expect(preflightErrors.notAuthorized(new Error(refusal)).message).toContain(text);
 });
