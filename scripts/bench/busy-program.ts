@@ -27,13 +27,14 @@ const measure: Measurement = async () => {
   await using app = await launchApp();
   await signIn(app);
   const person = personAt(app);
-  const calls = await measureCalls(app, person);
+  const { calls, alike } = await measureCalls(app, person);
   const { ready, fresh } = await measureEnter(app, person);
   const sizes = await measureRuns(app);
   const typing = await measureTyping(app, person);
   return {
     [`key press to paint, ${TURNS} turns, another work streams (95 of 100)`]: { value: typing, unit: "ms", goal: 50 },
     [`a run of ${CALLS} tool calls, against the library alone`]: { value: calls, unit: "times", goal: 1.4 },
+    "the same, when the library declares our tools and prompt": `${alike.toFixed(2)} times`,
     "from Enter to the model's request, in an open work": `${ready} ms; with a fresh agent process ${fresh} ms`,
     "from Enter to the model's request, against a fresh agent process": {
       value: ready / fresh,
@@ -50,9 +51,11 @@ const measure: Measurement = async () => {
 };
 export default measure;
 
-async function measureCalls(app: App, person: Person): Promise<number> {
+/** A request that declares many tools costs the library itself much, so it is also compared with one that does the same. */
+async function measureCalls(app: App, person: Person): Promise<{ calls: number; alike: number }> {
   const whole: number[] = [];
   const bare: number[] = [];
+  const equipped: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
     await inFolder(async (folder) => {
       bare.push((await runBare(folder, CALLS)).fromStart);
@@ -62,15 +65,15 @@ async function measureCalls(app: App, person: Person): Promise<number> {
       await person.say(`第 ${round} 轮`);
       await person.message("assistant", "done").waitFor();
       whole.push(Date.now() - start);
+      equipped.push((await runBare(folder, CALLS, (await lastRequest(app)).body)).fromStart);
     });
   }
-  return middle(whole) / middle(bare);
+  return { calls: middle(whole) / middle(bare), alike: middle(whole) / middle(equipped) };
 }
 
 /** Until the model is asked, once by a person who has typed, and once by a message that comes without warning. */
 async function measureEnter(app: App, person: Person): Promise<{ ready: number; fresh: number }> {
-  const asked = async () =>
-    (await app.service.requests()).findLast(({ session, body }) => session && hasTools(body))!.at;
+  const asked = async () => (await lastRequest(app)).at;
   const ready: number[] = [];
   const fresh: number[] = [];
   await app.service.script({ text: "done" });
@@ -100,6 +103,11 @@ async function measureEnter(app: App, person: Person): Promise<{ ready: number; 
     await person.sees("工作当前未运行", "打开的工作");
   }
   return { ready: middle(ready), fresh: middle(fresh) };
+}
+
+/** Of a run. */
+async function lastRequest(app: App) {
+  return (await app.service.requests()).findLast(({ session, body }) => session && hasTools(body))!;
 }
 
 const hasTools = (body: unknown) => Boolean((body as { tools?: unknown[] } | null)?.tools?.length);

@@ -13,13 +13,19 @@ export interface Times {
   fromRequest: number;
 }
 
-/** In a process of its own, in a folder made by `inFolder`. */
-export async function runBare(folder: string, calls: number): Promise<Times> {
+/** In a process of its own, in a folder made by `inFolder`. With a request of ours it declares the same tools and prompt. */
+export async function runBare(folder: string, calls: number, request?: unknown): Promise<Times> {
   const model = await startModelServer(manyCalls(calls));
+  const requestFile = request ? join(folder, "request.json") : undefined;
+  if (requestFile) writeFileSync(requestFile, JSON.stringify(request));
   const start = Date.now();
-  const run = fork(join(import.meta.dirname, "bare-run.ts"), [JSON.stringify({ folder, url: model.url })], {
-    stdio: "ignore",
-  });
+  const run = fork(
+    join(import.meta.dirname, "bare-run.ts"),
+    [JSON.stringify({ folder, url: model.url, requestFile })],
+    {
+      stdio: "ignore",
+    },
+  );
   await once(run, "message");
   const times = timesSince(start, model);
   await model.close();

@@ -1,13 +1,24 @@
 // The agent loop alone, for comparison: the same tools, extensions and session file as a run of ours, and nothing around
 // them. Started as a process by the measurement; its one argument is JSON.
-import { mkdirSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { buildModel } from "../../../src/main/lib/adapters/models/pi-model-registry.ts";
 import { buildBuiltinToolDefinitions } from "../../../src/main/lib/adapters/tools/builtin-tools.ts";
 import { buildVelmoraProductToolDefinitions } from "../../../src/main/lib/adapters/tools/product-tools.ts";
 import { loadAgentLoop } from "../../../src/main/lib/agent-loop/agent-loop.ts";
 
-const { folder, url } = JSON.parse(process.argv[2]!) as { folder: string; url: string };
+/** The part of a request to Anthropic's protocol that is the same all through a run. */
+interface Declared {
+  system: { text: string }[];
+  tools: { name: string; description: string; input_schema: object }[];
+}
+
+const { folder, url, requestFile }: { folder: string; url: string; requestFile?: string } = JSON.parse(
+  process.argv[2]!,
+);
+const declared: Declared = requestFile
+  ? JSON.parse(readFileSync(requestFile, "utf8"))
+  : { system: [{ text: "You are a careful assistant." }], tools: [] };
 const agentDir = join(folder, "agent");
 const cwd = join(folder, "work");
 const sessionDir = join(agentDir, "sessions");
@@ -26,10 +37,18 @@ const resourceLoader = new loop.DefaultResourceLoader({
   noSkills: true,
   noPromptTemplates: true,
   noThemes: true,
-  systemPromptOverride: () => "You are a careful assistant.",
+  systemPromptOverride: () => declared.system.map(({ text }) => text).join("\n"),
   extensionFactories: [loop.createCodemodeExtension({ mode: "on" }), loop.createToolSearchExtension()],
 });
 await resourceLoader.reload();
+const ownTools = [...buildBuiltinToolDefinitions(loop, cwd), ...buildVelmoraProductToolDefinitions()];
+const known = new Set(["codemode", "tool_search", ...ownTools.map(({ name }) => name)]);
+const otherTools = declared.tools
+  .filter(({ name }) => !known.has(name))
+  .map(({ name, description, input_schema }) => {
+    const execute = () => Promise.reject(new Error("Nobody calls it."));
+    return { name, label: name, description, parameters: input_schema, execute };
+  });
 const { session } = await loop.createAgentSession({
   cwd,
   agentDir,
@@ -40,7 +59,7 @@ const { session } = await loop.createAgentSession({
   model,
   thinkingLevel: "off",
   noTools: "builtin",
-  customTools: [...buildBuiltinToolDefinitions(loop, cwd), ...buildVelmoraProductToolDefinitions()],
+  customTools: [...ownTools, ...otherTools],
 });
 await session.bindExtensions({});
 session.setActiveToolsByName([...new Set([...session.getActiveToolNames(), "codemode", "tool_search"])]);
