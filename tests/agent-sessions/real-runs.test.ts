@@ -150,8 +150,8 @@ test("a run that had ended when the program crashed doesn't hold up its session"
   expect(world.transcript(id).at(-2)).toBe("assistant: Fine");
 });
 
-test("a run that had just begun when the program crashed comes before the next message", async () => {
-  await open([{ text: "Slow answer", pieceMs: 1000 }, { text: "First" }, { text: "Second" }]);
+test("a run that had just begun when the program crashed holds up no later message, and the model hears both", async () => {
+  await open([{ text: "Slow answer", pieceMs: 1000 }, { text: "To both" }]);
   const id = world.newSession();
   const run = world.send(id, "one");
   await until(() => model.requests.length > 0);
@@ -162,9 +162,8 @@ test("a run that had just begun when the program crashed comes before the next m
   world = openWorld(false, world.root);
   vi.spyOn(console, "error").mockImplementation(() => {});
   await world.send(id, "two");
-  expect(world.transcript(id).at(-1)).toMatch(/^error: .*请先恢复或取消/);
-  await world.agent.resumeAgent(id, world.page);
-  expect(world.transcript(id).at(-2)).toBe("assistant: First");
+  expect(world.transcript(id).at(-2)).toBe("assistant: To both");
+  expect(said(model.requests.at(-1)!)).toEqual(["one", "two"]);
 });
 
 test("a planning run that is paused and resumed after a restart still changes no file outside its plans", async () => {

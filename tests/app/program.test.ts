@@ -225,6 +225,8 @@ test("runs are paused when the program quits, and go on after the next start", a
 
   await app.service.script({ session: asking.session.id, text: "继续完成。" });
   await run(asking.session.id);
+  // Nobody has answered it yet.
+  await answer("是");
   await waitFor("settled");
   const messages = await app.page.evaluate((id) => pageBridge.getAgentSessionSDKMessages(id), asking.session.id);
   expect(JSON.stringify(messages)).toContain("继续完成。");
