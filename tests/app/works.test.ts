@@ -52,6 +52,8 @@ story("a question, a run and a waiting message outlast a reload, and the last wo
   await page.getByText("江边", { exact: true }).click();
   await lin.button("确认").click();
   await lin.message("assistant", "那就在江边。").waitFor();
+  // Its end would be told of, too, if it came in the background.
+  await lin.sees("工作当前未运行", "选场地");
   expect(problems).toEqual([]);
 
   await page.evaluate(goToBackground);
