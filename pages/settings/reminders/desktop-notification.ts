@@ -19,10 +19,12 @@ export function showDesktopNotification(
   enabled: boolean,
   { force, playSound, soundType, sounds = {}, onNavigate }: NotificationOptions = {},
 ): void {
+  // The first sound takes a while, and what a person has watched needs no notice when they turn away meanwhile.
+  const isWanted = enabled && (force || !document.hasFocus());
   setTimeout(async () => {
     if (playSound && soundType)
       await playNotificationSound(sounds[soundType] ?? DEFAULT_NOTIFICATION_SOUNDS[soundType]);
-    if (!enabled || (!force && document.hasFocus())) return;
+    if (!isWanted) return;
     try {
       const notice = new Notification(title, { body, silent: true });
       notice.onclick = () => {
