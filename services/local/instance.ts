@@ -32,6 +32,7 @@ export function originOf({ port }: Instance): string {
 /** Listens on the folder's own port, which is drawn at the first start. */
 export async function listenAsInstance(server: Server, dataDir: string): Promise<Instance> {
   const file = join(dataDir, "service.json");
+  let hasBeenSilent = false;
   for (;;) {
     const known = readInstance(file);
     const instance = known ?? drawInstance();
@@ -43,7 +44,13 @@ export async function listenAsInstance(server: Server, dataDir: string): Promise
       // Another first start was faster; its port holds.
       await new Promise((resolve) => server.close(resolve));
     } else if (known) {
-      if (await proves(known)) throw new AlreadyRunning(originOf(known));
+      const neighbour = await findNeighbour(known);
+      if (neighbour === "ours") throw new AlreadyRunning(originOf(known));
+      // One of ours may have ended between the two questions, and the port is free now.
+      if (neighbour === "silent" && !hasBeenSilent) {
+        hasBeenSilent = true;
+        continue;
+      }
       throw new Error(
         `端口 ${known.port} 被其他程序占用，本机服务无法启动。请关闭占用该端口的程序后重试（端口记录在 ${file}）。`,
       );
@@ -128,15 +135,15 @@ export function proofFor({ key }: Instance, challenge: string): string {
 
 const PROOF_TIMEOUT_MS = 5_000;
 
-async function proves(instance: Instance): Promise<boolean> {
+/** Who holds the port. */
+async function findNeighbour(instance: Instance): Promise<"ours" | "foreign" | "silent"> {
   const challenge = randomBytes(32).toString("hex");
   const expected = Buffer.from(proofFor(instance, challenge));
   try {
     const given = Buffer.from(await askForProof(`${originOf(instance)}/health?challenge=${challenge}`));
-    return given.length === expected.length && timingSafeEqual(given, expected);
+    return given.length === expected.length && timingSafeEqual(given, expected) ? "ours" : "foreign";
   } catch {
-    // Whatever answers that way is not ours.
-    return false;
+    return "silent";
   }
 }
 
