@@ -6,6 +6,7 @@ import { buildModel } from "../../../src/main/lib/adapters/models/pi-model-regis
 import { buildBuiltinToolDefinitions } from "../../../src/main/lib/adapters/tools/builtin-tools.ts";
 import { buildVelmoraProductToolDefinitions } from "../../../src/main/lib/adapters/tools/product-tools.ts";
 import { loadAgentLoop } from "../../../src/main/lib/agent-loop/agent-loop.ts";
+import { createPlainSession } from "../../../src/main/lib/agent-loop/plain-session.ts";
 
 /** The part of a request to Anthropic's protocol that is the same all through a run. */
 interface Declared {
@@ -28,19 +29,6 @@ const loop = await loadAgentLoop(agentDir);
 const input = { sessionId: "s", provider: "openai", model: "scripted", baseUrl: url, apiKey: "k" };
 const { modelRuntime, model } = await buildModel(loop, input);
 const settingsManager = loop.SettingsManager.inMemory({ cacheWarming: "off" });
-const resourceLoader = new loop.DefaultResourceLoader({
-  cwd,
-  agentDir,
-  settingsManager,
-  noContextFiles: true,
-  noExtensions: true,
-  noSkills: true,
-  noPromptTemplates: true,
-  noThemes: true,
-  systemPromptOverride: () => declared.system.map(({ text }) => text).join("\n"),
-  extensionFactories: [loop.createCodemodeExtension({ mode: "on" }), loop.createToolSearchExtension()],
-});
-await resourceLoader.reload();
 const ownTools = [...buildBuiltinToolDefinitions(loop, cwd), ...buildVelmoraProductToolDefinitions()];
 const known = new Set(["codemode", "tool_search", ...ownTools.map(({ name }) => name)]);
 const otherTools = declared.tools
@@ -49,19 +37,20 @@ const otherTools = declared.tools
     const execute = () => Promise.reject(new Error("Nobody calls it."));
     return { name, label: name, description, parameters: input_schema, execute };
   });
-const { session } = await loop.createAgentSession({
+const { session } = await createPlainSession(loop, {
   cwd,
   agentDir,
-  modelRuntime,
   settingsManager,
-  resourceLoader,
+  modelRuntime,
   sessionManager: loop.SessionManager.create(cwd, sessionDir),
   model,
   thinkingLevel: "off",
-  noTools: "builtin",
   customTools: [...ownTools, ...otherTools],
+  resources: {
+    systemPromptOverride: () => declared.system.map(({ text }) => text).join("\n"),
+    extensionFactories: [loop.createCodemodeExtension({ mode: "on" }), loop.createToolSearchExtension()],
+  },
 });
-await session.bindExtensions({});
 session.setActiveToolsByName([...new Set([...session.getActiveToolNames(), "codemode", "tool_search"])]);
 await session.prompt("go", { source: "rpc", expandPromptTemplates: false });
 process.send?.("done", () => process.exit());

@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import * as loop from "@earendil-works/pi-coding-agent";
 import { onTestFinished } from "vitest";
+import { createPlainSession } from "../../../src/main/lib/agent-loop/plain-session.ts";
 
 export interface AgentSessionOptions {
   /** All that stands before "/messages". */
@@ -66,42 +67,26 @@ export async function openAgentSession(options: AgentSessionOptions): Promise<Te
     return found && { ...found, auth: { ...found.auth, apiKey: await options.apiKey() } };
   }) as typeof getAuth;
 
-  const agentDir = join(root, "agent");
   const settingsManager = loop.SettingsManager.inMemory({
     retry: { enabled: true, maxRetries: 14, baseDelayMs: options.retryDelayMs ?? 20 },
   });
-  const resourceLoader = new loop.DefaultResourceLoader({
-    cwd: folder,
-    agentDir,
-    settingsManager,
-    noContextFiles: true,
-    noExtensions: true,
-    noSkills: true,
-    noPromptTemplates: true,
-    noThemes: true,
-    extensionFactories: [],
-    systemPromptOverride: () => options.systemPrompt ?? "You are the agent.",
-  });
-  await resourceLoader.reload();
   const make = [
     loop.createReadToolDefinition,
     loop.createBashToolDefinition,
     loop.createWriteToolDefinition,
     loop.createLsToolDefinition,
   ];
-  const { session } = await loop.createAgentSession({
+  const { session } = await createPlainSession(loop, {
     cwd: folder,
-    agentDir,
-    modelRuntime: runtime,
+    agentDir: join(root, "agent"),
     settingsManager,
-    resourceLoader,
+    modelRuntime: runtime,
     sessionManager: loop.SessionManager.create(folder, join(root, "sessions")),
     model: runtime.getModel("test", options.model)!,
     thinkingLevel: "off",
-    noTools: "builtin",
     customTools: [...make.map((definition) => definition(folder)), ...(options.tools ?? [])] as loop.ToolDefinition[],
+    resources: { systemPromptOverride: () => options.systemPrompt ?? "You are the agent." },
   });
-  await session.bindExtensions({});
   onTestFinished(() => {
     session.dispose();
     rmSync(root, { recursive: true, force: true });

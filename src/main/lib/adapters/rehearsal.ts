@@ -2,6 +2,7 @@
 // leaves. Much of the agent loop's code is loaded and compiled only on that way.
 import { tmpdir } from "node:os";
 import type { AgentLoop } from "../agent-loop/agent-loop.ts";
+import { createPlainSession } from "../agent-loop/plain-session.ts";
 import { buildModel } from "./models/pi-model-registry.ts";
 import { buildBuiltinToolDefinitions } from "./tools/builtin-tools.ts";
 import { buildVelmoraProductToolDefinitions } from "./tools/product-tools.ts";
@@ -19,30 +20,21 @@ async function askNobody(loop: AgentLoop, agentDir: string, provider: string): P
   const channel = { sessionId: "rehearsal", provider, model: "none", baseUrl: "http://127.0.0.1", apiKey: "none" };
   const { modelRuntime, model } = await buildModel(loop, channel);
   const settingsManager = loop.SettingsManager.inMemory({ retry: { enabled: false }, cacheWarming: "off" });
-  const resourceLoader = new loop.DefaultResourceLoader({
+  const { session } = await createPlainSession(loop, {
     cwd,
     agentDir,
     settingsManager,
-    noContextFiles: true,
-    noExtensions: true,
-    noSkills: true,
-    noPromptTemplates: true,
-    noThemes: true,
-    extensionFactories: [loop.createCodemodeExtension({ mode: "on", models: false }), loop.createToolSearchExtension()],
-  });
-  await resourceLoader.reload();
-  const { session } = await loop.createAgentSession({
-    cwd,
-    agentDir,
     modelRuntime,
-    settingsManager,
-    resourceLoader,
     sessionManager: loop.SessionManager.inMemory(cwd),
     model,
-    noTools: "builtin",
     customTools: [...buildBuiltinToolDefinitions(loop, cwd), ...buildVelmoraProductToolDefinitions()],
+    resources: {
+      extensionFactories: [
+        loop.createCodemodeExtension({ mode: "on", models: false }),
+        loop.createToolSearchExtension(),
+      ],
+    },
   });
-  await session.bindExtensions({});
   session.setActiveToolsByName([...session.getActiveToolNames(), "codemode", "tool_search"]);
   const { streamFunction } = session.agent;
   session.agent.streamFunction = (asked, context, options) => {

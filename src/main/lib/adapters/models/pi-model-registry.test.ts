@@ -5,6 +5,7 @@ import type { OfficialCloudMetadata, ReasoningLevel } from "@velmora/shared/type
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import { type ModelServer, startModelServer } from "../../../../../services/local/models/model-server.ts";
 import { type AgentLoop, type ExtensionFactory, loadAgentLoop } from "../../agent-loop/agent-loop.ts";
+import { createPlainSession } from "../../agent-loop/plain-session.ts";
 import { resolvePiReasoningCapability } from "./pi-model-defaults.ts";
 import { buildModel, type ModelBuildInput, normalizePiBaseUrl } from "./pi-model-registry.ts";
 import { resolvePiThinkingLevel } from "./pi-thinking-level.ts";
@@ -62,33 +63,16 @@ async function startSession(
       parameters: { type: "object", properties: {} } as never,
       execute: async () => ({ content: [{ type: "text", text: "found" }], details: {} }),
     });
-  const agentDir = join(folder, "agent");
-  const resourceLoader = new loop.DefaultResourceLoader({
+  const { session } = await createPlainSession(loop, {
     cwd: folder,
-    agentDir,
+    agentDir: join(folder, "agent"),
     settingsManager,
-    noContextFiles: true,
-    noExtensions: true,
-    noSkills: true,
-    noPromptTemplates: true,
-    noThemes: true,
-    extensionFactories: [lookUp, ...extensions],
-    systemPromptOverride: () => "You help.",
-  });
-  await resourceLoader.reload();
-  const sessionManager = loop.SessionManager.inMemory(folder);
-  const { session } = await loop.createAgentSession({
-    cwd: folder,
-    agentDir,
     modelRuntime,
-    settingsManager,
-    resourceLoader,
-    sessionManager,
+    sessionManager: loop.SessionManager.inMemory(folder),
     model,
     thinkingLevel,
-    noTools: "builtin",
+    resources: { extensionFactories: [lookUp, ...extensions], systemPromptOverride: () => "You help." },
   });
-  await session.bindExtensions({});
   return session;
 }
 
