@@ -4,6 +4,7 @@
 import { randomUUID } from "node:crypto";
 import type { IncomingMessage, RequestListener, ServerResponse } from "node:http";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { FULL_DISK_TEXT, tellsOfFullDisk } from "@velmora/shared/utils/errors/full-disk.ts";
 import { parseWithSchema } from "@velmora/shared/utils/schema.ts";
 import type * as z from "zod";
 import type { Log } from "./log.ts";
@@ -137,9 +138,8 @@ function fail(call: Call, error: unknown, log: Log): void {
 
 /** Of a full disk the person can be told. */
 function explain(error: unknown): ServiceError {
-  const isFull = /^ENOSPC:|^database or disk is full$/.test(errorMessage(error));
-  return isFull
-    ? new ServiceError(507, "磁盘空间不足，请先腾出一些空间")
+  return tellsOfFullDisk(errorMessage(error))
+    ? new ServiceError(507, FULL_DISK_TEXT)
     : new ServiceError(500, "本机服务内部错误，请查看 service.log");
 }
 

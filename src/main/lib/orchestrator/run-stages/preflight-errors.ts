@@ -3,6 +3,7 @@ import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { TypedError, TypedErrorAction } from "@velmora/shared/types/typed-error.ts";
 import type { ProjectRootStatus } from "@velmora/shared/types/workspace.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { FULL_DISK_TEXT } from "@velmora/shared/utils/errors/full-disk.ts";
 import {
   describeRootStatus,
   describeUnavailableRoot,
@@ -100,7 +101,7 @@ export function enterpriseSeatError(error: unknown): TypedError | null {
 
 /** The service's own words where they say what to do. */
 function wayOutOf(refusal: string): string {
-  if (/^(?:磁盘空间不足|模型配置有误)/.test(refusal)) return refusal;
+  if (refusal === FULL_DISK_TEXT || refusal.startsWith("模型配置有误")) return refusal;
   return refusal.includes("登录已失效")
     ? "登录已失效。请从左下角的账户菜单退出这个账号，再重新登录，工作都会保留。"
     : "请检查登录状态，或在设置中重新连接Velmora云模型。";
