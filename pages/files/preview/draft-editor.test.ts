@@ -67,6 +67,16 @@ it("writes a text that was taken back while it was being saved", async () => {
   expect(writes).toEqual(["新", "旧"]);
 });
 
+it("tells whoever asks while a save is under way how it has ended", async () => {
+  const { editor, enter } = mount();
+  await enter();
+  editor.changeDraft("新");
+  isFull = true;
+  const outcomes = Promise.all([editor.saveNow(), editor.saveNow()]);
+  await wait(100);
+  expect(await outcomes).toEqual(["failed", "failed"]);
+});
+
 it("never puts an old draft over a newer file", async () => {
   const first = mount();
   await first.enter();

@@ -123,7 +123,6 @@ export class DraftEditor {
   }
 
   async saveNow(): Promise<SaveOutcome> {
-    if (this.#view.saving) return "saved";
     clearTimeout(this.#autosave);
     this.#show({ saving: true });
     const outcome = await this.#save();
