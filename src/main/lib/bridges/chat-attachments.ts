@@ -1,6 +1,7 @@
 // Pictures and files from a chat: saved into the session's folder, and named to the agent.
 import { writeFileSync } from "node:fs";
 import { basename, extname, join, resolve } from "node:path";
+import { pictureTypeOfBytes } from "../media/image-content-validation.ts";
 import { numberedName } from "../sessions/dropped-files.ts";
 import { getAgentSessionWorkspacePath } from "../storage/config-paths.ts";
 import { fsErrorCode } from "../storage/fs-retry.ts";
@@ -16,11 +17,6 @@ export const LOOK_AT_FILES = "请查看上面附加的文件。";
 const MAX_STEM_LENGTH = 66;
 const MAX_EXTENSION_LENGTH = 16;
 
-const IMAGE_SIGNATURES = [
-  { mediaType: "image/png", pattern: /^\x89PNG/ },
-  { mediaType: "image/gif", pattern: /^GIF8/ },
-  { mediaType: "image/webp", pattern: /^RIFF.{4}WEBP/s },
-];
 const SAFE_IMAGE_EXTENSIONS = ["png", "gif", "webp", "bmp", "svg"];
 
 const log = createBridgeLog("Bridge 附件");
@@ -44,8 +40,7 @@ export function receivedImage(hint: string, data: Buffer): ReceivedAttachment {
 }
 
 export function inferImageMediaType(data: Buffer): string {
-  const head = data.toString("latin1", 0, 12);
-  return IMAGE_SIGNATURES.find(({ pattern }) => pattern.test(head))?.mediaType ?? "image/jpeg";
+  return pictureTypeOfBytes(data) ?? "image/jpeg";
 }
 
 export function inferExtension(mediaType: string): string {

@@ -32,10 +32,15 @@ const BEGINNINGS: [mediaType: string, start: RegExp][] = [
   ["image/webp", /^RIFF[\s\S]{4}WEBP/],
 ];
 
-/** The type of a picture in base64, by how it begins; nothing for what models don't take. */
-export function pictureTypeOf(data: string): string | undefined {
-  const start = Buffer.from(data.slice(0, 24), "base64").toString("latin1");
+/** The type of a picture by how it begins; nothing for what models don't take. */
+export function pictureTypeOfBytes(bytes: Buffer): string | undefined {
+  const start = bytes.toString("latin1", 0, 16);
   return BEGINNINGS.find(([, beginning]) => beginning.test(start))?.[0];
+}
+
+/** The same, of one in base64. */
+export function pictureTypeOf(data: string): string | undefined {
+  return pictureTypeOfBytes(Buffer.from(data.slice(0, 24), "base64"));
 }
 
 export function isValidImageBytes(mimeType: string, bytes: Uint8Array): boolean {
