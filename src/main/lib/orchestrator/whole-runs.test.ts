@@ -264,6 +264,19 @@ test("a message is heard although an earlier run is unfinished, of which the ses
   after.close();
 });
 
+test("a stop is heard while an earlier run is given up", async () => {
+  using world = openTestWorld({ scripts: [fails(UNFINISHED_RUN), reply("Too late")] });
+  const id = world.newSession();
+  const held = await PiDurableRun.open(durableFolder(join(getSdkConfigDir(), "sessions"), id));
+  const run = world.send(id, "go");
+  await until(() => vi.mocked(console.warn).mock.calls.some(([text]) => String(text).includes("放弃未登记")));
+  await world.agent.stopAgent(id);
+  held.close();
+  await run;
+  expect(world.adapter.queries).toHaveLength(1);
+  expect(completionsOf(world)).toMatchObject([{ stoppedByUser: true }]);
+});
+
 test("a query that doesn't end after its result is left behind, but not one that only repeated an earlier end", async () => {
   const hangs: Script = async ({ push, signal }) => {
     push(answer("Done"));

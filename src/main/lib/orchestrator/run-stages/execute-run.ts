@@ -84,10 +84,7 @@ function announcePlanMode({ run, workspace }: RunOrder, { events }: Orchestrator
   ensurePlanFolder(workspace, sessionId);
 }
 
-/**
- * Follows the query. When the agent loop has lost its file of the conversation, the run begins once more without it; and when
- * it still holds a run of which the session doesn't know, as after a full disk, that one is given up first.
- */
+/** Follows the query, and asks once more when the agent loop can be helped over what has hindered it. */
 async function follow(
   assembled: AssembledQuery,
   order: RunOrder,
@@ -95,32 +92,48 @@ async function follow(
   runs: RunRegistry,
   context: LoopContext,
 ): Promise<QueryOutcome> {
-  const { adapter, sessions } = needs;
-  const { sessionId, stop } = order.run;
+  const { stop } = order.run;
   order.run.queryStartedAt = Date.now();
   const query: AgentQueryInput = {
     ...assembled.query,
-    ...(order.pause.aborted && { beginsPaused: true }),
     ...createRunReports(order, needs, runs),
     canUseTool: createToolApproval(createApprovalContext(order, needs, runs, assembled)),
   };
+  const ask = (changes: Partial<AgentQueryInput> = {}) => {
+    const beginsPaused = order.pause.aborted && { beginsPaused: true };
+    return followQuery(needs.adapter.query({ ...query, ...changes, ...beginsPaused }), context);
+  };
   try {
-    return await followQuery(adapter.query(query), context);
+    return await ask();
   } catch (error) {
-    if (stop.aborted) throw error;
-    if (errorMessage(error) === UNFINISHED_RUN) {
-      console.warn(`[Agent 编排] 放弃未登记的中断任务: sessionId=${sessionId}`);
-      await abortInterruptedRun(sessionId, sessions, order.message.uuid);
-      return followQuery(adapter.query(query), context);
-    }
-    if (!isSessionNotFoundError(String(error))) throw error;
-    console.warn(`[Agent 编排] 会话记忆已丢失，重新建立: sessionId=${sessionId}`);
-    await abortInterruptedRun(sessionId, sessions);
-    const memory = { sdkSessionId: undefined, piSessionFile: undefined, piEntryBindings: undefined };
-    sessions.updateAgentSessionMeta(sessionId, memory);
-    if (stop.aborted) throw error;
-    return followQuery(adapter.query({ ...query, ...withoutMemory(assembled, order, needs) }), context);
+    const changes = stop.aborted ? undefined : await clearTheWay(error, assembled, order, needs);
+    // That may take a while. A stop in the meantime has found no query to end.
+    if (!changes || stop.aborted) throw error;
+    return ask(changes);
   }
+}
+
+/** Gives what the next attempt needs to be asked differently, or nothing when it would fail in the same way. */
+async function clearTheWay(
+  error: unknown,
+  assembled: AssembledQuery,
+  order: RunOrder,
+  needs: OrchestratorNeeds,
+): Promise<Partial<AgentQueryInput> | undefined> {
+  const { sessions } = needs;
+  const { sessionId } = order.run;
+  if (errorMessage(error) === UNFINISHED_RUN) {
+    // The session doesn't know of it, as after a full disk.
+    console.warn(`[Agent 编排] 放弃未登记的中断任务: sessionId=${sessionId}`);
+    await abortInterruptedRun(sessionId, sessions, order.message.uuid);
+    return {};
+  }
+  if (!isSessionNotFoundError(String(error))) return undefined;
+  console.warn(`[Agent 编排] 会话记忆已丢失，重新建立: sessionId=${sessionId}`);
+  await abortInterruptedRun(sessionId, sessions);
+  const memory = { sdkSessionId: undefined, piSessionFile: undefined, piEntryBindings: undefined };
+  sessions.updateAgentSessionMeta(sessionId, memory);
+  return withoutMemory(assembled, order, needs);
 }
 
 function withoutMemory(
