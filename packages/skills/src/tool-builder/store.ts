@@ -32,7 +32,7 @@ export function readTools(): ToolsFile {
 }
 
 export function writeTools(tools: ToolsFile): void {
-  writeJsonFileAtomic(join(homeFolder(), "chat-tools.json"), tools, false, PRIVATE);
+  writeJsonFileAtomic(join(homeFolder(), "chat-tools.json"), tools, { mode: PRIVATE });
 }
 
 /** Only the second variable reaches a Windows program that is started from inside Linux. Both name the same folder. */

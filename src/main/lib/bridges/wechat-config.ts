@@ -46,7 +46,7 @@ export function saveWeChatOwner(ilinkUserId: string): void {
 
 export function clearWeChatCredentials(): void {
   const path = getWeChatConfigPath();
-  writeJsonFileAtomic(path, SIGNED_OUT, true);
+  writeJsonFileAtomic(path, SIGNED_OUT, { skipBackup: true });
   // It holds the token too.
   rmSync(`${path}.bak`, { force: true });
   log.info("凭证已清除");

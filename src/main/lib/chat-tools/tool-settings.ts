@@ -33,7 +33,7 @@ export function getChatToolsConfig(): ChatToolsConfig {
 
 export function saveChatToolsConfig(config: ChatToolsConfig): void {
   try {
-    writeJsonFileAtomic(getChatToolsConfigPath(), config, false, PRIVATE);
+    writeJsonFileAtomic(getChatToolsConfigPath(), config, { mode: PRIVATE });
   } catch (error) {
     console.error("[Chat 工具配置] 保存配置失败:", error);
     throw new Error("保存 Chat 工具配置失败", { cause: error });

@@ -40,7 +40,7 @@ export function writeCheckpoint(
 ): void {
   const file = checkpointPath(place, question);
   mkdirSync(dirname(file), { recursive: true });
-  writeJsonFileAtomic(file, checkpoint, true, PRIVATE_FILE_MODE);
+  writeJsonFileAtomic(file, checkpoint, { mode: PRIVATE_FILE_MODE, skipBackup: true });
 }
 
 export function checkpointPath(

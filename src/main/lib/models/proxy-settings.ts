@@ -49,7 +49,7 @@ export async function saveProxySettings({ enabled, mode, manualUrl }: ProxySetti
     const manualCredentials = given.credentials && protect(given.address, given.credentials, stored);
     const settings: StoredProxySettings = { enabled, mode, manualUrl: given.address, manualCredentials };
     // A backup would keep the plain password of an older file.
-    writeJsonFileAtomic(getProxySettingsPath(), settings, wasPlain, PRIVATE);
+    writeJsonFileAtomic(getProxySettingsPath(), settings, { mode: PRIVATE, skipBackup: wasPlain });
     const shown = manualUrl && redactProxyUrl(manualUrl);
     console.log("[代理配置] 配置已保存:", { enabled, mode, manualUrl: shown });
   } catch (error) {

@@ -27,7 +27,11 @@ export function createDefaultAppCache() {
       const all = [[key, { ...app, updatedAt: Date.now() }] as const, ...entries()];
       loaded = new Map(all.sort(([, a], [, b]) => b.updatedAt - a.updatedAt).slice(0, MAX_ENTRIES));
       try {
-        writeJsonFileAtomic(getDefaultAppsCachePath(), { version: VERSION, entries: Object.fromEntries(loaded) }, true);
+        writeJsonFileAtomic(
+          getDefaultAppsCachePath(),
+          { version: VERSION, entries: Object.fromEntries(loaded) },
+          { skipBackup: true },
+        );
       } catch (error) {
         console.warn("[DefaultApp] 写入默认 App 缓存失败:", error);
       }

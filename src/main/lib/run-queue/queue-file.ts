@@ -30,7 +30,7 @@ export function readAgentQueue(sessionId: string, secrets: Secrets): QueuedAgent
 /** Refuses what could not be read again: one such message would make the others unreadable too. */
 export function writeAgentQueue(sessionId: string, entries: readonly QueuedAgentMessage[], secrets: Secrets): void {
   const encrypted = Buffer.from(secrets.encrypt(JSON.stringify(entriesSchema.parse(entries)))).toString("base64");
-  writeJsonFileAtomic(queuePath(sessionId), { encrypted }, true, PRIVATE_FILE_MODE, true);
+  writeJsonFileAtomic(queuePath(sessionId), { encrypted }, { mode: PRIVATE_FILE_MODE, skipBackup: true, flush: true });
 }
 
 function queuePath(sessionId: string): string {

@@ -44,7 +44,7 @@ export async function seedDefaultPersonalAgents(): Promise<void> {
   }
   for (const { templateId, marker } of missing) {
     addMarketAgents([templateId]);
-    writeJsonFileAtomic(markerPath(marker), { configured: true }, false, PRIVATE);
+    writeJsonFileAtomic(markerPath(marker), { configured: true }, { mode: PRIVATE });
   }
 }
 

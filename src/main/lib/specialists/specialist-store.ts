@@ -135,7 +135,7 @@ function readEntries(read: typeof readJsonFileSafe): unknown[] {
 }
 
 function writeEntries(agents: readonly unknown[]): void {
-  writeJsonFileAtomic(getAgentPersonasPath(), { version: STORE_VERSION, agents }, false, PRIVATE);
+  writeJsonFileAtomic(getAgentPersonasPath(), { version: STORE_VERSION, agents }, { mode: PRIVATE });
 }
 
 /** The file is read many times a minute; each bad record is told of once. */

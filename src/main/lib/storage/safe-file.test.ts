@@ -98,13 +98,13 @@ test("on a full disk a damaged store is still served, but not changed", () => {
 
 test("a write keeps the version before it, unless told not to", () => {
   for (const version of [1, 2]) writeJsonFileAtomic(store, { version });
-  writeJsonFileAtomic(store, { version: 3 }, true);
+  writeJsonFileAtomic(store, { version: 3 }, { skipBackup: true });
   expect(present()).toEqual({ "": V3, ".bak": V1 });
 });
 
 test.skipIf(process.platform === "win32")("a private store and its companions are closed to others", () => {
   put({ "": V1, ".tmp": V1, ".bak": V1 });
-  writeJsonFileAtomic(store, { version: 2 }, false, 0o600);
+  writeJsonFileAtomic(store, { version: 2 }, { mode: 0o600 });
   const modes = [store, `${store}.bak`].map((path) => statSync(path).mode & 0o777);
   expect(modes).toEqual([0o600, 0o600]);
   expect(existsSync(`${store}.tmp`)).toBe(false);

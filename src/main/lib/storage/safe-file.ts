@@ -16,13 +16,19 @@ import { fsErrorCode, retryWhileBusy } from "./fs-retry.ts";
 
 const PERMISSION_BITS = 0o7777;
 
-/** Writes the whole record. `mode` keeps a private store private; `flush` waits until the device has the data. */
+interface WriteOptions {
+  /** Keeps a private store private. */
+  mode?: number;
+  skipBackup?: boolean;
+  /** Waits until the device has the data. */
+  flush?: boolean;
+}
+
+/** Writes the whole record. */
 export function writeJsonFileAtomic(
   filePath: string,
   data: unknown,
-  skipBackup = false,
-  mode?: number,
-  flush = false,
+  { mode, skipBackup, flush }: WriteOptions = {},
 ): void {
   const { temporary, backup } = restrictAll(filePath, mode);
   if (!skipBackup && existsSync(filePath)) {
@@ -148,7 +154,9 @@ function recover(
 
   const previous = readVersion(backup, accepts);
   if (previous.state === "readable") {
-    return serve(previous.record, ".bak", () => writeJsonFileAtomic(filePath, previous.record, true, mode));
+    return serve(previous.record, ".bak", () =>
+      writeJsonFileAtomic(filePath, previous.record, { mode, skipBackup: true }),
+    );
   }
   if (previous.state === "damaged" || previous.state === "unreadable") {
     console.error(`[数据恢复] .bak 文件也损坏: ${backup}`);

@@ -169,7 +169,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       const state: MainWindowState = { ...window.bounds(), isMaximized: window.isMaximized() };
       try {
         updateSettings({ mainWindowState: state });
-        writeJsonFileAtomic(lastLookFile(), lookNow(), true);
+        writeJsonFileAtomic(lastLookFile(), lookNow(), { skipBackup: true });
       } catch {
         // Logged by the settings; the window's place is not worth more.
       }

@@ -56,7 +56,7 @@ export class RecordFolder<Stored extends { id: string }> {
   write(record: Stored): void {
     const path = this.pathOf(record.id);
     mkdirSync(dirname(path), { recursive: true });
-    writeJsonFileAtomic(path, record, false, PRIVATE);
+    writeJsonFileAtomic(path, record, { mode: PRIVATE });
   }
 
   /** With its companions, from which it would come back. */

@@ -84,7 +84,7 @@ export function writeWorkspaces(workspaces: readonly AgentWorkspace[]): void {
   for (const workspace of workspaces) FIELDS.assert(workspace);
   try {
     // Written seldom, and a power cut that took it would take every work from its project: so it waits for the device.
-    writeJsonFileAtomic(getAgentWorkspacesIndexPath(), { version: INDEX_VERSION, workspaces }, false, undefined, true);
+    writeJsonFileAtomic(getAgentWorkspacesIndexPath(), { version: INDEX_VERSION, workspaces }, { flush: true });
   } catch (error) {
     console.error("[Agent 工作区] 写入索引文件失败:", error);
     throw new Error("写入项目配置索引失败", { cause: error });

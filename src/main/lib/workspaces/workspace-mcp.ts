@@ -54,7 +54,7 @@ function change(workspaceSlug: string, update: (config: WorkspaceMcpConfig) => S
     // Also before a file is replaced as a whole: a damaged one is set aside, and one that can't be read is kept.
     const config = normalizeWorkspaceMcpConfig(update(read(workspaceSlug, readJsonFileForUpdate)));
     mkdirSync(workspacePath(workspaceSlug), { recursive: true });
-    writeJsonFileAtomic(mcpPath(workspaceSlug), config, false, PRIVATE);
+    writeJsonFileAtomic(mcpPath(workspaceSlug), config, { mode: PRIVATE });
     console.log(`[Agent 工作区] 已保存 MCP 配置: ${workspaceSlug}`);
   } catch (error) {
     console.error("[Agent 工作区] 保存 MCP 配置失败:", error);
