@@ -47,6 +47,43 @@ test("what came due while the computer slept leaves the network a moment to come
   expect(task(id).lastSessionId).toBeDefined();
 });
 
+test("a task keeps its hour where the person travels to, and a clock that is set back doesn't put it off", async () => {
+  vi.stubEnv("TZ", "Europe/Berlin");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { scheduler, seen, create, task } = openAutomations();
+  const [daily, often, due] = [create({ scheduleType: "daily" }), create(), create({ intervalMinutes: 1 })];
+  const isAt = (id: string, time: number) => until(() => task(id).nextRunAt === time);
+  scheduler.startScheduler();
+  vi.stubEnv("TZ", "America/New_York");
+  seen.now += MINUTE;
+  await isAt(daily, new Date("2027-03-15T09:00").getTime());
+  await until(() => task(due).runCount === 1);
+  scheduler.stopScheduler();
+
+  vi.stubEnv("TZ", "Asia/Shanghai");
+  scheduler.startScheduler();
+  await isAt(daily, new Date("2027-03-16T09:00").getTime());
+  seen.now -= 365 * DAY;
+  await isAt(daily, new Date("2026-03-16T09:00").getTime());
+  await isAt(often, seen.now + 10 * MINUTE);
+});
+
+test("of many tasks that are due at once, ten run at a time", async () => {
+  const { scheduler, seen, create, task, world } = openAutomations(
+    ...Array(10).fill(workUntilStopped()),
+    reply("好了"),
+  );
+  const ids = Array.from({ length: 12 }, () => create());
+  const running = () => ids.filter((id) => task(id).lastSessionId);
+  scheduler.startScheduler();
+  seen.now += 10 * MINUTE;
+  await until(() => running().length === 10);
+  await until(() => world.adapter.queries.length === 10);
+  await world.agent.stopAgent(task(ids[0]!).lastSessionId!);
+  await until(() => running().length === 12);
+  await Promise.all(running().map((id) => world.agent.stopAgent(task(id).lastSessionId!)));
+});
+
 test("a task waits for the session that has made it", async () => {
   const { scheduler, seen, create, task, world } = openAutomations(workUntilStopped(), reply("好了"));
   const sourceSessionId = world.newSession();

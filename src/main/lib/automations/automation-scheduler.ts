@@ -20,6 +20,8 @@ import { chooseRunSession, type RunAgents } from "./run-session.ts";
 
 export const TICK_INTERVAL_MS = 30_000;
 const FAILURES_TO_PAUSE = 5;
+/** Each has a process of its own. What else is due waits for a later tick. */
+const MAX_RUNS_AT_ONCE = 10;
 const SKIP_REASON = "上一轮尚未结束";
 
 export interface SchedulerNeeds {
@@ -42,6 +44,7 @@ export class AutomationScheduler {
   readonly #runningAutomations = new Set<string>();
   #timer: NodeJS.Timeout | undefined;
   #tickedAt = 0;
+  #timeZoneOffset = 0;
 
   constructor(store: AutomationStore, needs: SchedulerNeeds) {
     this.#store = store;
@@ -52,7 +55,8 @@ export class AutomationScheduler {
     if (this.#timer) return;
     const { tickMs, now } = this.#needs;
     this.#tickedAt = now();
-    this.#attempt("顺延错过的任务失败", () => this.#store.skipMissedRuns());
+    this.#timeZoneOffset = readTimeZoneOffset(this.#tickedAt);
+    this.#attempt("顺延错过的任务失败", () => this.#store.alignNextRuns({ skipsMissed: true }));
     this.#timer = setInterval(() => this.#tick(), tickMs).unref();
     console.log(`[定时任务] 调度器已启动，tick 周期 ${tickMs / 1000}s`);
   }
@@ -75,13 +79,25 @@ export class AutomationScheduler {
 
   #tick(): void {
     const now = this.#needs.now();
+    const timeZoneOffset = readTimeZoneOffset(now);
     const hasSlept = now - this.#tickedAt > 2 * this.#needs.tickMs;
+    const hasClockChanged = now < this.#tickedAt || timeZoneOffset !== this.#timeZoneOffset;
     this.#tickedAt = now;
+    this.#timeZoneOffset = timeZoneOffset;
+    // Whoever has travelled means the time of the new place.
+    if (hasClockChanged) {
+      this.#attempt("调整执行时间失败", () => {
+        this.#store.alignNextRuns({ skipsMissed: false });
+        this.#needs.agents.tellWindows("automation:changed");
+      });
+    }
     // The computer has just woken. What is due waits for the next tick, since without a network it would only fail.
     if (hasSlept) return;
-    for (const automation of this.#store.listAutomations()) {
-      const { id, active, nextRunAt = Number.POSITIVE_INFINITY, sourceSessionId } = automation;
-      if (!active || !isAutomationRunnable(automation) || now < nextRunAt || this.#runningAutomations.has(id)) continue;
+    const waitingLongest = this.#store.listAutomations().toSorted((a, b) => nextRunOf(a) - nextRunOf(b));
+    for (const automation of waitingLongest) {
+      const { id, active, sourceSessionId } = automation;
+      if (now < nextRunOf(automation) || this.#runningAutomations.size >= MAX_RUNS_AT_ONCE) return;
+      if (!active || !isAutomationRunnable(automation) || this.#runningAutomations.has(id)) continue;
       // The agent that has made the task may still be changing it.
       if (sourceSessionId && this.#needs.agents.agent.isAgentSessionActive(sourceSessionId)) continue;
       void this.#runAutomation(automation);
@@ -167,6 +183,14 @@ export class AutomationScheduler {
       console.error(`[定时任务] ${failure}:`, error);
     }
   }
+}
+
+const nextRunOf = ({ nextRunAt = Number.POSITIVE_INFINITY }: Automation) => nextRunAt;
+
+/** Node.js asks the system for the time zone once, and again only after this variable was touched. */
+function readTimeZoneOffset(now: number): number {
+  if (!process.env.TZ) delete process.env.TZ;
+  return new Date(now).getTimezoneOffset();
 }
 
 function failureOf(outcome: RunOutcome): string | undefined {

@@ -100,14 +100,22 @@ export class AutomationStore {
     });
   }
 
-  /** What was due while the program was closed moves on to its next time. A single run stays due. */
-  skipMissedRuns(): void {
+  /**
+   * Gives repeating tasks the next time that their schedule names by the present clock and time zone. What is due stays due,
+   * unless it counts as missed. A clock that was set back makes no pause between two runs longer.
+   */
+  alignNextRuns({ skipsMissed }: { skipsMissed: boolean }): void {
     const now = this.#now();
-    const isMissed = ({ active, scheduleType, nextRunAt }: Automation) =>
-      active && (nextRunAt === undefined || (nextRunAt <= now && scheduleType !== "once"));
-    if (!this.#file.read().some(isMissed)) return;
+    const nextRunOf = (automation: Automation) => {
+      const { active, scheduleType, nextRunAt } = automation;
+      const isDue = nextRunAt !== undefined && nextRunAt <= now;
+      if (!active || (nextRunAt !== undefined && scheduleType === "once") || (isDue && !skipsMissed)) return nextRunAt;
+      const next = computeNextRunAt(automation, now);
+      return scheduleType === "interval" && !isDue ? Math.min(next, nextRunAt ?? next) : next;
+    };
+    if (this.#file.read().every((automation) => nextRunOf(automation) === automation.nextRunAt)) return;
     this.#file.change((automations) => {
-      for (const automation of automations.filter(isMissed)) automation.nextRunAt = computeNextRunAt(automation, now);
+      for (const automation of automations) automation.nextRunAt = nextRunOf(automation);
     });
   }
 
