@@ -210,22 +210,16 @@ async function addDirToZip(archive: Archive, folder: string, prefix: string): Pr
   } catch (error) {
     return addExportWarning(archive, `已跳过无法读取的目录: ${folder} (${errorMessage(error)})`);
   }
-  const files = entries.filter((entry) => !entry.isDirectory());
-  for (let start = 0; start < files.length; start += READ_AT_ONCE) {
-    const batch = files.slice(start, start + READ_AT_ONCE);
-    const small = await Promise.all(batch.map((entry) => entry.isFile() && readSmallFile(join(folder, entry.name))));
-    for (const [index, entry] of batch.entries()) {
-      const path = join(folder, entry.name);
-      const name = `${prefix}/${entry.name}`;
-      const read = small[index];
-      if (entry.isSymbolicLink()) {
-        addExportWarning(archive, `已跳过符号链接: ${path}`);
-      } else if (entry.isFile() && !isArchiveItself(zip, path)) {
-        await (read ? zip.addBuffer(name, read.data, read.mtime) : zip.addLocalFile(path, name)).catch((error) => {
-          zip.assertWritable();
-          addExportWarning(archive, `已跳过无法读取的文件: ${path} (${errorMessage(error)})`);
-        });
-      }
+  for (const { name } of entries.filter((entry) => entry.isSymbolicLink())) {
+    addExportWarning(archive, `已跳过符号链接: ${join(folder, name)}`);
+  }
+  const files = entries.filter((entry) => entry.isFile()).map(({ name }) => join(folder, name));
+  const packed = files.filter((path) => !isArchiveItself(zip, path));
+  for (let start = 0; start < packed.length; start += READ_AT_ONCE) {
+    const batch = packed.slice(start, start + READ_AT_ONCE);
+    const small = await Promise.all(batch.map(readSmallFile));
+    for (const [index, path] of batch.entries()) {
+      await addFile(archive, path, `${prefix}/${basename(path)}`, small[index]);
     }
   }
   for (const { name } of entries.filter((entry) => entry.isDirectory())) {
@@ -237,8 +231,23 @@ async function addDirToZip(archive: Archive, folder: string, prefix: string): Pr
 /** Many small files take long only if each waits for the one before. */
 const READ_AT_ONCE = 32;
 
+interface ReadFile {
+  data: Buffer;
+  mtime: Date;
+}
+
+async function addFile(archive: Archive, path: string, name: string, read?: ReadFile): Promise<void> {
+  const { zip } = archive;
+  try {
+    await (read ? zip.addBuffer(name, read.data, read.mtime) : zip.addLocalFile(path, name));
+  } catch (error) {
+    zip.assertWritable();
+    addExportWarning(archive, `已跳过无法读取的文件: ${path} (${errorMessage(error)})`);
+  }
+}
+
 /** Nothing for a larger file, or one that can't be read: the archive reads it piece by piece, and tells what is wrong. */
-async function readSmallFile(path: string): Promise<{ data: Buffer; mtime: Date } | undefined> {
+async function readSmallFile(path: string): Promise<ReadFile | undefined> {
   try {
     const { size, mtime } = await lstat(path);
     return size <= ONE_CALL_SIZE ? { data: await readFile(path), mtime } : undefined;
