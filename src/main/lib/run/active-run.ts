@@ -15,12 +15,14 @@ export interface RunIdentity {
   stop: AbortSignal;
 }
 
-/** With `beforeMessage`, the uuid of a user's message, they go before it; else to the end. */
-export type PersistRunMessages = (
-  messages: readonly SDKMessage[],
-  durationMs: number,
-  beforeMessage: string | undefined,
-) => void;
+interface SaveOptions {
+  /** How long the run has taken so far. */
+  durationMs?: number;
+  /** The uuid of a user's message: they go before it, and not to the end. */
+  beforeMessage?: string;
+}
+
+export type PersistRunMessages = (messages: readonly SDKMessage[], options: SaveOptions) => void;
 
 export class ActiveRun implements RunIdentity {
   readonly sessionId: string;
@@ -92,7 +94,7 @@ export class ActiveRun implements RunIdentity {
 
   /** Brings the transcript up to date. What can't be saved stays unsaved. */
   save(beforeMessage?: string): void {
-    this.#persist(this.#unsaved, Date.now() - this.queryStartedAt, beforeMessage);
+    this.#persist(this.#unsaved, { durationMs: Date.now() - this.queryStartedAt, beforeMessage });
     this.#unsaved = [];
   }
 
@@ -116,13 +118,12 @@ export function belongsInTranscript(message: SDKMessage): boolean {
   }
 }
 
-/** Saves what belongs there, in one write. `durationMs` is how long the run has taken so far. */
+/** Saves what belongs there, in one write. */
 export function persistSDKMessages(
   transcripts: Pick<SessionTranscripts, "appendSDKMessages" | "insertSDKMessagesBefore">,
   sessionId: string,
   messages: readonly SDKMessage[],
-  durationMs?: number,
-  beforeMessage?: string,
+  { durationMs, beforeMessage }: SaveOptions = {},
 ): void {
   const _createdAt = Date.now();
   const stamp = (message: SDKMessage): SDKMessage => {

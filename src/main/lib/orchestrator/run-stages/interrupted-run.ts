@@ -57,11 +57,6 @@ function saveShownMessages(
 ): void {
   const known = new Set(transcripts.getAgentSessionSDKMessages(sessionId).map((message) => message.uuid));
   const shown = record.savedMessages().map(({ message }) => message);
-  persistSDKMessages(
-    transcripts,
-    sessionId,
-    shown.filter((message) => !known.has(message.uuid)),
-    undefined,
-    newerMessage,
-  );
+  const missing = shown.filter((message) => !known.has(message.uuid));
+  persistSDKMessages(transcripts, sessionId, missing, { beforeMessage: newerMessage });
 }
