@@ -19,8 +19,9 @@ const dev = args[0] === "--dev";
 try {
   process.exitCode = await start(dev ? args.slice(1) : args);
 } catch (error) {
-  console.error(error instanceof Error ? error.message : error);
-  process.exitCode = 1;
+  const { tellFailedStart } = await import("./start/failed-start.ts");
+  await tellFailedStart(error, { inWindow: !process.stdout.isTTY && !process.env.VELMORA_PERSONAL_TEST_HOME });
+  process.exit(1);
 }
 // The page builder would go on watching.
 if (dev) process.exit();

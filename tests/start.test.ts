@@ -1,4 +1,5 @@
 // The program as `npm start` runs it: one instance, and nothing left behind however it ends.
+import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import { readdirSync, rmSync } from "node:fs";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -41,5 +42,13 @@ test("whatever is killed takes the rest along, and the next start works", async 
   const next = startProgram({ home });
   await next.page();
   next.process.kill("SIGKILL");
+  await expectNothingLeft();
+});
+
+test("on a full disk the start says so, and names the data folder", async () => {
+  const { process: start, output } = startProgram({ home });
+  execFileSync("prlimit", [`--pid=${start.pid}`, "--fsize=1:"]);
+  expect((await once(start, "exit"))[0]).toBe(1);
+  expect(output()).toContain(`磁盘空间不足，请先腾出一些空间。\n数据文件夹：${home}`);
   await expectNothingLeft();
 });

@@ -10,7 +10,6 @@ import { findInstallation, removeOldVersions } from "../../src/main/lib/updater/
 import { programEnvironment } from "../start/environment.ts";
 import { runProgram } from "../start/program.ts";
 import { linkPackages } from "./link-packages.ts";
-import { showMessageBox } from "./message-box.ts";
 import { tryVersion } from "./try-version.ts";
 
 /** Only the build itself says where logins and conversations go. With its own service, the phone's address is the person's. */
@@ -22,11 +21,9 @@ const home = findInstallation(root);
 try {
   process.exit(await start());
 } catch (error) {
-  const { message, cause } = error as Error;
-  console.error(message);
   // From the system's menu there is no terminal. A version on trial leaves it to the old one to tell.
-  const isSeen = process.connected || process.env.VELMORA_PERSONAL_TEST_HOME;
-  if (!isSeen && hasScreen()) showMessageBox(typeof cause === "string" && cause ? cause : message);
+  const { tellFailedStart } = await import("../start/failed-start.ts");
+  await tellFailedStart(error, { inWindow: !process.connected && !process.env.VELMORA_PERSONAL_TEST_HOME });
   process.exit(1);
 }
 

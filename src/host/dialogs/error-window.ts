@@ -9,11 +9,21 @@ import { startBrowser } from "../browser/process.ts";
 export async function showErrorWindow(title: string, message: string): Promise<void> {
   const program = findBrowser();
   if (!program) throw new Error("没有找到可用的浏览器。");
-  const profileFolder = await mkdtemp(join(tmpdir(), "velmora-error-"));
   const text = (value: string): string => value.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
   const page = `<!doctype html><meta charset="utf-8"><title>${text(title)}</title>
     <style>body { font: 14px/1.6 sans-serif; margin: 24px } pre { font: inherit; white-space: pre-wrap }</style>
     <h3>${text(title)}</h3><pre>${text(message)}</pre>`;
+  try {
+    await showPage(program, page, tmpdir());
+  } catch (error) {
+    if (process.platform !== "linux") throw error;
+    // What it is to tell of may be a full disk. This folder lies in memory.
+    await showPage(program, page, "/dev/shm");
+  }
+}
+
+async function showPage(program: string, page: string, place: string): Promise<void> {
+  const profileFolder = await mkdtemp(join(place, "velmora-error-"));
   try {
     const browser = startBrowser({
       program,

@@ -1,0 +1,42 @@
+// Tells why the program doesn't run: in the terminal, and in a window to whoever has started it from an icon.
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { createDialogs } from "../../src/host/dialogs/dialogs.ts";
+import { createSystemDialogs } from "../../src/host/dialogs/system-dialogs.ts";
+import { runProgram } from "../../src/host/run-program.ts";
+import { hasScreen } from "../../src/host/screen.ts";
+import { findDataRoot } from "../../src/main/lib/storage/data-root.mjs";
+
+/** With less room than this, not even the service's database opens. */
+const NEEDED_BYTES = 64 * 1024;
+
+/** Returns when the person has closed the window. */
+export async function tellFailedStart(error: unknown, { inWindow }: { inWindow: boolean }): Promise<void> {
+  const { message, cause } = error as Error;
+  const text = (await findFaultOfFolder()) ?? (typeof cause === "string" && cause ? cause : message);
+  if (!inWindow || !hasScreen()) {
+    console.error(text);
+    return;
+  }
+  const dialogs = createDialogs({ page: () => null }, createSystemDialogs(process.platform, runProgram));
+  // Prints it as well.
+  await dialogs.errorBox("Velmora", text).catch((failure) => console.error("No window can tell of it:", failure));
+}
+
+/** A data folder that can't be written shows in many ways, of which few say so. */
+async function findFaultOfFolder(): Promise<string | undefined> {
+  const { root } = findDataRoot();
+  const probe = join(root, `start-${process.pid}.probe`);
+  try {
+    mkdirSync(root, { recursive: true, mode: 0o700 });
+    try {
+      writeFileSync(probe, Buffer.alloc(NEEDED_BYTES));
+    } finally {
+      rmSync(probe, { force: true });
+    }
+  } catch (error) {
+    // An installed build links the packages that this needs only when it starts.
+    const { explainWriteFailure } = await import("../../src/main/lib/storage/write-failure.ts");
+    return `${explainWriteFailure(error)}。\n数据文件夹：${root}\n解决之后，请再启动一次 Velmora。`;
+  }
+}
