@@ -132,6 +132,29 @@ test("a burst is one run with its files, past duplicates, broken frames and down
   expect(readFileSync(join(folder, "报告.txt"), "utf8")).toBe("内容");
 });
 
+test("a text waits for the file that it is about, and the last words of an answer for the network", async () => {
+  const held = heldRun("看了", "文件");
+  await using world = await openBotWorld(held);
+  await world.connectFeishu();
+  const { feishu, files } = world.server;
+  const { sees } = chatIn(world);
+  const download = Promise.withResolvers<void>();
+  files.set("slow", (response) => void download.promise.then(() => response.end("内容")));
+  feishu.send("file", { file_key: "slow", file_name: "报告.txt" });
+  feishu.say("总结一下");
+  await expect.poll(() => world.server.count("resources")).toBe(1);
+  expect(await chatIn(world).ask("/now")).toEqual([having("当前状态")]);
+  download.resolve();
+  await sees("看了");
+  expect(world.prompts()).toEqual([expect.stringMatching(/报告\.txt.*总结一下/s)]);
+
+  const goOnline = await world.server.goOffline();
+  held.go();
+  await expect.poll(world.log).toContain("没有网络，恢复后重新发送");
+  goOnline();
+  await sees("看了文件");
+});
+
 test("in a group the agent gets the quote, the members and the history, and its mentions become real ones", async () => {
   let further = "";
   await using world = await openBotWorld(async ({ query, push }) => {

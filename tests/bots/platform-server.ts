@@ -58,6 +58,16 @@ export async function startPlatformServer() {
     files,
     requests,
     overrides,
+    /** Until the function that comes back is called, nobody reaches the platforms. */
+    async goOffline(): Promise<() => void> {
+      const { port } = server.address() as AddressInfo;
+      const closed = once(server, "close");
+      server.close();
+      for (const socket of sockets.clients) socket.terminate();
+      server.closeAllConnections();
+      await closed;
+      return () => void server.listen(port, "127.0.0.1");
+    },
     count: (part: string) => requests.filter((route) => route.includes(part)).length,
     async [Symbol.asyncDispose]() {
       for (const socket of sockets.clients) socket.terminate();

@@ -123,6 +123,30 @@ describe.each(["dingtalk", "wechat"] as const)("%s", (name) => {
   });
 });
 
+test("what comes twice is answered once, and an answer waits for the network", async () => {
+  const held = [heldRun("钉钉", "答完"), heldRun("微信", "答完")];
+  await using world = await openBotWorld(...held);
+  const { dingtalk, wechat } = world.server;
+  await openChat(world, "dingtalk");
+  await openChat(world, "wechat");
+  for (const count of [1, 2]) {
+    dingtalk.send({ msgtype: "text", msgId: "same", text: { content: `第${count}次` } });
+    if (count === 1) await expect.poll(world.prompts).toHaveLength(1);
+  }
+  for (const id of [7, 7]) wechat.say("一次", { id });
+  await expect.poll(world.prompts).toHaveLength(2);
+  const goOnline = await world.server.goOffline();
+  for (const run of held) run.go();
+  await expect.poll(() => world.log().match(/没有网络，恢复后重新发送/g)).toHaveLength(2);
+  goOnline();
+  await expect
+    .poll(() => [dingtalk.shown(), wechat.shown()])
+    .toEqual([
+      [WORKING, "钉钉答完"],
+      [WORKING, "微信答完"],
+    ]);
+});
+
 describe("dingtalk", () => {
   const picture = (downloadCode: string) => ({ msgtype: "picture", content: { downloadCode } });
 
@@ -159,7 +183,7 @@ describe("dingtalk", () => {
     dingtalk.push(JSON.stringify({ type: "CALLBACK" }));
     const headers = { topic: "/v1.0/im/bot/messages/get", messageId: "broken" };
     dingtalk.push(JSON.stringify({ type: "CALLBACK", headers, data: `${WEBHOOK_KEY}"` }));
-    dingtalk.send({ msgtype: "audio" });
+    expect(await answersTo(shown, () => dingtalk.send({ msgtype: "audio" }))).toEqual(["目前仅支持文本和图片消息。"]);
     expect(await answersTo(shown, () => dingtalk.send(picture("a")))).toEqual([
       "📎 已收到 1 张图片，请继续发送文字消息以触发处理。",
     ]);
@@ -290,6 +314,9 @@ describe("wechat", () => {
       file("endless", { encrypt_query_param: "endless" }),
       file("away", { encrypt_query_param: "away" }),
     ];
+    expect(await answersTo(shown, () => wechat.send([{ type: 3, voice_item: {} }]))).toEqual([
+      "目前仅支持文本、图片和文件消息。",
+    ]);
     expect(await answersTo(shown, () => wechat.send(items), 4)).toEqual([
       "⚠️ 文件「declared」超过 20MB 限制，已跳过",
       "⚠️ 文件「endless」超过 20MB 限制，已跳过",
@@ -300,8 +327,8 @@ describe("wechat", () => {
 
     await ask("看看", 2);
     const folder = resolveAgentSessionWorkspacePath(WORKSPACE.slug, world.adapter.queries[0]!.sessionId);
-    expect(readdirSync(folder)).toEqual(expect.arrayContaining(["a- b.txt", "a- b-1.txt", "wechat-1-img-0.png"]));
-    expect(readFileSync(join(folder, "wechat-1-img-0.png"))).toEqual(PICTURE);
+    expect(readdirSync(folder)).toEqual(expect.arrayContaining(["a- b.txt", "a- b-1.txt", "wechat-2-img-0.png"]));
+    expect(readFileSync(join(folder, "wechat-2-img-0.png"))).toEqual(PICTURE);
     expect(readFileSync(join(folder, "a- b.txt"), "utf8")).toBe("一");
     expect(existsSync(join(folder, "../../a- b.txt"))).toBe(false);
   });

@@ -25,12 +25,11 @@ export class WeChatPlatform {
     this.#ground = ground;
   }
 
-  say(text: string, sender?: { from?: string }): void {
+  say(text: string, sender?: { from?: string; id?: number }): void {
     this.send([{ type: 1, text_item: { text } }], sender);
   }
 
-  send(items: object[], { from = WECHAT_OWNER } = {}): void {
-    const id = this.#messages.length + 1;
+  send(items: object[], { from = WECHAT_OWNER, id = this.#messages.length + 1 } = {}): void {
     const fixed = { message_type: 1, message_state: 2, context_token: "context" };
     this.#messages.push({ ...fixed, message_id: id, from_user_id: from, item_list: items });
   }

@@ -81,14 +81,15 @@ export class BridgeCommandHandler {
   // --- Messages for the agent ---
 
   async #handleUserMessage(message: IncomingMessage, attachments: readonly BridgeAttachment[]): Promise<void> {
-    const { needs, stopped } = this.#config;
+    const { needs, log, stopped } = this.#config;
     const { chatId, reply } = message;
     const announced = getSettings().agentChannelId ? this.ensureBinding(chatId) : undefined;
     if (!announced) return reply(NO_CHANNEL);
     if (this.isSessionActive(chatId)) return reply("❌ 上一条消息仍在处理中，请稍候再试");
     const workspaceName = getAgentWorkspace(announced.workspaceId)?.name ?? "默认";
     const title = needs.agents.sessions.getAgentSessionMeta(announced.sessionId)?.title || "新会话";
-    await reply(`${workspaceName} → ${title}: ⏳ Agent 处理中...`);
+    // The message counts, not its notice.
+    await reply(`${workspaceName} → ${title}: ⏳ Agent 处理中...`).catch((error) => log.error("发送提示失败:", error));
     if (stopped.aborted) return;
 
     // The session or its project may have gone while the notice was sent.

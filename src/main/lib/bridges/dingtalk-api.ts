@@ -9,6 +9,7 @@ import {
   MAX_DOWNLOAD_SIZE,
   postJson,
   readUpTo,
+  sendOnceOnline,
   withinTime,
 } from "./platform-requests.ts";
 
@@ -54,16 +55,21 @@ async function call(path: string, body: object, failure: string, headers?: Recor
 }
 
 /** Never fails. Whoever knows the address can write into the chat, so it stays out of the log. */
-export async function postToWebhook(webhook: string, content: string, log: BridgeLog): Promise<void> {
+export async function postToWebhook(
+  webhook: string,
+  content: string,
+  log: BridgeLog,
+  stopped: AbortSignal,
+): Promise<void> {
   try {
     if (!URL.canParse(webhook)) throw new Error("回复地址无效");
-    const response = await postJson(webhook, { msgtype: "text", text: { content } });
+    const response = await sendOnceOnline(() => postJson(webhook, { msgtype: "text", text: { content } }), stopped);
     const answer: unknown = await response.json().catch(() => undefined);
     if (!response.ok) log.error(`发送消息失败: HTTP ${response.status}`);
     else if (isRecord(answer) && answer.errcode) {
       log.error(`发送消息失败: errcode=${Number(answer.errcode)}`);
       if (content.length <= PIECE_LENGTH) return;
-      for (const piece of cutIntoPieces(content, PIECE_LENGTH)) await postToWebhook(webhook, piece, log);
+      for (const piece of cutIntoPieces(content, PIECE_LENGTH)) await postToWebhook(webhook, piece, log, stopped);
     }
   } catch (error) {
     log.error("发送消息异常:", describeFailure(error).replaceAll(webhook, "[REDACTED]"));

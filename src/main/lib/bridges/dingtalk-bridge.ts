@@ -13,6 +13,7 @@ import { dingTalkBots, getDecryptedBotClientSecret } from "./dingtalk-config.ts"
 import { parseRobotMessage, type RobotMessage } from "./dingtalk-message.ts";
 import { type DingTalkCredentials, openDingTalkStream } from "./dingtalk-stream.ts";
 import { backoffMs } from "./platform-requests.ts";
+import { RecentIds } from "./recent-ids.ts";
 import { isAllowedSender, StrangerReplies } from "./sender-gate.ts";
 
 const MAX_WEBHOOK_CACHE = 200;
@@ -29,7 +30,8 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
   readonly #api = new DingTalkApi(() => this.#credentials());
   readonly #inbox: ChatInbox;
   readonly #strangers = new StrangerReplies();
-  /** The latest of each conversation, for messages that come without one. */
+  readonly #recentMessageIds = new RecentIds();
+  /** The latest of each conversation: that of a message expires while a long run works on it. */
   readonly #webhooks = new Map<string, string>();
   #bot: DingTalkBotConfig;
   #status: BridgeStatus = { status: "disconnected" };
@@ -144,6 +146,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
     if (this.#life.signal.aborted) return;
     const message = parseRobotMessage(json);
     if (!message) return this.#log.error(`解析消息失败 (messageId=${messageId})`);
+    if (!this.#recentMessageIds.add(message.id || messageId)) return this.#log.info("跳过重复消息:", messageId);
     const { conversationId: chatId, senderId, senderNick, conversationType, content } = message;
     const reply = (text: string) => this.#send(message, text);
     if (!isAllowedSender(this.#bot, senderId)) {
@@ -151,7 +154,10 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
       return refusal ? reply(refusal) : undefined;
     }
     this.#rememberWebhook(message);
-    if (!content) return this.#log.info(`跳过不支持的消息类型: ${message.type}`);
+    if (!content) {
+      this.#log.info(`不支持的消息类型: ${message.type}`);
+      return reply("目前仅支持文本和图片消息。");
+    }
 
     const { text, downloadCodes } = content;
     const summary = {
@@ -185,8 +191,8 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
 
   async #send({ conversationId, sessionWebhook }: RobotMessage, text: string): Promise<void> {
     if (this.#life.signal.aborted) return;
-    const webhook = sessionWebhook || this.#webhooks.get(conversationId);
-    if (webhook) await postToWebhook(webhook, text, this.#log);
+    const webhook = this.#webhooks.get(conversationId) || sessionWebhook;
+    if (webhook) await postToWebhook(webhook, text, this.#log, this.#life.signal);
     else this.#log.warn("无法回复：没有可用的 sessionWebhook");
   }
 }

@@ -3,6 +3,8 @@ import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { textOf } from "./chat-text.ts";
 
 export interface RobotMessage {
+  /** The same when the message is delivered again. */
+  id: string;
   conversationId: string;
   conversationType: string;
   senderId: string;
@@ -29,6 +31,7 @@ export function parseRobotMessage(json: string): RobotMessage | undefined {
   }
   if (!textOf(message.conversationId)) return undefined;
   return {
+    id: textOf(message.msgId),
     conversationId: textOf(message.conversationId),
     conversationType: textOf(message.conversationType),
     senderId: textOf(message.senderId),

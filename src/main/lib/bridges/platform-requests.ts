@@ -1,11 +1,27 @@
 // How the bots reach their platforms: origins, time limits, and downloads that stop at their limit.
 import { BOT_ORIGINS } from "@velmora/shared/config/bot-addresses.ts";
 import { findDataRoot } from "../storage/data-root.mjs";
+import { createBridgeLog, describeFailure } from "./bridge-log.ts";
 
 export const REQUEST_TIMEOUT_MS = 15_000;
 export const DOWNLOAD_TIMEOUT_MS = 60_000;
 /** For what has no smaller limit of its own. */
 export const MAX_DOWNLOAD_SIZE = 50 * 1024 * 1024;
+
+/** What requests fail with that have never left this computer. */
+const OFFLINE_CODES = [
+  "ENOTFOUND",
+  "EAI_AGAIN",
+  "ECONNREFUSED",
+  "ENETDOWN",
+  "ENETUNREACH",
+  "EHOSTUNREACH",
+  "ETIMEDOUT",
+  "UND_ERR_CONNECT_TIMEOUT",
+];
+const LONGEST_OFFLINE_MS = 60 * 60_000;
+
+const log = createBridgeLog("Bot 网络");
 
 /** One server that plays all platforms. A real start never has one: it would be handed the bots' secrets. */
 export function getBotTestOrigin(): string | undefined {
@@ -37,6 +53,27 @@ export function postJson(url: string, body: unknown, options: PostOptions = {}):
     body: JSON.stringify(body),
     signal: withinTime(timeoutMs, signal),
   });
+}
+
+/** Sends again while there is no network. What may have arrived is not repeated: the chat would see it twice. */
+export async function sendOnceOnline<Result>(send: () => Promise<Result>, stopped: AbortSignal): Promise<Result> {
+  const startedAt = Date.now();
+  for (let failures = 1; ; failures++) {
+    try {
+      return await send();
+    } catch (error) {
+      if (stopped.aborted || !isOffline(error) || Date.now() - startedAt > LONGEST_OFFLINE_MS) throw error;
+      if (failures === 1) log.warn("没有网络，恢复后重新发送:", describeFailure(error));
+      await pause(backoffMs(failures, 1000), stopped);
+    }
+  }
+}
+
+/** `fetch` keeps the real reason in its error's cause. */
+function isOffline(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  const { code = "", syscall, cause }: NodeJS.ErrnoException = error;
+  return (OFFLINE_CODES.includes(code) && syscall !== "read") || isOffline(cause);
 }
 
 export class DownloadTooLargeError extends Error {}

@@ -8,7 +8,8 @@ import { MAX_IMAGE_SIZE, type ReceivedAttachment, receivedImage } from "./chat-a
 import { createJsonBridgeChatBindingStore } from "./chat-bindings.ts";
 import { ChatInbox } from "./chat-inbox.ts";
 import { clip, cutIntoPieces, textOf } from "./chat-text.ts";
-import { DownloadTooLargeError } from "./platform-requests.ts";
+import { DownloadTooLargeError, sendOnceOnline } from "./platform-requests.ts";
+import { RecentIds } from "./recent-ids.ts";
 import { ILinkClient, type WeChatMessage } from "./wechat-client.ts";
 import { getWeChatConfig, saveWeChatOwner, updateWeChatDefaultWorkspace } from "./wechat-config.ts";
 import {
@@ -34,6 +35,7 @@ export class WeChatReceiver {
   readonly #client: ILinkClient;
   readonly #stopped: AbortSignal;
   readonly #log: BridgeLog;
+  readonly #recentMessageIds = new RecentIds();
   #ownerId: string;
 
   constructor(credentials: WeChatCredentials, needs: BridgeNeeds, stopped: AbortSignal, log: BridgeLog) {
@@ -65,6 +67,10 @@ export class WeChatReceiver {
     const { message_type: type, message_state: state, context_token: contextToken = "" } = message;
     const chatId = textOf(message.from_user_id);
     if (type !== WECHAT_MESSAGE_TYPE.USER || state !== WECHAT_MESSAGE_STATE.FINISH || !this.#isOwner(chatId)) return;
+    // Several messages may share a number that is too large for JavaScript.
+    const isExact = typeof message.message_id === "string" || Number.isSafeInteger(message.message_id);
+    if (isExact && !this.#recentMessageIds.add(String(message.message_id)))
+      return this.#log.info("跳过重复消息:", message.message_id);
 
     const itemsOf = (itemType: number) => (message.item_list ?? []).filter((item) => item.type === itemType);
     const text = itemsOf(WECHAT_ITEM_TYPE.TEXT)
@@ -72,7 +78,11 @@ export class WeChatReceiver {
       .join("");
     const images = itemsOf(WECHAT_ITEM_TYPE.IMAGE).flatMap((item) => item.image_item ?? []);
     const files = itemsOf(WECHAT_ITEM_TYPE.FILE).flatMap((item) => item.file_item ?? []);
-    if (!text.trim() && images.length + files.length === 0) return;
+    const reply = (answer: string) => this.#send(chatId, answer, contextToken);
+    if (!text.trim() && images.length + files.length === 0) {
+      const isUnreadable = itemsOf(WECHAT_ITEM_TYPE.VOICE).length + itemsOf(WECHAT_ITEM_TYPE.VIDEO).length > 0;
+      return isUnreadable ? reply("目前仅支持文本、图片和文件消息。") : undefined;
+    }
     const messageId = message.message_id ?? `msg-${Date.now()}`;
     const summary = {
       from: chatId,
@@ -83,7 +93,6 @@ export class WeChatReceiver {
     };
     this.#log.info("收到消息:", summary);
 
-    const reply = (answer: string) => this.#send(chatId, answer, contextToken);
     const downloads = [
       ...images.map((image, index) => () => this.#fetchImage(image, `wechat-${messageId}-img-${index}`)),
       ...files.map(
@@ -135,7 +144,7 @@ export class WeChatReceiver {
   async #send(chatId: string, text: string, contextToken: string): Promise<void> {
     for (const piece of cutIntoPieces(text, REPLY_PIECE_LENGTH)) {
       if (this.#stopped.aborted) return;
-      await this.#client.sendText(chatId, piece, contextToken);
+      await sendOnceOnline(() => this.#client.sendText(chatId, piece, contextToken), this.#stopped);
     }
   }
 }

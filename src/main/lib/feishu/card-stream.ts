@@ -1,6 +1,6 @@
 // A card in a chat that changes while a run goes on. Versions replace each other while they wait, and one is sent at a time.
 import { createBridgeLog, describeFailure } from "../bridges/bridge-log.ts";
-import { pause } from "../bridges/platform-requests.ts";
+import { pause, sendOnceOnline } from "../bridges/platform-requests.ts";
 import type { FeishuApi, MessageTarget } from "./feishu-api.ts";
 import type { FeishuCard } from "./message-cards.ts";
 
@@ -66,7 +66,7 @@ export class CardStream {
     const sequence = this.#sequence++;
     for (let attempt = 0; !this.#stopped.aborted; attempt++) {
       try {
-        await this.#api.updateCard(this.#cardId, card, sequence);
+        await sendOnceOnline(() => this.#api.updateCard(this.#cardId, card, sequence), this.#stopped);
         return true;
       } catch (error) {
         if (attempt < RETRY_PAUSES_MS.length) {

@@ -1,9 +1,10 @@
 // Sends texts and cards into chats. A send that fails is logged, and its caller goes on.
+import { sendOnceOnline } from "../bridges/platform-requests.ts";
+import { RecentIds } from "../bridges/recent-ids.ts";
 import type { FeishuApi, MessageTarget } from "./feishu-api.ts";
 import type { FeishuBindings } from "./feishu-bindings.ts";
 import { log } from "./feishu-context.ts";
 import type { FeishuCard } from "./message-cards.ts";
-import { RecentIds } from "./recent-ids.ts";
 
 export class FeishuMessenger {
   /** What came and what was sent: neither is input a second time. */
@@ -38,9 +39,11 @@ export class FeishuMessenger {
   async #send(target: MessageTarget, content: string | FeishuCard, instead?: string): Promise<void> {
     if (this.#stopped.aborted) return;
     try {
-      const messageId = await (typeof content === "string"
-        ? this.#api.sendMessage(target, "text", { text: content })
-        : this.#api.sendMessage(target, "interactive", content));
+      const send = () =>
+        typeof content === "string"
+          ? this.#api.sendMessage(target, "text", { text: content })
+          : this.#api.sendMessage(target, "interactive", content);
+      const messageId = await sendOnceOnline(send, this.#stopped);
       this.recentMessageIds.add(messageId);
     } catch (error) {
       log.error("发送消息失败:", error);

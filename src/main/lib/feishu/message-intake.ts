@@ -10,6 +10,7 @@ import {
 import { textOf } from "../bridges/chat-text.ts";
 import { isCommand } from "../bridges/command-lookups.ts";
 import { DownloadTooLargeError } from "../bridges/platform-requests.ts";
+import { RecentIds } from "../bridges/recent-ids.ts";
 import { isAllowedSender, StrangerReplies } from "../bridges/sender-gate.ts";
 import type { ChatRuns } from "./chat-runs.ts";
 import { handleCommand } from "./feishu-commands.ts";
@@ -17,7 +18,6 @@ import { type FeishuContext, type FeishuMessageContext, log } from "./feishu-con
 import { resolveGroupMessageAccess } from "./group-access.ts";
 import { buildErrorCard } from "./message-cards.ts";
 import { postLines } from "./message-content.ts";
-import { RecentIds } from "./recent-ids.ts";
 import type { SessionMirror } from "./session-mirror.ts";
 
 const SUPPORTED_TYPES = ["text", "image", "post", "file"];
@@ -54,6 +54,8 @@ export class MessageIntake {
   readonly #strangers = new StrangerReplies();
   /** What came without a word waits for the chat's next text. */
   readonly #pending = new Map<string, ReceivedAttachment[]>();
+  /** Of each chat, the intake of its last message. Never fails. */
+  readonly #intakes = new Map<string, Promise<void>>();
   /** While a chat's command runs, its other messages are dropped. */
   readonly #commandChats = new Set<string>();
 
@@ -64,14 +66,25 @@ export class MessageIntake {
   }
 
   async handleFeishuMessage({ event_id: eventId, sender, message }: MessageEvent): Promise<void> {
-    const { messenger, stopped } = this.#context;
     if (!this.#recentEventIds.add(eventId)) return log.info("跳过重复事件 (event_id):", eventId);
     if (!message || sender?.sender_type !== "user") return;
-    const { message_id: messageId, chat_id: chatId, message_type: type } = message;
-    if (!messenger.recentMessageIds.add(messageId)) return log.info("跳过重复消息 (message_id):", messageId);
+    const { message_id: messageId, chat_id: chatId } = message;
+    if (!this.#context.messenger.recentMessageIds.add(messageId))
+      return log.info("跳过重复消息 (message_id):", messageId);
     if (this.#commandChats.has(chatId)) return log.info("跳过重入消息 (chatId lock):", chatId);
 
-    const senderOpenId = sender.sender_id?.open_id ?? "";
+    const intake = this.#takeIn(message, sender.sender_id?.open_id ?? "", this.#intakes.get(chatId));
+    this.#intakes.set(
+      chatId,
+      intake.catch(() => {}),
+    );
+    await intake;
+  }
+
+  /** A text must not overtake the file that it is about, however long that takes. A command waits for nothing. */
+  async #takeIn(message: IncomingMessage, senderOpenId: string, earlier: Promise<void> | undefined): Promise<void> {
+    const { messenger, stopped } = this.#context;
+    const { message_id: messageId, chat_id: chatId, message_type: type } = message;
     const isGroup = message.chat_type === "group";
     if ((isGroup && !(await this.#isMeantForBot(message, senderOpenId))) || stopped.aborted) return;
     if (!isAllowedSender(this.#context.bot, senderOpenId)) {
@@ -85,6 +98,7 @@ export class MessageIntake {
       return messenger.post(chatId, "目前仅支持文本、图片和文件消息。");
     }
     const content = await this.#readContent(message);
+    if (!isCommand(content.text)) await earlier;
     if (!stopped.aborted) await this.#accept(message, senderOpenId, content);
   }
 

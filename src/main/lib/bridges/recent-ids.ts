@@ -1,4 +1,4 @@
-// Feishu delivers an event again when it has missed the acknowledgement.
+// Platforms deliver a message again when they have missed its acknowledgement.
 
 const DEDUP_MAX = 200;
 
