@@ -9,12 +9,23 @@ export function classifyOutputLine(line: string): "normal" | "error" {
   return ERROR_START.test(line) || ERROR_WORD.test(line) ? "error" : "normal";
 }
 
+/** Colours, movements of the cursor and window titles. */
+const CONTROL_SEQUENCE = /\u001b(?:\][^\u0007\u001b]*(?:\u0007|\u001b\\)|\[[0-?]*[ -/]*[@-~]|[ -/]*[0-~])/g;
+
+/** A progress bar writes each of its steps over the last one. */
+const OVERWRITTEN = /^[^\n]*\r(?=[^\r\n])/gm;
+
+/** What is left to read of an output that was meant for a terminal. */
+export function readAsTerminal(output: string): string {
+  return output.replace(CONTROL_SEQUENCE, "").replace(OVERWRITTEN, "");
+}
+
 /** A small terminal: the command, and what it printed. */
 export function BashResultView({ input, result, isError }: ToolResultProps) {
   const command = readText(input, "command");
   return (
     <CollapsibleOutput
-      content={result}
+      content={result && readAsTerminal(result)}
       render={(shown) => (
         <div className="terminal select-text border border-transparent dark:border-line whitespace-pre-wrap break-all rounded-lg px-3.5 py-2.5 font-mono text-[12px] leading-[1.65]">
           {command && (

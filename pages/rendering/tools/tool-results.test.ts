@@ -1,6 +1,6 @@
 import { parseDiffFromFile } from "@pierre/diffs";
 import { describe, expect, it } from "vitest";
-import { classifyOutputLine } from "./bash-result.tsx";
+import { classifyOutputLine, readAsTerminal } from "./bash-result.tsx";
 import { locateEditLine, shiftDiffLines } from "./edit-diff.ts";
 import { highlightPattern, parseGrepOutput } from "./grep-output.ts";
 import { parseJsonObjectRows } from "./key-value-rows.ts";
@@ -87,6 +87,14 @@ describe("matches", () => {
 it("tells the lines of an error", () => {
   const lines = ["Warning: old", "x exception y", "Traceback (most recent call last)", "errors: 0", " error: x"];
   expect(lines.map(classifyOutputLine)).toEqual(["error", "error", "error", "normal", "normal"]);
+});
+
+it.each([
+  ["\u001b[1;31mred\u001b[0m \u001b]0;title\u0007text\u001b(B\r\nnext\r", "red text\r\nnext\r"],
+  ["a\n\r\u001b[K10%\r\u001b[K100%\nb", "a\n100%\nb"],
+  ["[0m is no colour", "[0m is no colour"],
+])("shows %j as a terminal does", (output, shown) => {
+  expect(readAsTerminal(output)).toBe(shown);
 });
 
 describe("search results", () => {
