@@ -208,6 +208,22 @@ story(
     await phone.getByText("进行中").waitFor({ state: "detached" });
     await look("failure");
 
+    // The connection breaks before the phone hears that its message has arrived.
+    await phone.evaluate(() => {
+      const { send } = WebSocket.prototype;
+      WebSocket.prototype.send = function (frame) {
+        send.call(this, frame);
+        if (!String(frame).includes("send_message")) return;
+        WebSocket.prototype.send = send;
+        this.close();
+      };
+    });
+    await app.service.script({ text: "听得见" });
+    await send("信号不好");
+    await shows(phone, "听得见");
+    await expect.poll(() => phone.getByLabel("消息").inputValue()).toBe("");
+    expect(await phone.getByText("信号不好").count()).toBe(1);
+
     const planFile = await app.page.evaluate(async () => {
       const { id, workspaceId } = (await pageBridge.listAgentSessions()).find(({ title }) => title === "整理标签")!;
       await pageBridge.updateSessionPermissionMode(id, "plan");

@@ -47,7 +47,8 @@ export interface RemoteMethods {
   list_sessions: { args: Empty; result: RemoteListing };
   get_transcript: { args: { sessionId: string }; result: RemoteTranscript };
   send_message: {
-    args: { sessionId: string; text: string };
+    /** A message whose answer was lost is sent again under its id, and taken only once. */
+    args: { sessionId: string; text: string; messageId: string };
     result: { userItemId: string; disposition: "started" | "queued" };
   };
   create_session: { args: { workspaceId?: string }; result: { session: RemoteSessionItem } };

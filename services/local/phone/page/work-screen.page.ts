@@ -70,6 +70,8 @@ export function createWorkScreen(connection: Connection, sessionId: string, titl
       heading.textContent = work.title;
       if (takesRunning) running = work.running;
       transcript.replace(work.items);
+      // Its answer was lost, but not the message.
+      if (transcript.has(`user:${box.sendingId()}`)) box.endSending();
       for (const id of cards.keys()) if (!work.pending.some(({ requestId }) => requestId === id)) removeCard(id);
       for (const request of work.pending) addCard(request);
     });
@@ -78,8 +80,9 @@ export function createWorkScreen(connection: Connection, sessionId: string, titl
   async function send(): Promise<void> {
     const text = box.field.value;
     if (!text.trim()) return;
-    const { userItemId, disposition } = await connection.request("send_message", { sessionId, text });
-    box.forget(text);
+    const messageId = box.beginSending(text);
+    const { userItemId, disposition } = await connection.request("send_message", { sessionId, text, messageId });
+    box.endSending();
     update(() => disposition === "queued" && queued.add(userItemId));
     area.scrollTop = area.scrollHeight;
   }
@@ -114,11 +117,22 @@ function createBox(key: string) {
   const field = element("textarea", { rows: 1, value, placeholder: "交代工作…", ariaLabel: "消息" });
   const keep = () => sessionStorage.setItem(key, field.value);
   field.oninput = keep;
+  const sendingKey = `${key}-sending`;
+  let sending: { id: string; text: string } | null = JSON.parse(sessionStorage.getItem(sendingKey) ?? "null");
   return {
     field,
+    sendingId: () => sending?.id,
+    /** Gives the message's id: the same one for as long as nobody knows whether the text has arrived. */
+    beginSending(text: string): string {
+      if (sending?.text !== text) sending = { id: crypto.randomUUID(), text };
+      sessionStorage.setItem(sendingKey, JSON.stringify(sending));
+      return sending.id;
+    },
     /** What was typed while the text was on its way stays. */
-    forget(sent: string) {
-      if (field.value.startsWith(sent)) field.value = field.value.slice(sent.length);
+    endSending() {
+      if (sending && field.value.startsWith(sending.text)) field.value = field.value.slice(sending.text.length);
+      sending = null;
+      sessionStorage.removeItem(sendingKey);
       keep();
     },
   };

@@ -53,7 +53,7 @@ export function createPhoneRequests({ agent, deviceName, appVersion }: PhoneRequ
       if (!text) throw new Error("消息不能为空");
       if (text.length > MAX_TEXT_CHARS) throw new Error("消息过长");
       watchedSessionId = sessionId;
-      return agent.sendMessage(sessionId, text);
+      return agent.sendMessage(sessionId, text, textOrNothing(request.messageId));
     },
     create_session({ workspaceId }) {
       const session = agent.createSession(textOrNothing(workspaceId));

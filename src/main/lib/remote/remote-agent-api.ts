@@ -23,12 +23,15 @@ import { getAgentWorkspace, listAgentWorkspaces } from "../workspaces/workspace-
 import { projectRequest, projectTranscript, type RemotePayload } from "./projection.ts";
 
 const SESSION_LIMIT = 100;
+const REMEMBERED_MESSAGES = 100;
+const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 
 export interface RemoteAgentNeeds extends AnswerNeeds {
   /** Of the main window, while that is open. */
   getMainPage(): Page | undefined;
 }
 
+type Sent = RemoteMethods["send_message"]["result"];
 type PayloadHandler = (sessionId: string, payload: RemotePayload) => void;
 type RequestEvent = Extract<VelmoraEvent, { request: unknown }>;
 
@@ -36,6 +39,8 @@ export class RemoteAgentApi {
   readonly #needs: RemoteAgentNeeds;
   readonly #answers: RequestAnswers;
   readonly #handlers = new Set<PayloadHandler>();
+  /** By the message's id. */
+  readonly #sent = new Map<string, Promise<Sent>>();
 
   constructor(needs: RemoteAgentNeeds) {
     this.#needs = needs;
@@ -62,14 +67,22 @@ export class RemoteAgentApi {
     };
   }
 
-  /** Answers as soon as the run has been started or the message waits. */
-  async sendMessage(sessionId: string, text: string): Promise<RemoteMethods["send_message"]["result"]> {
+  /** Answers as soon as the run has been started or the message waits. What comes again gets its first answer. */
+  sendMessage(sessionId: string, text: string, messageId = ""): Promise<Sent> {
+    const uuid = UUID.test(messageId) ? messageId : randomUUID();
+    const sent = this.#sent.get(uuid) ?? this.#startOrEnqueue(sessionId, text, uuid);
+    this.#sent.set(uuid, sent);
+    sent.catch(() => this.#sent.delete(uuid));
+    if (this.#sent.size > REMEMBERED_MESSAGES) this.#sent.delete(this.#sent.keys().next().value!);
+    return sent;
+  }
+
+  async #startOrEnqueue(sessionId: string, text: string, uuid: string): Promise<Sent> {
     const { agent } = this.#needs.agents;
     const session = this.#requireSession(sessionId);
     const settings = getSettings();
     const channelId = session.channelId || settings.agentChannelId;
     if (!channelId) throw new Error("请先在电脑上选择模型");
-    const uuid = randomUUID();
     const userItemId = `user:${uuid}`;
     const input = {
       sessionId,
@@ -93,6 +106,7 @@ export class RemoteAgentApi {
     }
     // How a run has ended reaches the phone as that of any other does; only a refused start has no end.
     agent.runAgentHeadless(input, { source: "bridge", onError() {}, onComplete() {} }).catch((error) => {
+      this.#sent.delete(uuid);
       const message = errorMessage(error, "运行失败");
       for (const handler of this.#handlers) handler(sessionId, { kind: "run_error", message });
     });

@@ -1,4 +1,5 @@
 // The desktop's side, with the local service's real relay and a socket that plays the phone.
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { mkdirSync, writeFileSync } from "node:fs";
 import type { AddressInfo } from "node:net";
@@ -95,7 +96,10 @@ test("every end of a run reaches the phone, and only the watched work sends its 
 test("a message runs in the work's own mode, and waits while the work is busy", async () => {
   const { phone, world } = await pair(workUntilStopped(), reply("好"));
   const sessionId = world.newSession({ initial: { permissionMode: "plan", sourceAutomationId: "task" } });
-  expect(await phone.ask("send_message", { sessionId, text: "一" })).toMatchObject({ disposition: "started" });
+  const first = { sessionId, text: "一", messageId: randomUUID() };
+  const started = await phone.ask("send_message", first);
+  expect(started).toEqual({ disposition: "started", userItemId: `user:${first.messageId}` });
+  expect(await phone.ask("send_message", first)).toEqual(started);
   await until(() => world.adapter.queries.length === 1);
   expect(world.agent.getLivePermissionMode(sessionId)).toBe("plan");
   expect(world.sessions.getAgentSessionMeta(sessionId)).toMatchObject({ automationGraduated: true });
