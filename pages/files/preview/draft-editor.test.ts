@@ -9,20 +9,23 @@ const PATH = "/project/a.md";
 let disk: { content: string; isNotUtf8?: true };
 let writes: string[];
 let isFull: boolean;
+let isGone: boolean;
 let page: EventTarget;
 
 beforeEach(() => {
   vi.useFakeTimers();
-  [disk, writes, isFull, page] = [{ content: "旧" }, [], false, new EventTarget()];
-  const write = ({ content }: Pick<TextToSave, "content">) => {
-    if (!isFull) disk = { content };
-    return !isFull && writes.push(content) > 0;
+  [disk, writes, isFull, isGone, page] = [{ content: "旧" }, [], false, false, new EventTarget()];
+  const write = ({ content, mayCreate }: Pick<TextToSave, "content" | "mayCreate">) => {
+    if (isFull || (isGone && !mayCreate)) return false;
+    [disk, isGone] = [{ content }, false];
+    return writes.push(content) > 0;
   };
   vi.stubGlobal("addEventListener", page.addEventListener.bind(page));
   vi.stubGlobal("pageBridge", {
-    resolveAndReadFile: async () => ({ resolvedPath: PATH, ...disk }),
-    writeTextFile: (_path: string, content: string) =>
-      new Promise((resolve) => setTimeout(() => resolve(write({ content })), 10)),
+    resolveAndReadFile: async () => (isGone ? null : { resolvedPath: PATH, ...disk }),
+    filterMissingFilePaths: async (paths: string[]) => (isGone ? paths : []),
+    writeTextFile: (_path: string, content: string, _access: unknown, mayCreate?: boolean) =>
+      new Promise((resolve) => setTimeout(() => resolve(write({ content, mayCreate })), 10)),
     writeTextFileSync: write,
   });
 });
@@ -111,6 +114,22 @@ it.each([
   editor.adoptLoadedContent({ resolvedPath: PATH, content: "别人的" });
   await wait(100);
   expect([writes, editor.getView().draft, editor.hasChanges]).toEqual([written, draft, false]);
+});
+
+it("asks before it brings back a file that another program has removed, unless the page closes", async () => {
+  const { editor, enter, onConflict } = mount();
+  await enter();
+  isGone = true;
+  editor.changeDraft("我的");
+  await wait(1600);
+  expect([writes, await editor.saveNow(), onConflict.mock.lastCall![1]]).toEqual([[], "asked", true]);
+  onConflict.mock.lastCall![0].keepMine();
+  await wait(100);
+  expect([writes, editor.hasChanges]).toEqual([["我的"], false]);
+  isGone = true;
+  editor.changeDraft("更多");
+  page.dispatchEvent(new Event("beforeunload"));
+  expect(writes).toEqual(["我的", "更多"]);
 });
 
 it("keeps what could not be saved, against a changed file too, and writes it when the page closes", async () => {

@@ -31,8 +31,8 @@ interface DraftEditorOptions {
   onFileChanged(file?: ResolvedTextFile): void;
   /** A save has failed, and there is no editor on the screen to say so. */
   onUnseenFailure(): void;
-  /** Another program has changed the file under the draft. Nothing is written until the person has chosen. */
-  onConflict(ways: Record<"keepMine" | "takeTheirs", () => void>): void;
+  /** Another program has changed or removed the file under the draft. Nothing is written until the person has chosen. */
+  onConflict(ways: Record<"keepMine" | "takeTheirs", () => void>, isGone: boolean): void;
 }
 
 export class DraftEditor {
@@ -146,7 +146,8 @@ export class DraftEditor {
     if (!text) return;
     const { filePath, content } = text;
     // The closing may be held back, and the page go on.
-    if (pageBridge.writeTextFileSync({ filePath, content, access: this.#access })) this.#noteSaved(text);
+    const isSaved = pageBridge.writeTextFileSync({ filePath, content, access: this.#access, mayCreate: true });
+    if (isSaved) this.#noteSaved(text);
   }
 
   get #access() {
@@ -174,7 +175,7 @@ export class DraftEditor {
   }
 
   /** Writes the draft as it is when the save's turn has come. */
-  #save(): Promise<SaveOutcome> {
+  #save(mayCreate = false): Promise<SaveOutcome> {
     return runSerializedPreviewSave(this.#options.sessionId, this.#options.cacheKey, async () => {
       const text = this.unsaved();
       if (!text) {
@@ -182,14 +183,16 @@ export class DraftEditor {
         return "saved";
       }
       this.#show({ saveStatus: "saving" });
-      if (await this.#isHeldBack(text)) {
+      if (!mayCreate && (await this.#isHeldBack(text))) {
         this.#show({ saveStatus: "error" });
         return "asked";
       }
-      const isSaved = await pageBridge.writeTextFile(text.filePath, text.content, this.#access).catch((error) => {
-        console.error("[DiffTabContent] Markdown save failed:", error);
-        return false;
-      });
+      const isSaved = await pageBridge
+        .writeTextFile(text.filePath, text.content, this.#access, mayCreate)
+        .catch((error) => {
+          console.error("[DiffTabContent] Markdown save failed:", error);
+          return false;
+        });
       const outcome = isSaved ? "saved" : "failed";
       if (this.#isForgotten) return outcome;
       if (isSaved) this.#noteSaved(text);
@@ -199,28 +202,33 @@ export class DraftEditor {
     });
   }
 
-  /** Asks the person when the file holds neither what the draft began with nor what it would become. */
+  /** Asks the person when the file is gone, or holds neither what the draft began with nor what it would become. */
   async #isHeldBack({ filePath, content }: { filePath: string; content: string }): Promise<boolean> {
-    const theirs = await pageBridge.resolveAndReadFile(filePath, this.#access).catch(() => null);
-    const known = [this.state.file?.raw, content];
-    if (theirs?.resolvedPath !== filePath || known.includes(theirs.content) || this.#isForgotten) return false;
-    this.#options.onConflict({
-      keepMine: () => {
-        this.remember({
-          lastSavedDraft: toEditorText(theirs.content),
-          file: { path: filePath, raw: theirs.content },
-        });
-        void this.#save();
-      },
-      // The reload brings it.
-      takeTheirs: () => {
-        this.remember({ lastSavedDraft: this.state.draft });
-        markUnsaved(this);
-        this.#show({ saveStatus: "idle" });
-        this.#options.onFileChanged();
-      },
-    });
+    const found = await pageBridge.resolveAndReadFile(filePath, this.#access).catch(() => null);
+    const theirs = found?.resolvedPath === filePath ? found.content : undefined;
+    const isGone = theirs === undefined && (await this.#isMissing(filePath));
+    const isKnown = theirs === undefined || [this.state.file?.raw, content].includes(theirs);
+    if ((isKnown && !isGone) || this.#isForgotten) return false;
+    const keepMine = async () => {
+      if (theirs !== undefined) {
+        this.remember({ lastSavedDraft: toEditorText(theirs), file: { path: filePath, raw: theirs } });
+      }
+      if ((await this.#save(isGone)) === "failed") this.#options.onUnseenFailure();
+    };
+    // The reload brings it.
+    const takeTheirs = () => {
+      this.remember({ lastSavedDraft: this.state.draft });
+      markUnsaved(this);
+      this.#show({ saveStatus: "idle" });
+      this.#options.onFileChanged();
+    };
+    this.#options.onConflict({ keepMine, takeTheirs }, isGone);
     return true;
+  }
+
+  async #isMissing(path: string): Promise<boolean> {
+    const missing = await pageBridge.filterMissingFilePaths([path], this.#access).catch(() => []);
+    return missing.length > 0;
   }
 
   #noteSaved({ filePath, content, draft }: NonNullable<ReturnType<DraftEditor["unsaved"]>>): void {

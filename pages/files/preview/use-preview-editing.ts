@@ -30,13 +30,17 @@ export function usePreviewEditing(file: PreviewedFile, { entry, isStale }: Previ
       cacheKey: resolvePreviewCacheKey(file),
       onFileChanged: (text) => refreshPreviews(store, file, text && toTextEntry(text)),
       onUnseenFailure: () => toast.error(SAVE_FAILURE, { id: file.filePath, description: fileBaseName(file.filePath) }),
-      onConflict: ({ keepMine, takeTheirs }) =>
-        toast.warning(`“${fileBaseName(file.filePath)}”被其他程序改过，你的修改还没有保存`, {
+      onConflict: ({ keepMine, takeTheirs }, isGone) => {
+        const [event, mine, theirs] = isGone
+          ? ["被移走或删除了", "存回原处", "不再保存"]
+          : ["被其他程序改过", "保存我的", "用文件里的"];
+        toast.warning(`“${fileBaseName(file.filePath)}”${event}，你的修改还没有保存`, {
           id: file.filePath,
           duration: Number.POSITIVE_INFINITY,
-          action: { label: "保存我的", onClick: keepMine },
-          cancel: { label: "用文件里的", onClick: takeTheirs },
-        }),
+          action: { label: mine, onClick: keepMine },
+          cancel: { label: theirs, onClick: takeTheirs },
+        });
+      },
     });
   }, [store, file]);
   const view = useSyncExternalStore(editor?.subscribe ?? listenToNothing, () => editor?.getView());

@@ -1,4 +1,5 @@
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -96,6 +97,10 @@ test("saves to the very file that was opened, never to another of the same name"
   expect(await host.call("file:write-text", "README.md", "lost", withDocs)).toBe(false);
   expect(await host.call("file:write-text", join(folder, "outside/notes.md"), "x", access())).toBe(false);
   expect(await host.call("file:write-text", join(project, "LIESMICH.md"), 7, access())).toBe(false);
+  const create = (path: string) => host.call("file:write-text", join(folder, path), "back", access(), true);
+  const places = ["project/back.md", "outside/back.md", "project/gone/back.md"];
+  expect(await Promise.all(places.map(create))).toEqual([true, false, false]);
+  expect(places.map((path) => existsSync(join(folder, path)))).toEqual([true, false, false]);
   const texts = ["project/LIESMICH.md", "project/docs/README.md", "outside/notes.md"];
   expect(texts.map((path) => readFileSync(join(folder, path), "utf8"))).toEqual(["new", "of the docs", "outside"]);
 });

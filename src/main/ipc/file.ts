@@ -56,7 +56,8 @@ export function fileHandlers({ host, services: { guard } }: IpcContext): Handler
       return found;
     },
     "file:transcript-folders": () => ({ works: getAgentSessionsDir(), chats: getConversationsDir() }),
-    "file:write-text": (_from, filePath, content, access) => files.saveText({ filePath, content, access }),
+    "file:write-text": (_from, filePath, content, access, mayCreate) =>
+      files.saveText({ filePath, content, access, mayCreate }),
     "file:write-text-sync": (_from, text) =>
       files.saveText(text).catch((error) => {
         console.error("[IPC] file:write-text-sync 失败:", error);

@@ -17,8 +17,11 @@ export interface FileRequests {
   "file:locate-batch": { args: [filePaths: string[], access?: FileAccess]; reply: (string | null)[] };
   /** Where the transcripts of this account's works and chats lie. */
   "file:transcript-folders": { args: []; reply: { works: string; chats: string } };
-  /** Replaces an existing file, and never creates one. False when the path is refused. */
-  "file:write-text": { args: [filePath: string, content: string, access?: FileAccess]; reply: boolean };
+  /** Replaces an existing file, and creates one only when asked to. False when the path is refused. */
+  "file:write-text": {
+    args: [filePath: string, content: string, access?: FileAccess, mayCreate?: boolean];
+    reply: boolean;
+  };
   "file:resolve-path": { args: [filePath: string, access?: FileAccess]; reply: ResolvedFile | null };
   "file:prepare-pdf-preview": { args: [filePath: string, access?: FileAccess]; reply: PdfPreview | null };
   /** The bytes in base64; null for a file above the given number of bytes. */

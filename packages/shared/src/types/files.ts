@@ -157,6 +157,8 @@ export interface TextToSave {
   filePath: string;
   content: string;
   access?: FileAccess;
+  /** Also where no file is any more. The path must be a whole one, and its folder exist. */
+  mayCreate?: boolean;
 }
 
 export interface PdfPreview {

@@ -2,7 +2,7 @@
 import { realpathSync, statSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
 import { homedir } from "node:os";
-import { resolve } from "node:path";
+import { dirname, isAbsolute, resolve } from "node:path";
 import type { TextToSave } from "@velmora/shared/types/files.ts";
 import { exists, movePathSafely, renameEntry, rethrowExplained } from "../files/file-changes.ts";
 import { findFileToSave } from "../files/find-file.ts";
@@ -38,11 +38,12 @@ export function createPageFiles(guard: PathGuard) {
     return absolute;
   }
 
-  async function saveText({ filePath, content, access }: TextToSave): Promise<boolean> {
+  async function saveText({ filePath, content, access, mayCreate }: TextToSave): Promise<boolean> {
     if (typeof content !== "string") return false;
     const options = readFileAccess(access);
-    const path = await findFileToSave(filePath, guard.allowedBases(options));
-    if (!path || !guard.isAllowed(path, options)) {
+    const existing = await findFileToSave(filePath, guard.allowedBases(options));
+    const path = existing ?? (mayCreate === true && isAbsolute(filePath) ? resolve(filePath) : null);
+    if (!path || !guard.isAllowed(existing ?? dirname(path), options)) {
       console.warn("[IPC] file:write-text 拒绝越界路径:", path ?? filePath);
       return false;
     }

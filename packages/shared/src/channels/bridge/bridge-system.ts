@@ -60,7 +60,7 @@ export const SYSTEM_MEMBERS = {
   locateFilePaths: ["file:locate-batch", 2],
   getTranscriptFolders: ["file:transcript-folders", 0],
   /** Replaces an existing file. False when the path is refused. */
-  writeTextFile: ["file:write-text", 3],
+  writeTextFile: ["file:write-text", 4],
   /** An address under which the page can load the file; null when it isn't found. */
   resolveFilePath: ["file:resolve-path", 2],
   preparePdfPreview: ["file:prepare-pdf-preview", 2],
