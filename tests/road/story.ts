@@ -42,6 +42,9 @@ export const story = test
         takePictures(app.page, name),
   );
 
+// The start and the sign-in have a time limit of their own: on a busy machine they would use up that of the first story.
+story.beforeEach(({ app }) => void app);
+
 export async function report(app: App, name: string): Promise<void> {
   const shown = await app.page.locator("body").ariaSnapshot().catch(String);
   console.error(
