@@ -1,0 +1,54 @@
+// The last look at the pictures of a model request. Over a single one that is damaged, mislabelled or too large, a model's
+// service refuses the whole request, and every later one of the same task.
+import type { ImageContent, Message, TextContent } from "../agent-loop/agent-loop.ts";
+import { pictureTypeOfBytes } from "./image-content-validation.ts";
+import { listSessionMedia, type RegistryPlace } from "./media-registry.ts";
+import { mapPictures, note } from "./picture-messages.ts";
+
+/** What every service takes. Models look at larger pictures in about this size anyway. */
+const MAX_SIDE = 2_000;
+const MAX_BYTES = 3_300_000;
+
+/** Makes pictures smaller, and notes of those that can't be opened. Looks at each only once. */
+export function createPictureCheck(place: RegistryPlace): (messages: Message[]) => Promise<Message[]> {
+  const changed = new Map<string, ImageContent | TextContent | undefined>();
+  return async (messages) => {
+    const unknown = new Map<string, ImageContent>();
+    for (const message of messages) {
+      mapPictures(message, (picture, id) => {
+        if (!changed.has(id)) unknown.set(id, picture);
+        return picture;
+      });
+    }
+    for (const [id, picture] of unknown) {
+      changed.set(id, await makeUsable(picture).catch((error) => describeBroken(id, place, error)));
+    }
+    return messages.map((message) => mapPictures(message, (picture, id) => changed.get(id) ?? picture));
+  };
+}
+
+/** Nothing for a picture that may stay as it is. */
+async function makeUsable({ data, mimeType }: ImageContent): Promise<ImageContent | undefined> {
+  const bytes = Buffer.from(data, "base64");
+  const { default: sharp } = await import("sharp");
+  const picture = sharp(bytes, { failOn: "error", autoOrient: true });
+  const { width, height } = await picture.metadata();
+  const type = pictureTypeOfBytes(bytes);
+  if (type && Math.max(width, height) <= MAX_SIDE && bytes.length <= MAX_BYTES) {
+    // Only whoever reads all of it learns that its end is missing.
+    await picture.resize(1, 1, { fit: "fill" }).toBuffer();
+    return type === mimeType ? undefined : { type: "image", data, mimeType: type };
+  }
+  const smaller = await picture
+    .resize(MAX_SIDE, MAX_SIDE, { fit: "inside", withoutEnlargement: true })
+    .flatten({ background: "#ffffff" })
+    .jpeg({ quality: 85 })
+    .toBuffer();
+  return { type: "image", data: smaller.toString("base64"), mimeType: "image/jpeg" };
+}
+
+function describeBroken(id: string, { sessionId, dataDir }: RegistryPlace, error: unknown): TextContent {
+  const name = listSessionMedia(sessionId, dataDir).find(({ sha256 }) => sha256 === id)?.filename ?? "";
+  console.warn(`[会话素材] 图片无法打开，未发送给模型: ${name || id}`, error);
+  return note(`[图片 ${name} 无法打开：文件已损坏、过大或不是图片，本次未附带。请如实告诉用户。]`);
+}
