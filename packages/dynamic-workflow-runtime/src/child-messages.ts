@@ -9,12 +9,17 @@ import type {
   WorkflowSandboxResponse,
 } from "./protocol.ts";
 
+/** The end of a script abandons what is in flight, as the slower one of a race. When that is all there was, nothing is done. */
+const NOTHING_AWAITED = "脚本没有等任何一个步骤交付就结束了。每次 ask，以及调用它的函数，都要用 await 等待。";
+
 /** The handler never throws: a line that the engine can't take fails the run. */
 export function createMessageHandler(
   engine: WorkflowEngine,
   respond: (response: WorkflowSandboxResponse) => void,
 ): (message: WorkflowSandboxMessage | null) => void {
   const actorIds = new Map<string, string>();
+  let hasAsked = false;
+  let hasAnswered = false;
 
   function handleRequest(request: SandboxRequest): Promise<unknown> {
     const { siteId } = request;
@@ -24,6 +29,7 @@ export function createMessageHandler(
       case "ask": {
         const actorId = actorIds.get(request.actor);
         if (actorId === undefined) return refuse("UnknownActor", `Unknown subagent handle: ${request.actor}`);
+        hasAsked = true;
         return engine.ask(siteId, actorId, String(request.instructions ?? ""));
       }
       case "world-read":
@@ -50,13 +56,18 @@ export function createMessageHandler(
       actorIds.set(message.localId, engine.createActor(message.siteId, name, message.persona));
     } else if (message.kind === "request") {
       const { id } = message;
+      const answer = (response: WorkflowSandboxResponse) => {
+        hasAnswered = true;
+        respond(response);
+      };
       handleRequest(message).then(
-        (value) => respond({ kind: "response", id, ok: true, value }),
-        (error) => respond({ kind: "response", id, ok: false, error: toWireError(error) }),
+        (value) => answer({ kind: "response", id, ok: true, value }),
+        (error) => answer({ kind: "response", id, ok: false, error: toWireError(error) }),
       );
     } else if (message.kind === "event") handleEvent(message);
     else if (message.kind === "complete") {
-      if (message.ok) engine.complete(message.value);
+      if (message.ok && hasAsked && !hasAnswered) engine.fail(new WorkflowError("DriverError", NOTHING_AWAITED));
+      else if (message.ok) engine.complete(message.value);
       else engine.fail(scriptFailure(message.error));
     }
   }

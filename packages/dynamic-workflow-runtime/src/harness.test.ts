@@ -57,6 +57,8 @@ test.each<[string, unknown]>([
     try { items.send(1); } catch (error) { return [sum, error.name]; }`,
     [4_498_500, "ChannelClosed"],
   ],
+  ['return await Promise.race([ask("first"), ask("second")]);', "first"],
+  ['const main = async () => await ask("x"); main();', expect.stringMatching(/^errored .*没有等任何一个步骤/)],
   ['await ask("fail");', "errored ResultNotSubmitted: nothing came"],
   ['throw Object.assign(new Error("own"), { code: "Cancelled" });', "errored DriverError: own"],
   ["await ask('x'); await new Promise(() => {});", expect.stringContaining("errored DriverError: Stalled: ")],
