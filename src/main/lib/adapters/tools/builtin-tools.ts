@@ -57,7 +57,8 @@ export function createVelmoraBashToolOptions(runtimeEnv?: AgentRuntimeEnv): Bash
     exposeSessionEnvironment: false,
     spawnHook: ({ env: { PI_OFFLINE, PI_CODING_AGENT_DIR, ...env }, ...context }) => ({
       ...context,
-      env: mergeRuntimeEnv(env, runtimeEnv?.env),
+      // Nobody can type into an editor that Git opens for a message. This one takes over the message as it stands.
+      env: { ...mergeRuntimeEnv(env, runtimeEnv?.env), GIT_EDITOR: "true" },
     }),
   };
   if (runtimeEnv?.shellKind === "wsl") options.operations = createWslBashOperations(runtimeEnv);

@@ -108,7 +108,11 @@ describe("commands", () => {
   test("get the run's environment, with one spelling of each name", () => {
     const { spawnHook, shellPath } = createVelmoraBashToolOptions({ env: { Path: "/run" }, shellPath: "/git/bash" });
     const env = { PATH: "/old", HOME: "/home", PI_OFFLINE: "1" };
-    expect(spawnHook?.({ command: "c", cwd: "/", env }).env).toEqual({ Path: "/run", HOME: "/home" });
+    expect(spawnHook?.({ command: "c", cwd: "/", env }).env).toEqual({
+      Path: "/run",
+      HOME: "/home",
+      GIT_EDITOR: "true",
+    });
     expect(shellPath).toBe("/git/bash");
   });
 

@@ -19,6 +19,7 @@ const WSL_EXPORT_ENV_KEYS = [
   "no_proxy",
   "VELMORA_WINDOWS_SHELL",
   "VELMORA_WSL_DISTRO",
+  "GIT_EDITOR",
 ];
 
 export function createWslBashOperations(runtimeEnv: AgentRuntimeEnv): BashOperations {
