@@ -113,6 +113,16 @@ test("changes keep the looks, and what is new takes them from a neighbour", asyn
   expect(descendants(blocks[1]!, "w:jc").map((look) => look.getAttribute("w:val"))).toEqual(["both"]);
 });
 
+test("new text is not bold because some words of its model were", async () => {
+  const changed = change(
+    await makeDocument("收入 **三千二百八十万元** 增长\n\n**小结**", "-"),
+    { op: "insert", after: 1, text: "新段" },
+    { op: "text", block: 2, with: "总结" },
+  );
+  const { blocks } = openDocument(changed);
+  expect(blocks.map((block) => descendants(block, "w:b").length)).toEqual([1, 0, 1]);
+});
+
 test("control characters of copied text stay out of the file", async () => {
   const changed = change(await makeDocument("甲\v方\n\n乙", "-"), { op: "replace", find: "乙", with: "乙\v方" });
   expect(read(changed)).toContain("[1] 甲方\n[2] 乙方");

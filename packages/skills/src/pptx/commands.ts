@@ -1,6 +1,7 @@
 // What the skills for decks have in common: reading, changing, and writing a new one.
 import { type Command, type Options, Problem, requireNames } from "../shared/commands.ts";
 import { assertFree, readBytes, readText, writeResult } from "../shared/files.ts";
+import { requireOfficeName } from "../shared/office-file.ts";
 import { readOperations } from "../shared/operations.ts";
 import { readRange } from "../shared/ranges.ts";
 import { openDeck } from "./deck.ts";
@@ -22,6 +23,7 @@ export const DECK_COMMANDS: Record<"read" | "edit", Command> = {
     usage: "<文件.pptx> <操作.json 或 -> <输出.pptx>",
     run(names, { overwrite }) {
       const [input, source, output] = requireNames(names, ["文件", "操作", "输出文件"]);
+      requireOfficeName(output, "pptx");
       assertFree(output, overwrite);
       const deck = openDeck(readBytes(input));
       const operations = readOperations(source, deckOperation);
@@ -35,6 +37,7 @@ export const DECK_COMMANDS: Record<"read" | "edit", Command> = {
 
 export async function writeNewDeck(names: string[], { overwrite }: Options, style?: DeckStyle): Promise<string> {
   const [draft, output] = requireNames(names, ["草稿", "输出文件"]);
+  requireOfficeName(output, "pptx");
   assertFree(output, overwrite);
   const { bytes, slides, warnings } = await makeDeck(readText(draft), draft, style);
   writeResult(output, bytes, overwrite);

@@ -11,6 +11,14 @@ const DOCUMENT_RELATION = /\/relationships\/officeDocument$/;
 /** The files that Office wrote until 2003, and those with a password. */
 const OLD_FORMAT = [0xd0, 0xcf, 0x11, 0xe0];
 
+/** The names under which office programs open each kind. */
+const FILE_NAMES = { docx: /\.do[ct][xm]$/i, xlsx: /\.xl[st][xm]$/i, pptx: /\.p(pt|ot|ps)[xm]$/i };
+
+export function requireOfficeName(output: string, extension: keyof typeof FILE_NAMES): void {
+  if (FILE_NAMES[extension].test(output)) return;
+  throw new Problem(`写出的是 .${extension} 格式，${output} 打不开。把输出文件名改成以 .${extension} 结尾。`);
+}
+
 export interface Relation {
   id: string;
   /** The last word of its type: "image", "slide". */

@@ -70,7 +70,7 @@ function commonEnds(one: string, other: string): [head: number, tail: number] {
 /** Gives a paragraph a new text in the look of most of the old one. Pictures and notes in it stay. */
 export function setParagraphText(paragraph: Element, kind: Kind, text: string): void {
   const nodes = textNodes(paragraph, kind);
-  const main = nodes.reduce<Element | undefined>(
+  const main = plainest(nodes, kind).reduce<Element | undefined>(
     (longest, node) => (length(node) > length(longest) ? node : (longest ?? node)),
     undefined,
   );
@@ -91,6 +91,20 @@ export function setParagraphText(paragraph: Element, kind: Kind, text: string): 
   for (const node of childElements(paragraph, "a:br")) remove(node);
   for (const node of descendants(run, `${kind}:t`)) if (node !== main) remove(node);
   setText(main, text);
+}
+
+/** Without the words that stand out in bold, unless little else is there: a new text has no such words yet. */
+function plainest(nodes: Element[], kind: Kind): Element[] {
+  const plain = nodes.filter((node) => !isBold(node, kind));
+  const count = (list: Element[]) => list.reduce((sum, node) => sum + length(node), 0);
+  return count(plain) * 3 >= count(nodes) ? plain : nodes;
+}
+
+function isBold(node: Element, kind: Kind): boolean {
+  const look = childElements(closest(node, `${kind}:r`), `${kind}:rPr`)[0];
+  if (kind === "a") return attribute(look, "b") === "1";
+  const [mark] = childElements(look, "w:b");
+  return mark !== undefined && !/^(0|false|off)$/.test(attribute(mark, "w:val") ?? "");
 }
 
 /** Lines and tabs of the old text, not the end of a page, nor a tab's place in the paragraph's look. */

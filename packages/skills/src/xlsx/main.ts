@@ -1,6 +1,7 @@
 // "xlsx.mjs" of the skill "xlsx".
 import { Problem, requireNames, runCommands } from "../shared/commands.ts";
 import { assertFree, readBytes, writeResult } from "../shared/files.ts";
+import { requireOfficeName } from "../shared/office-file.ts";
 import { readOperations } from "../shared/operations.ts";
 import { blankWorkbook } from "./blank.ts";
 import { checkWorkbook } from "./check.ts";
@@ -8,7 +9,16 @@ import { changeWorkbook, workbookOperation } from "./edit.ts";
 import { readWorkbook, type Wish } from "./read.ts";
 import { Workbook } from "./workbook.ts";
 
+/** A table that another program has saved as text becomes a workbook with one sheet. */
+function openWorkbook(file: string): Workbook {
+  if (!/\.(csv|tsv)$/i.test(file)) return new Workbook(readBytes(file));
+  const workbook = new Workbook(blankWorkbook());
+  changeWorkbook(workbook, [{ op: "addSheet", name: "数据", csv: file }]);
+  return workbook;
+}
+
 function change(workbook: Workbook, source: string, output: string, overwrite?: boolean): string {
+  requireOfficeName(output, "xlsx");
   assertFree(output, overwrite);
   const operations = readOperations(source, workbookOperation);
   if (operations.length === 0) throw new Problem("没有给出任何操作。");
@@ -20,28 +30,28 @@ function change(workbook: Workbook, source: string, output: string, overwrite?: 
 
 await runCommands({
   read: {
-    usage: "<文件.xlsx> [--sheet 工作表] [--range A1:F50] [--formulas]",
+    usage: "<文件.xlsx 或 .csv> [--sheet 工作表] [--range A1:F50] [--formulas]",
     options: { sheet: { type: "string" }, range: { type: "string" }, formulas: { type: "boolean" } },
     run(names, options) {
       const [file] = requireNames(names, ["文件"]);
-      return readWorkbook(new Workbook(readBytes(file)), file, options as Wish);
+      return readWorkbook(openWorkbook(file), file, options as Wish);
     },
   },
   check: {
-    usage: "<文件.xlsx> [--sheet 工作表] [--header 列名所在行]",
+    usage: "<文件.xlsx 或 .csv> [--sheet 工作表] [--header 列名所在行]",
     options: { sheet: { type: "string" }, header: { type: "string" } },
     run(names, { sheet, header }) {
       const [file] = requireNames(names, ["文件"]);
       const row = header === undefined ? undefined : Number(header);
       if (row !== undefined && !(row >= 1)) throw new Problem("--header 是行号，从 1 开始。");
-      return checkWorkbook(new Workbook(readBytes(file)), sheet as string | undefined, row);
+      return checkWorkbook(openWorkbook(file), sheet as string | undefined, row);
     },
   },
   edit: {
-    usage: "<文件.xlsx> <操作.json 或 -> <输出.xlsx>",
+    usage: "<文件.xlsx 或 .csv> <操作.json 或 -> <输出.xlsx>",
     run(names, { overwrite }) {
       const [input, source, output] = requireNames(names, ["文件", "操作", "输出文件"]);
-      return change(new Workbook(readBytes(input)), source, output, overwrite);
+      return change(openWorkbook(input), source, output, overwrite);
     },
   },
   new: {

@@ -85,9 +85,12 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
   const conditions = (row: number) =>
     groups.map((group, index): Condition => [group, `$${columnName(index + 1)}${row}`]);
   const formula = (calc: Calculation, area: string, asked: Condition[]) => {
-    if (isExact) return EXACT[calc](["1", ...asked.map(comparison)].join("*"), area);
     const subject = calc === "count" ? [area, '"<>"'] : [area];
-    return `${CALCULATIONS[calc].group}(${[...subject, ...asked.map(criterion)].join(",")})`;
+    const figure = isExact
+      ? EXACT[calc](["1", ...asked.map(comparison)].join("*"), area)
+      : `${CALCULATIONS[calc].group}(${[...subject, ...asked.map(criterion)].join(",")})`;
+    // Where there are no numbers, there is no average, and that is no mistake.
+    return calc === "average" ? `IFERROR(${figure},"")` : figure;
   };
   const figure = (column: number, calc: Calculation, area: string, head: Condition[] = []) => {
     for (let row = 2; row < totalRow; row++) {

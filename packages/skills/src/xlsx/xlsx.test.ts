@@ -106,6 +106,7 @@ test("codes and sizes in a summary are neither numbers nor patterns", () => {
     { op: "addSheet", name: "明细", rows },
     { ...summary, name: "工号汇总", by: ["工号"], values: calcs.map((calc) => ({ column: "金额", calc })) },
     { ...summary, name: "交叉", by: ["工号"], across: "规格\n(mm)", values: [{ column: "金额", calc: "sum" }] },
+    { ...summary, name: "交叉平均", by: ["工号"], across: "规格\n(mm)", values: [{ column: "金额", calc: "average" }] },
   );
   expect(grid(workbook, "工号汇总").slice(1, 3)).toEqual([
     ["007", "4", "2", "2", "3", "1"],
@@ -115,6 +116,11 @@ test("codes and sizes in a summary are neither numbers nor patterns", () => {
     ["007", "1", "3", "4"],
     ["7", "5", "0", "5"],
     ["合计", "6", "3", "9"],
+  ]);
+  expect(grid(workbook, "交叉平均").slice(1)).toEqual([
+    ["007", "1", "3", "2"],
+    ["7", "5", "", "5"],
+    ["合计", "3", "3", "3"],
   ]);
 });
 
