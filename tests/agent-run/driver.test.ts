@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ScriptedStep } from "../../services/local/models/model-server.ts";
 import { startProxy } from "../../src/main/lib/models/test-proxy-server.ts";
 import type { AgentQueryInput } from "../../src/main/lib/run/agent-adapter.ts";
-import { outline, readRun } from "./reading.ts";
+import { outline, readRun, textOf } from "./reading.ts";
 import { openWorkbench, type Workbench } from "./workbench.ts";
 
 let folder: string;
@@ -49,6 +49,30 @@ test("a provider that stays out of reach is given up after its last retry", asyn
   ]);
   expect(updates.slice(-2)).toEqual(["starting 14", "failed 14"]);
   expect(bench.model.requests).toHaveLength(15);
+});
+
+test("each tool call has its own result, also where the service names its calls twice or not at all", async () => {
+  const echo = (text: string, id: string) => ({ id, name: "bash", args: { command: `echo ${text}` } });
+  await open([
+    { tools: [echo("a", "call_0")] },
+    { tools: [echo("b", "call_0")] },
+    { tools: [echo("c", ""), echo("d", "")] },
+    { text: "done" },
+  ]);
+  const { messages } = await run("go");
+  const calls: [string, unknown][] = [];
+  const results = new Map<string, string>();
+  for (const message of messages) {
+    if ((message.type !== "assistant" && message.type !== "user") || typeof message.message.content === "string")
+      continue;
+    for (const block of message.message.content) {
+      if (block.type === "tool_use") calls.push([block.id, block.input.command]);
+      if (block.type === "tool_result") results.set(block.tool_use_id, textOf(block.content).trim());
+    }
+  }
+  expect(calls.map(([id, command]) => [command, results.get(id)])).toEqual(
+    ["a", "b", "c", "d"].map((text) => [`echo ${text}`, text]),
+  );
 });
 
 test("a failure is told before the answer to a message that waited behind it", async () => {

@@ -15,6 +15,7 @@ import {
   isAbortedAssistantMessage,
   isAssistantPiMessage,
 } from "./messages/run-messages.ts";
+import { createToolCallIds, type ToolCallIds } from "./messages/tool-call-ids.ts";
 import type { PiDurableSession } from "./record/durable-session.ts";
 import type { RunState } from "./run-state.ts";
 
@@ -39,6 +40,7 @@ type Event<Type extends AgentSessionEvent["type"]> = Extract<AgentSessionEvent, 
 export class RunEvents {
   readonly #options: RunEventsOptions;
   readonly #uuid = createPiAssistantUuidTracker();
+  readonly #callIds: ToolCallIds;
   readonly #gate = createPiRetryTerminalGate<HeldFailure>();
   /** Messages shown and not yet in the durable record. */
   readonly #receipts = new Map<AgentMessage, SDKMessage>();
@@ -53,6 +55,7 @@ export class RunEvents {
 
   constructor(options: RunEventsOptions) {
     this.#options = options;
+    this.#callIds = createToolCallIds(options.session.sessionManager.getEntries());
   }
 
   /** Returns the operation that ends the subscription. */
@@ -119,7 +122,9 @@ export class RunEvents {
         if (isAssistantPiMessage(event.message)) this.#pushDelta({ type: "start", partial: event.message });
         break;
       case "message_update":
-        if (isAssistantPiMessage(event.message)) this.#pushDelta(event.assistantMessageEvent);
+        if (!isAssistantPiMessage(event.message)) break;
+        if (event.assistantMessageEvent.type === "toolcall_start") this.#callIds.settle(event.message);
+        this.#pushDelta(event.assistantMessageEvent);
         break;
       case "message_end":
         this.#endMessage(event.message);
@@ -170,6 +175,10 @@ export class RunEvents {
 
   #endMessage(message: AgentMessage): void {
     const { state, session, push } = this.#options;
+    if (isAssistantPiMessage(message)) {
+      this.#callIds.settle(message);
+      this.#callIds.keep(message);
+    }
     const uuid = isAssistantPiMessage(message) ? this.#uuid.get() : undefined;
     const shown = this.#convert(message, uuid);
 
