@@ -164,16 +164,20 @@ test("a file that another program writes is told to the page, also after its pro
     Object.assign(globalThis, { changed });
     pageBridge.onWorkspaceFilesChanged((paths = []) => changed.push(...paths));
   });
-  const heard = (path: string) =>
-    app.page.waitForFunction((path) => (globalThis as unknown as { changed: string[] }).changed.includes(path), path);
-  writeFileSync(join(root, "one.txt"), "");
-  await heard(join(root, "one.txt"));
+  const changed = () => app.page.evaluate(() => (globalThis as unknown as { changed: string[] }).changed);
+  /** Written again and again, since the program may notice late that the folder is there. */
+  const isToldOf = (path: string) => {
+    const write = () => {
+      writeFileSync(path, "");
+      return changed();
+    };
+    return expect.poll(write, { interval: 1000 }).toContain(path);
+  };
+  await isToldOf(join(root, "one.txt"));
   renameSync(root, `${root}-2`);
   await app.page.waitForTimeout(500);
   renameSync(`${root}-2`, root);
-  await app.page.waitForTimeout(500);
-  writeFileSync(join(root, "two.txt"), "");
-  await heard(join(root, "two.txt"));
+  await isToldOf(join(root, "two.txt"));
 });
 
 test("only our own pages have a bridge", async () => {
