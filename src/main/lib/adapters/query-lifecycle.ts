@@ -174,7 +174,7 @@ export class AgentRun {
     this.#readyRun = ready;
     if (this.#isPauseWanted) this.#suspend(ready);
     if (this.#state.query.compactRequest) await this.#compact(ready);
-    else if (ready.completed) this.#replay(ready, ready.completed);
+    else if (ready.completed) this.#replay(ready);
     else await this.#execute(ready);
   }
 
@@ -260,7 +260,7 @@ export class AgentRun {
   }
 
   /** A run that had completed, though the core did not get to know of it. */
-  #replay({ chain, session }: ReadyRun, _completed: StoredRun): void {
+  #replay({ chain, session }: ReadyRun): void {
     const replies = chain.replaySavedMessages();
     this.#state.query.onDurablePending?.(false);
     const override = this.#state.inputs.guard.getResultOverride(replies);
