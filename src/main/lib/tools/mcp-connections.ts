@@ -53,7 +53,8 @@ export interface McpConnections {
 interface McpConnection {
   client: Client;
   link: OpenTransport;
-  tools?: McpTool[];
+  /** A promise, so that news of a change during the listing makes the next run ask again. */
+  tools?: Promise<McpTool[]>;
   /** Operations under way. */
   uses: number;
   /** Set when the server has forgotten the session. The last operation under way then closes the connection. */
@@ -141,8 +142,11 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
   return {
     listTools(name, config) {
       const isLate = late.has(keyOf(name, config));
-      const listing = run(name, config, async (connection) => {
-        connection.tools ??= await listAllMcpTools(connection.client, requestLimitMs);
+      const listing = run(name, config, (connection) => {
+        connection.tools ??= listAllMcpTools(connection.client, requestLimitMs).catch((error) => {
+          connection.tools = undefined;
+          throw error;
+        });
         return connection.tools;
       });
       return isLate ? withinLimit(listing, SECOND_WAIT_MS) : listing;
@@ -179,6 +183,7 @@ export async function connectClient(
   };
   try {
     const limitMs = startLimitMs(config);
+    // The library's own limit holds for the handshake only, not for a server that doesn't even open its stream.
     await withinLimit(client.connect(link.transport, { timeout: limitMs }), limitMs);
     return client;
   } catch (error) {
@@ -189,7 +194,6 @@ export async function connectClient(
   }
 }
 
-/** The library's own limit holds for the handshake only, not for a server that doesn't even open its stream. */
 async function withinLimit<Result>(work: Promise<Result>, limitMs: number): Promise<Result> {
   let timer: NodeJS.Timeout | undefined;
   const late = new Promise<never>((_resolve, reject) => {

@@ -109,10 +109,11 @@ test("every tool has a name of its own, and model services take names and schema
   expect(tools[2]!.parameters).toEqual({ type: "object" });
 });
 
-test("a tool that a server adds later is there in the next run", async () => {
-  const servers = { local: stdio() };
+test("a tool that a server adds later, or while it lists the others, is there in the next run", async () => {
+  const servers = { local: stdio(), growing: stdio({ grows: true }) };
   await call(find(await build(servers), "mcp__local__pid"), { add: ["later"] });
-  expect(find(await build(servers), "mcp__local__later")).toBeDefined();
+  const tools = await build(servers);
+  for (const server of ["local", "growing"]) expect(find(tools, `mcp__${server}__later`)).toBeDefined();
 });
 
 test("a failed call doesn't tell the model what the person has configured", async () => {

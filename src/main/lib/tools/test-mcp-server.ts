@@ -11,11 +11,15 @@ import { CallToolRequestSchema, ListToolsRequestSchema } from "@modelcontextprot
 
 const anyInput = { type: "object" as const };
 
-/** `pages` lists of tools; with `loop` the cursors never end. */
-export function createTestMcpServer({ pages = 1, loop = false, label = "" } = {}): Server {
+/** `pages` lists of tools; with `loop` the cursors never end. With `grows` it gets a tool while it is first asked for them. */
+export function createTestMcpServer({ pages = 1, loop = false, grows = false, label = "" } = {}): Server {
   const server = new Server({ name: "test", version: "1" }, { capabilities: { tools: { listChanged: true } } });
   const added: string[] = [];
-  server.setRequestHandler(ListToolsRequestSchema, ({ params }) => {
+  const add = async (...names: string[]) => {
+    added.push(...names);
+    await server.sendToolListChanged();
+  };
+  server.setRequestHandler(ListToolsRequestSchema, async ({ params }) => {
     const page = Number(params?.cursor ?? 1);
     const tools = [
       { name: page === 1 ? "pid" : `pid-${page}`, description: `进程 ${label}`, inputSchema: anyInput },
@@ -26,6 +30,7 @@ export function createTestMcpServer({ pages = 1, loop = false, label = "" } = {}
         ? ["slow/call", ...added].map((name) => ({ name, inputSchema: { ...anyInput, anyOf: [{}] } }))
         : []),
     ];
+    if (grows && added.length === 0) await add("later");
     const nextCursor = loop ? "1" : page < pages ? String(page + 1) : undefined;
     return { tools, ...(nextCursor && { nextCursor }) };
   });
@@ -41,10 +46,7 @@ export function createTestMcpServer({ pages = 1, loop = false, label = "" } = {}
           await sendNotification({ method: "notifications/progress", params: { progressToken, progress } });
         }
       }
-      if (Array.isArray(input?.add)) {
-        added.push(...input.add);
-        await server.sendToolListChanged();
-      }
+      if (Array.isArray(input?.add)) await add(...input.add);
       if (input?.fail) throw new Error(`refused ${input.fail}`);
       return { content: [{ type: "text", text: `${process.pid} ${label}` }] };
     },
