@@ -3,11 +3,11 @@ import type { FeishuChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import { shortId } from "../bridges/bridge-log.ts";
 import { createChatSession } from "../bridges/bridge-needs.ts";
 import {
-  DEFAULT_WORKSPACE_SLUG,
   getAgentWorkspace,
   getAgentWorkspaceBySlug,
   listAgentWorkspacesByUpdatedAt,
 } from "../workspaces/workspace-index.ts";
+import { DEFAULT_WORKSPACE_SLUG } from "../workspaces/workspace-paths.ts";
 import { type FeishuContext, type FeishuMessageContext, resolveDefaults } from "./feishu-context.ts";
 
 type Work = Pick<FeishuChatBinding, "sessionId" | "workspaceId" | "channelId" | "modelId">;

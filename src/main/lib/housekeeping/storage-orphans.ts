@@ -12,7 +12,7 @@ import {
   getSdkConfigDir,
 } from "../storage/config-paths.ts";
 import { listEntries, statusOf } from "../storage/folder-trees.ts";
-import { findSetAsideCopy, isJsonFileDamaged } from "../storage/safe-file.ts";
+import { findSetAsideCopy } from "../storage/safe-file.ts";
 import { readWorkspacesForChange } from "../workspaces/workspace-index.ts";
 import { getDirSize, listQuietly, pathOf, type Size, sizeOfEntries } from "./storage-sizes.ts";
 
@@ -99,8 +99,7 @@ function readSoundIndex<Stored>(path: string, read: () => Stored[]): Stored[] {
   } catch (cause) {
     throw new DamagedIndexError(path, cause);
   }
-  // A file without any content is not set aside.
-  const damaged = findSetAsideCopy(path) ?? (records.length === 0 && isJsonFileDamaged(path) ? path : undefined);
+  const damaged = findSetAsideCopy(path);
   if (damaged) throw new DamagedIndexError(damaged);
   return records;
 }

@@ -6,14 +6,17 @@ import { migratePermissionMode } from "@velmora/shared/config/permission-modes.t
 import type { AgentSessionIndex, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import * as z from "zod";
 import { getAgentSessionsIndexPath } from "../storage/config-paths.ts";
+import { findWholeRecords } from "../storage/lost-records.ts";
 import { readJsonFileForUpdate, writeJsonFileAtomic } from "../storage/safe-file.ts";
+import { findLostSessions } from "./lost-sessions.ts";
 import { soundSession } from "./session-fields.ts";
 import { assertTeamAssociation } from "./team-association.ts";
 
 const INDEX_VERSION = 2;
 
 /** What every operation relies on. All other members are optional, and newer versions may add some. */
-const indexSchema = z.looseObject({ sessions: z.array(z.looseObject({ id: z.string().min(1) })) });
+const recordSchema = z.looseObject({ id: z.string().min(1) });
+const indexSchema = z.looseObject({ sessions: z.array(recordSchema) });
 
 export interface IndexFile {
   load(): AgentSessionIndex;
@@ -55,10 +58,13 @@ export function createIndexFile(): IndexFile {
       path,
       undefined,
       (value) => indexSchema.safeParse(value).success,
+      (damaged) => {
+        const whole = findWholeRecords(damaged).filter((record) => recordSchema.safeParse(record).success);
+        const sessions = findLostSessions(whole as AgentSessionMeta[]);
+        return sessions.length > 0 ? newIndex(sessions) : null;
+      },
     );
-    if (!stored) {
-      return { version: INDEX_VERSION, sessions: [], openAIThinkingDefaultEnabledMigrationCompleted: true };
-    }
+    if (!stored) return newIndex([]);
     for (const session of stored.sessions) assertTeamAssociation(session);
     const { index, notes } = migrate({ ...stored, sessions: stored.sessions.map(soundSession) });
     if (notes) {
@@ -72,6 +78,12 @@ export function createIndexFile(): IndexFile {
 
   return { load, write: (sessions) => save({ ...load(), sessions }) };
 }
+
+const newIndex = (sessions: AgentSessionMeta[]): AgentSessionIndex => ({
+  version: INDEX_VERSION,
+  sessions,
+  openAIThinkingDefaultEnabledMigrationCompleted: true,
+});
 
 /** Records of an index of the first version, as they are kept today. */
 export function upgradeFirstVersion(sessions: AgentSessionMeta[]): AgentSessionMeta[] {

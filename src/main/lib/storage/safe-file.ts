@@ -69,17 +69,28 @@ export function readJsonFileOrFail<T = unknown>(filePath: string, mode?: number,
 
 /**
  * The stored record for a change that is written back, or null when the store starts empty. A damaged file without a
- * usable companion is set aside. Throws when the file can't be read or repaired, since the next write would destroy it.
+ * usable companion is set aside, and `rebuild` may find the record elsewhere, or in what is left of the text. Throws when the
+ * file can't be read or repaired, since the next write would destroy it.
  */
-export function readJsonFileForUpdate<T = unknown>(filePath: string, mode?: number, accepts = isPresent): T | null {
+export function readJsonFileForUpdate<T = unknown>(
+  filePath: string,
+  mode?: number,
+  accepts = isPresent,
+  rebuild: (damaged: string) => T | null = () => null,
+): T | null {
   const { record, main } = recover(filePath, mode, accepts);
   if (main.state === "unreadable") throw main.error;
-  if (main.state === "damaged") {
-    const aside = asidePath(filePath);
-    retryWhileBusy(() => renameSync(filePath, aside));
-    console.warn(`[数据恢复] 损坏的文件已保留为: ${aside}`);
+  if (record !== null || main.state === "missing") return record as T | null;
+  // Also without any content: that it was there once tells that records are missing.
+  const aside = asidePath(filePath);
+  retryWhileBusy(() => renameSync(filePath, aside));
+  console.warn(`[数据恢复] 损坏的文件已保留为: ${aside}`);
+  const rebuilt = rebuild(readFileSync(aside, "utf8"));
+  if (rebuilt !== null) {
+    writeJsonFileAtomic(filePath, rebuilt, { mode, flush: true });
+    console.log(`[数据恢复] 已按其余数据重建: ${filePath}`);
   }
-  return record as T | null;
+  return rebuilt;
 }
 
 /** Whether a read would have to take the record from a companion, which may be a write behind. */

@@ -15,13 +15,8 @@ import {
   validateProjectRoot,
   withProjectRootStatus,
 } from "../workspaces/project-root-status.ts";
-import {
-  DEFAULT_WORKSPACE_SLUG,
-  readWorkspacesForChange,
-  slugify,
-  writeWorkspaces,
-} from "../workspaces/workspace-index.ts";
-import { workspacePath } from "../workspaces/workspace-paths.ts";
+import { readWorkspacesForChange, slugify, writeWorkspaces } from "../workspaces/workspace-index.ts";
+import { DEFAULT_WORKSPACE_NAME, DEFAULT_WORKSPACE_SLUG, workspacePath } from "../workspaces/workspace-paths.ts";
 
 export async function createAgentWorkspace(input: CreateWorkspaceInput): Promise<AgentWorkspace> {
   const { name, projectRootPath: chosen } = typeof input === "string" ? { name: input } : input;
@@ -136,7 +131,7 @@ export function ensureDefaultWorkspace(): AgentWorkspace {
   let workspace = workspaces.find(({ slug }) => slug === DEFAULT_WORKSPACE_SLUG);
   ensurePluginManifest(DEFAULT_WORKSPACE_SLUG);
   if (!workspace) {
-    workspace = newRecord("默认项目", DEFAULT_WORKSPACE_SLUG);
+    workspace = newRecord(DEFAULT_WORKSPACE_NAME, DEFAULT_WORKSPACE_SLUG);
     copyDefaultSkills(DEFAULT_WORKSPACE_SLUG);
     seedWorkspaceProjectFile(DEFAULT_WORKSPACE_SLUG);
     writeWorkspaces([...workspaces, workspace]);

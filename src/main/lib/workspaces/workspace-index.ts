@@ -7,13 +7,13 @@ import * as z from "zod";
 import { getAgentWorkspacesIndexPath } from "../storage/config-paths.ts";
 import { isFolderName } from "../storage/folder-name.ts";
 import { renameWithRetry } from "../storage/fs-retry.ts";
+import { findWholeRecords } from "../storage/lost-records.ts";
 import { defineFields } from "../storage/record-fields.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
+import { findLostWorkspaces } from "./lost-workspaces.ts";
 import { workspacePath } from "./workspace-paths.ts";
 
 const INDEX_VERSION = 2;
-
-export const DEFAULT_WORKSPACE_SLUG = "default";
 
 interface WorkspaceIndex {
   /** Absent in files of the first version. */
@@ -22,9 +22,8 @@ interface WorkspaceIndex {
 }
 
 /** What every operation relies on. A file without it counts as damaged. */
-const indexSchema = z.looseObject({
-  workspaces: z.array(z.looseObject({ id: z.string(), slug: z.custom<string>(isFolderName) })),
-});
+const recordSchema = z.looseObject({ id: z.string(), slug: z.custom<string>(isFolderName) });
+const indexSchema = z.looseObject({ workspaces: z.array(recordSchema) });
 
 const FIELDS = defineFields<AgentWorkspace>("项目", {
   text: ["name", "projectRootPath", "externalPath"],
@@ -35,7 +34,7 @@ const FIELDS = defineFields<AgentWorkspace>("项目", {
 
 /** In the order that the user sees and sets. */
 export function listAgentWorkspaces(): AgentWorkspace[] {
-  const index = load(readJsonFileSafe);
+  const index = soundIndex(readJsonFileSafe(getAgentWorkspacesIndexPath(), undefined, isIndex));
   return isCurrent(index) ? index.workspaces : readWorkspacesForChange();
 }
 
@@ -71,7 +70,7 @@ const ownFilesPath = (slug: string) => workspacePath(slug, "workspace-files");
 
 /** For a change that `writeWorkspaces` saves, without an `await` in between. Fails when the file can't be read. */
 export function readWorkspacesForChange(): AgentWorkspace[] {
-  const index = load(readJsonFileForUpdate);
+  const index = soundIndex(readJsonFileForUpdate(getAgentWorkspacesIndexPath(), undefined, isIndex, rebuildIndex));
   if (!isCurrent(index)) {
     activateSkillCreators(index.workspaces);
     writeWorkspaces(index.workspaces);
@@ -91,12 +90,18 @@ export function writeWorkspaces(workspaces: readonly AgentWorkspace[]): void {
   }
 }
 
-function load(read: typeof readJsonFileSafe): WorkspaceIndex {
-  const accepts = (value: unknown) => indexSchema.safeParse(value).success;
-  const index = read<WorkspaceIndex>(getAgentWorkspacesIndexPath(), undefined, accepts);
+const isIndex = (value: unknown) => indexSchema.safeParse(value).success;
+
+function soundIndex(index: WorkspaceIndex | null): WorkspaceIndex {
   if (!index) return { version: INDEX_VERSION, workspaces: [] };
   const sound = index.workspaces.map((stored) => FIELDS.dropBad(stored));
   return { ...index, workspaces: sound.map((workspace) => ({ ...workspace, name: workspace.name ?? workspace.slug })) };
+}
+
+function rebuildIndex(damaged: string): WorkspaceIndex | null {
+  const whole = findWholeRecords(damaged).filter((record) => recordSchema.safeParse(record).success);
+  const workspaces = findLostWorkspaces(whole as AgentWorkspace[]);
+  return workspaces.length > 0 ? { version: INDEX_VERSION, workspaces } : null;
 }
 
 function isCurrent({ version = 1 }: WorkspaceIndex): boolean {

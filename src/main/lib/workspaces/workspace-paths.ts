@@ -3,6 +3,10 @@ import { join } from "node:path";
 import { getAgentDataDir } from "../storage/config-paths.ts";
 import { requireFolderName } from "../storage/folder-name.ts";
 
+/** The workspace that is always there. */
+export const DEFAULT_WORKSPACE_SLUG = "default";
+export const DEFAULT_WORKSPACE_NAME = "默认项目";
+
 export function getAgentWorkspacesRoot(): string {
   return join(getAgentDataDir(), "agent-workspaces");
 }

@@ -1,0 +1,53 @@
+// When the index of sessions is damaged and has no copy, the transcripts tell which works there are. What only the index knew,
+// such as marks and chosen models, is gone.
+import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { basename, join } from "node:path";
+import { normalizePersistedSDKMessage, parseJsonlLenient, splitTranscriptLines } from "@velmora/session-core/read.ts";
+import { PERSONAL_DEFAULT_AGENT_SESSION_TITLE } from "@velmora/shared/config/session-titles.ts";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import {
+  getAgentSessionMessagesPath,
+  getAgentSessionsDir,
+  getSdkConfigDir,
+  resolveAgentSessionWorkspacePath,
+} from "../storage/config-paths.ts";
+import { readWorkspacesForChange } from "../workspaces/workspace-index.ts";
+import { createFallbackTitle, firstSubstantiveUserMessage } from "./title-text.ts";
+
+const TRANSCRIPT = ".jsonl";
+
+/** `known` are the records that are whole. */
+export function findLostSessions(known: readonly AgentSessionMeta[]): AgentSessionMeta[] {
+  const ids = readdirSync(getAgentSessionsDir())
+    .filter((name) => name.endsWith(TRANSCRIPT))
+    .map((name) => basename(name, TRANSCRIPT));
+  return [...known, ...ids.filter((id) => !known.some((session) => session.id === id)).map(describe)];
+}
+
+function describe(id: string): AgentSessionMeta {
+  const path = getAgentSessionMessagesPath(id);
+  const { birthtimeMs, mtimeMs } = statSync(path);
+  const lines = parseJsonlLenient(splitTranscriptLines(readFileSync(path, "utf8")), `重建工作 (${id})`).filter(
+    isRecord,
+  );
+  const question = firstSubstantiveUserMessage(lines.map(normalizePersistedSDKMessage));
+  const workspace = readWorkspacesForChange().find(({ slug }) =>
+    existsSync(resolveAgentSessionWorkspacePath(slug, id)),
+  );
+  const memoryId = lines.findLast((line) => typeof line.session_id === "string")?.session_id as string | undefined;
+  return {
+    id,
+    title: (question && createFallbackTitle(question)) || PERSONAL_DEFAULT_AGENT_SESSION_TITLE,
+    createdAt: Math.round(birthtimeMs),
+    updatedAt: Math.round(mtimeMs),
+    ...(workspace && { workspaceId: workspace.id, agentCwdMode: "project" }),
+    ...(memoryId && holdsMemory(memoryId) && { sdkSessionId: memoryId }),
+  };
+}
+
+/** Older works are of another kind, and begin anew. */
+function holdsMemory(id: string): boolean {
+  const folder = join(getSdkConfigDir(), "sessions");
+  return existsSync(folder) && readdirSync(folder).some((name) => name.endsWith(TRANSCRIPT) && name.includes(id));
+}

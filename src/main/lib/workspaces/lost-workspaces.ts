@@ -1,0 +1,85 @@
+// When the list of workspaces is damaged and has no copy, what lies in the data folder tells most of it again: the records that
+// are still whole, the workspaces' own folders, and the works in them, which know their workspace and where they have run.
+import { randomUUID } from "node:crypto";
+import { closeSync, existsSync, openSync, readdirSync, readSync, statSync } from "node:fs";
+import { basename, join } from "node:path";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { getAgentDataDir, getAgentSessionsIndexPath } from "../storage/config-paths.ts";
+import { isPathWithinRoot } from "../storage/real-path.ts";
+import { readJsonFileSafe } from "../storage/safe-file.ts";
+import {
+  DEFAULT_WORKSPACE_NAME,
+  DEFAULT_WORKSPACE_SLUG,
+  getAgentWorkspacesRoot,
+  workspacePath,
+} from "./workspace-paths.ts";
+
+type Session = Pick<AgentSessionMeta, "id" | "workspaceId" | "createdAt" | "piSessionFile">;
+
+const HEADER_BYTES = 64 * 1024;
+
+/** `known` are the records that are whole; one whose folder is gone was deleted. */
+export function findLostWorkspaces(known: readonly AgentWorkspace[]): AgentWorkspace[] {
+  if (!existsSync(getAgentWorkspacesRoot())) return [];
+  const folders = readdirSync(getAgentWorkspacesRoot(), { withFileTypes: true });
+  const slugs = folders.filter((entry) => entry.isDirectory()).map(({ name }) => name);
+  const sessions = readSessions();
+  const others = slugs.filter((slug) => !known.some((workspace) => workspace.slug === slug));
+  return [
+    ...known.filter(({ slug }) => slugs.includes(slug)),
+    ...others.map((slug) => describe(slug, sessions)).sort((one, other) => other.updatedAt - one.updatedAt),
+  ];
+}
+
+function describe(slug: string, sessions: readonly Session[]): AgentWorkspace {
+  const own = sessions.filter(({ id, workspaceId }) => workspaceId && existsSync(workspacePath(slug, id)));
+  const { birthtimeMs, mtimeMs } = statSync(workspacePath(slug));
+  const isDefault = slug === DEFAULT_WORKSPACE_SLUG;
+  const projectRootPath = isDefault ? undefined : findProjectRoot(own);
+  return {
+    id: own[0]?.workspaceId ?? randomUUID(),
+    name: isDefault ? DEFAULT_WORKSPACE_NAME : basename(projectRootPath ?? slug),
+    slug,
+    createdAt: Math.round(birthtimeMs),
+    updatedAt: Math.round(mtimeMs),
+    ...(projectRootPath && { projectRootPath }),
+  };
+}
+
+/** Newest first: a project may have got another folder. */
+function readSessions(): Session[] {
+  const index = readJsonFileSafe<{ sessions?: unknown }>(getAgentSessionsIndexPath());
+  const sessions = Array.isArray(index?.sessions) ? index.sessions : [];
+  return sessions
+    .filter((session): session is Session => isRecord(session) && typeof session.id === "string" && session.id !== "")
+    .sort((one, other) => other.createdAt - one.createdAt);
+}
+
+/** Where works have run: in the person's own folder, unless in a worktree or in one of the program's folders. */
+function findProjectRoot(sessions: readonly Session[]): string | undefined {
+  for (const { piSessionFile } of sessions) {
+    const cwd = piSessionFile && readWorkingFolder(piSessionFile);
+    if (!cwd || isPathWithinRoot(cwd, getAgentDataDir())) continue;
+    if (!statSync(join(cwd, ".git"), { throwIfNoEntry: false })?.isFile()) return cwd;
+  }
+  return undefined;
+}
+
+/** The first line of a work's memory says it. */
+function readWorkingFolder(memoryFile: string): string | undefined {
+  const header = Buffer.alloc(HEADER_BYTES);
+  try {
+    const file = openSync(memoryFile, "r");
+    try {
+      const length = readSync(file, header);
+      const { cwd } = JSON.parse(header.toString("utf8", 0, length).split("\n", 1)[0]!);
+      return typeof cwd === "string" ? cwd : undefined;
+    } finally {
+      closeSync(file);
+    }
+  } catch {
+    return undefined;
+  }
+}
