@@ -117,9 +117,14 @@ async function openDesktop(dataRoot: string, services: PersonalDesktopServices):
       console.error("[个人账号] 无法打开本地使用记录:", error);
       opened.startupNotice = "本地使用记录暂不可用，工作仍可正常进行";
     });
-    nameProfile(services.profile, account.user);
-    services.seedDefaultSkills();
-    pointSkillsTo(folder);
+    try {
+      nameProfile(services.profile, account.user);
+      services.seedDefaultSkills();
+      pointSkillsTo(folder);
+    } catch (error) {
+      // The next start does it.
+      console.error("[个人账号] 无法准备用户档案或默认技能:", error);
+    }
     services.updatePersonalStartupStatus("正在加载可用模型…");
     await loadModels(opened).catch((error) => {
       opened.startupNotice = errorMessage(error, "模型目录暂不可用");
