@@ -21,9 +21,9 @@ import {
   textsOf,
   WORKSPACE_ENTRIES,
 } from "./archive-format.ts";
+import { ArchiveThread } from "./archive-thread.ts";
 import type { MigrationFileFormat } from "./migration-file-format.ts";
 import type { BackupMemory, MigrationNeeds } from "./migration-needs.ts";
-import { extractZipArchive } from "./zip-extraction.ts";
 
 export interface UnpackedArchive {
   tempDir: string;
@@ -43,7 +43,8 @@ export async function unpackArchive(
   { mode, generation }: MigrationFileFormat,
   tempDir: string,
 ): Promise<UnpackedArchive> {
-  const skippedEntries = await extractZipArchive(filePath, tempDir);
+  await using thread = new ArchiveThread();
+  const skippedEntries = await thread.ask("unpack", filePath, tempDir);
   const stored = await readJsonRecord(join(tempDir, ENTRIES.manifest));
   if (!stored) throw new Error("无效的迁移文件：缺少或无法解析 manifest.json");
   const manifest = normalizeManifest(stored, mode);

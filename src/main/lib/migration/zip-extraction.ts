@@ -10,6 +10,7 @@ import { fsErrorCode } from "../storage/fs-retry.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
 import { ENTRIES_PER_TURN, readCentralDirectoryEntries, readExactly, type ZipEntry } from "./zip-directory.ts";
 import {
+  chunkSizeFor,
   FLAG_ENCRYPTED,
   joinPieces,
   LFH_SIGNATURE,
@@ -160,7 +161,10 @@ async function writeEntry(data: AsyncGenerator<Buffer>, entry: ZipEntry, path: s
 
 function inflateWhole(data: Buffer, { entryName, uncompressedSize }: ZipEntry): Buffer {
   try {
-    return inflateRawSync(data, { maxOutputLength: uncompressedSize });
+    return inflateRawSync(data, {
+      maxOutputLength: uncompressedSize,
+      chunkSize: chunkSizeFor(uncompressedSize),
+    });
   } catch (error) {
     throw fsErrorCode(error) === "ERR_BUFFER_TOO_LARGE" ? refusal(TOO_LARGE, entryName) : error;
   }

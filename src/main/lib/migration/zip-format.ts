@@ -1,4 +1,5 @@
 // What the writer and the reader of ZIP archives share: the constants of PKWARE's application note, and sizes.
+import { constants } from "node:zlib";
 
 export const LFH_SIGNATURE = 0x04034b50;
 export const DATA_DESC_SIGNATURE = 0x08074b50;
@@ -25,6 +26,8 @@ export const STREAM_CHUNK_SIZE = 256 * 1024;
 export const CD_READ_CHUNK_SIZE = 1024 * 1024;
 /** Up to this size, one blocking call of zlib is over sooner than a stream is set up. */
 export const ONE_CALL_SIZE = 64 * 1024;
+/** For such a call. Its own choice is so large that for a tiny file, making the buffer takes longest. */
+export const chunkSizeFor = (size: number) => Math.max(constants.Z_MIN_CHUNK, size + 1);
 
 export function toSafeNumber(value: bigint, label: string): number {
   if (value < 0n || value > BigInt(Number.MAX_SAFE_INTEGER)) throw new Error(`迁移文件 ${label} 超出可处理范围`);

@@ -9,8 +9,8 @@ import { promisify } from "node:util";
 import { crc32, createDeflateRaw, deflateRaw, deflateRawSync } from "node:zlib";
 import { removeTree } from "../storage/folder-trees.ts";
 import { renameWithRetry } from "../storage/fs-retry.ts";
-import { noteUnfinishedArchive } from "./unfinished-archives.ts";
 import {
+  chunkSizeFor,
   FLAG_DATA_DESCRIPTOR,
   FLAG_UTF8,
   joinPieces,
@@ -53,14 +53,12 @@ export class StreamingZipWriter {
   #writtenUpTo = 0;
   #offset = 0;
   #closed = false;
-  readonly #noteEnd: () => void;
 
   constructor(outputPath: string, zip64Threshold = ZIP64_STREAM_THRESHOLD) {
     this.outputPath = outputPath;
     this.tempPath = `${outputPath}.tmp-${randomUUID()}`;
     this.#zip64Threshold = zip64Threshold;
     mkdirSync(dirname(outputPath), { recursive: true });
-    this.#noteEnd = noteUnfinishedArchive(this.tempPath);
   }
 
   /** For small records. As with files, the first entry of a name wins. */
@@ -119,7 +117,6 @@ export class StreamingZipWriter {
     await output.close();
     this.#closed = true;
     renameWithRetry(this.tempPath, this.outputPath);
-    this.#noteEnd();
   }
 
   /** Never throws, and leaves the output path as it was. */
@@ -128,7 +125,6 @@ export class StreamingZipWriter {
     const report = (error: unknown) => console.warn("[数据迁移] 清理未完成的归档失败:", error);
     await this.#output?.close().catch(report);
     await removeTree(this.tempPath).catch(report);
-    this.#noteEnd();
   }
 
   #freeName(zipPath: string): string | undefined {
@@ -219,6 +215,7 @@ async function* readPieces({ file, filePath, size, limit }: Source, entry: Writt
 const isCompressible = (name: string) => !INCOMPRESSIBLE_EXTENSIONS.has(posix.extname(name).toLowerCase());
 
 async function deflateWhole(data: Buffer): Promise<Buffer> {
-  // The blocking call answers with a slice of a far larger buffer, which would be kept while the record waits.
-  return data.length <= ONE_CALL_SIZE ? Buffer.from(deflateRawSync(data)) : promisify(deflateRaw)(data);
+  if (data.length > ONE_CALL_SIZE) return promisify(deflateRaw)(data);
+  // It answers with a slice of its buffer, which would be kept while the record waits.
+  return Buffer.from(deflateRawSync(data, { chunkSize: chunkSizeFor(data.length) }));
 }

@@ -16,6 +16,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { fsError } from "../storage/test-fs-fault.ts";
+import { type ArchiveThread, writeArchive } from "./archive-thread.ts";
 import {
   assertOthersAccept,
   packWithPython,
@@ -141,13 +142,15 @@ describe("writing", () => {
   });
 
   test("the end of the program takes an unfinished archive away, and no finished one", async () => {
-    const [done, unfinished] = ["done.zip", "out.zip"].map((name) => new StreamingZipWriter(at(name)));
-    await done!.finalize();
-    await unfinished!.addLocalFile(at("source/报告/图.PNG"), "图.PNG");
-    expect(readdirSync(folder)).toHaveLength(3);
-    removeUnfinishedArchives();
-    expect(readdirSync(folder)).toEqual(["done.zip", "source"]);
-    await unfinished!.abort();
+    const add = (thread: ArchiveThread) => thread.ask("addFile", at("source/报告/图.PNG"), "图.PNG");
+    await writeArchive(at("done.zip"), add);
+    const refused = writeArchive(at("out.zip"), async (thread) => {
+      await add(thread);
+      expect(readdirSync(folder)).toHaveLength(3);
+      removeUnfinishedArchives();
+      expect(readdirSync(folder)).toEqual(["done.zip", "source"]);
+    });
+    await expect(refused).rejects.toThrow("ENOENT");
   });
 });
 

@@ -1,0 +1,108 @@
+// The thread in which archives are written and unpacked. It does one thing at a time, as `ArchiveThread` asks it.
+import type { Dirent } from "node:fs";
+import { lstat, readFile } from "node:fs/promises";
+import { basename, join, resolve } from "node:path";
+import { parentPort } from "node:worker_threads";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { listEntries } from "../storage/folder-trees.ts";
+import { fsErrorCode } from "../storage/fs-retry.ts";
+import { extractZipArchive } from "./zip-extraction.ts";
+import { ONE_CALL_SIZE } from "./zip-format.ts";
+import { StreamingZipWriter } from "./zip-writer.ts";
+
+const SKIPPED_DIR_NAMES = new Set(["node_modules", ".git", ".venv", "__pycache__"]);
+/** Many small files take long only if each waits for the one before. */
+const READ_AT_ONCE = 32;
+
+let zip: StreamingZipWriter;
+
+const work = {
+  unpack: (archive: string, folder: string) => extractZipArchive(archive, folder),
+  /** Gives the name under which the archive is written. */
+  async begin(outputPath: string) {
+    zip = new StreamingZipWriter(outputPath);
+    return zip.tempPath;
+  },
+  addText: (name: string, text: string) => zip.addBuffer(name, Buffer.from(text)),
+  addFile: (path: string, name: string) => zip.addLocalFile(path, name),
+  /** Gives a warning for all that is left out. */
+  async addFolder(folder: string, prefix: string) {
+    const warnings: string[] = [];
+    await addFolder(folder, prefix, warnings);
+    return warnings;
+  },
+  finish: () => zip.finalize(),
+  abort: () => zip.abort(),
+};
+
+export type ArchiveWork = typeof work;
+export interface ArchiveTask {
+  name: keyof ArchiveWork;
+  args: unknown[];
+}
+/** An error loses its code on the way between threads. */
+export type ArchiveReply = { result: unknown } | { message: string; code?: string };
+
+parentPort?.on("message", async ({ name, args }: ArchiveTask) => {
+  let reply: ArchiveReply;
+  try {
+    reply = { result: await (work[name] as (...args: unknown[]) => Promise<unknown>)(...args) };
+  } catch (error) {
+    reply = { message: errorMessage(error), code: fsErrorCode(error) };
+  }
+  parentPort?.postMessage(reply);
+});
+
+/** A folder that is not there adds nothing. */
+async function addFolder(folder: string, prefix: string, warnings: string[]): Promise<void> {
+  let entries: Dirent[];
+  try {
+    entries = await listEntries(folder);
+  } catch (error) {
+    warnings.push(`已跳过无法读取的目录: ${folder} (${errorMessage(error)})`);
+    return;
+  }
+  for (const { name } of entries.filter((entry) => entry.isSymbolicLink())) {
+    warnings.push(`已跳过符号链接: ${join(folder, name)}`);
+  }
+  const files = entries.filter((entry) => entry.isFile()).map(({ name }) => join(folder, name));
+  const packed = files.filter((path) => !isArchiveItself(path));
+  for (let start = 0; start < packed.length; start += READ_AT_ONCE) {
+    const batch = packed.slice(start, start + READ_AT_ONCE);
+    const small = await Promise.all(batch.map(readSmallFile));
+    for (const [index, path] of batch.entries()) {
+      await addFile(path, `${prefix}/${basename(path)}`, small[index]).catch((error) => {
+        zip.assertWritable();
+        warnings.push(`已跳过无法读取的文件: ${path} (${errorMessage(error)})`);
+      });
+    }
+  }
+  for (const { name } of entries.filter((entry) => entry.isDirectory())) {
+    if (SKIPPED_DIR_NAMES.has(name)) warnings.push(`已跳过依赖目录: ${join(folder, name)}`);
+    else await addFolder(join(folder, name), `${prefix}/${name}`, warnings);
+  }
+}
+
+interface ReadFile {
+  data: Buffer;
+  mtime: Date;
+}
+
+function addFile(path: string, name: string, read?: ReadFile): Promise<void> {
+  return read ? zip.addBuffer(name, read.data, read.mtime) : zip.addLocalFile(path, name);
+}
+
+/** Nothing for a larger file, or one that can't be read: the archive reads it piece by piece, and tells what is wrong. */
+async function readSmallFile(path: string): Promise<ReadFile | undefined> {
+  try {
+    const { size, mtime } = await lstat(path);
+    return size <= ONE_CALL_SIZE ? { data: await readFile(path), mtime } : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** The person may save the backup among the files that go into it. The temporary name is unique on any way that leads to it. */
+function isArchiveItself(path: string): boolean {
+  return basename(path) === basename(zip.tempPath) || path === resolve(zip.outputPath);
+}
