@@ -13,6 +13,7 @@ export default defineConfig({
           exclude: ["**/node_modules/**", "**/*.browser.test.ts"],
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          expect: { poll: { timeout: 15_000 } },
         },
       },
       {

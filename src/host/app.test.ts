@@ -23,6 +23,6 @@ test("quitting can be held back; then pages close before the browser ends, and a
   holding = false;
   app.quit();
   app.quit();
-  await vi.waitFor(() => expect(steps).toEqual(["asked", "asked", "pages", "browser", "exit 0"]));
+  await expect.poll(() => steps).toEqual(["asked", "asked", "pages", "browser", "exit 0"]);
   exit.mockRestore();
 });

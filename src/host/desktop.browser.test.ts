@@ -40,7 +40,7 @@ afterAll(async () => {
 /** Does something in the dialog that is open, as soon as one is. */
 async function inDialog(script: string): Promise<unknown> {
   const open = "document.documentElement.lastElementChild.shadowRoot";
-  await vi.waitFor(async () => expect(await window.page.run(`Boolean(${open}?.querySelector("dialog"))`)).toBe(true));
+  await expect.poll(() => window.page.run(`Boolean(${open}?.querySelector("dialog"))`)).toBe(true);
   return window.page.run(`(() => { const dialog = ${open}; ${script} })()`);
 }
 

@@ -3,7 +3,7 @@ import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { claimInstance, type SecondStart } from "./instance.ts";
 
 let folder: string;
@@ -21,7 +21,7 @@ test("of several starts at once one gets the folder, and hears the others' argum
   );
 
   expect(claims.filter(Boolean)).toHaveLength(1);
-  await vi.waitFor(() => expect(heard).toHaveLength(3));
+  await expect.poll(() => heard).toHaveLength(3);
   expect(heard).toContainEqual({ argv: ["d"], cwd: "/d" });
 
   claims.find(Boolean)!.release();

@@ -46,6 +46,8 @@ class FakeDriver implements AgentAdapter {
   }
 }
 
+/** Answers come at once, but a busy machine lets them wait. */
+const PATIENCE_MS = 15_000;
 const note = (subtype: string): SDKSystemMessage => ({ type: "system", subtype });
 const never = () => new Promise<never>(() => {});
 let dataRoot: ReturnType<typeof useTestDataRoot>;
@@ -140,7 +142,7 @@ test("a process that dies fails its own run only", async () => {
   });
   const first = read(adapter.query(query("s1")));
   const second = read(adapter.query(query("s2")));
-  await vi.waitFor(() => expect(utility.processes).toHaveLength(2));
+  await expect.poll(() => utility.processes).toHaveLength(2);
   await adapter.setPermissionMode("s1", "plan");
   utility.processes[0]?.exit(9);
   expect((await first).at(-1)).toMatchObject({ code: "runtime.process_exit", retryable: true, details: { code: 9 } });
@@ -249,7 +251,7 @@ describe("the process", () => {
         const answer = received.find((message) => message.requestId === request.requestId);
         expect(answer).toBeDefined();
         return answer!;
-      });
+      }, PATIENCE_MS);
     };
     return { ask, port, received, exit, driver };
   }
@@ -283,7 +285,7 @@ describe("the process", () => {
   test("pauses its run and ends when the core is gone", async () => {
     const { port, exit, driver } = attach(async function* () {});
     port.close();
-    await vi.waitFor(() => expect(exit).toHaveBeenCalledWith(0));
+    await expect.poll(() => exit).toHaveBeenCalledWith(0);
     expect(driver.calls).toEqual([["suspendAll"]]);
   });
 
@@ -301,15 +303,15 @@ describe("the process", () => {
       const request = received.find((message) => message.method === AGENT_RUNTIME_METHODS.CAPABILITY_CAN_USE_TOOL);
       expect(request).toBeDefined();
       return request!;
-    });
+    }, PATIENCE_MS);
     stop.abort();
     expect((await failure.promise).message).toBe("Main runtime request aborted: agent.capability.canUseTool");
-    await vi.waitFor(() =>
-      expect(received.at(-1)).toMatchObject({
+    await expect
+      .poll(() => received.at(-1))
+      .toMatchObject({
         method: AGENT_RUNTIME_METHODS.CAPABILITY_CANCEL,
         payload: { requestId: asked.requestId },
-      }),
-    );
+      });
   });
 });
 

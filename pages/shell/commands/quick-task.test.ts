@@ -43,5 +43,5 @@ it("keeps the text in sight when the core refuses, and tries again when asked", 
   expect(notice.duration).toBe(Number.POSITIVE_INFINITY);
 
   (notice.action as unknown as { onClick: () => void }).onClick();
-  await vi.waitFor(() => expect(handedOver()).toEqual(["买票"]));
+  await expect.poll(() => handedOver()).toEqual(["买票"]);
 });

@@ -37,13 +37,13 @@ test("a played process speaks through ports that were handed to it, until it is 
   child.post("hello", [theirs as Port]);
   mine.post(undefined);
 
-  await vi.waitFor(() =>
-    expect(answers).toStrictEqual([
+  await expect
+    .poll(() => answers)
+    .toStrictEqual([
       ["hello", "early"],
       ["hello", undefined],
-    ]),
-  );
+    ]);
   child.kill();
-  await vi.waitFor(() => expect(gone).toHaveBeenCalled());
+  await expect.poll(() => gone).toHaveBeenCalled();
   expect(host.utility.processes[0]!.killed).toBe(true);
 });

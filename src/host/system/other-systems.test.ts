@@ -54,7 +54,7 @@ test("Windows holds a combination without repeats, tells of it, and lets it go",
   expect(await shortcuts.register("Alt+Space", onPress)).toBeNull();
   expect(system.callsOf("RegisterHotKey")[0]).toEqual([0, 1, 0x4002, 0xc0]);
   waiting.push(1, 2);
-  await vi.waitFor(() => expect(onPress).toHaveBeenCalledOnce());
+  await expect.poll(() => onPress).toHaveBeenCalledOnce();
   off!();
   off!();
   expect(system.callsOf("UnregisterHotKey")).toEqual([[0, 1]]);
@@ -87,7 +87,7 @@ test("macOS holds combinations in a process of its own, whose end refuses what w
   const onPress = vi.fn();
   expect(await shortcuts.register("CommandOrControl+Shift+P", onPress)).not.toBeNull();
   expect(system.callsOf("RegisterEventHotKey")[0]!.slice(0, 2)).toEqual([35, 0x300]);
-  await vi.waitFor(() => expect(onPress).toHaveBeenCalledOnce());
+  await expect.poll(() => onPress).toHaveBeenCalledOnce();
   expect(await shortcuts.register("Alt+Space", onPress)).toBeNull();
 });
 
@@ -189,7 +189,7 @@ test("on Windows a hidden window leaves the task bar, also when it is found only
   });
   const conceal = createConcealer(() => createWin32Windows(system.user32()), page);
   conceal(true);
-  await vi.waitFor(() => expect(page.scripts).toHaveLength(2));
+  await expect.poll(() => page.scripts).toHaveLength(2);
   conceal(false);
   expect(system.callsOf("ShowWindow")).toEqual([
     [1, 0],

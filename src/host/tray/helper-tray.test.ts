@@ -30,7 +30,7 @@ test("on Windows a click opens the menu of this moment, and the icon outlives a 
 
   options.titles.push(AWKWARD);
   procedure(1, 0x8001, 0, 0x205);
-  await vi.waitFor(() => expect(options.chosen).toEqual([AWKWARD]));
+  await expect.poll(() => options.chosen).toEqual([AWKWARD]);
   expect(system.callsOf("AppendMenuW").map(([, flags, , label]) => [flags, label])).toEqual([
     [0x1, "最近"],
     [0x800, null],
@@ -41,7 +41,7 @@ test("on Windows a click opens the menu of this moment, and the icon outlives a 
 
   procedure(1, 0xc001, 0, 0);
   icon!.close();
-  await vi.waitFor(() => expect(system.callsOf("Shell_NotifyIconW").map(([action]) => action)).toEqual([0, 0, 2]));
+  await expect.poll(() => system.callsOf("Shell_NotifyIconW").map(([action]) => action)).toEqual([0, 0, 2]);
   utility.processes[0]!.exit(0);
   await new Promise((resolve) => setImmediate(resolve));
   expect(tray.isShown()).toBe(false);

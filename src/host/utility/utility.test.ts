@@ -40,7 +40,7 @@ test("values cross a port between two processes as they are and in order, and ki
   expect(() => process.kill(program, 0)).not.toThrow();
   child.kill();
   await vi.waitFor(() => expect(() => process.kill(program, 0)).toThrow("ESRCH"), 5000);
-  await vi.waitFor(() => expect(seen).toEqual(expect.arrayContaining([["exit", null], "port closed"])));
+  await expect.poll(() => seen).toEqual(expect.arrayContaining([["exit", null], "port closed"]));
 });
 
 test("an error that ends the process is told before its exit", async () => {

@@ -38,7 +38,7 @@ beforeEach(() => {
 });
 afterEach(async () => {
   host.app.quit();
-  await vi.waitFor(() => expect(host.app.ended).toBe(true));
+  await expect.poll(() => host.app.ended).toBe(true);
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
   data.remove();
@@ -64,7 +64,7 @@ test.each(START_STEPS.map(({ name, isolated }) => [name, isolated] as const))(
   "a window opens although %s fails",
   async (name, isolated) => {
     await runStart(failing(name), context);
-    await vi.waitFor(() => expect(openWindows()).toEqual(["/index.html"]));
+    await expect.poll(() => openWindows()).toEqual(["/index.html"]);
     const boxes = host.callsOf("dialogs.errorBox") as [string, string][];
     if (isolated) {
       expect(boxes).toEqual([]);
@@ -84,7 +84,7 @@ test.each(START_STEPS.map(({ name, isolated }) => [name, isolated] as const))(
 test("an account that can't be opened tells its pages why", async () => {
   vi.stubEnv("VELMORA_PERSONAL_API_URL", "http://example.com");
   await runStart(STEPS, context);
-  await vi.waitFor(() => expect(openWindows()).toEqual(["/index.html"]));
+  await expect.poll(() => openWindows()).toEqual(["/index.html"]);
   const error = "个人服务需要 HTTPS 地址";
   expect(await host.call("personal:request", { action: "quota" })).toEqual({ ok: false, error });
   const snapshot = { user: null, notice: error };
@@ -127,5 +127,5 @@ test("whoever closes the window during the start ends the program, and no other 
   ];
   await runStart(steps, context);
   expect(openWindows()).toEqual([]);
-  await vi.waitFor(() => expect(host.app.ended).toBe(true));
+  await expect.poll(() => host.app.ended).toBe(true);
 });

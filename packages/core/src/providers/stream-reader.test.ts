@@ -98,7 +98,7 @@ test("a stop ends the request, the reading and the waits", async () => {
   server.push({ text: "Let me", hang: true });
   const controller = new AbortController();
   const answer = ask(openai, root, {}, controller.signal);
-  await vi.waitFor(() => expect(events).not.toHaveLength(0));
+  await expect.poll(() => events).not.toHaveLength(0);
   controller.abort();
   await expect(answer).rejects.toThrow(expect.objectContaining({ name: "AbortError" }));
   expect(server.requests).toHaveLength(1);

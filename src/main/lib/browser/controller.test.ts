@@ -146,7 +146,7 @@ test("without its working tab the agent has to choose one; the last page's end c
 test("a stop ends what runs and what waits, and nothing that comes later", async () => {
   const running = browser.waitFor("a", { kind: "text", value: "不来" }, 30_000);
   const queued = browser.press("a", "Enter");
-  await vi.waitFor(() => expect(views[0]!.commands).not.toEqual([]));
+  await expect.poll(() => views[0]!.commands).not.toEqual([]);
   browser.cancelSession("a");
   await expect(running).rejects.toThrow("浏览器操作已停止");
   await expect(queued).rejects.toThrow("浏览器操作已停止");

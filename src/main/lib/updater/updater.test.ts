@@ -84,7 +84,7 @@ test("a higher version is downloaded once, waits for the person's word, and is f
   expect(await checkToTheEnd()).toMatchObject({ status: "downloaded" });
   expect(switchTo).not.toHaveBeenCalled();
   quitAndInstall();
-  await vi.waitFor(() => expect(switchTo).toHaveBeenCalledWith("1.10.0"));
+  await expect.poll(() => switchTo).toHaveBeenCalledWith("1.10.0");
 });
 
 const UNAVAILABLE = "更新暂时不可用，请稍后重试。";

@@ -103,7 +103,7 @@ test("on Windows the window waits behind the tray, and comes back when that is l
   const options = host.callsOf("tray.open")[0]![0] as TrayOptions;
   expect(options.icon).toMatch(/personal-icon\.ico$/);
   options.onLost!();
-  await vi.waitFor(() => expect(window.isVisible()).toBe(true));
+  await expect.poll(() => window.isVisible()).toBe(true);
   expect(tray.isOpen()).toBe(false);
 });
 

@@ -60,10 +60,8 @@ test("a window that opens early lies where the last one was, then where this acc
   const { host, main } = open();
   host.channel.handle("test:question", () => "answer");
   main.openEarly();
-  const [window] = await vi.waitFor(() => {
-    expect(host.windows.all()).toHaveLength(1);
-    return host.windows.all();
-  });
+  await expect.poll(() => host.windows.all()).toHaveLength(1);
+  const [window] = host.windows.all();
   expect(window!.options).toMatchObject({ x: 40, width: 1000, maximized: true });
   const answered = vi.fn();
   void host.channel.request(window!, "test:question", []).then(answered);
@@ -71,7 +69,7 @@ test("a window that opens early lies where the last one was, then where this acc
   expect(answered).not.toHaveBeenCalled();
 
   expect(await main.showAndFocus()).toBe(window);
-  await vi.waitFor(() => expect(answered).toHaveBeenCalledWith("answer"));
+  await expect.poll(() => answered).toHaveBeenCalledWith("answer");
   expect([window!.bounds(), window!.isMaximized()]).toEqual([{ x: 70, y: 0, width: 900, height: 900 }, false]);
 });
 
