@@ -1,7 +1,19 @@
 // A fenced block of code: its language, a copy button, and the code, coloured once it comes near the visible part of the page.
 import "./code.css";
 import { Check, Copy } from "lucide-react";
-import { Children, isValidElement, memo, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
+import {
+  Children,
+  type CSSProperties,
+  isValidElement,
+  memo,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useRef,
+  useState,
+} from "react";
+import { sameList } from "../../state/collections.ts";
+import { cutCode, PART_LINES } from "./code-parts.ts";
 import { useCopy } from "./copy-text.ts";
 import { type CodeToken, createGrowingCode, type HighlightedCode } from "./highlighter.ts";
 import { getLanguageDisplayName } from "./languages.ts";
@@ -49,47 +61,100 @@ export function CodeFrame({ label, source, failure, controls, children }: CodeFr
 function ColouredCode({ code, language }: { code: string; language: string }) {
   const frame = useRef<HTMLPreElement>(null);
   const colouring = useColouring(code, language, useWasNearView(frame));
+  const parts = cutCode(code);
   return (
     <pre ref={frame} style={colouring && { color: colouring.foreground }}>
       <code>
-        {code.split("\n").map((line, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a line is known by its place
-          <CodeLine key={index} text={line} tokens={colouring?.lines[index]} isFirst={index === 0} />
+        {parts.map((part, index) => (
+          <CodePart
+            // biome-ignore lint/suspicious/noArrayIndexKey: a part is known by its place
+            key={index}
+            text={part}
+            lines={colouring?.lines.slice(index * PART_LINES, (index + 1) * PART_LINES) ?? NO_LINES}
+            mayRest={parts.length > 1}
+          />
         ))}
       </code>
     </pre>
   );
 }
 
-interface CodeLineProps {
+interface CodePartProps {
   text: string;
-  tokens: readonly CodeToken[] | undefined;
-  isFirst: boolean;
+  /** The colours that are known so far. */
+  lines: HighlightedCode["lines"];
+  /** Out of sight it has neither colours nor a layout. */
+  mayRest: boolean;
 }
 
-/** Finished lines keep their tokens, and are not drawn again while code grows below them. */
-const CodeLine = memo(({ text, tokens = [], isFirst }: CodeLineProps) => {
+const NO_LINES: HighlightedCode["lines"] = [];
+
+/** Finished parts are not drawn again while code grows below them. */
+const CodePart = memo(
+  ({ text, lines, mayRest }: CodePartProps) => {
+    const part = useRef<HTMLSpanElement>(null);
+    const isResting = useIsResting(part, mayRest);
+    const textLines = text.split(/(?<=\n)/);
+    return (
+      <span
+        ref={part}
+        className={mayRest ? "code-part" : undefined}
+        style={mayRest ? ({ "--lines": textLines.length } as CSSProperties) : undefined}
+      >
+        {isResting
+          ? text
+          : textLines.map((line, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: a line is known by its place
+              <CodeLine key={index} text={line} tokens={lines[index]} />
+            ))}
+      </span>
+    );
+  },
+  (before, after) =>
+    before.text === after.text && before.mayRest === after.mayRest && sameList(before.lines, after.lines),
+);
+
+/** Far from the visible part of the page. What is selected there stays as it is. */
+function useIsResting(part: RefObject<Element | null>, mayRest: boolean): boolean {
+  const [isNear, setIsNear] = useState(false);
+  useEffect(() => {
+    const element = part.current!;
+    const observer = new IntersectionObserver((entries) => {
+      const { isIntersecting } = entries.at(-1)!;
+      if (isIntersecting || !getSelection()?.containsNode(element, true)) setIsNear(isIntersecting);
+    }, NEAR_VIEW);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [part]);
+  return mayRest && !isNear;
+}
+
+interface CodeLineProps {
+  /** With its newline. */
+  text: string;
+  tokens: readonly CodeToken[] | undefined;
+}
+
+const CodeLine = memo(({ text, tokens = [] }: CodeLineProps) => {
   // The colours may be those of a moment ago.
   const known = tokens.map(({ content }) => content).join("");
   const isCurrent = text.startsWith(known);
   return (
-    <>
-      {!isFirst && "\n"}
-      <span>
-        {isCurrent &&
-          tokens.map(({ content, color }, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: so is a token
-            <span key={index} style={{ color }}>
-              {content}
-            </span>
-          ))}
-        {isCurrent ? text.slice(known.length) : text}
-      </span>
-    </>
+    <span>
+      {isCurrent &&
+        tokens.map(({ content, color }, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a token is known by its place
+          <span key={index} style={{ color }}>
+            {content}
+          </span>
+        ))}
+      {isCurrent ? text.slice(known.length) : text}
+    </span>
   );
 });
 
-const MARGIN_PX = 200;
+/** The second margin is that of the list in which a message scrolls. */
+const NEAR_VIEW = { rootMargin: "200px 0px", scrollMargin: "200px 0px" };
 
 /** True for good once the element has come near the visible part of the page. */
 function useWasNearView(element: RefObject<Element | null>): boolean {
@@ -98,9 +163,7 @@ function useWasNearView(element: RefObject<Element | null>): boolean {
     if (wasNear) return;
     const observer = new IntersectionObserver(
       (entries) => entries.some((entry) => entry.isIntersecting) && setWasNear(true),
-      {
-        rootMargin: `${MARGIN_PX}px 0px`,
-      },
+      NEAR_VIEW,
     );
     observer.observe(element.current!);
     return () => observer.disconnect();

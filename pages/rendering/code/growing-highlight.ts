@@ -26,6 +26,8 @@ export function createGrowingHighlight(highlighter: HighlighterCore, theme = "gi
         grammarState: state,
         // A line that is given up half-way colours all that follow it wrong, and the first one of a language may take long.
         tokenizeTimeLimit: 10_000,
+        // Nobody reads a line of this length by its colours, and each token would cost the page an element.
+        tokenizeMaxLineLength: 20_000,
       });
       const lines = tokens.map((line) => line.map(({ content, color }): CodeToken => ({ content, color })));
       return { lines, foreground: fg!, grammarState };

@@ -73,6 +73,8 @@ export async function highlightCodeAsync(code: string, language: string, theme: 
 }
 
 const REST_MS = 80;
+/** So many new lines come in one answer: the page has to unpack them. */
+const ANSWERED_LINES = 1000;
 
 export interface GrowingCode {
   /** The code as it is now. */
@@ -83,7 +85,7 @@ export interface GrowingCode {
 /** Colours code that may grow, again and again, but never faster than anybody could see. Only what is new is looked at. */
 export function createGrowingCode(onColoured: (code: HighlightedCode) => void): GrowingCode {
   const block = crypto.randomUUID();
-  let wanted = { code: "", language: "" };
+  let wanted: { code: string; language: string } | undefined;
   let known: HighlightedCode["lines"] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isBusy = false;
@@ -94,18 +96,22 @@ export function createGrowingCode(onColoured: (code: HighlightedCode) => void): 
   };
   const colour = async () => {
     timer = undefined;
+    if (!wanted) return;
     isBusy = true;
     const current = wanted;
+    const code = firstLines(current.code, known.length + ANSWERED_LINES);
+    let isWhole = true;
     try {
-      const { first, lines, foreground, language } = await ask({ ...current, block });
+      const { first, lines, foreground, language } = await ask({ ...current, code, block });
       known = [...known.slice(0, first), ...lines];
+      isWhole = code === current.code;
       onColoured({ lines: known, foreground, language });
     } catch (error) {
       console.error("[代码高亮] 失败:", error);
     }
     isBusy = false;
     restsUntil = performance.now() + REST_MS;
-    if (wanted !== current) schedule();
+    if (wanted && (wanted !== current || !isWhole)) schedule();
   };
   return {
     show(code, language) {
@@ -113,8 +119,18 @@ export function createGrowingCode(onColoured: (code: HighlightedCode) => void): 
       schedule();
     },
     stop() {
+      wanted = undefined;
       clearTimeout(timer);
       timer = undefined;
     },
   };
+}
+
+function firstLines(code: string, count: number): string {
+  let end = -1;
+  for (let line = 0; line < count; line++) {
+    end = code.indexOf("\n", end + 1);
+    if (end < 0) return code;
+  }
+  return code.slice(0, end);
 }

@@ -1,11 +1,12 @@
 // Draws the blocks of a Markdown text, each as a piece of its own: a reply that grows changes its last one only. Finished texts
 // take the same road, so that nothing is made anew when a reply ends.
+import type { Root } from "mdast";
 import { memo, useState } from "react";
 import Markdown, { type Components } from "react-markdown";
 import rehypeKatex from "rehype-katex";
 import type { PluggableList } from "unified";
 import { BlockBoundary } from "./block-boundary.tsx";
-import { createBlockCutter, MARKDOWN_GRAMMAR } from "./markdown-blocks.ts";
+import { createBlockCutter, MARKDOWN_GRAMMAR, readCode } from "./markdown-blocks.ts";
 import { transformMessageUrl } from "./message-urls.ts";
 import { prepareMarkdown } from "./prepare-markdown.ts";
 import { rehypeScrollFrames } from "./scroll-frames.ts";
@@ -38,13 +39,23 @@ export function DrawnBlocks({ text, elements, plugins }: DrawnBlocksProps) {
 const FORMULAS = [rehypeKatex, { errorColor: "currentcolor", strict: false, maxSize: 50 }];
 const HTML_PLUGINS = [FORMULAS, rehypeScrollFrames] as PluggableList;
 
-const DrawnBlock = memo(({ text, elements, plugins = [] }: DrawnBlocksProps) => (
-  <Markdown
-    remarkPlugins={[...MARKDOWN_GRAMMAR, ...plugins, remarkHtmlParagraphs]}
-    rehypePlugins={HTML_PLUGINS}
-    components={elements}
-    urlTransform={transformMessageUrl}
-  >
-    {text}
-  </Markdown>
-));
+const DrawnBlock = memo(({ text, elements, plugins = [] }: DrawnBlocksProps) => {
+  const code = readCode(text);
+  return (
+    <Markdown
+      remarkPlugins={[...MARKDOWN_GRAMMAR, ...plugins, remarkHtmlParagraphs, [remarkFillCode, code?.code]]}
+      rehypePlugins={HTML_PLUGINS}
+      components={elements}
+      urlTransform={transformMessageUrl}
+    >
+      {code ? code.opening : text}
+    </Markdown>
+  );
+});
+
+/** Of a block of code the parser sees the first line only: it says all about the others. */
+function remarkFillCode(code: string | undefined) {
+  return ({ children: [block] }: Root) => {
+    if (code !== undefined && block?.type === "code") block.value = code;
+  };
+}

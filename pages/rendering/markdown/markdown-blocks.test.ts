@@ -1,5 +1,7 @@
+import remarkParse from "remark-parse";
+import { unified } from "unified";
 import { expect, it } from "vitest";
-import { createBlockCutter } from "./markdown-blocks.ts";
+import { createBlockCutter, MARKDOWN_GRAMMAR, readCode } from "./markdown-blocks.ts";
 
 const REPLY = `# 标题
 第一段
@@ -39,6 +41,24 @@ it("cuts a text that grows just as it cuts the whole", () => {
     expect(growing(text)).toEqual(createBlockCutter()(text));
   }
   expect(growing(REPLY).length).toBe(9);
+});
+
+it.each([
+  "文字：\n```ts title\na\n\n  ```` \n\n- 一\n```\nb\n``\n```\n后文",
+  "- 一\n  ```\n  a\n  ```\n~~~a`b\n```\n ~~~~\n\n```a`b\n\n```\n```\n\n```",
+  "<pre>\n```\na\n```\n</pre>\n\n```\nb",
+  "$$\n```\na\n$$\n\n```\nb\r\n```\r\nc",
+  "| a |\n| - |\n```\nb\n    ```\n```",
+])("finds code as the parser does: %j", (text) => {
+  const parsed = unified().use(remarkParse).use(MARKDOWN_GRAMMAR).parse(text);
+  const blocks = createBlockCutter()(text);
+  const sources = parsed.children.map(({ position }) => text.slice(position!.start.offset, position!.end.offset));
+  expect(blocks).toEqual(sources);
+  const codes = parsed.children.map((node) => (node.type === "code" ? node.value : undefined));
+  for (const [index, block] of blocks.entries()) {
+    const known = readCode(block);
+    if (known) expect(known.code).toBe(codes[index]);
+  }
 });
 
 it("keeps the finished blocks themselves, and starts anew with another text", () => {

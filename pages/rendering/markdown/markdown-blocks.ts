@@ -39,10 +39,66 @@ export function createBlockCutter(): BlockCutter {
   };
 }
 
-function cutBlocks(text: string): { text: string; start: number }[] {
+interface Cut {
+  text: string;
+  start: number;
+}
+
+/** Code may be very long. It is told from the rest without the parser, which would take its time over it. */
+function cutBlocks(text: string): Cut[] {
+  const cuts: Cut[] = [];
+  let done = 0;
+  for (let code = findCode(text, 0); code; code = findCode(text, done)) {
+    const before = text.slice(done, code.start);
+    // In HTML and in a large formula, such a line is nothing special.
+    if (/^[ \t>]*(?:<|\$\$)/m.test(before)) break;
+    cuts.push(...parseBlocks(before, done), code);
+    done = code.start + code.text.length;
+  }
+  return [...cuts, ...parseBlocks(text.slice(done), done)];
+}
+
+function parseBlocks(text: string, offset: number): Cut[] {
+  if (!text.trim()) return [];
   return parser.parse(text).children.map(({ position }) => {
     // With its indentation: what follows in the block is indented by as much.
     const start = text.lastIndexOf("\n", position!.start.offset! - 1) + 1;
-    return { start, text: text.slice(start, position!.end.offset!) };
+    return { start: offset + start, text: text.slice(start, position!.end.offset!) };
   });
+}
+
+interface Code extends Cut {
+  /** The line that opens it, without the newline. */
+  opening: string;
+  code: string;
+}
+
+const CODE_START = /^(?:(`{3,})[^`\n]*|(~{3,}).*)$/gm;
+/** Patterns see the end of a line in each of them, and Markdown in fewer. */
+const ODD_LINE_ENDS = /[\r\u2028\u2029]/;
+
+/** The next block of fenced code that stands in no list or quote. The last one may have no end yet. */
+function findCode(text: string, from: number): Code | undefined {
+  CODE_START.lastIndex = from;
+  const found = CODE_START.exec(text);
+  if (!found || ODD_LINE_ENDS.test(text)) return undefined;
+  const [opening, backticks, tildes] = found;
+  const marks = backticks ?? tildes!;
+  const start = found.index;
+  const codeStart = start + opening.length + 1;
+  const end = new RegExp(`^ {0,3}${marks}${marks[0]}*[ \\t]*$`, "gm");
+  end.lastIndex = codeStart;
+  const closing = end.exec(text);
+  return {
+    start,
+    text: text.slice(start, closing ? end.lastIndex : undefined),
+    opening,
+    code: text.slice(codeStart, closing ? Math.max(codeStart, closing.index - 1) : undefined),
+  };
+}
+
+/** What such a block consists of; undefined for any other. */
+export function readCode(block: string): Code | undefined {
+  const code = findCode(block, 0);
+  return code?.text.length === block.length ? code : undefined;
 }

@@ -5,8 +5,11 @@ const LOCALES = ["en-US", "zh-CN", "zh-TW", "ja-JP", "ko-KR", "de-DE", "fr-FR", 
 /** Made for the first stream: it takes the browser 30 ms, which a start can do without. */
 let characters: Intl.Segmenter | undefined;
 
-/** How much of what waits is shown at one step. */
+/** How much of what waits is shown in the time of a frame. */
 const SHARE = { streaming: 1 / 8, ended: 1 / 4 };
+const FRAME_MS = 1000 / 60;
+/** A long text takes longer than that to draw. So many times as long the page then has for all else, such as what a person types. */
+const REST = 3;
 
 export interface SmoothStreamingInput {
   /** Everything received so far. */
@@ -21,45 +24,61 @@ export function useSmoothStreamingText({ content, isStreaming, minDelay = 10 }: 
   displayedContent: string;
 } {
   const [displayed, setDisplayed] = useState(content);
-  const state = useRef({ seen: content, shown: content, waiting: [] as string[], frame: 0, lastStep: 0 }).current;
+  const state = useRef({ seen: content, shown: content, frame: 0, lastStep: performance.now(), restsUntil: 0 }).current;
   const streaming = useRef(isStreaming);
   streaming.current = isStreaming;
 
   useEffect(() => {
     const show = (text: string) => {
       state.shown = text;
+      state.lastStep = performance.now();
       setDisplayed(text);
     };
-    const step = (time: number) => {
+    const step = () => {
       state.frame = 0;
-      if (state.waiting.length > 0 && time - state.lastStep >= minDelay) {
+      const now = performance.now();
+      const waiting = state.seen.length - state.shown.length;
+      if (waiting > 0 && now >= state.restsUntil) {
         const share = streaming.current ? SHARE.streaming : SHARE.ended;
-        const count = Math.max(1, Math.floor(state.waiting.length * share));
-        show(state.shown + state.waiting.splice(0, count).join(""));
-        state.lastStep = time;
+        const frames = Math.max(1, (now - state.lastStep) / FRAME_MS);
+        const count = Math.max(1, Math.floor(waiting * (1 - (1 - share) ** frames)));
+        show(state.seen.slice(0, endOfCharacter(state.seen, state.shown.length, count)));
       }
-      if (state.waiting.length > 0) state.frame = requestAnimationFrame(step);
+      if (state.shown !== state.seen) state.frame = requestAnimationFrame(step);
     };
 
     if (content !== state.seen) {
-      if (content.startsWith(state.seen)) {
-        characters ??= new Intl.Segmenter(LOCALES, { granularity: "grapheme" });
-        for (const { segment } of characters.segment(content.slice(state.seen.length))) state.waiting.push(segment);
-      } else {
-        state.waiting = [];
-        show(content);
-      }
+      const goesOn = content.startsWith(state.seen);
+      // What comes after a pause grows evenly, too.
+      if (state.shown === state.seen) state.lastStep = performance.now();
       state.seen = content;
+      if (!goesOn) show(content);
     }
     if (state.frame) return;
-    if (isStreaming && state.waiting.length > 0) {
+    if (isStreaming && state.shown !== content) {
       state.frame = requestAnimationFrame(step);
     } else if (!isStreaming && state.shown !== content) {
-      state.waiting = [];
       show(content);
     }
-  }, [content, isStreaming, minDelay, state]);
+  }, [content, isStreaming, state]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it is drawn now
+  useEffect(() => {
+    const now = performance.now();
+    const tooLong = Math.max(0, now - state.lastStep - FRAME_MS);
+    state.restsUntil = Math.max(state.lastStep + minDelay, now + tooLong * REST);
+  }, [displayed, minDelay, state]);
 
   useEffect(() => () => cancelAnimationFrame(state.frame), [state]);
   return { displayedContent: displayed };
+}
+
+/** Where the character ends that stands so far behind the start. */
+function endOfCharacter(text: string, start: number, count: number): number {
+  characters ??= new Intl.Segmenter(LOCALES, { granularity: "grapheme" });
+  // No character is longer.
+  const margin = 64;
+  const from = start + Math.max(0, count - margin);
+  const found = characters.segment(text.slice(from, start + count + margin)).containing(start + count - 1 - from)!;
+  return from + found.index + found.segment.length;
 }

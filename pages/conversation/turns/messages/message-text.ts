@@ -50,13 +50,13 @@ export function stripWorkflowResultMarker(text: string): string {
 
 // Thinking inside a text
 
-const OPENING_TAG = "<think>";
+const OPENING_TAG = /<think>/i;
 const THINK_TAGS = /<(\/?)think>/gi;
 
 /** A model that writes its thoughts between tags is shown like one that sends them apart. */
 export function expandThinkTags(blocks: ContentBlock[]): ContentBlock[] {
   return blocks.flatMap((block) =>
-    block.type === "text" && typeof block.text === "string" && block.text.toLowerCase().includes(OPENING_TAG)
+    block.type === "text" && typeof block.text === "string" && OPENING_TAG.test(block.text)
       ? splitThinkTags(block.text)
       : [block],
   );
