@@ -99,6 +99,8 @@ const WRITING = [
   "cat <<EOF\nit's\nEOF\ntee a",
   "cat <<A <<\"B C\"\nit's\nA\nit's\nB C\ntee a",
   "cat <<EOF\n$(tee a)\nEOF",
+  "echo $((1<<x))\ntee a\nx",
+  "echo $(((1<<x) + $(cat <<EOF\n1\nEOF\n)))\ntee a\nx",
   ...["C=tee; $C a", "$'tee' a", '"$(which tee)" a', "`which tee` a", "f() { tee a; }; f", "function f { tee a; }; f"],
   ...["setsid tee a", "stdbuf -o 0 tee a", "trap 'tee a' EXIT", "awk '{ print | \"sh\" }' a"],
   ...[

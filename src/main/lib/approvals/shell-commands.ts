@@ -16,6 +16,8 @@ export function splitShellCommands(line: string): string[][] {
   let announced: HereDocument[] = [];
   /** One document had no end. Looking on for others would take long, and the rest may as well be commands. */
   let isLost = false;
+  /** Between "((" and "))", where "<<" shifts bits. */
+  let isArithmetic = false;
   let at = 0;
 
   const readCommands = (closer?: string) => {
@@ -50,7 +52,7 @@ export function splitShellCommands(line: string): string[][] {
       else if (char === "`") {
         add("$");
         readNested(char);
-      } else if (line.startsWith("<<", at)) announceHereDocument();
+      } else if (line.startsWith("<<", at) && !isArithmetic) announceHereDocument();
       else if ("\n;&|)".includes(char)) {
         endCommand();
         if (char === "\n") passHereDocuments();
@@ -68,8 +70,12 @@ export function splitShellCommands(line: string): string[][] {
   };
 
   const readNested = (opener: string) => {
+    const wasArithmetic = isArithmetic;
+    const groupsNumbers = wasArithmetic && opener === "(" && line[at - 1] !== "$";
+    isArithmetic = line.startsWith("((", at) || groupsNumbers;
     at += 1;
     readCommands(opener === "(" ? ")" : opener);
+    isArithmetic = wasArithmetic;
   };
 
   const readUntilQuote = () => {
