@@ -21,7 +21,7 @@ export class AutomationFile {
     if (this.#known?.path === path) return this.#known.automations;
     let index: AutomationIndex;
     try {
-      index = readJsonFileOrFail<AutomationIndex>(path, undefined, isIndex) ?? emptyIndex();
+      index = readJsonFileOrFail<AutomationIndex>(path, { accepts: isIndex }) ?? emptyIndex();
     } catch (error) {
       console.warn("[定时任务] 读取索引文件失败:", error);
       return [];
@@ -39,7 +39,8 @@ export class AutomationFile {
   /** `edit` changes the list in place. When it throws, nothing is written. */
   change<Result>(edit: (automations: Automation[]) => Result): Result {
     const path = getAutomationsPath();
-    const index = this.#attempt(() => readJsonFileForUpdate<AutomationIndex>(path, undefined, isIndex)) ?? emptyIndex();
+    const index =
+      this.#attempt(() => readJsonFileForUpdate<AutomationIndex>(path, { accepts: isIndex })) ?? emptyIndex();
     migrateLegacyFields(index);
     const result = edit(index.automations);
     this.#attempt(() => writeJsonFileAtomic(path, index));

@@ -68,7 +68,7 @@ export class BotStore<Bot extends BotConfig> {
   }
 
   #look(): Bot[] {
-    const stored = readJsonFileSafe<Stored>(this.#file.path(), undefined, isRecord);
+    const stored = readJsonFileSafe<Stored>(this.#file.path(), { accepts: isRecord });
     if (!stored || isNewer(stored)) return [];
     const bots = currentBots<Bot>(stored);
     return bots && !this.#file.upgrade?.isNeeded(bots) ? bots : this.#readForChange();
@@ -76,7 +76,7 @@ export class BotStore<Bot extends BotConfig> {
 
   #readForChange(): Bot[] {
     const { path, log, migrateV1, upgrade } = this.#file;
-    const stored = readJsonFileForUpdate<Stored>(path(), undefined, isRecord);
+    const stored = readJsonFileForUpdate<Stored>(path(), { accepts: isRecord });
     if (!stored) return [];
     if (isNewer(stored)) throw new Error("连接配置来自更新版本的Velmora，请升级后再修改");
     const bots = currentBots<Bot>(stored);

@@ -51,7 +51,7 @@ export function migrateDingTalkBindingFile(oldId: string, newId: string): void {
 
 /** For a chat that both files know, the later one holds. */
 function mergeBindings(...paths: string[]): unknown[] {
-  const entries = paths.flatMap((path) => readJsonFileForUpdate<unknown[]>(path, undefined, Array.isArray) ?? []);
+  const entries = paths.flatMap((path) => readJsonFileForUpdate<unknown[]>(path, { accepts: Array.isArray }) ?? []);
   const bindings = entries.filter(isRecord).filter(({ chatId }) => typeof chatId === "string");
   return [...new Map(bindings.map((binding) => [binding.chatId, binding])).values()];
 }

@@ -53,7 +53,7 @@ export function clearWeChatCredentials(): void {
 }
 
 function read(readFile: typeof readJsonFileSafe): WeChatConfig {
-  return { ...SIGNED_OUT, ...readFile<Partial<WeChatConfig>>(getWeChatConfigPath(), undefined, isRecord) };
+  return { ...SIGNED_OUT, ...readFile<Partial<WeChatConfig>>(getWeChatConfigPath(), { accepts: isRecord }) };
 }
 
 /** Empty when there is none: the platform then gives a new one. */

@@ -132,7 +132,7 @@ function isConfig(value: unknown): boolean {
 }
 
 function readConfig(read: typeof readJsonFileForUpdate): ChatToolsConfig {
-  return complete(read<ChatToolsConfig>(getChatToolsConfigPath(), PRIVATE, isConfig) ?? {});
+  return complete(read<ChatToolsConfig>(getChatToolsConfigPath(), { mode: PRIVATE, accepts: isConfig }) ?? {});
 }
 
 function complete(stored: Partial<ChatToolsConfig>): ChatToolsConfig {

@@ -17,7 +17,7 @@ const isIndex = (value: unknown) =>
 
 /** In the order of their creation. */
 export function readConversations(): ConversationMeta[] {
-  return readJsonFileSafe<ConversationIndex>(getConversationsIndexPath(), undefined, isIndex)?.conversations ?? [];
+  return readJsonFileSafe<ConversationIndex>(getConversationsIndexPath(), { accepts: isIndex })?.conversations ?? [];
 }
 
 /** The one that was changed last comes first. */
@@ -88,7 +88,9 @@ export function autoArchiveConversations(daysThreshold: number): number {
 }
 
 function readForUpdate(): ConversationMeta[] {
-  return readJsonFileForUpdate<ConversationIndex>(getConversationsIndexPath(), undefined, isIndex)?.conversations ?? [];
+  return (
+    readJsonFileForUpdate<ConversationIndex>(getConversationsIndexPath(), { accepts: isIndex })?.conversations ?? []
+  );
 }
 
 function write(conversations: ConversationMeta[]): void {

@@ -79,7 +79,7 @@ function change<Result>(edit: (config: SystemPromptConfig) => Result): Result {
 const isConfig = (value: unknown) => isRecord(value) && Array.isArray(value.prompts) && value.prompts.every(isRecord);
 
 function readConfig(read: typeof readJsonFileForUpdate): SystemPromptConfig {
-  return complete(read<SystemPromptConfig>(getSystemPromptsPath(), undefined, isConfig) ?? {});
+  return complete(read<SystemPromptConfig>(getSystemPromptsPath(), { accepts: isConfig }) ?? {});
 }
 
 function complete(stored: Partial<SystemPromptConfig>): SystemPromptConfig {

@@ -32,7 +32,7 @@ export function buildSessionMirrorGroupName({ id, title }: Pick<AgentSessionMeta
 
 /** The person for whom a bot makes its groups. */
 export function loadMirrorUser(botId: string): string | undefined {
-  const stored = readJsonFileSafe<Record<string, unknown>>(getFeishuBotMetadataPath(botId), undefined, isRecord);
+  const stored = readJsonFileSafe<Record<string, unknown>>(getFeishuBotMetadataPath(botId), { accepts: isRecord });
   return normalizeOpenId(stored?.lastInteractedUserOpenId);
 }
 

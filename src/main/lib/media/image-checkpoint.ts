@@ -29,7 +29,10 @@ export interface ImageObservationCheckpoint {
 /** A new one when there is none. A damaged one is set aside; otherwise no request of the task could succeed any more. */
 export function readCheckpoint(place: ObservationPlace, question: string): ImageObservationCheckpoint {
   const file = checkpointPath(place, question);
-  const stored = readJsonFileForUpdate<Partial<ImageObservationCheckpoint>>(file, PRIVATE_FILE_MODE, isCheckpoint);
+  const stored = readJsonFileForUpdate<Partial<ImageObservationCheckpoint>>(file, {
+    mode: PRIVATE_FILE_MODE,
+    accepts: isCheckpoint,
+  });
   return { version: VERSION, notes: {}, pending: [], usage: [], ...stored };
 }
 

@@ -130,7 +130,7 @@ async function assertMergeable(archive: UnpackedArchive, { entry, into }: Step):
 /** A store would set a damaged file aside and begin anew, with only the imported records. `list` is the member that holds them. */
 function assertReadable(path: string, list?: string): void {
   try {
-    readJsonFileOrFail(path, undefined, (value) => isRecord(value) && (!list || Array.isArray(value[list])));
+    readJsonFileOrFail(path, { accepts: (value) => isRecord(value) && (!list || Array.isArray(value[list])) });
   } catch (cause) {
     throw new Error(`本机文件无法读取，未导入任何内容：${relative(getAgentDataDir(), path)}`, { cause });
   }

@@ -103,7 +103,7 @@ function unknownChannel(channelId: string): Error {
 }
 
 function readConfig(): ChannelsConfig {
-  const stored = readJsonFileSafe<ChannelsConfig>(getChannelsPath(), undefined, isChannelsConfig);
+  const stored = readJsonFileSafe<ChannelsConfig>(getChannelsPath(), { accepts: isChannelsConfig });
   if (!stored) return emptyConfig();
   const { config, changed } = migrateChannels(stored);
   if (changed) {
@@ -121,7 +121,7 @@ function readConfig(): ChannelsConfig {
 /** Refuses when the file can't be read, since writing it again would lose its channels. */
 function readConfigForChange(): ChannelsConfig {
   try {
-    const stored = readJsonFileForUpdate<ChannelsConfig>(getChannelsPath(), undefined, isChannelsConfig);
+    const stored = readJsonFileForUpdate<ChannelsConfig>(getChannelsPath(), { accepts: isChannelsConfig });
     return stored ? migrateChannels(stored).config : emptyConfig();
   } catch (error) {
     console.error("[渠道管理] 读取配置文件失败:", error);

@@ -43,7 +43,10 @@ export async function describeSystemProxy(sources?: Partial<DetectionSources>): 
 /** "***" stands for the stored user name or password, as long as the address names the same host. */
 export async function saveProxySettings({ enabled, mode, manualUrl }: ProxySettings): Promise<void> {
   try {
-    const stored = readJsonFileForUpdate<StoredProxySettings>(getProxySettingsPath(), PRIVATE, isSettings);
+    const stored = readJsonFileForUpdate<StoredProxySettings>(getProxySettingsPath(), {
+      mode: PRIVATE,
+      accepts: isSettings,
+    });
     const wasPlain = Boolean(stored && splitProxyAddress(stored.manualUrl).credentials);
     const given = splitProxyAddress(manualUrl);
     const manualCredentials = given.credentials && protect(given.address, given.credentials, stored);
@@ -76,7 +79,9 @@ export async function getEffectiveProxyUrl(): Promise<string | undefined> {
 
 function readSettings(): StoredProxySettings {
   return (
-    readJsonFileSafe<StoredProxySettings>(getProxySettingsPath(), PRIVATE, isSettings) ?? { ...DEFAULT_PROXY_CONFIG }
+    readJsonFileSafe<StoredProxySettings>(getProxySettingsPath(), { mode: PRIVATE, accepts: isSettings }) ?? {
+      ...DEFAULT_PROXY_CONFIG,
+    }
   );
 }
 

@@ -54,16 +54,14 @@ export function createIndexFile(): IndexFile {
     const path = getAgentSessionsIndexPath();
     if (kept?.path === path && kept.stamp === stampOf(path)) return kept.index;
     kept = undefined;
-    const stored = readJsonFileForUpdate<AgentSessionIndex>(
-      path,
-      undefined,
-      (value) => indexSchema.safeParse(value).success,
-      (damaged) => {
+    const stored = readJsonFileForUpdate<AgentSessionIndex>(path, {
+      accepts: (value) => indexSchema.safeParse(value).success,
+      rebuild(damaged) {
         const whole = findWholeRecords(damaged).filter((record) => recordSchema.safeParse(record).success);
         const sessions = findLostSessions(whole as AgentSessionMeta[]);
         return sessions.length > 0 ? newIndex(sessions) : null;
       },
-    );
+    });
     if (!stored) return newIndex([]);
     for (const session of stored.sessions) assertTeamAssociation(session);
     const { index, notes } = migrate({ ...stored, sessions: stored.sessions.map(soundSession) });

@@ -54,11 +54,11 @@ export function isAgentMarketPreviewEnabled(settings: Partial<AppSettings> = get
 /** A missing file means the defaults, even while its backup is there: deleting it resets the settings. */
 function read(readStore: typeof readJsonFileSafe): StoredSettings | null {
   const path = getSettingsPath();
-  return existsSync(path) ? readStore<StoredSettings>(path, undefined, isRecord) : {};
+  return existsSync(path) ? readStore<StoredSettings>(path, { accepts: isRecord }) : {};
 }
 
 function readScopedWorkspaceId(): string | undefined {
-  const stored = readJsonFileSafe<StoredSettings>(getAgentProfileSettingsPath(), undefined, isRecord);
+  const stored = readJsonFileSafe<StoredSettings>(getAgentProfileSettingsPath(), { accepts: isRecord });
   return stored?.agentWorkspaceId as string | undefined;
 }
 

@@ -10,14 +10,14 @@ const FIELDS = defineFields<UserProfile>("用户档案", { text: ["userName", "a
 
 /** A missing or empty field reads as its default. Never fails. */
 export function getUserProfile(): UserProfile {
-  return withDefaults(readJsonFileSafe(getUserProfilePath(), undefined, isRecord));
+  return withDefaults(readJsonFileSafe(getUserProfilePath(), { accepts: isRecord }));
 }
 
 export function updateUserProfile(updates: Partial<UserProfile>): UserProfile {
   FIELDS.assert(updates);
   const path = getUserProfilePath();
   try {
-    const profile = { ...withDefaults(readJsonFileForUpdate(path, undefined, isRecord)), ...updates };
+    const profile = { ...withDefaults(readJsonFileForUpdate(path, { accepts: isRecord })), ...updates };
     writeJsonFileAtomic(path, profile);
     console.log(`[用户档案] 已更新: ${profile.userName}`);
     return profile;

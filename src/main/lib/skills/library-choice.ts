@@ -28,7 +28,7 @@ export function setWorkspaceLibrarySkillEnabled(workspaceSlug: string, skillSlug
 const choicePath = (workspaceSlug: string) => workspacePath(workspaceSlug, "library-skills.json");
 
 function readDisabled(workspaceSlug: string, read: typeof readJsonFileSafe): Set<string> {
-  const stored = read<{ disabled?: unknown }>(choicePath(workspaceSlug), undefined, isRecord);
+  const stored = read<{ disabled?: unknown }>(choicePath(workspaceSlug), { accepts: isRecord });
   const disabled = Array.isArray(stored?.disabled) ? stored.disabled : [];
   return new Set(disabled.filter((slug) => typeof slug === "string"));
 }

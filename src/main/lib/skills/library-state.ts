@@ -24,7 +24,7 @@ export function isSkillLibraryMigrated(): boolean {
 
 export function readSkillLibraryMigrationState(read = readJsonFileSafe): SkillLibraryMigrationState | null {
   const isDamaged = isJsonFileDamaged(statePath());
-  const state = read<SkillLibraryMigrationState>(statePath(), undefined, isRecord);
+  const state = read<SkillLibraryMigrationState>(statePath(), { accepts: isRecord });
   if (!isDamaged || state?.status !== "in-progress") return state;
   // The backup of a finished migration says this too. To take it back would delete skills that have been in use since.
   const done = { ...state, status: "done" } as const;

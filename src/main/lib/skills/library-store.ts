@@ -39,7 +39,7 @@ export function getLibrarySkillDir(slug: string): string {
 /** The index as it is written, also with entries whose folder is gone. */
 export function readSkillLibraryIndex(read = readJsonFileSafe): SkillLibraryIndex {
   const accepts = (value: unknown) => isRecord(value) && Array.isArray(value.skills);
-  const stored = read<SkillLibraryIndex>(getSkillLibraryIndexPath(), undefined, accepts);
+  const stored = read<SkillLibraryIndex>(getSkillLibraryIndexPath(), { accepts });
   const skills = (stored?.skills ?? []).filter((entry) => isRecord(entry) && isSafeSlug(entry.slug));
   return { version: stored?.version ?? INDEX_VERSION, skills };
 }

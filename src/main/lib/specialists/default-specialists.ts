@@ -59,5 +59,5 @@ function isEarlierPptMaker({ source, instructions, skills }: AgentPersona): bool
 const markerPath = (marker: string) => join(dirname(getAgentPersonasPath()), marker);
 
 function isMarked(marker: string): boolean {
-  return readJsonFileSafe<{ configured?: unknown }>(markerPath(marker), PRIVATE)?.configured === true;
+  return readJsonFileSafe<{ configured?: unknown }>(markerPath(marker), { mode: PRIVATE })?.configured === true;
 }

@@ -130,7 +130,7 @@ const idOf = (entry: unknown) => (isRecord(entry) ? entry.id : undefined);
 /** As they stand in the file, also those that can't be used: a write must not lose them. */
 function readEntries(read: typeof readJsonFileSafe): unknown[] {
   const accepts = (value: unknown) => isRecord(value) && Array.isArray(value.agents);
-  const entries = read<{ agents: unknown[] }>(getAgentPersonasPath(), PRIVATE, accepts)?.agents ?? [];
+  const entries = read<{ agents: unknown[] }>(getAgentPersonasPath(), { mode: PRIVATE, accepts })?.agents ?? [];
   return entries.filter((entry) => idOf(entry) !== BUILTIN_VELMORA_AGENT_ID);
 }
 

@@ -51,17 +51,24 @@ export function writeTextFileAtomic(filePath: string, content: string): void {
   retryWhileBusy(() => renameSync(temporary, filePath));
 }
 
+interface ReadOptions {
+  /** Keeps a private store private. */
+  mode?: number;
+  /** A value that it refuses counts as damaged. */
+  accepts?(value: unknown): boolean;
+}
+
 /**
  * The stored record, or null when no readable version exists. Only for looking: who writes the record back uses
- * `readJsonFileForUpdate`. A value that `accepts` refuses counts as damaged.
+ * `readJsonFileForUpdate`.
  */
-export function readJsonFileSafe<T = unknown>(filePath: string, mode?: number, accepts = isPresent): T | null {
-  return recover(filePath, mode, accepts).record as T | null;
+export function readJsonFileSafe<T = unknown>(filePath: string, options?: ReadOptions): T | null {
+  return recover(filePath, options).record as T | null;
 }
 
 /** The same, but null only when the store is empty: a file that is there without a readable version throws. */
-export function readJsonFileOrFail<T = unknown>(filePath: string, mode?: number, accepts = isPresent): T | null {
-  const { record, main } = recover(filePath, mode, accepts);
+export function readJsonFileOrFail<T = unknown>(filePath: string, options?: ReadOptions): T | null {
+  const { record, main } = recover(filePath, options);
   if (record === null && main.state === "unreadable") throw main.error;
   if (record === null && main.state === "damaged") throw new Error(`文件已损坏: ${filePath}`);
   return record as T | null;
@@ -74,20 +81,18 @@ export function readJsonFileOrFail<T = unknown>(filePath: string, mode?: number,
  */
 export function readJsonFileForUpdate<T = unknown>(
   filePath: string,
-  mode?: number,
-  accepts = isPresent,
-  rebuild: (damaged: string) => T | null = () => null,
+  { rebuild, ...options }: ReadOptions & { rebuild?(damaged: string): T | null } = {},
 ): T | null {
-  const { record, main } = recover(filePath, mode, accepts);
+  const { record, main } = recover(filePath, options);
   if (main.state === "unreadable") throw main.error;
   if (record !== null || main.state === "missing") return record as T | null;
   // Also without any content: that it was there once tells that records are missing.
   const aside = asidePath(filePath);
   retryWhileBusy(() => renameSync(filePath, aside));
   console.warn(`[数据恢复] 损坏的文件已保留为: ${aside}`);
-  const rebuilt = rebuild(readFileSync(aside, "utf8"));
+  const rebuilt = rebuild?.(readFileSync(aside, "utf8")) ?? null;
   if (rebuilt !== null) {
-    writeJsonFileAtomic(filePath, rebuilt, { mode, flush: true });
+    writeJsonFileAtomic(filePath, rebuilt, { mode: options.mode, flush: true });
     console.log(`[数据恢复] 已按其余数据重建: ${filePath}`);
   }
   return rebuilt;
@@ -129,8 +134,7 @@ type Version =
 /** The record of the first version that has one, and the state in which that leaves the main file. */
 function recover(
   filePath: string,
-  mode: number | undefined,
-  accepts: (value: unknown) => boolean,
+  { mode, accepts = isPresent }: ReadOptions = {},
 ): { record: unknown; main: Version } {
   const { temporary, backup } = restrictAll(filePath, mode);
   const main = readVersion(filePath, accepts);

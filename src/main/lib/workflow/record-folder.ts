@@ -44,7 +44,7 @@ export class RecordFolder<Stored extends { id: string }> {
   /** Nothing when it isn't there. A damaged one throws, so that it is not written over. */
   find(id: string): Stored | undefined {
     const accepts = (value: unknown) => this.#rules.accepts(value) && (value as Stored).id === id;
-    return readJsonFileOrFail<Stored>(this.pathOf(id), PRIVATE, accepts) ?? undefined;
+    return readJsonFileOrFail<Stored>(this.pathOf(id), { mode: PRIVATE, accepts }) ?? undefined;
   }
 
   read(id: string): Stored {

@@ -118,7 +118,7 @@ const configPath = (slug: string) => workspacePath(slug, "config.json");
 
 /** Only what has the right form; a change then drops the rest. */
 function read(slug: string, readStore = readJsonFileSafe): WorkspaceConfig {
-  const stored = readStore<Record<string, unknown>>(configPath(slug), undefined, isRecord) ?? {};
+  const stored = readStore<Record<string, unknown>>(configPath(slug), { accepts: isRecord }) ?? {};
   const texts = (value: unknown) =>
     Array.isArray(value) ? value.filter((item) => typeof item === "string") : undefined;
   return {

@@ -34,7 +34,7 @@ const FIELDS = defineFields<AgentWorkspace>("项目", {
 
 /** In the order that the user sees and sets. */
 export function listAgentWorkspaces(): AgentWorkspace[] {
-  const index = soundIndex(readJsonFileSafe(getAgentWorkspacesIndexPath(), undefined, isIndex));
+  const index = soundIndex(readJsonFileSafe(getAgentWorkspacesIndexPath(), { accepts: isIndex }));
   return isCurrent(index) ? index.workspaces : readWorkspacesForChange();
 }
 
@@ -70,7 +70,9 @@ const ownFilesPath = (slug: string) => workspacePath(slug, "workspace-files");
 
 /** For a change that `writeWorkspaces` saves, without an `await` in between. Fails when the file can't be read. */
 export function readWorkspacesForChange(): AgentWorkspace[] {
-  const index = soundIndex(readJsonFileForUpdate(getAgentWorkspacesIndexPath(), undefined, isIndex, rebuildIndex));
+  const index = soundIndex(
+    readJsonFileForUpdate(getAgentWorkspacesIndexPath(), { accepts: isIndex, rebuild: rebuildIndex }),
+  );
   if (!isCurrent(index)) {
     activateSkillCreators(index.workspaces);
     writeWorkspaces(index.workspaces);

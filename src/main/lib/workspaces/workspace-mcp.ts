@@ -65,7 +65,9 @@ function change(workspaceSlug: string, update: (config: WorkspaceMcpConfig) => S
 const mcpPath = (workspaceSlug: string) => workspacePath(workspaceSlug, "mcp.json");
 
 function read(workspaceSlug: string, readStore: typeof readJsonFileSafe): WorkspaceMcpConfig {
-  return normalizeWorkspaceMcpConfig(readStore<StoredConfig>(mcpPath(workspaceSlug), PRIVATE, isRecord) ?? {});
+  return normalizeWorkspaceMcpConfig(
+    readStore<StoredConfig>(mcpPath(workspaceSlug), { mode: PRIVATE, accepts: isRecord }) ?? {},
+  );
 }
 
 /** Also for the servers of specialists. Members that we don't know stay in their entry. */
