@@ -5,7 +5,8 @@ export function isImageMediaType(mediaType: string): boolean {
 }
 
 export function truncateFileName(name: string, limit = 20): string {
-  return name.length > limit ? `${name.slice(0, limit - 3)}...` : name;
+  const letters = Array.from(name);
+  return letters.length > limit ? `${letters.slice(0, limit - 3).join("")}...` : name;
 }
 
 /** The first names, and how many there are when some are left out. */

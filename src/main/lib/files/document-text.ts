@@ -1,6 +1,6 @@
 // The text of a document, as agents and conversations read it. The readers are large, so each is loaded at its first use.
 
-import { readFile } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { extname } from "node:path";
 import { findAttachment } from "./attachments.ts";
 import { extractPdf } from "./pdf-text.ts";
@@ -36,6 +36,7 @@ export function isDocument(path: string): boolean {
 export async function extractTextFromFile(path: string): Promise<string> {
   const extension = extname(path).toLowerCase();
   const read = READERS.get(extension) ?? readUnknown;
+  if (isDocument(path) && (await stat(path)).size === 0) throw new Error("文件是空的（0 字节），还没有任何内容");
   return read(path, extension);
 }
 
@@ -82,8 +83,14 @@ async function extractWord(path: string): Promise<string> {
   return extractOffice(path);
 }
 
+/** How new Office files begin when they have a password, and old ones always. */
+const LOCKED = Buffer.from("d0cf11e0", "hex");
+
 async function extractOffice(path: string): Promise<string> {
   const bytes = await readFile(path);
+  if (bytes.subarray(0, 4).equals(LOCKED)) {
+    throw new Error("文件有打开密码，或是旧版格式。请在 Office 中去掉密码，另存为 DOCX/XLSX/PPTX 后重试");
+  }
   const { OfficeParser } = await import("officeparser");
   // Documents may name pictures on the network.
   const document = await OfficeParser.parseOffice(bytes, { allowRemoteAssets: false });

@@ -96,16 +96,16 @@ function resolveSafeWorkspaceFilePath(folder: string, name: string): string {
   return path;
 }
 
-/** The longest file name of most disks, in bytes. */
+/** The longest file name of most disks, in bytes. Windows and macOS count letters, so names from there may be longer. */
 const MAX_NAME_BYTES = 255;
 
-/** "report.pdf", then "report-1.pdf", "report-2.pdf" and so on. A long name makes room for its number. */
+/** "report.pdf", then "report-1.pdf", "report-2.pdf" and so on. A name that is too long with its number loses its end. */
 export function numberedName(name: string, count: number): string {
-  if (count === 0) return name;
+  if (count === 0 && process.platform !== "linux") return name;
   const start = Math.max(name.lastIndexOf("/"), name.lastIndexOf("\\")) + 1;
   const dot = name.lastIndexOf(".");
   const end = dot > start ? dot : name.length;
-  const suffix = `-${count}${name.slice(end)}`;
+  const suffix = `${count === 0 ? "" : `-${count}`}${name.slice(end)}`;
   const stem = Array.from(name.slice(start, end));
   while (stem.length > 1 && Buffer.byteLength(stem.join("") + suffix) > MAX_NAME_BYTES) stem.pop();
   return name.slice(0, start) + stem.join("") + suffix;

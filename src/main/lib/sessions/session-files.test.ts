@@ -96,6 +96,10 @@ test("dropped files never replace others, and their names never lead out", async
   expect(saved.map(({ filename }) => filename)).toEqual(expected);
   expect(readFileSync(saved[names.length]!.targetPath, "utf8")).toBe("report.pdf");
 
+  const long = { ...inSession, files: [file(`${"远".repeat(200)}.docx`)] };
+  const fitting = `${"远".repeat(process.platform === "linux" ? 83 : 200)}.docx`;
+  expect(saveFilesToAgentSession(long).map(({ filename }) => filename)).toEqual([fitting]);
+
   for (const name of ["../a", "a/../../b", "/etc/a", "C:\\a", "..\\a", "", "."]) {
     const input = { ...inSession, files: [file("new.txt"), file(name)] };
     expect(() => saveFilesToAgentSession(input)).toThrow("项目文件名不安全");
