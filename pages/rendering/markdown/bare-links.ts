@@ -5,9 +5,9 @@
 export const FULL_WIDTH_MARKS = "，。！？；：、（）【】《》“”‘’";
 
 const ADDRESS = `(?:(?<![A-Za-z])https?://|(?<![^\\s*_~(])www\\.)[^\\s<${FULL_WIDTH_MARKS}]+(?=[${FULL_WIDTH_MARKS}])`;
+export const INLINE_CODE = "(?<ticks>`+)[^`](?:[\\s\\S]*?[^`])?\\k<ticks>(?!`)";
 /** Code, and addresses that are marked as such already. */
-const SETTLED =
-  "(?<ticks>`+)[^`](?:[\\s\\S]*?[^`])?\\k<ticks>(?!`)|\\]\\([^)\\n]*\\)|<[^>\\n]*>|^[ \\t>]*\\[[^\\]\\n]+\\]:.*$";
+const SETTLED = `${INLINE_CODE}|\\]\\([^)\\n]*\\)|<[^>\\n]*>|^[ \\t>]*\\[[^\\]\\n]+\\]:.*$`;
 const PIECE = new RegExp(`${SETTLED}|(?<address>${ADDRESS})`, "gim");
 
 export function closeBareLinks(text: string): string {

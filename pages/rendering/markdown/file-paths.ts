@@ -43,9 +43,14 @@ export function isRelativeFilePath(text: string): boolean {
 
 /** For the targets of links and pictures. */
 export function isRelativeFileLink(target: string): boolean {
+  return isRelativeLink(target) && isPreviewable(splitLineSuffix(target).path);
+}
+
+/** Leads neither to the web nor to another place of the text. */
+export function isRelativeLink(target: string): boolean {
   const { path } = splitLineSuffix(target);
   const leadsElsewhere = /^(?:[a-z][a-z0-9+.-]*:|\/\/|#)/i.test(path);
-  return target.trim().length >= 3 && !leadsElsewhere && !/[\r\n\0]/.test(path) && isPreviewable(path);
+  return target.trim().length >= 3 && !leadsElsewhere && !/[\r\n\0]/.test(path);
 }
 
 function isPreviewable(path: string): boolean {

@@ -25,6 +25,7 @@ import {
   isAbsoluteFilePath,
   isRelativeFileLink,
   isRelativeFilePath,
+  isRelativeLink,
   lastSegment,
   splitLineSuffix,
 } from "./file-paths.ts";
@@ -36,7 +37,8 @@ export function MarkdownLink({ href = "", children }: ComponentProps<"a">) {
   if (mention) return <MentionChip {...mention} />;
   const target = decodePercent(href);
   if (isAbsoluteFilePath(target) || isRelativeFileLink(target)) return <FileLinkChip filePath={target} />;
-  return <WebLink target={href}>{children}</WebLink>;
+  const link = <WebLink target={href}>{children}</WebLink>;
+  return isRelativeLink(target) ? <PossibleFile path={target}>{link}</PossibleFile> : link;
 }
 
 /** Web addresses open in the system's browser. No link ever takes the page elsewhere, whichever way it is pressed. */
@@ -84,7 +86,12 @@ export function MarkdownInlineCode({ className, children }: ComponentProps<"code
   if (className || typeof children !== "string") return <code className={className}>{children}</code>;
   if (isAbsoluteFilePath(children)) {
     const hasExtension = lastSegment(splitLineSuffix(children).path).includes(".");
-    return hasExtension ? <FileLinkChip filePath={children.trim()} /> : <PossibleFile text={children} />;
+    if (hasExtension) return <FileLinkChip filePath={children.trim()} />;
+    return (
+      <PossibleFile path={children}>
+        <code>{children}</code>
+      </PossibleFile>
+    );
   }
   if (basePaths.length > 0 && isRelativeFilePath(children)) {
     const { path, suffix } = splitLineSuffix(children);
@@ -95,8 +102,8 @@ export function MarkdownInlineCode({ className, children }: ComponentProps<"code
 }
 
 /** A folder, or an address such as "/api/users", stays as it was written: its last part alone would say something else. */
-function PossibleFile({ text }: { text: string }) {
-  const code = useRef<HTMLElement>(null);
-  const { resolved } = useFileResolution(splitLineSuffix(text).path, useBasePaths(), code);
-  return resolved ? <FileLinkChip filePath={text.trim()} /> : <code ref={code}>{text}</code>;
+function PossibleFile({ path, children }: { path: string; children: ReactElement }) {
+  const place = useRef<HTMLElement>(null);
+  const { resolved } = useFileResolution(splitLineSuffix(path).path, useBasePaths(), place);
+  return resolved ? <FileLinkChip filePath={path.trim()} /> : <span ref={place}>{children}</span>;
 }

@@ -52,7 +52,7 @@ describe("links", () => {
 it.each<[text: string, found: string[], basePaths?: string[]]>([
   [
     "[报告](/data/季度 报告.pdf) [a](C:\\a\\b.txt) [b](src/a.ts:12) [c](notes.md:3)",
-    ["b.txt", "a.ts:12", "notes.md:3"],
+    ["季度 报告.pdf", "b.txt", "a.ts:12", "notes.md:3"],
   ],
   ["[x](</data/季度 #1.pdf>)", ["季度 #1.pdf"]],
   ["`/etc` `/etc/hosts.conf:3` `/api/users` `/data/folder/` `package.json`", ["hosts.conf:3"]],

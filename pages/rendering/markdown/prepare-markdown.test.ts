@@ -32,6 +32,17 @@ it.each([
   ["signs that only look like a pair", "进程号是 $$ 。\n\n下一段又写 $$ 。"],
 ])("leaves %s as it is", (_what, text) => expect(prepareMarkdown(text)).toBe(text));
 
+it.each([
+  ["[周报](本周 周报.docx)", "[周报](<本周 周报.docx>)"],
+  [
+    "![图](/home/lin/我的 资料/图 (1).png) 和 [包](旧 稿.zip)",
+    "![图](</home/lin/我的 资料/图 (1).png>) 和 [包](<旧 稿.zip>)",
+  ],
+  ['[网](https://a.com/x y.pdf) [题](a.md "一 b.md") [注](见 3.2) `[a](b c.md)`', undefined],
+])("lets a link lead to a file with blanks in its name: %s", (text, prepared = text) => {
+  expect(prepareMarkdown(text)).toBe(prepared);
+});
+
 it("hides the marks of automations", () => {
   expect(prepareMarkdown("a<!--X_AUTOMATION: {\n}-->b <!-- c -->")).toBe("ab <!-- c -->");
 });

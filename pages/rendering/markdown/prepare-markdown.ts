@@ -1,14 +1,17 @@
-// What happens to a message's text before it is read as Markdown: hidden marks go, and formulas and web addresses get the form
-// that the parser knows. Nothing in code changes.
+// What happens to a message's text before it is read as Markdown: hidden marks go, and formulas, web addresses and
+// links to files get the form that the parser knows. Nothing in code changes.
 import { closeBareLinks } from "./bare-links.ts";
 import { isolateDisplayFormulas } from "./display-formulas.ts";
+import { bracketFileLinks } from "./file-links.ts";
 
 const HIDDEN_AUTOMATION = /<!--[A-Z]+_AUTOMATION:[\s\S]*?-->/g;
 
 export function prepareMarkdown(text: string): string {
   const shown = text.replace(HIDDEN_AUTOMATION, "").trim();
-  if (!/\\[([]|\$\$|https?:|www\./i.test(shown)) return shown;
-  return mapProse(shown, (prose) => closeBareLinks(isolateDisplayFormulas(normalizeLatexDelimiters(prose))));
+  if (!/\\[([]|\$\$|https?:|www\.|\]\([^)\n]*\s/i.test(shown)) return shown;
+  return mapProse(shown, (prose) =>
+    closeBareLinks(bracketFileLinks(isolateDisplayFormulas(normalizeLatexDelimiters(prose)))),
+  );
 }
 
 /** Formulas between `\(` and `\)` or `\[` and `\]` get dollar signs instead. */
