@@ -2,6 +2,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { RetryUpdate } from "@velmora/shared/types/agent-stream.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ScriptedStep } from "../../services/local/models/model-server.ts";
 import { startProxy } from "../../src/main/lib/models/test-proxy-server.ts";
@@ -29,26 +30,41 @@ const run = (prompt: string) => readRun(bench.adapter.query(bench.query(prompt))
 const user = (content: string, uuid: string) =>
   ({ type: "user", uuid, message: { content }, parent_tool_use_id: null }) as const;
 
-test("a provider that stays out of reach is given up after its last retry", async () => {
-  await open(Array.from({ length: 20 }, () => ({ status: 503 })));
-  const updates: string[] = [];
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  const query = bench.query("go", { onRetry: ({ status, attempt }) => updates.push(`${status} ${attempt}`) });
+/** Until it is over. */
+async function playTime<Result>(work: Promise<Result>): Promise<Result> {
   let isOver = false;
-  const reading = readRun(bench.adapter.query(query)).finally(() => {
+  const watched = work.finally(() => {
     isOver = true;
   });
   while (!isOver) {
     await vi.advanceTimersByTimeAsync(100);
     await new Promise(setImmediate);
   }
-  expect(outline(await reading)).toEqual([
+  return watched;
+}
+
+test("a provider that stays out of reach is given up after its last retry", async () => {
+  await open(Array.from({ length: 20 }, () => ({ status: 503 })));
+  const updates: string[] = [];
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const query = bench.query("go", { onRetry: ({ status, attempt }) => updates.push(`${status} ${attempt}`) });
+  expect(outline(await playTime(readRun(bench.adapter.query(query))))).toEqual([
     "init",
     expect.stringContaining("failed: 503"),
     "result error_during_execution completed",
   ]);
   expect(updates.slice(-2)).toEqual(["starting 14", "failed 14"]);
   expect(bench.model.requests).toHaveLength(15);
+});
+
+test("a busy service is left alone for as long as it asks, and never for less than usual", async () => {
+  const busy = (after?: string) => ({ status: 429, headers: after ? { "retry-after": after } : undefined });
+  await open([busy("9"), busy(), busy("0.1"), busy("3600"), { text: "fine" }]);
+  const delays: unknown[] = [];
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const onRetry = (update: RetryUpdate) => void (update.status === "starting" && delays.push(update.delaySeconds));
+  expect(outline(await playTime(readRun(bench.adapter.query(bench.query("go", { onRetry })))))).toContain("fine");
+  expect(delays).toEqual([9, 2, 4, 60]);
 });
 
 test("each tool call has its own result, also where the service names its calls twice or not at all", async () => {

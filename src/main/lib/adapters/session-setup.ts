@@ -25,6 +25,7 @@ import type { PiDurableRun, StoredRun } from "./record/durable-run.ts";
 import type { PiDurableSession } from "./record/durable-session.ts";
 import { wrapStreamWithEmptyResponseRetry } from "./requests/empty-response-retry.ts";
 import type { RequestRoute } from "./requests/request-route.ts";
+import { followRetryAfter } from "./requests/retry-after.ts";
 import type { RunState } from "./run-state.ts";
 import { buildBuiltinToolDefinitions } from "./tools/builtin-tools.ts";
 import { normalizePiToolResultDetails } from "./tools/plain-data.ts";
@@ -147,6 +148,11 @@ export async function createLoopSession({
         ...inputs.extensionFactories,
         scriptTools(loop, query.compactRequest ? undefined : durable),
         nameModel(model.id),
+        followRetryAfter({
+          settings: settingsManager,
+          baseMs: PI_NATIVE_RETRY_BASE_DELAY_MS,
+          repeated: () => session.retryAttempt,
+        }),
         ...reasoningExtensions(query),
       ],
     },
