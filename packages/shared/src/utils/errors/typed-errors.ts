@@ -78,6 +78,10 @@ export function mapSDKErrorToTypedError(errorCode: string, message: string, orig
   return special ? special.error(failure) : ordinaryError(failure);
 }
 
+/** How the agent loop tells of a reply that the provider's own review has ended. */
+const REFUSED_BY_MODEL =
+  /^(?:Provider finish_reason: content_filter|Provider stopped with: sensitive|Response incomplete: content_filter|The model refused to complete the request)/;
+
 interface SpecialOutcome {
   when(failure: Failure): boolean;
   error(failure: Failure): TypedError;
@@ -114,7 +118,7 @@ const SPECIAL_OUTCOMES: SpecialOutcome[] = [
     }),
   },
   {
-    when: ({ contentError }) => contentError !== undefined,
+    when: ({ contentError, raw }) => contentError !== undefined || REFUSED_BY_MODEL.test(raw),
     error: (failure) => ({
       code: "upstream_content_rejected",
       title: "当前模型渠道限制了这段表述",
@@ -308,7 +312,7 @@ const KNOWN_UPSTREAM_FAILURES = [
 ];
 
 const BROKEN_STREAM =
-  /\bstream_read_error\b|stream ended without (?:finish_reason|a stop reason|complete tool arguments)|you can retry your request/i;
+  /\bstream_read_error\b|malformed server-sent event|stream ended without (?:finish_reason|a stop reason|complete tool arguments)|you can retry your request/i;
 
 const WORD_RULES: { code: string; when(failure: Failure): boolean }[] = [
   { code: "agent_runtime_not_found", when: ({ diagnostic }) => isRuntimeNotFoundError(diagnostic) },
