@@ -84,6 +84,10 @@ export class RemoteAgentApi {
     const channelId = session.channelId || settings.agentChannelId;
     if (!channelId) throw new Error("请先在电脑上选择模型");
     const userItemId = `user:${uuid}`;
+    const reportRefusal = (error: unknown) => {
+      const message = errorMessage(error, "运行失败");
+      for (const handler of this.#handlers) handler(sessionId, { kind: "run_error", message });
+    };
     const input = {
       sessionId,
       userMessage: text,
@@ -98,6 +102,9 @@ export class RemoteAgentApi {
       if (!page) throw new Error("请先在电脑上打开Velmora窗口");
       const waiting = { ...input, queueMessageId: uuid, dispatch: "after_current" } as const;
       const { disposition } = await agent.submitOrEnqueueAgentMessage(waiting, page);
+      // The phone has no other way to go on with an interrupted run, and the message waits for its end.
+      if (session.durablePending && !agent.isAgentSessionActive(sessionId))
+        agent.resumeAgent(sessionId, page).catch(reportRefusal);
       return { userItemId, disposition: disposition === "queued" ? "queued" : "started" };
     }
     // The person works in it now: the task's next run gets a session of its own.
@@ -107,8 +114,7 @@ export class RemoteAgentApi {
     // How a run has ended reaches the phone as that of any other does; only a refused start has no end.
     agent.runAgentHeadless(input, { source: "bridge", onError() {}, onComplete() {} }).catch((error) => {
       this.#sent.delete(uuid);
-      const message = errorMessage(error, "运行失败");
-      for (const handler of this.#handlers) handler(sessionId, { kind: "run_error", message });
+      reportRefusal(error);
     });
     return { userItemId, disposition: "started" };
   }

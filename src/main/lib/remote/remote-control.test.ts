@@ -108,6 +108,22 @@ test("a message runs in the work's own mode, and waits while the work is busy", 
   await until(() => !world.agent.isAgentSessionActive(sessionId));
 });
 
+test("a message for an interrupted work lets that go on first", async () => {
+  const { phone, world, sessionId } = await pair(workUntilStopped(), reply("做完了"), reply("也改好了"));
+  const running = world.send(sessionId, "慢慢做");
+  await until(() => world.adapter.queries.length === 1);
+  await Promise.all([world.agent.pauseAgent(sessionId), running]);
+  expect(await phone.ask("send_message", { sessionId, text: "再改改" })).toMatchObject({ disposition: "queued" });
+  await until(() => world.transcript(sessionId).includes("assistant: 也改好了"));
+  expect(world.transcript(sessionId).filter((line) => !line.startsWith("result"))).toEqual([
+    "user: 慢慢做",
+    "assistant: working",
+    "assistant: 做完了",
+    "user: 再改改",
+    "assistant: 也改好了",
+  ]);
+});
+
 test("only the exact words approve, and a plan that has changed is not shown", async () => {
   const { phone, world, sessionId } = await pair();
   const pending = async () => (await phone.ask("get_transcript", { sessionId })).pending[0];
