@@ -164,6 +164,11 @@ it("follows the agent's and other programs' edits, and shows a nested repository
     { text: "改好了" },
   );
   await reader().getByText("byAgent").waitFor();
+  await open("notes.txt");
+  await reader().getByText("笔记").waitFor();
+  await lin.button("执行记录 · 1 项操作 写入文件").click();
+  await lin.conversation.getByText("预览", { exact: true }).click();
+  await reader().getByText("byAgent").waitFor();
   put("inner/lib.ts", "const byHand = 1;\n");
   await app.page.evaluate(() => dispatchEvent(new Event("focus")));
   await reader().getByText("byHand").waitFor();

@@ -3,16 +3,19 @@ import type { KeyboardEvent, SyntheticEvent } from "react";
 import { useOpenFilePreview } from "../../files/open-file-preview.ts";
 import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
+import { useBasePaths } from "../chips/base-paths.tsx";
 
 /** Opens the file of a tool call. It stands inside the call's row, which is a button itself and must not notice. */
 export function ToolFilePreviewLink({ filePath }: { filePath: string | undefined }) {
   const sessionId = useAtomValue(currentAgentSessionIdAtom);
   const openFilePreview = useOpenFilePreview();
+  // The model may name the file from its working folder on.
+  const basePaths = useBasePaths();
   if (!sessionId || !filePath) return null;
   const open = (event: SyntheticEvent) => {
     event.stopPropagation();
     event.preventDefault();
-    openFilePreview(sessionId, { filePath, previewOnly: true, readOnly: true });
+    openFilePreview(sessionId, { filePath, previewOnly: true, readOnly: true, basePaths: [...basePaths] });
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === "Enter" || event.key === " ") open(event);
