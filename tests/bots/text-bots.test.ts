@@ -81,7 +81,7 @@ describe.each(["dingtalk", "wechat"] as const)("%s", (name) => {
     expect(await ask("四")).toEqual([WORKING]);
     await isRunning(4);
     expect(await answersTo(shown, () => world.agent.pauseAgent(sessionId))).toEqual(["⏹️ Agent 已中断"]);
-    expect(await ask("五", 2)).toEqual([WORKING, expect.stringMatching(/^❌ Agent 错误: /)]);
+    expect(await ask("五", 2)).toEqual([WORKING, expect.stringContaining("请发送 /stop 放弃它，再发一次消息")]);
 
     await world.agent.stopAgent(sessionId);
     await world.send(sessionId, "桌面的问题");

@@ -5,8 +5,12 @@ import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { UNFINISHED_RUN } from "../adapters/record/durable-run.ts";
 import type { RunExtensions, RunOutcome } from "../run/contracts.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
+
+/** What a restart has interrupted can be continued only at the desktop. */
+const UNFINISHED_HINT = "这个工作还有被中断的任务。请发送 /stop 放弃它，再发一次消息。";
 
 export interface ChatRunOptions extends RunExtensions {
   source?: string;
@@ -44,7 +48,8 @@ export async function runForChat(
       },
       { piCustomTools },
     );
-    return outcome;
+    const isUnfinished = outcome.status === "failed" && outcome.error === UNFINISHED_RUN;
+    return isUnfinished ? { status: "failed", error: UNFINISHED_HINT } : outcome;
   } catch (error) {
     return { status: "failed", error: errorMessage(error) };
   } finally {
