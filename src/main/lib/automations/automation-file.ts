@@ -3,6 +3,7 @@ import { AUTOMATION_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/autom
 import type { Automation } from "@velmora/shared/types/automation.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getAutomationsPath } from "../storage/config-paths.ts";
+import { rebuildList } from "../storage/lost-records.ts";
 import { readJsonFileForUpdate, readJsonFileOrFail, writeJsonFileAtomic } from "../storage/safe-file.ts";
 
 const VERSION = 2;
@@ -21,7 +22,7 @@ export class AutomationFile {
     if (this.#known?.path === path) return this.#known.automations;
     let index: AutomationIndex;
     try {
-      index = readJsonFileOrFail<AutomationIndex>(path, { accepts: isIndex }) ?? emptyIndex();
+      index = readJsonFileOrFail(path, READING) ?? newIndex([]);
     } catch (error) {
       console.warn("[定时任务] 读取索引文件失败:", error);
       return [];
@@ -39,8 +40,7 @@ export class AutomationFile {
   /** `edit` changes the list in place. When it throws, nothing is written. */
   change<Result>(edit: (automations: Automation[]) => Result): Result {
     const path = getAutomationsPath();
-    const index =
-      this.#attempt(() => readJsonFileForUpdate<AutomationIndex>(path, { accepts: isIndex })) ?? emptyIndex();
+    const index = this.#attempt(() => readJsonFileForUpdate(path, READING)) ?? newIndex([]);
     migrateLegacyFields(index);
     const result = edit(index.automations);
     this.#attempt(() => writeJsonFileAtomic(path, index));
@@ -70,7 +70,10 @@ export class AutomationFile {
   }
 }
 
-const emptyIndex = (): AutomationIndex => ({ version: VERSION, automations: [] });
+const newIndex = (automations: Automation[]): AutomationIndex => ({ version: VERSION, automations });
+
+/** One bad task must not cost the others. */
+const READING = { accepts: isIndex, rebuild: (damaged: string) => rebuildList(damaged, isAutomation, newIndex) };
 
 function isIndex(value: unknown): boolean {
   if (!isRecord(value)) return false;
@@ -78,7 +81,14 @@ function isIndex(value: unknown): boolean {
     console.warn("[定时任务] 索引文件缺少有效 version 字段，将忽略其内容");
     return false;
   }
-  return Array.isArray(value.automations) && value.automations.every(isRecord);
+  return Array.isArray(value.automations) && value.automations.every(isAutomation);
+}
+
+/** What the scheduler and the pages rely on. */
+function isAutomation(value: unknown): boolean {
+  if (!isRecord(value)) return false;
+  const { id, name, prompt, scheduleType, runHistory = [] } = value;
+  return [id, name, prompt, scheduleType].every((text) => typeof text === "string") && Array.isArray(runHistory);
 }
 
 /** Whether there was anything to bring up to date. A newer build's file stays as it is. */

@@ -62,6 +62,21 @@ test.each(['{"automations":[{"name":"旧"}]}', '{"version":2,"tasks":"旧"}', '{
   expect(readFileSync(join(folder, aside), "utf8")).toBe(text);
 });
 
+test("one bad task costs no other, and its text stays", () => {
+  const id = openAutomations().create();
+  const { version, automations } = stored();
+  const text = JSON.stringify({ version, automations: [{ name: {} }, ...automations] });
+  writeFileSync(getAutomationsPath(), text);
+  const store = new AutomationStore(Date.now);
+  const names = () => store.listAutomations().map(({ name }) => name);
+  expect([names(), readFileSync(getAutomationsPath(), "utf8")]).toEqual([["晨报"], text]);
+  store.updateAutomation({ id, name: "晚报" });
+  const files = readdirSync(dirname(getAutomationsPath())).filter((name) =>
+    name.startsWith("automations.json.corrupt"),
+  );
+  expect([names(), files.length]).toEqual([["晚报"], 1]);
+});
+
 test.each(["readFileSync", "writeFileSync"] as const)(
   "while %s fails, a change is refused and nothing is lost",
   (call) => {

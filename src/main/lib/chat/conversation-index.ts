@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import type { ConversationMeta } from "@velmora/shared/types/chat.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getConversationsDir, getConversationsIndexPath } from "../storage/config-paths.ts";
+import { rebuildList } from "../storage/lost-records.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 
 const INDEX_VERSION = 1;
@@ -12,12 +13,22 @@ interface ConversationIndex {
   conversations: ConversationMeta[];
 }
 
+const isConversation = (value: unknown) =>
+  isRecord(value) && [value.id, value.title].every((text) => typeof text === "string");
+
 const isIndex = (value: unknown) =>
-  isRecord(value) && Array.isArray(value.conversations) && value.conversations.every(isRecord);
+  isRecord(value) && Array.isArray(value.conversations) && value.conversations.every(isConversation);
+
+/** One bad record must not cost the others. */
+const READING = {
+  accepts: isIndex,
+  rebuild: (damaged: string): ConversationIndex | null =>
+    rebuildList(damaged, isConversation, (conversations: ConversationMeta[]) => ({ conversations })),
+};
 
 /** In the order of their creation. */
 export function readConversations(): ConversationMeta[] {
-  return readJsonFileSafe<ConversationIndex>(getConversationsIndexPath(), { accepts: isIndex })?.conversations ?? [];
+  return readJsonFileSafe(getConversationsIndexPath(), READING)?.conversations ?? [];
 }
 
 /** The one that was changed last comes first. */
@@ -88,9 +99,7 @@ export function autoArchiveConversations(daysThreshold: number): number {
 }
 
 function readForUpdate(): ConversationMeta[] {
-  return (
-    readJsonFileForUpdate<ConversationIndex>(getConversationsIndexPath(), { accepts: isIndex })?.conversations ?? []
-  );
+  return readJsonFileForUpdate(getConversationsIndexPath(), READING)?.conversations ?? [];
 }
 
 function write(conversations: ConversationMeta[]): void {

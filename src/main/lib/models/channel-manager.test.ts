@@ -143,6 +143,14 @@ describe("a file that can't be used", () => {
     expect(listChannels()).toEqual([first]);
   });
 
+  test("keeps the channels that are whole, by which works know their models", () => {
+    const first = createChannel(channelInput(), officialCloud());
+    writeChannelFile(`${readChannelFile().slice(0, -4)},\n    {\n      "id": "cut`);
+    expect(listChannels()).toEqual([first]);
+    createChannel(channelInput(), officialCloud());
+    expect(listChannels()[0]).toEqual(first);
+  });
+
   test("stays under another name when there is no backup", () => {
     writeChannelFile("damaged");
     expect(listChannels()).toEqual([]);

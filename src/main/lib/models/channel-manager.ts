@@ -10,6 +10,7 @@ import type {
   OfficialCloudMetadata,
 } from "@velmora/shared/types/model-channel.ts";
 import { getChannelsPath } from "../storage/config-paths.ts";
+import { rebuildList } from "../storage/lost-records.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { CONFIG_VERSION, migrateChannels } from "./channel-migrations.ts";
 import { lazySafeStorage } from "./safe-storage.ts";
@@ -103,7 +104,7 @@ function unknownChannel(channelId: string): Error {
 }
 
 function readConfig(): ChannelsConfig {
-  const stored = readJsonFileSafe<ChannelsConfig>(getChannelsPath(), { accepts: isChannelsConfig });
+  const stored = readJsonFileSafe(getChannelsPath(), READING);
   if (!stored) return emptyConfig();
   const { config, changed } = migrateChannels(stored);
   if (changed) {
@@ -121,7 +122,7 @@ function readConfig(): ChannelsConfig {
 /** Refuses when the file can't be read, since writing it again would lose its channels. */
 function readConfigForChange(): ChannelsConfig {
   try {
-    const stored = readJsonFileForUpdate<ChannelsConfig>(getChannelsPath(), { accepts: isChannelsConfig });
+    const stored = readJsonFileForUpdate(getChannelsPath(), READING);
     return stored ? migrateChannels(stored).config : emptyConfig();
   } catch (error) {
     console.error("[渠道管理] 读取配置文件失败:", error);
@@ -144,8 +145,17 @@ function emptyConfig(): ChannelsConfig {
 
 function isChannelsConfig(value: unknown): boolean {
   const { channels } = (value ?? {}) as Partial<ChannelsConfig>;
-  return (
-    Array.isArray(channels) &&
-    channels.every((channel) => typeof channel?.id === "string" && Array.isArray(channel.models))
-  );
+  return Array.isArray(channels) && channels.every(isChannel);
 }
+
+function isChannel(value: unknown): boolean {
+  const { id, models } = (value ?? {}) as Partial<ModelChannel>;
+  return typeof id === "string" && Array.isArray(models);
+}
+
+/** Works and scheduled tasks know their model by its channel, so what is whole in a damaged file is kept. */
+const READING = {
+  accepts: isChannelsConfig,
+  rebuild: (damaged: string): ChannelsConfig | null =>
+    rebuildList(damaged, isChannel, (channels: ModelChannel[]) => ({ ...emptyConfig(), channels })),
+};

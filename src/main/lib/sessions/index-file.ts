@@ -57,8 +57,8 @@ export function createIndexFile(): IndexFile {
     const stored = readJsonFileForUpdate<AgentSessionIndex>(path, {
       accepts: (value) => indexSchema.safeParse(value).success,
       rebuild(damaged) {
-        const whole = findWholeRecords(damaged).filter((record) => recordSchema.safeParse(record).success);
-        const sessions = findLostSessions(whole as AgentSessionMeta[]);
+        const isWhole = (record: unknown) => recordSchema.safeParse(record).success;
+        const sessions = findLostSessions(findWholeRecords(damaged, isWhole));
         return sessions.length > 0 ? newIndex(sessions) : null;
       },
     });

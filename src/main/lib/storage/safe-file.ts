@@ -51,38 +51,38 @@ export function writeTextFileAtomic(filePath: string, content: string): void {
   retryWhileBusy(() => renameSync(temporary, filePath));
 }
 
-interface ReadOptions {
+interface ReadOptions<T = unknown> {
   /** Keeps a private store private. */
   mode?: number;
   /** A value that it refuses counts as damaged. */
   accepts?(value: unknown): boolean;
+  /** Finds the record elsewhere, or in what is left of a damaged text, when there is no usable companion. */
+  rebuild?(damaged: string): T | null;
 }
 
 /**
  * The stored record, or null when no readable version exists. Only for looking: who writes the record back uses
  * `readJsonFileForUpdate`.
  */
-export function readJsonFileSafe<T = unknown>(filePath: string, options?: ReadOptions): T | null {
-  return recover(filePath, options).record as T | null;
+export function readJsonFileSafe<T = unknown>(filePath: string, options?: ReadOptions<T>): T | null {
+  const { record, main } = recover(filePath, options);
+  return (record as T | null) ?? rebuildFrom(main, options);
 }
 
 /** The same, but null only when the store is empty: a file that is there without a readable version throws. */
-export function readJsonFileOrFail<T = unknown>(filePath: string, options?: ReadOptions): T | null {
+export function readJsonFileOrFail<T = unknown>(filePath: string, options?: ReadOptions<T>): T | null {
   const { record, main } = recover(filePath, options);
   if (record === null && main.state === "unreadable") throw main.error;
-  if (record === null && main.state === "damaged") throw new Error(`文件已损坏: ${filePath}`);
-  return record as T | null;
+  const found = (record as T | null) ?? rebuildFrom(main, options);
+  if (found === null && main.state === "damaged") throw new Error(`文件已损坏: ${filePath}`);
+  return found;
 }
 
 /**
  * The stored record for a change that is written back, or null when the store starts empty. A damaged file without a
- * usable companion is set aside, and `rebuild` may find the record elsewhere, or in what is left of the text. Throws when the
- * file can't be read or repaired, since the next write would destroy it.
+ * usable companion is set aside. Throws when the file can't be read or repaired, since the next write would destroy it.
  */
-export function readJsonFileForUpdate<T = unknown>(
-  filePath: string,
-  { rebuild, ...options }: ReadOptions & { rebuild?(damaged: string): T | null } = {},
-): T | null {
+export function readJsonFileForUpdate<T = unknown>(filePath: string, options: ReadOptions<T> = {}): T | null {
   const { record, main } = recover(filePath, options);
   if (main.state === "unreadable") throw main.error;
   if (record !== null || main.state === "missing") return record as T | null;
@@ -90,7 +90,7 @@ export function readJsonFileForUpdate<T = unknown>(
   const aside = asidePath(filePath);
   retryWhileBusy(() => renameSync(filePath, aside));
   console.warn(`[数据恢复] 损坏的文件已保留为: ${aside}`);
-  const rebuilt = rebuild?.(readFileSync(aside, "utf8")) ?? null;
+  const rebuilt = rebuildFrom(main, options);
   if (rebuilt !== null) {
     writeJsonFileAtomic(filePath, rebuilt, { mode: options.mode, flush: true });
     console.log(`[数据恢复] 已按其余数据重建: ${filePath}`);
@@ -128,7 +128,8 @@ const isPresent = (value: unknown): boolean => value !== null;
 
 type Version =
   | { state: "readable"; record: unknown }
-  | { state: "missing" | "blank" | "damaged" }
+  | { state: "missing" }
+  | { state: "blank" | "damaged"; text: string }
   | { state: "unreadable"; error: unknown };
 
 /** The record of the first version that has one, and the state in which that leaves the main file. */
@@ -179,6 +180,10 @@ function recover(
   return { record: null, main };
 }
 
+function rebuildFrom<T>(main: Version, { rebuild }: ReadOptions<T> = {}): T | null {
+  return ("text" in main && rebuild?.(main.text)) || null;
+}
+
 /** Parse errors are not passed on: their messages quote the text, and a private store must not end up in a log. */
 function readVersion(path: string, accepts: (value: unknown) => boolean): Version {
   let text: string;
@@ -187,12 +192,12 @@ function readVersion(path: string, accepts: (value: unknown) => boolean): Versio
   } catch (error) {
     return fsErrorCode(error) === "ENOENT" ? { state: "missing" } : { state: "unreadable", error };
   }
-  if (text.trim() === "") return { state: "blank" };
+  if (text.trim() === "") return { state: "blank", text };
   try {
     const record: unknown = JSON.parse(text);
-    return accepts(record) ? { state: "readable", record } : { state: "damaged" };
+    return accepts(record) ? { state: "readable", record } : { state: "damaged", text };
   } catch {
-    return { state: "damaged" };
+    return { state: "damaged", text };
   }
 }
 

@@ -101,8 +101,8 @@ function soundIndex(index: WorkspaceIndex | null): WorkspaceIndex {
 }
 
 function rebuildIndex(damaged: string): WorkspaceIndex | null {
-  const whole = findWholeRecords(damaged).filter((record) => recordSchema.safeParse(record).success);
-  const workspaces = findLostWorkspaces(whole as AgentWorkspace[]);
+  const isWhole = (record: unknown) => recordSchema.safeParse(record).success;
+  const workspaces = findLostWorkspaces(findWholeRecords(damaged, isWhole));
   return workspaces.length > 0 ? { version: INDEX_VERSION, workspaces } : null;
 }
 
