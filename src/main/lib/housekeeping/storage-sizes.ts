@@ -10,7 +10,7 @@ const SKIP_DIRS = new Set(
   .svelte-kit .output`.split(/\s+/),
 );
 const MAX_FILE_SCAN = 100_000;
-const MANAGED_TEMP_FOLDERS = ["previews", "installers", "migration", "screenshots", "icons"];
+const MANAGED_TEMP_FOLDERS = ["previews", "installers", "migration", "screenshots", "icons", "discarded"];
 
 export interface Size {
   bytes: number;

@@ -14,6 +14,7 @@ import {
   getSdkConfigDir,
   resolveAgentSessionWorkspacePath,
 } from "../storage/config-paths.ts";
+import { discardFolder } from "../storage/discarded-folders.ts";
 import { isFolderName, requireFolderName } from "../storage/folder-name.ts";
 import { rmSyncWithRetry } from "../storage/fs-retry.ts";
 import { createIndexFile, type IndexFile, upgradeFirstVersion } from "./index-file.ts";
@@ -234,7 +235,7 @@ function removeFiles({ id, workspaceId }: AgentSessionMeta, needs: SessionIndexN
   if (!workspace || !isFolderName(workspace.slug)) return;
   const folder = resolveAgentSessionWorkspacePath(workspace.slug, id);
   try {
-    rmSyncWithRetry(folder, { recursive: true, force: true });
+    discardFolder(folder);
     console.log(`[Agent 会话] 已清理 session 工作目录: ${folder}`);
   } catch (error) {
     console.warn(`[Agent 会话] 清理 session 工作目录失败 (${id}):`, error);
@@ -246,7 +247,7 @@ function removeRetiredFiles(sdkSessionId: string): void {
   const history = join(getSdkConfigDir(), "file-history", sdkSessionId);
   try {
     if (existsSync(history)) {
-      rmSyncWithRetry(history, { recursive: true, force: true });
+      discardFolder(history);
       console.log(`[Agent 会话] 已清理 file-history: ${sdkSessionId}`);
     }
   } catch (error) {

@@ -6,7 +6,7 @@ import { mkdir } from "node:fs/promises";
 import type { AgentWorkspace, CreateWorkspaceInput } from "@velmora/shared/types/workspace.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { copyDefaultSkills, getDefaultSkillSlugs } from "../skills/workspace-default-skills.ts";
-import { rmSyncWithRetry } from "../storage/fs-retry.ts";
+import { discardFolder } from "../storage/discarded-folders.ts";
 import { migrateWorkspaceInstructionFiles } from "../workspaces/instruction-file.ts";
 import { ensurePluginManifest } from "../workspaces/plugin-manifest.ts";
 import { seedWorkspaceProjectFile } from "../workspaces/project-file.ts";
@@ -65,7 +65,7 @@ function prepareFolder(slug: string): () => void {
 
 function removeQuietly(path: string): void {
   try {
-    rmSyncWithRetry(path, { recursive: true, force: true });
+    discardFolder(path);
   } catch (error) {
     console.error(`[Agent 工作区] 删除目录失败: ${path}`, error);
   }
