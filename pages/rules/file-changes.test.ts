@@ -1,11 +1,11 @@
 import { expect, it } from "vitest";
 import {
+  addFileChanges,
   type FileChange,
   fileChangeKind,
   filterPathsInSessionScope,
   getFileChangeBadges,
   pruneRecentChanges,
-  upsertFileChange,
 } from "./file-changes.ts";
 
 const change = (path: string, kind: FileChange["kind"], runId = "1"): FileChange => ({
@@ -15,10 +15,11 @@ const change = (path: string, kind: FileChange["kind"], runId = "1"): FileChange
   updatedAt: 1,
 });
 
-it("keeps a created file created, in its place", () => {
+it("keeps a created file created, in its place, and puts new ones first", () => {
   const changes = [change("/b", "edited"), change("/a", "created")];
-  expect(upsertFileChange(changes, change("/a/", "edited", "2"))).toEqual([changes[0], change("/a/", "created", "2")]);
-  expect(upsertFileChange(changes, change("/A", "edited"))[0]!.path).toBe("/A");
+  const added = [change("/A", "edited"), change("/a/", "edited", "2"), change("/c", "edited")];
+  expect(addFileChanges(changes, added)).toEqual([added[2], added[0], changes[0], change("/a/", "created", "2")]);
+  expect(addFileChanges(changes, added, true).map(({ path }) => path)).toEqual(["/c", "/b", "/a/"]);
   expect(fileChangeKind("Write", undefined)).toBe("edited");
 });
 

@@ -19,13 +19,21 @@ export function fileChangeKind(toolName: string, existedBefore: boolean | undefi
   return toolName === "Write" && existedBefore === false ? "created" : "edited";
 }
 
-/** A known file keeps its place, and what was created stays "created". */
-export function upsertFileChange(changes: FileChange[], change: FileChange, caseInsensitive = false): FileChange[] {
-  const path = normalizePathForCompare(change.path, caseInsensitive);
-  const index = changes.findIndex((known) => normalizePathForCompare(known.path, caseInsensitive) === path);
-  if (index < 0) return [change, ...changes];
-  const kind = changes[index]!.kind === "created" ? "created" : change.kind;
-  return changes.with(index, { ...change, kind });
+/** A known file keeps its place, and what was created stays "created". A run may change very many. */
+export function addFileChanges(
+  changes: readonly FileChange[],
+  added: readonly FileChange[],
+  caseInsensitive = false,
+): FileChange[] {
+  const keyOf = ({ path }: FileChange) => normalizePathForCompare(path, caseInsensitive);
+  const known = new Map(changes.map((change) => [keyOf(change), change]));
+  const fresh = new Map<string, FileChange>();
+  for (const change of added) {
+    const key = keyOf(change);
+    const list = known.has(key) ? known : fresh;
+    list.set(key, { ...change, kind: list.get(key)?.kind === "created" ? "created" : change.kind });
+  }
+  return [...[...fresh.values()].reverse(), ...known.values()];
 }
 
 export function getFileChangeBadges(path: string, changes: FileChange[], currentRunId: string | undefined): string[] {

@@ -1,12 +1,12 @@
 // Notices which files a run changes: through the agent's own tools, through git commands, and through the folder watcher.
 import type { Getter, Setter } from "jotai";
 import {
+  addFileChanges,
   FILE_WRITE_TOOL_NAMES,
   type FileChange,
   fileChangeKind,
   filterPathsInSessionScope,
   GIT_MUTATION_PATTERN,
-  upsertFileChange,
 } from "../../rules/file-changes.ts";
 import { isRootedPath, isSameOrInside, parentDirectory, uniqueNonEmptyStrings } from "../../rules/paths.ts";
 import type { SessionStreamEvent } from "../../rules/stream-events.ts";
@@ -93,7 +93,7 @@ function finishToolCall(
     updatedAt: Date.now(),
   };
   const add = (all: Map<string, FileChange[]>) =>
-    setMapKey(all, sessionId, upsertFileChange(all.get(sessionId) ?? [], change));
+    setMapKey(all, sessionId, addFileChanges(all.get(sessionId) ?? [], [change]));
   set(sessionFileChangesAtom, add);
   resolvePreviewContext(context, sessionId, call.path)
     .then(({ inDiffScope, previewOnly }) => {
@@ -234,11 +234,9 @@ async function recordWatchedFiles({ store, isWindows }: ListenerContext, session
   if (paths.length === 0) return;
   const { files } = await pageBridge.checkPathsType(paths);
   const runId = runIdOf(store.get, sessionId);
-  store.set(sessionLiveFileChangesAtom, (all) => {
-    let changes = all.get(sessionId) ?? [];
-    for (const path of files) {
-      changes = upsertFileChange(changes, { path, kind: "edited", runId, updatedAt: Date.now() }, isWindows);
-    }
-    return files.length > 0 ? setMapKey(all, sessionId, changes) : all;
-  });
+  if (files.length === 0) return;
+  const changes = files.map((path): FileChange => ({ path, kind: "edited", runId, updatedAt: Date.now() }));
+  store.set(sessionLiveFileChangesAtom, (all) =>
+    setMapKey(all, sessionId, addFileChanges(all.get(sessionId) ?? [], changes, isWindows)),
+  );
 }

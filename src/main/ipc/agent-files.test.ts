@@ -190,6 +190,8 @@ test("what begins with the search comes first, then folders, short paths and nam
   ];
   expect(await find(20)).toEqual(all);
   expect(await find(5)).toEqual(all.slice(0, 5));
+  for (let index = 0; index < 2500; index++) writeFileSync(join(place, `NOTES ${index}`), "");
+  expect(await find(4)).toEqual(["notes", "NOTES 0", "NOTES 1", "NOTES 2"]);
 });
 
 test("a text for a preview stays in the folder of previews", async () => {

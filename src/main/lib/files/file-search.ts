@@ -3,6 +3,7 @@
 import type { Dirent } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import type { FileSearchEntry, FileSearchResult } from "@velmora/shared/types/files.ts";
 
 const IGNORED_FOLDERS = ["node_modules", ".git", "dist", ".next", "__pycache__", ".venv", "build", ".cache"];
@@ -10,6 +11,8 @@ const IGNORED_NAMES = [".DS_Store", ".Spotlight-V100", ".Trashes", "Thumbs.db", 
 const MAX_DEPTH = 10;
 const BROWSE_LIMIT_PER_GROUP = 2000;
 const BROWSE_LIMIT = 3000;
+/** After so many entries, other work gets its turn. */
+const ENTRIES_PER_TURN = 2000;
 
 type Source = FileSearchEntry["source"];
 
@@ -23,70 +26,107 @@ export interface FileSearch {
 }
 
 export async function searchWorkspaceFiles(search: FileSearch): Promise<FileSearchResult> {
-  const { rootPath, sessionPaths = [], additionalPaths = [] } = search;
-  const session: FileSearchEntry[] = [];
-  const workspace: FileSearchEntry[] = [];
+  const { rootPath, sessionPaths = [], additionalPaths = [], limit } = search;
+  const query = search.query.toLowerCase();
+  const perGroup = query ? limit : Math.max(limit, BROWSE_LIMIT_PER_GROUP);
+  const session = createGroup(query, perGroup);
+  const workspace = createGroup(query, perGroup);
   await scan(resolve(rootPath), "", "session", session);
   await scanAll(sessionPaths, "session", session);
   await scanAll(additionalPaths, "workspace", workspace);
-  const query = search.query.toLowerCase();
-  return query ? findMatches(session, workspace, query, search.limit) : browse(session, workspace, search.limit);
+  const total = session.total + workspace.total;
+  const [sessionShare, workspaceShare] = query ? sharePlaces(session, workspace, limit) : [perGroup, perGroup];
+  const sessionEntries = session.first().slice(0, sessionShare);
+  const workspaceEntries = workspace.first().slice(0, workspaceShare);
+  const both = createGroup(query, query ? total : BROWSE_LIMIT);
+  for (const entry of [...sessionEntries, ...workspaceEntries]) both.add(entry);
+  return { entries: both.first(), total, sessionEntries, workspaceEntries };
+}
+
+/** Both groups share the places in proportion to their matches; a group with any match gets at least one. */
+function sharePlaces({ total: ofSession }: Group, { total: ofWorkspace }: Group, limit: number): [number, number] {
+  const total = ofSession + ofWorkspace;
+  if (total <= limit) return [limit, limit];
+  const atLeastOne = (matches: number, share: number) => Math.max(matches > 0 ? 1 : 0, share);
+  const sessionShare = atLeastOne(ofSession, Math.round((limit * ofSession) / total));
+  return [sessionShare, atLeastOne(ofWorkspace, limit - sessionShare)];
 }
 
 // --- Reading folders ---------------------------------------------------------------------------------------------------
 
-// All of these add to one list: a project may hold more files than a call takes arguments.
-
-async function scanAll(paths: readonly string[], source: Source, found: FileSearchEntry[]): Promise<void> {
+async function scanAll(paths: readonly string[], source: Source, found: Group): Promise<void> {
   for (const path of paths) {
     const info = await stat(path).catch(() => null);
     const name = basename(path);
     if (!info || (info.isDirectory() && IGNORED_FOLDERS.includes(name))) continue;
     const isFolder = info.isDirectory();
-    found.push({ name: name === "workspace-files" ? "项目文件" : name, path, type: isFolder ? "dir" : "file", source });
+    found.add({ name: name === "workspace-files" ? "项目文件" : name, path, type: isFolder ? "dir" : "file", source });
     if (isFolder) await scan(path, path, source, found);
   }
 }
 
 /** `shown` is how the folder is called in what is found. */
-async function scan(folder: string, shown: string, source: Source, found: FileSearchEntry[], depth = 0): Promise<void> {
+async function scan(folder: string, shown: string, source: Source, found: Group, depth = 0): Promise<void> {
   const entries: Dirent[] = await readdir(folder, { withFileTypes: true }).catch(() => []);
-  for (const entry of entries) {
+  for (const [index, entry] of entries.entries()) {
+    if (index % ENTRIES_PER_TURN === ENTRIES_PER_TURN - 1) await setImmediate();
     const { name } = entry;
     const isFolder = entry.isDirectory();
     if (IGNORED_NAMES.includes(name) || (isFolder && IGNORED_FOLDERS.includes(name))) continue;
     const path = join(shown, name);
-    found.push({ name, path, type: isFolder ? "dir" : "file", source });
+    found.add({ name, path, type: isFolder ? "dir" : "file", source });
     if (isFolder && depth < MAX_DEPTH) await scan(join(folder, name), path, source, found, depth + 1);
   }
 }
 
 // --- Choosing ----------------------------------------------------------------------------------------------------------
 
-function browse(session: FileSearchEntry[], workspace: FileSearchEntry[], limit: number): FileSearchResult {
-  const perGroup = Math.max(limit, BROWSE_LIMIT_PER_GROUP);
-  const [sessionEntries, workspaceEntries] = [pick("", session, perGroup), pick("", workspace, perGroup)];
-  const entries = pick("", [...sessionEntries, ...workspaceEntries], BROWSE_LIMIT);
-  return { entries, total: session.length + workspace.length, sessionEntries, workspaceEntries };
+/** Of all that is found, only the first ones are kept: a project may hold very many files. */
+interface Group {
+  /** Of the matches. */
+  readonly total: number;
+  add(entry: FileSearchEntry): void;
+  first(): FileSearchEntry[];
 }
 
-/** Both groups share the places in proportion to their matches; a group with any match gets at least one. */
-function findMatches(
-  session: FileSearchEntry[],
-  workspace: FileSearchEntry[],
-  query: string,
-  limit: number,
-): FileSearchResult {
-  const match = (entries: FileSearchEntry[]) => entries.filter((entry) => matches(entry, query));
-  const [ofSession, ofWorkspace] = [match(session), match(workspace)];
-  const total = ofSession.length + ofWorkspace.length;
-  const atLeastOne = (matches: unknown[], share: number) => Math.max(matches.length > 0 ? 1 : 0, share);
-  const sessionShare = total <= limit ? limit : atLeastOne(ofSession, Math.round((limit * ofSession.length) / total));
-  const workspaceShare = total <= limit ? limit : atLeastOne(ofWorkspace, limit - sessionShare);
-  const sessionEntries = pick(query, ofSession, sessionShare);
-  const workspaceEntries = pick(query, ofWorkspace, workspaceShare);
-  const entries = pick(query, [...sessionEntries, ...workspaceEntries], total);
-  return { entries, total, sessionEntries, workspaceEntries };
+interface Ranked {
+  entry: FileSearchEntry;
+  rank: number;
+}
+
+const { compare } = new Intl.Collator();
+
+/** Names that begin with the query come first, then folders, then short paths. */
+function createGroup(query: string, count: number): Group {
+  let total = 0;
+  let first: Ranked[] = [];
+  let unsorted: Ranked[] = [];
+  const sort = () => {
+    first = [...first, ...unsorted].sort(order).slice(0, count);
+    unsorted = [];
+  };
+  return {
+    get total() {
+      return total;
+    },
+    add(entry) {
+      if (!matches(entry, query)) return;
+      total++;
+      const begins = entry.name.toLowerCase().startsWith(query);
+      const rank = (begins ? 0 : 2e6) + (entry.type === "file" ? 1e6 : 0) + entry.path.length;
+      const last = first[count - 1];
+      if (last && order({ entry, rank }, last) >= 0) return;
+      if (unsorted.push({ entry, rank }) === ENTRIES_PER_TURN) sort();
+    },
+    first() {
+      sort();
+      return first.map(({ entry }) => entry);
+    },
+  };
+}
+
+function order(a: Ranked, b: Ranked): number {
+  return a.rank - b.rank || compare(a.entry.name, b.entry.name) || compare(a.entry.path, b.entry.path);
 }
 
 function matches({ name, path }: FileSearchEntry, query: string): boolean {
@@ -99,21 +139,4 @@ function hasInOrder(name: string, query: string): boolean {
   let next = 0;
   for (const character of name) if (character === query[next]) next++;
   return next >= query.length;
-}
-
-/** The first ones in order: names that begin with the query, then folders, then short paths. */
-function pick(query: string, entries: readonly FileSearchEntry[], count: number): FileSearchEntry[] {
-  const ranked = entries.map((entry) => {
-    const begins = entry.name.toLowerCase().startsWith(query);
-    return { entry, rank: (begins ? 0 : 2e6) + (entry.type === "file" ? 1e6 : 0) + entry.path.length };
-  });
-  ranked.sort((a, b) => a.rank - b.rank);
-  // Comparing names takes long, so it is left for those that may be among the first.
-  const last = ranked[count - 1]?.rank ?? Number.POSITIVE_INFINITY;
-  const { compare } = new Intl.Collator();
-  return ranked
-    .filter(({ rank }) => rank <= last)
-    .sort((a, b) => a.rank - b.rank || compare(a.entry.name, b.entry.name) || compare(a.entry.path, b.entry.path))
-    .slice(0, count)
-    .map(({ entry }) => entry);
 }

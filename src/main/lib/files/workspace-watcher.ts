@@ -12,6 +12,8 @@ const DEBOUNCE_MS = 300;
 /** A server that writes its log without a pause must not keep everything else from the page. */
 const LONGEST_DELAY_MS = 2000;
 const RESTART_DELAY_MS = 5000;
+/** At a time. When a whole project is unpacked, naming each file would hold up core and page. */
+const MOST_TOLD = 5000;
 
 export interface WorkspaceWatcher {
   /** Before that, folders are watched, but nobody is told. */
@@ -192,7 +194,7 @@ function collectNews(send: (paths: string[]) => void) {
   };
   return {
     add(path?: string) {
-      if (path !== undefined) paths.add(path);
+      if (path !== undefined && paths.size < MOST_TOLD) paths.add(path);
       const now = performance.now();
       latest ??= now + LONGEST_DELAY_MS;
       clearTimeout(timer);
