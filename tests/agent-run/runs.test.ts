@@ -213,6 +213,28 @@ describe("context", () => {
     expect(lastRequest(bench).join("\n")).toContain("SUMMARY");
   });
 
+  test("gets room again also where a window is small and the talk Chinese", async () => {
+    const steps = Array.from({ length: 4 }, () => ({ text: "好", usage: { input: 20_000 } }));
+    const bench = await open([
+      ...steps,
+      { text: "好", usage: { input: 28_000 } },
+      { text: "SUMMARY" },
+      { text: "SUMMARY" },
+    ]);
+    const options: Partial<AgentQueryInput> = {
+      officialModelLimits: { contextWindow: 32_000 } as AgentQueryInput["officialModelLimits"],
+      onSessionId: (id) => {
+        options.resumeSessionId = id;
+      },
+    };
+    const talk = async () => outline(await readRun(bench.adapter.query(bench.query("字".repeat(6_000), options))));
+    for (const _step of steps) expect(await talk()).not.toContain("compacting");
+    expect(await talk()).toContain("compact_boundary");
+    bench.model.push({ text: "好" });
+    await talk();
+    expect(lastRequest(bench).join("").length).toBeLessThan(25_000);
+  });
+
   test("is compacted when the agent asks for it, which then goes on by itself", async () => {
     const bench = await open([
       {

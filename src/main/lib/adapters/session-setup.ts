@@ -115,10 +115,13 @@ export async function createLoopSession({
   const { cwd = process.cwd() } = query;
   const agentDir = agentDirOf(query);
   const { modelRuntime, model } = await buildModel(loop, query);
+  const contextWindow = model.contextWindow || DEFAULT_CONTEXT_WINDOW;
   const settingsManager = loop.SettingsManager.inMemory({
     compaction: {
       enabled: true,
-      reserveTokens: calculatePiAutoCompactionReserveTokens(model.contextWindow || DEFAULT_CONTEXT_WINDOW),
+      reserveTokens: calculatePiAutoCompactionReserveTokens(contextWindow),
+      // Its estimate takes Chinese for a third of what it is. In a small window, its usual number would leave no room.
+      keepRecentTokens: Math.min(20_000, Math.floor(contextWindow / 10)),
     },
     retry: {
       enabled: true,
