@@ -84,6 +84,8 @@ export const workbookOperation = z.discriminatedUnion("op", [
 
 export type WorkbookOperation = z.output<typeof workbookOperation>;
 
+const KEEPS_VALUES: ReadonlySet<WorkbookOperation["op"]> = new Set(["chart", "format", "dress"]);
+
 /** Carries out the operations, calculates, and gives a line for each, then what the formulas say. */
 export function changeWorkbook(workbook: Workbook, operations: readonly WorkbookOperation[]): string[] {
   const formulas: { sheet: Sheet; row: number; column: number }[] = [];
@@ -182,17 +184,24 @@ export function changeWorkbook(workbook: Workbook, operations: readonly Workbook
 
   /** Looks depend on what the formulas give. */
   const later: (() => void)[] = [];
+  /** Over a long table, each time takes minutes. */
+  let isCalculated = false;
+  const update = () => {
+    if (!isCalculated) calculate(workbook);
+    isCalculated = true;
+  };
   const done = operations.map((operation, index) => {
     try {
       // What reads a table needs the results that its formulas have by now.
-      if (index > 0 && "from" in operation && workbook.sheet(operation.from).hasFormulas) calculate(workbook);
+      if (index > 0 && "from" in operation && workbook.sheet(operation.from).hasFormulas) update();
+      isCalculated &&= KEEPS_VALUES.has(operation.op);
       return apply(operation);
     } catch (error) {
       if (!(error instanceof Problem)) throw error;
       throw new Problem(`第 ${index + 1} 个操作（${operation.op}）：${error.message} 什么都没有改动。`);
     }
   });
-  calculate(workbook);
+  update();
   for (const step of later) step();
   return [...done, ...reportFormulas(workbook, formulas)];
 }
