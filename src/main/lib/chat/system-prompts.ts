@@ -4,6 +4,7 @@ import { BUILTIN_DEFAULT_ID, BUILTIN_DEFAULT_PROMPT } from "@velmora/shared/conf
 import type { SystemPrompt, SystemPromptConfig, SystemPromptInput } from "@velmora/shared/types/system-prompt.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getSystemPromptsPath } from "../storage/config-paths.ts";
+import { rebuildList } from "../storage/lost-records.ts";
 import { readJsonFileForUpdate, readJsonFileOrFail, writeJsonFileAtomic } from "../storage/safe-file.ts";
 
 export function getSystemPromptConfig(): SystemPromptConfig {
@@ -79,7 +80,8 @@ function change<Result>(edit: (config: SystemPromptConfig) => Result): Result {
 const isConfig = (value: unknown) => isRecord(value) && Array.isArray(value.prompts) && value.prompts.every(isRecord);
 
 function readConfig(read: typeof readJsonFileForUpdate): SystemPromptConfig {
-  return complete(read<SystemPromptConfig>(getSystemPromptsPath(), { accepts: isConfig }) ?? {});
+  const rebuild = (damaged: string) => rebuildList(damaged, isRecord, (prompts: SystemPrompt[]) => ({ prompts }));
+  return complete(read<Partial<SystemPromptConfig>>(getSystemPromptsPath(), { accepts: isConfig, rebuild }) ?? {});
 }
 
 function complete(stored: Partial<SystemPromptConfig>): SystemPromptConfig {

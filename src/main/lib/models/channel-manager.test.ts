@@ -145,7 +145,7 @@ describe("a file that can't be used", () => {
 
   test("keeps the channels that are whole, by which works know their models", () => {
     const first = createChannel(channelInput(), officialCloud());
-    writeChannelFile(`${readChannelFile().slice(0, -4)},\n    {\n      "id": "cut`);
+    writeChannelFile(`${readChannelFile()!.slice(0, -4)},\n    {\n      "id": "cut`);
     expect(listChannels()).toEqual([first]);
     createChannel(channelInput(), officialCloud());
     expect(listChannels()[0]).toEqual(first);
