@@ -1,3 +1,8 @@
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { connect } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { createApp } from "./app.ts";
 import type { HostOptions } from "./host.ts";
@@ -18,11 +23,16 @@ test("quitting can be held back; then pages close before the browser ends, and a
     throw new Error("a listener's own trouble");
   });
 
+  const folder = mkdtempSync(join(tmpdir(), "app-"));
+  await app.lock(folder);
   app.quit();
   expect(steps).toEqual(["asked"]);
+  // A second start must not count on a program that is about to end.
+  await expect(once(connect(join(folder, "instance.sock")), "connect")).rejects.toThrow();
   holding = false;
   app.quit();
   app.quit();
   await expect.poll(() => steps).toEqual(["asked", "asked", "pages", "browser", "exit 0"]);
   exit.mockRestore();
+  rmSync(folder, { recursive: true });
 });

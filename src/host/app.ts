@@ -16,7 +16,6 @@ export function createApp(options: HostOptions, browser: Pick<BrowserAccess, "cl
   let instance: Instance | null = null;
 
   async function end(): Promise<void> {
-    instance?.refuseStarts();
     for (const step of [browser.closePages, browser.end]) {
       try {
         await step();
@@ -50,6 +49,8 @@ export function createApp(options: HostOptions, browser: Pick<BrowserAccess, "cl
     },
     onQuitRequest: (listener) => events.on("quitRequest", listener),
     quit() {
+      // The work is paused first, which takes its time. Who starts the program meanwhile gets one of their own afterwards.
+      instance?.refuseStarts();
       if (quitting || askListeners((event) => events.emit("quitRequest", event))) return;
       quitting = true;
       void end();

@@ -26,7 +26,8 @@ const MAX_SOCKET_PATH = 100;
 /** Ends a message. Closing one half of the connection would not: the pipes of Windows have no halves. */
 const END = "\n";
 const TAKEN = "taken";
-const TRIES = 100;
+/** Pausing the work, closing the pages and ending the browser may take most of a minute. */
+const TRIES = 600;
 const PAUSE_MS = 100;
 
 /** Locks that were not released. A lock whose object is collected as garbage would be free again. */
