@@ -4,6 +4,7 @@ import { TableKit } from "@tiptap/extension-table";
 import { type Node as DocumentNode, DOMParser as DocumentParser, type Schema } from "@tiptap/pm/model";
 import StarterKit, { type StarterKitOptions } from "@tiptap/starter-kit";
 import { FULL_WIDTH_MARKS } from "../markdown/bare-links.ts";
+import { documentEnds } from "./document-ends.ts";
 import { documentLinks } from "./document-links.ts";
 import { taskNodes } from "./list-nodes.ts";
 import { createMarkdownImageNode, createMarkdownVideoNode } from "./media-nodes.ts";
@@ -50,6 +51,7 @@ export function createDocumentExtensions(
       ...kit,
     }),
     documentLinks,
+    documentEnds,
   ];
 }
 

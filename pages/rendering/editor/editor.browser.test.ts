@@ -208,6 +208,16 @@ describe("on the screen", () => {
     await lastHeard().toBe("***\n\n$$\nb\n$$\n\na $c$");
   });
 
+  it("writes above and below a table at the document's ends", async () => {
+    await open({ value: "| a |\n| - |\n\n中\n\n| b |\n| - |", editing: true });
+    await text().getByText("中").click();
+    await page.keyboard.press("Control+End");
+    await page.keyboard.insertText("尾");
+    await page.keyboard.press("Control+Home");
+    await page.keyboard.insertText("头");
+    await lastHeard().toBe("头\n\n| a |\n| - |\n\n中\n\n| b |\n| - |\n\n尾");
+  });
+
   it("lets an input method finish while a save comes back, and never undoes the host's own text", async () => {
     await open({ value: "甲", editing: true, isSlow: true });
     await text().click();
