@@ -13,11 +13,13 @@ const NEEDED_BYTES = 64 * 1024;
 /** Returns when the person has closed the window. */
 export async function tellFailedStart(error: unknown, { inWindow }: { inWindow: boolean }): Promise<void> {
   const { message, cause } = error as Error;
-  const text = (await findFaultOfFolder()) ?? (typeof cause === "string" && cause ? cause : message);
+  const fault = await findFaultOfFolder();
   if (!inWindow || !hasScreen()) {
-    console.error(text);
+    console.error(fault ?? message);
     return;
   }
+  // The terminal has had the cause already.
+  const text = fault ?? (typeof cause === "string" && cause ? cause : message);
   const dialogs = createDialogs({ page: () => null }, createSystemDialogs(process.platform, runProgram));
   // Prints it as well.
   await dialogs.errorBox("Velmora", text).catch((failure) => console.error("No window can tell of it:", failure));
