@@ -41,6 +41,6 @@ test("a system without the program says so, and holds nothing", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   vi.stubEnv("PATH", "/nowhere");
   const blocker = blockSleep("darwin");
-  await expect.poll(() => blocker.isHeld(), { timeout: 15_000 }).toBe(false);
+  await expect.poll(() => blocker.isHeld()).toBe(false);
   expect(warn).toHaveBeenCalledWith(expect.stringContaining("caffeinate could not be started"));
 });

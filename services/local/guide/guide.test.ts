@@ -89,15 +89,15 @@ test("a hanging provider is left when the caller leaves, and after a minute", as
   const leave = new AbortController();
   const options = { method: "POST", headers: { authorization: `Bearer ${token}` }, body: JSON.stringify(QUESTION) };
   const left = fetch(service.origin + TURN_PATH, { ...options, signal: leave.signal }).catch(() => {});
-  await expect.poll(() => provider.requests.length, { timeout: 15_000 }).toBe(1);
+  await expect.poll(() => provider.requests.length).toBe(1);
   leave.abort();
   await left;
-  await expect.poll(() => provider.requests[0]!.closedEarly, { timeout: 15_000 }).toBe(true);
+  await expect.poll(() => provider.requests[0]!.closedEarly).toBe(true);
 
   const timers = vi.spyOn(globalThis, "setTimeout");
   onTestFinished(() => timers.mockRestore());
   const waiting = turn();
-  await expect.poll(() => provider.requests.length, { timeout: 15_000 }).toBe(2);
+  await expect.poll(() => provider.requests.length).toBe(2);
   timers.mock.calls.find(([, delay]) => delay === 60_000)![0]();
   expect((await waiting).body.detail).toContain("太久没有回答");
 });

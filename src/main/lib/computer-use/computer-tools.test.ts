@@ -146,7 +146,7 @@ test("Notepad opens through the driver, and Edge as a program of its own", async
   expect((await use("ComputerOpenApp", { app: "edge", url: "https://a.test/?q=a&b" })).details).toMatchObject({
     pid: 9,
   });
-  await expect.poll(() => readFileSync(`${edge}.args`, "utf8"), { timeout: 15_000 }).toBe("https://a.test/?q=a&b\n");
+  await expect.poll(() => readFileSync(`${edge}.args`, "utf8")).toBe("https://a.test/?q=a&b\n");
   expect(inputs().map(([, args]) => args)).toEqual([
     { aumid: "Microsoft.WindowsNotepad_8wekyb3d8bbwe!App" },
     { name: "msedge.exe", additional_arguments: ["http://a.test/"] },

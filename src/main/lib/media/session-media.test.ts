@@ -107,10 +107,10 @@ test("processes that write at the same time, and one that is killed, lose nothin
   });
   const closed = writers.map((writer) => once(writer, "close"));
   const countOf = (name: string) => safe.filter((path) => path.includes(`/${name}-`)).length;
-  await expect.poll(() => Math.min(countOf("a"), countOf("b"), countOf("c")), { timeout: 15_000 }).toBeGreaterThan(20);
+  await expect.poll(() => Math.min(countOf("a"), countOf("b"), countOf("c"))).toBeGreaterThan(20);
   writers[0]!.kill("SIGKILL");
   const before = countOf("b");
-  await expect.poll(() => countOf("b"), { timeout: 15_000 }).toBeGreaterThan(before + 20);
+  await expect.poll(() => countOf("b")).toBeGreaterThan(before + 20);
   for (const writer of writers) writer.kill("SIGKILL");
   await Promise.all(closed);
   const kept = new Set(list().map(({ localPath }) => localPath));
