@@ -56,7 +56,8 @@ export async function checkBeforeRun(
 
   let apiKey: string;
   try {
-    apiKey = await unlessStopped(stop, untilPaused(pause, credential.open(), NO_CREDENTIAL));
+    const opened = credential.open({ isUnattended: input.triggeredBy === "automation" });
+    apiKey = await unlessStopped(stop, untilPaused(pause, opened, NO_CREDENTIAL));
   } catch (error) {
     if (error instanceof RunStoppedError) throw error;
     console.error("[Agent 编排] 获取模型凭据失败:", error);

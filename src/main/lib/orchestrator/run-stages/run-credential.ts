@@ -1,28 +1,38 @@
 // The credential of one run. The run asks for fresh ones while it works; each is given back, also one that arrives after
 // the run has ended.
-import { setTimeout as pause } from "node:timers/promises";
+import { setTimeout as sleep } from "node:timers/promises";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isTransientNetworkError } from "@velmora/shared/utils/errors/error-patterns.ts";
 
 /** The local service is back about a second after it has ended. */
 const PATIENCE_MS = 5000;
+/** Nobody is there to send the message again. The agent loop has about as much patience with a model. */
+const UNATTENDED_PATIENCE_MS = 10 * 60_000;
 const RETRY_MS = 250;
+const UNATTENDED_RETRY_MS = 5000;
 
 export class RunCredential {
   readonly #authorize: () => Promise<string>;
   /** Never fails. */
   readonly #release: (credential: string) => Promise<void>;
+  readonly #pause: (ms: number) => Promise<void>;
   #current: string | undefined;
   #isClosed = false;
 
-  constructor(authorize: () => Promise<string>, release: (credential: string) => Promise<void>) {
+  constructor(
+    authorize: () => Promise<string>,
+    release: (credential: string) => Promise<void>,
+    pause: (ms: number) => Promise<void> = sleep,
+  ) {
     this.#authorize = authorize;
     this.#release = release;
+    this.#pause = pause;
   }
 
   /** The run's first one. A message that has waited its turn is not given up because the service is restarting. */
-  async open(): Promise<string> {
-    for (const limit = Date.now() + PATIENCE_MS; ; await pause(RETRY_MS)) {
+  async open({ isUnattended = false } = {}): Promise<string> {
+    const [patience, retry] = isUnattended ? [UNATTENDED_PATIENCE_MS, UNATTENDED_RETRY_MS] : [PATIENCE_MS, RETRY_MS];
+    for (const limit = Date.now() + patience; ; await this.#pause(retry)) {
       try {
         return await this.renew();
       } catch (error) {
