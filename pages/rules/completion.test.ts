@@ -7,6 +7,7 @@ it.each([
   ["a paused one", { resultSubtype: "paused" }, undefined, false, 0],
   ["a stopped one", { stoppedByUser: true }, undefined, false, 0],
   ["a failed one", {}, undefined, true, 0],
+  ["one whose failure stands only in its messages", { hasFailed: true }, undefined, false, 0],
   ["one that goes on in the background", { backgroundTasksPending: true }, undefined, false, 0],
   ["a delegated one", {}, { sourceDelegationId: "d" }, false, 0],
 ])("tells the person about %s: %#", (_case, completion, session, hasStreamError, times) => {

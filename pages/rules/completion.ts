@@ -5,7 +5,7 @@ import type { TabEntry } from "./tabs.ts";
 
 type Completion = Pick<
   AgentStreamCompletePayload,
-  "triggeredBy" | "stoppedByUser" | "resultSubtype" | "backgroundTasksPending"
+  "triggeredBy" | "stoppedByUser" | "resultSubtype" | "hasFailed" | "backgroundTasksPending"
 >;
 type Session = Pick<AgentSessionMeta, "sourceDelegationId"> | undefined;
 
@@ -21,8 +21,8 @@ export function notifyIfCompletionSucceeded(input: {
   notify: () => void;
 }): void {
   const { completion, hasStreamError, notify } = input;
-  const { stoppedByUser, resultSubtype = "success", backgroundTasksPending } = completion;
-  const succeeded = !stoppedByUser && !hasStreamError && resultSubtype === "success";
+  const { stoppedByUser, resultSubtype = "success", hasFailed, backgroundTasksPending } = completion;
+  const succeeded = !stoppedByUser && !hasFailed && !hasStreamError && resultSubtype === "success";
   if (succeeded && !backgroundTasksPending && isNotifiableCompletion(input)) notify();
 }
 

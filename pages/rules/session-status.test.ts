@@ -14,7 +14,16 @@ it.each<
   [string, Parameters<typeof computeSessionStatuses>[0]["runtimes"], string[], string[], [string, SessionStatus][]]
 >([
   ["a work that runs", [["forked", RUNS.running]], [], [], [["forked", "running"]]],
-  ["a finished one that nobody has looked at", [["forked", RUNS.ended]], [], ["forked"], [["forked", "completed"]]],
+  [
+    "finished ones that nobody has looked at",
+    [["forked", RUNS.ended]],
+    [],
+    ["forked", "broken"],
+    [
+      ["forked", "completed"],
+      ["broken", "failed"],
+    ],
+  ],
   ["one that only tidies up after its answer", [["child", compacting]], [], [], [["child", "completed"]]],
   [
     "a sub-work that waits makes its parent wait, whatever else runs below it",
@@ -47,6 +56,9 @@ it.each<
   ],
 ])("%s", (_case, runtimes, waiting, unviewedCompletions, expected) => {
   const isWaitingForPerson = (id: string) => waiting.includes(id);
-  const statuses = computeSessionStatuses({ runtimes, isWaitingForPerson, unviewedCompletions, sessionsById });
+  const hasFailed = (id: string) => id === "broken";
+  const statuses = computeSessionStatuses({
+    ...{ runtimes, isWaitingForPerson, unviewedCompletions, hasFailed, sessionsById },
+  });
   expect(statuses).toEqual(new Map(expected));
 });

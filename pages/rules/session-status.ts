@@ -1,13 +1,14 @@
-// What the work list shows for each work: it runs, it waits for the person, or it is done and not yet looked at.
+// What the work list shows for each work: it runs, it waits for the person, or it has ended and was not yet looked at.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { SessionRuntimeState } from "./session-runtime.ts";
 
-export type SessionStatus = "running" | "blocked" | "completed";
+export type SessionStatus = "running" | "blocked" | "completed" | "failed";
 
 interface StatusInput {
   runtimes: Iterable<[sessionId: string, state: SessionRuntimeState]>;
   isWaitingForPerson: (sessionId: string) => boolean;
   unviewedCompletions: Iterable<string>;
+  hasFailed: (sessionId: string) => boolean;
   sessionsById: Map<string, Pick<AgentSessionMeta, "parentSessionId" | "sourceDelegationId">>;
 }
 
@@ -18,10 +19,10 @@ export function computeSessionStatuses(input: StatusInput): Map<string, SessionS
     if (state.running) statuses.set(id, statusOfRun(state, input.isWaitingForPerson(id)));
   }
   for (const id of input.unviewedCompletions) {
-    if (!statuses.has(id)) statuses.set(id, "completed");
+    if (!statuses.has(id)) statuses.set(id, input.hasFailed(id) ? "failed" : "completed");
   }
   for (const [id, status] of [...statuses]) {
-    if (status !== "completed") markAncestors(statuses, input.sessionsById, id, status);
+    if (status === "running" || status === "blocked") markAncestors(statuses, input.sessionsById, id, status);
   }
   return statuses;
 }

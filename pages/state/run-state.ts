@@ -64,6 +64,8 @@ export const runningSessionIdsAtom = steadyAtom((get) => {
 
 /** Works whose run ended while nobody was looking. */
 export const unviewedCompletionsAtom = sessionSetAtom("work");
+/** Works whose last run failed. */
+export const failedSessionIdsAtom = sessionSetAtom("work");
 /** Works whose last run the person stopped. */
 export const stoppedByUserAtom = sessionSetAtom("work");
 
@@ -73,10 +75,12 @@ export const sessionStatusMapAtom = steadyAtom((get) => {
     get(pendingAskUserRequestsAtom),
     get(pendingPlanApprovalsAtom),
   ] as const;
+  const failed = get(failedSessionIdsAtom);
   return computeSessionStatuses({
     runtimes: get(sessionRuntimeMapAtom),
     isWaitingForPerson: (id) => waiting.some((requests) => (requests.get(id)?.length ?? 0) > 0),
     unviewedCompletions: get(unviewedCompletionsAtom),
+    hasFailed: (id) => failed.has(id),
     sessionsById: get(sessionsByIdAtom),
   });
 }, sameMap);

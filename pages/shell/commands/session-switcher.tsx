@@ -217,6 +217,7 @@ function Section({ section, first, highlight, isNear }: SectionProps) {
 const STRIPES: Record<SwitcherCandidate["status"], string> = {
   idle: "",
   completed: "before:bg-done",
+  failed: "before:bg-danger",
   blocked: "before:animate-breathe before:bg-waiting",
   running: "before:animate-breathe before:bg-running",
 };

@@ -20,6 +20,7 @@ import { agentMessagesAtom } from "../../state/messages.ts";
 import {
   agentStreamErrorsAtom,
   delegationGroupStatusAtomFamily,
+  failedSessionIdsAtom,
   sessionRuntimeAtomFamily,
   sessionSendCounterAtom,
   stoppedByUserAtom,
@@ -72,6 +73,7 @@ export function handleStreamComplete(context: ListenerContext, completion: Agent
       documentHasFocus: document.hasFocus(),
     });
     if (!goesOn && !isViewed) set(unviewedCompletionsAtom, (ids) => setMember(ids, sessionId, true));
+    set(failedSessionIdsAtom, (ids) => setMember(ids, sessionId, completion.hasFailed === true));
     set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, completion.stoppedByUser === true));
     set(planModeSessionsAtom, (ids) => setMember(ids, sessionId, false));
     set(sessionSendCounterAtom, (counters) => bumpMapKey(counters, sessionId));

@@ -140,6 +140,8 @@ export interface AgentStreamCompletePayload {
   /** Subtype and error texts of the run's result, when there was one. */
   resultSubtype?: string;
   resultErrors?: string[];
+  /** Also when only the transcript says so. */
+  hasFailed?: boolean;
   /** The run stays open for background tasks; another completion follows. */
   backgroundTasksPending?: boolean;
   session?: AgentSessionView;

@@ -316,7 +316,7 @@ class RunEnd {
       ["onError", () => outcome.status === "failed" && headless?.onError(outcome.error)],
       ["onComplete", () => headless?.onComplete(readTranscript(), outcome)],
       ["onRunEnded", () => !backgroundTasksPending && this.#tellEnd({ sessionId, source, startedAt, outcome })],
-      ["发送完成", () => this.#showCompletion(details)],
+      ["发送完成", () => this.#showCompletion(details, outcome.status === "failed")],
       [
         "队列",
         () => {
@@ -328,7 +328,7 @@ class RunEnd {
     for (const [name, step] of steps) quietly(name, step);
   }
 
-  #showCompletion(details: Omit<RunCompletionDetails, "errorText">): void {
+  #showCompletion(details: Omit<RunCompletionDetails, "errorText">, hasFailed: boolean): void {
     const { streams, sessions } = this.#needs;
     const { sessionId, triggeredBy, runGeneration: known } = this.#input;
     const page = streams.pageOf(sessionId, this.#route);
@@ -341,6 +341,7 @@ class RunEnd {
       stoppedByUser,
       ...others,
       ...(runGeneration !== undefined && { runGeneration }),
+      ...(hasFailed && { hasFailed }),
       session: session && toSessionView(session),
     };
     streams.flush(sessionId);
@@ -365,7 +366,7 @@ function quietly(step: string, work: () => unknown): void {
 function reportFailedPreparation(page: Page, { sessionId, startedAt }: AgentSendMessageInput, error: string): void {
   if (!page.alive()) return;
   page.send("agent:stream:error", { sessionId, error });
-  page.send("agent:stream:complete", { sessionId, stoppedByUser: false, startedAt });
+  page.send("agent:stream:complete", { sessionId, stoppedByUser: false, startedAt, hasFailed: true });
 }
 
 function eventPayload(event: VelmoraEvent) {

@@ -66,7 +66,7 @@ test("a refusal of the model leaves one error card, and a retry takes it away ag
   expect(half).toMatchObject({ message: { content: [{ text: "Half" }] } });
   expect(half).not.toHaveProperty("error");
   expect(card).toMatchObject({ _errorTitle: expect.any(String), _errorCode: "rate_limited", _errorCanRetry: true });
-  expect([errorsOf(world), completionsOf(world).length]).toEqual([[], 1]);
+  expect([errorsOf(world), completionsOf(world)]).toMatchObject([[], [{ hasFailed: true }]]);
 
   world.adapter.scripts = [reply("Done")];
   await world.send(id, "go", { retryOfErrorUuid: card!.uuid });
