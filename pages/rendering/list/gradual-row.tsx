@@ -1,5 +1,6 @@
 // Lets a long list open at once. Rows out of sight get their content afterwards, the nearest first, whenever the page has time.
-import { type ComponentProps, useEffect, useRef, useState } from "react";
+import "./list.css";
+import { type ComponentProps, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { EMPTY_ROW, restSoon } from "./resting-rows.ts";
 
@@ -9,18 +10,7 @@ interface GradualRowProps extends ComponentProps<"div"> {
 }
 
 export function GradualRow({ isUrgent, children, ...props }: GradualRowProps) {
-  const [isDrawn, setDrawn] = useState(isUrgent);
-  const element = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    const row = element.current;
-    if (!row?.matches(EMPTY_ROW)) return;
-    waiting.set(row, () => {
-      flushSync(() => setDrawn(true));
-      restSoon([row.closest(".message-list-rows > *")]);
-    });
-    goOn();
-    return () => void waiting.delete(row);
-  }, []);
+  const [isDrawn, element] = useTurn(isUrgent);
   return (
     <div ref={element} data-empty-row={!isDrawn || undefined} {...props}>
       {isDrawn && children}
@@ -28,8 +18,53 @@ export function GradualRow({ isUrgent, children, ...props }: GradualRowProps) {
   );
 }
 
-/** Rows without content, from top to bottom. */
+/** A part of a long row, or of any long page. Once it is drawn, it has no element of its own. */
+export function GradualPart({ isUrgent, children }: { isUrgent: boolean; children: ReactNode }) {
+  const [isDrawn, element] = useTurn(isUrgent);
+  return isDrawn ? children : <div ref={element} data-empty-row />;
+}
+
+/** Whether to draw what belongs into the element, which is marked as an empty row until then. */
+function useTurn(isUrgent: boolean): [isDrawn: boolean, element: RefObject<HTMLDivElement | null>] {
+  const [isDrawn, setDrawn] = useState(isUrgent);
+  const element = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const row = element.current;
+    if (!row?.matches(EMPTY_ROW)) return;
+    const box = row.closest(".message-list-rows > *");
+    add(row, () => {
+      flushSync(() => setDrawn(true));
+      restSoon([box]);
+    });
+    goOn();
+    return () => void waiting.delete(row);
+  }, []);
+  return [isDrawn, element];
+}
+
+/** Rows and parts without content. */
 const waiting = new Map<Element, () => void>();
+let newest: Element | undefined;
+/** From top to bottom. The parts of a row come when that is drawn, which may be out of turn. */
+let isOrdered = true;
+
+function add(row: Element, draw: () => void): void {
+  isOrdered &&= waiting.size === 0 || (waiting.has(newest!) && isBefore(newest!, row));
+  newest = row;
+  waiting.set(row, draw);
+}
+
+function isBefore(a: Element, b: Element): boolean {
+  return (a.compareDocumentPosition(b) & Node.DOCUMENT_POSITION_FOLLOWING) > 0;
+}
+
+function putInOrder(): void {
+  const rows = [...waiting].sort(([a], [b]) => (isBefore(a, b) ? -1 : 1));
+  waiting.clear();
+  for (const [row, draw] of rows) waiting.set(row, draw);
+  newest = rows.at(-1)?.[0];
+  isOrdered = true;
+}
 
 export const hasEmptyRows = () => waiting.size > 0;
 
@@ -79,6 +114,7 @@ const REACH = 20;
 
 /** The row that is nearest to the window. In sight, the text there grows upwards and downwards. */
 function findNext(): Element | undefined {
+  if (!isOrdered) putInOrder();
   const rows = [...waiting.keys()];
   let [low, high] = [0, rows.length];
   while (low < high) {

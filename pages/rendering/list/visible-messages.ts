@@ -2,6 +2,7 @@
 import { type RefObject, useEffect, useEffectEvent, useState } from "react";
 import { sameSet } from "../../state/collections.ts";
 import { drawNow } from "./gradual-row.tsx";
+import { EMPTY_ROW } from "./resting-rows.ts";
 
 /** The scrolling element of a list, and the column in it. */
 export interface ListElements {
@@ -85,6 +86,7 @@ export function findMessage(list: HTMLElement, id: string): HTMLElement | null {
 export function findDrawnMessage(list: HTMLElement, id: string): HTMLElement | null {
   const message = findMessage(list, id);
   if (message) drawNow(message);
+  message?.querySelectorAll(EMPTY_ROW).forEach(drawNow);
   return message;
 }
 

@@ -1,12 +1,14 @@
 // Draws the blocks of a Markdown text, each as a piece of its own: a reply that grows changes its last one only. Finished texts
 // take the same road, so that nothing is made anew when a reply ends.
 import type { Root } from "mdast";
-import { memo, useState } from "react";
+import { memo, useMemo, useState } from "react";
 import Markdown, { type Components } from "react-markdown";
 import rehypeKatex from "rehype-katex";
 import type { PluggableList } from "unified";
+import { GradualPart } from "../list/gradual-row.tsx";
 import { BlockBoundary } from "./block-boundary.tsx";
 import { createBlockCutter, MARKDOWN_GRAMMAR, readCode } from "./markdown-blocks.ts";
+import { cutSections } from "./markdown-sections.ts";
 import { transformMessageUrl } from "./message-urls.ts";
 import { prepareMarkdown } from "./prepare-markdown.ts";
 import { rehypeScrollFrames } from "./scroll-frames.ts";
@@ -21,19 +23,42 @@ interface DrawnBlocksProps {
   plugins?: PluggableList;
 }
 
-export function DrawnBlocks({ text, elements, plugins }: DrawnBlocksProps) {
-  const [cutBlocks] = useState(createBlockCutter);
-  const blocks = cutBlocks(prepareMarkdown(text));
+export function DrawnBlocks({ text, ...settings }: DrawnBlocksProps) {
+  const sections = useMemo(() => cutSections(prepareMarkdown(text.replace(/\r\n?/g, "\n"))), [text]);
   const isGrowing = useIsGrowing(text);
+  return sections.map((section, index) => (
+    // Of a long text, one sees the beginning first, or the end.
+    // biome-ignore lint/suspicious/noArrayIndexKey: sections only follow one another, and a growing one stays itself
+    <GradualPart key={index} isUrgent={index === 0 || index >= sections.length - 2}>
+      <Section
+        text={section}
+        isLast={index === sections.length - 1}
+        isGrowing={isGrowing && index === sections.length - 1}
+        {...settings}
+      />
+    </GradualPart>
+  ));
+}
+
+interface SectionProps extends DrawnBlocksProps {
+  isLast: boolean;
+  isGrowing: boolean;
+}
+
+const Section = memo(({ text, isLast, isGrowing, ...settings }: SectionProps) => {
+  const [cutBlocks] = useState(createBlockCutter);
+  // What others follow is final, and quicker to draw in one piece.
+  const [wasLast] = useState(isLast);
+  const blocks = wasLast ? cutBlocks(text) : [text];
   return blocks.map((block, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: blocks only follow one another, and a growing one stays itself
+    // biome-ignore lint/suspicious/noArrayIndexKey: the same goes for blocks
     <TextIsGrowingContext key={index} value={isGrowing && index === blocks.length - 1}>
       <BlockBoundary text={block}>
-        <DrawnBlock text={block} elements={elements} plugins={plugins} />
+        <DrawnBlock text={block} {...settings} />
       </BlockBoundary>
     </TextIsGrowingContext>
   ));
-}
+});
 
 /** Half a formula, as a growing reply has it, shows its source like any other text. */
 const FORMULAS = [rehypeKatex, { errorColor: "currentcolor", strict: false, maxSize: 50 }];

@@ -14,6 +14,7 @@ const parser = unified().use(remarkParse).use(MARKDOWN_GRAMMAR).freeze();
 
 /** Link definitions and footnotes work across blocks. */
 const REFERENCES = /^[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+)*\[[^\]\n]+\]:/m;
+export const hasReferences = (text: string) => REFERENCES.test(text);
 
 export type BlockCutter = (text: string) => readonly string[];
 
@@ -24,7 +25,7 @@ export function createBlockCutter(): BlockCutter {
   let lastStart = 0;
   return (next) => {
     if (next === text) return blocks;
-    if (REFERENCES.test(next)) {
+    if (hasReferences(next)) {
       [text, blocks, lastStart] = [next, [next], 0];
       return blocks;
     }
@@ -75,10 +76,10 @@ interface Code extends Cut {
 
 const CODE_START = /^(?:(`{3,})[^`\n]*|(~{3,}).*)$/gm;
 /** Patterns see the end of a line in each of them, and Markdown in fewer. */
-const ODD_LINE_ENDS = /[\r\u2028\u2029]/;
+export const ODD_LINE_ENDS = /[\r\u2028\u2029]/;
 
 /** The next block of fenced code that stands in no list or quote. The last one may have no end yet. */
-function findCode(text: string, from: number): Code | undefined {
+export function findCode(text: string, from: number): Code | undefined {
   CODE_START.lastIndex = from;
   const found = CODE_START.exec(text);
   if (!found || ODD_LINE_ENDS.test(text)) return undefined;

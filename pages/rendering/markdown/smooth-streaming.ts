@@ -10,6 +10,7 @@ const SHARE = { streaming: 1 / 8, ended: 1 / 4 };
 const FRAME_MS = 1000 / 60;
 /** A long text takes longer than that to draw. So many times as long the page then has for all else, such as what a person types. */
 const REST = 3;
+const LONGEST_REST_MS = 500;
 
 export interface SmoothStreamingInput {
   /** Everything received so far. */
@@ -66,7 +67,7 @@ export function useSmoothStreamingText({ content, isStreaming, minDelay = 10 }: 
   useEffect(() => {
     const now = performance.now();
     const tooLong = Math.max(0, now - state.lastStep - FRAME_MS);
-    state.restsUntil = Math.max(state.lastStep + minDelay, now + tooLong * REST);
+    state.restsUntil = Math.max(state.lastStep + minDelay, now + Math.min(tooLong * REST, LONGEST_REST_MS));
   }, [displayed, minDelay, state]);
 
   useEffect(() => () => cancelAnimationFrame(state.frame), [state]);

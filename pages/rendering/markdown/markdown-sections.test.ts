@@ -1,0 +1,31 @@
+import { expect, it } from "vitest";
+import { createBlockCutter } from "./markdown-blocks.ts";
+import { cutSections } from "./markdown-sections.ts";
+
+/** Each holds empty lines behind which nothing new begins. */
+const PIECES = [
+  "一段文字。\n\n**重要**的另一段",
+  "1. 一\n\n2. 二\n\n   还是二\n\n- 点\n\n  ```\n  a\n\n  b\n  ```",
+  "```ts\nlet a;\n\nlet b;\n\n\n~~~\n```",
+  "$$\na\n\nb\n$$",
+  "> 引用\n\n> 又一段",
+  "<!-- 一句 -->\n\n    缩进\n\n    代码\n\n| a |\n| - |\n| b |",
+];
+
+it("cuts a long text only where its blocks end, and a text that grows just as the whole", () => {
+  const text = Array.from({ length: 1500 }, (_, index) => PIECES[index % PIECES.length]).join("\n\n");
+  const sections = cutSections(text);
+  expect(sections.length).toBeGreaterThan(4);
+  expect(Math.max(...sections.map(({ length }) => length))).toBeLessThan(10_000);
+  expect(sections.flatMap((section) => createBlockCutter()(section))).toEqual(createBlockCutter()(text));
+  for (let length = text.length - 100; length < text.length; length++) {
+    expect(sections.slice(0, -1)).toEqual(expect.arrayContaining(cutSections(text.slice(0, length)).slice(0, -1)));
+  }
+});
+
+it("leaves HTML and code whole that go on behind empty lines", () => {
+  const lines = "一行\n\n".repeat(10_000);
+  for (const text of [`<pre>\n${lines}</pre>`, `前文\n\n\`\`\`\n${lines}`, `${lines}[1]: https://a.cn`]) {
+    expect(cutSections(text)).toEqual([text]);
+  }
+});
