@@ -28,44 +28,45 @@ export default function QuickTaskApp() {
   const field = useRef<HTMLTextAreaElement>(null);
   const [text, setText] = useState("");
   const [files, setFiles] = useState<TaskFile[]>([]);
-  /** Files that are being read, and a task on its way. */
-  const [busy, setBusy] = useState(0);
+  /** Files that are being read. */
+  const [reading, setReading] = useState(0);
   const [failure, setFailure] = useState("");
   const chooser = usePanelFocus(field);
-  const canSubmit = busy === 0 && (text.trim() !== "" || files.length > 0);
+  const canSubmit = reading === 0 && (text.trim() !== "" || files.length > 0);
 
-  async function attempt(work: () => Promise<void>, fallback: string): Promise<void> {
-    setBusy((count) => count + 1);
+  async function read(file: File): Promise<void> {
+    setReading((count) => count + 1);
     try {
-      await work();
+      const added = await toTaskFile(file);
+      const isNew = ({ sourcePath }: TaskFile) => !sourcePath || sourcePath !== added.sourcePath;
+      setFiles((all) => (all.every(isNew) ? [...all, added] : all));
     } catch (error) {
-      setFailure(getIpcErrorMessage(error, fallback));
+      setFailure(getIpcErrorMessage(error, `无法读取 ${file.name}`));
     } finally {
-      setBusy((count) => count - 1);
+      setReading((count) => count - 1);
     }
   }
 
   function add(given: FileList | null): void {
     setFailure("");
     field.current?.focus();
-    for (const file of given ?? []) {
-      void attempt(async () => {
-        const added = await toTaskFile(file);
-        const isNew = ({ sourcePath }: TaskFile) => !sourcePath || sourcePath !== added.sourcePath;
-        setFiles((all) => (all.every(isNew) ? [...all, added] : all));
-      }, `无法读取 ${file.name}`);
-    }
+    for (const file of given ?? []) void read(file);
   }
 
-  function submit(): void {
+  /** The field is free for the next task at once: the main window may take its time to open. */
+  async function submit(): Promise<void> {
     if (!canSubmit) return;
     setFailure("");
-    void attempt(async () => {
+    setText("");
+    setFiles([]);
+    try {
       const sent = files.map(({ id, mediaType, ...file }) => file);
       await pageBridge.submitQuickTask({ mode: "agent", text: text.trim(), files: sent });
-      setText("");
-      setFiles([]);
-    }, "任务没有交到，请再试一次");
+    } catch (error) {
+      setFailure(getIpcErrorMessage(error, "任务没有交到，请再试一次"));
+      setText((next) => [text, next].filter(Boolean).join("\n"));
+      setFiles((next) => [...files, ...next]);
+    }
   }
 
   function onKeyDown(event: KeyboardEvent): void {

@@ -20,17 +20,23 @@ beforeEach(() => {
 
 const handedOver = () =>
   store.get(agentSessionsAtom).map((session) => store.get(pendingAutoSendAtomFamily(session.id))?.message);
+/** As the view of the open work does. */
+const send = () => store.set(pendingAutoSendAtomFamily(store.get(activeTabAtom)!.sessionId), null);
 
-it("hands over two tasks in a row, each to its own work", async () => {
-  await openQuickTask(store, { mode: "chat", text: "第一件" });
+it("hands over two tasks in a row, the second when the work of the first has sent it", async () => {
+  const first = openQuickTask(store, { mode: "chat", text: "第一件" });
   const files = [{ filename: "a.md", sourcePath: "/docs/a.md" }];
-  await openQuickTask(store, { mode: "agent", text: "第二件".repeat(20), files });
+  const second = openQuickTask(store, { mode: "agent", text: "第二件".repeat(20), files });
+  await first;
+  expect(handedOver()).toEqual(["第一件"]);
+  send();
+  await second;
   expect(handedOver()).toHaveLength(2);
-  expect(handedOver()).toContain("第一件");
   expect(handedOver()).toContain(`<attached_files>\n- a.md: /docs/a.md\n</attached_files>\n\n${"第二件".repeat(20)}`);
   const tab = store.get(activeTabAtom)!;
   expect(tab.title).toHaveLength(30);
   expect(store.get(pendingAutoSendAtomFamily(tab.sessionId))?.additionalDirectories).toEqual(["/docs"]);
+  send();
 });
 
 it("keeps the text in sight when the core refuses, and tries again when asked", async () => {

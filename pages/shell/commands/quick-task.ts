@@ -8,15 +8,39 @@ import { parentDirectory } from "../../rules/paths.ts";
 import { prependSession } from "../../rules/session-list.ts";
 import { batch } from "../../state/batch.ts";
 import { setMapKey } from "../../state/collections.ts";
-import { pendingAutoSendAtom, sessionAttachedFilesAtom } from "../../state/composer.ts";
+import { pendingAutoSendAtom, pendingAutoSendAtomFamily, sessionAttachedFilesAtom } from "../../state/composer.ts";
 import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../../state/models.ts";
 import { placeInWork } from "../../state/placed-files.ts";
 import { agentSessionsAtom, currentWorkspaceAtom, currentWorkspaceIdAtom } from "../../state/sessions.ts";
 import { openTabAtom } from "../tabs/navigation.ts";
 
 const TITLE_LENGTH = 30;
+/** A work without a usable model never sends. */
+const SENDING_LIMIT_MS = 10_000;
 
-export async function openQuickTask(store: Store, task: QuickTask): Promise<void> {
+let lastSent = Promise.resolve();
+
+/** One after another: a work sends only while it is open, and the next one takes its place. */
+export function openQuickTask(store: Store, task: QuickTask): Promise<void> {
+  const opened = lastSent.then(() => open(store, task));
+  lastSent = opened.then((sessionId) => (sessionId ? whenSent(store, sessionId) : undefined));
+  return opened.then(() => {});
+}
+
+async function whenSent(store: Store, sessionId: string): Promise<void> {
+  const message = pendingAutoSendAtomFamily(sessionId);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const look = () => store.get(message) ?? resolve();
+  const unsubscribe = store.sub(message, look);
+  const timer = setTimeout(resolve, SENDING_LIMIT_MS);
+  look();
+  await promise;
+  unsubscribe();
+  clearTimeout(timer);
+}
+
+/** Gives the new work's id. A refusal is shown, and gives nothing. */
+async function open(store: Store, task: QuickTask): Promise<string | undefined> {
   try {
     const session = await pageBridge.createAgentSession(
       undefined,
@@ -38,9 +62,11 @@ export async function openQuickTask(store: Store, task: QuickTask): Promise<void
         ...(directories.length > 0 && { additionalDirectories: directories }),
       });
     });
+    return session.id;
   } catch (error) {
     console.error("[快速任务] 创建会话失败:", error);
     offerAgain(store, task, error);
+    return undefined;
   }
 }
 
