@@ -123,6 +123,16 @@ test("new text is not bold because some words of its model were", async () => {
   expect(blocks.map((block) => descendants(block, "w:b").length)).toEqual([1, 0, 1]);
 });
 
+test("new text behind a table's caption is no caption", async () => {
+  const table = "正文\n\n表：销售额\n\n| 地区 |\n| --- |\n| 华东 |";
+  const changed = change(await makeDocument(table, "-"), { op: "insert", after: 2, text: "新段" });
+  const [text, , added] = openDocument(changed).blocks;
+  expect(added!.textContent).toBe("新段");
+  expect(child(added!, "w:pPr", "w:pStyle")?.getAttribute("w:val")).toBe(
+    child(text!, "w:pPr", "w:pStyle")?.getAttribute("w:val"),
+  );
+});
+
 test("control characters of copied text stay out of the file", async () => {
   const changed = change(await makeDocument("甲\v方\n\n乙", "-"), { op: "replace", find: "乙", with: "乙\v方" });
   expect(read(changed)).toContain("[1] 甲方\n[2] 乙方");

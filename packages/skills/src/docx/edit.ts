@@ -18,12 +18,22 @@ import {
   isElement,
   remove,
 } from "../shared/xml.ts";
-import { headingLevel, listBlocks, listPictures, rowCells, tableRows, type WordDocument } from "./document.ts";
+import {
+  headingLevel,
+  listBlocks,
+  listPictures,
+  paragraphStyle,
+  rowCells,
+  tableRows,
+  type WordDocument,
+} from "./document.ts";
 import { belongsToAbove, cellBelow, joinToAbove, passOnMergedCells, SAME_AS_ABOVE, separate } from "./merged-cells.ts";
 import { pictureXml } from "./picture-xml.ts";
 
 const text = z.string();
 const lines = z.union([text, z.array(text)]);
+/** The names of styles for what is no text of its own. */
+const BESIDE_TEXT = /^(caption|subtitle|toc|表题|文档信息)/i;
 /** What stands before everything else. */
 const place = z.int().check(z.minimum(0));
 
@@ -89,12 +99,13 @@ export function changeDocument(document: WordDocument, operations: readonly Word
     }
   }
 
-  /** Where nothing else is asked for, new text looks like the text around it, not like a heading. */
+  /** Where nothing else is asked for, new text looks like the text around it, not like a heading or a caption. */
   function model(after: number, like: number | undefined): Element {
     if (like !== undefined) return paragraph(like);
     const isPlain = (element: Element | undefined) =>
       isElement(element, "w:p") &&
       headingLevel(document, element) === undefined &&
+      !BESIDE_TEXT.test(attribute(child(paragraphStyle(document, element), "w:name"), "w:val") ?? "") &&
       Boolean(element.textContent?.trim()) &&
       descendants(element, "a:blip").length === 0;
     const near = [blocks[after - 1], ...blocks.slice(after), ...blocks.slice(0, after).reverse()].find(isPlain);

@@ -47,7 +47,9 @@ export function drawParagraphs(body: Element | undefined, lists: Chain, theme: T
       const lookOf = (look: Element | undefined) => runLook([look, ...looks.map((one) => child(one, "a:defRPr"))]);
       const runs = childElements(paragraph).filter((run) => isElement(run, "a:br") || child(run, "a:t"));
       const words = runs.map((run) => {
-        const text = isElement(run, "a:br") ? "\n" : (child(run, "a:t")!.textContent ?? "");
+        const written = isElement(run, "a:br") ? "\n" : (child(run, "a:t")!.textContent ?? "");
+        // Some programs leave a word in the place of the slide's number.
+        const text = attribute(run, "type") === "slidenum" && !/^\d+$/.test(written) ? "#" : written;
         return `<span style="${lookOf(child(run, "a:rPr")).css}">${escapeMarkup(text)}</span>`;
       });
       const first = lookOf(child(runs[0], "a:rPr") ?? child(paragraph, "a:endParaRPr"));

@@ -69,7 +69,9 @@ export function changeDeck(deck: Deck, operations: readonly DeckOperation[]): st
       case "replace": {
         const { find, with: text, slide } = operation;
         if (text.includes("\n")) throw new Problem("替换的文字不能分行。要改成几段，用 text。");
-        const parts = (slide === undefined ? slides : [slideAt(slide)]).map(({ part }) => part);
+        // Copies that were made before are slides too, deleted ones no more.
+        const all = file.relations(file.main).filter(({ kind }) => kind === "slide");
+        const parts = slide === undefined ? all.map(({ target }) => target) : [slideAt(slide).part];
         const paragraphs = parts.flatMap((part) => descendants(file.xml(part), "a:p"));
         const count = paragraphs.reduce((sum, paragraph) => sum + replaceText(paragraph, "a", find, text), 0);
         if (count === 0) throw new Problem(`没有找到“${find}”。用 read 核对原文；一次只能查找同一段里的文字。`);

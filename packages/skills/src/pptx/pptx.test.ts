@@ -111,6 +111,15 @@ test("slides are copied with a chart of their own, moved and deleted", () => {
   expect(openDeck(changed).file.list(/^ppt\/charts\/chart\d+\.xml$/)).toHaveLength(2);
 });
 
+test("a word is replaced also on copies, and no deleted slide is in the way", () => {
+  const changed = change(
+    { op: "duplicate", slide: 3 },
+    { op: "delete", slide: 2 },
+    { op: "replace", find: "趋势", with: "走势" },
+  );
+  expect([...read(changed).matchAll(/标题：(走势|趋势)/g)].map(([, title]) => title)).toEqual(["走势", "走势"]);
+});
+
 test("a deleted slide leaves the shows that people have put together", () => {
   const opened = openDeck(deck);
   const { file, slides } = opened;
