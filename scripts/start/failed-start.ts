@@ -39,6 +39,9 @@ async function findFaultOfFolder(): Promise<string | undefined> {
   } catch (error) {
     // An installed build links the packages that this needs only when it starts.
     const { explainWriteFailure } = await import("../../src/main/lib/storage/write-failure.ts");
-    return `${explainWriteFailure(error)}。\n数据文件夹：${root}\n解决之后，请再启动一次 Velmora。`;
+    // The folder is made where it is missing, unless it is a link that leads nowhere.
+    const isAway = (error as NodeJS.ErrnoException).code === "ENOENT";
+    const reason = isAway ? "找不到数据文件夹，它所在的磁盘可能没有连接" : explainWriteFailure(error);
+    return `${reason}。\n数据文件夹：${root}\n解决之后，请再启动一次 Velmora。`;
   }
 }
