@@ -1,5 +1,5 @@
 // Deletes a project with its sessions. The person's own folder stays.
-
+import { setImmediate } from "node:timers/promises";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { RunHooks } from "../run/run-needs.ts";
 import { deleteAgentWorkspace, requireDeletableWorkspace } from "../workspace-setup/workspace-lifecycle.ts";
@@ -30,7 +30,11 @@ export async function deleteProject(workspaceId: string, needs: ProjectDeletionN
 
 /** Also those that a task, a chat or a workflow makes meanwhile. */
 async function deleteSessions(project: AgentWorkspace, needs: SessionDeletionNeeds): Promise<void> {
-  for (let [id] = sessionsOf(project, needs); id; [id] = sessionsOf(project, needs)) await deleteSession(id, needs);
+  for (let [id] = sessionsOf(project, needs); id; [id] = sessionsOf(project, needs)) {
+    await deleteSession(id, needs);
+    // Other work gets its turn: there may be hundreds.
+    await setImmediate();
+  }
 }
 
 function sessionsOf({ id }: AgentWorkspace, { agents }: SessionDeletionNeeds): string[] {

@@ -8,6 +8,7 @@ import * as z from "zod";
 import { getAgentSessionsIndexPath } from "../storage/config-paths.ts";
 import { findWholeRecords } from "../storage/lost-records.ts";
 import { readJsonFileForUpdate, writeJsonFileAtomic } from "../storage/safe-file.ts";
+import { createIndexText } from "./index-text.ts";
 import { findLostSessions } from "./lost-sessions.ts";
 import { soundSession } from "./session-fields.ts";
 import { assertTeamAssociation } from "./team-association.ts";
@@ -31,6 +32,7 @@ interface Kept {
 }
 
 export function createIndexFile(): IndexFile {
+  const textOf = createIndexText();
   let kept: Kept | undefined;
 
   const keep = (index: AgentSessionIndex, path: string) => {
@@ -42,7 +44,7 @@ export function createIndexFile(): IndexFile {
     const path = getAgentSessionsIndexPath();
     kept = undefined;
     try {
-      writeJsonFileAtomic(path, index);
+      writeJsonFileAtomic(path, index, { textOf });
     } catch (error) {
       console.error("[Agent 会话] 写入索引文件失败:", error);
       throw new Error("写入 Agent 会话索引失败", { cause: error });

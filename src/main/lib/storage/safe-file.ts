@@ -16,19 +16,21 @@ import { fsErrorCode, retryWhileBusy } from "./fs-retry.ts";
 
 const PERMISSION_BITS = 0o7777;
 
-interface WriteOptions {
+interface WriteOptions<Data> {
   /** Keeps a private store private. */
   mode?: number;
   skipBackup?: boolean;
   /** Waits until the device has the data. */
   flush?: boolean;
+  /** For a store that knows a quicker way to the same text. */
+  textOf?(data: Data): string | Uint8Array;
 }
 
 /** Writes the whole record. */
-export function writeJsonFileAtomic(
+export function writeJsonFileAtomic<Data>(
   filePath: string,
-  data: unknown,
-  { mode, skipBackup, flush }: WriteOptions = {},
+  data: Data,
+  { mode, skipBackup, flush, textOf = (record) => JSON.stringify(record, null, 2) }: WriteOptions<Data> = {},
 ): void {
   const { temporary, backup } = restrictAll(filePath, mode);
   if (!skipBackup && existsSync(filePath)) {
@@ -39,7 +41,7 @@ export function writeJsonFileAtomic(
       // The older backup stays, which is better than refusing to write.
     }
   }
-  writeFileSync(temporary, JSON.stringify(data, null, 2), { encoding: "utf8", mode, flush });
+  writeFileSync(temporary, textOf(data), { encoding: "utf8", mode, flush });
   retryWhileBusy(() => renameSync(temporary, filePath));
   restrictFileMode(filePath, mode);
 }
