@@ -89,6 +89,17 @@ describe.each(["dingtalk", "wechat"] as const)("%s", (name) => {
     expect(shown()).toHaveLength(12);
   });
 
+  test("a question that no chat can answer is told", async () => {
+    await using world = await openBotWorld(async ({ query, signal }) => {
+      const questions = [{ question: "买什么？", header: "水果", options: [] }];
+      await query.canUseTool!("AskUserQuestion", { questions }, { signal, toolUseID: "ask" });
+    });
+    const { ask } = await openChat(world, name);
+    const waiting = "❓ Agent 在等你回答：买什么？\n请在电脑或手机页面上处理，或发送 /stop 终止。";
+    expect(await ask("去买菜", 2)).toEqual([WORKING, waiting]);
+    expect(await ask("/stop")).toEqual(["✅ 已停止 Agent"]);
+  });
+
   test("a renewed connection costs no answer; a bot that was stopped stays stopped and sends nothing", async () => {
     const [first, second] = [heldRun("前", "后"), heldRun("不", "发")];
     await using world = await openBotWorld(first, second);

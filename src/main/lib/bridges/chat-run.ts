@@ -57,6 +57,25 @@ export async function runForChat(
   }
 }
 
+/** The run stands still until somebody answers, which a chat can't. Nothing for all other events. */
+export function describeWaiting(payload: AgentStreamPayload): string | undefined {
+  if (payload.kind !== "velmora_event") return undefined;
+  const { event } = payload;
+  const where = "请在电脑或手机页面上处理，或发送 /stop 终止。";
+  switch (event.type) {
+    case "ask_user_request": {
+      const questions = event.request.questions.map(({ question }) => question);
+      return [`❓ Agent 在等你回答：${questions.join("\n")}`, where].join("\n");
+    }
+    case "permission_request":
+      return `❓ Agent 在等你允许：${event.request.description}\n${where}`;
+    case "exit_plan_mode_request":
+      return `❓ Agent 的计划在等你批准。${where}`;
+    default:
+      return undefined;
+  }
+}
+
 /** What an agent inside a tool call says is for that call, not for the chat. */
 export function isFromNestedAgent(payload: AgentStreamPayload): boolean {
   if (payload.kind !== "sdk_message") return false;

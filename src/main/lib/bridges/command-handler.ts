@@ -9,7 +9,7 @@ import { type BridgeLog, shortId } from "./bridge-log.ts";
 import { type BridgeNeeds, createChatSession } from "./bridge-needs.ts";
 import { type BridgeAttachment, buildAttachedFilesBlock, LOOK_AT_FILES } from "./chat-attachments.ts";
 import { type BridgeChatBindingStore, type DeletedWorkspace, isBindingForDeletedWorkspace } from "./chat-bindings.ts";
-import { extractFinalAssistantText, runForChat } from "./chat-run.ts";
+import { describeWaiting, extractFinalAssistantText, runForChat } from "./chat-run.ts";
 import { clip, defuseTags } from "./chat-text.ts";
 import * as lookups from "./command-lookups.ts";
 import * as replies from "./command-replies.ts";
@@ -118,6 +118,8 @@ export class BridgeCommandHandler {
     const outcome = await runForChat(needs, input, {
       follow(payload) {
         answer += extractFinalAssistantText(payload);
+        const waiting = describeWaiting(payload);
+        if (waiting && !stopped.aborted) reply(waiting).catch((error) => log.error("发送提示失败:", error));
       },
     });
     this.#runs.delete(run);

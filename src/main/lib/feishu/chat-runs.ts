@@ -7,7 +7,7 @@ import {
   saveAttachmentToSession,
   sortAttachments,
 } from "../bridges/chat-attachments.ts";
-import { runForChat } from "../bridges/chat-run.ts";
+import { describeWaiting, runForChat } from "../bridges/chat-run.ts";
 import { toOneLine } from "../bridges/chat-text.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import { buildPiFeishuChatHistoryTool, fetchChatHistory, formatChatHistoryContext } from "./chat-history.ts";
@@ -112,7 +112,11 @@ export class ChatRuns {
       };
       const outcome = await runForChat(context.needs, input, {
         source: RUN_SOURCE,
-        follow: (payload) => output.follow(payload),
+        follow(payload) {
+          output.follow(payload);
+          const waiting = describeWaiting(payload);
+          if (waiting) void context.messenger.answer(chatId, waiting);
+        },
         piCustomTools: isGroup ? [buildPiFeishuChatHistoryTool(context, chatId)] : undefined,
       });
       if (outcome.status === "failed") log.error(`Agent 错误: ${outcome.error}`);
