@@ -1,5 +1,6 @@
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { expect, test } from "vitest";
+import { buildAgentUserMessage } from "../feishu/prompt-builder.ts";
 import { projectTranscript } from "./projection.ts";
 
 const line = (type: "user" | "assistant", uuid: string, content: string | ContentBlock[], fields = {}) =>
@@ -40,4 +41,12 @@ test("a transcript is folded into items, without what is not for the reader", ()
       output: `${"错".repeat(20_000)}\n…内容较长，请在电脑上查看完整详情。`,
     },
   ]);
+});
+
+test("of a message that the program has wrapped for the model, the phone shows what the person has sent", () => {
+  const attachedFilesBlock =
+    "<attached_files>\n- 报告.txt: /work/报告.txt\n- 图.png: /work/图.png\n</attached_files>\n\n";
+  const context = { chatId: "oc", chatType: "p2p", senderOpenId: "ou" };
+  const message = buildAgentUserMessage({ userText: "总结一下", context, attachedFilesBlock });
+  expect(projectTranscript([line("user", "u", message)])).toMatchObject([{ text: "📎 报告.txt\n📎 图.png\n总结一下" }]);
 });

@@ -7,6 +7,7 @@ import type {
   RemoteToolItem,
   RemoteTranscriptItem,
 } from "@velmora/shared/types/remote-control.ts";
+import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { stripProviderMeta } from "@velmora/shared/utils/errors/provider-errors.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
@@ -111,7 +112,8 @@ function projectMessage(message: SDKMessage): RemoteEvent[] {
   const blocks = blocksOf(message.message?.content);
   const said = (kind: "user" | "assistant" | "thinking", text: string): RemoteEvent[] =>
     text.trim() && message.uuid ? [{ type: "item", item: { id: `${kind}:${message.uuid}`, kind, text } }] : [];
-  if (message.type === "user") return message.isSynthetic ? [] : [...said("user", textOf(blocks)), ...toolEnds(blocks)];
+  if (message.type === "user")
+    return message.isSynthetic ? [] : [...said("user", personText(textOf(blocks))), ...toolEnds(blocks)];
   const thinking = blocks.flatMap((block) => (block.type === "thinking" ? [block.thinking] : [])).join("\n");
   const calls = blocks.flatMap((block): RemoteEvent[] =>
     block.type === "tool_use" && typeof block.id === "string"
@@ -119,6 +121,17 @@ function projectMessage(message: SDKMessage): RemoteEvent[] {
       : [],
   );
   return [...said("thinking", thinking), ...said("assistant", stripProviderMeta(textOf(blocks))), ...calls];
+}
+
+/** What the person has sent, without what the program has put around it for the model. Files are named. */
+function personText(message: string): string {
+  return unwrapBotMessage(message)
+    .replace(/<media_references>[\s\S]*?<\/media_references>\n*/g, "")
+    .replace(/<\/?quoted_(?:file|context)\b[^>]*>\n*/g, "")
+    .replace(/<attached_files>\n([\s\S]*?)<\/attached_files>\n*/g, (_block, lines: string) =>
+      lines.replace(/^- (.*?): .*$/gm, "📎 $1"),
+    )
+    .trim();
 }
 
 function toolEnds(blocks: ContentBlock[]): RemoteEvent[] {
