@@ -3,9 +3,10 @@
 import { randomUUID } from "node:crypto";
 import type { AgentSessionIndex, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 
-/** Gives the same as `JSON.stringify(index, null, 2)`. */
+/** Gives the same as `JSON.stringify(index, null, 2)`. What it gives is overwritten by the next call. */
 export function createIndexText(): (index: AgentSessionIndex) => Uint8Array {
   const texts = new WeakMap<AgentSessionMeta, Buffer>();
+  let room = Buffer.alloc(0);
 
   const textOf = (session: AgentSessionMeta) => {
     const known = texts.get(session);
@@ -19,8 +20,22 @@ export function createIndexText(): (index: AgentSessionIndex) => Uint8Array {
     const { sessions } = index;
     if (sessions.length === 0) return Buffer.from(JSON.stringify(index, null, 2));
     const place = randomUUID();
-    const [before, after] = JSON.stringify({ ...index, sessions: place }, null, 2).split(`"${place}"`);
-    const records = Buffer.concat(sessions.map(textOf));
-    return Buffer.concat([Buffer.from(`${before}[`), records.subarray(0, -1), Buffer.from(`\n  ]${after}`)]);
+    const [before, after] = JSON.stringify({ ...index, sessions: place }, null, 2)
+      .split(`"${place}"`)
+      .map((text) => Buffer.from(text));
+    const pieces = [before!, OPENING, ...sessions.map(textOf), CLOSING, after!];
+    const size = pieces.reduce((sum, { length }) => sum + length, 0);
+    // New memory of this size takes longer than all the rest.
+    if (size > room.length) room = Buffer.allocUnsafeSlow(2 * size);
+    let end = 0;
+    for (const piece of pieces) {
+      // No comma follows the last record.
+      if (piece === CLOSING) end -= 1;
+      end += piece.copy(room, end);
+    }
+    return room.subarray(0, end);
   };
 }
+
+const OPENING = Buffer.from("[");
+const CLOSING = Buffer.from("\n  ]");
