@@ -149,15 +149,25 @@ test("no picture goes out over which a model's service would refuse the request"
   await open([], { models, model: "m1" });
   const picture = sharp({ create: { width: 2400, height: 1200, channels: 3, background: "red" } });
   const photo = await picture.jpeg().toBuffer();
-  const files = { "large.png": photo, "cut.jpg": photo.subarray(0, photo.length / 2), "page.png": "<html>404</html>" };
+  const files = {
+    "large.jpg": photo,
+    "named-wrong.png": await picture.clone().resize(20).jpeg().toBuffer(),
+    "cut.jpg": photo.subarray(0, photo.length / 2),
+    "page.png": "<html>404</html>",
+  };
   for (const [name, content] of Object.entries(files)) writeFileSync(join(bench.cwd, name), content);
   expect(outline(await run(`${attach(...Object.keys(files))}看图`))).toContain("one and a half");
   await provider.close();
   const parts: { text?: string; image_url?: { url: string } }[] = provider.requests[0]!.body.messages.at(-1).content;
-  const [, type, data] = /^data:(.*);base64,(.*)$/.exec(parts[1]!.image_url!.url)!;
-  expect(await sharp(Buffer.from(data!, "base64")).metadata()).toMatchObject({ width: 2000, height: 1000 });
-  expect(type).toBe("image/jpeg");
-  expect(parts.slice(2).map(({ text }) => text?.slice(0, 15))).toEqual(["[图片 cut.jpg 无法打", "[图片 page.png 无法"]);
+  const pictures = parts.slice(1, 3).map(async ({ image_url }) => {
+    const [, type, data] = /^data:(.*);base64,(.*)$/.exec(image_url!.url)!;
+    return [type, (await sharp(Buffer.from(data!, "base64")).metadata()).width];
+  });
+  expect(await Promise.all(pictures)).toEqual([
+    ["image/jpeg", 2000],
+    ["image/jpeg", 20],
+  ]);
+  expect(parts.slice(3).map(({ text }) => text?.slice(0, 15))).toEqual(["[图片 cut.jpg 无法打", "[图片 page.png 无法"]);
 });
 
 test("while the media service fails, nothing is lost, and the next try works", async () => {

@@ -9,7 +9,7 @@ import { mapPictures, note } from "./picture-messages.ts";
 const MAX_SIDE = 2_000;
 const MAX_BYTES = 3_300_000;
 
-/** Makes pictures smaller, and notes of those that can't be opened. Looks at each only once. */
+/** Makes large and mislabelled pictures anew, and notes of those that can't be opened. Looks at each only once. */
 export function createPictureCheck(place: RegistryPlace): (messages: Message[]) => Promise<Message[]> {
   const changed = new Map<string, ImageContent | TextContent | undefined>();
   return async (messages) => {
@@ -33,18 +33,19 @@ async function makeUsable({ data, mimeType }: ImageContent): Promise<ImageConten
   const { default: sharp } = await import("sharp");
   const picture = sharp(bytes, { failOn: "error", autoOrient: true });
   const { width, height } = await picture.metadata();
-  const type = pictureTypeOfBytes(bytes);
-  if (type && Math.max(width, height) <= MAX_SIDE && bytes.length <= MAX_BYTES) {
+  const isWhatItSays = pictureTypeOfBytes(bytes) === mimeType;
+  if (isWhatItSays && Math.max(width, height) <= MAX_SIDE && bytes.length <= MAX_BYTES) {
     // Only whoever reads all of it learns that its end is missing.
     await picture.resize(1, 1, { fit: "fill" }).toBuffer();
-    return type === mimeType ? undefined : { type: "image", data, mimeType: type };
+    return undefined;
   }
-  const smaller = await picture
+  // New bytes also for one that only has a wrong name: the media service knows the old ones under it.
+  const made = await picture
     .resize(MAX_SIDE, MAX_SIDE, { fit: "inside", withoutEnlargement: true })
     .flatten({ background: "#ffffff" })
     .jpeg({ quality: 85 })
     .toBuffer();
-  return { type: "image", data: smaller.toString("base64"), mimeType: "image/jpeg" };
+  return { type: "image", data: made.toString("base64"), mimeType: "image/jpeg" };
 }
 
 function describeBroken(id: string, { sessionId, dataDir }: RegistryPlace, error: unknown): TextContent {
