@@ -20,6 +20,8 @@ const OFFLINE_CODES = [
   "UND_ERR_CONNECT_TIMEOUT",
 ];
 const LONGEST_OFFLINE_MS = 60 * 60_000;
+/** Whoever is back in the network should not wait much longer. */
+const LONGEST_OFFLINE_PAUSE_MS = 10_000;
 
 const log = createBridgeLog("Bot 网络");
 
@@ -64,7 +66,7 @@ export async function sendOnceOnline<Result>(send: () => Promise<Result>, stoppe
     } catch (error) {
       if (stopped.aborted || !isOffline(error) || Date.now() - startedAt > LONGEST_OFFLINE_MS) throw error;
       if (failures === 1) log.warn("没有网络，恢复后重新发送:", describeFailure(error));
-      await pause(backoffMs(failures, 1000), stopped);
+      await pause(Math.min(backoffMs(failures, 1000), LONGEST_OFFLINE_PAUSE_MS), stopped);
     }
   }
 }
