@@ -129,6 +129,10 @@ test.each<[string, string | RegExp]>([
   ['\r\nworld.run(String(1));\r\n\r\nphase("");', /^第2行：world\.run's first [^\n]+\n第4行：phase\(""\) has [^\n]+$/],
   ['for (const x of [1]) agent("w");', /^第1行：this agent/],
   ['\n}\n{ log("never");', "第2行：Declaration or statement expected."],
+  [
+    'import { z } from "zod";\nconsole.log(1);',
+    /^第1行：`import` is not [^\n]+\n第2行：Cannot find name 'console'\. A workflow script has no/,
+  ],
   ["\nif (a) {", /^第2行：'}' expected/],
   [
     'report(new Map()); git.status(); a.ask<Date>("");',

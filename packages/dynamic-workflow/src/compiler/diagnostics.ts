@@ -19,6 +19,14 @@ const AMBIENT_MODIFIER_MESSAGES = new Map([
   ],
 ]);
 
+const IMPORT_CODE = 1232;
+const IMPORT_MESSAGE =
+  "`import` is not allowed in a workflow script: it has no modules. Let a step do what needs one, with its own tools.";
+
+/** For what other programs have, such as "console", the checker proposes to install types or to change its settings. */
+const PROPOSED_SETTINGS = / Do you need to .*/s;
+const ABSENT_NAME_HINT = " A workflow script has no such object. Let a step do what needs it, with its own tools.";
+
 export function collectDiagnostics(workflow: WorkflowProgram): CompileDiagnostic[] {
   const { program } = workflow;
   const found = [...program.getSyntacticDiagnostics(), ...program.getSemanticDiagnostics()];
@@ -44,7 +52,8 @@ export function diagnosticAt(
 
 function toCompileDiagnostic(diagnostic: ts.Diagnostic, workflow: WorkflowProgram): CompileDiagnostic {
   const { code, file, start, length = 0 } = diagnostic;
-  const message = ts.flattenDiagnosticMessageText(diagnostic.messageText, "\n");
+  const text = ts.flattenDiagnosticMessageText(diagnostic.messageText, "\n");
+  const message = code === IMPORT_CODE ? IMPORT_MESSAGE : text.replace(PROPOSED_SETTINGS, ABSENT_NAME_HINT);
   if (!file || start === undefined) return { code, line: 1, column: 1, message };
   if (file !== workflow.scriptFile) {
     const { line, character } = file.getLineAndCharacterOfPosition(start);
