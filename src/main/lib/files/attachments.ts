@@ -2,9 +2,15 @@
 // random names; a message refers to each by its record.
 import { randomUUID } from "node:crypto";
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import { extname, isAbsolute, join } from "node:path";
 import type { AttachmentRecord, SaveAttachmentInput } from "@velmora/shared/types/chat.ts";
-import { getAttachmentsDir, getConfigDir, getConversationAttachmentsDir } from "../storage/config-paths.ts";
+import {
+  getAttachmentsDir,
+  getConfigDir,
+  getConversationAttachmentsDir,
+  resolveAttachmentPath,
+} from "../storage/config-paths.ts";
 import { requireFolderName } from "../storage/folder-name.ts";
 import { isPathWithinRoot, resolveGuardedRealPath } from "../storage/real-path.ts";
 
@@ -20,20 +26,35 @@ export function isImageAttachment(mediaType: string): boolean {
 
 export function saveAttachment({ data, ...input }: SaveAttachmentInput): { attachment: AttachmentRecord } {
   if (estimateBytes(data) > MAX_FILE_BYTES) throw new Error(`文件 ${input.filename} 超过 100MB 大小限制，无法保存`);
-  return saveAttachmentBytes(input, Buffer.from(data, "base64"));
+  const bytes = Buffer.from(data, "base64");
+  const attachment = newAttachment(input, bytes);
+  writeFileSync(resolveAttachmentPath(attachment.localPath), bytes);
+  return saved(attachment);
 }
 
-export function saveAttachmentBytes(
-  { conversationId, filename, mediaType }: Omit<SaveAttachmentInput, "data">,
+/** For a large one, during whose writing the core has other work. */
+export async function saveAttachmentBytes(
+  input: Omit<SaveAttachmentInput, "data">,
   bytes: Uint8Array,
-): { attachment: AttachmentRecord } {
-  const folder = getConversationAttachmentsDir(requireFolderName(conversationId));
+): Promise<{ attachment: AttachmentRecord }> {
+  const attachment = newAttachment(input, bytes);
+  await writeFile(resolveAttachmentPath(attachment.localPath), bytes);
+  return saved(attachment);
+}
+
+function newAttachment(
+  { conversationId, filename, mediaType }: Omit<SaveAttachmentInput, "data">,
+  { length: size }: Uint8Array,
+): AttachmentRecord {
+  getConversationAttachmentsDir(requireFolderName(conversationId));
   const id = randomUUID();
-  const storedName = id + (extname(filename) || ".bin");
-  writeFileSync(join(folder, storedName), bytes);
-  const localPath = `${conversationId}/${storedName}`;
-  console.log(`[附件服务] 已保存附件: ${filename} → ${localPath} (${bytes.length} 字节)`);
-  return { attachment: { id, filename, mediaType, localPath, size: bytes.length } };
+  return { id, filename, mediaType, localPath: `${conversationId}/${id}${extname(filename) || ".bin"}`, size };
+}
+
+function saved(attachment: AttachmentRecord): { attachment: AttachmentRecord } {
+  const { filename, localPath, size } = attachment;
+  console.log(`[附件服务] 已保存附件: ${filename} → ${localPath} (${size} 字节)`);
+  return { attachment };
 }
 
 export function readAttachmentAsBase64(localPath: string): string {

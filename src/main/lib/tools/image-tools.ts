@@ -1,5 +1,5 @@
 // The agent's tool for making pictures. Each is one paid request, which is never repeated here.
-import { createHash, subtle } from "node:crypto";
+import { createHash, hash } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
@@ -100,9 +100,7 @@ async function requestPersonalImage(call: PaidCall, toolCallId: string, index: n
   const { request_id: requestId, media_type: mediaType, data_base64: data, model, price_cny: priceCny, sha256 } = image;
 
   const filename = `velmora-image-${requestId.slice(0, 8)}${image.extension}`;
-  const { attachment } = await inOwnTurn(() =>
-    saveAttachmentBytes({ conversationId: sessionId, filename, mediaType }, bytes),
-  );
+  const { attachment } = await saveAttachmentBytes({ conversationId: sessionId, filename, mediaType }, bytes);
   const workspacePath = agentCwd && join(agentCwd, "generated-images", filename);
   if (workspacePath) {
     await mkdir(dirname(workspacePath), { recursive: true });
@@ -143,8 +141,8 @@ async function readImage(response: Response) {
   });
   const bytes = await inOwnTurn(() => Buffer.from(image.data_base64, "base64"));
   if (bytes.length !== image.size_bytes) throw new Error("Velmora文生图返回的图片大小校验失败");
-  const digest = Buffer.from(await subtle.digest("SHA-256", bytes)).toString("hex");
-  if (digest !== image.sha256) throw new Error("Velmora文生图返回的图片哈希校验失败");
+  if ((await inOwnTurn(() => hash("sha256", bytes))) !== image.sha256)
+    throw new Error("Velmora文生图返回的图片哈希校验失败");
   return { image, bytes };
 }
 
