@@ -168,6 +168,7 @@ test("no picture goes out over which a model's service would refuse the request"
     ["image/jpeg", 20],
   ]);
   expect(parts.slice(3).map(({ text }) => text?.slice(0, 15))).toEqual(["[图片 cut.jpg 无法打", "[图片 page.png 无法"]);
+  expect(listSessionMedia("session-1").map(({ filename }) => filename)).toEqual(Object.keys(files));
 });
 
 test("while the media service fails, nothing is lost, and the next try works", async () => {

@@ -3,30 +3,43 @@ import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { pictureTypeOf } from "./image-content-validation.ts";
 import { listSessionMedia } from "./media-registry.ts";
-import { digestOf } from "./media-service.ts";
-import { mediaTypeOf } from "./media-types.ts";
+import { digestOf, ensureRemoteMedia, fingerprintOf, type RemoteMediaAsset } from "./media-service.ts";
+import { extensionOf, mediaTypeOf } from "./media-types.ts";
 import { keepPicture } from "./picture-files.ts";
 import { type MediaContext, syncMediaBytes } from "./session-media.ts";
 
 const DATA_ADDRESS = /^data:(image\/[^;,]+);base64,/;
 const MENTIONS_IMAGES = /"images"\s*:/;
 
-/** Serves one request: each picture in it is uploaded once. */
-export function createMediaPayloadTransformer(context: MediaContext): (payload: unknown) => Promise<unknown> {
+/**
+ * Serves one request: each picture in it is uploaded once. Those that were only made for it are none of the session's own.
+ */
+export function createMediaPayloadTransformer(
+  context: MediaContext,
+  isMade: (sha256: string) => boolean = () => false,
+): (payload: unknown) => Promise<unknown> {
   const { sessionId, dataDir } = context;
   const links = new Map<string, string>();
   /** Read once: what is added meanwhile has its link already. */
   let registered: SessionMediaEntry[] | undefined;
+
+  async function upload(bytes: Buffer<ArrayBuffer>, sha256: string, mediaType: string): Promise<RemoteMediaAsset> {
+    if (isMade(sha256)) {
+      const content = { ...fingerprintOf(bytes), body: bytes };
+      return ensureRemoteMedia(context, content, mediaType, sha256 + extensionOf(mediaType));
+    }
+    registered ??= listSessionMedia(sessionId, dataDir);
+    const entry = registered.find((known) => known.sha256 === sha256);
+    const file = keepPicture(bytes, sha256, mediaType, entry, dataDir);
+    return syncMediaBytes(context, file, mediaTypeOf(file) ?? mediaType, bytes);
+  }
 
   async function linkTo(data: string, mediaType: string): Promise<string> {
     const bytes = Buffer.from(data, "base64");
     const sha256 = digestOf(bytes);
     let link = links.get(sha256);
     if (!link) {
-      registered ??= listSessionMedia(sessionId, dataDir);
-      const entry = registered.find((known) => known.sha256 === sha256);
-      const file = keepPicture(bytes, sha256, mediaType, entry, dataDir);
-      link = (await syncMediaBytes(context, file, mediaTypeOf(file) ?? mediaType, bytes)).url;
+      link = (await upload(bytes, sha256, mediaType)).url;
       links.set(sha256, link);
     }
     return link;

@@ -3,16 +3,24 @@
 import type { ImageContent, Message, TextContent } from "../agent-loop/agent-loop.ts";
 import { pictureTypeOfBytes } from "./image-content-validation.ts";
 import { listSessionMedia, type RegistryPlace } from "./media-registry.ts";
+import { digestOf } from "./media-service.ts";
 import { mapPictures, note } from "./picture-messages.ts";
 
 /** What every service takes. Models look at larger pictures in about this size anyway. */
 const MAX_SIDE = 2_000;
 const MAX_BYTES = 3_300_000;
 
-/** Makes large and mislabelled pictures anew, and notes of those that can't be opened. Looks at each only once. */
-export function createPictureCheck(place: RegistryPlace): (messages: Message[]) => Promise<Message[]> {
+export interface PictureCheck {
+  /** Makes large and mislabelled pictures anew, and notes of those that can't be opened. Looks at each only once. */
+  apply(messages: Message[]): Promise<Message[]>;
+  /** The person knows the picture that it was made from, and should find only that one among those of the session. */
+  hasMade(sha256: string): boolean;
+}
+
+export function createPictureCheck(place: RegistryPlace): PictureCheck {
   const changed = new Map<string, ImageContent | TextContent | undefined>();
-  return async (messages) => {
+  const made = new Set<string>();
+  const apply = async (messages: Message[]) => {
     const unknown = new Map<string, ImageContent>();
     for (const message of messages) {
       mapPictures(message, (picture, id) => {
@@ -21,10 +29,13 @@ export function createPictureCheck(place: RegistryPlace): (messages: Message[]) 
       });
     }
     for (const [id, picture] of unknown) {
-      changed.set(id, await makeUsable(picture).catch((error) => describeBroken(id, place, error)));
+      const usable = await makeUsable(picture).catch((error) => describeBroken(id, place, error));
+      changed.set(id, usable);
+      if (usable?.type === "image") made.add(digestOf(Buffer.from(usable.data, "base64")));
     }
     return messages.map((message) => mapPictures(message, (picture, id) => changed.get(id) ?? picture));
   };
+  return { apply, hasMade: (sha256) => made.has(sha256) };
 }
 
 /** Nothing for a picture that may stay as it is. */

@@ -23,7 +23,7 @@ import { prepareMediaMessages } from "../../media/media-messages.ts";
 import { listSessionMedia } from "../../media/media-registry.ts";
 import { note } from "../../media/picture-messages.ts";
 import type { MediaContext } from "../../media/session-media.ts";
-import { createPictureCheck } from "../../media/usable-pictures.ts";
+import { createPictureCheck, type PictureCheck } from "../../media/usable-pictures.ts";
 import { failedMessage } from "./failed-message.ts";
 
 export interface MediaStreamContext extends MediaContext {
@@ -42,13 +42,13 @@ export function withMediaLinks(
   media: MediaStreamContext,
   createEventStream: AgentLoop["createAssistantMessageEventStream"],
 ): StreamFn {
-  const checkPictures = createPictureCheck(media);
+  const check = createPictureCheck(media);
   const inner: StreamFn = async (model, context, options) =>
-    provider(model, { ...context, messages: await checkPictures(context.messages) }, options);
+    provider(model, { ...context, messages: await check.apply(context.messages) }, options);
   return (model, context, options) => {
     const output = createEventStream();
     const run = async () => {
-      const wireOptions = withLinks(options, media);
+      const wireOptions = withLinks(options, media, check);
       const messages = await prepareMessages(model, context, wireOptions, inner, media);
       options?.signal?.throwIfAborted();
       const stream = await inner(model, { ...context, messages }, wireOptions);
@@ -66,13 +66,17 @@ export function withMediaLinks(
 }
 
 /** The pictures leave as links. What the caller changes or refuses comes first, so nothing refused is uploaded. */
-function withLinks(options: SimpleStreamOptions | undefined, media: MediaStreamContext): SimpleStreamOptions {
+function withLinks(
+  options: SimpleStreamOptions | undefined,
+  media: MediaStreamContext,
+  { hasMade }: PictureCheck,
+): SimpleStreamOptions {
   return {
     ...options,
     async onPayload(payload, target) {
       const outgoing = (await options?.onPayload?.(payload, target)) ?? payload;
       const apiKey = options?.apiKey ?? media.apiKey;
-      return createMediaPayloadTransformer({ ...media, apiKey, signal: options?.signal })(outgoing);
+      return createMediaPayloadTransformer({ ...media, apiKey, signal: options?.signal }, hasMade)(outgoing);
     },
   };
 }
