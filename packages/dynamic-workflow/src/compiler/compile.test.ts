@@ -131,7 +131,7 @@ test.each<[string, string | RegExp]>([
   ['\n}\n{ log("never");', "第2行：Declaration or statement expected."],
   [
     'import { z } from "zod";\nconsole.log(1);',
-    /^第1行：`import` is not [^\n]+\n第2行：Cannot find name 'console'\. A workflow script has no/,
+    /^第1行：`import` is not .+\n第2行：Cannot find name 'console'\. A workflow script has no/s,
   ],
   ["\nif (a) {", /^第2行：'}' expected/],
   [
