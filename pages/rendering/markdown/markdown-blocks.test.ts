@@ -49,11 +49,12 @@ it.each([
   "<pre>\n```\na\n```\n</pre>\n\n```\nb",
   "$$\n```\na\n$$\n\n```\nb\r\n```\r\nc",
   "| a |\n| - |\n```\nb\n    ```\n```",
+  " ```js\na\n```\n\n```\nb\n",
 ])("finds code as the parser does: %j", (text) => {
   const parsed = unified().use(remarkParse).use(MARKDOWN_GRAMMAR).parse(text);
   const blocks = createBlockCutter()(text);
   const sources = parsed.children.map(({ position }) => text.slice(position!.start.offset, position!.end.offset));
-  expect(blocks).toEqual(sources);
+  expect(blocks.map((block) => block.trimStart())).toEqual(sources);
   const codes = parsed.children.map((node) => (node.type === "code" ? node.value : undefined));
   for (const [index, block] of blocks.entries()) {
     const known = readCode(block);

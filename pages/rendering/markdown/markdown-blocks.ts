@@ -43,6 +43,7 @@ export function createBlockCutter(): BlockCutter {
 interface Cut {
   text: string;
   start: number;
+  type?: string;
 }
 
 /** Code may be very long. It is told from the rest without the parser, which would take its time over it. */
@@ -53,7 +54,10 @@ function cutBlocks(text: string): Cut[] {
     const before = text.slice(done, code.start);
     // In HTML and in a large formula, such a line is nothing special.
     if (/^[ \t>]*(?:<|\$\$)/m.test(before)) break;
-    cuts.push(...parseBlocks(before, done), code);
+    const cutsBefore = parseBlocks(before, done);
+    // It may be indented code that this line ends.
+    if (cutsBefore.at(-1)?.type === "code") break;
+    cuts.push(...cutsBefore, code);
     done = code.start + code.text.length;
   }
   return [...cuts, ...parseBlocks(text.slice(done), done)];
@@ -61,10 +65,10 @@ function cutBlocks(text: string): Cut[] {
 
 function parseBlocks(text: string, offset: number): Cut[] {
   if (!text.trim()) return [];
-  return parser.parse(text).children.map(({ position }) => {
+  return parser.parse(text).children.map(({ type, position }) => {
     // With its indentation: what follows in the block is indented by as much.
     const start = text.lastIndexOf("\n", position!.start.offset! - 1) + 1;
-    return { start: offset + start, text: text.slice(start, position!.end.offset!) };
+    return { type, start: offset + start, text: text.slice(start, position!.end.offset!) };
   });
 }
 
@@ -90,11 +94,12 @@ export function findCode(text: string, from: number): Code | undefined {
   const end = new RegExp(`^ {0,3}${marks}${marks[0]}*[ \\t]*$`, "gm");
   end.lastIndex = codeStart;
   const closing = end.exec(text);
+  const textEnd = text.length - Number(text.endsWith("\n"));
   return {
     start,
     text: text.slice(start, closing ? end.lastIndex : undefined),
     opening,
-    code: text.slice(codeStart, closing ? Math.max(codeStart, closing.index - 1) : undefined),
+    code: text.slice(codeStart, Math.max(codeStart, closing ? closing.index - 1 : textEnd)),
   };
 }
 

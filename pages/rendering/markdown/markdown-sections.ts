@@ -12,6 +12,8 @@ const NEW_START = /\n[ \t]*\n(?=[^\s>])(?!(?:[-+*]|\d{1,9}[.)])?(?:\s|$)|\d{1,9}
 /** HTML that may go on behind an empty line. */
 const OPEN_HTML = /^ {0,3}<(?:pre|script|style|textarea|\?|!)(?!.*(?:<\/(?:pre|script|style|textarea)>|-->|\?>))/im;
 const FORMULA_MARK = /^[ \t>]*\$\$[^$\n]*$/gm;
+/** Code that `findCode` doesn't see. */
+const INDENTED_CODE_MARK = /^ {1,3}(?:`{3}|~{3})/gm;
 
 /** Together they are the text, but for the empty lines in between. A text that goes on keeps all but its last section. */
 export function cutSections(text: string): readonly string[] {
@@ -29,11 +31,15 @@ export function cutSections(text: string): readonly string[] {
       continue;
     }
     const section = text.slice(start, found.index);
-    if (OPEN_HTML.test(section)) break;
-    if ((section.match(FORMULA_MARK)?.length ?? 0) % 2 > 0) continue;
+    if (OPEN_HTML.test(section) || hasOpenMark(section, INDENTED_CODE_MARK)) break;
+    if (hasOpenMark(section, FORMULA_MARK)) continue;
     sections.push(section);
     start = NEW_START.lastIndex;
     NEW_START.lastIndex += SECTION;
   }
   return [...sections, text.slice(start)];
+}
+
+function hasOpenMark(section: string, mark: RegExp): boolean {
+  return (section.match(mark)?.length ?? 0) % 2 > 0;
 }
