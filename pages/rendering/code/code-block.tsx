@@ -13,7 +13,7 @@ import {
   useState,
 } from "react";
 import { sameList } from "../../state/collections.ts";
-import { cutCode, PART_LINES } from "./code-parts.ts";
+import { cutCode, cutLine, LONGEST_COLOURED_LINE, PART_LINES } from "./code-parts.ts";
 import { useCopy } from "./copy-text.ts";
 import { type CodeToken, createGrowingCode, type HighlightedCode } from "./highlighter.ts";
 import { getLanguageDisplayName } from "./languages.ts";
@@ -136,6 +136,7 @@ interface CodeLineProps {
 }
 
 const CodeLine = memo(({ text, tokens = [] }: CodeLineProps) => {
+  if (text.length > LONGEST_COLOURED_LINE) return <LongLine text={text} />;
   // The colours may be those of a moment ago.
   const known = tokens.map(({ content }) => content).join("");
   const isCurrent = text.startsWith(known);
@@ -152,6 +153,20 @@ const CodeLine = memo(({ text, tokens = [] }: CodeLineProps) => {
     </span>
   );
 });
+
+function LongLine({ text }: { text: string }) {
+  return (
+    <span>
+      {cutLine(text.replace("\n", "")).map((piece, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a piece is known by its place
+        <span key={index} className="line-piece" style={{ "--length": piece.length } as CSSProperties}>
+          {piece}
+        </span>
+      ))}
+      {text.endsWith("\n") && "\n"}
+    </span>
+  );
+}
 
 /** The second margin is that of the list in which a message scrolls. */
 const NEAR_VIEW = { rootMargin: "200px 0px", scrollMargin: "200px 0px" };

@@ -14,3 +14,12 @@ export function cutCode(code: string): string[] {
   }
   return start === 0 || start < code.length ? [...parts, code.slice(start)] : parts;
 }
+
+/** Longer lines have no colours: nobody reads them by these, and each token would cost the page an element. */
+export const LONGEST_COLOURED_LINE = 20_000;
+const PIECE = 2000;
+
+/** Pieces of a very long line, such as that of a minified file. No character is torn apart. */
+export function cutLine(line: string): string[] {
+  return line.match(new RegExp(`[^]{1,${PIECE}}(?![\\uDC00-\\uDFFF])`, "g")) ?? [];
+}

@@ -1,5 +1,6 @@
 // Colours code that grows: finished lines keep their colours, and the grammar goes on from the state in which they ended.
 import type { GrammarState, HighlighterCore } from "shiki/types";
+import { LONGEST_COLOURED_LINE } from "./code-parts.ts";
 import type { HighlightedPart } from "./highlight-worker.ts";
 import type { CodeToken } from "./highlighter.ts";
 
@@ -26,8 +27,7 @@ export function createGrowingHighlight(highlighter: HighlighterCore, theme = "gi
         grammarState: state,
         // A line that is given up half-way colours all that follow it wrong, and the first one of a language may take long.
         tokenizeTimeLimit: 10_000,
-        // Nobody reads a line of this length by its colours, and each token would cost the page an element.
-        tokenizeMaxLineLength: 20_000,
+        tokenizeMaxLineLength: LONGEST_COLOURED_LINE,
       });
       const lines = tokens.map((line) => line.map(({ content, color }): CodeToken => ({ content, color })));
       return { lines, foreground: fg!, grammarState };

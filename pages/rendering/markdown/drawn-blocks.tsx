@@ -8,7 +8,7 @@ import type { PluggableList } from "unified";
 import { GradualPart } from "../list/gradual-row.tsx";
 import { BlockBoundary } from "./block-boundary.tsx";
 import { createBlockCutter, MARKDOWN_GRAMMAR, readCode } from "./markdown-blocks.ts";
-import { cutSections } from "./markdown-sections.ts";
+import { cutSections, goesOnWithList } from "./markdown-sections.ts";
 import { transformMessageUrl } from "./message-urls.ts";
 import { prepareMarkdown } from "./prepare-markdown.ts";
 import { rehypeScrollFrames } from "./scroll-frames.ts";
@@ -33,6 +33,7 @@ export function DrawnBlocks({ text, ...settings }: DrawnBlocksProps) {
       <Section
         text={section}
         isLast={index === sections.length - 1}
+        goesOn={index > 0 && goesOnWithList(section)}
         isGrowing={isGrowing && index === sections.length - 1}
         {...settings}
       />
@@ -42,10 +43,11 @@ export function DrawnBlocks({ text, ...settings }: DrawnBlocksProps) {
 
 interface SectionProps extends DrawnBlocksProps {
   isLast: boolean;
+  goesOn: boolean;
   isGrowing: boolean;
 }
 
-const Section = memo(({ text, isLast, isGrowing, ...settings }: SectionProps) => {
+const Section = memo(({ text, isLast, goesOn, isGrowing, ...settings }: SectionProps) => {
   const [cutBlocks] = useState(createBlockCutter);
   // What others follow is final, and quicker to draw in one piece.
   const [wasLast] = useState(isLast);
@@ -54,7 +56,7 @@ const Section = memo(({ text, isLast, isGrowing, ...settings }: SectionProps) =>
     // biome-ignore lint/suspicious/noArrayIndexKey: the same goes for blocks
     <TextIsGrowingContext key={index} value={isGrowing && index === blocks.length - 1}>
       <BlockBoundary text={block}>
-        <DrawnBlock text={block} {...settings} />
+        <DrawnBlock text={block} goesOn={goesOn && index === 0} {...settings} />
       </BlockBoundary>
     </TextIsGrowingContext>
   ));
@@ -64,12 +66,17 @@ const Section = memo(({ text, isLast, isGrowing, ...settings }: SectionProps) =>
 const FORMULAS = [rehypeKatex, { errorColor: "currentcolor", strict: false, maxSize: 50 }];
 const HTML_PLUGINS = [FORMULAS, rehypeScrollFrames] as PluggableList;
 
-const DrawnBlock = memo(({ text, elements, plugins = [] }: DrawnBlocksProps) => {
+interface DrawnBlockProps extends DrawnBlocksProps {
+  /** Its first element is the rest of a list. */
+  goesOn: boolean;
+}
+
+const DrawnBlock = memo(({ text, goesOn, elements, plugins = [] }: DrawnBlockProps) => {
   const code = readCode(text);
   return (
     <Markdown
       remarkPlugins={[...MARKDOWN_GRAMMAR, ...plugins, remarkHtmlParagraphs, [remarkFillCode, code?.code]]}
-      rehypePlugins={HTML_PLUGINS}
+      rehypePlugins={goesOn ? [...HTML_PLUGINS, rehypeGoesOn] : HTML_PLUGINS}
       components={elements}
       urlTransform={transformMessageUrl}
     >
@@ -77,6 +84,12 @@ const DrawnBlock = memo(({ text, elements, plugins = [] }: DrawnBlocksProps) => 
     </Markdown>
   );
 });
+
+function rehypeGoesOn() {
+  return ({ children: [list] }: { children: { properties?: object }[] }) => {
+    list!.properties = { ...list!.properties, dataGoesOn: "" };
+  };
+}
 
 /** Of a block of code the parser sees the first line only: it says all about the others. */
 function remarkFillCode(code: string | undefined) {

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { createBlockCutter } from "./markdown-blocks.ts";
-import { cutSections } from "./markdown-sections.ts";
+import { cutSections, goesOnWithList } from "./markdown-sections.ts";
 
 /** Each holds empty lines behind which nothing new begins. */
 const PIECES = [
@@ -20,6 +20,22 @@ it("cuts a long text only where its blocks end, and a text that grows just as th
   expect(sections.flatMap((section) => createBlockCutter()(section))).toEqual(createBlockCutter()(text));
   for (let length = text.length - 100; length < text.length; length++) {
     expect(sections.slice(0, -1)).toEqual(expect.arrayContaining(cutSections(text.slice(0, length)).slice(0, -1)));
+  }
+});
+
+it("cuts long lists between their items, and no paragraph that only looks like one", () => {
+  const list = (item: (number: number) => string) =>
+    Array.from({ length: 3000 }, (_, index) => item(index + 1)).join("\n");
+  const bullets = list((number) => (number % 9 === 0 ? "  - 内项" : `- 第 ${number} 项`));
+  const numbers = list((number) => `${number}. 一项`);
+  for (const text of [bullets, `前文\n${numbers}`]) {
+    const sections = cutSections(text);
+    expect(sections.length).toBeGreaterThan(2);
+    expect(sections.slice(1).every(goesOnWithList)).toBe(true);
+    expect(sections.join("\n")).toBe(text);
+  }
+  for (const text of [`前文\n${numbers.slice(numbers.indexOf("2."))}`, list(() => "1. 每一项都是一")]) {
+    expect(cutSections(text)).toEqual([text]);
   }
 });
 

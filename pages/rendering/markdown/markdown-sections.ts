@@ -7,8 +7,9 @@ const SECTION = 8000;
 /** A text of fewer sections is drawn at once. */
 const FEWEST = 3;
 
-/** Behind an empty line, text that is neither indented nor an item ends every list and quote. */
-const NEW_START = /\n[ \t]*\n(?=[^\s>])(?!(?:[-+*]|\d{1,9}[.)])?(?:\s|$)|\d{1,9}$)/g;
+/** Behind an empty line, text that is neither indented nor an item ends every list and quote. Items are looked at more closely. */
+const BREAK = /\n(?:[ \t]*\n(?=[^\s>])(?!(?:[-+*]|\d{1,9}[.)])?(?:\s|$)|\d{1,9}$)|(?=(?:[-+*]|\d{1,9}[.)]) \S))/g;
+const ITEM = /^(?:[-+*]|(\d{1,9})[.)]) (?=\S)/;
 /** HTML that may go on behind an empty line. */
 const OPEN_HTML = /^ {0,3}<(?:pre|script|style|textarea|\?|!)(?!.*(?:<\/(?:pre|script|style|textarea)>|-->|\?>))/im;
 const FORMULA_MARK = /^[ \t>]*\$\$[^$\n]*$/gm;
@@ -21,25 +22,49 @@ export function cutSections(text: string): readonly string[] {
   const sections: string[] = [];
   let start = 0;
   let code = findCode(text, 0);
-  NEW_START.lastIndex = SECTION;
-  for (let found = NEW_START.exec(text); found; found = NEW_START.exec(text)) {
+  BREAK.lastIndex = SECTION;
+  for (let found = BREAK.exec(text); found; found = BREAK.exec(text)) {
     while (code && code.start + code.text.length <= found.index) {
       code = findCode(text, code.start + code.text.length);
     }
     if (code && code.start < found.index) {
-      NEW_START.lastIndex = code.start + code.text.length;
+      BREAK.lastIndex = code.start + code.text.length;
       continue;
     }
+    if (found[0] === "\n" && !isWithinList(text, found.index)) continue;
     const section = text.slice(start, found.index);
     if (OPEN_HTML.test(section) || hasOpenMark(section, INDENTED_CODE_MARK)) break;
     if (hasOpenMark(section, FORMULA_MARK)) continue;
     sections.push(section);
-    start = NEW_START.lastIndex;
-    NEW_START.lastIndex += SECTION;
+    start = BREAK.lastIndex;
+    BREAK.lastIndex += SECTION;
   }
   return [...sections, text.slice(start)];
 }
 
 function hasOpenMark(section: string, mark: RegExp): boolean {
   return (section.match(mark)?.length ?? 0) % 2 > 0;
+}
+
+/** Whether a section goes on with the list in which the one before it ends. */
+export const goesOnWithList = (section: string) => ITEM.test(section);
+
+/** Whether this newline stands between two items, each on one line. The numbers of the second list begin with that of its first item. */
+function isWithinList(text: string, newline: number): boolean {
+  const lineBefore = (end: number) => text.slice(text.lastIndexOf("\n", end - 1) + 1, end);
+  const next = ITEM.exec(text.slice(newline + 1, newline + 20))!;
+  let line = lineBefore(newline);
+  let item = ITEM.exec(line);
+  if (!item || item[0].at(-2) !== next[0].at(-2)) return false;
+  if (next[1] === undefined) return true;
+  if (Number(next[1]) !== Number(item[1]) + 1) return false;
+  // Within a paragraph, only the number 1 begins a list.
+  let start = newline;
+  while (item && item[1] !== "1") {
+    start -= line.length + 1;
+    if (start < 0) return true;
+    line = lineBefore(start);
+    item = ITEM.exec(line);
+  }
+  return item !== null || !line.trim();
 }
