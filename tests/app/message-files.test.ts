@@ -16,6 +16,7 @@ beforeAll(async () => {
   for (const name of ["春季发布/docs", "春季发布/images"]) mkdirSync(join(folder, name), { recursive: true });
   writeFileSync(join(project, "docs/季度 报告 #1.md"), "# 报告");
   writeFileSync(join(project, "list.md"), "- 一");
+  writeFileSync(join(project, "全部 原件.zip"), "PK\0\0");
   writeFileSync(join(project, "images/hall.svg"), `<svg xmlns="http://www.w3.org/2000/svg" width="90" height="60"/>`);
   app = await launchApp();
   await signIn(app);
@@ -47,7 +48,7 @@ graph LR
 
 ![会场](images/hall.svg)
 
-[报告](<docs/季度 报告 #1.md>)、[清单](OLD_PLACE/list.md) 和 [新稿](draft.md)。`;
+[报告](<docs/季度 报告 #1.md>)、[清单](OLD_PLACE/list.md)、[原件](全部 原件.zip) 和 [新稿](draft.md)。`;
 
 const markdown = () => lin.message("assistant").locator(".markdown").last();
 const shows = (text: string) =>
@@ -77,6 +78,8 @@ it("opens the files that it means, wherever they are by now", async () => {
   const chip = (name: string) => markdown().getByRole("button", { name });
   await chip("季度 报告 #1.md").click();
   await shows("报告");
+  await chip("全部 原件.zip").click();
+  await shows("暂不支持 ZIP 格式内联预览");
 
   renameSync(join(project, "list.md"), join(project, "docs/list.md"));
   await chip("list.md").click();
