@@ -1,10 +1,10 @@
 import { expect, it } from "vitest";
 import {
   addFileChanges,
+  createFileChangeBadges,
   type FileChange,
   fileChangeKind,
   filterPathsInSessionScope,
-  getFileChangeBadges,
   pruneRecentChanges,
 } from "./file-changes.ts";
 
@@ -25,9 +25,10 @@ it("keeps a created file created, in its place, and puts new ones first", () => 
 
 it("marks files by what happened to them, and just now", () => {
   const changes = [change("C:\\Docs\\Plan.md", "created"), change("/x/Plan.md", "edited", "2")];
-  expect(getFileChangeBadges("c:/docs/plan.md/", changes, "1")).toEqual(["Velmora生成", "刚改"]);
-  expect(getFileChangeBadges("/x/Plan.md", changes, "1")).toEqual(["Velmora修改"]);
-  expect(getFileChangeBadges("/x/plan.md", changes, "1")).toEqual([]);
+  const badges = createFileChangeBadges(changes, "1");
+  expect(badges("c:/docs/plan.md/")).toEqual(["Velmora生成", "刚改"]);
+  expect(badges("/x/Plan.md")).toEqual(["Velmora修改"]);
+  expect(badges("/x/plan.md")).toEqual([]);
 });
 
 it("counts a file as a work's own by the folders of the work", () => {

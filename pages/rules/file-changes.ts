@@ -36,12 +36,19 @@ export function addFileChanges(
   return [...[...fresh.values()].reverse(), ...known.values()];
 }
 
-export function getFileChangeBadges(path: string, changes: FileChange[], currentRunId: string | undefined): string[] {
-  const caseInsensitive = /^[A-Za-z]:/.test(path);
-  const own = changes.filter((change) => pathsEqual(change.path, path, caseInsensitive));
-  if (own.length === 0) return [];
-  const made = own.some((change) => change.kind === "created") ? "Velmora生成" : "Velmora修改";
-  return own.some((change) => change.runId === currentRunId) ? [made, "刚改"] : [made];
+/** What the files of a tree are marked with. A run may have changed very many of them. */
+export function createFileChangeBadges(
+  changes: readonly FileChange[],
+  currentRunId: string | undefined,
+): (path: string) => string[] {
+  const keyOf = (path: string) => normalizePathForCompare(path, /^[A-Za-z]:/.test(path));
+  const byFile = Map.groupBy(changes, ({ path }) => keyOf(path));
+  return (path) => {
+    const own = byFile.get(keyOf(path));
+    if (!own) return [];
+    const made = own.some((change) => change.kind === "created") ? "Velmora生成" : "Velmora修改";
+    return own.some((change) => change.runId === currentRunId) ? [made, "刚改"] : [made];
+  };
 }
 
 const CHANGE_FADES_AFTER = 60_000;

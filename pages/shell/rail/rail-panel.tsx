@@ -1,6 +1,7 @@
 // The open rail: where the project lies, the search, and the trees of its own and its linked files.
 import { useAtomValue, useStore } from "jotai";
 import { FolderOpen, PanelRightClose } from "lucide-react";
+import { useMemo } from "react";
 import { mention } from "../../conversation/composer/attachments/drop.ts";
 import type { SessionAttachments } from "../../conversation/composer/attachments/use-session-attachments.ts";
 import { getComposerInput } from "../../conversation/composer/composer-input.ts";
@@ -8,7 +9,7 @@ import { useOpenFilePreview } from "../../files/open-file-preview.ts";
 import { FileBrowser } from "../../files/tree/file-browser.tsx";
 import { FileSearchBar } from "../../files/tree/file-search-bar.tsx";
 import type { FileTreeEntry, FileTreeRoot } from "../../files/tree/tree-model.ts";
-import { getFileChangeBadges } from "../../rules/file-changes.ts";
+import { createFileChangeBadges } from "../../rules/file-changes.ts";
 import { insertFileMention } from "../../rules/file-drag.ts";
 import { isSameOrInside } from "../../rules/paths.ts";
 import { getPlatformCopy } from "../../rules/platform.ts";
@@ -126,9 +127,11 @@ export default function RailPanel({ sessionId, model, focusSearch, onCollapse }:
 }
 
 function useChangeBadges(sessionId = ""): (entry: FileTreeEntry) => string[] {
-  const written = useAtomValue(sessionFileChangesAtom).get(sessionId) ?? [];
-  const noticed = useAtomValue(sessionLiveFileChangesAtom).get(sessionId) ?? [];
+  const written = useAtomValue(sessionFileChangesAtom).get(sessionId);
+  const noticed = useAtomValue(sessionLiveFileChangesAtom).get(sessionId);
   const runId = useAtomValue(sessionCurrentRunIdAtom).get(sessionId);
-  const changes = [...written, ...noticed];
-  return ({ path, isDirectory }) => (isDirectory ? [] : getFileChangeBadges(path, changes, runId));
+  return useMemo(() => {
+    const badges = createFileChangeBadges([...(written ?? []), ...(noticed ?? [])], runId);
+    return ({ path, isDirectory }) => (isDirectory ? [] : badges(path));
+  }, [written, noticed, runId]);
 }
