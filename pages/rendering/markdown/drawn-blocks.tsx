@@ -8,7 +8,7 @@ import type { PluggableList } from "unified";
 import { GradualPart } from "../list/gradual-row.tsx";
 import { BlockBoundary } from "./block-boundary.tsx";
 import { createBlockCutter, MARKDOWN_GRAMMAR, readCode } from "./markdown-blocks.ts";
-import { cutSections, goesOnWithList } from "./markdown-sections.ts";
+import { cutSections } from "./markdown-sections.ts";
 import { transformMessageUrl } from "./message-urls.ts";
 import { prepareMarkdown } from "./prepare-markdown.ts";
 import { rehypeScrollFrames } from "./scroll-frames.ts";
@@ -31,9 +31,8 @@ export function DrawnBlocks({ text, ...settings }: DrawnBlocksProps) {
     // biome-ignore lint/suspicious/noArrayIndexKey: sections only follow one another, and a growing one stays itself
     <GradualPart key={index} isUrgent={index === 0 || index >= sections.length - 2}>
       <Section
-        text={section}
+        {...section}
         isLast={index === sections.length - 1}
-        goesOn={index > 0 && goesOnWithList(section)}
         isGrowing={isGrowing && index === sections.length - 1}
         {...settings}
       />
@@ -67,7 +66,7 @@ const FORMULAS = [rehypeKatex, { errorColor: "currentcolor", strict: false, maxS
 const HTML_PLUGINS = [FORMULAS, rehypeScrollFrames] as PluggableList;
 
 interface DrawnBlockProps extends DrawnBlocksProps {
-  /** Its first element is the rest of a list. */
+  /** Its first element is the rest of a list or paragraph. */
   goesOn: boolean;
 }
 
@@ -86,8 +85,8 @@ const DrawnBlock = memo(({ text, goesOn, elements, plugins = [] }: DrawnBlockPro
 });
 
 function rehypeGoesOn() {
-  return ({ children: [list] }: { children: { properties?: object }[] }) => {
-    list!.properties = { ...list!.properties, dataGoesOn: "" };
+  return ({ children: [rest] }: { children: { properties?: object }[] }) => {
+    rest!.properties = { ...rest!.properties, dataGoesOn: "" };
   };
 }
 

@@ -1,6 +1,8 @@
 import { expect, it } from "vitest";
 import { createBlockCutter } from "./markdown-blocks.ts";
-import { cutSections, goesOnWithList } from "./markdown-sections.ts";
+import { cutSections } from "./markdown-sections.ts";
+
+const textsOf = (text: string) => cutSections(text).map((section) => section.text);
 
 /** Each holds empty lines behind which nothing new begins. */
 const PIECES = [
@@ -14,34 +16,35 @@ const PIECES = [
 
 it("cuts a long text only where its blocks end, and a text that grows just as the whole", () => {
   const text = Array.from({ length: 1500 }, (_, index) => PIECES[index % PIECES.length]).join("\n\n");
-  const sections = cutSections(text);
+  const sections = textsOf(text);
   expect(sections.length).toBeGreaterThan(4);
   expect(Math.max(...sections.map(({ length }) => length))).toBeLessThan(10_000);
   expect(sections.flatMap((section) => createBlockCutter()(section))).toEqual(createBlockCutter()(text));
   for (let length = text.length - 100; length < text.length; length++) {
-    expect(sections.slice(0, -1)).toEqual(expect.arrayContaining(cutSections(text.slice(0, length)).slice(0, -1)));
+    expect(sections.slice(0, -1)).toEqual(expect.arrayContaining(textsOf(text.slice(0, length)).slice(0, -1)));
   }
 });
 
-it("cuts long lists between their items, and no paragraph that only looks like one", () => {
+it("cuts long lists and paragraphs between their lines, and no paragraph that only looks like a list", () => {
   const list = (item: (number: number) => string) =>
     Array.from({ length: 3000 }, (_, index) => item(index + 1)).join("\n");
   const bullets = list((number) => (number % 9 === 0 ? "  - 内项" : `- 第 ${number} 项`));
   const numbers = list((number) => `${number}. 一项`);
-  for (const text of [bullets, `前文\n${numbers}`]) {
+  const log = list((number) => `${number} 号机器已启动`);
+  for (const text of [bullets, `前文\n${numbers}`, log]) {
     const sections = cutSections(text);
     expect(sections.length).toBeGreaterThan(2);
-    expect(sections.slice(1).every(goesOnWithList)).toBe(true);
-    expect(sections.join("\n")).toBe(text);
+    expect(sections.slice(1).every(({ goesOn }) => goesOn)).toBe(true);
+    expect(textsOf(text).join("\n")).toBe(text);
   }
   for (const text of [`前文\n${numbers.slice(numbers.indexOf("2."))}`, list(() => "1. 每一项都是一")]) {
-    expect(cutSections(text)).toEqual([text]);
+    expect(textsOf(text)).toEqual([text]);
   }
 });
 
 it("leaves HTML and code whole that go on behind empty lines", () => {
   const lines = "一行\n\n".repeat(10_000);
   for (const text of [`<pre>\n${lines}</pre>`, `前文\n\n\`\`\`\n${lines}`, `${lines}[1]: https://a.cn`]) {
-    expect(cutSections(text)).toEqual([text]);
+    expect(textsOf(text)).toEqual([text]);
   }
 });
