@@ -16,6 +16,7 @@ import { createPlainSession } from "../agent-loop/plain-session.ts";
 import type { AgentQueryInput } from "../run/agent-adapter.ts";
 import { buildCurrentSessionCompactionTool, installCurrentSessionCompactionHooks } from "./context/compaction.ts";
 import { createVelmoraSkillsOverride } from "./context/skills.ts";
+import { summaryRoomExtension } from "./context/summary-room.ts";
 import { buildModel } from "./models/pi-model-registry.ts";
 import {
   createDeepSeekReasoningRequestExtension,
@@ -149,6 +150,7 @@ export async function createLoopSession({
       systemPromptOverride: () => [query.systemPrompt, CODEMODE_GUIDANCE].filter(Boolean).join("\n\n"),
       extensionFactories: [
         ...inputs.extensionFactories,
+        summaryRoomExtension(contextWindow),
         scriptTools(loop, query.compactRequest ? undefined : durable),
         nameModel(model.id),
         followRetryAfter({

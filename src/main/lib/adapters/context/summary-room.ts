@@ -1,0 +1,76 @@
+// Shortens the texts of which a summary is made, when the model couldn't read them all at once. Whoever changes to a model
+// with a smaller window would otherwise have a conversation that is too long to go on, and too long to be compacted.
+import type { AgentMessage, ExtensionFactory } from "../../agent-loop/agent-loop.ts";
+
+/** The rest is for the instructions and the summary itself. */
+const USABLE_SHARE = 0.75;
+const OMISSION = "\n[……此处省略……]\n";
+
+export function summaryRoomExtension(contextWindow: number): ExtensionFactory {
+  return (api) => {
+    api.on("session_before_compact", ({ preparation }) => {
+      // Each of them has a request of its own.
+      preparation.messagesToSummarize = fitIntoWindow(preparation.messagesToSummarize, contextWindow);
+      preparation.turnPrefixMessages = fitIntoWindow(preparation.turnPrefixMessages, contextWindow);
+    });
+  };
+}
+
+/** Only the longest texts lose something, and keep their beginning and end. */
+export function fitIntoWindow(messages: AgentMessage[], contextWindow: number): AgentMessage[] {
+  const sizes: number[] = [];
+  mapTexts(messages, (text) => {
+    sizes.push(estimateTokens(text));
+    return text;
+  });
+  const limit = findLimit(sizes, contextWindow * USABLE_SHARE);
+  return limit === undefined ? messages : mapTexts(messages, (text) => shorten(text, limit));
+}
+
+/** How long each text may be at most; nothing when all fit. */
+function findLimit(sizes: readonly number[], room: number): number | undefined {
+  let left = room;
+  for (const [index, size] of sizes.toSorted((a, b) => a - b).entries()) {
+    const share = left / (sizes.length - index);
+    if (size > share) return share;
+    left -= size;
+  }
+  return undefined;
+}
+
+function shorten(text: string, limit: number): string {
+  const size = estimateTokens(text);
+  if (size <= limit) return text;
+  const half = Math.floor((text.length * limit) / size / 2);
+  return `${text.slice(0, half).toWellFormed()}${OMISSION}${text.slice(text.length - half).toWellFormed()}`;
+}
+
+/** A Chinese character takes most of a token, a Latin letter a quarter. */
+function estimateTokens(text: string): number {
+  const wide = text.length - text.replace(/[^\0-\u02ff]/g, "").length;
+  return wide * 0.7 + (text.length - wide) / 4;
+}
+
+/** The agent loop itself shortens the results of tools. */
+function mapTexts(messages: AgentMessage[], change: (text: string) => string): AgentMessage[] {
+  return messages.map((message) => {
+    if (message.role === "user") {
+      const { content } = message;
+      if (typeof content === "string") return { ...message, content: change(content) };
+      return { ...message, content: content.map((part) => (part.type === "text" ? changed(part, change) : part)) };
+    }
+    if (message.role !== "assistant") return message;
+    const content = message.content.map((part) => {
+      if (part.type === "text") return changed(part, change);
+      if (part.type !== "toolCall") return part;
+      const given = Object.entries(part.arguments);
+      const args = given.map(([name, value]) => [name, typeof value === "string" ? change(value) : value]);
+      return { ...part, arguments: Object.fromEntries(args) };
+    });
+    return { ...message, content };
+  });
+}
+
+function changed<Part extends { text: string }>(part: Part, change: (text: string) => string): Part {
+  return { ...part, text: change(part.text) };
+}
