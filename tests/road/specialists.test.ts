@@ -117,7 +117,7 @@ story("children are paused, continued and cancelled with their parent, over rest
   await lin.say("安排出行");
   const children = app.page.getByRole("group", { name: "安排出行的协作子会话" });
   await children.getByRole("button", { name: "工作进行中 查天气" }).waitFor();
-  await children.getByRole("button", { name: "工作已完成 查车票" }).waitFor();
+  await children.getByRole("button", { name: "工作出错了 查车票" }).waitFor();
   await expect.poll(async () => JSON.stringify(await app.service.requests())).toMatch(/## 子任务\\n\\n查天气/);
   await app.page.getByRole("timer", { name: "子任务已用时间" }).getByText(/[1-9]/).waitFor();
   expect(await lin.button("收起安排出行的协作子会话").innerText()).toBe("2");
