@@ -76,3 +76,11 @@ describe("what people write", () => {
 it("shows the source of a formula that can't be set, and what follows it", () => {
   expect(wordsOf(draw("先 $\\frac{1}{2$ 后"))).toBe("先 \\frac{1}{2 后");
 });
+
+it("draws no more than the beginning and the end of a long text at first", () => {
+  const html = draw(Array.from({ length: 4000 }, (_, index) => `第 ${index} 段文字`).join("\n\n"));
+  expect(html).toContain("<p>第 0 段文字</p>");
+  expect(html).toContain("<p>第 3999 段文字</p>");
+  expect(html.match(/<p>/g)!.length).toBeLessThan(3000);
+  expect(html).toContain("data-empty-row");
+});
