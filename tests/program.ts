@@ -14,7 +14,8 @@ import { chromium, type Page } from "playwright-core";
 import { NODE_FLAGS } from "../src/host/node-flags.ts";
 
 const START = join(import.meta.dirname, "../scripts/start.ts");
-const START_LIMIT_MS = 60_000;
+/** The first start in a new checkout builds the pages. */
+const START_LIMIT_MS = 100_000;
 
 export interface Program {
   /** The data folder. */

@@ -43,7 +43,7 @@ export const story = test
   );
 
 // The start and the sign-in have a time limit of their own: on a busy machine they would use up that of the first story.
-story.beforeEach(({ app }) => void app);
+story.beforeEach(({ app }) => void app, 240_000);
 
 export async function report(app: App, name: string): Promise<void> {
   const shown = await app.page.locator("body").ariaSnapshot().catch(String);
