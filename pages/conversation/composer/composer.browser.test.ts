@@ -26,12 +26,17 @@ const type = (text: string) => page.keyboard.type(text);
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
+/** While a run goes on, the core keeps a message, and begins the next run with it by itself. */
 const sent = () =>
-  page.evaluate(() =>
-    fakeCore.requests
+  page.evaluate(() => {
+    const inputs = fakeCore.requests
       .filter(({ member }) => member === "sendAgentMessage" || member === "submitOrEnqueueAgentMessage")
-      .map(({ args }) => (args[0] as { rawUserMessage: string }).rawUserMessage),
-  );
+      .map(({ args }) => args[0] as { rawUserMessage: string; queueMessageId?: string });
+    const kept = new Set<string>();
+    return inputs
+      .filter(({ queueMessageId: id }) => !id || (!kept.has(id) && kept.add(id)))
+      .map(({ rawUserMessage }) => rawUserMessage);
+  });
 const menu = () => page.getByRole("dialog", { name: "Velmora 命令菜单" });
 
 // What is typed after "好", and the message that comes of it.
