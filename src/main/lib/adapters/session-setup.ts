@@ -121,8 +121,9 @@ export async function createLoopSession({
     compaction: {
       enabled: true,
       reserveTokens: calculatePiAutoCompactionReserveTokens(contextWindow),
-      // Its estimate takes Chinese for a third of what it is. In a small window, its usual number would leave no room.
-      keepRecentTokens: Math.min(20_000, Math.floor(contextWindow / 10)),
+      // Its estimate takes Chinese for a third of what it is. In a small window, its usual number would leave no room. In
+      // others a smaller number would have even the shortest talk compacted, since the tools count, too.
+      keepRecentTokens: contextWindow < 100_000 ? Math.floor(contextWindow / 10) : 20_000,
     },
     retry: {
       enabled: true,
