@@ -14,14 +14,17 @@ const FLAGS = [
   "--disable-sync",
   "--disable-background-networking",
   "--disable-component-update",
-  // A process of its own for the network keeps every first page waiting until it has started.
-  "--enable-features=NetworkServiceInProcess2",
   // Hidden windows go on working.
   "--disable-background-timer-throttling",
   "--disable-renderer-backgrounding",
   "--disable-backgrounding-occluded-windows",
   "--disable-blink-features=AutomationControlled",
 ];
+/**
+ * A process of its own for the network keeps every first page waiting until it has started. Without that process, fresh sign-ins
+ * don't always reach the disk at the browser's end; our own windows have none.
+ */
+const QUICK_FIRST_PAGE = "--enable-features=NetworkServiceInProcess2";
 const WITHOUT_KEYRING = ["--password-store=basic", "--use-mock-keychain"];
 
 /** `Browser.close` writes fresh page storage and sign-ins to the disk first. On a busy machine that takes several seconds. */
@@ -96,7 +99,8 @@ function flagsFor(options: BrowserOptions): string[] {
   if (options.headless) flags.push("--headless=new", ...(options.scrollbars ? [] : ["--hide-scrollbars"]));
   if (!options.keyring) flags.push(...WITHOUT_KEYRING);
   if (options.openPort) flags.push("--remote-debugging-port=0");
-  return [...flags, ...(options.flags ?? []), options.app ? `--app=${options.app}` : "--no-startup-window"];
+  flags.push(...(options.app ? [QUICK_FIRST_PAGE, `--app=${options.app}`] : ["--no-startup-window"]));
+  return [...flags, ...(options.flags ?? [])];
 }
 
 function kill(child: ChildProcess): void {
