@@ -22,14 +22,16 @@ const browsers = () => findProcessesByCommand(join(app.dataRoot, "host/partition
 
 /** The picture lies exactly over the slot, with one pixel for each of the display's. */
 async function expectPictureInSlot(): Promise<void> {
-  const misfit = () =>
+  const misfits = () =>
     picture().evaluate((canvas: HTMLCanvasElement) => {
       const own = canvas.getBoundingClientRect();
       const slot = document.querySelector("[data-browser-slot]")!.getBoundingClientRect();
-      const sides = (["x", "y", "width", "height"] as const).map((side) => own[side] - slot[side]);
-      return Math.max(...[...sides, canvas.width / devicePixelRatio - slot.width].map(Math.abs));
+      const sides = (["x", "y", "width", "height"] as const).map((side) => [side, own[side], slot[side]] as const);
+      return [...sides, ["pixels", canvas.width / devicePixelRatio, slot.width] as const]
+        .filter(([, is, should]) => Math.abs(is - should) > 1)
+        .map(([side, is, should]) => `${side}: ${is}, not ${should}`);
     });
-  await expect.poll(misfit).toBeLessThanOrEqual(1);
+  await expect.poll(misfits).toEqual([]);
 }
 
 async function clickOn(control: keyof typeof SIGN_IN): Promise<void> {
