@@ -7,7 +7,10 @@ import type { Viewport } from "./viewport.ts";
 
 const CAST = { format: "jpeg", quality: 90 };
 const SCALES = { min: 0.25, max: 5 };
-/** A page that stands still sends one frame for each size. On a busy machine the browser sometimes drops just that one. */
+/**
+ * A page that stands still sends one frame for each size. On a busy machine the browser sometimes drops just that one, or lets
+ * one of another size follow it.
+ */
 const FRAME_PATIENCE_MS = 1500;
 const FRAME_ATTEMPTS = 5;
 
@@ -25,7 +28,9 @@ export class Screen {
   /** One frame is on its way at a time, and only the newest waits for it: none piles up, and the last is never lost. */
   #isDrawing = false;
   #waiting: string | null = null;
-  #lateFrame: NodeJS.Timeout | undefined;
+  /** Runs while the last frame has another size than the place. */
+  #lateFrame: NodeJS.Timeout | null = null;
+  #attempts = 0;
 
   constructor(pictures: Pictures, viewport: Viewport, listeners: ScreenListeners) {
     this.#pictures = pictures;
@@ -65,7 +70,7 @@ export class Screen {
   hide(): void {
     const shown = this.#shown;
     if (!shown) return;
-    clearTimeout(this.#lateFrame);
+    this.#forgetLateFrame();
     this.#shown = null;
     this.#isDrawing = false;
     this.#waiting = null;
@@ -77,7 +82,8 @@ export class Screen {
   #onMessage(message: FromPicture): void {
     if (message.kind === "drawn") {
       this.#isDrawing = false;
-      if (this.#isInSize(message)) clearTimeout(this.#lateFrame);
+      if (this.#isInSize(message)) this.#forgetLateFrame();
+      else if (!this.#lateFrame) this.#expectFrame();
       this.#draw();
     } else if (message.kind === "scale" && this.#shown) {
       this.#shown.scale = Math.min(Math.max(Number(message.scale) || 1, SCALES.min), SCALES.max);
@@ -100,20 +106,31 @@ export class Screen {
     shown.isCasting = true;
     // Fails when the page is just closing.
     Promise.resolve(applying).then(
-      () => this.#expectFrame(page),
+      () => {
+        this.#forgetLateFrame();
+        this.#expectFrame();
+      },
       () => {},
     );
   }
 
   /** Begins the cast anew until a frame has the size of the place. */
-  #expectFrame(page: TargetSession, attempt = 1): void {
-    clearTimeout(this.#lateFrame);
-    if (!this.#shown || page !== this.#page || attempt > FRAME_ATTEMPTS) return;
+  #expectFrame(): void {
+    const page = this.#page;
+    if (!this.#shown || !page || this.#attempts === FRAME_ATTEMPTS) return;
     this.#lateFrame = setTimeout(() => {
+      this.#attempts++;
+      this.#viewport.apply(page).catch(() => {});
       page.tell("Page.stopScreencast");
       page.tell("Page.startScreencast", CAST);
-      this.#expectFrame(page, attempt + 1);
+      this.#expectFrame();
     }, FRAME_PATIENCE_MS).unref();
+  }
+
+  #forgetLateFrame(): void {
+    if (this.#lateFrame) clearTimeout(this.#lateFrame);
+    this.#lateFrame = null;
+    this.#attempts = 0;
   }
 
   #isInSize({ width, height }: { width: number; height: number }): boolean {
