@@ -37,11 +37,18 @@ async function findFaultOfFolder(): Promise<string | undefined> {
       rmSync(probe, { force: true });
     }
   } catch (error) {
-    // An installed build links the packages that this needs only when it starts.
-    const { explainWriteFailure } = await import("../../src/main/lib/storage/write-failure.ts");
     // The folder is made where it is missing, unless it is a link that leads nowhere.
     const isAway = (error as NodeJS.ErrnoException).code === "ENOENT";
-    const reason = isAway ? "找不到数据文件夹，它所在的磁盘可能没有连接" : explainWriteFailure(error);
+    const reason = isAway ? "找不到数据文件夹，它所在的磁盘可能没有连接" : await explain(error);
     return `${reason}。\n数据文件夹：${root}\n解决之后，请再启动一次 Velmora。`;
   }
+}
+
+/** An installed build links the packages that this needs at its first start, which a full disk prevents, too. */
+async function explain(error: unknown): Promise<string> {
+  const explained = import("../../src/main/lib/storage/write-failure.ts");
+  return explained.then(
+    ({ explainWriteFailure }) => explainWriteFailure(error),
+    () => (error as Error).message,
+  );
 }
