@@ -28,9 +28,7 @@ export function findLostSessions(known: readonly AgentSessionMeta[]): AgentSessi
 function describe(id: string): AgentSessionMeta {
   const path = getAgentSessionMessagesPath(id);
   const { birthtimeMs, mtimeMs } = statSync(path);
-  const lines = parseJsonlLenient(splitTranscriptLines(readFileSync(path, "utf8")), `重建工作 (${id})`).filter(
-    isRecord,
-  );
+  const lines = parseJsonlLenient(splitTranscriptLines(readTranscript(path)), `重建工作 (${id})`).filter(isRecord);
   const question = firstSubstantiveUserMessage(lines.map(normalizePersistedSDKMessage));
   const workspace = readWorkspacesForChange().find(({ slug }) =>
     existsSync(resolveAgentSessionWorkspacePath(slug, id)),
@@ -50,4 +48,14 @@ function describe(id: string): AgentSessionMeta {
 function holdsMemory(id: string): boolean {
   const folder = join(getSdkConfigDir(), "sessions");
   return existsSync(folder) && readdirSync(folder).some((name) => name.endsWith(TRANSCRIPT) && name.includes(id));
+}
+
+/** One that can't be read must not cost the others. */
+function readTranscript(path: string): string {
+  try {
+    return readFileSync(path, "utf8");
+  } catch (error) {
+    console.warn(`[Agent 会话] 无法读取工作记录: ${path}`, error);
+    return "";
+  }
 }

@@ -96,6 +96,19 @@ test("on a full disk a damaged store is still served, but not changed", () => {
   expect(present()).toEqual(files);
 });
 
+test("on a full disk a store that could be rebuilt stays as it is, until there is room", () => {
+  put({ "": "{ damaged" });
+  const rebuild = () => ({ version: 1 });
+  const endFault = injectFault("writeFileSync", () => {
+    throw fsError("ENOSPC");
+  });
+  expect(() => readJsonFileForUpdate(store, { rebuild })).toThrow("ENOSPC");
+  endFault();
+  expect(present()).toEqual({ "": "{ damaged" });
+  expect(readJsonFileForUpdate(store, { rebuild })).toEqual({ version: 1 });
+  expect(present()).toEqual({ "": V1, ".corrupt": "{ damaged" });
+});
+
 test("a write keeps the version before it, unless told not to", () => {
   for (const version of [1, 2]) writeJsonFileAtomic(store, { version });
   writeJsonFileAtomic(store, { version: 3 }, { skipBackup: true });

@@ -90,13 +90,21 @@ export function readJsonFileForUpdate<T = unknown>(filePath: string, options: Re
   if (record !== null || main.state === "missing") return record as T | null;
   // Also without any content: that it was there once tells that records are missing.
   const aside = asidePath(filePath);
-  retryWhileBusy(() => renameSync(filePath, aside));
-  console.warn(`[数据恢复] 损坏的文件已保留为: ${aside}`);
   const rebuilt = rebuildFrom(main, options);
-  if (rebuilt !== null) {
-    writeJsonFileAtomic(filePath, rebuilt, { mode: options.mode, flush: true });
+  if (rebuilt === null) {
+    retryWhileBusy(() => renameSync(filePath, aside));
+  } else {
+    // Until the new one is there, the damaged file keeps its place: without any, the store would start empty.
+    try {
+      copyFileSync(filePath, aside);
+      writeJsonFileAtomic(filePath, rebuilt, { mode: options.mode, skipBackup: true, flush: true });
+    } catch (error) {
+      removeQuietly(aside);
+      throw error;
+    }
     console.log(`[数据恢复] 已按其余数据重建: ${filePath}`);
   }
+  console.warn(`[数据恢复] 损坏的文件已保留为: ${aside}`);
   return rebuilt;
 }
 
