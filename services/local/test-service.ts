@@ -2,6 +2,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { onTestFinished } from "vitest";
 import { type LocalServiceOptions, startLocalService } from "./service.ts";
 
@@ -30,6 +31,8 @@ export async function openService(
   let service = await start();
   onTestFinished(async () => {
     await service.close();
+    // A few turns, in which kept connections hear of their end: the next service may draw the same port.
+    for (let turn = 0; turn < 3; turn++) await setImmediate();
     rmSync(folder, { recursive: true, force: true });
   });
   return {

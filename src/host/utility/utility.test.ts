@@ -46,8 +46,8 @@ test("values cross a port between two processes as they are and in order, and ki
 test("an error that ends the process is told before its exit", async () => {
   const { ask, seen } = start();
   void ask("break");
-  await vi.waitFor(() => expect(seen).toContainEqual(["exit", 1]), 5000);
-  expect(seen).toEqual(["ready", "RangeError: broken", ["exit", 1], "port closed"]);
+  const all = ["ready", "RangeError: broken", ["exit", 1], "port closed"];
+  await vi.waitFor(() => expect(seen).toEqual(all), 5000);
 });
 
 test("a program with a group of its own does not outlive a process that is killed from outside", async () => {
