@@ -3,6 +3,7 @@ import { chromium, type Page } from "playwright-core";
 import { findBrowser } from "../../src/host/browser/find.ts";
 import type { App } from "../app/index.ts";
 import type { Screen } from "../app/screen.ts";
+import { giveRealFocus } from "../program.ts";
 
 export const OTHER_TITLE = "Another application";
 
@@ -20,8 +21,13 @@ export async function openOtherApplication(screen: Screen) {
   const id = await screen.xdotool("search", "--sync", "--onlyvisible", "--name", OTHER_TITLE);
   // Else the keys go to its address bar.
   await page.bringToFront();
+  await giveRealFocus(page);
   return {
-    focus: () => screen.xdotool("windowactivate", "--sync", id),
+    async focus() {
+      await screen.xdotool("windowactivate", "--sync", id);
+      // The browser hands the focus on to the page a little later, and until then keys are lost.
+      await page.waitForFunction("document.hasFocus()");
+    },
     keys: () => page.evaluate<string[]>("keys"),
     [Symbol.asyncDispose]: () => browser.close(),
   };

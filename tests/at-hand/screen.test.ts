@@ -32,7 +32,8 @@ describe.skipIf(NO_SCREEN)("on a screen", () => {
 
   const press = (keys: string) => screen.xdotool("key", keys);
   const focused = () => screen.xdotool("getwindowfocus", "getwindowgeometry", "getwindowname").catch(() => "");
-  const panelHasFocus = () => expect.poll(focused).toMatch(/Position: 460,250 .*\s+Geometry: 680x320/);
+  const panelHasFocus = () =>
+    expect.poll(focused, { timeout: 30_000 }).toMatch(/Position: 460,250 .*\s+Geometry: 680x320/);
   const otherHasFocus = () => expect.poll(focused).toContain(OTHER_TITLE);
   const chooseShortcuts = (shortcutOverrides: Record<string, ShortcutOverride>) =>
     app.page.evaluate(async (shortcutOverrides) => {

@@ -31,7 +31,7 @@ export async function createBrowserPanel(
   });
   const isLoaded = firstLoad(window);
   try {
-    const id = system ? await waitFor(() => system.find(title), FIND_LIMIT_MS) : 0;
+    const id = system ? await find(system, title, isLoaded) : 0;
     if (system && id) await system.hide(id);
     const isPanel = system !== null && id !== 0 && system.makePanel(id, kind);
     if (system && foreground) await giveFocusBack(system, foreground);
@@ -44,6 +44,16 @@ export async function createBrowserPanel(
     window.destroy();
     throw error;
   }
+}
+
+/** A browser that is just starting, on a busy machine, takes longer for a window than any limit that suits the others. */
+async function find(system: SystemWindows, title: string, isLoaded: Promise<void>): Promise<number> {
+  let hasLoaded = false;
+  void isLoaded.then(() => {
+    hasLoaded = true;
+  });
+  await waitFor(() => system.find(title) || hasLoaded, Number.POSITIVE_INFINITY);
+  return waitFor(() => system.find(title), FIND_LIMIT_MS);
 }
 
 interface Appearance {
