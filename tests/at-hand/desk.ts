@@ -1,5 +1,6 @@
 // The program on a screen, beside another application that notes the keys which reach it.
 import { chromium, type Page } from "playwright-core";
+import { expect } from "vitest";
 import { findBrowser } from "../../src/host/browser/find.ts";
 import type { App } from "../app/index.ts";
 import type { Screen } from "../app/screen.ts";
@@ -23,11 +24,14 @@ export async function openOtherApplication(screen: Screen) {
   await page.bringToFront();
   await giveRealFocus(page);
   return {
-    async focus() {
-      await screen.xdotool("windowactivate", "--sync", id);
-      // The browser hands the focus on to the page a little later, and until then keys are lost.
-      await page.waitForFunction("document.hasFocus()");
-    },
+    /** The browser hands the focus on to its page a little later, and until then keys are lost. */
+    focus: () =>
+      expect
+        .poll(async () => {
+          await screen.xdotool("windowactivate", "--sync", id);
+          return page.evaluate("document.hasFocus()");
+        })
+        .toBe(true),
     keys: () => page.evaluate<string[]>("keys"),
     [Symbol.asyncDispose]: () => browser.close(),
   };

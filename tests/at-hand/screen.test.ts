@@ -147,7 +147,8 @@ describe.skipIf(NO_SCREEN)("on a screen", () => {
 
     await app.kill("browser");
     await expect.poll(() => app.log()).toContain("尝试恢复主 Renderer");
-    await expect.poll(focused).toContain("Velmora");
+    // Its own title, which it has once the page is there. Until then, the new window may take the focus again.
+    await expect.poll(focused, { timeout: 30_000 }).toMatch(/\nVelmora$/);
     await other.focus();
     await press("ctrl+alt+j");
     await panelHasFocus();
