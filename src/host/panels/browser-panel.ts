@@ -1,6 +1,7 @@
 // A panel made of an ordinary window of the browser: found by a title that only it has, changed from outside, and cut to its
 // page's area.
 import { randomUUID } from "node:crypto";
+import { BrowserGoneError } from "../browser/pipe.ts";
 import type { HostWindow, Panel, PanelOptions, Rect, Windows } from "../host.ts";
 import { type SystemWindows, waitFor } from "./system-windows.ts";
 
@@ -48,11 +49,13 @@ export async function createBrowserPanel(
 
 /** A browser that is just starting, on a busy machine, takes longer for a window than any limit that suits the others. */
 async function find(system: SystemWindows, title: string, isLoaded: Promise<void>): Promise<number> {
-  let hasLoaded = false;
-  void isLoaded.then(() => {
-    hasLoaded = true;
-  });
-  await waitFor(() => system.find(title) || hasLoaded, Number.POSITIVE_INFINITY);
+  let isOver = false;
+  const end = () => {
+    isOver = true;
+  };
+  isLoaded.then(end, end);
+  await waitFor(() => system.find(title) || isOver, Number.POSITIVE_INFINITY);
+  if (isOver) await isLoaded;
   return waitFor(() => system.find(title), FIND_LIMIT_MS);
 }
 
@@ -164,11 +167,15 @@ async function giveFocusBack(system: SystemWindows, window: number): Promise<voi
   await waitFor(() => system.foreground() === window, FOLLOW_LIMIT_MS);
 }
 
-/** Also over when the load has failed: the next one then tells. */
+/** Fails when the browser ends before. Also over when the load has failed: the next one then tells. */
 function firstLoad(window: HostWindow): Promise<void> {
-  return new Promise((resolve) => {
+  const load = new Promise<void>((resolve, reject) => {
     window.page.on("loaded", resolve);
     window.page.on("failed", () => resolve());
     window.page.on("closed", resolve);
+    window.page.on("gone", () => reject(new BrowserGoneError()));
   });
+  // Other steps come before somebody waits for it.
+  load.catch(() => {});
+  return load;
 }
