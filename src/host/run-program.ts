@@ -12,15 +12,27 @@ export interface ProgramResult {
 export type RunProgram = (
   program: string,
   args: string[],
-  options?: { env?: Record<string, string>; timeoutMs?: number; signal?: AbortSignal },
+  options?: {
+    env?: Record<string, string>;
+    timeoutMs?: number;
+    signal?: AbortSignal;
+    /** On Windows: the arguments are one command line already, for a program that reads it by rules of its own. */
+    verbatim?: boolean;
+  },
 ) => Promise<ProgramResult>;
 
-export const runProgram: RunProgram = (program, args, { env, timeoutMs, signal } = {}) =>
+export const runProgram: RunProgram = (program, args, { env, timeoutMs, signal, verbatim } = {}) =>
   new Promise((resolve, reject) => {
     execFile(
       program,
       args,
-      { env: { ...process.env, ...env }, windowsHide: true, timeout: timeoutMs, signal },
+      {
+        env: { ...process.env, ...env },
+        windowsHide: true,
+        timeout: timeoutMs,
+        signal,
+        windowsVerbatimArguments: verbatim,
+      },
       (error, stdout, stderr) => {
         if (error && typeof error.code !== "number") reject(error);
         else

@@ -28,6 +28,9 @@ const WINDOWS_TRASH = `$ErrorActionPreference = 'Stop'; Add-Type -AssemblyName M
 $kind = if (Test-Path -LiteralPath $env:VELMORA_VALUE -PathType Container) { 'DeleteDirectory' } else { 'DeleteFile' }
 [Microsoft.VisualBasic.FileIO.FileSystem]::$kind($env:VELMORA_VALUE, 'OnlyErrorDialogs', 'SendToRecycleBin')`;
 
+/** It reads its command line by rules of its own, and ends with code 1 although all went well. */
+const EXPLORER = "explorer.exe";
+
 const COMMANDS: Partial<Record<NodeJS.Platform, SystemCommands>> = {
   darwin: {
     openPath: (path) => ["open", path],
@@ -38,7 +41,7 @@ const COMMANDS: Partial<Record<NodeJS.Platform, SystemCommands>> = {
   win32: {
     openPath: () => powerShell("Invoke-Item -LiteralPath $env:VELMORA_VALUE"),
     openExternal: () => powerShell("Start-Process $env:VELMORA_VALUE"),
-    showInFolder: (path) => ["explorer.exe", `/select,${path}`],
+    showInFolder: (path) => [EXPLORER, `/select,"${path}"`],
     trash: () => powerShell(WINDOWS_TRASH),
   },
 };
@@ -74,8 +77,8 @@ export function createShell({ browser, run, scheme, platform = process.platform 
 
   async function finish(command: Command, value: string): Promise<void> {
     const [program, ...args] = command(value);
-    const { code } = await run(program, args, { env: { VELMORA_VALUE: value } });
-    if (code !== 0) throw new Error(`${program} ended with code ${code}`);
+    const { code } = await run(program, args, { env: { VELMORA_VALUE: value }, verbatim: program === EXPLORER });
+    if (code !== 0 && program !== EXPLORER) throw new Error(`${program} ended with code ${code}`);
   }
 
   return {

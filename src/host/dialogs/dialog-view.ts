@@ -13,4 +13,9 @@ export type DialogView =
     };
 
 /** Null when the dialog was cancelled. */
-export type DialogAnswer = { button: number } | { enter: string } | { choose: string[] } | null;
+export type DialogAnswer =
+  | { button: number }
+  | { enter: string }
+  /** With the path that was typed and not opened yet; then nothing in the list is meant. */
+  | { choose: string[]; typed?: string }
+  | null;

@@ -74,7 +74,10 @@ export function showDialog(view: DialogView): Promise<DialogAnswer> {
         list.append(element("option", { disabled: true, textContent: text }));
       }
       const chosen = (): string[] => [...list.selectedOptions].map((option) => option.value);
-      const choose = (): DialogAnswer => ({ choose: view.choose === "save" ? [name.value] : chosen() });
+      const choose = (): DialogAnswer => ({
+        choose: view.choose === "save" ? [name.value] : chosen(),
+        ...(path.value !== view.folder && { typed: path.value }),
+      });
 
       list.onchange = () => {
         const entry = view.entries.find((candidate) => candidate.name === list.value);

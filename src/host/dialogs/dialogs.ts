@@ -18,28 +18,21 @@ export function createDialogs(browser: Pick<BrowserAccess, "page">, system: Syst
     };
   };
 
-  /** Where the system's dialog program is missing, our own dialog follows. */
-  async function firstOf<T>(native: (dialogs: SystemDialogs) => Promise<T>, own: () => Promise<T>): Promise<T> {
-    if (!system) return own();
+  /** Where the system has no dialog, or its program is missing, our own dialog follows. */
+  async function firstOf<T>(native: (() => Promise<T>) | undefined, own: () => Promise<T>): Promise<T> {
+    if (!native) return own();
     try {
-      return await native(system);
+      return await native();
     } catch (error) {
       console.warn("[host] the system shows no dialog:", (error as Error).message);
       return own();
     }
   }
 
+  const { open, save } = system ?? {};
   return {
-    open: (options, parent) =>
-      firstOf(
-        (dialogs) => dialogs.open(options),
-        () => chooseInPage(showIn(parent), options),
-      ),
-    save: (options, parent) =>
-      firstOf(
-        (dialogs) => dialogs.save(options),
-        () => saveInPage(showIn(parent), options),
-      ),
+    open: (options, parent) => firstOf(open && (() => open(options)), () => chooseInPage(showIn(parent), options)),
+    save: (options, parent) => firstOf(save && (() => save(options)), () => saveInPage(showIn(parent), options)),
     async message({ title = "", message, detail = "", buttons = ["确定"], cancelId = 0 }, parent) {
       const answer = await showIn(parent)({ kind: "question", title, message, detail, buttons });
       return answer && "button" in answer ? answer.button : cancelId;
@@ -48,7 +41,7 @@ export function createDialogs(browser: Pick<BrowserAccess, "page">, system: Syst
       console.error(`${title}\n${message}`);
       if (!system) return;
       await firstOf(
-        (dialogs) => dialogs.errorBox(title, message),
+        () => system.errorBox(title, message),
         () => showErrorWindow(title, message),
       );
     },

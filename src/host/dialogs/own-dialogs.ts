@@ -66,7 +66,15 @@ async function browse(
     const entries = await listFolder(folder, view.choose === "folders", filters);
     const answer = await show({ kind: "browse", ...view, folder, entries });
     if (answer && "enter" in answer) folder = await nearestFolder(resolve(folder, answer.enter));
-    else if (answer && "choose" in answer) {
+    else if (answer && "choose" in answer && answer.typed !== undefined) {
+      const path = resolve(folder, answer.typed);
+      const typed = await stat(path).catch(() => null);
+      if (view.choose === "files" && typed?.isFile()) return { folder: dirname(path), names: [basename(path)] };
+      if (view.choose === "folders" && typed?.isDirectory()) return { folder: path, names: [] };
+      if (view.choose === "save" && typed?.isDirectory()) return { folder: path, names: answer.choose };
+      // Nothing else may be taken in its place: the person sees where the path still leads.
+      folder = await nearestFolder(path);
+    } else if (answer && "choose" in answer) {
       const [first] = answer.choose;
       const marked = entries.find((entry) => entry.name === first);
       if (view.choose === "files" && marked?.folder) folder = join(folder, marked.name);

@@ -7,8 +7,9 @@ export type SaveDialogOptions = Parameters<Dialogs["save"]>[0];
 
 /** Each method fails when the program is missing; then another way is taken. */
 export interface SystemDialogs {
-  open(options: OpenDialogOptions): Promise<string[]>;
-  save(options: SaveDialogOptions): Promise<string | null>;
+  /** Both are absent where our own dialog serves a person better. */
+  open?(options: OpenDialogOptions): Promise<string[]>;
+  save?(options: SaveDialogOptions): Promise<string | null>;
   errorBox(title: string, message: string): Promise<void>;
 }
 
@@ -95,43 +96,18 @@ function knownTypes(filters: FileFilter[] = []): string[] | undefined {
 
 // --- Windows -----------------------------------------------------------------------------------------------------------
 
-/** The options come in an environment variable, so that no text of theirs becomes code. */
-const WINDOWS_SCRIPT = `
-[Console]::OutputEncoding = [Text.Encoding]::UTF8
+/** The texts come in environment variables, so that none becomes code. */
+const WINDOWS_ERROR = `
 Add-Type -AssemblyName System.Windows.Forms
-$o = $env:VELMORA_DIALOG | ConvertFrom-Json
-if ($o.kind -eq 'error') { [void][Windows.Forms.MessageBox]::Show($o.message, $o.title, 'OK', 'Error'); exit }
-if ($o.kind -eq 'folder') {
-  $d = New-Object Windows.Forms.FolderBrowserDialog
-  if ($o.title) { $d.Description = $o.title }
-  if ($o.path) { $d.SelectedPath = $o.path }
-  if ($d.ShowDialog() -eq 'OK') { $d.SelectedPath }
-  exit
-}
-if ($o.kind -eq 'save') { $d = New-Object Windows.Forms.SaveFileDialog }
-else { $d = New-Object Windows.Forms.OpenFileDialog; $d.Multiselect = [bool]$o.multiple }
-if ($o.title) { $d.Title = $o.title }
-if ($o.filter) { $d.Filter = $o.filter }
-if ($o.path -and (Test-Path -LiteralPath $o.path -PathType Container)) { $d.InitialDirectory = $o.path }
-elseif ($o.path) { $d.InitialDirectory = Split-Path $o.path; $d.FileName = Split-Path $o.path -Leaf }
-if ($d.ShowDialog() -eq 'OK') { $d.FileNames }
+[void][Windows.Forms.MessageBox]::Show($env:VELMORA_MESSAGE, $env:VELMORA_TITLE, 'OK', 'Error')
 `;
 
+/** A dialog to choose a file would open behind the browser, whose window isn't ours; for folders it has no field for a path. */
 function windowsDialogs(run: RunProgram): SystemDialogs {
-  async function show(options: Record<string, unknown>): Promise<string[]> {
-    const args = ["-NoProfile", "-STA", "-Command", WINDOWS_SCRIPT];
-    const { output } = await run("powershell.exe", args, { env: { VELMORA_DIALOG: JSON.stringify(options) } });
-    return output.split(/\r?\n/).filter(Boolean);
-  }
-  const filterText = (filters: FileFilter[] = []): string =>
-    filters.map(({ name, extensions }) => `${name}|${extensions.map((type) => `*.${type}`).join(";")}`).join("|");
   return {
-    open: ({ title, defaultPath, filters, folders, multiple }) =>
-      show({ kind: folders ? "folder" : "file", title, path: defaultPath, filter: filterText(filters), multiple }),
-    save: async ({ title, defaultPath, filters }) =>
-      (await show({ kind: "save", title, path: defaultPath, filter: filterText(filters) }))[0] ?? null,
     async errorBox(title, message) {
-      await show({ kind: "error", title, message });
+      const args = ["-NoProfile", "-STA", "-Command", WINDOWS_ERROR];
+      await run("powershell.exe", args, { env: { VELMORA_TITLE: title, VELMORA_MESSAGE: message } });
     },
   };
 }

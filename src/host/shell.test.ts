@@ -1,0 +1,21 @@
+import { expect, test, vi } from "vitest";
+import { createShell } from "./shell.ts";
+
+test("Windows marks a file with a comma and blanks in one window, although Explorer ends with code 1", async () => {
+  const run = vi.fn(async () => ({ code: 1, output: "" }));
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const shell = createShell({
+    browser: { openBeside: () => false },
+    run,
+    scheme: { prefersDark: () => false, onChange: () => () => {} },
+    platform: "win32",
+  });
+  await shell.showInFolder("/a b/1,2.txt");
+  expect(run).toHaveBeenCalledExactlyOnceWith(
+    "explorer.exe",
+    ['/select,"/a b/1,2.txt"'],
+    expect.objectContaining({ verbatim: true }),
+  );
+  // Opening the folder itself as well would be a second window; here it fails, and says so.
+  expect(warn).not.toHaveBeenCalled();
+});
