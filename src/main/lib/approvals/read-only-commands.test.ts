@@ -32,6 +32,7 @@ const LOOKING = [
   'for f in *.ts; do X=$(wc -l "$f"); echo "$X"; done',
   "docker compose logs web; kubectl -n a get pods; systemctl status b; gh pr view 3; cargo tree; go version",
   "tsc --noEmit; eslint src; black --check .; crontab -l; mysql -e 'SHOW CREATE TABLE a'",
+  "tasklist; ipconfig /all; reg query HKCU; schtasks //query; icacls a.txt; winget list; net view; GREP a b",
   `awk -F '|' '$1 == "a" || $2 { print $1 " | " $2 }' a`,
 ];
 
@@ -112,6 +113,14 @@ const WRITING = [
   ],
   ...["cargo build", "go run .", "uv add a", "pytest", "tsc", "prettier --write a", "black .", "crontab a"],
   "git config --unset user.name",
+  ...[
+    "taskkill //F //IM a.exe",
+    "reg delete HKCU\\a //f",
+    "robocopy a b /MIR",
+    "schtasks /create /tn a",
+    "start x.exe",
+  ],
+  ...["icacls a /grant b:F", "winget install a", "net stop a", "RM a", "PIP install a"],
 ];
 
 test.each(LOOKING)("plan mode lets through: %s", (command) => {

@@ -83,7 +83,15 @@ const WRITING_PROGRAMS: readonly [RegExp, (args: Arguments) => boolean][] = [
   [/^find$/, findWrites],
   [/^git$/, gitWrites],
   [/^curl$/, curlSaves],
+  // Windows' own
+  [/^(start|copy|xcopy|robocopy|move|ren|del|erase|rd|md|mklink|format|subst|attrib|takeown|setx|explorer)$/, always],
+  [/^(taskkill|shutdown|msiexec|rundll32|regsvr32|regedit|mshta|[cw]script|diskpart|bcdedit|netsh|wmic|wsl)$/, always],
+  [/^(reg|schtasks|sc|net|winget|choco|scoop)$/, ([command = ""]) => !WINDOWS_LOOKS.test(command)],
+  [/^icacls$/, (args) => args.length > 1],
 ];
+
+/** Git Bash hands on a "/" at the beginning only when it is doubled. */
+const WINDOWS_LOOKS = /^(\/{0,2}(query|\?)|queryex|qc|compare|view|statistics|list|search|show|info)$/i;
 
 /** Words that stand before the program that is really run, with their own options that take a value. */
 const WRAPPERS: Partial<Record<string, RegExp>> = {
@@ -118,7 +126,10 @@ function writes(words: Arguments): boolean {
   // Nobody knows what a program does that is not one of the system's, or that only the shell can name.
   if (/[/\\]/.test(program) && !SYSTEM_FOLDER.test(program)) return true;
   if (program.includes("$") && !OWN_TOOL.test(program)) return true;
-  const name = program.replace(/^.*[/\\](?=.)/, "").replace(/\.exe$/i, "");
+  const given = program.replace(/^.*[/\\](?=.)/, "").replace(/\.exe$/i, "");
+  // Windows and macOS find a program by either spelling; the patterns above know only the usual one.
+  const name = given.toLowerCase();
+  if (name !== given && WRITING_PATTERNS.some((pattern) => pattern.test([name, ...args].join(" ")))) return true;
   return WRITING_PROGRAMS.some(([pattern, mayWrite]) => pattern.test(name) && mayWrite(args));
 }
 
