@@ -19,6 +19,8 @@ const FLAGS = [
   "--disable-renderer-backgrounding",
   "--disable-backgrounding-occluded-windows",
   "--disable-blink-features=AutomationControlled",
+  // On Windows a browser that an administrator starts would start itself anew with fewer rights, and lose its pipes.
+  "--do-not-de-elevate",
 ];
 /**
  * A process of its own for the network keeps every first page waiting until it has started. Without that process, fresh sign-ins
