@@ -5,8 +5,11 @@ export function hostOf({ baseUrl }: Pick<Provider, "baseUrl">): string {
   return new URL(baseUrl).host;
 }
 
+/** Shorter ones are placeholders for local models, such as "ollama", and stand in ordinary words. */
+const SHORTEST_SECRET = 8;
+
 export function withoutKey({ apiKey }: Pick<Provider, "apiKey">, text: string): string {
-  return apiKey ? text.replaceAll(apiKey, "[REDACTED]") : text;
+  return apiKey.length >= SHORTEST_SECRET ? text.replaceAll(apiKey, "[REDACTED]") : text;
 }
 
 /** Why a request got no answer, in a word where the system has one. */
