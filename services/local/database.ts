@@ -157,6 +157,9 @@ const ORDERS_TABLE = `
   ) STRICT;
 `;
 
+/** An older program can do without it, and still opens the file: so it is no new version of the format. */
+const FIRST_ORIGIN_TABLE = "CREATE TABLE IF NOT EXISTS first_origin (origin TEXT NOT NULL) STRICT;";
+
 /** What each version of the format has added. */
 const FORMAT = [FIRST_TABLES, MEDIA_TABLE, MEMORY_TABLES, REPORTS_TABLE, ORDERS_TABLE];
 
@@ -197,6 +200,13 @@ export class Database {
     if (version === FORMAT.length) return;
     const missing = FORMAT.slice(version).join("");
     this.change(() => this.#db.exec(`${missing} PRAGMA user_version = ${FORMAT.length};`));
+  }
+
+  /** The address at which these accounts were served first: their data folders are named after it for good. */
+  firstOrigin(present: string): string {
+    this.#db.exec(FIRST_ORIGIN_TABLE);
+    this.run("INSERT INTO first_origin SELECT ? WHERE NOT EXISTS (SELECT * FROM first_origin)", present);
+    return this.row<{ origin: string }>("SELECT origin FROM first_origin")!.origin;
   }
 
   row<Row>(sql: string, ...values: (string | number)[]): Row | undefined {

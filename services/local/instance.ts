@@ -1,6 +1,6 @@
-// Keeps the service on one port for good, because the folder of an account's data is named after the service's address.
-// If another program sits on that port, the service must not move elsewhere, and nobody may send it a saved login: so a
-// running service proves with a key that only this data folder holds that it is the same one.
+// Keeps the service on one port, because saved logins belong to the service's address. If another program sits on that port,
+// the service must not move elsewhere by itself, and nobody may send it a saved login: so a running service proves with a
+// key that only this data folder holds that it is the same one. A person may choose another port in "service.json".
 import { createHmac, randomBytes, randomInt, timingSafeEqual } from "node:crypto";
 import { existsSync, linkSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { Agent, get, type Server } from "node:http";
@@ -52,7 +52,7 @@ export async function listenAsInstance(server: Server, dataDir: string): Promise
         continue;
       }
       throw new Error(
-        `端口 ${known.port} 被其他程序占用，本机服务无法启动。请关闭占用该端口的程序后重试（端口记录在 ${file}）。`,
+        `端口 ${known.port} 被其他程序占用，本机服务无法启动。请关闭占用该端口的程序后重试；或者在 ${file} 中把 port 改成另一个端口，账号和数据不变，只需重新登录。`,
       );
     }
   }
@@ -60,14 +60,14 @@ export async function listenAsInstance(server: Server, dataDir: string): Promise
 
 const copyOf = (file: string) => `${file}.bak`;
 
-/** The port is all that leads to the accounts' data, so a record that is damaged or gone comes back from its copy. */
+/** Every login hangs on the port, so a record that is damaged or gone comes back from its copy. */
 function readInstance(file: string): Instance | undefined {
   const [main, copy] = [readRecord(file), readRecord(copyOf(file))];
   const instance = [main, copy].find((record) => typeof record === "object");
   if (!instance) {
     if (!main && !copy) return undefined;
     throw new Error(
-      `无法读取本机服务的端口记录 ${file}。请从备份恢复这个文件；或者删除它和 ${copyOf(file)}，账号会保留，但会从一个空的数据文件夹开始。`,
+      `无法读取本机服务的端口记录 ${file}。请从备份恢复这个文件；或者删除它和 ${copyOf(file)}，账号和数据会保留，只需重新登录。`,
     );
   }
   for (const [path, record] of [[file, main] as const, [copyOf(file), copy] as const]) {

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import * as z from "zod";
@@ -110,6 +110,21 @@ describe("the start", () => {
     await desktop.refreshPersonalModels();
     expect(channelManager.listChannels().map(({ id }) => id)).toEqual(before.map(({ id }) => id));
     expect(channelManager.listChannels().map(({ enabled }) => enabled)).toEqual([true, true, false]);
+  });
+
+  test("when the service has moved to another port, the account finds its data and its models again", async () => {
+    await registerIn(service.account());
+    await start();
+    const folder = getConfigDir();
+    const [before] = channelManager.listChannels();
+    await service.stop();
+    for (const name of ["service.json", "service.json.bak"]) rmSync(join(service.root, "local-service", name));
+    await service.start();
+    vi.stubEnv("VELMORA_PERSONAL_API_URL", service.origin);
+    await service.account().login("login", "lin", PASSWORD);
+    await start();
+    expect(getConfigDir()).toBe(folder);
+    await credentials.releaseChannelRuntimeApiKey(await credentials.resolveChannelRuntimeApiKey(before!.id, "s1"));
   });
 
   test("without a login, or with one that can't be used, the program starts signed out and says why", async () => {

@@ -95,9 +95,8 @@ async function openDesktop(dataRoot: string, services: PersonalDesktopServices):
   });
 
   services.updatePersonalStartupStatus("正在准备你的工作空间…");
-  const folder = account.user
-    ? join(dataRoot, "accounts", accountScope(account.origin, account.user.id), "desktop")
-    : join(dataRoot, "signed-out");
+  const scope = account.user && accountScope(account.user.data_origin ?? account.origin, account.user.id);
+  const folder = scope ? join(dataRoot, "accounts", scope, "desktop") : join(dataRoot, "signed-out");
   moveStoresTo(folder);
 
   const authorize: ModelAuthorizer = (...use) => authorizeChannel(account, channels, ...use);
@@ -106,11 +105,11 @@ async function openDesktop(dataRoot: string, services: PersonalDesktopServices):
   channels.setPersonalRuntimeReleaser((credential) => account.release(credential));
   services.setOfficialModelAuthorizer(authorize);
 
-  if (account.user) {
+  if (account.user && scope) {
     openMemory(account, folder);
     await initializeUsageRecords(join(folder, "usage-records"), {
       accountId: account.user.id,
-      accountScope: accountScope(account.origin, account.user.id),
+      accountScope: scope,
       appVersion: services.version,
       platform: process.platform,
     }).catch((error) => {

@@ -17,7 +17,7 @@ export interface ChannelStore {
   getChannelById(channelId: string): ModelChannel | undefined;
   createChannel(input: ChannelCreateInput, metadata: OfficialCloudMetadata): ModelChannel;
   updateChannel(channelId: string, input: ChannelUpdateInput): ModelChannel;
-  refreshOfficialChannel(channelId: string, metadata: OfficialCloudMetadata, modelName: string): void;
+  refreshOfficialChannel(channelId: string, metadata: OfficialCloudMetadata, modelName: string, baseUrl: string): void;
 }
 
 /** Stored in place of a key: each use gets a work credential of its own. */
@@ -51,7 +51,7 @@ export function syncModelChannels(
       store.createChannel(newChannel(model, gateway), metadata);
       continue;
     }
-    store.refreshOfficialChannel(channel.id, metadata, model.name);
+    store.refreshOfficialChannel(channel.id, metadata, model.name, gateway);
     if (!channel.enabled) store.updateChannel(channel.id, { enabled: true });
   }
 }

@@ -25,7 +25,7 @@ export async function openPersonalService() {
     await service?.close();
     rmSync(root, { recursive: true, force: true });
   });
-  const { origin } = service;
+  let { origin } = service;
   const host = createFakeHost();
   const file = join(root, "account.v1.enc");
 
@@ -43,7 +43,10 @@ export async function openPersonalService() {
 
   return {
     root,
-    origin,
+    /** Another one after a start on another port. */
+    get origin() {
+      return origin;
+    },
     host,
     file,
     control,
@@ -53,6 +56,7 @@ export async function openPersonalService() {
     },
     start: async () => {
       service = await start();
+      ({ origin } = service);
     },
     requests: async (path = ""): Promise<TestRequest[]> => {
       const { requests } = await control("GET", "requests");

@@ -56,7 +56,8 @@ export interface Accounts {
   forgetFailures(): void;
 }
 
-export function createAccounts(db: Database, logins: Logins, log: Log): Accounts {
+/** `dataOrigin` names the accounts' data folders. */
+export function createAccounts(db: Database, logins: Logins, log: Log, dataOrigin: string): Accounts {
   const codes = new EmailCodes();
   const passwords = new PasswordCheck();
 
@@ -69,6 +70,15 @@ export function createAccounts(db: Database, logins: Logins, log: Log): Accounts
       db.run("UPDATE accounts SET password = ? WHERE id = ?", password, accountId);
       logins.closeAll(accountId);
     });
+
+  const publicUser = ({ id, username, display_name, email: address, email_verified }: Account) => ({
+    id,
+    username,
+    display_name,
+    email: address,
+    email_verified: Boolean(email_verified),
+    data_origin: dataOrigin,
+  });
 
   const refuseTakenEmail = (address: string) => {
     if (findBy("email", address)) throw new ServiceError(409, "该邮箱已注册，请直接登录");
@@ -197,8 +207,4 @@ export function createAccounts(db: Database, logins: Logins, log: Log): Accounts
       codes.forgetFailures();
     },
   };
-}
-
-function publicUser({ id, username, display_name, email: address, email_verified }: Account) {
-  return { id, username, display_name, email: address, email_verified: Boolean(email_verified) };
 }

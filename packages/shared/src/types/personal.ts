@@ -9,6 +9,8 @@ export interface PersonalUser {
   display_name?: string;
   email?: string;
   email_verified?: boolean;
+  /** The service's address when the account was made. Its data folder is named after that one, wherever the service is now. */
+  data_origin?: string;
 }
 
 /** The protocols that a model can be asked in. */

@@ -75,13 +75,16 @@ describe("official channels", () => {
   test("take over new metadata of the same key, and are not written for the same metadata", () => {
     const { id } = createChannel(channelInput(), officialCloud());
     const before = readChannelFile();
-    refreshOfficialChannel(id, officialCloud(), "One");
+    const { baseUrl } = channelInput();
+    refreshOfficialChannel(id, officialCloud(), "One", baseUrl);
     expect(readChannelFile()).toBe(before);
 
-    refreshOfficialChannel(id, officialCloud({ maxTokens: 5 }), "Two");
+    refreshOfficialChannel(id, officialCloud({ maxTokens: 5 }), "Two", baseUrl);
     expect(getChannelById(id)).toMatchObject({ officialCloud: { maxTokens: 5 }, models: [{ name: "Two" }] });
     for (const other of [{ ownerId: "8" }, { keyId: "key-2" }]) {
-      expect(() => refreshOfficialChannel(id, officialCloud(other), "One")).toThrow("官方连接身份已变化，请刷新");
+      expect(() => refreshOfficialChannel(id, officialCloud(other), "One", baseUrl)).toThrow(
+        "官方连接身份已变化，请刷新",
+      );
     }
   });
 });

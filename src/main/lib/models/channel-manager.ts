@@ -66,17 +66,23 @@ export function updateChannel(channelId: string, input: ChannelUpdateInput): Mod
   return channel;
 }
 
-/** Takes over what the cloud now says about the model. Without a change, nothing is written. */
-export function refreshOfficialChannel(channelId: string, metadata: OfficialCloudMetadata, modelName: string): void {
+/** Takes over what the cloud now says about the model, and where it is asked. Without a change, nothing is written. */
+export function refreshOfficialChannel(
+  channelId: string,
+  metadata: OfficialCloudMetadata,
+  modelName: string,
+  baseUrl: string,
+): void {
   const config = readConfigForChange();
   const channel = config.channels.find((candidate) => candidate.id === channelId);
   const stored = channel?.officialCloud;
   if (!channel || !stored || stored.ownerId !== metadata.ownerId || stored.keyId !== metadata.keyId) {
     throw new Error("官方连接身份已变化，请刷新");
   }
-  const isSame = JSON.stringify(stored) === JSON.stringify(metadata);
+  const isSame = JSON.stringify(stored) === JSON.stringify(metadata) && channel.baseUrl === baseUrl;
   if (isSame && channel.models.every((model) => model.name === modelName)) return;
   channel.officialCloud = metadata;
+  channel.baseUrl = baseUrl;
   channel.models = channel.models.map((model) => ({ ...model, name: modelName }));
   channel.updatedAt = Date.now();
   writeConfig(config);
