@@ -224,7 +224,7 @@ story("failures lose nothing, and the person decides what the model is told", as
   const before = await chat.stored();
   await app.service.fail({ path: "/api/model-cloud/work-items", method: "POST", status: 403 });
   await form.press("Enter");
-  await chat.drawer.getByRole("alert").getByText("解密 API Key 失败").waitFor();
+  await chat.drawer.getByRole("alert").getByText("请检查登录状态").waitFor();
   await chat.hears("好的");
   expect([await form.inputValue(), await chat.stored()]).toEqual(["换个问法", before]);
   await moment("chat-edit");

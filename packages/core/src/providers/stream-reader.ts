@@ -35,10 +35,13 @@ const RETRIED_STATUSES = [408, 425, 429];
 export class HTTPError extends Error {
   override readonly name = "HTTPError";
   readonly status: number;
+  /** The provider's answer, without keys. */
+  readonly body: string;
 
-  constructor(message: string, status: number) {
-    super(message);
+  constructor(providerType: string, status: number, body: string) {
+    super(`${providerType} API 错误 (${status}): ${body.slice(0, 300)}`);
     this.status = status;
+    this.body = body;
   }
 }
 
@@ -77,8 +80,7 @@ export async function runStreamAttempt(options: StreamSSEOptions): Promise<Provi
   const response = await sendRequest(options);
   if (!response.ok) {
     const text = await response.text().catch(() => "");
-    const excerpt = redactApiKeys(text.slice(0, 300));
-    throw new HTTPError(`${adapter.providerType} API 错误 (${response.status}): ${excerpt}`, response.status);
+    throw new HTTPError(adapter.providerType, response.status, redactApiKeys(text));
   }
   if (!response.body) throw new Error("响应体为空");
 

@@ -69,9 +69,15 @@ test.for<[how: string, step: ScriptedStep, end: string, reply: object | undefine
   ["blank", { thinking: "想", text: " " }, "complete", undefined],
   [
     "refused",
-    { status: 400, body: {} },
+    { status: 400, body: { error: { message: "温度太高" } } },
     "error",
-    { content: "", stopped: true, error: expect.stringContaining("400") },
+    { content: "", stopped: true, error: "请求无效: 温度太高" },
+  ],
+  [
+    "not paid for",
+    { status: 402, body: { error: { message: "Insufficient Balance" } } },
+    "error",
+    { content: "", stopped: true, error: expect.stringContaining("个人可用额度不足") },
   ],
   [
     "broken off",

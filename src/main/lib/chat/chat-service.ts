@@ -3,12 +3,12 @@ import { randomUUID } from "node:crypto";
 import type { ChatEvents } from "@velmora/shared/channels/chat.ts";
 import type { ChatSendInput, ChatToolActivity, ConversationMessage } from "@velmora/shared/types/chat.ts";
 import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
-import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { Page } from "../../../host/host.ts";
 import { listChannels } from "../models/channel-manager.ts";
 import { among, appendMessage, storeUserMessage } from "./conversation-messages.ts";
 import { filterHistory } from "./history.ts";
 import { obtainReplyCredential, type ReplyCredential } from "./reply-credential.ts";
+import { explainReplyFailure, withoutChannel, withoutCredential } from "./reply-failure.ts";
 import { type ReplyListener, writeReply } from "./reply-rounds.ts";
 import type { ReplySignals } from "./running-replies.ts";
 
@@ -31,7 +31,7 @@ export async function sendMessage(
   const refuse = (error: string) => tell("chat:stream:error", { error });
 
   const channel = listChannels().find(({ id }) => id === channelId);
-  if (!channel) return refuse("渠道不存在");
+  if (!channel) return refuse(withoutChannel());
   const subscription = SUBSCRIPTIONS[channel.provider];
   if (subscription) return refuse(`Chat 模式暂不支持 ${subscription}，请切换到 Agent 模式使用。`);
   let credential: ReplyCredential;
@@ -39,7 +39,7 @@ export async function sendMessage(
     credential = await obtainReplyCredential(channelId, conversationId);
   } catch (error) {
     console.error("[聊天服务] 获取模型凭据失败:", error);
-    return refuse("解密 API Key 失败");
+    return refuse(withoutCredential(error));
   }
 
   try {
@@ -96,7 +96,7 @@ async function answer(
     tell("chat:stream:complete", { model, ...(content.trim() && { messageId: store(end) }) });
   } catch (failure) {
     console.error(`[聊天服务] 回复失败 (${conversationId}):`, failure);
-    const error = errorMessage(failure, "未知错误");
+    const error = explainReplyFailure(failure);
     try {
       store({ stopped: true, error });
     } catch {

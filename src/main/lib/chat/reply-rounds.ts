@@ -11,6 +11,7 @@ import { createMediaPayloadTransformer } from "../media/media-links.ts";
 import { runWithModelRoute } from "../sessions/title-request.ts";
 import { enrichHistoryWithDocuments, enrichMessageWithDocuments, getImageAttachmentData } from "./history.ts";
 import type { ReplyCredential } from "./reply-credential.ts";
+import { ModelFailure } from "./reply-failure.ts";
 import type { ReplySignals } from "./running-replies.ts";
 
 const MAX_TOOL_ROUNDS = 999;
@@ -58,7 +59,9 @@ export async function writeReply(order: ReplyOrder): Promise<void> {
         const media = { baseUrl: channel.baseUrl, apiKey, sessionId: conversationId, signal };
         request.body = JSON.stringify(await createMediaPayloadTransformer(media)(JSON.parse(request.body)));
       }
-      return streamSSE({ request, adapter, signal, onEvent: forwardTo(listener) });
+      return streamSSE({ request, adapter, signal, onEvent: forwardTo(listener) }).catch((error) => {
+        throw new ModelFailure(error);
+      });
     });
   }
 

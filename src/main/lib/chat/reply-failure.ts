@@ -1,0 +1,28 @@
+// Why there is no reply, in the words that works use for the same.
+import { HTTPError } from "@velmora/core/providers/stream-reader.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { preflightErrors } from "../orchestrator/run-stages/preflight-errors.ts";
+import { engineFailure, preflightFailure } from "../orchestrator/run-stages/run-failures.ts";
+import { explainLackOfRoom } from "../storage/write-failure.ts";
+
+/** The request to the model has failed, and the message says so to the person. */
+export class ModelFailure extends Error {
+  constructor(cause: unknown) {
+    const said = cause instanceof HTTPError ? `${cause.status} ${cause.body}` : errorMessage(cause);
+    const { code, text } = engineFailure({
+      type: "assistant",
+      message: { content: [{ type: "text", text: said }] },
+      parent_tool_use_id: null,
+      error: { message: said, errorType: "unknown_error" },
+    });
+    super(code === "unknown_error" ? said : text, { cause });
+  }
+}
+
+export const withoutChannel = (): string => preflightFailure(preflightErrors.channelNotFound()).text;
+
+export const withoutCredential = (cause: unknown): string =>
+  preflightFailure(preflightErrors.notAuthorized(cause)).text;
+
+export const explainReplyFailure = (failure: unknown): string =>
+  explainLackOfRoom(failure) ?? errorMessage(failure, "未知错误");
