@@ -2,6 +2,12 @@
 import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
 import type { TypedErrorAction, TypedErrorActionKind } from "@velmora/shared/types/typed-error.ts";
 import {
+  CONTEXT_FULL_CODE,
+  isTransientFailure,
+  sayPlainly,
+  TRANSIENT_FAILURE_TEXT,
+} from "@velmora/shared/utils/errors/plain-failure.ts";
+import {
   isThinkingSignatureError,
   THINKING_SIGNATURE_ERROR_CODE,
   THINKING_SIGNATURE_ERROR_MESSAGE,
@@ -9,11 +15,7 @@ import {
 } from "@velmora/shared/utils/errors/thinking-signature.ts";
 
 export const CONTENT_REVIEW_CODE = "content_review_required";
-const CONTEXT_FULL_CODE = "prompt_too_long";
 const UNKNOWN_ERROR = "未知错误";
-
-/** These pass by themselves: another attempt or another model helps. */
-const TRANSIENT_CODES = ["service_error", "service_unavailable", "provider_error", "network_error", "rate_limited"];
 
 export type RecoveryAction = Pick<TypedErrorAction, "label" | "action" | "payload"> & { tooltip?: string };
 
@@ -42,13 +44,13 @@ export function describeFailure(message: SDKAssistantMessage, offered: RecoveryK
   const ownActions = Array.isArray(message._errorActions) ? message._errorActions : [];
   const isSignature = code === THINKING_SIGNATURE_ERROR_CODE || isThinkingSignatureError(raw);
 
-  if (!isSignature && code && TRANSIENT_CODES.includes(code)) {
+  if (!isSignature && isTransientFailure(code)) {
     const compactions = ownActions.filter(({ action }) => action === "compact");
     return {
       code,
       raw,
       title: "这项工作暂时停在这里",
-      text: "已完成的内容已保留。可以继续尝试，或切换模型后继续。",
+      text: TRANSIENT_FAILURE_TEXT,
       isTransient: true,
       details: [...new Set([raw, ...ownDetails])],
       actions: offer([
@@ -71,13 +73,6 @@ export function describeFailure(message: SDKAssistantMessage, offered: RecoveryK
     details: plainWords ? [...new Set([raw, ...ownDetails])] : ownDetails,
     actions: hasWayOn ? actions : [...actions, ...offer(defaultActions(code, isSignature))],
   };
-}
-
-/** For failures whose own words tell a person nothing. */
-function sayPlainly(code: string | undefined, raw: string): string | undefined {
-  if (code === CONTEXT_FULL_CODE) return "当前对话已经超出模型的上下文。";
-  if (raw.startsWith("Agent runtime exited")) return "执行这项工作的进程意外退出了，已完成的步骤都已保留。";
-  return undefined;
 }
 
 const CONTINUE_ELSEWHERE: RecoveryAction = {

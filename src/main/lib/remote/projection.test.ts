@@ -24,6 +24,7 @@ test("a transcript is folded into items, without what is not for the reader", ()
       { type: "tool_use", id: "t", name: "Read", input },
     ]),
     line("assistant", "a", "整句"),
+    line("assistant", "f", "Agent runtime exited (code=9)", { _errorCode: "process_exit" }),
     line("user", "r", [ended("t", "错".repeat(20_001)), ended("unknown", "无")]),
   ]);
   expect(items).toEqual([
@@ -40,6 +41,7 @@ test("a transcript is folded into items, without what is not for the reader", ()
       isError: true,
       output: `${"错".repeat(20_000)}\n…内容较长，请在电脑上查看完整详情。`,
     },
+    { id: "assistant:f", kind: "assistant", text: "执行这项工作的进程意外退出了，已完成的步骤都已保留。" },
   ]);
 });
 

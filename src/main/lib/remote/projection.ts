@@ -9,6 +9,7 @@ import type {
 } from "@velmora/shared/types/remote-control.ts";
 import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
+import { describeInOneText } from "@velmora/shared/utils/errors/plain-failure.ts";
 import { stripProviderMeta } from "@velmora/shared/utils/errors/provider-errors.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 
@@ -120,7 +121,8 @@ function projectMessage(message: SDKMessage): RemoteEvent[] {
       ? [{ type: "item", item: toolItem(block.id, block.name, block.input) }]
       : [],
   );
-  return [...said("thinking", thinking), ...said("assistant", stripProviderMeta(textOf(blocks))), ...calls];
+  const text = message._errorCode ? describeInOneText(message) : stripProviderMeta(textOf(blocks));
+  return [...said("thinking", thinking), ...said("assistant", text), ...calls];
 }
 
 /** What the person has sent, without what the program has put around it for the model. Files are named. */

@@ -2,13 +2,8 @@
 // whoever started it. A step that fails is logged, and the next ones still run.
 import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
-import {
-  emptyReplyFailure,
-  engineFailure,
-  executionFailure,
-  PROMPT_TOO_LONG_CODE,
-  type RunFailure,
-} from "./run-failures.ts";
+import { CONTEXT_FULL_CODE } from "@velmora/shared/utils/errors/plain-failure.ts";
+import { emptyReplyFailure, engineFailure, executionFailure, type RunFailure } from "./run-failures.ts";
 import { type LoopContext, publishMessage, type QueryOutcome } from "./run-loop.ts";
 import type { OrchestratorNeeds, RunCompletionDetails, RunOrder, RunRegistry } from "./run-order.ts";
 
@@ -101,7 +96,7 @@ export class RunEnding {
     attempt("保存部分执行结果", () => run.save());
     if (failure) attempt("保存错误消息", () => sessions.appendSDKMessages(sessionId, [failure.record]));
     // A conversation that is too long can't be taken up again; the next message brings the recent history along.
-    const forgotten = failure?.code === PROMPT_TOO_LONG_CODE ? { sdkSessionId: undefined } : {};
+    const forgotten = failure?.code === CONTEXT_FULL_CODE ? { sdkSessionId: undefined } : {};
     if (!this.#isDeleting()) {
       attempt("更新会话状态", () => sessions.updateAgentSessionMeta(sessionId, { ...changes, ...forgotten }));
     }

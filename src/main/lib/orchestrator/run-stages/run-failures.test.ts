@@ -32,3 +32,16 @@ test.each([
 ])("a refused connection to the model is told with the way out: %s", (refusal, text) => {
   expect(preflightErrors.notAuthorized(new Error(refusal)).message).toContain(text);
 });
+
+test.each([
+  [executionFailure, "Agent runtime exited (code=null)", "执行这项工作的进程意外退出了，已完成的步骤都已保留。"],
+  [engineFailure, "terminated", "网络异常：已完成的内容已保留。可以继续尝试，或切换模型后继续。"],
+  [engineFailure, "prompt is too long: 9 > 8", "当前对话已经超出模型的上下文。"],
+])("whoever waits outside the desktop reads plain words, the record keeps the others", (fail, message, told) => {
+  const failure =
+    fail === engineFailure
+      ? engineFailure(answer("", { error: { message, errorType: "" } }) as Parameters<typeof engineFailure>[0])
+      : executionFailure(new Error(message));
+  expect(failure.text).toBe(told);
+  expect(JSON.stringify(failure.record)).toContain(message);
+});

@@ -8,6 +8,13 @@ import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isPromptTooLongError } from "@velmora/shared/utils/errors/error-patterns.ts";
 import { friendlyErrorMessage } from "@velmora/shared/utils/errors/friendly-error.ts";
 import {
+  CONTEXT_FULL_CODE,
+  describeInOneText,
+  isTransientFailure,
+  PROCESS_EXIT_CODE,
+  tellsOfProcessExit,
+} from "@velmora/shared/utils/errors/plain-failure.ts";
+import {
   providerMessage,
   stripProviderMeta,
   withoutProviderName,
@@ -26,22 +33,11 @@ const CONTENT_GUARD_CODES: readonly string[] = [
   "upstream_auth_failed",
   "upstream_content_rejected",
 ];
-/** Of these the user also gets the provider's own words. */
-const CODES_WITH_ORIGINAL_ERROR: readonly string[] = [
-  "service_error",
-  "service_unavailable",
-  "provider_error",
-  "network_error",
-  "rate_limited",
-];
-
-/** What the session loses with an error: a conversation that is too long can't be taken up again. */
-export const PROMPT_TOO_LONG_CODE = "prompt_too_long";
 
 export interface RunFailure {
   record: SDKAssistantMessage;
   code: string;
-  /** What is shown, and told to whoever waits for the run. */
+  /** What whoever waits for the run is told. */
   text: string;
 }
 
@@ -67,7 +63,7 @@ function createFailure({ code, text, message = text, errorType = code, ...shown 
     _errorActions: shown.actions,
     _contentReview: shown.contentReview,
   };
-  return { record, code, text };
+  return { record, code, text: describeInOneText(record) };
 }
 
 /** An error that was found before the run could begin. */
@@ -79,11 +75,12 @@ export function preflightFailure(error: TypedError): RunFailure {
 export function engineFailure({ error, _channelModelId, _channelProvider }: SDKAssistantMessage): RunFailure {
   const failure = withoutProviderName(error?.message?.trim() || "Unknown error");
   const sentence = providerMessage(failure);
-  const code = isPromptTooLongError(failure) ? PROMPT_TOO_LONG_CODE : error?.errorType || "unknown_error";
+  const code = isPromptTooLongError(failure) ? CONTEXT_FULL_CODE : error?.errorType || "unknown_error";
   const typed = mapSDKErrorToTypedError(code, friendlyErrorMessage(sentence), failure);
   const details = [
     ...(typed.details ?? []),
-    ...(CODES_WITH_ORIGINAL_ERROR.includes(typed.code) || (sentence !== failure && typed.originalError)
+    // Of what passes by itself the user also gets the provider's own words.
+    ...(isTransientFailure(typed.code) || (sentence !== failure && typed.originalError)
       ? [typed.originalError ?? typed.message]
       : []),
   ].map((detail) => stripProviderMeta(detail));
@@ -107,7 +104,7 @@ export function executionFailure(error: unknown): RunFailure {
   const text = explainLackOfRoom(error) ?? friendlyErrorMessage(raw || "未知错误");
   if (isPromptTooLongError(text, stack)) {
     return createFailure({
-      code: PROMPT_TOO_LONG_CODE,
+      code: CONTEXT_FULL_CODE,
       title: "上下文过长",
       text: "上下文过长：当前对话的上下文已超出模型限制，请压缩上下文或开启新会话",
     });
@@ -123,7 +120,8 @@ export function executionFailure(error: unknown): RunFailure {
       ],
     });
   }
-  return createFailure({ code: "unknown_error", title: "执行错误", text });
+  const code = tellsOfProcessExit(raw) ? PROCESS_EXIT_CODE : "unknown_error";
+  return createFailure({ code, title: "执行错误", text });
 }
 
 /** A run that ended without anything to show. */
