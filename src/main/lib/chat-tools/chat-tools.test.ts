@@ -38,6 +38,21 @@ test("the choice of a request decides, else the stored states; the search comes 
   expect([onDisk().includes("web-search"), onDisk().includes("written")]).toEqual([false, true]);
 });
 
+test("a field of the wrong kind leaves the tool usable, and so every chat", () => {
+  const params = [{ name: "id", type: "string", description: {}, required: true, enum: "one" }, { type: "string" }];
+  const customTools = [{ ...ORDERS, description: 7, systemPromptAppend: {}, params }];
+  writeFileSync(getChatToolsConfigPath(), JSON.stringify({ customTools }));
+  expect(getEnabledTools(["orders"], { officialCloud: false })).toEqual({
+    tools: [
+      {
+        name: "orders",
+        description: "",
+        parameters: { type: "object", properties: { id: { type: "string" } }, required: ["id"] },
+      },
+    ],
+  });
+});
+
 test("secrets reach no page, and a page that saves what it got keeps them", () => {
   writeFileSync(getChatToolsConfigPath(), JSON.stringify({ toolCredentials: { orders: { old: "plain-one" } } }));
   settings.addCustomTool(ORDERS);

@@ -1,9 +1,10 @@
 // Which chat tools are switched on, and the person's own ones, in "chat-tools.json". The file holds keys, so it is private. It
 // is read afresh each time: the skill "tool-builder" writes it too.
-import type { ChatToolMeta, ChatToolState } from "@velmora/shared/types/chat.ts";
+import type { ChatToolMeta, ChatToolParameter, ChatToolState } from "@velmora/shared/types/chat.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { lazySafeStorage } from "../models/safe-storage.ts";
 import { getChatToolsConfigPath } from "../storage/config-paths.ts";
+import { defineFields } from "../storage/record-fields.ts";
 import { readJsonFileForUpdate, readJsonFileOrFail, writeJsonFileAtomic } from "../storage/safe-file.ts";
 
 const PRIVATE = 0o600;
@@ -11,6 +12,20 @@ const PRIVATE = 0o600;
 const LEGACY_ID = "web-search";
 
 type Fields = Record<string, string>;
+
+const TOOL_FIELDS = defineFields<ChatToolMeta>("Chat 工具", {
+  text: ["description", "icon", "category", "executorType", "systemPromptAppend"],
+  record: ["httpConfig"],
+});
+const PARAMETER_FIELDS = defineFields<ChatToolParameter>("Chat 工具参数", {
+  text: ["name", "type", "description"],
+  flag: ["required"],
+  texts: ["enum"],
+});
+const REQUEST_FIELDS = defineFields<NonNullable<ChatToolMeta["httpConfig"]>>("Chat 工具请求", {
+  text: ["urlTemplate", "method", "bodyTemplate", "resultPath"],
+  record: ["headers"],
+});
 
 export interface ChatToolsConfig {
   /** A tool without a state is switched off. */
@@ -135,12 +150,24 @@ function readConfig(read: typeof readJsonFileForUpdate): ChatToolsConfig {
   return complete(read<ChatToolsConfig>(getChatToolsConfigPath(), { mode: PRIVATE, accepts: isConfig }) ?? {});
 }
 
+/** One field of the wrong kind would make the provider refuse every chat. */
+function soundTool(stored: ChatToolMeta): ChatToolMeta {
+  if (!isToolMeta(stored)) return stored;
+  const { params, httpConfig, ...tool } = TOOL_FIELDS.dropBad(stored);
+  return {
+    ...tool,
+    description: tool.description ?? "",
+    ...(params && { params: params.map(PARAMETER_FIELDS.dropBad).filter(({ name }) => name) }),
+    ...(httpConfig && { httpConfig: REQUEST_FIELDS.dropBad(httpConfig) }),
+  } as ChatToolMeta;
+}
+
 function complete(stored: Partial<ChatToolsConfig>): ChatToolsConfig {
   const { toolStates, toolCredentials = {}, customTools = [] } = stored;
   return {
     ...stored,
     toolStates: { "agent-mode-recommend": { enabled: true }, ...toolStates },
     toolCredentials,
-    customTools,
+    customTools: customTools.map(soundTool),
   };
 }

@@ -4,6 +4,7 @@ import type { ConversationMeta } from "@velmora/shared/types/chat.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getConversationsDir, getConversationsIndexPath } from "../storage/config-paths.ts";
 import { rebuildList } from "../storage/lost-records.ts";
+import { defineFields } from "../storage/record-fields.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 
 const INDEX_VERSION = 1;
@@ -13,8 +14,15 @@ interface ConversationIndex {
   conversations: ConversationMeta[];
 }
 
-const isConversation = (value: unknown) =>
-  isRecord(value) && [value.id, value.title].every((text) => typeof text === "string");
+const FIELDS = defineFields<ConversationMeta>("对话", {
+  text: ["title", "modelId", "channelId", "sessionId"],
+  number: ["createdAt", "updatedAt"],
+  flag: ["pinned", "archived"],
+  texts: ["contextDividers"],
+});
+const NEW_TITLE = "新对话";
+
+const isConversation = (value: unknown) => isRecord(value) && typeof value.id === "string";
 
 const isIndex = (value: unknown) =>
   isRecord(value) && Array.isArray(value.conversations) && value.conversations.every(isConversation);
@@ -28,7 +36,20 @@ const READING = {
 
 /** In the order of their creation. */
 export function readConversations(): ConversationMeta[] {
-  return readJsonFileSafe(getConversationsIndexPath(), READING)?.conversations ?? [];
+  return soundConversations(readJsonFileSafe(getConversationsIndexPath(), READING));
+}
+
+function soundConversations(index: ConversationIndex | null): ConversationMeta[] {
+  return (index?.conversations ?? []).map((stored) => {
+    const meta = FIELDS.dropBad(stored);
+    const { title, createdAt, updatedAt } = meta;
+    return {
+      ...meta,
+      title: title ?? NEW_TITLE,
+      createdAt: createdAt ?? updatedAt ?? 0,
+      updatedAt: updatedAt ?? createdAt ?? 0,
+    };
+  });
 }
 
 /** The one that was changed last comes first. */
@@ -36,9 +57,16 @@ export function listConversations(): ConversationMeta[] {
   return readConversations().sort((a, b) => b.updatedAt - a.updatedAt);
 }
 
-export function createConversation(title?: string, modelId?: string, channelId?: string): ConversationMeta {
+export function createConversation(
+  title?: string,
+  modelId?: string,
+  channelId?: string,
+  sessionId?: string,
+): ConversationMeta {
   const now = Date.now();
-  const meta = { id: randomUUID(), title: title || "新对话", modelId, channelId, createdAt: now, updatedAt: now };
+  const times = { createdAt: now, updatedAt: now };
+  const meta = { id: randomUUID(), title: title || NEW_TITLE, modelId, channelId, sessionId, ...times };
+  FIELDS.assert(meta);
   write([...readForUpdate(), meta]);
   getConversationsDir();
   console.log(`[对话管理] 已创建对话: ${meta.title} (${meta.id})`);
@@ -62,6 +90,7 @@ export function touchConversation(id: string, update: Update = {}): Conversation
   const old = all.find((meta) => meta.id === id);
   if (!old) return undefined;
   const changes = typeof update === "function" ? update(old) : update;
+  FIELDS.assert(changes);
   const meta = { ...old, ...(old.archived && { archived: false }), ...changes, updatedAt: Date.now() };
   write(all.map((other) => (other === old ? meta : other)));
   return meta;
@@ -99,7 +128,7 @@ export function autoArchiveConversations(daysThreshold: number): number {
 }
 
 function readForUpdate(): ConversationMeta[] {
-  return readJsonFileForUpdate(getConversationsIndexPath(), READING)?.conversations ?? [];
+  return soundConversations(readJsonFileForUpdate(getConversationsIndexPath(), READING));
 }
 
 function write(conversations: ConversationMeta[]): void {

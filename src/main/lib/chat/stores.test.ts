@@ -128,6 +128,20 @@ test("a torn store gives its last whole version, or is kept aside", () => {
   expect(readdirSync(data.root).filter((name) => name.includes(".corrupt-"))).toHaveLength(2);
 });
 
+test("a field of the wrong kind is lost, and not its record", () => {
+  const mine = { id: "p", name: "我的", content: { text: "一" } };
+  writeFileSync(getSystemPromptsPath(), JSON.stringify({ prompts: [mine], defaultPromptId: 5 }));
+  expect(prompts.getSystemPromptConfig()).toMatchObject({
+    prompts: [{ id: "builtin-default" }, { id: "p", name: "我的", content: "" }],
+    defaultPromptId: "builtin-default",
+  });
+  writeFileSync(getConversationsIndexPath(), JSON.stringify({ conversations: [{ id, title: 7, updatedAt: 3 }] }));
+  expect(index.listConversations()).toEqual([{ id, title: "新对话", createdAt: 3, updatedAt: 3 }]);
+  // Nor does a page write one.
+  expect(() => prompts.updateSystemPrompt("p", { content: {} as string })).toThrow("系统提示词内容无效: content");
+  expect(() => index.updateConversationMeta(id, { title: 5 as never })).toThrow("对话内容无效: title");
+});
+
 test("the built-in prompt is the program's, and the default when no other one is", () => {
   const stale = { id: "builtin-default", name: "旧的", content: "旧的", isBuiltin: false };
   writeFileSync(getSystemPromptsPath(), JSON.stringify({ prompts: [{ id: "p" }, stale], defaultPromptId: "p" }));

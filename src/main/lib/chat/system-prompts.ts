@@ -5,7 +5,18 @@ import type { SystemPrompt, SystemPromptConfig, SystemPromptInput } from "@velmo
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getSystemPromptsPath } from "../storage/config-paths.ts";
 import { rebuildList } from "../storage/lost-records.ts";
+import { defineFields } from "../storage/record-fields.ts";
 import { readJsonFileForUpdate, readJsonFileOrFail, writeJsonFileAtomic } from "../storage/safe-file.ts";
+
+const CONFIG_FIELDS = defineFields<SystemPromptConfig>("系统提示词配置", {
+  text: ["defaultPromptId"],
+  flag: ["appendDateTimeAndUserName"],
+});
+const PROMPT_FIELDS = defineFields<SystemPrompt>("系统提示词", {
+  text: ["name", "content"],
+  flag: ["isBuiltin"],
+  number: ["createdAt", "updatedAt"],
+});
 
 export function getSystemPromptConfig(): SystemPromptConfig {
   try {
@@ -17,6 +28,7 @@ export function getSystemPromptConfig(): SystemPromptConfig {
 }
 
 export function createSystemPrompt({ name, content }: SystemPromptInput): SystemPrompt {
+  PROMPT_FIELDS.assert({ name, content });
   const now = Date.now();
   const prompt = { id: randomUUID(), name, content, isBuiltin: false, createdAt: now, updatedAt: now };
   change((config) => config.prompts.push(prompt));
@@ -25,6 +37,7 @@ export function createSystemPrompt({ name, content }: SystemPromptInput): System
 }
 
 export function updateSystemPrompt(id: string, { name, content }: Partial<SystemPromptInput>): SystemPrompt {
+  PROMPT_FIELDS.assert({ name, content });
   const prompt = change((config) => {
     const old = findPrompt(config, id);
     if (old.isBuiltin) throw new Error("内置提示词不可编辑");
@@ -77,20 +90,27 @@ function change<Result>(edit: (config: SystemPromptConfig) => Result): Result {
   return result;
 }
 
-const isConfig = (value: unknown) => isRecord(value) && Array.isArray(value.prompts) && value.prompts.every(isRecord);
+const isPrompt = (value: unknown) => isRecord(value) && typeof value.id === "string";
+const isConfig = (value: unknown) => isRecord(value) && Array.isArray(value.prompts) && value.prompts.every(isPrompt);
 
 function readConfig(read: typeof readJsonFileForUpdate): SystemPromptConfig {
-  const rebuild = (damaged: string) => rebuildList(damaged, isRecord, (prompts: SystemPrompt[]) => ({ prompts }));
+  const rebuild = (damaged: string) => rebuildList(damaged, isPrompt, (prompts: SystemPrompt[]) => ({ prompts }));
   return complete(read<Partial<SystemPromptConfig>>(getSystemPromptsPath(), { accepts: isConfig, rebuild }) ?? {});
 }
 
 function complete(stored: Partial<SystemPromptConfig>): SystemPromptConfig {
-  const { prompts = [], defaultPromptId = BUILTIN_DEFAULT_ID, appendDateTimeAndUserName = true } = stored;
+  const { defaultPromptId, appendDateTimeAndUserName } = CONFIG_FIELDS.dropBad(stored);
+  const prompts = (stored.prompts ?? []).map(soundPrompt);
   const position = prompts.findIndex(({ id }) => id === BUILTIN_DEFAULT_ID);
   const builtin = { ...BUILTIN_DEFAULT_PROMPT };
   return {
     prompts: position < 0 ? [builtin, ...prompts] : prompts.with(position, builtin),
-    defaultPromptId,
-    appendDateTimeAndUserName,
+    defaultPromptId: defaultPromptId ?? BUILTIN_DEFAULT_ID,
+    appendDateTimeAndUserName: appendDateTimeAndUserName ?? true,
   };
+}
+
+function soundPrompt(stored: SystemPrompt): SystemPrompt {
+  const prompt = PROMPT_FIELDS.dropBad(stored);
+  return { ...prompt, name: prompt.name ?? "未命名提示词", content: prompt.content ?? "" };
 }

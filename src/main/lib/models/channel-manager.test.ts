@@ -154,6 +154,12 @@ describe("a file that can't be used", () => {
     expect(listChannels()[0]).toEqual(first);
   });
 
+  test("costs a channel only the field of the wrong kind", () => {
+    const first = createChannel(channelInput(), officialCloud());
+    writeChannelFile({ version: 5, channels: [{ ...first, name: { text: "One" } }] });
+    expect(listChannels()).toEqual([{ ...first, name: "One" }]);
+  });
+
   test("stays under another name when there is no backup", () => {
     writeChannelFile("damaged");
     expect(listChannels()).toEqual([]);

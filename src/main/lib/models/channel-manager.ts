@@ -4,6 +4,7 @@
 import { randomUUID } from "node:crypto";
 import type {
   ChannelCreateInput,
+  ChannelModel,
   ChannelsConfig,
   ChannelUpdateInput,
   ModelChannel,
@@ -11,9 +12,18 @@ import type {
 } from "@velmora/shared/types/model-channel.ts";
 import { getChannelsPath } from "../storage/config-paths.ts";
 import { rebuildList } from "../storage/lost-records.ts";
+import { defineFields } from "../storage/record-fields.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { CONFIG_VERSION, migrateChannels } from "./channel-migrations.ts";
 import { lazySafeStorage } from "./safe-storage.ts";
+
+const FIELDS = defineFields<ModelChannel>("渠道", {
+  text: ["name", "provider", "baseUrl", "apiKey"],
+  number: ["createdAt", "updatedAt"],
+  flag: ["enabled"],
+  record: ["officialCloud"],
+});
+const MODEL_FIELDS = defineFields<ChannelModel>("渠道模型", { text: ["name"], flag: ["enabled"] });
 
 /** Channels that older versions let the user configure by hand stay in the file, but are never listed. */
 export function listChannels(): ModelChannel[] {
@@ -58,6 +68,7 @@ export function updateChannel(channelId: string, input: ChannelUpdateInput): Mod
   if (input.apiKey || input.baseUrl || input.provider || input.models) {
     throw new Error("官方模型连接由云端管理，请重新添加官方渠道");
   }
+  FIELDS.assert(input);
   channel.name = input.name ?? channel.name;
   channel.enabled = input.enabled ?? channel.enabled;
   channel.updatedAt = Date.now();
@@ -112,7 +123,7 @@ function unknownChannel(channelId: string): Error {
 function readConfig(): ChannelsConfig {
   const stored = readJsonFileSafe(getChannelsPath(), READING);
   if (!stored) return emptyConfig();
-  const { config, changed } = migrateChannels(stored);
+  const { config, changed } = migrateChannels(soundConfig(stored));
   if (changed) {
     try {
       // Read once more, since a file that can't be read must not be replaced by its backup.
@@ -129,7 +140,7 @@ function readConfig(): ChannelsConfig {
 function readConfigForChange(): ChannelsConfig {
   try {
     const stored = readJsonFileForUpdate(getChannelsPath(), READING);
-    return stored ? migrateChannels(stored).config : emptyConfig();
+    return stored ? migrateChannels(soundConfig(stored)).config : emptyConfig();
   } catch (error) {
     console.error("[渠道管理] 读取配置文件失败:", error);
     throw new Error("写入渠道配置失败", { cause: error });
@@ -149,6 +160,16 @@ function emptyConfig(): ChannelsConfig {
   return { version: CONFIG_VERSION, channels: [] };
 }
 
+function soundConfig(config: ChannelsConfig): ChannelsConfig {
+  return { ...config, channels: config.channels.map(soundChannel) };
+}
+
+function soundChannel(stored: ModelChannel): ModelChannel {
+  const channel = FIELDS.dropBad(stored);
+  const models = channel.models.map(MODEL_FIELDS.dropBad).map((model) => ({ ...model, name: model.name ?? model.id }));
+  return { ...channel, models, name: channel.name ?? models[0]?.name ?? channel.id, baseUrl: channel.baseUrl ?? "" };
+}
+
 function isChannelsConfig(value: unknown): boolean {
   const { channels } = (value ?? {}) as Partial<ChannelsConfig>;
   return Array.isArray(channels) && channels.every(isChannel);
@@ -156,7 +177,7 @@ function isChannelsConfig(value: unknown): boolean {
 
 function isChannel(value: unknown): boolean {
   const { id, models } = (value ?? {}) as Partial<ModelChannel>;
-  return typeof id === "string" && Array.isArray(models);
+  return typeof id === "string" && Array.isArray(models) && models.every((model) => typeof model?.id === "string");
 }
 
 /** Works and scheduled tasks know their model by its channel, so what is whole in a damaged file is kept. */

@@ -36,6 +36,14 @@ test("without a choice there is no proxy", async () => {
   expect(await getEffectiveProxyUrl()).toBeUndefined();
 });
 
+test("a file that was written by hand needs only the fields that it uses", async () => {
+  const write = (settings: object) => writeFileSync(getProxySettingsPath(), JSON.stringify(settings));
+  write({ enabled: true, mode: "system" });
+  expect(await getProxySettings()).toEqual({ enabled: true, mode: "system", manualUrl: "" });
+  write({ enabled: "yes", mode: "manual", manualUrl: "127.0.0.1:7890" });
+  expect(await getProxySettings()).toEqual({ enabled: false, mode: "manual", manualUrl: "127.0.0.1:7890" });
+});
+
 test("an address without a password is kept as it was written", async () => {
   await save(" 127.0.0.1:7890 ");
   expect(await shown()).toBe(" 127.0.0.1:7890 ");

@@ -1,7 +1,9 @@
 // The user's proxy choice, in "proxy-settings.json", and the proxy that follows from it. User name and password are kept
 // encrypted; only the request itself sees them.
 import type { ProxySettings, SystemProxyDetection } from "@velmora/shared/types/model-channel.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { getProxySettingsPath } from "../storage/config-paths.ts";
+import { defineFields } from "../storage/record-fields.ts";
 import { readJsonFileForUpdate, readJsonFileSafe, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import {
   isSameProxyHost,
@@ -20,7 +22,11 @@ interface StoredProxySettings extends ProxySettings {
 }
 
 const PRIVATE = 0o600;
-const DEFAULT_PROXY_CONFIG: StoredProxySettings = { enabled: false, mode: "system", manualUrl: "" };
+const FIELDS = defineFields<StoredProxySettings>("代理配置", {
+  text: ["mode", "manualUrl", "manualCredentials"],
+  flag: ["enabled"],
+});
+const READING = { mode: PRIVATE, accepts: isRecord };
 
 /** For the pages: a user name and a password read "***". */
 export async function getProxySettings(): Promise<ProxySettings> {
@@ -43,11 +49,9 @@ export async function describeSystemProxy(sources?: Partial<DetectionSources>): 
 /** "***" stands for the stored user name or password, as long as the address names the same host. */
 export async function saveProxySettings({ enabled, mode, manualUrl }: ProxySettings): Promise<void> {
   try {
-    const stored = readJsonFileForUpdate<StoredProxySettings>(getProxySettingsPath(), {
-      mode: PRIVATE,
-      accepts: isSettings,
-    });
-    const wasPlain = Boolean(stored && splitProxyAddress(stored.manualUrl).credentials);
+    FIELDS.assert({ enabled, mode, manualUrl });
+    const stored = complete(readJsonFileForUpdate(getProxySettingsPath(), READING));
+    const wasPlain = Boolean(splitProxyAddress(stored.manualUrl).credentials);
     const given = splitProxyAddress(manualUrl);
     const manualCredentials = given.credentials && protect(given.address, given.credentials, stored);
     const settings: StoredProxySettings = { enabled, mode, manualUrl: given.address, manualCredentials };
@@ -78,15 +82,13 @@ export async function getEffectiveProxyUrl(): Promise<string | undefined> {
 }
 
 function readSettings(): StoredProxySettings {
-  return (
-    readJsonFileSafe<StoredProxySettings>(getProxySettingsPath(), { mode: PRIVATE, accepts: isSettings }) ?? {
-      ...DEFAULT_PROXY_CONFIG,
-    }
-  );
+  return complete(readJsonFileSafe(getProxySettingsPath(), READING));
 }
 
-function isSettings(value: unknown): boolean {
-  return typeof (value as Partial<ProxySettings> | null)?.manualUrl === "string";
+/** People write the file by hand, and leave out what they don't need. */
+function complete(stored: Partial<StoredProxySettings> | null): StoredProxySettings {
+  const { enabled, mode, manualUrl, manualCredentials } = FIELDS.dropBad(stored ?? {});
+  return { enabled: enabled ?? false, mode: mode ?? "system", manualUrl: manualUrl ?? "", manualCredentials };
 }
 
 function maskProxyAddress(address: string): string {
@@ -97,10 +99,10 @@ function maskProxyAddress(address: string): string {
 function protect(
   address: string,
   { username, password }: ProxyCredentials,
-  stored: StoredProxySettings | null,
+  stored: StoredProxySettings,
 ): string | undefined {
   if (username !== MASK && password !== MASK) return encrypt({ username, password });
-  const known = stored && isSameProxyHost(splitProxyAddress(stored.manualUrl).address, address) ? stored : undefined;
+  const known = isSameProxyHost(splitProxyAddress(stored.manualUrl).address, address) ? stored : undefined;
   if (username === password && known?.manualCredentials) return known.manualCredentials;
   const earlier = known && storedCredentials(known);
   const filled = {
