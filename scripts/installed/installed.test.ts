@@ -9,7 +9,7 @@ import { tryVersion } from "./try-version.ts";
 
 let home: string;
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), "installed-"));
+  home = mkdtempSync(join(tmpdir(), "installed 5%-"));
 });
 afterEach(() => rmSync(home, { recursive: true }));
 
@@ -45,9 +45,11 @@ test("a launcher with blanks, Chinese, & and % in its path reaches each system's
     addSystemEntries({ home, launcher, resources }, { platform, userFolder: home, env: {}, run });
     return commands.join("\n");
   };
-  expect(entriesOn("win32")).toContain(`WindowStyle = 7; $link.Save() ${launcher}`);
+  // No console there, which a person could close and so end all running work.
+  const script = `//E:JScript "${join(home, "velmora-hidden.js")}"`;
+  expect(entriesOn("win32")).toContain(`$link.Save() ${script}`);
   expect(entriesOn("win32")).toContain(
-    `personal-share\\shell\\open\\command /ve /d "${launcher.replace("%", "%%")}" "%1"`,
+    `personal-share\\shell\\open\\command /ve /d wscript.exe ${script.replaceAll("%", "%%")} "%1"`,
   );
   expect(entriesOn("darwin")).toContain(String.raw`quoted form of "/我的 程序/a&b 5%/\"$x\"/velmora"`);
   expect(entriesOn("darwin")).toMatch(

@@ -24,6 +24,20 @@ export function installerFor(platform: string): ShellScript {
   return { name, text: `${text}if "%~1"=="" pause\r\n` };
 }
 
+/**
+ * Beside the launcher, for the Start menu and the two kinds of file: Windows' script host starts the launcher without a console,
+ * whose window could be closed, and would end everything.
+ */
+export const HIDDEN_START: ShellScript = {
+  name: "velmora-hidden.js",
+  text: [
+    'var launcher = WScript.ScriptFullName.replace(/[^\\\\]*$/, "velmora.cmd");',
+    `var file = WScript.Arguments.length > 0 ? '"' + WScript.Arguments(0) + '"' : "";`,
+    'new ActiveXObject("Shell.Application").ShellExecute(launcher, file, "", "open", 0);',
+    "",
+  ].join("\r\n"),
+};
+
 function sh(name: string, lines: string[], script: string): ShellScript {
   const ownFolder = 'folder=$(dirname "$(readlink -f "$0" 2>/dev/null || printf %s "$0")")';
   const run = `exec "$folder/${nodeProgram("linux")}" "$folder/${script}" "$@"`;

@@ -3,6 +3,7 @@ import { execFileSync } from "node:child_process";
 import { copyFileSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
+import { HIDDEN_START } from "./launchers.ts";
 
 const FILE_KINDS = [
   { extension: "velmora-personal-backup", name: "Velmora个人备份" },
@@ -84,22 +85,23 @@ function writeLines(file: string, lines: string[]): void {
   writeFileSync(file, `${lines.join("\n")}\n`);
 }
 
-/** Style 7 starts the console minimised. The paths come through the environment, so that none needs quoting. */
+/** The paths come through the environment, so that none needs quoting here. */
 const SHORTCUT_SCRIPT = [
   "$ErrorActionPreference = 'Stop'",
   "$link = (New-Object -ComObject WScript.Shell).CreateShortcut((Join-Path ([Environment]::GetFolderPath('Programs')) 'Velmora.lnk'))",
-  "$link.TargetPath = $env:VELMORA_LAUNCHER",
+  "$link.TargetPath = 'wscript.exe'",
+  "$link.Arguments = $env:VELMORA_START",
   "$link.IconLocation = $env:VELMORA_ICON",
-  "$link.WindowStyle = 7",
   "$link.Save()",
 ].join("; ");
 
 function addWindowsEntries(installed: Installed, { run }: Machine): void {
   const icon = keepIcon(installed, "personal-icon.ico");
-  run("powershell", ["-NoProfile", "-Command", SHORTCUT_SCRIPT], {
-    VELMORA_LAUNCHER: installed.launcher,
-    VELMORA_ICON: icon,
-  });
+  const script = join(installed.home, HIDDEN_START.name);
+  writeFileSync(script, HIDDEN_START.text);
+  // Named, since another program may have taken the kind of file over.
+  const start = `//E:JScript "${script}"`;
+  run("powershell", ["-NoProfile", "-Command", SHORTCUT_SCRIPT], { VELMORA_START: start, VELMORA_ICON: icon });
   const set = (key: string, value: string) =>
     run("reg", ["add", `HKCU\\Software\\Classes\\${key}`, "/ve", "/d", value, "/f"]);
   for (const { extension, name } of FILE_KINDS) {
@@ -107,7 +109,7 @@ function addWindowsEntries(installed: Installed, { run }: Machine): void {
     set(`.${extension}`, kind);
     set(kind, name);
     set(`${kind}\\DefaultIcon`, icon);
-    set(`${kind}\\shell\\open\\command`, `"${installed.launcher.replaceAll("%", "%%")}" "%1"`);
+    set(`${kind}\\shell\\open\\command`, `wscript.exe ${start.replaceAll("%", "%%")} "%1"`);
   }
 }
 

@@ -21,7 +21,9 @@ let ending = false;
 
 process.stdin.on("end", end).on("error", end).resume();
 process.on("SIGTERM", end);
-process.on("SIGINT", end);
+// On Windows, Ctrl+C and a closed console reach this process too, and the program still needs it.
+const onConsole = process.platform === "win32" ? () => {} : end;
+for (const signal of ["SIGINT", "SIGHUP"] as const) process.on(signal, onConsole);
 
 try {
   if (!values.data) throw new Error("--data 需要本机服务的数据目录");

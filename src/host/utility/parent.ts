@@ -24,7 +24,16 @@ export function connectToParent(onMessage: (value: unknown, ports: Port[]) => vo
     const tell = (isRunning: boolean) => send({ kind: "program", pid: program.pid!, isRunning });
     program.once("spawn", () => tell(true)).once("exit", () => tell(false));
   });
+  outliveConsole();
   // Without the core nobody needs the work, or could stop it.
   process.on("disconnect", () => killProcessTree(process.pid));
   return { post: link.post };
+}
+
+/**
+ * On Windows, Ctrl+C and a closed console reach every process in it. The core quits in order and ends this one then; elsewhere
+ * this process has a group of its own.
+ */
+export function outliveConsole(target: Pick<NodeJS.Process, "on"> = process, platform = process.platform): void {
+  if (platform === "win32") for (const signal of ["SIGINT", "SIGHUP"] as const) target.on(signal, () => {});
 }

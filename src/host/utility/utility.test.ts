@@ -1,6 +1,8 @@
+import { EventEmitter } from "node:events";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { Child } from "../host.ts";
+import { outliveConsole } from "./parent.ts";
 import { utility } from "./utility.ts";
 
 const ENTRY = join(import.meta.dirname, "test-process.ts");
@@ -56,4 +58,14 @@ test("a program with a group of its own does not outlive a process that is kille
   await ask("told by now");
   process.kill(child.pid!, "SIGKILL");
   await vi.waitFor(() => expect(() => process.kill(program, 0)).toThrow("ESRCH"), 5000);
+});
+
+test("a closed console on Windows leaves a process to the core, which ends it in order", () => {
+  const [windows, linux] = [new EventEmitter(), new EventEmitter()];
+  outliveConsole(windows as NodeJS.Process, "win32");
+  outliveConsole(linux as NodeJS.Process, "linux");
+  expect(["SIGINT", "SIGHUP"].map((signal) => [windows.emit(signal), linux.emit(signal)])).toEqual([
+    [true, false],
+    [true, false],
+  ]);
 });
