@@ -65,6 +65,7 @@ function describeModel(model: PersonalCatalogModel, ownerId: string, keyId: stri
     contextWindow: model.max_input_tokens,
     maxTokens: model.max_output_tokens,
     reasoning: model.reasoning,
+    dialect: model.dialect,
     contentPolicy: model.content_policy,
     input: model.input_modalities,
     supportsDeveloperRole: model.supports_developer_role,

@@ -2,12 +2,19 @@
 // which is read again whenever it changes, or in the environment. Without a provider the built-in model is offered.
 
 import { chmodSync, readFileSync, statSync } from "node:fs";
+import type { ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
 import type { PersonalCatalogModel } from "@velmora/shared/types/personal.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { getPiCatalogThinkingLevels } from "@velmora/shared/utils/models/reasoning-capability.ts";
+import {
+  PI_EXTENDED_THINKING_LEVELS,
+  resolveReasoningProfile,
+} from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import * as z from "zod";
 import { zhCN } from "zod/locales";
 import { ServiceError } from "../http.ts";
 import { type Price, parseYuan, yuanSchema } from "../wallet/money.ts";
+import { describeModel, type KnownModel } from "./model-catalog.ts";
 import type { ModelProtocol } from "./model-protocols.ts";
 
 export interface Provider {
@@ -51,11 +58,11 @@ const PROTOCOLS = ["openai", "openai-responses", "anthropic"] as const satisfies
 const modelFields = {
   id: z.string().min(1),
   name: z.string().min(1).optional(),
-  max_input_tokens: z.int().positive().default(128_000),
-  max_output_tokens: z.int().positive().default(16_000),
-  reasoning: z.boolean().default(false),
+  max_input_tokens: z.int().positive().optional(),
+  max_output_tokens: z.int().positive().optional(),
+  reasoning: z.boolean().optional(),
   content_policy: z.strictObject({ version: z.string(), terms: z.array(z.string()) }).optional(),
-  input_modalities: z.array(z.enum(["text", "image"])).default(["text", "image"]),
+  input_modalities: z.array(z.enum(["text", "image"])).optional(),
   supports_developer_role: z.boolean().optional(),
   reasoning_levels: z.array(z.enum(["off", "low", "medium", "high", "xhigh", "max"])).optional(),
   reasoning_mode: z.enum(["effort", "adaptive", "toggle"]).optional(),
@@ -70,6 +77,7 @@ const modelSchema = z.preprocess(
 );
 /** The same for models that no provider answers. */
 export const builtInModelSchema = z.strictObject({ ...modelFields, protocol: z.enum(PROTOCOLS) });
+type NamedModel = z.output<typeof builtInModelSchema>;
 
 const providerSchema = z.strictObject({
   protocol: z.enum(PROTOCOLS),
@@ -159,14 +167,70 @@ function withAccess<Named extends { base_url: string; api_key: string }>({ base_
 }
 
 function offerOfProvider({ models, ...named }: FileContent["providers"][number]): OfferedModel[] {
-  const provider = withAccess(named);
-  return models.map((model) => ({ ...offeredModel({ ...model, protocol: provider.protocol }), provider }));
+  const { protocol, ...access } = withAccess(named);
+  return models.map((model) => {
+    const offered = offeredModel({ ...model, protocol }, describeModel({ ...access, protocol, id: model.id }));
+    return { ...offered, provider: { ...access, protocol: offered.catalog.protocol } };
+  });
 }
 
-export function offeredModel({ price_cny, ...model }: z.output<typeof builtInModelSchema>): OfferedModel {
+const UNKNOWN_INPUT_TOKENS = 128_000;
+const UNKNOWN_OUTPUT_TOKENS = 16_000;
+/** Providers count what a request asks for against the tokens of a minute, whether the model writes that much or not. */
+const ENOUGH_OUTPUT_TOKENS = 64_000;
+
+/** What the person says about a model holds. The catalogue fills in the rest, and "unknown" never means "can't". */
+export function offeredModel({ price_cny, ...named }: NamedModel, known?: KnownModel): OfferedModel {
+  const protocol = known?.dialect.api === "openai-responses" ? "openai-responses" : named.protocol;
+  const reasoning = named.reasoning ?? known?.reasoning ?? hasReasoningProfile(named.id, protocol);
   return {
-    catalog: { ...model, name: model.name ?? model.id, family: model.family ?? familyOf(model.id) },
+    catalog: {
+      ...named,
+      protocol,
+      name: named.name ?? named.id,
+      family: named.family ?? familyOf(named.id),
+      max_input_tokens: named.max_input_tokens ?? known?.contextWindow ?? UNKNOWN_INPUT_TOKENS,
+      max_output_tokens:
+        named.max_output_tokens ?? Math.min(known?.maxTokens ?? UNKNOWN_OUTPUT_TOKENS, ENOUGH_OUTPUT_TOKENS),
+      reasoning,
+      input_modalities: named.input_modalities ?? known?.input ?? ["text", "image"],
+      ...(known && describeThinking(named, known, reasoning)),
+    },
     price: price_cny && { ...price_cny, cached: price_cny.cached ?? price_cny.input },
+  };
+}
+
+function hasReasoningProfile(id: string, protocol: ModelProtocol): boolean {
+  const transports = { anthropic: "anthropic-messages", openai: "openai-completions" } as const;
+  return Boolean(resolveReasoningProfile(id, protocol === "openai-responses" ? protocol : transports[protocol]));
+}
+
+type Thinking = Pick<PersonalCatalogModel, "dialect" | "reasoning_levels" | "reasoning_mode">;
+
+function describeThinking(
+  named: NamedModel,
+  { dialect, reasoning: isKnown }: KnownModel,
+  reasoning: boolean,
+): Thinking {
+  const { reasoning_levels: levels, reasoning_mode } = named;
+  if (levels) {
+    const value = (level: ReasoningLevel) => dialect.thinkingLevelMap?.[level] ?? (level === "off" ? "none" : level);
+    const offered: readonly ReasoningLevel[] = levels;
+    const thinkingLevelMap = Object.fromEntries(
+      PI_EXTENDED_THINKING_LEVELS.map((level) => [level, offered.includes(level) ? value(level) : null]),
+    );
+    return { dialect: { ...dialect, thinkingLevelMap } };
+  }
+  if (!reasoning || !isKnown) return { dialect };
+  const { supportsReasoningEffort, thinkingTokenBudgetField } = dialect.compat ?? {};
+  const isSwitch = supportsReasoningEffort === false && !thinkingTokenBudgetField;
+  const catalogLevels = getPiCatalogThinkingLevels({ reasoning, thinkingLevelMap: dialect.thinkingLevelMap });
+  return {
+    dialect,
+    reasoning_mode: reasoning_mode ?? (isSwitch ? "toggle" : undefined),
+    reasoning_levels: catalogLevels.filter(
+      (level) => level !== "minimal" && (!isSwitch || level === "off" || level === "high"),
+    ),
   };
 }
 

@@ -36,6 +36,20 @@ export type OfficialReasoningMode = "effort" | "adaptive" | "toggle";
 
 export type ModelInputKind = "text" | "image";
 
+/** How a model's server wants to be asked, in the terms of the agent loop and its model catalogue. */
+export interface ModelDialect {
+  /** The catalogue's provider, such as "deepseek". Absent behind a relay, of which only the models are known. */
+  maker?: string;
+  /** The agent loop's kind of API. */
+  api: string;
+  /** The provider's value of each level. Null: not offered. */
+  thinkingLevelMap?: Partial<Record<ReasoningLevel, string | null>>;
+  /** The agent loop's flags for the fields that a request may have. */
+  compat?: Record<string, unknown>;
+  /** Dollars for a million tokens. */
+  cost?: { input: number; output: number; cacheRead: number; cacheWrite: number };
+}
+
 /** What the cloud says about an official model. The personal account writes it and refreshes it. */
 export interface OfficialCloudMetadata {
   ownerId: string;
@@ -47,6 +61,8 @@ export interface OfficialCloudMetadata {
   /** The largest output, in tokens. */
   maxTokens: number;
   reasoning: boolean;
+  /** Absent when the cloud doesn't say, or doesn't know. */
+  dialect?: ModelDialect;
   /** When present, outgoing requests are scanned for its terms. */
   contentPolicy?: ContentPolicy;
   input?: ModelInputKind[];

@@ -1,6 +1,7 @@
 // The personal account as the core, the account pages and the personal service see it: who is signed in, which models
 // the service offers, what was spent, and the account's memory and usage records. Field names in snake case come from
 // the service and are passed on as they are.
+import type { ModelDialect, ReasoningLevel } from "./model-channel.ts";
 
 /** The signed-in user. Further fields of the service pass through unchanged. */
 export interface PersonalUser {
@@ -24,10 +25,12 @@ export interface PersonalCatalogModel {
   max_input_tokens: number;
   max_output_tokens: number;
   reasoning: boolean;
+  /** Absent when the service doesn't know how the model wants to be asked. */
+  dialect?: ModelDialect;
   content_policy?: { version: string; terms: string[] };
   input_modalities: ("text" | "image")[];
   supports_developer_role?: boolean;
-  reasoning_levels?: ("off" | "low" | "medium" | "high" | "xhigh" | "max")[];
+  reasoning_levels?: ReasoningLevel[];
   reasoning_mode?: "effort" | "adaptive" | "toggle";
   family?: "gpt" | "claude" | "glm" | "kimi" | "deepseek" | "other";
   display_discount?: string;

@@ -249,7 +249,8 @@ function nameModel(id: string): ExtensionFactory {
 
 /** For providers whose reasoning fields the agent loop doesn't fill itself. */
 function reasoningExtensions(query: AgentQueryInput): ExtensionFactory[] {
-  const { provider = "", model, thinkingLevel, openAIThinkingLevel } = query;
+  const { provider = "", model, thinkingLevel, openAIThinkingLevel, officialModelLimits } = query;
+  if (officialModelLimits?.dialect) return [];
   const transport = inferReasoningTransport(provider);
   const profile = resolveReasoningProfile(model, transport);
   if (provider === "openai-responses") {

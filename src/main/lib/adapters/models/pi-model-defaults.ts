@@ -1,6 +1,8 @@
-// What a run and the pages need to know of a channel's model: its reasoning levels, window, limits, prices and input kinds.
-// An official channel's own limits win over the reasoning profile, and the profile wins over the model catalogue.
+// How a channel's model wants to be asked: its kind of API and fields, reasoning levels, window, limits, prices and input
+// kinds. Whoever asks a model, be it for a work, a chat or a title, takes this from here. What the channel's service says
+// holds; where it says nothing, the model's reasoning profile does, then the model catalogue.
 import type {
+  ModelDialect,
   ModelInputKind,
   OfficialCloudMetadata,
   ReasoningCapability,
@@ -9,27 +11,38 @@ import {
   inferAgentSdkContextWindow,
   inferCodexAlignedGPT5ContextWindow,
 } from "@velmora/shared/utils/models/context-window.ts";
-import { resolveReasoningCapability } from "@velmora/shared/utils/models/reasoning-capability.ts";
+import {
+  normalizeReasoningCapabilityLevel,
+  resolveReasoningCapability,
+} from "@velmora/shared/utils/models/reasoning-capability.ts";
 import {
   type EffortMap,
+  PI_EXTENDED_THINKING_LEVELS,
   type ReasoningEncodingKind,
   resolveReasoningProfile,
 } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { type CatalogModel, findPiCatalogModel, isDeepSeekVisionModel } from "./pi-model-catalog.ts";
 import { normalizePiApi, stripAgentSdkContextSuffix, toReasoningTransport } from "./pi-providers.ts";
 
-/** The flags of the agent loop's `compat` that are set here. */
+/** The agent loop's `compat`: which fields a request may have. Only the flags that are read or set here are named. */
 export interface PiCompatFlags {
   forceAdaptiveThinking?: boolean;
   supportsReasoningEffort?: boolean;
   supportsDeveloperRole?: boolean;
-  thinkingFormat?: "zai";
+  requiresReasoningContentOnAssistantMessages?: boolean;
+  maxTokensField?: "max_tokens" | "max_completion_tokens";
+  thinkingFormat?: string;
   zaiToolStream?: boolean;
+  [other: string]: unknown;
 }
 
 export interface PiModelDefaults {
   api: string;
+  /** The maker whose own server answers, by its name in the model catalogue. Unknown behind a relay. */
+  maker?: string;
+  /** False when the model can't think, or nobody knows how to ask it to. */
   reasoning: boolean;
+  /** The provider's value of each level. Null: not offered; a model with null for "off" always thinks. */
   thinkingLevelMap?: EffortMap;
   compat: PiCompatFlags;
   input: ModelInputKind[];
@@ -42,7 +55,55 @@ const ZERO_MODEL_COST = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
 const DEFAULT_CONTEXT_WINDOW = 200_000;
 const DEFAULT_MAX_TOKENS = 64_000;
 
-export async function resolvePiModelDefaults(provider: string, modelId?: string): Promise<PiModelDefaults> {
+export async function resolvePiModelDefaults(
+  provider: string,
+  modelId?: string,
+  official?: OfficialCloudMetadata,
+): Promise<PiModelDefaults> {
+  if (official?.dialect) return readDialect(official, official.dialect, modelId);
+  const defaults = await guessModelDefaults(provider, modelId);
+  if (!official) return defaults;
+  const { contextWindow, maxTokens, input = defaults.input, supportsDeveloperRole = false } = official;
+  return {
+    ...defaults,
+    reasoning: official.reasoning,
+    thinkingLevelMap: officialLevelMap(official) ?? defaults.thinkingLevelMap,
+    compat: { ...defaults.compat, supportsDeveloperRole },
+    input,
+    contextWindow,
+    maxTokens,
+  };
+}
+
+function readDialect(official: OfficialCloudMetadata, dialect: ModelDialect, modelId?: string): PiModelDefaults {
+  const { api, maker, compat, cost = ZERO_MODEL_COST } = dialect;
+  const { reasoning, input = ["text", "image"], contextWindow, maxTokens, supportsDeveloperRole } = official;
+  const profile = dialect.thinkingLevelMap ? undefined : compilePiReasoningCapabilities(api, modelId);
+  // Only OpenAI's own server is sure to know that role.
+  const knowsDeveloperRole = supportsDeveloperRole ?? maker === "openai";
+  return {
+    api,
+    maker,
+    reasoning,
+    thinkingLevelMap: dialect.thinkingLevelMap ?? (maker ? undefined : profile?.thinkingLevelMap),
+    compat: { ...(!maker && profile?.compat), ...compat, supportsDeveloperRole: knowsDeveloperRole },
+    input,
+    cost,
+    contextWindow,
+    maxTokens,
+  };
+}
+
+/** Names every level, or the agent loop would lower the highest ones without a word. */
+function officialLevelMap({ reasoningLevels: offered }: OfficialCloudMetadata): EffortMap | undefined {
+  if (!offered?.length) return undefined;
+  const value = (level: string) => (level === "off" ? "none" : level);
+  return Object.fromEntries(
+    PI_EXTENDED_THINKING_LEVELS.map((level) => [level, offered.includes(level) ? value(level) : null]),
+  );
+}
+
+async function guessModelDefaults(provider: string, modelId?: string): Promise<PiModelDefaults> {
   const entry = await findPiCatalogModel(provider, modelId);
   const api = resolvePiApi(provider, entry);
   const profile = compilePiReasoningCapabilities(api, modelId);
@@ -117,9 +178,11 @@ export async function resolvePiReasoningCapability(
   if (official?.reasoning === false) return { source: "official-cloud", levels: ["off"], defaultLevel: "off" };
   const levels = official?.reasoningLevels ?? [];
   if (levels[0]) {
-    const defaultLevel = levels.includes("high") ? "high" : levels[0];
-    const { reasoningMode: mode } = official ?? {};
-    return { source: "official-cloud", levels: [...levels], defaultLevel, ...(mode && { mode }) };
+    const { reasoningMode: mode, dialect } = official ?? {};
+    const offered = { source: "official-cloud" as const, levels: [...levels], defaultLevel: levels[0] };
+    const defaultLevel =
+      dialect || levels.includes("high") ? normalizeReasoningCapabilityLevel(offered, "high") : levels[0];
+    return { ...offered, defaultLevel, ...(mode && { mode }) };
   }
   const id = stripAgentSdkContextSuffix(modelId);
   const entry = await findPiCatalogModel(provider, id);

@@ -7,11 +7,10 @@ import {
 } from "@velmora/core/providers/base-urls.ts";
 import { getVelmoraUserAgent, requiresVelmoraUserAgent } from "@velmora/core/providers/user-agent.ts";
 import type { OfficialCloudMetadata } from "@velmora/shared/types/model-channel.ts";
-import { type EffortMap, PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { extractZhipuCodingTeamApiToken } from "@velmora/shared/utils/models/zhipu-credentials.ts";
 import type { AgentLoop, Api, Model, ModelRuntime } from "../../agent-loop/agent-loop.ts";
 import { createMemoryCredentials } from "../../agent-loop/memory-credentials.ts";
-import { type PiCompatFlags, resolvePiModelDefaults } from "./pi-model-defaults.ts";
+import { resolvePiModelDefaults } from "./pi-model-defaults.ts";
 import { normalizePiApi, stripAgentSdkContextSuffix, supportsPiDeveloperRole } from "./pi-providers.ts";
 
 export interface ModelBuildInput {
@@ -36,8 +35,7 @@ export async function buildModel(
     throw new Error("订阅模型直连已停用，请选择Velmora云模型");
   }
   const modelId = stripAgentSdkContextSuffix(input.model);
-  const defaults = await resolvePiModelDefaults(provider, modelId);
-  const api = defaults.api;
+  const { api, reasoning, thinkingLevelMap, ...traits } = await resolvePiModelDefaults(provider, modelId, limits);
   const baseUrl = normalizePiBaseUrl(input.baseUrl, api, provider);
   if (!baseUrl) throw new Error(`渠道 ${input.channelName || provider} 缺少 Base URL`);
 
@@ -47,10 +45,12 @@ export async function buildModel(
     allowModelNetwork: false,
     refreshOnCreate: false,
   });
-  const name = `velmora-${provider}-${input.sessionId}`;
+  // The agent loop gives a model only thoughts that have come from the same name. So a fork, which is another session, must
+  // find it again.
+  const name = `velmora-${provider}`;
   const id = modelId || "default";
   const credential = resolvePiApiKey(provider, input.apiKey ?? "");
-  const compat = compatFlags(defaults.compat, provider, limits);
+  const compat = supportsPiDeveloperRole(provider) ? traits.compat : { ...traits.compat, supportsDeveloperRole: false };
   modelRuntime.registerProvider(name, {
     name: input.channelName || name,
     apiKey: asLiteral(credential),
@@ -63,13 +63,13 @@ export async function buildModel(
         name: modelId || "Default",
         api,
         baseUrl,
-        reasoning: limits?.reasoning ?? defaults.reasoning,
-        thinkingLevelMap: officialLevelMap(limits) ?? defaults.thinkingLevelMap,
+        reasoning,
+        thinkingLevelMap,
         compat: Object.keys(compat).length > 0 ? compat : undefined,
-        input: limits?.input ?? defaults.input,
-        cost: defaults.cost,
-        contextWindow: limits?.contextWindow ?? defaults.contextWindow,
-        maxTokens: limits?.maxTokens ?? defaults.maxTokens,
+        input: traits.input,
+        cost: traits.cost,
+        contextWindow: traits.contextWindow,
+        maxTokens: traits.maxTokens,
       },
     ],
   });
@@ -88,6 +88,7 @@ export function normalizePiBaseUrl(baseUrl: string | undefined, api: string, pro
     return normalizeAnthropicBaseUrlForSdk(resolveAnthropicMessagesUrl(url, provider));
   }
   if (api === "openai-responses" || provider === "custom") return normalizeOpenAIBaseUrlForSdk(url);
+  if (api === "mistral-conversations") return url.replace(/(\/v1)?\/*$/, "");
   return url.replace(/\/$/, "");
 }
 
@@ -106,24 +107,6 @@ function buildPiRequestHeaders(provider: string, credential: string): Record<str
 /** The agent loop would run a value that begins with "!" as a command, and fill in environment variables for "$NAME". */
 function asLiteral(value: string): string {
   return value.replaceAll("$", "$$$$").replace(/^!/, "$!");
-}
-
-function compatFlags(defaults: PiCompatFlags, provider: string, limits?: OfficialCloudMetadata): PiCompatFlags {
-  return {
-    ...defaults,
-    ...(limits && { supportsDeveloperRole: limits.supportsDeveloperRole ?? false }),
-    ...(!supportsPiDeveloperRole(provider) && { supportsDeveloperRole: false }),
-  };
-}
-
-/** Names every level, or the agent loop would lower the highest ones without a word. */
-function officialLevelMap(limits?: OfficialCloudMetadata): EffortMap | undefined {
-  const offered = limits?.reasoningLevels;
-  if (!offered?.length) return undefined;
-  const value = (level: string) => (level === "off" ? "none" : level);
-  return Object.fromEntries(
-    PI_EXTENDED_THINKING_LEVELS.map((level) => [level, offered.includes(level) ? value(level) : null]),
-  );
 }
 
 /**

@@ -1,0 +1,81 @@
+import { expect, test } from "vitest";
+import { describeModel } from "./model-catalog.ts";
+import type { ModelProtocol } from "./model-protocols.ts";
+
+const describe = (protocol: ModelProtocol, baseUrl: string, id: string) => describeModel({ protocol, baseUrl, id });
+
+test.each<[what: string, ModelProtocol, baseUrl: string, id: string, expected: object]>([
+  [
+    "a maker's own model, whole",
+    "openai",
+    "https://api.deepseek.com",
+    "deepseek-flash",
+    {
+      dialect: { maker: "deepseek", compat: { thinkingFormat: "deepseek", maxTokensField: "max_tokens" } },
+      contextWindow: 1_000_000,
+    },
+  ],
+  [
+    "GPT in chat completions, which it has outgrown",
+    "openai",
+    "https://api.openai.com/v1",
+    "gpt-6.2-sol",
+    {
+      dialect: { maker: "openai", api: "openai-responses", thinkingLevelMap: { off: null } },
+    },
+  ],
+  [
+    "a model newer than the catalogue, like its family",
+    "anthropic",
+    "https://api.anthropic.com/v1",
+    "claude-opus-6",
+    {
+      dialect: { maker: "anthropic", compat: { forceAdaptiveThinking: true, supportsMidConvoEffort: true } },
+    },
+  ],
+  [
+    "Gemini behind its address for chat completions",
+    "openai",
+    "https://generativelanguage.googleapis.com/v1beta/openai",
+    "gemini-3.8-flash",
+    {
+      dialect: { maker: "google", api: "openai-completions", compat: { supportsStore: false } },
+    },
+  ],
+  [
+    "a relay's model: what holds everywhere",
+    "openai",
+    "https://relay.example/v1",
+    "moonshotai/kimi-k3",
+    {
+      dialect: {
+        compat: {
+          supportsStore: false,
+          maxTokensField: "max_tokens",
+          requiresReasoningContentOnAssistantMessages: true,
+        },
+      },
+      reasoning: true,
+    },
+  ],
+  [
+    "a relay's GPT, which doesn't think beside tools",
+    "openai",
+    "https://relay.example/v1",
+    "gpt-5.6-sol",
+    {
+      dialect: { thinkingLevelMap: { off: "none", low: null, high: null } },
+    },
+  ],
+  [
+    "a model of this machine",
+    "openai",
+    "http://localhost:11434/v1",
+    "my-model:8b",
+    {
+      dialect: { api: "openai-completions", compat: { supportsStore: false, maxTokensField: "max_tokens" } },
+    },
+  ],
+])("%s", (_what, protocol, baseUrl, id, expected) => {
+  expect(describe(protocol, baseUrl, id)).toMatchObject(expected);
+});

@@ -1,0 +1,164 @@
+// What the agent loop's model catalogue knows of a model: its limits, its levels of thinking, and how its maker's server
+// wants to be asked. Only the providers that are needed are read: that takes milliseconds, the whole catalogue a third of a
+// second.
+import { createRequire } from "node:module";
+import { fileURLToPath } from "node:url";
+import type { ModelDialect } from "@velmora/shared/types/model-channel.ts";
+import type { ModelProtocol } from "./model-protocols.ts";
+
+/** Of a model that nobody has described, only the dialect is known. */
+export interface KnownModel {
+  dialect: ModelDialect;
+  reasoning?: boolean;
+  input?: ("text" | "image")[];
+  contextWindow?: number;
+  maxTokens?: number;
+}
+
+type CatalogEntry = { id: string } & Required<Omit<KnownModel, "dialect">> & ModelDialect;
+
+/** The catalogue's providers behind each host, in the order in which a model is looked for. */
+const MAKERS: Record<string, readonly string[]> = {
+  "api.openai.com": ["openai"],
+  "api.anthropic.com": ["anthropic"],
+  "api.deepseek.com": ["deepseek"],
+  "api.moonshot.cn": ["moonshotai-cn"],
+  "api.moonshot.ai": ["moonshotai"],
+  "api.kimi.com": ["kimi-coding"],
+  "open.bigmodel.cn": ["zai-coding-cn", "zai"],
+  "api.z.ai": ["zai"],
+  "dashscope.aliyuncs.com": ["qwen-token-plan"],
+  "dashscope-intl.aliyuncs.com": ["qwen-token-plan"],
+  "token-plan.maas.qwencloudapi.com": ["qwen-token-plan"],
+  "token-plan.maas.qianwenaiapi.com": ["qwen-token-plan-cn"],
+  "api.minimaxi.com": ["minimax-cn"],
+  "api.minimax.io": ["minimax"],
+  "generativelanguage.googleapis.com": ["google"],
+  "api.mistral.ai": ["mistral"],
+  "api.x.ai": ["xai"],
+  "api.xiaomimimo.com": ["xiaomi"],
+  "openrouter.ai": ["openrouter"],
+  "api.groq.com": ["groq"],
+  "api.cerebras.ai": ["cerebras"],
+  "api.together.ai": ["together"],
+  "api.fireworks.ai": ["fireworks"],
+  "router.huggingface.co": ["huggingface"],
+  "integrate.api.nvidia.com": ["nvidia"],
+};
+
+/** Where the models of relays and of servers on this machine come from. */
+const ORIGINS = [
+  ...["openai", "anthropic", "deepseek", "moonshotai-cn", "zai", "qwen-token-plan", "minimax-cn", "google", "mistral"],
+  ...["xai", "xiaomi"],
+];
+
+const APIS: Record<ModelProtocol, string> = {
+  anthropic: "anthropic-messages",
+  openai: "openai-completions",
+  "openai-responses": "openai-responses",
+};
+
+/**
+ * Kinds of API that lie at the same address as chat completions, and serve the same models better: GPT models no longer take
+ * tools in chat completions while they think.
+ */
+const BESIDE_COMPLETIONS = ["openai-responses", "mistral-conversations"];
+
+/** What holds for a model wherever it runs. All else in an entry is about its maker's own server. */
+const EVERYWHERE = ["forceAdaptiveThinking", "supportsTemperature", "requiresReasoningContentOnAssistantMessages"];
+
+export interface ModelPlace {
+  protocol: ModelProtocol;
+  baseUrl: string;
+  id: string;
+}
+
+export function describeModel({ protocol, baseUrl, id }: ModelPlace): KnownModel {
+  const makers = MAKERS[new URL(baseUrl).hostname] ?? [];
+  for (const find of [byId, mostSimilar]) {
+    for (const maker of makers) {
+      const entry = find(maker, id);
+      if (entry) return describeAtMaker(entry, maker, protocol);
+    }
+  }
+  const plainId = id.slice(id.lastIndexOf("/") + 1);
+  for (const origin of ORIGINS) {
+    const entry = byId(origin, plainId);
+    if (entry) return describeElsewhere(entry, protocol);
+  }
+  return { dialect: { api: APIS[protocol], compat: commonFields(protocol, plainId) } };
+}
+
+function describeAtMaker(entry: CatalogEntry, maker: string, protocol: ModelProtocol): KnownModel {
+  const { api, thinkingLevelMap, compat, cost } = entry;
+  if (api === APIS[protocol] || (protocol === "openai" && BESIDE_COMPLETIONS.includes(api))) {
+    return withTraits(entry, { maker, api, thinkingLevelMap, compat, cost });
+  }
+  if (protocol !== "openai") return describeElsewhere(entry, protocol);
+  return withTraits(entry, {
+    maker,
+    api: APIS.openai,
+    thinkingLevelMap,
+    compat: commonFields(protocol, entry.id),
+    cost,
+  });
+}
+
+function describeElsewhere(entry: CatalogEntry, protocol: ModelProtocol): KnownModel {
+  const { id, compat = {}, thinkingLevelMap, cost } = entry;
+  const traits = Object.fromEntries(EVERYWHERE.flatMap((name) => (name in compat ? [[name, compat[name]]] : [])));
+  return withTraits(entry, {
+    api: APIS[protocol],
+    thinkingLevelMap: protocol === "openai" ? levelsBesideTools(id, thinkingLevelMap) : thinkingLevelMap,
+    compat: { ...traits, ...commonFields(protocol, id) },
+    cost,
+  });
+}
+
+function withTraits({ reasoning, input, contextWindow, maxTokens }: CatalogEntry, dialect: ModelDialect): KnownModel {
+  return { dialect, reasoning, input, contextWindow, maxTokens };
+}
+
+/** The fields that every server of this protocol takes. */
+function commonFields(protocol: ModelProtocol, id: string): ModelDialect["compat"] {
+  if (protocol !== "openai") return undefined;
+  const isGpt = /^(gpt-\d|o\d)/i.test(id);
+  return { supportsStore: false, maxTokensField: isGpt ? "max_completion_tokens" : "max_tokens" };
+}
+
+/** In chat completions, GPT models since 5.4 take tools only while they don't think. */
+function levelsBesideTools(id: string, levels: ModelDialect["thinkingLevelMap"]): ModelDialect["thinkingLevelMap"] {
+  const [, major = 0, minor = 0] = /^gpt-(\d+)(?:\.(\d+))?/.exec(id) ?? [];
+  if (Number(major) * 100 + Number(minor) < 504 || !levels?.off) return levels;
+  return { off: levels.off, minimal: null, low: null, medium: null, high: null, xhigh: null, max: null };
+}
+
+function byId(provider: string, id: string): CatalogEntry | undefined {
+  const wanted = id.toLowerCase();
+  return entriesOf(provider).find((entry) => entry.id.toLowerCase() === wanted);
+}
+
+const SHORTEST_FAMILY_NAME = 3;
+
+/** A maker's new model is asked like the one whose name begins most alike, the newest of several. */
+function mostSimilar(provider: string, id: string): CatalogEntry | undefined {
+  const entries = entriesOf(provider);
+  const likeness = entries.map((entry) => sharedBeginning(entry.id.toLowerCase(), id.toLowerCase()));
+  const most = Math.max(...likeness);
+  return most < SHORTEST_FAMILY_NAME ? undefined : entries[likeness.lastIndexOf(most)];
+}
+
+function sharedBeginning(one: string, other: string): number {
+  let length = 0;
+  while (length < one.length && one[length] === other[length]) length += 1;
+  return length;
+}
+
+const load = createRequire(import.meta.url);
+
+/** In the order of their names. */
+function entriesOf(provider: string): CatalogEntry[] {
+  const file = fileURLToPath(import.meta.resolve(`@earendil-works/pi-ai/providers/${provider}.models`));
+  const lists = load(file) as Record<string, Record<string, CatalogEntry>>;
+  return Object.values(lists[`${provider.toUpperCase().replaceAll("-", "_")}_MODELS`]!);
+}
