@@ -1,10 +1,11 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
+import { resolvePersonalCloudModel } from "@velmora/shared/utils/models/model-choice.ts";
 import { describe, expect, it } from "vitest";
 import { SAMPLE_CHANNELS } from "../testing/fake-samples.ts";
 import { getModelLogo } from "../ui/model-logos.ts";
 import { collectRunArtifacts, getArtifactKindLabel } from "./artifacts.ts";
-import { agentUsableChannelIds, getModelDisplayName, resolvePersonalCloudModel } from "./channels.ts";
+import { agentUsableChannelIds, getModelDisplayName } from "./channels.ts";
 import { dropSideAt, moveBeside } from "./drop-order.ts";
 import { getIpcErrorMessage } from "./errors.ts";
 import { FILE_DRAG_TYPE, readFileDragData } from "./file-drag.ts";

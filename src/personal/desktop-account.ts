@@ -6,6 +6,7 @@ import { join } from "node:path";
 import type { PersonalCatalogModel, PersonalUser } from "@velmora/shared/types/personal.ts";
 import { DEFAULT_USER_NAME, type UserProfile } from "@velmora/shared/types/user-profile.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { isLoopback } from "@velmora/shared/utils/service-address.ts";
 import type * as z from "zod";
 import type { Secrets } from "../host/host.ts";
 import {
@@ -40,6 +41,8 @@ export interface PersonalDesktopServices {
     setPersonalRuntimeReleaser(releaser: (credential: string) => Promise<void>): void;
   };
   setOfficialModelAuthorizer(authorizer: ModelAuthorizer): void;
+  /** What reads the list of models again before each use, where the person may edit it meanwhile. */
+  followModelList(read: (() => Promise<void>) | undefined): void;
   /** Shows a stage of the start on the splash window. */
   updatePersonalStartupStatus(text: string): void;
   profile: { getUserProfile(): UserProfile; updateUserProfile(changes: Partial<UserProfile>): unknown };
@@ -104,6 +107,8 @@ async function openDesktop(dataRoot: string, services: PersonalDesktopServices):
   channels.setPersonalRuntimeAuthorizer(authorize);
   channels.setPersonalRuntimeReleaser((credential) => account.release(credential));
   services.setOfficialModelAuthorizer(authorize);
+  const isEditable = account.user && isLoopback(new URL(account.origin));
+  services.followModelList(isEditable ? () => loadModels(opened) : undefined);
 
   if (account.user && scope) {
     openMemory(account, folder);

@@ -8,6 +8,7 @@ import type { TestRequest } from "../../services/local/test-control.ts";
 import { createFakeHost } from "../host/fake/fake-host.ts";
 import * as credentials from "../main/lib/models/channel-credentials.ts";
 import * as channelManager from "../main/lib/models/channel-manager.ts";
+import { followModelList } from "../main/lib/models/offered-model.ts";
 import { configureVelmoraDataPaths } from "../main/lib/storage/config-paths.ts";
 import { dataPathsBelow } from "../main/lib/storage/data-paths.ts";
 import { Account } from "./account.ts";
@@ -71,6 +72,7 @@ export async function openPersonalService() {
       channels: { ...channelManager, ...credentials },
       profile: { getUserProfile: () => ({ userName: "林", avatar: "" }), updateUserProfile() {} },
       setOfficialModelAuthorizer() {},
+      followModelList,
       updatePersonalStartupStatus() {},
       seedDefaultSkills() {},
       recordFailedApiRequest() {},

@@ -1,7 +1,8 @@
+import { resolvePersonalCloudModel } from "@velmora/shared/utils/models/model-choice.ts";
 import { useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
-import { agentUsableChannelIds, resolvePersonalCloudModel } from "../../rules/channels.ts";
+import { agentUsableChannelIds } from "../../rules/channels.ts";
 import { automationGroupOrderAtom } from "../../state/automations.ts";
 import { batch } from "../../state/batch.ts";
 import { selectedChatModelAtom } from "../../state/chat.ts";

@@ -13,6 +13,7 @@ import {
   refreshOfficialChannel,
   updateChannel,
 } from "../lib/models/channel-manager.ts";
+import { followModelList } from "../lib/models/offered-model.ts";
 import type { OfficialModelAuthorizer } from "../lib/run/contracts.ts";
 import { getUserProfile, updateUserProfile } from "../lib/settings/user-profile.ts";
 import { seedDefaultSkills } from "../lib/storage/default-skills.ts";
@@ -43,6 +44,7 @@ export function openAccount(context: StartContext): Promise<void> {
     setOfficialModelAuthorizer(authorizer) {
       authorize = authorizer;
     },
+    followModelList,
     updatePersonalStartupStatus: say,
     seedDefaultSkills,
     recordFailedApiRequest,

@@ -6,6 +6,7 @@ import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/ty
 import type { AgentStreamCompletePayload, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { Page } from "../../../host/host.ts";
+import { findOfferedModel } from "../models/offered-model.ts";
 import type {
   AgentEventBus,
   EndedRun,
@@ -110,7 +111,7 @@ export class AgentRunner {
   ): Promise<void> {
     return this.#hold(start, async () => {
       const { sessions, events, streams } = this.#needs;
-      const { sessionId, modelId, startedAt } = input;
+      const { sessionId, startedAt } = input;
       const { source = "bridge", originSessionId } = callbacks;
       let prepared: Prepared;
       try {
@@ -133,7 +134,7 @@ export class AgentRunner {
             sessionId,
             title: session?.title,
             workspaceId: session?.workspaceId ?? input.workspaceId,
-            modelId,
+            modelId: prepared.input.modelId,
             ...run,
             session: session && toSessionView(session),
           };
@@ -168,7 +169,13 @@ export class AgentRunner {
     await assertProjectWorkspaceExecutionAllowed(workspace, resolveProjectStatus);
     const session = sessions.getAgentSessionMeta(input.sessionId);
     const teamRuntime = await resolveTeamAgentRuntime(session, resolveTeamRuntime);
-    return teamRuntime ? { input: toTeamAgentInput(input, teamRuntime), teamRuntime } : { input };
+    if (teamRuntime) return { input: toTeamAgentInput(input, teamRuntime), teamRuntime };
+    const offered = await findOfferedModel(input);
+    if (session && offered !== input) {
+      const { channelId, modelId } = offered;
+      sessions.updateAgentSessionMeta(session.id, { channelId, modelId });
+    }
+    return { input: offered };
   }
 
   async #prepareEdit(input: AgentSendMessageInput, messageUuid: string): Promise<void> {

@@ -1,0 +1,29 @@
+// Where the service lies on this machine, the person edits its list of models while the program runs. Whoever is about to ask
+// a model looks here first, so that the next message works with what is offered now.
+import { type ModelChoice, resolvePersonalCloudModel } from "@velmora/shared/utils/models/model-choice.ts";
+import { getSettings } from "../settings/settings-service.ts";
+import { getChannelById, listChannels } from "./channel-manager.ts";
+
+let readList: (() => Promise<void>) | undefined;
+
+/** `read` brings the channels in line with the list. Without it, the list is a cloud's, and changes seldom. */
+export function followModelList(read: (() => Promise<void>) | undefined): void {
+  readList = read;
+}
+
+/** What was asked for, or what new works start with where that is offered no longer. */
+export async function findOfferedModel<Asked extends Partial<ModelChoice>>(asked: Asked): Promise<Asked> {
+  if (!readList || !asked.channelId) return asked;
+  try {
+    await readList();
+  } catch (error) {
+    // Whoever asks for the credential next is told the same, and has the patience for a service that is just starting.
+    console.warn("[模型目录] 无法读取最新的模型列表:", error);
+    return asked;
+  }
+  const channel = getChannelById(asked.channelId);
+  if (!channel?.officialCloud || channel.enabled) return asked;
+  const { agentChannelId, agentModelId } = getSettings();
+  const choice = resolvePersonalCloudModel(listChannels(), agentChannelId, agentModelId);
+  return choice ? { ...asked, ...choice } : asked;
+}
