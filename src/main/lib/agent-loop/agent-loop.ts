@@ -56,6 +56,7 @@ export type AgentLoop = Pick<
   | "createToolSearchExtension"
   | "createReadToolDefinition"
   | "createBashToolDefinition"
+  | "createLocalBashOperations"
   | "createEditToolDefinition"
   | "createWriteToolDefinition"
   | "createGrepToolDefinition"

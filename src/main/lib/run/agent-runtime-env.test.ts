@@ -10,7 +10,15 @@ const programs = { bundledCliPath: "/app/bin/velmora", bundledOfficePythonPath: 
 const gitBash = { available: true, path: "C:\\Git\\bash.exe" };
 const wsl = { available: true, defaultDistro: "Ubuntu" };
 const missing = { available: false, path: null, defaultDistro: null };
+/** UTF-8 from Python, and long paths for Git. */
+const windowsEnv = {
+  PYTHONUTF8: "1",
+  GIT_CONFIG_COUNT: "1",
+  GIT_CONFIG_KEY_0: "core.longpaths",
+  GIT_CONFIG_VALUE_0: "true",
+};
 const shellEnv = (kind: string, program: string) => ({
+  ...windowsEnv,
   VELMORA_WINDOWS_SHELL: kind,
   CLAUDE_CODE_SHELL: program,
   SHELL: program,
@@ -59,9 +67,21 @@ const CASES: [string, AgentRuntimeEnvOptions, object][] = [
   [
     "a Windows search path in another spelling",
     { ...windows, bundledCliPath: "C:\\App\\velmora.exe", processEnv: { Path: "c:\\app;C:\\x" } },
-    { env: { VELMORA_CLI: "C:\\App\\velmora.exe", VELMORA_CONFIG_DIR: "/data", Path: "c:\\app;C:\\x" } },
+    { env: { ...windowsEnv, VELMORA_CLI: "C:\\App\\velmora.exe", VELMORA_CONFIG_DIR: "/data", Path: "c:\\app;C:\\x" } },
   ],
-  ["Windows before the shells are known", windows, { env: {} }],
+  ["Windows before the shells are known", windows, { env: windowsEnv }],
+  [
+    "Git settings that came with the environment",
+    { ...windows, processEnv: { GIT_CONFIG_COUNT: "1" } },
+    {
+      env: {
+        PYTHONUTF8: "1",
+        GIT_CONFIG_COUNT: "2",
+        GIT_CONFIG_KEY_1: "core.longpaths",
+        GIT_CONFIG_VALUE_1: "true",
+      },
+    },
+  ],
   ["Git Bash by default", { ...windows, shells: { gitBash, wsl } }, withGitBash],
   [
     "Git Bash where WSL is preferred but missing",

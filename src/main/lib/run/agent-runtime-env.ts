@@ -54,7 +54,17 @@ export function buildAgentRuntimeEnv({
   if (platform !== "win32") return { env };
 
   const shell = describeWindowsShell(processEnv, pathExists, shells, windowsShellPreference);
-  return { ...shell, env: { ...env, ...shell?.env } };
+  return { ...shell, env: { ...env, PYTHONUTF8: "1", ...withLongPaths(processEnv), ...shell?.env } };
+}
+
+/** Git on Windows refuses paths of 260 characters and more, and a work's own folder takes many of them. */
+function withLongPaths(processEnv: Environment): Record<string, string> {
+  const count = Number(findVariable(processEnv, "GIT_CONFIG_COUNT")) || 0;
+  return {
+    GIT_CONFIG_COUNT: String(count + 1),
+    [`GIT_CONFIG_KEY_${count}`]: "core.longpaths",
+    [`GIT_CONFIG_VALUE_${count}`]: "true",
+  };
 }
 
 /** With the programs' folders first, the last program's before all, under the name that the environment already uses. */

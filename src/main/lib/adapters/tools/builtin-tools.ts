@@ -3,8 +3,9 @@
 import { access, constants, readFile, stat, writeFile } from "node:fs/promises";
 import type { AgentRuntimeEnv } from "@velmora/shared/types/agent-runtime.ts";
 import type { WrittenFile } from "@velmora/shared/types/files.ts";
-import type { AgentLoop, BashToolOptions, LoopTool } from "../../agent-loop/agent-loop.ts";
+import type { AgentLoop, BashOperations, BashToolOptions, LoopTool } from "../../agent-loop/agent-loop.ts";
 import { decodeText, encodeLike } from "../../files/plain-text.ts";
+import { readOutput } from "../../files/program-output.ts";
 import type { CanUseTool } from "../../run/agent-adapter.ts";
 import { mergeRuntimeEnv } from "../../run/runtime-env.ts";
 import { createDocumentAwareReadTool } from "./document-read.ts";
@@ -28,7 +29,7 @@ export function buildBuiltinToolDefinitions(
 ): LoopTool[] {
   const tools: LoopTool[] = [
     createDocumentAwareReadTool(loop, cwd),
-    loop.createBashToolDefinition(cwd, createVelmoraBashToolOptions(runtimeEnv)),
+    loop.createBashToolDefinition(cwd, createBashOptions(loop, runtimeEnv)),
     namingItsFile(loop.createEditToolDefinition(cwd, { operations: EDIT_OPERATIONS }), cwd),
     namingItsFile(loop.createWriteToolDefinition(cwd), cwd),
     loop.createGrepToolDefinition(cwd),
@@ -47,6 +48,26 @@ function namingItsFile(tool: LoopTool, cwd: string): LoopTool {
       const writtenFile: WrittenFile = { path, existedBefore: await exists(path) };
       const result = await tool.execute(id, input, ...rest);
       return { ...result, details: { ...(result.details as object | undefined), writtenFile } };
+    },
+  };
+}
+
+function createBashOptions(loop: AgentLoop, runtimeEnv?: AgentRuntimeEnv): BashToolOptions {
+  const options = createVelmoraBashToolOptions(runtimeEnv);
+  if (runtimeEnv?.shellKind !== "git-bash") return options;
+  return { ...options, operations: withReadableOutput(loop.createLocalBashOperations(options)) };
+}
+
+/** The agent loop takes all output for UTF-8, and Windows' own programs print GBK. */
+function withReadableOutput(operations: BashOperations): BashOperations {
+  return {
+    async exec(command, cwd, options) {
+      const output = readOutput(options.onData);
+      try {
+        return await operations.exec(command, cwd, { ...options, onData: output.write });
+      } finally {
+        output.end();
+      }
     },
   };
 }

@@ -1,0 +1,45 @@
+// What programs print, as UTF-8. On a Chinese Windows its own programs write GBK, others UTF-8, both into one output.
+import { isAscii, isUtf8 } from "node:buffer";
+import { decodeText } from "./plain-text.ts";
+
+/** What has no end by then is no line of a text. */
+const LONGEST_LINE = 64 * 1024;
+
+export interface OutputReader {
+  write(bytes: Buffer): void;
+  /** Hands on what is left of the last line. */
+  end(): void;
+}
+
+/** Each line is judged by itself, and only when it is whole: a piece may end in the middle of a character. */
+export function readOutput(onData: (utf8: Buffer) => void): OutputReader {
+  let held = Buffer.alloc(0);
+  const handOn = (bytes: Buffer) => {
+    if (bytes.length > 0) onData(isUtf8(bytes) ? bytes : Buffer.concat(splitLines(bytes).map(toUtf8)));
+  };
+  return {
+    write(piece) {
+      const bytes = Buffer.concat([held, piece]);
+      const lineEnd = Math.max(bytes.lastIndexOf("\n"), bytes.lastIndexOf("\r")) + 1;
+      const end = isAscii(bytes) || bytes.length - lineEnd > LONGEST_LINE ? bytes.length : lineEnd;
+      held = bytes.subarray(end);
+      handOn(bytes.subarray(0, end));
+    },
+    end() {
+      handOn(held);
+      held = Buffer.alloc(0);
+    },
+  };
+}
+
+function splitLines(bytes: Buffer): Buffer[] {
+  const lines: Buffer[] = [];
+  for (let start = 0; start < bytes.length; ) {
+    const end = bytes.indexOf("\n", start) + 1 || bytes.length;
+    lines.push(bytes.subarray(start, end));
+    start = end;
+  }
+  return lines;
+}
+
+const toUtf8 = (line: Buffer) => Buffer.from(decodeText(line, { ignoreBOM: true }));
