@@ -24,7 +24,8 @@ export function resolveGuardedRealPath(path: string): string {
     existing = parent;
   }
   try {
-    return join(realpathSync(existing), ...missing);
+    // The same resolver as above: only the system knows where a mapped drive or a short name on Windows leads.
+    return join(realpathSync.native(existing), ...missing);
   } catch {
     return absolute;
   }
