@@ -4,6 +4,10 @@ export function isRootedPath(path: string): boolean {
   return /^(?:\/|[A-Za-z]:[/\\])/.test(path);
 }
 
+export function baseName(path: string): string {
+  return path.split(/[/\\]/).at(-1) || path;
+}
+
 /** Everything before the last slash; empty at the top. */
 export function parentDirectory(path: string): string {
   const slashed = path.replaceAll("\\", "/");

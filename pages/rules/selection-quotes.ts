@@ -1,6 +1,7 @@
 // Quotes taken along with a message. A quote waits as a chip beside the composer, or as a token in its text; in the message that is
 // sent it is a tagged block, which the agent reads and the message list turns back into a chip. Every character of these forms
 // is binding: stored messages hold them.
+import { baseName } from "./paths.ts";
 
 export interface QuotedSelection {
   text: string;
@@ -199,7 +200,7 @@ function readNumber(block: string, name: string): number | undefined {
 function readFileBlock(block: string): QuotedBlockChip[] {
   const path = readAttribute(block, "path");
   if (path === undefined) return [];
-  return [{ path, filename: path.slice(path.lastIndexOf("/") + 1), sourceType: "file" }];
+  return [{ path, filename: baseName(path), sourceType: "file" }];
 }
 
 function readContextBlock(block: string): QuotedBlockChip {

@@ -1,11 +1,12 @@
 // What searches in files gave: matches grouped by file, or a list of files.
+import { baseName } from "../../rules/paths.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { FileIcon } from "../chips/file-icon.tsx";
 import { MarkedText } from "../marked-text.tsx";
 import { CollapsibleOutput } from "./collapsible-output.tsx";
 import { type GrepGroup, highlightPattern, parseGrepOutput } from "./grep-output.ts";
 import { ErrorBlock, PlainOutput, RESULT_TEXT, type ToolResultProps } from "./result-blocks.tsx";
-import { baseName, readText } from "./tool-input.ts";
+import { readText } from "./tool-input.ts";
 
 const filesCount = (count: number) => `${count} 个${uiCopy.c071}`;
 

@@ -35,10 +35,6 @@ export function cutText(text: string, length: number): string {
   return text.length > length ? `${text.slice(0, length)}…` : text;
 }
 
-export function baseName(path: string): string {
-  return path.split(/[/\\]/).at(-1) || path;
-}
-
 /** The file that the call works on. */
 export function getToolInputPath(input: ToolInput): string | undefined {
   return readText(input, "file_path", "filePath", "path", "notebook_path");

@@ -1,9 +1,9 @@
 // The one line that says what a tool call does: the agent's own words for it when there are any, else the tool and what it
 // works on.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { baseName } from "../../rules/paths.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import {
-  baseName,
   countLines,
   cutText,
   type DiffStats,

@@ -7,6 +7,7 @@ import { CheckRow } from "../../capabilities/parts/controls.tsx";
 import { toggled } from "../../capabilities/parts/texts.ts";
 import { useBusy } from "../../capabilities/parts/use-busy.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { baseName } from "../../rules/paths.ts";
 import { Alert } from "../../ui/alert.tsx";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
@@ -189,7 +190,7 @@ function ExportControl({ request, disabled }: { request: Omit<BackupExportOption
           >
             {outcome.success ? <Check className="size-4 shrink-0" /> : <X className="size-4 shrink-0" />}
             <span className="wrap-anywhere select-text">
-              {outcome.success ? `已导出至 ${outcome.filePath.split("/").at(-1)}` : outcome.error}
+              {outcome.success ? `已导出至 ${baseName(outcome.filePath)}` : outcome.error}
             </span>
           </p>
         )}

@@ -9,8 +9,9 @@ import { tellPerson } from "../../host/tell-person.ts";
 import type { DataRoot } from "../lib/storage/data-root.d.mts";
 import { openFirstWindow } from "./first-window.ts";
 
+const IS_WINDOWS = process.platform === "win32";
 const ALREADY_RUNNING = `[启动] 已有Velmora进程持有单实例锁，本次启动将退出。
-  如果窗口未出现，可能旧进程已卡死。请运行 \`killall Velmora\` 后重试。`;
+  如果窗口未出现，可能旧进程已卡死。请${IS_WINDOWS ? "在任务管理器中结束 node.exe" : "运行 `killall Velmora`"} 后重试。`;
 
 const PATIENCE_MS = 5000;
 
@@ -31,7 +32,8 @@ export async function startProgram(
   });
   if (!(await host.app.lock(root))) {
     console.warn(ALREADY_RUNNING);
-    tellPerson("Velmora runs already; its window comes to the front. If none appears, run `killall Velmora` first.");
+    const end = IS_WINDOWS ? "end node.exe in the Task Manager" : "run `killall Velmora`";
+    tellPerson(`Velmora runs already; its window comes to the front. If none appears, ${end} first.`);
     host.app.exit(0);
     return;
   }

@@ -47,7 +47,7 @@ function describeFailure(error: unknown, { dataRoot }: StartContext): string {
     `日志位置：${getCurrentDataPaths().logs}`,
     "",
     "常见原因与排查：",
-    "1. 旧版Velmora进程未退出（终端运行 killall Velmora 后重试）",
+    `1. 旧版Velmora进程未退出（${process.platform === "win32" ? "在任务管理器中结束 node.exe" : "终端运行 killall Velmora"} 后重试）`,
     `2. ${dataRoot} 配置损坏（重命名 ${dataRoot} 后重启）`,
     "3. 系统 Keychain 无法解密保存的凭证（删除对应连接配置后重新登录）",
     "",
