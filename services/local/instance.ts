@@ -52,7 +52,7 @@ export async function listenAsInstance(server: Server, dataDir: string): Promise
         continue;
       }
       throw new Error(
-        `端口 ${known.port} 被其他程序占用，本机服务无法启动。请关闭占用该端口的程序后重试；或者在 ${file} 中把 port 改成另一个端口，账号和数据不变，只需重新登录。`,
+        `端口 ${known.port} 被其他程序占用，或被 Windows 留给了 Hyper-V、WSL 或 Docker，本机服务无法启动。请关闭占用该端口的程序后重试；或者在 ${file} 中把 port 改成另一个端口，账号和数据不变，只需重新登录。`,
       );
     }
   }
@@ -113,7 +113,8 @@ export function listen(server: Server, port: number): Promise<boolean> {
   return new Promise((resolve, reject) => {
     const onError = (error: NodeJS.ErrnoException) => {
       server.off("listening", onListening);
-      if (error.code === "EADDRINUSE") resolve(false);
+      // Windows refuses access to the ports that it keeps for Hyper-V, WSL or Docker.
+      if (error.code === "EADDRINUSE" || error.code === "EACCES") resolve(false);
       else reject(error);
     };
     const onListening = () => {
