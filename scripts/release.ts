@@ -59,8 +59,8 @@ async function release(): Promise<void> {
   const archives: Record<string, string> = {};
   for (const target of values.target) {
     archives[target] = join(out, `velmora-${version}-${target}.tgz`);
-    makeArchive({ root, target, config, file: archives[target] });
-    console.log(archives[target]);
+    const made = await makeArchive({ root, target, config, file: archives[target] });
+    console.log(made.join("\n"));
   }
   if (key) console.log(await writeFeed(out, { version, notes, archives }, key));
 }

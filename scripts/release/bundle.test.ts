@@ -1,10 +1,12 @@
 // Making an archive takes minutes. That it would lack a module can be told in a moment.
-import { globSync, readFileSync } from "node:fs";
+import { globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { builtinModules } from "node:module";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { extractZipArchive } from "../../src/main/lib/migration/zip-extraction.ts";
 import { readImports } from "../check-imports.ts";
-import { NOT_SHIPPED, SHIPPED } from "./bundle.ts";
+import { NOT_SHIPPED, packAsZip, SHIPPED } from "./bundle.ts";
 
 const ROOT = join(import.meta.dirname, "../..");
 /** Named inside scripts for macOS. */
@@ -29,4 +31,16 @@ test("all that a shipped module imports is shipped too", () => {
     .flatMap((path) => readImports(path, read(path)))
     .filter(({ target, onlyTypes }) => !onlyTypes && !isThere(target));
   expect(missing.map(({ from, target }) => `${from}: ${target}`)).toEqual([]);
+});
+
+test("the archive that Windows opens by a double click holds every file in its place", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "bundle-"));
+  mkdirSync(join(folder, "in/runtime"), { recursive: true });
+  writeFileSync(join(folder, "in/install.cmd"), "@echo off\r\n");
+  writeFileSync(join(folder, "in/runtime/node.exe"), "MZ");
+  await packAsZip(join(folder, "in"), join(folder, "a.zip"));
+  await extractZipArchive(join(folder, "a.zip"), join(folder, "out"));
+  expect(readFileSync(join(folder, "out/install.cmd"), "utf8")).toBe("@echo off\r\n");
+  expect(readFileSync(join(folder, "out/runtime/node.exe"), "utf8")).toBe("MZ");
+  rmSync(folder, { recursive: true });
 });

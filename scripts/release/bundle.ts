@@ -15,6 +15,7 @@ import {
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { create } from "tar";
+import { StreamingZipWriter } from "../../src/main/lib/migration/zip-writer.ts";
 import { INSTALLED_MARK, nodeProgram } from "../../src/main/lib/updater/installation.ts";
 import type { ReleaseConfig } from "../../src/main/lib/updater/release-config.ts";
 import { OWN_NODE_PACKAGES } from "../bootstrap.mjs";
@@ -46,7 +47,8 @@ export interface ArchiveOrder {
   file: string;
 }
 
-export function makeArchive({ root, target, config, file }: ArchiveOrder): void {
+/** Gives what it has made: for Windows a second archive, since only its updater reads the first. */
+export async function makeArchive({ root, target, config, file }: ArchiveOrder): Promise<string[]> {
   const [os, cpu] = target.split("-") as [string, string];
   const folder = mkdtempSync(join(tmpdir(), "velmora-release-"));
   try {
@@ -63,6 +65,10 @@ export function makeArchive({ root, target, config, file }: ArchiveOrder): void 
     writeFileSync(join(folder, "src/main/release-config.json"), JSON.stringify(config, null, 2));
     writeFileSync(join(folder, INSTALLED_MARK), "");
     pack(folder, file);
+    if (os !== "win32") return [file];
+    const zip = file.replace(/\.tgz$/, ".zip");
+    await packAsZip(folder, zip);
+    return [file, zip];
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }
@@ -76,6 +82,17 @@ export function pack(folder: string, file: string, level = 6): void {
     return true;
   };
   create({ cwd: folder, file, gzip: { level }, portable: true, sync: true, filter }, readdirSync(folder));
+}
+
+/** Windows 10 opens no other kind by a double click. */
+export async function packAsZip(folder: string, file: string): Promise<void> {
+  const zip = new StreamingZipWriter(file);
+  for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name);
+    if (entry.isFile()) await zip.addLocalFile(path, relative(folder, path));
+  }
+  await zip.finalize();
+  chmodSync(file, 0o644);
 }
 
 function installLibraries(folder: string, os: string, cpu: string): void {
