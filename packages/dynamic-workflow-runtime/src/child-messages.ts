@@ -1,6 +1,6 @@
 // Turns the lines of the sandbox into calls of the engine, and the engine's answers into lines.
 import type { WorkflowEngine } from "@velmora/dynamic-workflow/engine/engine.ts";
-import { WorkflowError } from "@velmora/dynamic-workflow/engine/errors.ts";
+import { WorkflowError, type WorkflowErrorCode } from "@velmora/dynamic-workflow/engine/errors.ts";
 import type {
   SandboxEvent,
   SandboxRequest,
@@ -83,9 +83,11 @@ export function createMessageHandler(
   };
 }
 
-/** Of the codes that an error had in the script, only the one is kept that the run's card explains. */
+/** Of the codes that an error had in the script, those are kept that the run's card explains. */
+const EXPLAINED_CODES: readonly WorkflowErrorCode[] = ["ResultNotSubmitted", "ChannelDeadlock", "ScriptStalled"];
+
 function scriptFailure(error: WireError | undefined): WorkflowError {
-  const code = error?.code === "ResultNotSubmitted" ? error.code : "DriverError";
+  const code = EXPLAINED_CODES.find((explained) => explained === error?.code) ?? "DriverError";
   const message = String(error?.message || "The workflow script threw an error");
   return new WorkflowError(code, message, { cause: error?.stack ?? error?.name });
 }

@@ -61,7 +61,7 @@ test.each<[string, unknown]>([
   ['const main = async () => await ask("x"); main();', expect.stringMatching(/^errored .*没有等任何一个步骤/)],
   ['await ask("fail");', "errored ResultNotSubmitted: nothing came"],
   ['throw Object.assign(new Error("own"), { code: "Cancelled" });', "errored DriverError: own"],
-  ["await ask('x'); await new Promise(() => {});", expect.stringContaining("errored DriverError: Stalled: ")],
+  ["await ask('x'); await new Promise(() => {});", expect.stringContaining("errored ScriptStalled: Stalled: ")],
   ["for await (const item of __host.channel());", expect.stringContaining('1 receiver(s) waiting (1 on "channel #1")')],
   ["const loop = {}; loop.loop = loop; return loop;", expect.stringMatching(/^errored .* not JSON/)],
   ["return () => {};", expect.stringMatching(/^errored .* not JSON/)],

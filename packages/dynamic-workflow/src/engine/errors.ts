@@ -9,6 +9,8 @@ export type WorkflowErrorCode =
   | "InputHashMismatch"
   | "ValidationFailed"
   | "ResultNotSubmitted"
+  | "ChannelDeadlock"
+  | "ScriptStalled"
   | "DriverError"
   | "Cancelled"
   | "Interrupted"

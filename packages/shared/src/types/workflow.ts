@@ -107,6 +107,8 @@ export interface WorkflowRunView {
   steps: WorkflowStepView[];
   result?: unknown;
   error?: string;
+  /** The same in the words of whoever can mend the script: the agent. Absent where they are no others. */
+  scriptError?: string;
   /** Files that the result names. */
   artifacts: string[];
 }

@@ -11,7 +11,10 @@ const AFTER_SUCCESS =
 const AFTER_FAILURE =
   "流程没有完成。请向用户说明它停在哪一步、原因是什么、已有的成果在哪里，以及下一步可以怎么做。不要自行重新运行工作流。";
 
-type FinishedRun = Pick<WorkflowRunView, "name" | "status" | "steps" | "artifacts" | "result" | "error">;
+type FinishedRun = Pick<
+  WorkflowRunView,
+  "name" | "status" | "steps" | "artifacts" | "result" | "error" | "scriptError"
+>;
 
 export async function continueParentAfterWorkflow(view: WorkflowRunView): Promise<void> {
   const { sessionId } = view;
@@ -34,7 +37,7 @@ export async function continueParentAfterWorkflow(view: WorkflowRunView): Promis
 }
 
 /** `userMessage` is what the agent reads, `rawUserMessage` what the person sees. */
-export function buildWorkflowContinuation({ name, status, steps, artifacts, result, error }: FinishedRun) {
+export function buildWorkflowContinuation({ name, status, steps, artifacts, result, error, scriptError }: FinishedRun) {
   const isDone = status === "completed";
   const state = isDone ? "已完成" : "未完成";
   const section = (heading: string, lines: string[]) => lines.length > 0 && [heading, ...lines].join("\n");
@@ -49,7 +52,7 @@ export function buildWorkflowContinuation({ name, status, steps, artifacts, resu
     section("步骤：", stepLines),
     section("成果文件：", pathLines),
     result !== undefined && `最终结果：\n${shorten(JSON.stringify(result, null, 1))}`,
-    error && `错误：${error}`,
+    error && `错误：${scriptError ?? error}`,
     "</workflow_result>",
   ];
   return {

@@ -1,10 +1,11 @@
 // A run as pages and agents see it, from its record, its journal and its step sessions.
 import { statSync } from "node:fs";
 import { resolve } from "node:path";
+import type { WorkflowErrorCode } from "@velmora/dynamic-workflow/engine/errors.ts";
 import type { RunRecord } from "@velmora/dynamic-workflow/engine/journal.ts";
 import { refToString } from "@velmora/dynamic-workflow/engine/types.ts";
 import type { WorkflowPendingAction, WorkflowRunView, WorkflowStepView } from "@velmora/shared/types/workflow.ts";
-import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { errorMessage, isForPerson } from "@velmora/shared/utils/error-message.ts";
 import { collectWorkflowPendingActions } from "@velmora/shared/utils/workflow-pending-actions.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import { isPathWithinRoot, realPath } from "../storage/real-path.ts";
@@ -14,7 +15,14 @@ import { journalPathOf, type StoredWorkflowRun } from "./run-store.ts";
 import { type LiveWorkflowRun, liveRuns, pauseReasons } from "./workflow-context.ts";
 
 export const UNNAMED_STEP = "协作 Agent";
-const NOT_SUBMITTED = "这一步没有交付结果，流程已停止。请打开专员过程查看原因，调整后重新运行。";
+const MEND_SCRIPT = "可以在对话中请Velmora修正后重新运行。";
+/** The engine speaks to the agent, which has written the script. */
+const PLAIN_FAILURES: Partial<Record<WorkflowErrorCode, string>> = {
+  ResultNotSubmitted: "这一步没有交付结果，流程已停止。请打开专员过程查看原因，调整后重新运行。",
+  DuplicateActorName: `流程里有两个角色用了同一个名称，流程已停止。${MEND_SCRIPT}`,
+  ChannelDeadlock: `流程的几个环节在互相等待，无法继续，流程已停止。${MEND_SCRIPT}`,
+  ScriptStalled: `流程在等待一个不会出现的结果，无法继续，流程已停止。${MEND_SCRIPT}`,
+};
 const PATH_FIELDS = new Set(["artifactPath", "reportPath"]);
 
 type Facts = JournalFacts & { unreadable?: string };
@@ -41,7 +49,8 @@ export function workflowView(stored: StoredWorkflowRun): WorkflowRunView {
     ...{ status, phase, phases, pendingActions, completedSteps },
     steps: actors.map(stepView),
     result: record?.result,
-    error: ownError ?? (status === "paused" ? pauseReasons.get(id) : scriptErrorOf(record)),
+    error: ownError ?? (status === "paused" ? pauseReasons.get(id) : undefined),
+    ...(ownError === undefined && scriptErrorOf(record)),
     artifacts: findArtifacts(record?.result, cwd),
   };
 }
@@ -54,9 +63,12 @@ function restingStatusOf(record: RunRecord | undefined): WorkflowRunView["status
   return record?.status === "errored" ? "failed" : "paused";
 }
 
-function scriptErrorOf(record: RunRecord | undefined): string | undefined {
-  if (record?.status !== "errored") return undefined;
-  return record.failure?.code === "ResultNotSubmitted" ? NOT_SUBMITTED : record.failure?.message;
+function scriptErrorOf(record: RunRecord | undefined): Pick<WorkflowRunView, "error" | "scriptError"> {
+  if (record?.status !== "errored" || !record.failure) return {};
+  const { code, message } = record.failure;
+  const plainWords = PLAIN_FAILURES[code];
+  if (plainWords) return { error: plainWords, scriptError: message };
+  return isForPerson(message) ? { error: message } : { error: `流程脚本出错，流程已停止：${message}` };
 }
 
 function readFacts(runId: string): Facts {

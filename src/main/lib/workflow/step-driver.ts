@@ -12,6 +12,7 @@ import {
   type WorkflowDriver,
 } from "@velmora/dynamic-workflow/engine/types.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { PROCESS_EXIT_CODE } from "@velmora/shared/utils/errors/plain-failure.ts";
 import { storeStatus } from "../delegation/child-runs.ts";
 import type { RunOutcome } from "../run/contracts.ts";
 import { runRegisteredHeadlessAgent, stopRegisteredAgent } from "../run/headless-runner-registry.ts";
@@ -21,8 +22,9 @@ import { ensureStepSession } from "./step-sessions.ts";
 import { buildStepPrompt, createStepTool, recoveredSubmission, type Submission } from "./step-tool.ts";
 import { abortRun, type LiveWorkflowRun, notifyChangedSoon, pauseReasons } from "./workflow-context.ts";
 
-/** The model can't be reached, or not paid. That passes, and then the same step succeeds. */
+/** The model can't be reached or not paid, or the step's process has died. That passes, and then the same step succeeds. */
 const OUTAGES: readonly (string | undefined)[] = [
+  PROCESS_EXIT_CODE,
   "billing_error",
   "invalid_api_key",
   "network_error",

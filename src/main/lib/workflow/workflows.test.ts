@@ -54,14 +54,25 @@ describe("runs", () => {
   });
 
   test.each([
-    ["a step never delivers", {}, "这一步没有交付结果，流程已停止。"],
-    ["a specialist is gone", { specialists: { 甲: "gone" } }, "专员 甲 不可用"],
-  ])("a run fails when %s, and the agent is told", async (_name, more, error) => {
-    await using world = openWorkflowWorld({ 乙: [hang] });
-    await world.start(BOTH, more);
-    expect((await world.reads("failed")).error).toContain(error);
-    await world.eventually(() => world.adapter.queries.at(-1)?.prompt).toContain("状态：未完成。");
-  });
+    ["a step never delivers", BOTH, {}, "这一步没有交付结果，流程已停止。", "状态：未完成。"],
+    ["a specialist is gone", BOTH, { specialists: { 甲: "gone" } }, "专员 甲 不可用", "专员 甲 不可用"],
+    [
+      "a name is used twice",
+      `for (const name of ["甲", "甲"]) agent(name); ${BOTH}`,
+      {},
+      "两个角色用了同一个名称",
+      '"甲" is used twice',
+    ],
+    ["nothing can go on", `await new Promise(() => {}); ${BOTH}`, {}, "流程在等待一个不会出现的结果", "Stalled:"],
+  ])(
+    "a run fails when %s: the person reads plain words, the agent those of the engine",
+    async (_name, script, more, error, told) => {
+      await using world = openWorkflowWorld({ 乙: [hang] });
+      await world.start(script, more);
+      expect((await world.reads("failed")).error).toContain(error);
+      await world.eventually(() => world.adapter.queries.at(-1)?.prompt).toContain(told);
+    },
+  );
 
   test("only files that are really inside the working folder are results", async () => {
     await using world = openWorkflowWorld();
@@ -140,14 +151,20 @@ describe("runs", () => {
     expect(await world.reads("completed")).toMatchObject({ result: [{ n: 1 }, { n: 2 }], error: undefined });
   });
 
-  test("a run waits while the model can't be paid, and then does nothing twice", async () => {
-    const unpaid: Script = ({ push }) => {
-      push(answer("", { error: { message: "402: 使用额度不足", errorType: "provider_error" } }));
-      push(result({ subtype: "error_during_execution" }));
-    };
-    await using world = openWorkflowWorld({ 甲: [submit({ n: 1 })], 乙: [unpaid, submit({ n: 2 })] });
+  const unpaid: Script = ({ push }) => {
+    push(answer("", { error: { message: "402: 使用额度不足", errorType: "provider_error" } }));
+    push(result({ subtype: "error_during_execution" }));
+  };
+  const diesAtOnce: Script = () => {
+    throw new Error("Agent runtime exited (code=null)");
+  };
+  test.each([
+    ["the model can't be paid", unpaid, "补充额度后"],
+    ["the process of a step dies in its first moments", diesAtOnce, "进程意外退出了"],
+  ])("a run waits when %s, and then does nothing twice", async (_name, fails, reason) => {
+    await using world = openWorkflowWorld({ 甲: [submit({ n: 1 })], 乙: [fails, submit({ n: 2 })] });
     const id = await world.start('return [await agent("甲").ask<R>("a"), await agent("乙").ask<R>("b")];');
-    expect((await world.reads("paused")).error).toContain("补充额度后");
+    expect((await world.reads("paused")).error).toContain(reason);
     await controlWorkflow(id, "resume");
     expect(await world.reads("completed")).toMatchObject({ result: [{ n: 1 }, { n: 2 }], error: undefined });
     expect(world.turns.filter((role) => role === "甲")).toHaveLength(1);
