@@ -11,17 +11,20 @@ import {
   resolveReasoningProfile,
 } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import * as z from "zod";
-import { zhCN } from "zod/locales";
 import { ServiceError } from "../http.ts";
 import { type Price, parseYuan, yuanSchema } from "../wallet/money.ts";
 import { describeModel, type KnownModel } from "./model-catalog.ts";
 import type { ModelProtocol } from "./model-protocols.ts";
+import { sayFault } from "./offer-faults.ts";
+import { type PlacedJson, readPlacedJson } from "./placed-json.ts";
 
 export interface Provider {
   protocol: ModelProtocol;
   /** All that stands before "/chat/completions", "/responses" or "/messages". */
   baseUrl: string;
   apiKey: string;
+  /** Where the person has written the key, such as "models.json 第 3 行". */
+  place?: string;
 }
 
 export interface VoiceProvider extends Omit<Provider, "protocol"> {
@@ -79,23 +82,44 @@ const modelSchema = z.preprocess(
 export const builtInModelSchema = z.strictObject({ ...modelFields, protocol: z.enum(PROTOCOLS) });
 type NamedModel = z.output<typeof builtInModelSchema>;
 
+const ENDPOINT = /\/(?:chat\/completions|responses|messages)\/*$/;
+
 const providerSchema = z.strictObject({
   protocol: z.enum(PROTOCOLS),
-  base_url: z.url({ protocol: /^https?$/ }),
-  api_key: z.string().default(""),
+  base_url: z
+    .url({ protocol: /^https?$/ })
+    .refine(
+      (url) => !ENDPOINT.test(url),
+      "base_url 末尾多了请求路径，只写到 /chat/completions、/responses 或 /messages 之前",
+    ),
+  api_key: z
+    .string()
+    .regex(/^[!-~]*$/)
+    .default(""),
   models: z.array(modelSchema).min(1),
 });
 const oneModelSchema = providerSchema.pick({ base_url: true, api_key: true }).extend({ model: z.string().min(1) });
 const videoSchema = oneModelSchema.extend({ seconds: z.array(z.int().positive()).min(1).optional() });
 const fileSchema = z.strictObject({
   credit_cny: yuanSchema.default(parseYuan("100")),
-  providers: z.array(providerSchema).default([]),
+  providers: z.array(providerSchema).superRefine(refuseTwins).default([]),
   voice: oneModelSchema.transform(withAccess).optional(),
   image: oneModelSchema.transform(withAccess).optional(),
   video: videoSchema.transform(withAccess).optional(),
   search_url: z.url({ protocol: /^https?$/ }).optional(),
 });
 type FileContent = z.output<typeof fileSchema>;
+
+function refuseTwins(providers: z.output<typeof providerSchema>[], { addIssue }: z.RefinementCtx): void {
+  const known = new Set<string>();
+  for (const [index, { models }] of providers.entries()) {
+    for (const [position, { id }] of models.entries()) {
+      const path = [index, "models", position];
+      if (known.has(id)) addIssue({ code: "custom", path, message: `模型 ${id} 出现了两次，请删掉一个` });
+      known.add(id);
+    }
+  }
+}
 
 export interface ModelSource {
   file: string;
@@ -128,17 +152,16 @@ function readOffer(
   let place = file ?? "";
   try {
     // Some editors on Windows begin a text with a mark.
-    const content = file ? check(JSON.parse(readFileSync(file, "utf8").replace(/^\uFEFF/, ""))) : check({});
+    const written = file ? readPlacedJson(readFileSync(file, "utf8").replace(/^\uFEFF/, "")) : undefined;
+    const content = check(written?.value ?? {}, written);
+    let placeOf = (index: number) => `models.json 第 ${written?.lineOf(["providers", index, "api_key"])} 行`;
     if (content.providers.length === 0 && env.VELMORA_MODEL_BASE_URL) {
       place = "环境变量 VELMORA_MODEL_…";
+      placeOf = () => place;
       content.providers = check({ providers: [providerOfEnvironment(env)] }).providers;
     }
-    const named = content.providers.flatMap(offerOfProvider);
-    const models = new Map<string, OfferedModel>();
-    for (const model of named.length > 0 ? named : builtIn) {
-      if (models.has(model.catalog.id)) throw new Error(`模型 ${model.catalog.id} 出现了两次`);
-      models.set(model.catalog.id, model);
-    }
+    const named = content.providers.flatMap((provider, index) => offerOfProvider(provider, placeOf(index)));
+    const models = new Map((named.length > 0 ? named : builtIn).map((model) => [model.catalog.id, model]));
     const { credit_cny: credit, search_url: searchUrl, voice, image, video } = content;
     return { credit, searchUrl, voice, image, video, models };
   } catch (error) {
@@ -146,11 +169,14 @@ function readOffer(
   }
 }
 
-function check(value: unknown): FileContent {
-  const result = fileSchema.safeParse(value, { error: zhCN().localeError });
+function check(value: unknown, written?: PlacedJson): FileContent {
+  const result = fileSchema.safeParse(value, { error: sayFault });
   if (result.success) return result.data;
-  const [issue] = result.error.issues;
-  throw new Error(`${issue?.path.join(".") || "内容"}：${issue?.message}`);
+  const { issues } = result.error;
+  // A misspelt field is missing too.
+  const issue = issues.find(({ code }) => code === "unrecognized_keys") ?? issues[0]!;
+  const path = issue.code === "unrecognized_keys" ? [...issue.path, issue.keys[0]!] : issue.path;
+  throw new Error(written ? `第 ${written.lineOf(path)} 行：${issue.message}` : issue.message);
 }
 
 function providerOfEnvironment(env: NodeJS.ProcessEnv) {
@@ -166,8 +192,8 @@ function withAccess<Named extends { base_url: string; api_key: string }>({ base_
   return { ...rest, baseUrl: base_url.replace(/\/+$/, ""), apiKey: api_key };
 }
 
-function offerOfProvider({ models, ...named }: FileContent["providers"][number]): OfferedModel[] {
-  const { protocol, ...access } = withAccess(named);
+function offerOfProvider({ models, ...named }: FileContent["providers"][number], place: string): OfferedModel[] {
+  const { protocol, ...access } = { ...withAccess(named), place };
   return models.map((model) => {
     const offered = offeredModel({ ...model, protocol }, describeModel({ ...access, protocol, id: model.id }));
     return { ...offered, provider: { ...access, protocol: offered.catalog.protocol } };

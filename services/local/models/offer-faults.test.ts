@@ -1,0 +1,56 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { watchOffer } from "./model-offer.ts";
+
+const provider = (...lines: string[]) => `{\n"providers": [{\n${lines.join("\n")}\n}]}`;
+const KNOWN = ['"protocol": "openai",', '"base_url": "https://a.test/v1",'];
+
+test.each([
+  ["a comma too few", provider('"protocol": "openai"', '"models": ["m"]'), "第 3 行：这一行末尾少了逗号，或者少了 }"],
+  ["a comma too many", provider(...KNOWN, '"models": ["m"],'), "第 5 行：} 前面多了一个逗号"],
+  ["Chinese signs", provider('"protocol"："openai"'), "第 3 行：： 是中文标点，请换成英文的"],
+  ["a key without quotes", provider('"api_key": sk-secret'), "第 3 行：这里的文字要放在英文双引号里"],
+  ["a comment", provider("// mine"), "第 3 行：这里不能写注释，请删掉"],
+  ["half a file", '{"providers": [\n', "第 1 行：内容没有写完，可能少了 } 或 ]"],
+  ["another spelling", provider('"baseUrl": ""'), "第 3 行：没有 baseUrl 这一项，应该是 base_url"],
+  ["a slip", provider(...KNOWN, '"modles": ["m"]'), "第 5 行：没有 modles 这一项，应该是 models"],
+  [
+    "an unknown field",
+    provider(...KNOWN, '"temperature": 1'),
+    "第 5 行：没有 temperature 这一项，可以写的有 protocol、base_url、api_key、models",
+  ],
+  [
+    "another protocol",
+    provider('"protocol": "chat"'),
+    '第 3 行：protocol 只能是 "openai"、"openai-responses"、"anthropic"',
+  ],
+  [
+    "no models",
+    provider(...KNOWN.slice(0, 1), KNOWN[1]!.slice(0, -1)),
+    '第 2 行：缺少 models：列表，例如 ["模型名称"]',
+  ],
+  [
+    "a whole address",
+    provider('"protocol": "openai", "models": ["m"],', '"base_url": "https://a.test/v1/chat/completions"'),
+    "第 4 行：base_url 末尾多了请求路径，只写到 /chat/completions、/responses 或 /messages 之前",
+  ],
+  [
+    "the example's key",
+    provider(...KNOWN, '"models": ["m"],', '"api_key": "你的密钥"'),
+    "第 6 行：api_key 要写服务商给的密钥，里面没有中文和空格",
+  ],
+  [
+    "a number in quotes",
+    provider(...KNOWN, '"models": [{ "id": "m",', '"max_input_tokens": "200000" }]'),
+    "第 6 行：max_input_tokens 要写数字，不加引号，例如 200000",
+  ],
+  ["a model twice", provider(...KNOWN, '"models": ["m", "m"]'), "第 5 行：模型 m 出现了两次，请删掉一个"],
+])("%s is told with its line and what to write instead", (_fault, text, told) => {
+  const folder = mkdtempSync(join(tmpdir(), "offer-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, "models.json");
+  writeFileSync(file, text);
+  expect(watchOffer({ file, env: {}, builtIn: [] })).toThrow(`模型配置有误（${file}）：${told}`);
+});
