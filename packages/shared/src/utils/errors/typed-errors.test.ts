@@ -85,6 +85,12 @@ describe("what providers say, and what the user reads", () => {
   });
 });
 
+test("a person who has named the provider reads what to mend", () => {
+  const advice = "api.deepseek.com 没有接受密钥，请检查 models.json 第 5 行的 api_key。";
+  const error = shown(anthropic(401, "authentication_error", `MODEL_UPSTREAM_REJECTED：${advice}Invalid key`));
+  expect(error).toMatchObject({ message: `${advice}改好后，直接重试。`, actions: [{ label: "重试" }, {}] });
+});
+
 test("a refused content names the request and the places", () => {
   const review = { version: "1", hits: [], total: 3 };
   const record = { error: { code: "MODEL_CONTENT_REVIEW_REQUIRED", content_review: review, request_id: "r-1" } };

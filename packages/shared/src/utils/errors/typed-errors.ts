@@ -82,6 +82,9 @@ export function mapSDKErrorToTypedError(errorCode: string, message: string, orig
 const REFUSED_BY_MODEL =
   /^(?:Provider finish_reason: content_filter|Provider stopped with: sensitive|Response incomplete: content_filter|The model refused to complete the request)/;
 
+/** Where the person has named the provider, the service says what to mend, and where. */
+const OWN_PROVIDER_ADVICE = /MODEL_UPSTREAM_REJECTED：([^。\n]{1,500}。)/;
+
 interface SpecialOutcome {
   when(failure: Failure): boolean;
   error(failure: Failure): TypedError;
@@ -124,6 +127,17 @@ const SPECIAL_OUTCOMES: SpecialOutcome[] = [
       title: "当前模型渠道限制了这段表述",
       message: "上游明确拒绝了本次内容。已完成的工作已保留，请检查资料或选择支持该合法业务的模型。",
       ...refusedContent(failure),
+    }),
+  },
+  {
+    when: ({ diagnostic }) => OWN_PROVIDER_ADVICE.test(diagnostic),
+    error: ({ diagnostic, raw }) => ({
+      code: "upstream_auth_failed",
+      title: "模型服务商拒绝了请求",
+      message: `${OWN_PROVIDER_ADVICE.exec(diagnostic)![1]}改好后，直接重试。`,
+      actions: [RETRY, OTHER_MODEL],
+      canRetry: true,
+      details: [raw],
     }),
   },
   {
