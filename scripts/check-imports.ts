@@ -86,6 +86,10 @@ const TEAM_AT_RUN_TIME: Record<string, (entry: Import) => boolean> = {
   "issue.ts": ({ from }) => from === "pages/conversation/results/project-tasks.ts",
 };
 
+/** The one module that may rename a file, since it knows what to do when the file is busy. */
+const BUSY_FILES = "src/host/busy-files.ts";
+const RENAMES = /import \{[^}]*\brename(Sync)?\b[^}]*\} from "node:fs/;
+
 const IMPORT = /(?:^|\n)\s*(import|export)\s+(type\s+)?(?:[^"';]*?\sfrom\s*)?["']([^"']+)["']/g;
 const DYNAMIC_IMPORT = /\bimport\(\s*["']([^"']+)["']\s*\)/g;
 
@@ -106,7 +110,10 @@ export async function checkImports(root: string): Promise<string[]> {
   for (const file of files) {
     const path = relative(root, file).split(sep).join("/");
     if (/\.test\.tsx?$|\/test-[^/]+\.tsx?$/.test(path)) continue;
-    const imports = readImports(path, await readFile(file, "utf8"));
+    const text = await readFile(file, "utf8");
+    const imports = readImports(path, text);
+    if (path.startsWith("src/") && path !== BUSY_FILES && RENAMES.test(text))
+      problems.push(`${path}: renames a file by itself, not with ${BUSY_FILES}`);
     for (const entry of imports) {
       const problem = judge(entry) ?? judgeDirection(entry) ?? judgeTeamImport(entry);
       if (problem) problems.push(`${path}: ${problem}`);

@@ -1,8 +1,9 @@
 // What "install.sh" and "install.cmd" run: sets the unpacked version up in a folder of the person's own, and makes it the
 // current one. It needs no administrator, and never touches the data.
-import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, relative, resolve } from "node:path";
+import { renameWhenFree } from "../../src/host/busy-files.ts";
 import { isPathWithinRoot } from "../../src/main/lib/storage/real-path.ts";
 import { folderOfVersion, setCurrentVersion } from "../../src/main/lib/updater/installation.ts";
 import { launcherFor } from "./launchers.ts";
@@ -46,7 +47,7 @@ function copyVersion(): void {
       recursive: true,
       filter: (path) => relative(source, path) !== join("node_modules", "@velmora"),
     });
-    renameSync(aside, folder);
+    renameWhenFree(aside, folder);
   } finally {
     rmSync(aside, { recursive: true, force: true });
   }

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { START_DONE } from "../../src/host/start-state.ts";
+import { fsError, injectFault } from "../../src/main/lib/storage/test-fs-fault.ts";
 import { hasFailed, setCurrentVersion } from "../../src/main/lib/updater/installation.ts";
 import { addSystemEntries } from "./system-entries.ts";
 import { tryVersion } from "./try-version.ts";
@@ -33,6 +34,22 @@ test.each([
     current,
     outcome === "failed",
   ]);
+});
+
+test("a version becomes the current one although a virus scanner holds the file for a moment", () => {
+  let isBusy = true;
+  const end = injectFault("renameSync", () => {
+    if (isBusy) {
+      isBusy = false;
+      throw fsError("EBUSY");
+    }
+  });
+  try {
+    setCurrentVersion(home, "1.0.0");
+  } finally {
+    end();
+  }
+  expect(readFileSync(join(home, "current"), "utf8")).toBe("1.0.0");
 });
 
 test("a launcher with blanks, Chinese, & and % in its path reaches each system's entry as it is", () => {

@@ -1,7 +1,8 @@
 // What outlives a relaunch of the program: the start script keeps this file while it runs, and names it to every core that
 // it starts. A core that was started by hand has no such file; for it nothing is kept.
 import { once } from "node:events";
-import { readFileSync, renameSync, writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
+import { renameWhenFree } from "./busy-files.ts";
 
 export interface StartState {
   /** Wish to start again after the end, with these arguments. The start script takes it out when it obeys. */
@@ -31,7 +32,7 @@ export function updateStartState(change: StartState, env: NodeJS.ProcessEnv = pr
   if (!file) return false;
   const aside = `${file}.new`;
   writeFileSync(aside, JSON.stringify({ ...readStartState(env), ...change }), { mode: 0o600 });
-  renameSync(aside, file);
+  renameWhenFree(aside, file);
   return true;
 }
 

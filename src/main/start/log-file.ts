@@ -1,7 +1,8 @@
 // Keeps what the program prints. The terminal shows it only to those who ask for it: for others, `tellPerson` has the few
 // lines that help.
-import { mkdirSync, openSync, renameSync, statSync, writeSync } from "node:fs";
+import { mkdirSync, openSync, statSync, writeSync } from "node:fs";
 import { join } from "node:path";
+import { renameWhenFree } from "../../host/busy-files.ts";
 
 const MAX_BYTES = 5 * 1024 * 1024;
 
@@ -10,7 +11,7 @@ export function writeOutputToFile(folder: string, { alsoPrint }: { alsoPrint: bo
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const path = join(folder, "velmora.log");
   const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
-  if (size > MAX_BYTES) renameSync(path, join(folder, "velmora.old.log"));
+  if (size > MAX_BYTES) renameWhenFree(path, join(folder, "velmora.old.log"));
   const file = openSync(path, "a", 0o600);
 
   for (const stream of [process.stdout, process.stderr]) {

@@ -1,10 +1,11 @@
 // Prepares the agent loop's session for a run: its file, model, tools, extensions and the layers around its requests.
 import { existsSync } from "node:fs";
-import { open, readdir, rename, writeFile } from "node:fs/promises";
+import { open, readdir, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { calculatePiAutoCompactionReserveTokens } from "@velmora/shared/utils/models/context-window.ts";
 import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
+import { renameSoon } from "../../../host/busy-files.ts";
 import type {
   AgentLoop,
   AgentSession,
@@ -79,7 +80,7 @@ async function createSessionFile(loop: AgentLoop, cwd: string, folder: string): 
 async function writePrivateFile(file: string, content: string): Promise<void> {
   const temporary = `${file}.tmp`;
   await writeFile(temporary, content, { mode: 0o600 });
-  await rename(temporary, file);
+  await renameSoon(temporary, file);
 }
 
 export async function findSessionFile(folder: string, sessionId: string): Promise<string | undefined> {

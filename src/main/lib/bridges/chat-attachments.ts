@@ -1,10 +1,10 @@
 // Pictures and files from a chat: saved into the session's folder, and named to the agent.
 import { writeFileSync } from "node:fs";
 import { basename, extname, join, resolve } from "node:path";
+import { fsErrorCode } from "../../../host/busy-files.ts";
 import { pictureTypeOfBytes } from "../media/image-content-validation.ts";
 import { numberedName } from "../sessions/dropped-files.ts";
 import { getAgentSessionWorkspacePath } from "../storage/config-paths.ts";
-import { fsErrorCode } from "../storage/fs-retry.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
 import { createBridgeLog } from "./bridge-log.ts";
 import { defuseTags, headOf } from "./chat-text.ts";

@@ -1,9 +1,10 @@
 // A DingTalk bot's id follows from its client id, so that a bot that is removed and added again finds its chats. The file of
 // its bindings is named after the id and moves with it.
 import { createHash, randomUUID } from "node:crypto";
-import { existsSync, renameSync, rmSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import type { DingTalkBotConfig } from "@velmora/shared/types/chat-bridges.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { renameWhenFree } from "../../../host/busy-files.ts";
 import { getDingTalkBotBindingsPath } from "../storage/config-paths.ts";
 import { readJsonFileForUpdate, writeJsonFileAtomic } from "../storage/safe-file.ts";
 import { createBridgeLog } from "./bridge-log.ts";
@@ -40,7 +41,7 @@ export function migrateDingTalkBindingFile(oldId: string, newId: string): void {
   if (oldId === newId || !existsSync(source)) return;
   try {
     if (existsSync(target)) writeJsonFileAtomic(target, mergeBindings(source, target));
-    else renameSync(source, target);
+    else renameWhenFree(source, target);
     // A backup would bring the old file back.
     for (const path of [source, `${source}.bak`]) rmSync(path, { force: true });
     log.info(`已迁移 Bot 绑定文件: ${oldId} → ${newId}`);

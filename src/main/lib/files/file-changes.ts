@@ -1,10 +1,10 @@
 // Renaming and moving files for a page. Nothing is ever overwritten, and a link is changed itself, never what it
 // leads to. Other requests go on meanwhile.
 import { randomUUID } from "node:crypto";
-import { cp, lstat, rename, rm, stat } from "node:fs/promises";
+import { cp, lstat, rm, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import { fsErrorCode } from "../storage/fs-retry.ts";
+import { fsErrorCode, renameSoon } from "../../../host/busy-files.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
 import { explainLackOfRoom } from "../storage/write-failure.ts";
 
@@ -30,7 +30,7 @@ export async function renameEntry(path: string, newName: string): Promise<string
   const target = join(dirname(path), newName);
   // Where letter case doesn't count, the entry meets itself under its new name.
   if ((await exists(target)) && !(await isSameEntry(path, target))) throw new Error("同名文件已存在");
-  await rename(path, target);
+  await renameSoon(path, target);
   return target;
 }
 
@@ -43,7 +43,7 @@ export async function movePathSafely(sourcePath: string, targetDir: string): Pro
   if (isPathWithinRoot(target, source)) throw new Error("不能把文件夹移动到它自己里面");
   if (await exists(target)) throw new Error(`目标文件已存在: ${basename(source)}`);
   try {
-    await rename(source, target);
+    await renameSoon(source, target);
   } catch (error) {
     if (fsErrorCode(error) !== "EXDEV") throw error;
     await moveToOtherVolume(source, target);
@@ -58,7 +58,7 @@ async function moveToOtherVolume(source: string, target: string): Promise<void> 
     const options = { recursive: true, errorOnExist: true, force: false, preserveTimestamps: true };
     await cp(source, copy, { ...options, verbatimSymlinks: true });
     if (await exists(target)) throw new Error(`目标文件已存在: ${basename(target)}`);
-    await rename(copy, target);
+    await renameSoon(copy, target);
   } catch (error) {
     await rm(copy, { recursive: true, force: true });
     throw error;

@@ -1,14 +1,14 @@
 // The pictures and videos that a session has worked with: where each lies on this machine, and the service's copy of it. The
 // core and the agent processes write the same files, one at a time.
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, renameSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { basename, join, relative } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { parseJson } from "@velmora/shared/utils/parse-json.ts";
+import { fsErrorCode, renameWhenFree } from "../../../host/busy-files.ts";
 import { getAgentDataDir } from "../storage/config-paths.ts";
-import { fsErrorCode } from "../storage/fs-retry.ts";
 import { isPathWithinRoot, resolveGuardedRealPath } from "../storage/real-path.ts";
 import { writeTextFileAtomic } from "../storage/safe-file.ts";
 import type { Fingerprint, RemoteMediaAsset } from "./media-service.ts";
@@ -98,7 +98,7 @@ function isEntry(value: unknown): value is SessionMediaEntry {
 
 function setAside(file: string): SessionMediaEntry[] {
   const aside = `${file}.corrupt-${Date.now()}`;
-  renameSync(file, aside);
+  renameWhenFree(file, aside);
   console.warn(`[会话素材] 损坏的素材记录已保留为: ${aside}`);
   return [];
 }

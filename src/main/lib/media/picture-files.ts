@@ -1,8 +1,9 @@
 // Where the pictures of a session lie on this machine. A registered file may have been written anew since, so each picture
 // that is needed once more and no longer stands in its file gets a copy under its digest.
-import { existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SessionMediaEntry } from "@velmora/shared/types/files.ts";
+import { renameWhenFree } from "../../../host/busy-files.ts";
 import { getAgentDataDir } from "../storage/config-paths.ts";
 import { digestOf } from "./media-service.ts";
 import { extensionOf } from "./media-types.ts";
@@ -49,7 +50,7 @@ function keepCopy(bytes: Buffer, sha256: string, mediaType: string, dataDir?: st
   // The name says that the copy is complete.
   const temporary = `${copy}.${process.pid}.tmp`;
   writeFileSync(temporary, bytes);
-  renameSync(temporary, copy);
+  renameWhenFree(temporary, copy);
   return copy;
 }
 

@@ -5,8 +5,8 @@ import { dirname, resolve } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { setImmediate } from "node:timers/promises";
 import { crc32, createInflateRaw, inflateRawSync } from "node:zlib";
+import { fsErrorCode } from "../../../host/busy-files.ts";
 import { inBatches, statusOf, writeWhole } from "../storage/folder-trees.ts";
-import { fsErrorCode } from "../storage/fs-retry.ts";
 import { isPathWithinRoot } from "../storage/real-path.ts";
 import { ENTRIES_PER_TURN, readCentralDirectoryEntries, readExactly, type ZipEntry } from "./zip-directory.ts";
 import {

@@ -4,8 +4,8 @@ import { randomBytes } from "node:crypto";
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { keepsCredentials } from "@velmora/shared/utils/service-address.ts";
+import { retryWhileBusy } from "../../../host/busy-files.ts";
 import { lazySafeStorage } from "../models/safe-storage.ts";
-import { retryWhileBusy } from "../storage/fs-retry.ts";
 import { writePrivateAtomic } from "../storage/private-file.ts";
 
 export interface RemoteControlPairing {

@@ -1,8 +1,9 @@
 // A small log of failed runs beside the agent loop's session files. A problem report attaches its last lines, so no
 // secret may get into it. Writing it never disturbs the run.
-import { appendFileSync, existsSync, mkdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { redactApiKeys, redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
+import { renameWhenFree } from "../../../host/busy-files.ts";
 
 export const RUN_ERROR_LOG_FILE = "agent-runtime-errors.jsonl";
 
@@ -46,7 +47,7 @@ export function recordAgentRunError(
     const file = join(folder, RUN_ERROR_LOG_FILE);
     if (existsSync(file) && statSync(file).size > MAX_LOG_BYTES) {
       rmSync(`${file}.1`, { force: true });
-      renameSync(file, `${file}.1`);
+      renameWhenFree(file, `${file}.1`);
     }
     appendFileSync(file, `${JSON.stringify(record)}\n`, { mode: 0o600 });
   } catch {

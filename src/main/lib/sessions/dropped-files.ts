@@ -8,10 +8,10 @@ import type {
   SaveFilesToSessionInput,
   SaveFilesToWorkspaceInput,
 } from "@velmora/shared/types/files.ts";
+import { fsErrorCode } from "../../../host/busy-files.ts";
 import { estimateBytes, MAX_FILE_BYTES } from "../files/attachments.ts";
 import { getAgentSessionWorkspacePath } from "../storage/config-paths.ts";
 import { requireFolderName } from "../storage/folder-name.ts";
-import { fsErrorCode } from "../storage/fs-retry.ts";
 import { isPathWithinRoot, resolveGuardedRealPath } from "../storage/real-path.ts";
 import { getLocalProjectRootStatus } from "../workspaces/project-root-status.ts";
 import { getAgentWorkspaceBySlug, getProjectFilesPath } from "../workspaces/workspace-index.ts";

@@ -1,14 +1,15 @@
 // Moves a session to another workspace, with its folder and with the sessions to which it delegated work.
-import { existsSync, readdirSync, readFileSync, renameSync, rmdirSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmdirSync } from "node:fs";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { renameWhenFree, retryWhileBusy } from "../../../host/busy-files.ts";
 import {
   getAgentSessionWorkspacePath,
   getAgentWorkspacePath,
   resolveAgentSessionWorkspacePath,
 } from "../storage/config-paths.ts";
 import { requireFolderName } from "../storage/folder-name.ts";
-import { renameWithRetry, retryWhileBusy } from "../storage/fs-retry.ts";
+import { renameWithRetry } from "../storage/fs-retry.ts";
 import { writeTextFileAtomic } from "../storage/safe-file.ts";
 import { rewriteSourceToDest } from "./fork-files.ts";
 import type { SessionIndex } from "./session-store.ts";
@@ -108,6 +109,6 @@ function clearPlace(folder: string): void {
   }
   // It may hold work of the person.
   const aside = `${folder}.replaced-${Date.now()}`;
-  retryWhileBusy(() => renameSync(folder, aside));
+  renameWhenFree(folder, aside);
   console.warn(`[Agent 会话] 非空目标目录已另存: ${aside}`);
 }

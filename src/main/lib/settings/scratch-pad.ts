@@ -1,8 +1,8 @@
 // The person's one page of notes. A text that could not be read is never replaced, and the newest one always wins.
 import { readFileSync } from "node:fs";
 import type { ScratchPadPatch } from "@velmora/shared/channels/scratch-pad.ts";
+import { fsErrorCode } from "../../../host/busy-files.ts";
 import { getScratchPadPath } from "../storage/config-paths.ts";
-import { fsErrorCode } from "../storage/fs-retry.ts";
 import { writeTextFileAtomic } from "../storage/safe-file.ts";
 
 export interface ScratchPad {

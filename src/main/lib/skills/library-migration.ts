@@ -2,13 +2,14 @@
 // others stay with their workspaces. Each step is noted before it is made, so that a later start can take back whatever a
 // crash has left.
 
-import { existsSync, mkdirSync, renameSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { LibrarySkillOrigin } from "@velmora/shared/types/skill.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import { renameWhenFree } from "../../../host/busy-files.ts";
 import { getDefaultSkillsDir } from "../storage/config-paths.ts";
 import { isRetiredDefaultSkill } from "../storage/default-skills.ts";
-import { retryWhileBusy, rmSyncWithRetry } from "../storage/fs-retry.ts";
+import { rmSyncWithRetry } from "../storage/fs-retry.ts";
 import { getBundledDefaultSkillsDir } from "../storage/installation-paths.ts";
 import { readJsonFileForUpdate } from "../storage/safe-file.ts";
 import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
@@ -171,7 +172,7 @@ function moveIntoLibrary({ slug, enabled, origin, hash, copies }: PlannedMove, s
 function moveFolder(from: string, to: string): void {
   mkdirSync(dirname(to), { recursive: true });
   rmSyncWithRetry(to, { recursive: true, force: true });
-  retryWhileBusy(() => renameSync(from, to));
+  renameWhenFree(from, to);
 }
 
 // --- Taking it back ----------------------------------------------------------------------------------------------------

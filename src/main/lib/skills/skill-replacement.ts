@@ -1,8 +1,9 @@
 // Puts a skill's folder in place, so that a crash at any moment leaves the old skill or the new one, whole. The new folder is
 // made beside its place, the old one is renamed aside, and the new one renamed into place. The next start tidies up.
-import { cpSync, lstatSync, readdirSync, realpathSync, renameSync } from "node:fs";
+import { cpSync, lstatSync, readdirSync, realpathSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { retryWhileBusy, rmSyncWithRetry } from "../storage/fs-retry.ts";
+import { renameWhenFree } from "../../../host/busy-files.ts";
+import { rmSyncWithRetry } from "../storage/fs-retry.ts";
 
 /** On the way: a new folder being made, an old one set aside, and a copy of another workspace's skill. */
 const TRANSIENT_NAME = /^\.(?<slug>.+)\.(?<role>updating|replaced|importing-[0-9a-f-]{36})$/;
@@ -94,7 +95,7 @@ function listNames(folder: string): string[] {
 }
 
 function rename(from: string, to: string): void {
-  retryWhileBusy(() => renameSync(from, to));
+  renameWhenFree(from, to);
 }
 
 function remove(path: string): void {

@@ -1,8 +1,9 @@
 // Removes folders that may hold very many files without holding up anybody: they leave their place at once, and go file by file
 // afterwards. What the program's end leaves of them, the next start clears away with the other temporary files.
 import { randomUUID } from "node:crypto";
-import { mkdirSync, renameSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import { join } from "node:path";
+import { renameWhenFree } from "../../../host/busy-files.ts";
 import { getAppTempDir } from "./config-paths.ts";
 import { removeTree } from "./folder-trees.ts";
 import { rmSyncWithRetry } from "./fs-retry.ts";
@@ -13,7 +14,7 @@ export function discardFolder(folder: string): void {
   const discarded = join(waiting, randomUUID());
   try {
     mkdirSync(waiting, { recursive: true });
-    renameSync(folder, discarded);
+    renameWhenFree(folder, discarded, 1);
   } catch {
     // It is busy, on another volume, or not there.
     rmSyncWithRetry(folder, { recursive: true, force: true });

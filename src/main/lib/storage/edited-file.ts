@@ -1,8 +1,8 @@
 // Texts that people and agents edit, such as instructions and skills. A full disk or a crash must not cost the old text.
 import { randomUUID } from "node:crypto";
-import { chmodSync, realpathSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, realpathSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { retryWhileBusy } from "./fs-retry.ts";
+import { renameWhenFree } from "../../../host/busy-files.ts";
 
 /** Writes beside the real file, with its mode, and renames. A missing file is created. */
 export function replaceTextFile(path: string, content: string): void {
@@ -13,7 +13,7 @@ export function replaceTextFile(path: string, content: string): void {
   try {
     writeFileSync(temporary, content, { encoding: "utf8", ...(status && { mode: 0o600 }) });
     if (status) chmodSync(temporary, status.mode & 0o7777);
-    retryWhileBusy(() => renameSync(temporary, real));
+    renameWhenFree(temporary, real);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;

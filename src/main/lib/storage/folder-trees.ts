@@ -1,10 +1,11 @@
 // Lists, copies and removes folders of any size without holding up the event loop. No link is ever followed.
 import { randomUUID } from "node:crypto";
 import type { Dirent, Stats } from "node:fs";
-import { copyFile, lstat, mkdir, opendir, rename, rm, rmdir, unlink } from "node:fs/promises";
+import { copyFile, lstat, mkdir, opendir, rm, rmdir, unlink } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { fsErrorCode, RETRYABLE_FS_CODES, renameWithRetry } from "./fs-retry.ts";
+import { fsErrorCode, RETRYABLE_FS_CODES, renameSoon } from "../../../host/busy-files.ts";
+import { renameWithRetry } from "./fs-retry.ts";
 
 /** Sorting more names than these would be felt. */
 const MAX_SORTED = 10_000;
@@ -112,7 +113,7 @@ export async function writeWhole(target: string, write: (temporary: string) => P
 
 /** False on another volume, or while a file is busy; the caller has a slower way, which also tells of any other failure. */
 function renames(from: string, to: string): Promise<boolean> {
-  return rename(from, to).then(
+  return renameSoon(from, to, 1).then(
     () => true,
     () => false,
   );

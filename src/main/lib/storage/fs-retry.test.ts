@@ -13,13 +13,8 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, expect, test } from "vitest";
-import {
-  renameIfDestinationAbsentWithRetry,
-  renameWithRetry,
-  retryableFsCodes,
-  retryWhileBusy,
-  rmSyncWithRetry,
-} from "./fs-retry.ts";
+import { retryableFsCodes, retryWhileBusy } from "../../../host/busy-files.ts";
+import { renameIfDestinationAbsentWithRetry, renameWithRetry, rmSyncWithRetry } from "./fs-retry.ts";
 import { fsError, injectFault } from "./test-fs-fault.ts";
 
 /** A second volume, where the machine has one that anybody may write to. */

@@ -1,39 +1,16 @@
 // Removes, renames and moves files and folders that another program (a virus scanner, an indexer, an editor) may hold
 // open for a moment. Everything here blocks the calling thread, waits included: at most 750 ms for each operation.
 import { randomBytes } from "node:crypto";
-import { cpSync, existsSync, lstatSync, type RmOptions, realpathSync, renameSync, rmSync } from "node:fs";
+import { cpSync, existsSync, lstatSync, type RmOptions, realpathSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import {
+  fsErrorCode,
+  MAX_ATTEMPTS,
+  RETRYABLE_FS_CODES,
+  renameWhenFree,
+  retryWhileBusy,
+} from "../../../host/busy-files.ts";
 import { isPathWithinRoot } from "./real-path.ts";
-
-const MAX_ATTEMPTS = 5;
-const FIRST_WAIT_MS = 50;
-
-export function retryableFsCodes(platform: NodeJS.Platform): ReadonlySet<string> {
-  return new Set(platform === "win32" ? ["EBUSY", "EPERM", "EACCES", "ENOTEMPTY"] : ["EBUSY", "ENOTEMPTY"]);
-}
-
-export const RETRYABLE_FS_CODES = retryableFsCodes(process.platform);
-
-export function fsErrorCode(error: unknown): string | undefined {
-  const code = (error as NodeJS.ErrnoException | null)?.code;
-  return typeof code === "string" ? code : undefined;
-}
-
-/** Repeats the operation with growing waits while it fails because something is busy; then throws the last error. */
-export function retryWhileBusy<T>(operation: () => T, maxAttempts = MAX_ATTEMPTS, codes = RETRYABLE_FS_CODES): T {
-  for (let attempt = 1; ; attempt++) {
-    try {
-      return operation();
-    } catch (error) {
-      if (attempt >= maxAttempts || !codes.has(fsErrorCode(error) ?? "")) throw error;
-      sleepSync(FIRST_WAIT_MS * 2 ** (attempt - 1));
-    }
-  }
-}
-
-export function sleepSync(ms: number): void {
-  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
-}
 
 export function rmSyncWithRetry(target: string, options?: RmOptions, maxAttempts = MAX_ATTEMPTS): void {
   retryWhileBusy(() => rmSync(target, options), maxAttempts);
@@ -42,7 +19,7 @@ export function rmSyncWithRetry(target: string, options?: RmOptions, maxAttempts
 /** Moves a file or folder, also to another volume, and replaces what stands at the target. */
 export function renameWithRetry(srcPath: string, destPath: string): void {
   try {
-    renameSync(srcPath, destPath);
+    renameWhenFree(srcPath, destPath, 1);
   } catch (error) {
     const code = fsErrorCode(error) ?? "";
     if (code !== "EXDEV" && !RETRYABLE_FS_CODES.has(code)) throw error;
@@ -59,7 +36,7 @@ export function renameIfDestinationAbsentWithRetry(
   return retryWhileBusy(() => {
     if (existsSync(destPath)) return false;
     try {
-      renameSync(srcPath, destPath);
+      renameWhenFree(srcPath, destPath, 1);
       return true;
     } catch (error) {
       if (existsSync(destPath)) return false;
@@ -88,11 +65,11 @@ function moveByCopying(srcPath: string, destPath: string): void {
 
 function swapIn(copy: string, destPath: string, replaced: string): void {
   const occupied = lstatSync(destPath, { throwIfNoEntry: false }) !== undefined;
-  if (occupied) retryWhileBusy(() => renameSync(destPath, replaced));
+  if (occupied) renameWhenFree(destPath, replaced);
   try {
-    retryWhileBusy(() => renameSync(copy, destPath));
+    renameWhenFree(copy, destPath);
   } catch (error) {
-    if (occupied) retryWhileBusy(() => renameSync(replaced, destPath));
+    if (occupied) renameWhenFree(replaced, destPath);
     throw error;
   }
 }

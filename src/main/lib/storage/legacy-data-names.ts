@@ -1,7 +1,8 @@
 // Brings data that was written under the product's former name up to date: markers in session records, and the folders
 // of default skills.
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import { renameWhenFree } from "../../../host/busy-files.ts";
 import { renameWithRetry } from "./fs-retry.ts";
 
 /** The former name, spelled out nowhere else. */
@@ -44,7 +45,7 @@ function renameInRecord(file: string): boolean {
     const renamed = SESSION_RECORD_RENAMES.reduce((current, [from, to]) => current.replaceAll(from, to), text);
     if (renamed !== text) {
       writeFileSync(`${file}.renaming`, renamed, "latin1");
-      renameSync(`${file}.renaming`, file);
+      renameWhenFree(`${file}.renaming`, file);
     }
     return true;
   } catch (error) {

@@ -1,8 +1,8 @@
 // Small files that only their owner may read, and of which no half may ever lie on the disk.
 import { randomUUID } from "node:crypto";
-import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
-import { retryWhileBusy } from "./fs-retry.ts";
+import { renameWhenFree } from "../../../host/busy-files.ts";
 
 /** Makes the folder when it is missing. */
 export function writePrivateAtomic(path: string, content: string | Uint8Array): void {
@@ -10,7 +10,7 @@ export function writePrivateAtomic(path: string, content: string | Uint8Array): 
   const temporary = `${path}.${randomUUID()}.tmp`;
   try {
     writeFileSync(temporary, content, { mode: 0o600 });
-    retryWhileBusy(() => renameSync(temporary, path));
+    renameWhenFree(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;

@@ -1,9 +1,9 @@
 // Saves a file of the person's own. Whatever goes wrong on the way, a full disk for instance, the old content stays whole.
 import { randomUUID } from "node:crypto";
-import { constants, renameSync } from "node:fs";
+import { constants } from "node:fs";
 import { access, chmod, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { retryWhileBusy } from "./fs-retry.ts";
+import { renameWhenFree } from "../../../host/busy-files.ts";
 import { realPath } from "./real-path.ts";
 
 /** Makes the file when there is none. One that exists keeps its mode, and a link to it stays a link. */
@@ -19,7 +19,7 @@ export async function replaceFile(
   try {
     await writeFile(aside, content, { flag: "wx", flush: true, mode: old?.mode });
     if (old) await chmod(aside, old.mode);
-    retryWhileBusy(() => renameSync(aside, target));
+    renameWhenFree(aside, target);
   } catch (error) {
     await rm(aside, { force: true });
     throw error;

@@ -6,13 +6,12 @@ import {
   existsSync,
   readdirSync,
   readFileSync,
-  renameSync,
   rmSync,
   statSync,
   writeFileSync,
 } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { fsErrorCode, retryWhileBusy } from "./fs-retry.ts";
+import { fsErrorCode, renameWhenFree, retryWhileBusy } from "../../../host/busy-files.ts";
 
 const PERMISSION_BITS = 0o7777;
 
@@ -42,7 +41,7 @@ export function writeJsonFileAtomic<Data>(
     }
   }
   writeFileSync(temporary, textOf(data), { encoding: "utf8", mode, flush });
-  retryWhileBusy(() => renameSync(temporary, filePath));
+  renameWhenFree(temporary, filePath);
   restrictFileMode(filePath, mode);
 }
 
@@ -50,7 +49,7 @@ export function writeJsonFileAtomic<Data>(
 export function writeTextFileAtomic(filePath: string, content: string): void {
   const temporary = `${filePath}.tmp`;
   writeFileSync(temporary, content, "utf8");
-  retryWhileBusy(() => renameSync(temporary, filePath));
+  renameWhenFree(temporary, filePath);
 }
 
 interface ReadOptions<T = unknown> {
@@ -92,7 +91,7 @@ export function readJsonFileForUpdate<T = unknown>(filePath: string, options: Re
   const aside = asidePath(filePath);
   const rebuilt = rebuildFrom(main, options);
   if (rebuilt === null) {
-    retryWhileBusy(() => renameSync(filePath, aside));
+    renameWhenFree(filePath, aside);
   } else {
     // Until the new one is there, the damaged file keeps its place: without any, the store would start empty.
     try {
@@ -172,7 +171,7 @@ function recover(
 
   const unfinished = readVersion(temporary, accepts);
   if (unfinished.state === "readable") {
-    return serve(unfinished.record, ".tmp", () => retryWhileBusy(() => renameSync(temporary, filePath)));
+    return serve(unfinished.record, ".tmp", () => renameWhenFree(temporary, filePath));
   }
   if (main.state !== "unreadable" && (unfinished.state === "blank" || unfinished.state === "damaged")) {
     removeQuietly(temporary);

@@ -2,10 +2,11 @@
 // its hash; only a folder with the completion mark counts.
 import { createHash } from "node:crypto";
 import { createWriteStream, existsSync } from "node:fs";
-import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { fromBufferPromise } from "yauzl";
+import { renameSoon } from "../../../host/busy-files.ts";
 import { getCurrentDataPaths } from "./config-paths.ts";
 import { getInstallationFacts, setPreparedRuntimeResources } from "./installation-paths.ts";
 
@@ -43,7 +44,7 @@ export async function prepareWindowsRuntimeArchive(resources: string, cache: str
     await writeFile(join(staging, COMPLETE_MARK), sha256);
     // What stands there without a mark is left over from a start that was cut off.
     await removeFolder(destination);
-    await rename(staging, destination);
+    await renameSoon(staging, destination);
   } finally {
     await removeFolder(staging);
   }

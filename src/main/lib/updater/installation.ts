@@ -1,9 +1,10 @@
 // The folder of an installed build: "versions/1.2.3" for each version, a one-line file "current", and the launcher that
 // starts that one. No file in use is ever replaced. The start script loads this before the packages are linked, so it imports
 // none of them.
-import { existsSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, rmSync, writeFileSync } from "node:fs";
 import { readdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { renameWhenFree } from "../../../host/busy-files.ts";
 
 /** Inside a version's folder. */
 export const INSTALLED_MARK = "installed-build";
@@ -30,7 +31,7 @@ const failureMark = (home: string, version: string) => `${folderOfVersion(home, 
 
 export function setCurrentVersion(home: string, version: string): void {
   writeFileSync(join(home, "current.new"), version, { flush: true });
-  renameSync(join(home, "current.new"), join(home, "current"));
+  renameWhenFree(join(home, "current.new"), join(home, "current"));
   rmSync(failureMark(home, version), { force: true });
 }
 
@@ -51,7 +52,7 @@ export async function removeOldVersions(home: string, running: string): Promise<
     // Under its own name, half a folder would count as a whole version.
     const doomed = `${folderOfVersion(home, version)}.${process.pid}.partial`;
     try {
-      renameSync(folderOfVersion(home, version), doomed);
+      renameWhenFree(folderOfVersion(home, version), doomed);
       await rm(doomed, { recursive: true });
     } catch (error) {
       console.warn(`[更新] 旧版本 ${version} 暂时无法删除:`, error);

@@ -1,6 +1,7 @@
 // The updater's own log, which stays short enough to be sent along with a report.
-import { appendFileSync, renameSync, statSync } from "node:fs";
+import { appendFileSync, statSync } from "node:fs";
 import { format } from "node:util";
+import { renameWhenFree } from "../../../host/busy-files.ts";
 
 export type UpdaterLogger = Record<"info" | "warn" | "error" | "debug", (...values: unknown[]) => void>;
 
@@ -16,7 +17,7 @@ export function createUpdaterLogger(
       if (!filePath) return;
       try {
         const size = statSync(filePath, { throwIfNoEntry: false })?.size ?? 0;
-        if (size >= maxBytes) renameSync(filePath, `${filePath}.old`);
+        if (size >= maxBytes) renameWhenFree(filePath, `${filePath}.old`);
         appendFileSync(
           filePath,
           `${new Date().toISOString()} ${level.toUpperCase()} ${values.map(render).join(" ")}\n`,

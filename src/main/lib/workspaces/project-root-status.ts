@@ -6,7 +6,7 @@ import { access, realpath, stat } from "node:fs/promises";
 import { resolve } from "node:path";
 import type { AgentWorkspace, ProjectRootStatus } from "@velmora/shared/types/workspace.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import { fsErrorCode } from "../storage/fs-retry.ts";
+import { fsErrorCode } from "../../../host/busy-files.ts";
 import { listAgentWorkspaces } from "./workspace-index.ts";
 
 const MAX_CHECKS = 4;

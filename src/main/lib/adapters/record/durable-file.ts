@@ -1,8 +1,9 @@
 // The file of a durable record: one SQLite database that one process at a time owns. The lock ends with the process.
-import { mkdir, rename } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as sleep } from "node:timers/promises";
+import { renameSoon } from "../../../../host/busy-files.ts";
 
 const FORMAT_VERSION = 1;
 const OPEN_WAIT_MS = 10_000;
@@ -70,8 +71,8 @@ function openDatabase(file: string): DatabaseSync {
 async function setAside(file: string): Promise<void> {
   const aside = `${file}.corrupt-${Date.now()}`;
   console.warn(`[Pi SDK] 任务记录已损坏，另存为 ${aside}`);
-  await rename(file, aside);
-  await rename(`${file}-wal`, `${aside}-wal`).catch(ignoreMissing);
+  await renameSoon(file, aside);
+  await renameSoon(`${file}-wal`, `${aside}-wal`).catch(ignoreMissing);
 }
 
 function ignoreMissing(error: NodeJS.ErrnoException): void {
