@@ -2,12 +2,10 @@
 // client and the local personal service, which refuses every request with a revoked credential in any of its headers.
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { resolveTitleBaseUrl } from "@velmora/core/providers/base-urls.ts";
-import { getAdapter } from "@velmora/core/providers/registry.ts";
-import { fetchTitle } from "@velmora/core/providers/title-request.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { beforeEach, expect, test, vi } from "vitest";
+import { requestTitle } from "../src/main/lib/adapters/models/direct-requests.ts";
 import { PiAgentAdapter } from "../src/main/lib/adapters/pi-agent-adapter.ts";
 import { testChannel } from "../src/main/lib/models/channel-check.ts";
 import * as credentials from "../src/main/lib/models/channel-credentials.ts";
@@ -49,11 +47,8 @@ test("every channel passes its check, and no model is asked", async () => {
 
 test("every channel gives a title", async () => {
   for (const channel of channels) {
-    const adapter = getAdapter(channel.provider);
     const apiKey = await credentials.resolveChannelRuntimeApiKey(channel.id);
-    const [model] = channel.models;
-    const request = { baseUrl: resolveTitleBaseUrl(channel), apiKey, modelId: model!.id, prompt: "用户消息：整理照片" };
-    expect(await fetchTitle(adapter.buildTitleRequest(request), adapter)).toBeTruthy();
+    expect(await requestTitle(channel, apiKey, channel.models[0]!.id, "用户消息：整理照片")).toBeTruthy();
     await credentials.releaseChannelRuntimeApiKey(apiKey);
     expect(await isRevoked(apiKey)).toBe(true);
   }

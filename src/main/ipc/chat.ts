@@ -17,7 +17,7 @@ import {
   truncateMessagesFrom,
 } from "../lib/chat/conversation-messages.ts";
 import { migrateChatToAgentSession } from "../lib/chat/move-to-agent.ts";
-import { runReply, stopGeneration } from "../lib/chat/running-replies.ts";
+import { getReplySoFar, runReply, stopGeneration } from "../lib/chat/running-replies.ts";
 import { savePictureAs, saveResourceAs } from "../lib/chat/save-picture.ts";
 import { deleteAttachment, readAttachmentAsBase64, saveAttachment } from "../lib/files/attachments.ts";
 import { extractTextFromAttachment } from "../lib/files/document-text.ts";
@@ -33,7 +33,7 @@ const loadTutorial = () => import("../lib/chat/tutorial.ts");
 export function chatHandlers({ host, services: { guard, agents } }: IpcContext): Handlers<ChatRequest> {
   return {
     "chat:list-conversations": () => listConversations(),
-    "chat:create-conversation": (_from, title, modelId, channelId) => createConversation(title, modelId, channelId),
+    "chat:create-conversation": (_from, ...choices) => createConversation(...choices),
     "chat:update-title": (_from, id, title) => updateConversationMeta(id, { title }),
     "chat:update-conversation-model": (_from, id, modelId, channelId) =>
       updateConversationMeta(id, { modelId, channelId }),
@@ -50,7 +50,7 @@ export function chatHandlers({ host, services: { guard, agents } }: IpcContext):
     "agent:migrate-chat-to-agent": (_from, id, sessionId) => migrateChatToAgentSession(agents.sessions, id, sessionId),
 
     "chat:get-messages": (_from, id) => getConversationMessages(id),
-    "chat:get-recent-messages": (_from, id, limit) => getRecentMessages(id, limit),
+    "chat:get-recent-messages": (_from, id, limit) => ({ ...getRecentMessages(id, limit), reply: getReplySoFar(id) }),
     "chat:search-messages": (_from, query) => searchConversationMessages(query),
     "chat:delete-message": (_from, id, messageId) => deleteMessage(id, messageId),
     "chat:truncate-messages-from": (_from, id, messageId, keepsFiles) =>

@@ -1,13 +1,15 @@
-import type { ProviderStreamEvent, StreamRequestInput } from "@velmora/shared/types/provider-adapter.ts";
+import type { ModelManner, ProviderStreamEvent, StreamRequestInput } from "@velmora/shared/types/provider-adapter.ts";
 import { describe, expect, test } from "vitest";
 import { getAdapter } from "./registry.ts";
-import { detectThinkingCapability } from "./thinking-capability.ts";
+
+const MANNER: ModelManner = { api: "", reasoning: false, maxTokens: 64_000 };
 
 function build(provider: string, modelId: string, changes: Partial<StreamRequestInput<string>> = {}) {
   const request = getAdapter(provider).buildStreamRequest<string>({
     baseUrl: "https://a.test",
     apiKey: "key",
     modelId,
+    manner: MANNER,
     history: [],
     userMessage: "Hi",
     readImageAttachments: (attachments = []) => attachments.map((data) => ({ mediaType: "image/png", data })),
@@ -25,45 +27,75 @@ test("the subscription providers have no adapter", () => {
   expect(getAdapter("zhipu").providerType).toBe("openai");
 });
 
-test.each([
-  ["anthropic", "CLAUDE-OPUS-4-7", "adaptive-only"],
-  ["anthropic", "claude-opus-4-71", "manual-only"],
-  ["minimax", "deepseek-v4-pro", "effort-based-max"],
-  ["kimi-coding", "kimi-k3", "adaptive-preferred"],
-  ["kimi-coding", "kimi-k2", "none"],
-])("%s thinks with %s in the mode %s", (provider, modelId, mode) => {
-  expect(detectThinkingCapability(provider, modelId).mode).toBe(mode);
+const ADAPTIVE = { compat: { forceAdaptiveThinking: true } };
+const ALWAYS = { off: null, minimal: null };
+test.each<[what: string, provider: string, manner: Partial<ModelManner>, on: object, off: object]>([
+  [
+    "budget",
+    "anthropic",
+    {},
+    { max_tokens: 32_000, thinking: { type: "enabled", budget_tokens: 16_000 } },
+    { max_tokens: 8192, thinking: { type: "disabled" } },
+  ],
+  [
+    "own judgement",
+    "anthropic",
+    { ...ADAPTIVE, thinkingLevelMap: ALWAYS, maxTokens: 10_000 },
+    {
+      max_tokens: 10_000,
+      thinking: { type: "adaptive", display: "summarized" },
+      output_config: { effort: "high" },
+    },
+    { max_tokens: 10_000, thinking: { type: "adaptive", display: "summarized" }, output_config: { effort: "low" } },
+  ],
+  ["no thoughts", "anthropic", { reasoning: false }, { max_tokens: 8192 }, { max_tokens: 8192 }],
+  [
+    "encrypted thoughts",
+    "openai-responses",
+    { thinkingLevelMap: { off: "none" } },
+    { store: false, reasoning: { effort: "high", summary: "auto" }, include: ["reasoning.encrypted_content"] },
+    { store: false, reasoning: { effort: "none" } },
+  ],
+  [
+    "effort",
+    "openai",
+    { thinkingLevelMap: { off: "none" } },
+    { reasoning_effort: "high" },
+    { reasoning_effort: "none" },
+  ],
+  [
+    "switch",
+    "openai",
+    { compat: { thinkingFormat: "deepseek", supportsReasoningEffort: false } },
+    { thinking: { type: "enabled" } },
+    { thinking: { type: "disabled" } },
+  ],
+  [
+    "switch and effort",
+    "openai",
+    { compat: { thinkingFormat: "zai" }, thinkingLevelMap: { high: null, max: "max" } },
+    { thinking: { type: "enabled", clear_thinking: false }, reasoning_effort: "max" },
+    { thinking: { type: "disabled" } },
+  ],
+  [
+    "field of its own",
+    "openai",
+    { compat: { thinkingFormat: "qwen", supportsReasoningEffort: false } },
+    { enable_thinking: true },
+    { enable_thinking: false },
+  ],
+])("a model with a %s is asked to think in its own way, by %s", (_what, provider, changes, on, off) => {
+  const asked = (thinkingEnabled: boolean) => {
+    const { model, messages, input, stream, ...settings } = build(provider, "m", {
+      thinkingEnabled,
+      manner: { ...MANNER, reasoning: true, ...changes },
+    }).body;
+    return settings;
+  };
+  expect([asked(true), asked(false)]).toEqual([on, off]);
 });
 
 describe("Anthropic messages", () => {
-  test.each([
-    ["minimax", "m", true, { max_tokens: 2048 }],
-    ["deepseek", "deepseek-v4-pro", false, { max_tokens: 8192, thinking: { type: "disabled" } }],
-    [
-      "deepseek",
-      "deepseek-v4-pro",
-      true,
-      { max_tokens: 32_000, thinking: { type: "enabled" }, output_config: { effort: "max" } },
-    ],
-    ["deepseek", "chat", true, { max_tokens: 32_768, thinking: { type: "enabled", budget_tokens: 16_384 } }],
-    [
-      "anthropic",
-      "claude-opus-4-6",
-      true,
-      { max_tokens: 32_000, thinking: { type: "adaptive", display: "summarized" } },
-    ],
-    ["anthropic", "claude-opus-4-6", false, { max_tokens: 8192 }],
-    [
-      "kimi-coding",
-      "kimi-k3",
-      true,
-      { max_tokens: 32_000, thinking: { type: "adaptive", display: "summarized" }, output_config: { effort: "high" } },
-    ],
-  ])("%s with %s, thinking %s", (provider, model, thinkingEnabled, settings) => {
-    const { body } = build(provider, model, { thinkingEnabled });
-    expect(body).toEqual({ model, messages: [{ role: "user", content: "Hi" }], stream: true, ...settings });
-  });
-
   test.each([
     ["anthropic-compatible", "key", { "x-api-key": "key", Authorization: "Bearer key" }],
     ["minimax", "key", { Authorization: "Bearer key" }],
@@ -74,30 +106,29 @@ describe("Anthropic messages", () => {
     expect(build(provider, "m", { apiKey }).headers).toEqual({ ...fixed, ...headers });
   });
 
-  test("thinking goes back in its order with its signatures, or not at all", () => {
+  test("thinking goes back in its order and unchanged", () => {
     const turn = {
       role: "assistant" as const,
       content: "Text",
       reasoning: "ab",
-      thinkingBlocks: [{ thinking: "a", signature: "s" }, { thinking: "b" }],
+      thinkingBlocks: [{ thinking: "a", signature: "s" }, { thinking: "", redacted: "r" }, { thinking: "b" }],
       toolCalls: [{ id: "c", name: "f", arguments: { x: 1 }, metadata: {} }],
+      items: [],
     };
     const results = [{ toolCallId: "c", content: "r" }];
-    const replay = (thinkingEnabled: boolean) =>
-      build("anthropic", "m", { thinkingEnabled, continuationMessages: [turn, { role: "tool", results }] }).body
-        .messages;
-    const rest = [
-      { type: "text", text: "Text" },
-      { type: "tool_use", id: "c", name: "f", input: { x: 1 } },
-    ];
-    const thoughts = [
-      { type: "thinking", thinking: "a", signature: "s" },
-      { type: "thinking", thinking: "b" },
-    ];
-    expect(replay(true)[1].content).toEqual([...thoughts, ...rest]);
-    expect(replay(false)[1].content).toEqual(rest);
-    expect(replay(false)[2].content).toEqual([
-      { type: "tool_result", tool_use_id: "c", content: "r", is_error: false },
+    const { messages } = build("anthropic", "m", { continuationMessages: [turn, { role: "tool", results }] }).body;
+    expect(messages.slice(1)).toEqual([
+      {
+        role: "assistant",
+        content: [
+          { type: "thinking", thinking: "a", signature: "s" },
+          { type: "redacted_thinking", data: "r" },
+          { type: "thinking", thinking: "b" },
+          { type: "text", text: "Text" },
+          { type: "tool_use", id: "c", name: "f", input: { x: 1 } },
+        ],
+      },
+      { role: "user", content: [{ type: "tool_result", tool_use_id: "c", content: "r", is_error: false }] },
     ]);
   });
 });
@@ -138,7 +169,7 @@ test("pieces of parallel calls find their own call in chat completions", () => {
 });
 
 describe("OpenAI responses", () => {
-  test("a call keeps both of its ids", () => {
+  test("a call without its thoughts goes back without the id that leads to them", () => {
     const item = { type: "function_call", call_id: "c1", id: "i1", name: "f" };
     const [started] = read("openai-responses", { type: "response.output_item.added", output_index: 2, item });
     expect(started).toMatchObject({ toolCallId: "c1|i1", metadata: { itemId: "i1", outputIndex: 2 } });
@@ -149,12 +180,12 @@ describe("OpenAI responses", () => {
     const toolCalls = [{ id: "c1|i1", name: "f", arguments: {}, metadata: {} }];
     const { body } = build("openai-responses", "m", {
       continuationMessages: [
-        { role: "assistant", content: "", reasoning: "", thinkingBlocks: [], toolCalls },
+        { role: "assistant", content: "", reasoning: "", thinkingBlocks: [], toolCalls, items: [] },
         { role: "tool", results: [{ toolCallId: "c1|i1", content: "r" }] },
       ],
     });
     expect(body.input.slice(1)).toEqual([
-      { type: "function_call", id: "i1", call_id: "c1", name: "f", arguments: "{}" },
+      { type: "function_call", call_id: "c1", name: "f", arguments: "{}" },
       { type: "function_call_output", call_id: "c1", output: "r" },
     ]);
   });

@@ -20,6 +20,7 @@ export class AnswerCollector {
   #reasoning = "";
   #stopReason: string | undefined;
   readonly #thinkingBlocks: ThinkingBlock[] = [];
+  readonly #items: object[] = [];
   #currentBlock: ThinkingBlock | undefined;
   /** By id, in the order in which they were first started. */
   readonly #calls = new Map<string, PendingCall>();
@@ -41,7 +42,7 @@ export class AnswerCollector {
         break;
       }
       case "reasoning_block_start":
-        this.#startBlock();
+        this.#startBlock().redacted = event.redacted;
         break;
       case "reasoning_block_stop":
         this.#currentBlock = undefined;
@@ -51,6 +52,9 @@ export class AnswerCollector {
         break;
       case "tool_call_delta":
         this.#extendCall(event);
+        break;
+      case "item":
+        this.#items.push(event.item);
         break;
       case "done":
         this.#stopReason = event.stopReason ?? this.#stopReason;
@@ -72,6 +76,7 @@ export class AnswerCollector {
       reasoning: this.#reasoning,
       thinkingBlocks: this.#thinkingBlocks,
       toolCalls,
+      items: this.#items,
       stopReason: this.#stopReason ?? (toolCalls.length > 0 ? "tool_use" : undefined),
     };
   }

@@ -1,25 +1,26 @@
-// Speaks the Anthropic messages protocol for all providers that offer it. They differ in their endpoint, their headers,
-// their limits and in how they are told to think.
+// Speaks the Anthropic messages protocol for all providers that offer it. They differ in their endpoint and their headers,
+// and their models in their limits and in how they are told to think.
 import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
 import type {
   ContinuationMessage,
   ImageAttachmentData,
+  ModelManner,
   ProviderAdapter,
   ProviderRequest,
   ProviderStreamEvent,
   StreamRequestInput,
-  ThinkingCapability,
-  TitleRequestInput,
+  ThinkingBlock,
 } from "@velmora/shared/types/provider-adapter.ts";
 import { extractZhipuCodingTeamApiToken } from "@velmora/shared/utils/models/zhipu-credentials.ts";
 import { resolveAnthropicMessagesUrl } from "./base-urls.ts";
 import { describeFailure, type ProviderFailure, parsePayload } from "./stream-payload.ts";
-import { detectThinkingCapability } from "./thinking-capability.ts";
+import { chooseThinking, type ThinkingLevel } from "./thinking-level.ts";
 import { getVelmoraUserAgent, requiresVelmoraUserAgent } from "./user-agent.ts";
 
 const PROTOCOL_VERSION = "2023-06-01";
 const THINKING_BUDGET = 16_384;
-const TITLE_MAX_TOKENS = 512;
+const LONGEST_THOUGHTFUL_ANSWER = 32_000;
+const LONGEST_ANSWER = 8192;
 
 type ContentBlock = Record<string, unknown> & { type: string };
 interface Message {
@@ -35,17 +36,16 @@ export class AnthropicAdapter implements ProviderAdapter {
   }
 
   buildStreamRequest<Attachment>(input: StreamRequestInput<Attachment>): ProviderRequest {
-    const { modelId, systemMessage, tools = [], thinkingEnabled = false, continuationMessages = [] } = input;
-    const capability = detectThinkingCapability(this.providerType, modelId);
+    const { modelId, manner, systemMessage, tools = [], continuationMessages = [] } = input;
+    const thinking = chooseThinking(manner, input.thinkingEnabled);
+    const longest = input.maxTokens ?? (thinking?.isOn ? LONGEST_THOUGHTFUL_ANSWER : LONGEST_ANSWER);
+    const maxTokens = Math.min(longest, manner.maxTokens);
     const body = JSON.stringify({
       model: modelId,
-      max_tokens: this.#answerLimit(capability, thinkingEnabled),
-      messages: [
-        ...toAnthropicMessages(input),
-        ...continuationMessages.map((turn) => toContinuation(turn, thinkingEnabled)),
-      ],
+      max_tokens: maxTokens,
+      messages: [...toAnthropicMessages(input), ...continuationMessages.map(toContinuation)],
       stream: true,
-      ...thinkingFields(capability, thinkingEnabled),
+      ...(thinking && thinkingFields(thinking, manner, maxTokens)),
       ...(systemMessage && { system: systemMessage }),
       ...(tools.length > 0 && {
         tools: tools.map(({ name, description, parameters }) => ({ name, description, input_schema: parameters })),
@@ -63,28 +63,6 @@ export class AnthropicAdapter implements ProviderAdapter {
     return payload?.type ? (READERS[payload.type]?.(payload) ?? []) : [];
   }
 
-  buildTitleRequest(input: TitleRequestInput): ProviderRequest {
-    const { disableStrategy } = detectThinkingCapability(this.providerType, input.modelId);
-    const body = JSON.stringify({
-      model: input.modelId,
-      max_tokens: TITLE_MAX_TOKENS,
-      messages: [{ role: "user", content: input.prompt }],
-      ...(disableStrategy === "explicit-disabled" && { thinking: { type: "disabled" } }),
-    });
-    return { ...this.#endpoint(input), body };
-  }
-
-  /** The text, or else the last line of what the model thought: some think although they were told not to. */
-  parseTitleResponse(body: unknown): string | null {
-    const { content } = (body ?? {}) as { content?: { type?: string; text?: string; thinking?: string }[] };
-    if (!Array.isArray(content)) return null;
-    const text = content.find((block) => block?.type === "text" && block.text)?.text;
-    if (text) return text;
-    const thinking = content.find((block) => block?.type === "thinking" && block.thinking)?.thinking;
-    const lastLine = thinking?.trim().split("\n").at(-1)?.trim();
-    return lastLine?.replace(/^- /, "").trim() || null;
-  }
-
   #endpoint({ baseUrl, apiKey }: { baseUrl: string; apiKey: string }): Omit<ProviderRequest, "body"> {
     return {
       url: resolveAnthropicMessagesUrl(baseUrl, this.providerType),
@@ -95,12 +73,6 @@ export class AnthropicAdapter implements ProviderAdapter {
         ...(requiresVelmoraUserAgent(this.providerType) && { "User-Agent": getVelmoraUserAgent() }),
       },
     };
-  }
-
-  #answerLimit({ mode }: ThinkingCapability, thinkingEnabled: boolean): number {
-    if (this.providerType === "minimax") return 2048;
-    if (!thinkingEnabled) return 8192;
-    return mode === "manual-only" ? THINKING_BUDGET + 16_384 : 32_000;
   }
 }
 
@@ -121,15 +93,12 @@ function credentialHeaders(provider: ModelProvider, apiKey: string): Record<stri
   return BEARER_ONLY.includes(provider) ? bearer : { "x-api-key": apiKey, ...bearer };
 }
 
-function thinkingFields({ mode, effort }: ThinkingCapability, enabled: boolean): Record<string, unknown> {
-  if (mode === "effort-based-max") {
-    return enabled
-      ? { thinking: { type: "enabled" }, output_config: { effort: "max" } }
-      : { thinking: { type: "disabled" } };
+function thinkingFields({ isOn, effort }: ThinkingLevel, { compat }: ModelManner, maxTokens: number): object {
+  if (!isOn) return { thinking: { type: "disabled" } };
+  if (compat?.forceAdaptiveThinking) {
+    return { thinking: { type: "adaptive", display: "summarized" }, output_config: { effort } };
   }
-  if (!enabled || mode === "none") return {};
-  if (mode === "manual-only") return { thinking: { type: "enabled", budget_tokens: THINKING_BUDGET } };
-  return { thinking: { type: "adaptive", display: "summarized" }, ...(effort && { output_config: { effort } }) };
+  return { thinking: { type: "enabled", budget_tokens: Math.min(THINKING_BUDGET, Math.floor(maxTokens / 2)) } };
 }
 
 function toAnthropicMessages<Attachment>(input: StreamRequestInput<Attachment>): Message[] {
@@ -156,7 +125,7 @@ function withImages(text: string, images: ImageAttachmentData[]): Message["conte
 }
 
 /** Thinking goes back with its signatures and in its old order, or the provider refuses it. */
-function toContinuation(turn: ContinuationMessage, thinkingEnabled: boolean): Message {
+function toContinuation(turn: ContinuationMessage): Message {
   if (turn.role === "tool") {
     const content = turn.results.map(({ toolCallId, content, isError = false }) => ({
       type: "tool_result",
@@ -166,25 +135,25 @@ function toContinuation(turn: ContinuationMessage, thinkingEnabled: boolean): Me
     }));
     return { role: "user", content };
   }
-  const { content, reasoning, thinkingBlocks, toolCalls } = turn;
-  const thoughts = thinkingBlocks.length > 0 || !reasoning ? thinkingBlocks : [{ thinking: reasoning }];
+  const { content, thinkingBlocks, toolCalls } = turn;
   return {
     role: "assistant",
     content: [
-      ...(thinkingEnabled ? thoughts : []).map(({ thinking, signature }) => ({
-        type: "thinking",
-        thinking,
-        ...(signature && { signature }),
-      })),
+      ...thinkingBlocks.map(toThought),
       ...(content ? [{ type: "text", text: content }] : []),
       ...toolCalls.map(({ id, name, arguments: input }) => ({ type: "tool_use", id, name, input })),
     ],
   };
 }
 
+function toThought({ thinking, signature, redacted }: ThinkingBlock): ContentBlock {
+  if (redacted) return { type: "redacted_thinking", data: redacted };
+  return { type: "thinking", thinking, ...(signature && { signature }) };
+}
+
 interface StreamPayload {
   type: string;
-  content_block: { type?: string; id?: string; name?: string };
+  content_block: { type?: string; id?: string; name?: string; data?: string };
   delta: {
     type?: string;
     text?: string;
@@ -199,6 +168,7 @@ interface StreamPayload {
 const READERS: Record<string, (payload: Partial<StreamPayload>) => ProviderStreamEvent[]> = {
   content_block_start: ({ content_block: block }) => {
     if (block?.type === "thinking") return [{ type: "reasoning_block_start" }];
+    if (block?.type === "redacted_thinking") return [{ type: "reasoning_block_start", redacted: block.data }];
     if (block?.type !== "tool_use") return [];
     return [{ type: "tool_call_start", toolCallId: block.id ?? "", toolName: block.name ?? "" }];
   },

@@ -7,7 +7,6 @@ import type {
   ProviderRequest,
   ProviderStreamEvent,
   StreamRequestInput,
-  TitleRequestInput,
 } from "@velmora/shared/types/provider-adapter.ts";
 import { normalizeBaseUrl } from "./base-urls.ts";
 import { describeFailure, type ProviderFailure, parsePayload } from "./stream-payload.ts";
@@ -24,14 +23,20 @@ interface GooglePart {
   inlineData?: { mimeType: string; data: string };
   functionCall?: { id?: string; name: string; args?: Record<string, unknown> };
   functionResponse?: { name: string; response: Record<string, unknown> };
+  /** Of the thought before a call. The call is refused without it. */
+  thoughtSignature?: string;
 }
 
 export class GoogleAdapter implements ProviderAdapter {
   readonly providerType: ModelProvider = "google";
 
   buildStreamRequest<Attachment>(input: StreamRequestInput<Attachment>): ProviderRequest {
-    const { systemMessage, tools = [], continuationMessages = [], thinkingEnabled } = input;
-    return request(input, "streamGenerateContent?alt=sse", {
+    const { systemMessage, tools = [], continuationMessages = [], thinkingEnabled, maxTokens } = input;
+    const generationConfig = {
+      ...(thinkingEnabled && { thinkingConfig: { includeThoughts: true } }),
+      ...(maxTokens && { maxOutputTokens: maxTokens }),
+    };
+    const body = JSON.stringify({
       contents: [...toGoogleContents(input), ...continuationMessages.map(toContinuation)],
       ...(systemMessage && { systemInstruction: { parts: [{ text: systemMessage }] } }),
       ...(tools.length > 0 && {
@@ -45,8 +50,16 @@ export class GoogleAdapter implements ProviderAdapter {
           },
         ],
       }),
-      ...(thinkingEnabled && { generationConfig: { thinkingConfig: { includeThoughts: true } } }),
+      ...(Object.keys(generationConfig).length > 0 && { generationConfig }),
     });
+    const base = normalizeBaseUrl(input.baseUrl);
+    const root = /\/v\d+(?:beta)?$/.test(base) ? base : `${base}/v1beta`;
+    return {
+      url: `${root}/models/${encodeURIComponent(input.modelId)}:streamGenerateContent?alt=sse`,
+      // The key goes into a header, since addresses are logged.
+      headers: { "x-goog-api-key": input.apiKey, "content-type": "application/json" },
+      body,
+    };
   }
 
   parseSSELine(data: string): ProviderStreamEvent[] {
@@ -57,35 +70,12 @@ export class GoogleAdapter implements ProviderAdapter {
     if (candidate?.finishReason === "MAX_TOKENS") events.push({ type: "done", stopReason: "max_tokens" });
     return events;
   }
-
-  buildTitleRequest(input: TitleRequestInput): ProviderRequest {
-    return request(input, "generateContent", { contents: [{ role: "user", parts: [{ text: input.prompt }] }] });
-  }
-
-  parseTitleResponse(body: unknown): string | null {
-    const [candidate] = ((body ?? {}) as Partial<Answer>).candidates ?? [];
-    const texts = (candidate?.content?.parts ?? []).filter((part) => !part.thought).map((part) => part.text ?? "");
-    return texts.join("").trim() || null;
-  }
 }
 
 interface Answer {
   candidates: { content?: { parts?: GooglePart[] }; finishReason?: string }[];
   error: ProviderFailure;
 }
-
-/** The key goes into a header, since addresses are logged. */
-function request({ baseUrl, apiKey, modelId }: TitleRequestBase, method: string, body: object): ProviderRequest {
-  const base = normalizeBaseUrl(baseUrl);
-  const root = /\/v\d+(?:beta)?$/.test(base) ? base : `${base}/v1beta`;
-  return {
-    url: `${root}/models/${encodeURIComponent(modelId)}:${method}`,
-    headers: { "x-goog-api-key": apiKey, "content-type": "application/json" },
-    body: JSON.stringify(body),
-  };
-}
-
-type TitleRequestBase = Omit<TitleRequestInput, "prompt">;
 
 export function toGoogleContents<Attachment>(input: StreamRequestInput<Attachment>): GoogleContent[] {
   const { history, userMessage, attachments, readImageAttachments } = input;
@@ -119,16 +109,22 @@ function toContinuation(turn: ContinuationMessage): GoogleContent {
     return { role: "user", parts };
   }
   const text = turn.content ? [{ text: turn.content }] : [];
-  const calls = turn.toolCalls.map(({ name, arguments: args }) => ({ functionCall: { name, args } }));
+  const calls = turn.toolCalls.map(({ name, arguments: args, metadata }) => ({
+    functionCall: { name, args },
+    ...metadata.own,
+  }));
   return { role: "model", parts: [...text, ...calls] };
 }
 
-function readPart({ text, thought, functionCall }: GooglePart): ProviderStreamEvent[] {
+function readPart({ text, thought, functionCall, thoughtSignature }: GooglePart): ProviderStreamEvent[] {
   if (functionCall) {
     const toolCallId = `${functionCall.name}#${crypto.randomUUID()}`;
     const argumentsDelta = JSON.stringify(functionCall.args ?? {});
     return [
-      { type: "tool_call_start", toolCallId, toolName: functionCall.name },
+      {
+        ...{ type: "tool_call_start", toolCallId, toolName: functionCall.name },
+        ...(thoughtSignature && { metadata: { own: { thoughtSignature } } }),
+      },
       { type: "tool_call_delta", toolCallId, argumentsDelta },
     ];
   }

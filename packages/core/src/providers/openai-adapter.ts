@@ -1,18 +1,19 @@
-// Speaks OpenAI's chat completions, which many providers offer.
+// Speaks OpenAI's chat completions, which many providers offer. Their models differ in how they are told to think, and in
+// what has to come back with a tool's result.
 import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
 import type {
   ContinuationMessage,
   ImageAttachmentData,
+  ModelManner,
   ProviderAdapter,
+  ProviderHistoryMessage,
   ProviderRequest,
   ProviderStreamEvent,
   StreamRequestInput,
-  TitleRequestInput,
 } from "@velmora/shared/types/provider-adapter.ts";
 import { resolveOpenAIChatCompletionsUrl } from "./base-urls.ts";
 import { describeFailure, type ProviderFailure, parsePayload } from "./stream-payload.ts";
-
-const TITLE_MAX_TOKENS = 2048;
+import { chooseThinking, type ThinkingLevel } from "./thinking-level.ts";
 
 export class OpenAIAdapter implements ProviderAdapter {
   readonly providerType: ModelProvider;
@@ -22,11 +23,14 @@ export class OpenAIAdapter implements ProviderAdapter {
   }
 
   buildStreamRequest<Attachment>(input: StreamRequestInput<Attachment>): ProviderRequest {
-    const { modelId, tools = [], continuationMessages = [] } = input;
-    return this.#request(input, {
+    const { baseUrl, apiKey, modelId, manner, maxTokens, tools = [], continuationMessages = [] } = input;
+    const thinking = chooseThinking(manner, input.thinkingEnabled);
+    const body = JSON.stringify({
       model: modelId,
-      messages: [...toOpenAIMessages(input), ...continuationMessages.flatMap(toContinuation)],
+      messages: [...toOpenAIMessages(input), ...continuationMessages.flatMap((turn) => toContinuation(turn, manner))],
       stream: true,
+      ...(maxTokens && { [limitField(manner)]: Math.min(maxTokens, manner.maxTokens) }),
+      ...(thinking && thinkingFields(thinking, manner)),
       ...(tools.length > 0 && {
         tools: tools.map(({ name, description, parameters }) => ({
           type: "function",
@@ -34,6 +38,7 @@ export class OpenAIAdapter implements ProviderAdapter {
         })),
       }),
     });
+    return { url: resolveOpenAIChatCompletionsUrl(baseUrl, this.providerType), headers: openAIHeaders(apiKey), body };
   }
 
   parseSSELine(data: string): ProviderStreamEvent[] {
@@ -42,36 +47,39 @@ export class OpenAIAdapter implements ProviderAdapter {
     const [choice] = payload?.choices ?? [];
     const { content, reasoning_content: reasoning, tool_calls: calls } = choice?.delta ?? {};
     const events: ProviderStreamEvent[] = [];
-    if (content) events.push({ type: "chunk", delta: content });
+    if (typeof content === "string") {
+      if (content) events.push({ type: "chunk", delta: content });
+    } else for (const part of content ?? []) events.push(...readContentPart(part));
     if (reasoning) events.push({ type: "reasoning", delta: reasoning });
     for (const call of calls ?? []) events.push(...readToolCall(call));
-    if (choice?.finish_reason === "tool_calls") events.push({ type: "done", stopReason: "tool_use" });
+    const stopReason = STOP_REASONS[choice?.finish_reason ?? ""];
+    if (stopReason) events.push({ type: "done", stopReason });
     return events;
   }
+}
 
-  buildTitleRequest(input: TitleRequestInput): ProviderRequest {
-    return this.#request(input, {
-      model: input.modelId,
-      messages: [{ role: "user", content: input.prompt }],
-      max_tokens: TITLE_MAX_TOKENS,
-      ...(input.modelId.startsWith("deepseek-v4-") && { thinking: { type: "disabled" } }),
-    });
-  }
+const STOP_REASONS: Record<string, string> = { tool_calls: "tool_use", length: "max_tokens" };
 
-  /** An answer that its limit cut off is no title. */
-  parseTitleResponse(body: unknown): string | null {
-    const { choices } = (body ?? {}) as { choices?: { finish_reason?: string; message?: { content?: string } }[] };
-    const [choice] = choices ?? [];
-    return (choice?.finish_reason !== "length" && choice?.message?.content) || null;
-  }
+const isMistral = ({ api }: ModelManner) => api === "mistral-conversations";
 
-  #request({ baseUrl, apiKey }: { baseUrl: string; apiKey: string }, body: object): ProviderRequest {
-    return {
-      url: resolveOpenAIChatCompletionsUrl(baseUrl, this.providerType),
-      headers: openAIHeaders(apiKey),
-      body: JSON.stringify(body),
-    };
-  }
+function limitField(manner: ModelManner): string {
+  return isMistral(manner) ? "max_tokens" : String(manner.compat?.maxTokensField ?? "max_completion_tokens");
+}
+
+/** By the catalogue's name for the way in which a server is told to think. */
+const THINKING_FORMATS: Record<string, (isOn: boolean, effort?: string) => object> = {
+  deepseek: (isOn) => ({ thinking: { type: isOn ? "enabled" : "disabled" } }),
+  zai: (isOn) => ({ thinking: isOn ? { type: "enabled", clear_thinking: false } : { type: "disabled" } }),
+  qwen: (isOn) => ({ enable_thinking: isOn }),
+  together: (isOn) => ({ reasoning: { enabled: isOn } }),
+  openrouter: (_isOn, effort = "none") => ({ reasoning: { effort } }),
+};
+
+function thinkingFields({ isOn, effort }: ThinkingLevel, { compat = {} }: ModelManner): object {
+  const format = String(compat.thinkingFormat);
+  const own = THINKING_FORMATS[format]?.(isOn, effort);
+  const takesEffort = compat.supportsReasoningEffort !== false && format !== "openrouter" && (isOn || !own);
+  return { ...own, ...(takesEffort && effort && { reasoning_effort: effort }) };
 }
 
 export function openAIHeaders(apiKey: string): Record<string, string> {
@@ -86,8 +94,9 @@ function toOpenAIMessages<Attachment>(input: StreamRequestInput<Attachment>): ob
   const { systemMessage, history, userMessage, attachments, readImageAttachments } = input;
   const earlier = history
     .filter((message) => message.role !== "system")
-    .map(({ role, content, reasoning, attachments: attached }) => {
-      if (role === "assistant") return { role, content, ...(reasoning && { reasoning_content: reasoning }) };
+    .map((message) => {
+      const { role, content, attachments: attached } = message;
+      if (role === "assistant") return { role, content, ...earlierThoughts(message, input) };
       return {
         role: "user",
         content: attached?.length ? withImages(content, readImageAttachments(attached)) : content,
@@ -106,17 +115,39 @@ function withImages(text: string, images: ImageAttachmentData[]): string | objec
   return text ? [...parts, { type: "text", text }] : parts;
 }
 
-function toContinuation(turn: ContinuationMessage): object[] {
+/** Some want the field in every answer. No model takes the thoughts of another one. */
+function earlierThoughts(
+  { reasoning, model }: ProviderHistoryMessage,
+  { manner, modelId }: Pick<StreamRequestInput, "manner" | "modelId">,
+) {
+  if (!manner.compat?.requiresReasoningContentOnAssistantMessages) return undefined;
+  return { reasoning_content: (model === modelId && reasoning) || "" };
+}
+
+/** These refuse a call that comes back without the field, also when there was no thought. */
+const FORMATS_WITH_THOUGHTS: unknown[] = ["deepseek", "zai"];
+
+function toContinuation(turn: ContinuationMessage, manner: ModelManner): object[] {
   if (turn.role === "tool") {
     return turn.results.map(({ toolCallId, content }) => ({ role: "tool", content, tool_call_id: toolCallId }));
   }
-  const calls = turn.toolCalls.map(({ id, name, arguments: input }) => ({
-    id,
-    type: "function",
-    function: { name, arguments: JSON.stringify(input) },
+  const { content, reasoning, toolCalls } = turn;
+  const { requiresReasoningContentOnAssistantMessages, thinkingFormat } = manner.compat ?? {};
+  const wantsThoughts =
+    reasoning || requiresReasoningContentOnAssistantMessages || FORMATS_WITH_THOUGHTS.includes(thinkingFormat);
+  const text = content ? [toText(content)] : [];
+  const said =
+    isMistral(manner) && reasoning
+      ? { content: [{ type: "thinking", thinking: [toText(reasoning)] }, ...text] }
+      : { content: content || null, ...(wantsThoughts && { reasoning_content: reasoning }) };
+  const calls = toolCalls.map(({ id, name, arguments: input, metadata }) => ({
+    ...{ id, type: "function", function: { name, arguments: JSON.stringify(input) } },
+    ...metadata.own,
   }));
-  return [{ role: "assistant", content: turn.content || null, tool_calls: calls }];
+  return [{ role: "assistant", ...said, tool_calls: calls }];
 }
+
+const toText = (text: string) => ({ type: "text", text });
 
 interface StreamPayload {
   choices: { delta?: Delta; finish_reason?: string | null }[];
@@ -124,20 +155,39 @@ interface StreamPayload {
 }
 
 interface Delta {
-  content?: string | null;
+  content?: string | ContentPart[] | null;
   reasoning_content?: string | null;
   tool_calls?: ToolCallPiece[] | null;
+}
+
+/** Mistral's models think in the content itself. */
+interface ContentPart {
+  type?: string;
+  text?: string;
+  thinking?: { text?: string }[];
+}
+
+function readContentPart({ text, thinking }: ContentPart): ProviderStreamEvent[] {
+  const thought = thinking?.map((part) => part.text ?? "").join("");
+  return [
+    ...(thought ? [{ type: "reasoning" as const, delta: thought }] : []),
+    ...(text ? [{ type: "chunk" as const, delta: text }] : []),
+  ];
 }
 
 interface ToolCallPiece {
   index?: number;
   id?: string;
   function?: { name?: string; arguments?: string };
+  extra_content?: object;
 }
 
 /** Only the first piece of a call has its name, and often its id. The index says where later pieces belong. */
-function readToolCall({ index, id, function: piece }: ToolCallPiece): ProviderStreamEvent[] {
-  const metadata = index === undefined ? undefined : { outputIndex: index };
+function readToolCall({ index, id, function: piece, extra_content }: ToolCallPiece): ProviderStreamEvent[] {
+  const metadata =
+    index === undefined && !extra_content
+      ? undefined
+      : { ...(index !== undefined && { outputIndex: index }), ...(extra_content && { own: { extra_content } }) };
   const events: ProviderStreamEvent[] = [];
   if (piece?.name) {
     events.push({ type: "tool_call_start", toolCallId: id || `tc_${index ?? 0}`, toolName: piece.name, metadata });

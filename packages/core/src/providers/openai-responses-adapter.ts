@@ -7,14 +7,15 @@ import type {
   ProviderRequest,
   ProviderStreamEvent,
   StreamRequestInput,
-  TitleRequestInput,
   ToolCallMetadata,
 } from "@velmora/shared/types/provider-adapter.ts";
 import { resolveOpenAIResponsesUrl } from "./base-urls.ts";
 import { openAIHeaders, toDataUrl } from "./openai-adapter.ts";
 import { parsePayload } from "./stream-payload.ts";
+import { chooseThinking } from "./thinking-level.ts";
 
-const TITLE_MAX_TOKENS = 50;
+/** The provider takes no lower limit. */
+const SHORTEST_ANSWER = 16;
 
 export class OpenAIResponsesAdapter implements ProviderAdapter {
   readonly providerType: ModelProvider;
@@ -24,11 +25,20 @@ export class OpenAIResponsesAdapter implements ProviderAdapter {
   }
 
   buildStreamRequest<Attachment>(input: StreamRequestInput<Attachment>): ProviderRequest {
-    const { modelId, tools = [], continuationMessages = [] } = input;
-    return request(input, {
+    const { baseUrl, apiKey, modelId, manner, maxTokens, tools = [], continuationMessages = [] } = input;
+    const thinking = chooseThinking(manner, input.thinkingEnabled);
+    const body = JSON.stringify({
       model: modelId,
       input: [...toResponsesInput(input), ...continuationMessages.flatMap(toContinuation)],
       stream: true,
+      // Nobody keeps the answer, so its thoughts have to come whole, to go back with a tool's result.
+      store: false,
+      ...(thinking?.isOn && {
+        reasoning: { effort: thinking.effort, summary: "auto" },
+        include: ["reasoning.encrypted_content"],
+      }),
+      ...(thinking && !thinking.isOn && { reasoning: { effort: thinking.effort ?? "none" } }),
+      ...(maxTokens && { max_output_tokens: Math.max(SHORTEST_ANSWER, Math.min(maxTokens, manner.maxTokens)) }),
       ...(tools.length > 0 && {
         tools: tools.map(({ name, description, parameters }) => ({
           type: "function",
@@ -39,40 +49,13 @@ export class OpenAIResponsesAdapter implements ProviderAdapter {
         })),
       }),
     });
+    return { url: resolveOpenAIResponsesUrl(baseUrl), headers: openAIHeaders(apiKey), body };
   }
 
   parseSSELine(data: string): ProviderStreamEvent[] {
     const payload = parsePayload<StreamPayload>(data);
     return payload?.type ? (READERS[payload.type]?.(payload) ?? []) : [];
   }
-
-  buildTitleRequest(input: TitleRequestInput): ProviderRequest {
-    return request(input, {
-      model: input.modelId,
-      input: [{ role: "user", content: input.prompt }],
-      max_output_tokens: TITLE_MAX_TOKENS,
-    });
-  }
-
-  parseTitleResponse(body: unknown): string | null {
-    const { output_text: text, output } = (body ?? {}) as { output_text?: string; output?: OutputItem[] };
-    return text?.trim() || collectOutputText(output ?? []).trim() || null;
-  }
-}
-
-function request({ baseUrl, apiKey }: { baseUrl: string; apiKey: string }, body: object): ProviderRequest {
-  return { url: resolveOpenAIResponsesUrl(baseUrl), headers: openAIHeaders(apiKey), body: JSON.stringify(body) };
-}
-
-interface OutputItem {
-  content?: { type?: string; text?: string; refusal?: string }[];
-}
-
-function collectOutputText(output: OutputItem[]): string {
-  return output
-    .flatMap((item) => item.content ?? [])
-    .map((part) => (part.type === "output_text" ? part.text : part.refusal) ?? "")
-    .join("");
 }
 
 function toResponsesInput<Attachment>(input: StreamRequestInput<Attachment>): object[] {
@@ -104,16 +87,16 @@ function toContinuation(turn: ContinuationMessage): object[] {
       output: content,
     }));
   }
-  const calls = turn.toolCalls.map(({ id, name, arguments: input }) => {
-    const { callId, itemId } = splitResponsesToolCallId(id);
-    return {
-      type: "function_call",
-      ...(itemId && { id: itemId }),
-      call_id: callId,
-      name,
-      arguments: JSON.stringify(input),
-    };
-  });
+  const items = turn.items as FunctionItem[];
+  const thoughts = items.filter(({ type }) => type === "reasoning");
+  if (thoughts.length > 0 && thoughts.every((thought) => thought.encrypted_content)) return items;
+  // An id would name what the provider doesn't keep, or a thought that is missing.
+  const calls = turn.toolCalls.map(({ id, name, arguments: input }) => ({
+    type: "function_call",
+    call_id: splitResponsesToolCallId(id).callId,
+    name,
+    arguments: JSON.stringify(input),
+  }));
   return [...(turn.content ? [{ role: "assistant", content: turn.content }] : []), ...calls];
 }
 
@@ -138,6 +121,7 @@ interface FunctionItem {
   call_id?: string;
   name?: string;
   arguments?: string;
+  encrypted_content?: string;
 }
 
 type Reader = (payload: Partial<StreamPayload>) => ProviderStreamEvent[];
@@ -152,7 +136,10 @@ const READERS: Record<string, Reader> = {
   "response.reasoning_text.delta": readReasoning,
   "response.reasoning_summary_part.done": () => [{ type: "reasoning", delta: "\n\n" }],
   "response.output_item.added": (payload) => readItem(payload, false),
-  "response.output_item.done": (payload) => readItem(payload, true),
+  "response.output_item.done": (payload) => [
+    ...readItem(payload, true),
+    ...(payload.item ? [{ type: "item" as const, item: payload.item }] : []),
+  ],
   "response.function_call_arguments.delta": ({ delta, output_index }) =>
     delta
       ? [

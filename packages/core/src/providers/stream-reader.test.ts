@@ -32,6 +32,7 @@ function ask(provider: string, path: string, changes: Partial<StreamRequestInput
     baseUrl: server.url + path,
     apiKey: "key",
     modelId: "m",
+    manner: { api: "", reasoning: true, maxTokens: 64_000, compat: { forceAdaptiveThinking: true } },
     history: [],
     userMessage: "Hi",
     readImageAttachments: () => [],

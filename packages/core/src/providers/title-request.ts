@@ -1,35 +1,54 @@
 // Asks a model for the short title of a conversation. A title is a nicety, so a failure is logged and never thrown.
-import type { ProviderAdapter, ProviderRequest } from "@velmora/shared/types/provider-adapter.ts";
-import { redactApiKeys } from "@velmora/shared/utils/log-redaction.ts";
+import type {
+  ProviderAdapter,
+  ProviderRequest,
+  ProviderStreamResult,
+  StreamRequestInput,
+} from "@velmora/shared/types/provider-adapter.ts";
+import { HTTPError, runStreamAttempt } from "./stream-reader.ts";
 
 const TITLE_TIMEOUT_MS = 60_000;
+/** Some models always think first, and their thoughts count. */
+const TITLE_MAX_TOKENS = 4096;
+
+/** Whom to ask, and the whole prompt: instruction and user message. */
+export type TitleRequestInput = Pick<StreamRequestInput, "baseUrl" | "apiKey" | "modelId" | "manner"> & {
+  prompt: string;
+};
+
+/** Streamed, since some providers think only in streams. */
+export function buildTitleRequest(adapter: ProviderAdapter, { prompt, ...target }: TitleRequestInput): ProviderRequest {
+  return adapter.buildStreamRequest({
+    ...target,
+    ...{ history: [], userMessage: prompt, readImageAttachments: () => [], maxTokens: TITLE_MAX_TOKENS },
+  });
+}
 
 /** Null when there is no title. Without `fetchFn`, the global fetch at the time of the call is used. */
 export async function fetchTitle(
   request: ProviderRequest,
   adapter: ProviderAdapter,
-  fetchFn: typeof fetch = (input, init) => fetch(input, init),
+  fetchFn?: typeof fetch,
   timeoutMs = TITLE_TIMEOUT_MS,
 ): Promise<string | null> {
-  const { url, headers, body } = request;
-  const { providerType } = adapter;
   try {
-    console.log("[fetchTitle] 发送请求:", url, providerType, body.slice(0, 200));
+    console.log("[fetchTitle] 发送请求:", request.url, adapter.providerType, request.body.slice(0, 200));
     const signal = AbortSignal.timeout(timeoutMs);
-    const response = await fetchFn(url, { method: "POST", headers, body, signal });
-    console.log("[fetchTitle] 收到响应:", response.status, response.statusText, response.ok);
-    if (!response.ok) {
-      const text = await response.text().catch(() => "unknown");
-      console.warn("[fetchTitle] 请求失败:", response.status, redactApiKeys(text.slice(0, 500)));
-      return null;
-    }
-    const answer: unknown = await response.json();
-    console.log("[fetchTitle] 解析响应体:", providerType, JSON.stringify(answer).slice(0, 500));
-    const title = adapter.parseTitleResponse(answer);
+    const title = parseTitleResponse(
+      await runStreamAttempt({ request, adapter, fetchFn, signal, timeoutMs, onEvent() {} }),
+    );
     console.log("[fetchTitle] 解析标题结果:", title);
     return title;
   } catch (error) {
-    console.error("[fetchTitle] 异常:", error);
+    if (error instanceof HTTPError) console.warn("[fetchTitle] 请求失败:", error.status, error.body.slice(0, 500));
+    else console.error("[fetchTitle] 异常:", error);
     return null;
   }
+}
+
+/** The text, or else the last line of what the model thought. An answer that its limit cut off is no title. */
+export function parseTitleResponse({ content, reasoning, stopReason }: ProviderStreamResult): string | null {
+  if (stopReason === "max_tokens") return null;
+  const lastThought = reasoning.trim().split("\n").at(-1)!.trim();
+  return content.trim() || lastThought.replace(/^- /, "").trim() || null;
 }

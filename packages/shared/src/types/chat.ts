@@ -11,6 +11,8 @@ export interface ConversationMeta {
   archived?: boolean;
   /** Ids of the messages after which the model starts afresh; the last one counts. */
   contextDividers?: string[];
+  /** The work that it was begun beside. */
+  sessionId?: string;
 }
 
 export interface AttachmentRecord {
@@ -54,6 +56,18 @@ export interface RecentConversationMessages {
   total: number;
   /** Older messages were left out. */
   hasMore: boolean;
+  /** The answer that is being written now. */
+  reply?: ReplySoFar;
+}
+
+export interface ReplySoFar {
+  model: string;
+  content: string;
+  reasoning: string;
+  toolActivities: ChatToolActivity[];
+  startedAt: number;
+  /** It was stopped, and waits for a tool. */
+  stopping: boolean;
 }
 
 export interface ConversationSearchHit {

@@ -1,6 +1,14 @@
 // The records that cross the border between a feature that calls a model directly and the adapter that speaks the
 // provider's protocol. Features know only these; adapters turn them into requests and answers of their provider.
-import type { ModelProvider } from "./model-channel.ts";
+import type { ModelDialect, ModelProvider } from "./model-channel.ts";
+
+/** How a model wants to be asked, and how much it can write. The model catalogue knows it. */
+export interface ModelManner extends Omit<ModelDialect, "cost"> {
+  /** False when the model can't think, or nobody knows how to ask it to. */
+  reasoning: boolean;
+  /** The longest answer with its thoughts, in tokens. */
+  maxTokens: number;
+}
 
 export interface ImageAttachmentData {
   /** The MIME type. */
@@ -13,8 +21,9 @@ export interface ProviderHistoryMessage<Attachment = unknown> {
   role: "user" | "assistant" | "system";
   content: string;
   attachments?: Attachment[];
-  /** The reasoning that an earlier answer streamed. */
+  /** The reasoning that an earlier answer streamed, and the model that gave it. */
   reasoning?: string;
+  model?: string;
 }
 
 export interface ProviderToolDefinition {
@@ -27,12 +36,16 @@ export interface ProviderToolDefinition {
 export interface ThinkingBlock {
   thinking: string;
   signature?: string;
+  /** Thoughts that the provider shows to nobody, in its own form. */
+  redacted?: string;
 }
 
 export interface ToolCallMetadata {
   itemId?: string;
   /** As the provider gave it. */
   outputIndex?: number | string;
+  /** Members of the call that only its provider understands, such as the signature of the thought before it. */
+  own?: Record<string, unknown>;
 }
 
 export interface ProviderToolCall {
@@ -56,6 +69,7 @@ export type ContinuationMessage =
       reasoning: string;
       thinkingBlocks: ThinkingBlock[];
       toolCalls: ProviderToolCall[];
+      items: object[];
     }
   | { role: "tool"; results: ChatToolResult[] };
 
@@ -65,6 +79,7 @@ export interface StreamRequestInput<Attachment = unknown> {
   baseUrl: string;
   apiKey: string;
   modelId: string;
+  manner: ModelManner;
   /** Oldest first. */
   history: ProviderHistoryMessage<Attachment>[];
   userMessage: string;
@@ -73,17 +88,12 @@ export interface StreamRequestInput<Attachment = unknown> {
   attachments?: Attachment[];
   /** Gives the images among the attachments, in their order. */
   readImageAttachments(attachments: Attachment[] | undefined): ImageAttachmentData[];
+  /** Without it the model thinks as little as it can. */
   thinkingEnabled?: boolean;
+  /** For answers that have to be short. */
+  maxTokens?: number;
   tools?: ProviderToolDefinition[];
   continuationMessages?: ContinuationMessage[];
-}
-
-export interface TitleRequestInput {
-  baseUrl: string;
-  apiKey: string;
-  modelId: string;
-  /** The whole prompt: instruction and user message. */
-  prompt: string;
 }
 
 /** Always sent with POST. */
@@ -94,18 +104,11 @@ export interface ProviderRequest {
   body: string;
 }
 
-export interface ThinkingCapability {
-  mode: "adaptive-preferred" | "adaptive-only" | "manual-only" | "effort-based-max" | "none";
-  /** Whether a request that must not think says so, or carries no thinking setting at all. */
-  disableStrategy: "explicit-disabled" | "omit-field";
-  effort?: string;
-}
-
 export type ProviderStreamEvent =
   | { type: "chunk"; delta: string }
   | { type: "reasoning"; delta: string }
   | { type: "reasoning_signature"; signature: string }
-  | { type: "reasoning_block_start" }
+  | { type: "reasoning_block_start"; redacted?: string }
   /** The current content block ended, whatever its kind. */
   | { type: "reasoning_block_stop" }
   /** A tool call begins, or its header is repeated. */
@@ -119,6 +122,8 @@ export type ProviderStreamEvent =
       finalArguments?: string;
       metadata?: ToolCallMetadata;
     }
+  /** A finished part of the answer in the form in which the provider wants it back, where that is its own. */
+  | { type: "item"; item: object }
   | { type: "done"; stopReason?: string }
   | { type: "error"; error: string };
 
@@ -129,9 +134,6 @@ export interface ProviderAdapter {
   buildStreamRequest<Attachment>(input: StreamRequestInput<Attachment>): ProviderRequest;
   /** Reads the payload of one "data:" line; never throws. */
   parseSSELine(data: string): ProviderStreamEvent[];
-  buildTitleRequest(input: TitleRequestInput): ProviderRequest;
-  /** Takes the title out of the parsed answer. */
-  parseTitleResponse(body: unknown): string | null;
 }
 
 /** Everything that one streamed answer gathered. */
@@ -140,5 +142,7 @@ export interface ProviderStreamResult {
   reasoning: string;
   thinkingBlocks: ThinkingBlock[];
   toolCalls: ProviderToolCall[];
+  /** The whole answer, where the provider gives it in parts of its own form. */
+  items: object[];
   stopReason?: string;
 }

@@ -1,15 +1,21 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { isDeepStrictEqual } from "node:util";
 import type { ChatSendInput } from "@velmora/shared/types/chat.ts";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { describeModel, type ModelPlace } from "../../../../services/local/models/model-catalog.ts";
+import { offeredModel } from "../../../../services/local/models/model-offer.ts";
 import { type ScriptedStep, startModelServer } from "../../../../services/local/models/model-server.ts";
+import { syncModelChannels } from "../../../personal/model-channels.ts";
+import { resolvePiReasoningCapability } from "../adapters/models/pi-model-defaults.ts";
 import { addCustomTool } from "../chat-tools/tool-settings.ts";
 import { saveAttachment } from "../files/attachments.ts";
 import { setPersonalRuntimeAuthorizer, setPersonalRuntimeReleaser } from "../models/channel-credentials.ts";
-import { createChannel } from "../models/channel-manager.ts";
-import { channelInput, officialCloud, useTestChannels } from "../models/test-channels.ts";
+import * as channelManager from "../models/channel-manager.ts";
+import { useTestChannels } from "../models/test-channels.ts";
 import { sendMessage } from "./chat-service.ts";
+import { generateTitle } from "./chat-title.ts";
 import { createConversation } from "./conversation-index.ts";
 import { getConversationMessages } from "./conversation-messages.ts";
 import { runReply, stopAllGenerations, stopGeneration } from "./running-replies.ts";
@@ -34,9 +40,17 @@ afterEach(() => {
 });
 
 async function openChat(...steps: ScriptedStep[]) {
+  return openChatWith({ protocol: "openai", baseUrl: "https://api.deepseek.com", id: "deepseek-flash" }, ...steps);
+}
+
+/** With a model as the service offers it, and a server that refuses what its maker does. */
+async function openChatWith(place: ModelPlace, ...steps: ScriptedStep[]) {
   const model = await startModelServer(steps);
   onTestFinished(() => model.close());
-  const channelId = createChannel(channelInput({ baseUrl: model.url }), officialCloud()).id;
+  const { catalog } = offeredModel(place, describeModel(place));
+  syncModelChannels(channelManager, "7", model.url, [catalog]);
+  const { id: channelId, provider, officialCloud } = channelManager.listChannels().at(-1)!;
+  const modelId = place.id;
   const conversationId = createConversation().id;
   const events: string[] = [];
   const page = { alive: () => true, send: (name: string) => void events.push(name.slice("chat:stream:".length)) };
@@ -44,11 +58,13 @@ async function openChat(...steps: ScriptedStep[]) {
     model,
     page,
     conversationId,
+    levels: async () => (await resolvePiReasoningCapability(provider, modelId, officialCloud))?.levels ?? [],
+    title: () => generateTitle({ userMessage: "彩排要多久", channelId, modelId }),
     ends: () => events.filter((name) => name === "complete" || name === "error"),
     hears: (name: string) => expect.poll(() => events, { timeout: 20_000 }).toContain(name),
     messages: () => getConversationMessages(conversationId),
     send(userMessage: string, more: Partial<ChatSendInput> = {}) {
-      const input = { conversationId, channelId, modelId: "model-1", userMessage, ...more };
+      const input = { conversationId, channelId, modelId, userMessage, ...more };
       return runReply(conversationId, (signals) => sendMessage(input, page, signals));
     },
   };
@@ -95,8 +111,39 @@ test.for<[how: string, step: ScriptedStep, end: string, reply: object | undefine
   const chat = await openChat(step);
   await chat.send("问");
   expect(chat.ends()).toEqual([end]);
-  const stamp = { id: expect.any(String), createdAt: expect.any(Number), role: "assistant", model: "model-1" };
+  const stamp = { id: expect.any(String), createdAt: expect.any(Number), role: "assistant", model: "deepseek-flash" };
   expect(chat.messages()[1]).toEqual(reply && { ...stamp, ...reply });
+});
+
+test.for<[ModelPlace["protocol"], baseUrl: string, ...ids: string[]]>([
+  ["openai-responses", "https://api.openai.com/v1", "gpt-6.2-sol", "gpt-5.6-sol", "gpt-5-mini"],
+  ["openai", "https://relay.example/v1", "gpt-5.6-sol", "kimi-k3"],
+  ["anthropic", "https://api.anthropic.com/v1", "claude-opus-5-5", "claude-opus-4-7", "claude-haiku-4-5"],
+  ["anthropic", "https://api.minimaxi.com/anthropic/v1", "MiniMax-M4", "MiniMax-M2.7"],
+  ["openai", "https://api.deepseek.com", "deepseek-flash"],
+  ["openai", "https://api.moonshot.cn/v1", "kimi-k3", "kimi-k2.6"],
+  ["openai", "https://open.bigmodel.cn/api/paas/v4", "glm-5.3", "glm-4.7"],
+  ["openai", "https://dashscope.aliyuncs.com/compatible-mode/v1", "qwen3.8-plus", "qwen3.6-plus"],
+  ["openai", "https://generativelanguage.googleapis.com/v1beta/openai", "gemini-3.8-flash"],
+  ["openai", "https://api.mistral.ai/v1", "mistral-large-latest", "mistral-small-latest"],
+  ["openai", "http://localhost:11434/v1", "qwen3:8b"],
+])("the model refuses no search and no title: %s at %s", async ([protocol, baseUrl, ...ids]) => {
+  await addTool((answer) => answer());
+  for (const id of ids) {
+    const search = [{ thinking: "想", text: "我查一下", ...CALL }, CALL, { thinking: "想", text: "好" }];
+    const chat = await openChatWith({ protocol, baseUrl, id }, ...search, ...search, {
+      thinking: "想",
+      text: "彩排时长",
+    });
+    await chat.send("问", { thinkingEnabled: true });
+    await chat.send("再问");
+    expect(await chat.title()).toBe("彩排时长");
+    const { requests } = chat.model;
+    expect(requests.map(({ refusal }) => refusal)).toEqual(Array(7).fill(undefined));
+    // A switch that changes nothing isn't offered.
+    const [on, off] = [requests[0]!, requests[3]!].map(({ body: { messages, input, ...settings } }) => settings);
+    expect([id, isDeepStrictEqual(on, off)]).toEqual([id, (await chat.levels()).length < 2]);
+  }
 });
 
 test("a second send ends the first before it begins, and can be stopped itself", async () => {

@@ -1,10 +1,11 @@
 // Carries a chat message to its reply. However that ends, the asking page hears of it in exactly one event.
 import { randomUUID } from "node:crypto";
 import type { ChatEvents } from "@velmora/shared/channels/chat.ts";
-import type { ChatSendInput, ChatToolActivity, ConversationMessage } from "@velmora/shared/types/chat.ts";
+import type { ChatSendInput, ConversationMessage, ReplySoFar } from "@velmora/shared/types/chat.ts";
 import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
 import type { Page } from "../../../host/host.ts";
 import { listChannels } from "../models/channel-manager.ts";
+import { findOfferedModel } from "../models/offered-model.ts";
 import { among, appendMessage, storeUserMessage } from "./conversation-messages.ts";
 import { filterHistory } from "./history.ts";
 import { obtainReplyCredential, type ReplyCredential } from "./reply-credential.ts";
@@ -21,10 +22,11 @@ type Tell = <Name extends keyof ChatEvents>(name: Name, payload: Omit<ChatEvents
 
 /** Over when the reply has ended. It fails only when the person's message can't be stored. */
 export async function sendMessage(
-  input: ChatSendInput,
+  asked: ChatSendInput,
   page: Pick<Page, "alive" | "send">,
   signals: ReplySignals,
 ): Promise<void> {
+  const input = await findOfferedModel(asked);
   const { conversationId, channelId, replaceFromMessageId, attachments } = input;
   // A reply whose page is gone is stored all the same.
   const tell: Tell = (name, payload) => void (page.alive() && page.send(name, { conversationId, ...payload }));
@@ -58,12 +60,16 @@ export async function sendMessage(
 async function answer(
   { conversationId, modelId: model }: ChatSendInput,
   tell: Tell,
-  { stop }: ReplySignals,
+  signals: ReplySignals,
   write: (listener: ReplyListener) => Promise<void>,
 ): Promise<void> {
-  let [content, reasoning] = ["", ""];
-  const toolActivities: ChatToolActivity[] = [];
+  const soFar: ReplySoFar = {
+    ...{ model, content: "", reasoning: "", toolActivities: [], startedAt: Date.now() },
+    stopping: signals.stop.aborted,
+  };
+  signals.soFar = soFar;
   const store = (end: Pick<ConversationMessage, "stopped" | "error">): string => {
+    const { content, reasoning, toolActivities } = soFar;
     const written = content.trim() && {
       content,
       ...(reasoning && { reasoning }),
@@ -78,22 +84,24 @@ async function answer(
     let end: { stopped?: true } = {};
     await write({
       onText(delta) {
-        content += delta;
+        soFar.content += delta;
         tell("chat:stream:chunk", { delta });
       },
       onReasoning(delta) {
-        reasoning += delta;
+        soFar.reasoning += delta;
         tell("chat:stream:reasoning", { delta });
       },
       onToolActivity(activity) {
-        toolActivities.push(activity);
+        soFar.toolActivities.push(activity);
         tell("chat:stream:tool-activity", { activity });
       },
     }).catch((error) => {
-      if (!stop.aborted) throw error;
+      if (!signals.stop.aborted) throw error;
       end = { stopped: true };
     });
-    tell("chat:stream:complete", { model, ...(content.trim() && { messageId: store(end) }) });
+    const messageId = soFar.content.trim() ? store(end) : undefined;
+    signals.soFar = undefined;
+    tell("chat:stream:complete", { model, ...(messageId && { messageId }) });
   } catch (failure) {
     console.error(`[聊天服务] 回复失败 (${conversationId}):`, failure);
     const error = explainReplyFailure(failure);
@@ -102,6 +110,7 @@ async function answer(
     } catch {
       // The store has logged it, and the page hears of the first failure.
     }
+    signals.soFar = undefined;
     tell("chat:stream:error", { error });
   }
 }

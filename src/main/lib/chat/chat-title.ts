@@ -1,9 +1,9 @@
 // Names a chat after its first message.
 import type { ChatTitleInput } from "@velmora/shared/types/chat.ts";
+import { requestTitle } from "../adapters/models/direct-requests.ts";
 import { releaseChannelRuntimeApiKey, resolveChannelRuntimeApiKey } from "../models/channel-credentials.ts";
 import { listChannels } from "../models/channel-manager.ts";
 import { PROVIDERS_WITH_FALLBACK } from "../sessions/title-generation.ts";
-import { requestTitle } from "../sessions/title-request.ts";
 import { createFallbackTitle, sanitizeGeneratedTitle, TITLE_PROMPT } from "../sessions/title-text.ts";
 
 /** So short a message is its own title. */

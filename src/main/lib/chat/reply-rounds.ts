@@ -1,14 +1,13 @@
 // Asks the model for a chat reply, and again with the results of its tools for as long as it calls some.
-import { resolveTitleBaseUrl } from "@velmora/core/providers/base-urls.ts";
-import { getAdapter } from "@velmora/core/providers/registry.ts";
 import { streamSSE } from "@velmora/core/providers/stream-reader.ts";
 import type { ChatSendInput, ChatToolActivity, ConversationMessage } from "@velmora/shared/types/chat.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { ContinuationMessage, ProviderStreamEvent } from "@velmora/shared/types/provider-adapter.ts";
+import { findDirectModel } from "../adapters/models/direct-requests.ts";
 import { executeToolCalls } from "../chat-tools/tool-calls.ts";
 import { getEnabledTools } from "../chat-tools/tool-registry.ts";
 import { createMediaPayloadTransformer } from "../media/media-links.ts";
-import { runWithModelRoute } from "../sessions/title-request.ts";
+import { runWithModelRoute } from "../models/model-route.ts";
 import { enrichHistoryWithDocuments, enrichMessageWithDocuments, getImageAttachmentData } from "./history.ts";
 import type { ReplyCredential } from "./reply-credential.ts";
 import { ModelFailure } from "./reply-failure.ts";
@@ -42,14 +41,14 @@ export async function writeReply(order: ReplyOrder): Promise<void> {
   const officialCloud = channel.officialCloud && { baseUrl: channel.baseUrl, getApiKey: credential.current };
   const { tools, systemPromptAppend } = getEnabledTools(input.enabledToolIds, { officialCloud: !!officialCloud });
   const systemMessage = (input.systemMessage ?? "") + (systemPromptAppend ?? "");
-  const adapter = getAdapter(channel.provider);
+  const { adapter, target } = await findDirectModel(channel, modelId);
   const continuationMessages: ContinuationMessage[] = [];
 
   async function ask(mayCallTools: boolean) {
     signal.throwIfAborted();
     const apiKey = await credential.current();
     const request = adapter.buildStreamRequest({
-      ...{ baseUrl: resolveTitleBaseUrl(channel), apiKey, modelId, thinkingEnabled },
+      ...{ ...target, apiKey, thinkingEnabled },
       ...{ systemMessage, history, userMessage, attachments, continuationMessages },
       readImageAttachments: getImageAttachmentData,
       tools: mayCallTools ? tools : undefined,

@@ -1,8 +1,8 @@
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { beforeEach, expect, test, vi } from "vitest";
+import { resolveCodexTitleConnectionSettings } from "../models/model-route.ts";
 import { openTestSessions, userLine, writeLines } from "./test-sessions.ts";
 import { createSessionTitles } from "./title-generation.ts";
-import { resolveCodexTitleConnectionSettings } from "./title-request.ts";
 import { createFallbackTitle, isTrivialTitleMessage, sanitizeGeneratedTitle } from "./title-text.ts";
 
 beforeEach(() => {

@@ -1,14 +1,12 @@
 // Lets a model that can't see have a second model look at a picture. A failure is an ordinary result, and what the picture
 // says is never trusted.
-import { resolveTitleBaseUrl } from "@velmora/core/providers/base-urls.ts";
-import { getAdapter } from "@velmora/core/providers/registry.ts";
 import { streamSSE } from "@velmora/core/providers/stream-reader.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
-import type { ProviderAdapter } from "@velmora/shared/types/provider-adapter.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { Type } from "typebox";
+import { type DirectModel, findDirectModel } from "../adapters/models/direct-requests.ts";
 import { resolvePiVisionRelayRoute } from "../adapters/models/pi-model-defaults.ts";
 import { createJsonToolResult } from "../adapters/tools/tool-results.ts";
 import { releaseChannelRuntimeApiKey, resolveChannelRuntimeApiKey } from "../models/channel-credentials.ts";
@@ -39,10 +37,7 @@ interface VisionSuccess {
   result: { status: "ok"; source: { filename: string }; result: object; safety: { untrustedSource: true } };
 }
 
-interface Route {
-  channel: ModelChannel;
-  modelId: string;
-  adapter: ProviderAdapter;
+interface Route extends DirectModel {
   apiKey: string;
 }
 
@@ -110,16 +105,16 @@ async function openRoute(channelId: string, modelId: string, sessionId: string):
   if (!channel?.enabled || !channel.models.some(({ id, enabled }) => id === modelId && enabled)) {
     return "配置的视觉渠道或模型已不可用，请重新配置视觉助手。";
   }
-  const provider = await findSeeingProvider(channel, modelId);
-  if (!provider) return "所选模型未被确认支持图片输入或协议路由，请选择一个已知的视觉模型。";
-  let adapter: ProviderAdapter;
+  if (!(await seesPictures(channel, modelId)))
+    return "所选模型未被确认支持图片输入或协议路由，请选择一个已知的视觉模型。";
+  let model: DirectModel;
   try {
-    adapter = getAdapter(provider);
+    model = await findDirectModel(channel, modelId);
   } catch {
     return "所选渠道不支持视觉助手请求，请选择 API 渠道而非订阅登录渠道。";
   }
   try {
-    return { channel, modelId, adapter, apiKey: await resolveChannelRuntimeApiKey(channelId, sessionId) };
+    return { ...model, apiKey: await resolveChannelRuntimeApiKey(channelId, sessionId) };
   } catch (error) {
     console.warn("[视觉助手] 获取凭据失败:", error);
     return "无法获取视觉渠道的凭据，请重新保存该渠道配置。";
@@ -127,18 +122,17 @@ async function openRoute(channelId: string, modelId: string, sessionId: string):
 }
 
 /** The account knows its own models, which no catalogue does. */
-async function findSeeingProvider({ provider, officialCloud }: ModelChannel, modelId: string) {
-  if (officialCloud?.input) return officialCloud.input.includes("image") ? provider : undefined;
-  return (await resolvePiVisionRelayRoute(provider, modelId))?.adapterProvider;
+async function seesPictures({ provider, officialCloud }: ModelChannel, modelId: string): Promise<boolean> {
+  if (officialCloud?.input) return officialCloud.input.includes("image");
+  return Boolean(await resolvePiVisionRelayRoute(provider, modelId));
 }
 
 async function askModel(route: Route, image: AuthorizedImage, { instruction, signal }: VisionQuestion) {
-  const { channel, modelId, adapter, apiKey } = route;
+  const { adapter, target, apiKey } = route;
   const { filename, mediaType, path: localPath, size, data } = image;
   const request = adapter.buildStreamRequest({
-    baseUrl: resolveTitleBaseUrl(channel),
+    ...target,
     apiKey,
-    modelId,
     history: [],
     userMessage: instruction?.trim().slice(0, MAX_QUESTION_LENGTH).toWellFormed() || DEFAULT_QUESTION,
     systemMessage: SYSTEM_PROMPT,
