@@ -4,6 +4,7 @@ import type { Store } from "jotai/vanilla";
 import { renameSessionTabs } from "../rules/tabs.ts";
 import { conversationsAtom, replaceConversationAtom } from "../state/chat.ts";
 import { tabsAtom } from "../state/tabs.ts";
+import { areConversationsLoadedAtom } from "./cells.ts";
 
 export async function reloadConversations(store: Store): Promise<void> {
   try {
@@ -11,6 +12,7 @@ export async function reloadConversations(store: Store): Promise<void> {
   } catch (error) {
     console.error("[GlobalChatListeners] 刷新对话列表失败:", error);
   }
+  store.set(areConversationsLoadedAtom, true);
 }
 
 export const findConversation = (store: Store, id: string) =>

@@ -8,7 +8,7 @@ import { getIpcErrorMessage } from "../rules/errors.ts";
 import { batch } from "../state/batch.ts";
 import { steadyAtom } from "../state/cells.ts";
 import { chatDraftsAtom, conversationsAtom, replaceChatDraftAtom } from "../state/chat.ts";
-import { removeMapKey, sameList } from "../state/collections.ts";
+import { removeMapKey, sameList, setMapKey } from "../state/collections.ts";
 import { busyConversationIdsAtom, chatStreamsAtom, updateChatStreamAtom } from "./cells.ts";
 import type { NewChatFile } from "./chat-files.ts";
 import { readDividers, storeDividers, toggleLastDivider } from "./conversation-records.ts";
@@ -46,7 +46,12 @@ export function createOpenChat(store: Store, id: string) {
       const recent = await pageBridge.getRecentMessages(id, RECENT_MESSAGES);
       batch(store, (_get, set) => {
         set(shownAtom, (shown) => joinLoadedMessages(shown, recent, isBusy()));
-        if (!wasBusy && !isBusy()) set(chatStreamsAtom, (streams) => removeMapKey(streams, id));
+        if (wasBusy || isBusy()) return;
+        // The page was loaded anew while the reply was being written.
+        const { reply } = recent;
+        set(chatStreamsAtom, (streams) =>
+          reply ? setMapKey(streams, id, { ...reply, streaming: !reply.stopping }) : removeMapKey(streams, id),
+        );
       });
     } catch (error) {
       console.error("[ChatView] 加载消息失败:", error);

@@ -1,5 +1,5 @@
 // The drawer beside a work, with a chat for questions on the side.
-import { useAtom, useAtomValue, useSetAtom } from "jotai";
+import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { X } from "lucide-react";
 import { lazy, Suspense, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
@@ -12,7 +12,8 @@ import { sideDrawerAtom } from "../state/navigation.ts";
 import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
 import { useFocusBack } from "../ui/focus-return.ts";
-import { promptSidebarOpenAtom } from "./cells.ts";
+import { areConversationsLoadedAtom, promptSidebarOpenAtom } from "./cells.ts";
+import { reloadConversations } from "./conversation-records.ts";
 import { createSideConversationAtom } from "./side-question.ts";
 
 const ChatConversationView = lazy(async () => ({ default: (await import("./chat-view.tsx")).ChatConversationView }));
@@ -78,6 +79,24 @@ function isFreeEscape({ key, isComposing, defaultPrevented, target }: KeyboardEv
 
 function SideQuestions({ sessionId }: { sessionId: string }) {
   const conversationId = useAtomValue(sideQuestionConversationAtom).get(sessionId);
+  const areChatsKnown = useAtomValue(areConversationsLoadedAtom);
+  const store = useStore();
+  useEffect(() => {
+    if (!areChatsKnown) void reloadConversations(store);
+  }, [areChatsKnown, store]);
+  if (!conversationId) return areChatsKnown && <NewSideQuestion sessionId={sessionId} />;
+  return (
+    <div className="min-h-0 flex-1">
+      <TabErrorBoundary key={conversationId}>
+        <Suspense>
+          <ChatConversationView conversationId={conversationId} />
+        </Suspense>
+      </TabErrorBoundary>
+    </div>
+  );
+}
+
+function NewSideQuestion({ sessionId }: { sessionId: string }) {
   const create = useSetAtom(createSideConversationAtom);
   const [isStarting, setIsStarting] = useState(false);
   const startButton = useRef<HTMLButtonElement>(null);
@@ -89,23 +108,12 @@ function SideQuestions({ sessionId }: { sessionId: string }) {
       .catch((error) => toast.error(`问答没能打开：${getIpcErrorMessage(error, "请稍后再试")}`))
       .finally(() => setIsStarting(false));
   };
-  if (!conversationId) {
-    return (
-      <div className={NOTICE}>
-        <p>另开一处问答，核对资料、讨论想法。</p>
-        <Button ref={startButton} variant="outline" disabled={isStarting} onClick={start}>
-          开始旁边的问答
-        </Button>
-      </div>
-    );
-  }
   return (
-    <div className="min-h-0 flex-1">
-      <TabErrorBoundary key={conversationId}>
-        <Suspense>
-          <ChatConversationView conversationId={conversationId} />
-        </Suspense>
-      </TabErrorBoundary>
+    <div className={NOTICE}>
+      <p>另开一处问答，核对资料、讨论想法。</p>
+      <Button ref={startButton} variant="outline" disabled={isStarting} onClick={start}>
+        开始旁边的问答
+      </Button>
     </div>
   );
 }

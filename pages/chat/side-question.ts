@@ -1,12 +1,7 @@
 // The ways to a chat beside a work: an empty one, or one about a selected text.
 import { atom, useStore } from "jotai";
 import { toast } from "sonner";
-import {
-  conversationsAtom,
-  replaceChatDraftAtom,
-  selectedChatModelAtom,
-  sideQuestionConversationAtom,
-} from "../state/chat.ts";
+import { conversationsAtom, replaceChatDraftAtom, selectedChatModelAtom } from "../state/chat.ts";
 import { setMapKey } from "../state/collections.ts";
 import { type QuotedSelection, quotedSelectionAtom } from "../state/composer.ts";
 import { sidePanelOpenAtomFamily, sidePanelTabAtom } from "../state/layout.ts";
@@ -22,6 +17,7 @@ export const createSideConversationAtom = atom(
       title,
       model?.modelId ?? get(defaultAgentModelIdAtom) ?? undefined,
       model?.channelId ?? get(defaultAgentChannelIdAtom) ?? undefined,
+      sessionId,
     );
     set(conversationsAtom, (all) => [meta, ...all.filter(({ id }) => id !== meta.id)]);
     if (quote) {
@@ -30,7 +26,6 @@ export const createSideConversationAtom = atom(
     }
     // Left open in another chat, the prompts would lie over this one's input.
     set(promptSidebarOpenAtom, false);
-    set(sideQuestionConversationAtom, (chats) => setMapKey(chats, sessionId, meta.id));
   },
 );
 

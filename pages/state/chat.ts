@@ -4,7 +4,6 @@ import { atom } from "jotai";
 import type { ModelChoice } from "../rules/channels.ts";
 import { isPlainRecord, storedAtom } from "./cells.ts";
 import { bumpMapKey, removeMapKey, setMapKey } from "./collections.ts";
-import { sessionMapAtom } from "./session-cells.ts";
 
 export const conversationsAtom = atom<ConversationMeta[]>([]);
 
@@ -16,8 +15,11 @@ export const replaceConversationAtom = atom(null, (_get, set, meta: Conversation
 /** Of the active tab, when that is a chat. */
 export const currentConversationIdAtom = atom<string | null>(null);
 
-/** The chat that stands beside each work. */
-export const sideQuestionConversationAtom = sessionMapAtom<string>();
+/** The chat that stands beside each work: of several the newest. */
+export const sideQuestionConversationAtom = atom((get) => {
+  const oldestFirst = get(conversationsAtom).toSorted((a, b) => a.createdAt - b.createdAt);
+  return new Map(oldestFirst.flatMap(({ id, sessionId }) => (sessionId ? [[sessionId, id] as const] : [])));
+});
 
 const isModelChoice = (value: unknown): value is ModelChoice =>
   isPlainRecord(value) && typeof value.channelId === "string" && typeof value.modelId === "string";

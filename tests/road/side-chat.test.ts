@@ -31,8 +31,9 @@ function chatOf(app: App) {
       return chat.drawer.locator("[data-message-id]");
     },
     button: (name: string): Locator => chat.drawer.getByRole("button", { name, exact: true }),
+    open: () => app.page.getByRole("button", { name: "打开问答抽屉" }).click(),
     async start() {
-      await app.page.getByRole("button", { name: "打开问答抽屉" }).click();
+      await chat.open();
       await chat.button("开始旁边的问答").click();
       await chat.input.waitFor();
     },
@@ -321,9 +322,13 @@ story("a question about a selection becomes a work, and a quit keeps what was sa
   await app.page.keyboard.press("F5");
   await chat.drawer.waitFor({ state: "detached" });
   await lin.composer.waitFor({ timeout: 60_000 });
+  await chat.open();
+  await chat.drawer.getByText("还没说完").waitFor();
+  await chat.drawer.getByRole("button", { name: /^停止/ }).waitFor();
   await app.restart();
   expect((await chat.stored()).at(-1)).toMatchObject({ content: "还没说完", stopped: true });
-  await chat.start();
+  await chat.open();
+  await chat.hears("还没说完");
   await chat.button("提示词: 惜字如金").waitFor();
   await chat.drawer.getByRole("button", { name: "scripted-openai", exact: true }).waitFor();
 });

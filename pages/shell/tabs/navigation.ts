@@ -10,7 +10,7 @@ import {
   type TabToOpen,
 } from "../../rules/tabs.ts";
 import { automationEditorAtom, CLOSED_AUTOMATION_EDITOR } from "../../state/automations.ts";
-import { currentConversationIdAtom, sideQuestionConversationAtom } from "../../state/chat.ts";
+import { currentConversationIdAtom } from "../../state/chat.ts";
 import { removeMapKey, setMapKey, setMember } from "../../state/collections.ts";
 import { previewPanelOpenAtom, previewTargetAtom } from "../../state/files.ts";
 import { mainViewAtom, preferencesOpenAtom } from "../../state/navigation.ts";
@@ -77,9 +77,6 @@ export const closeTabAtom = atom(null, (get, set, tabId: string) => {
     });
   } else if (closed.type === "agent") {
     set(sessionPreviewTabStateAtom, (states) => removeMapKey(states, closed.sessionId));
-    set(sideQuestionConversationAtom, (chats) => removeMapKey(chats, closed.sessionId));
-  } else if (closed.type === "chat") {
-    set(sideQuestionConversationAtom, (chats) => new Map([...chats].filter(([, id]) => id !== closed.sessionId)));
   }
   if (wasActive) set(selectTabTargetAtom, tabs.find((tab) => tab.id === activeTabId) ?? null);
   if (closed.type === "agent") void set(confirmCompletionAtom, closed.sessionId);

@@ -53,7 +53,10 @@ export const CHAT_IPC_CHANNELS = {
 
 export interface ChatRequests {
   "chat:list-conversations": { args: []; reply: ConversationMeta[] };
-  "chat:create-conversation": { args: [title?: string, modelId?: string, channelId?: string]; reply: ConversationMeta };
+  "chat:create-conversation": {
+    args: [title?: string, modelId?: string, channelId?: string, sessionId?: string];
+    reply: ConversationMeta;
+  };
   "chat:get-messages": { args: [id: string]; reply: ConversationMessage[] };
   "chat:get-recent-messages": { args: [id: string, limit: number]; reply: RecentConversationMessages };
   "chat:update-title": { args: [id: string, title: string]; reply: ConversationMeta };
