@@ -12,6 +12,7 @@ export function addChart(slide: PptxGenJS.Slide, code: Code, box: Box, { colors,
   // A format with optional decimals would leave a point behind every whole number.
   const figures = series.every(({ values }) => values.every(Number.isInteger)) ? "#,##0" : "General";
   const isPie = type === "pie";
+  const hasNegative = series.some(({ values }) => values.some((value) => value < 0));
   slide.addChart(type, series, {
     ...box,
     barDir: kind === "bar" ? "bar" : "col",
@@ -31,6 +32,8 @@ export function addChart(slide: PptxGenJS.Slide, code: Code, box: Box, { colors,
     catAxisLabelColor: text.color,
     // The first category stands on top. The library's type forgets this direction.
     catAxisOrientation: (kind === "bar" ? "maxMin" : "minMax") as "minMax",
+    // The length of a bar is its message. Left to itself, PowerPoint begins near the smallest one.
+    ...(type === "bar" && !hasNegative && { valAxisMinVal: 0 }),
     valAxisLabelFontSize: 11,
     valAxisLabelColor: colors.muted,
     valAxisLabelFormatCode: figures,

@@ -48,8 +48,11 @@ export function addChart(workbook: Workbook, wish: ChartWish): { line: string; f
       const label = table.sheet.cell(table.first, labels.number);
       const dates = workbook.isDate(label) ? workbook.styles.numberFormat(label?.style) : undefined;
       const series = seriesXml(workbook, table, labels, values, wish.type);
+      const hasNegative = values.some((column) =>
+        columnCells(table, column).some(({ cell }) => Number(workbook.value(cell)) < 0),
+      );
       const hasLegend = wish.type === "pie" || values.length > 1;
-      workbook.file.write(part, chartXml(title, plotXml(wish.type, series.join(""), dates), hasLegend));
+      workbook.file.write(part, chartXml(title, plotXml(wish.type, series.join(""), dates, !hasNegative), hasLegend));
     },
   };
 }
@@ -137,7 +140,7 @@ ${hasLegend ? '<c:legend><c:legendPos val="b"/><c:overlay val="0"/></c:legend>' 
 }
 
 /** `dates` is the format of the categories when they are dates, which some programs would show as numbers. */
-function plotXml(kind: ChartKind, series: string, dates: string | undefined): string {
+function plotXml(kind: ChartKind, series: string, dates: string | undefined, fromZero: boolean): string {
   if (kind === "pie") return `<c:pieChart><c:varyColors val="1"/>${series}<c:firstSliceAng val="0"/></c:pieChart>`;
   const isLying = kind === "bar";
   const ids = '<c:axId val="1"/><c:axId val="2"/>';
@@ -145,13 +148,15 @@ function plotXml(kind: ChartKind, series: string, dates: string | undefined): st
     kind === "line"
       ? `<c:lineChart><c:grouping val="standard"/><c:varyColors val="0"/>${series}<c:marker val="1"/>${ids}</c:lineChart>`
       : `<c:barChart><c:barDir val="${isLying ? "bar" : "col"}"/><c:grouping val="clustered"/><c:varyColors val="0"/>${series}<c:gapWidth val="60"/>${ids}</c:barChart>`;
+  // The length of a bar is its message. Left to themselves, programs begin near the smallest one.
+  const least = fromZero && kind !== "line" ? '<c:min val="0"/>' : "";
   const marks = (format?: string) =>
     `<c:numFmt formatCode="${escapeXml(format ?? "General")}" sourceLinked="${format ? 0 : 1}"/><c:majorTickMark val="none"/><c:minorTickMark val="none"/>`;
   // Lying bars begin at the top, as the rows do; their scale stays at the bottom.
   return `${plot}
 <c:catAx><c:axId val="1"/><c:scaling><c:orientation val="${isLying ? "maxMin" : "minMax"}"/></c:scaling><c:delete val="0"/><c:axPos val="${isLying ? "l" : "b"}"/>
 ${marks(dates)}<c:tickLblPos val="low"/>${GRID}<c:crossAx val="2"/><c:crosses val="autoZero"/></c:catAx>
-<c:valAx><c:axId val="2"/><c:scaling><c:orientation val="minMax"/></c:scaling><c:delete val="0"/><c:axPos val="${isLying ? "b" : "l"}"/><c:majorGridlines>${GRID}</c:majorGridlines>
+<c:valAx><c:axId val="2"/><c:scaling><c:orientation val="minMax"/>${least}</c:scaling><c:delete val="0"/><c:axPos val="${isLying ? "b" : "l"}"/><c:majorGridlines>${GRID}</c:majorGridlines>
 ${marks()}<c:tickLblPos val="nextTo"/><c:spPr><a:ln><a:noFill/></a:ln></c:spPr><c:crossAx val="1"/><c:crosses val="${isLying ? "max" : "autoZero"}"/><c:crossBetween val="between"/></c:valAx>`;
 }
 

@@ -59,7 +59,19 @@ function checkColumn(workbook: Workbook, table: Table, column: Column): string[]
       `${name}：大多是${numbers.length > dates.length ? "数字" : "日期"}，却有 ${others.length} 个文字，${rows(others)}`,
     );
   }
+  const misshown = cells.filter(({ value, cell }) => typeof value === "number" && isMisshown(workbook, cell, value));
+  if (misshown.length > 0)
+    found.push(`${name}：${misshown.length} 个数字显示成了日期或百分比，像是格式不对，${rows(misshown)}`);
   return [...found, ...unlikeFormulas(cells, column, name)];
+}
+
+/** 1950 and 2100, in days. */
+const USUAL_DATES = { from: 18_264, to: 73_051 };
+
+/** An amount in the format of a date reads as a day in another century, and a count in that of a share as thousands of percent. */
+function isMisshown(workbook: Workbook, cell: Cell | undefined, value: number): boolean {
+  if (workbook.isDate(cell)) return value >= 1 && (value < USUAL_DATES.from || value > USUAL_DATES.to);
+  return workbook.styles.numberFormat(cell?.style).includes("%") && Math.abs(value) >= 10;
 }
 
 /** In a column of formulas, a number typed by hand is easily overlooked. */

@@ -11,7 +11,7 @@ import { calculate, storedFormula } from "./formulas.ts";
 import type { Sheet } from "./sheet.ts";
 import { addSummary, CALCULATIONS, type Calculation, dressSummary } from "./summary.ts";
 import { findTable } from "./table.ts";
-import { dressTable } from "./table-look.ts";
+import { dressTable, joinTable } from "./table-look.ts";
 import { tidyTable } from "./tidy.ts";
 import { CellError, percentFormat, readDate, readNumber } from "./values.ts";
 import type { Workbook } from "./workbook.ts";
@@ -97,15 +97,19 @@ export function changeWorkbook(workbook: Workbook, operations: readonly Workbook
     formulas.push({ sheet, row, column });
   }
 
-  function put(sheet: Sheet, row: number, column: number, given: Scalar): void {
+  /** `look` is for a cell that has none of its own. */
+  function put(sheet: Sheet, row: number, column: number, given: Scalar, look?: number): void {
     const cell = sheet.editCell(row, column);
-    if (cell.style === undefined) cell.style = lookAbove(workbook, sheet, row, column);
+    cell.style ??= look;
     if (typeof given === "string" && given.startsWith("=")) {
       setFormula(sheet, row, column, given.slice(1));
       return;
     }
     if (typeof given !== "string") {
       workbook.setValue(cell, given ?? undefined);
+      // Dates are given as texts.
+      if (cell.style === look && workbook.isDate(cell))
+        cell.style = workbook.styles.change(look ?? 0, { numberFormat: "General" });
       return;
     }
     const days = readDate(given, workbook.from1904);
@@ -117,9 +121,16 @@ export function changeWorkbook(workbook: Workbook, operations: readonly Workbook
     cell.style = workbook.styles.change(cell.style ?? 0, { numberFormat });
   }
 
-  function putAll(sheet: Sheet, top: number, left: number, rows: readonly (readonly Scalar[])[]): Area {
+  function putAll(
+    sheet: Sheet,
+    top: number,
+    left: number,
+    rows: readonly (readonly Scalar[])[],
+    lookOf: (column: number) => number | undefined = () => undefined,
+  ): Area {
     for (const [index, row] of rows.entries()) {
-      for (const [at, value] of row.entries()) if (value !== null) put(sheet, top + index, left + at, value);
+      for (const [at, value] of row.entries())
+        if (value !== null) put(sheet, top + index, left + at, value, lookOf(left + at));
     }
     const width = rows.reduce((widest, { length }) => Math.max(widest, length), 0);
     return { top, left, bottom: top + rows.length - 1, right: left + width - 1 };
@@ -131,12 +142,17 @@ export function changeWorkbook(workbook: Workbook, operations: readonly Workbook
         const { sheet: name, cell, value } = operation;
         const { row, column } = readCell(cell);
         const sheet = workbook.sheet(name);
+        // All new rows look like the data that stood there before, not like one another.
+        const lookOf = (at: number) => lookAbove(workbook, sheet, row, at);
         if (!Array.isArray(value)) {
-          put(sheet, row, column, value);
+          put(sheet, row, column, value, lookOf(column));
           return `写入 ${name}!${cell}`;
         }
         if (!value.some(({ length }) => length > 0)) throw new Problem("value 里没有内容。");
-        return `写入 ${name}!${areaName(putAll(sheet, row, column, value))}`;
+        const isNew = sheet.cell(row, column) === undefined;
+        const area = putAll(sheet, row, column, value, lookOf);
+        if (isNew) later.push(() => joinTable(workbook, sheet, area));
+        return `写入 ${name}!${areaName(area)}`;
       }
       case "format": {
         const { op: _, sheet: name, range, width, ...look } = operation;

@@ -50,8 +50,11 @@ interface Group {
   format?: string;
 }
 
-/** A group of the raw data, and the cell of the summary that says which. */
-type Condition = [group: Group, place: string];
+/** A group of the raw data, and the cell of the summary that says which; none for rows where the group is empty. */
+type Condition = [group: Group, place: string | undefined];
+
+/** Stands for what is empty in the raw data, so that the groups add up to the total. */
+const EMPTY = "（空白）";
 
 export type SetFormula = (sheet: Sheet, row: number, column: number, formula: string) => void;
 
@@ -62,8 +65,8 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
   if (across && summary.values.length !== 1) throw new Problem("用 across 时，values 只能有一项。");
 
   const keys = distinct(workbook, table, groups);
-  if (keys.rows.length === 0) throw new Problem(`“${summary.by.join("、")}”列没有数据可以汇总。`);
-  const heads = across ? distinct(workbook, table, [across]).rows.map(([head]) => head) : [];
+  if (keys.length === 0) throw new Problem(`“${summary.by.join("、")}”列没有数据可以汇总。`);
+  const heads = across ? distinct(workbook, table, [across]).map(([head]) => head) : [];
   const isExact = [...groups, ...(across ? [across] : [])].some(({ column }) =>
     columnCells(table, column).some(({ cell }) => isMisread(workbook.value(cell))),
   );
@@ -75,20 +78,24 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
   };
 
   for (const [index, { column }] of groups.entries()) put(1, index + 1, column.name);
-  for (const [index, key] of keys.rows.entries()) {
-    for (const [column, value] of key.entries()) put(index + 2, column + 1, value, groups[column]!.format);
+  for (const [index, key] of keys.entries()) {
+    for (const [column, value] of key.entries()) put(index + 2, column + 1, value ?? EMPTY, groups[column]!.format);
   }
-  const totalRow = keys.rows.length + 2;
+  const totalRow = keys.length + 2;
   put(totalRow, 1, "合计");
 
   /** What a row of the summary asks of the raw data. */
   const conditions = (row: number) =>
-    groups.map((group, index): Condition => [group, `$${columnName(index + 1)}${row}`]);
+    groups.map((group, index): Condition => {
+      const isEmpty = keys[row - 2]![index] === undefined;
+      return [group, isEmpty ? undefined : `$${columnName(index + 1)}${row}`];
+    });
   const formula = (calc: Calculation, area: string, asked: Condition[]) => {
     const subject = calc === "count" ? [area, '"<>"'] : [area];
-    const figure = isExact
-      ? EXACT[calc](["1", ...asked.map(comparison)].join("*"), area)
-      : `${CALCULATIONS[calc].group}(${[...subject, ...asked.map(criterion)].join(",")})`;
+    const figure =
+      isExact || asked.some(([, place]) => place === undefined)
+        ? EXACT[calc](["1", ...asked.map(comparison)].join("*"), area)
+        : `${CALCULATIONS[calc].group}(${[...subject, ...asked.map(criterion)].join(",")})`;
     // Where there are no numbers, there is no average, and that is no mistake.
     return calc === "average" ? `IFERROR(${figure},"")` : figure;
   };
@@ -105,17 +112,16 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
     const area = areaOf(table, findColumn(table, name));
     for (const head of heads) {
       column++;
-      put(1, column, head, across!.format);
-      figure(column, calc, area, [[across!, `${columnName(column)}$1`]]);
+      put(1, column, head ?? EMPTY, across!.format);
+      figure(column, calc, area, [[across!, head === undefined ? undefined : `${columnName(column)}$1`]]);
     }
     column++;
     put(1, column, across ? CALCULATIONS[calc].label : `${name}${CALCULATIONS[calc].label}`);
     figure(column, calc, area);
   }
   return [
-    `新建工作表“${summary.name}”：${keys.rows.length} 组，数字都是引用“${summary.from}”第 ${table.first}–${table.last} 行的公式`,
+    `新建工作表“${summary.name}”：${keys.length} 组，数字都是引用“${summary.from}”第 ${table.first}–${table.last} 行的公式`,
     ...textNumbers(workbook, table, summary),
-    ...(keys.skipped ? [`注意：有 ${keys.skipped} 行的分组列为空，只计入最后一行的合计`] : []),
   ].join("。");
 }
 
@@ -151,6 +157,7 @@ function criterion([{ area, months }, place]: Condition): string {
 
 /** As texts: in one column a code may stand as a number and as a text. */
 function comparison([{ area, months }, place]: Condition): string {
+  if (place === undefined) return `(${area}="")`;
   return months ? `(${area}>=${place})*(${area}<EDATE(${place},${months}))` : `(${area}&""=${place}&"")`;
 }
 
@@ -158,22 +165,24 @@ function isMisread(value: Value): boolean {
   return typeof value === "string" && (/[*?~]|^[<=>]/.test(value) || !Number.isNaN(Number(value)));
 }
 
-/** The different values, in the order in which they first come; periods in the order of time. */
-function distinct(workbook: Workbook, table: Table, groups: Group[]): { rows: Value[][]; skipped: number } {
+/** The different values, in the order in which they first come; periods in the order of time. Empty ones come last. */
+function distinct(workbook: Workbook, table: Table, groups: Group[]): Value[][] {
   const rows = new Map<string, Value[]>();
-  let skipped = 0;
   const columns = groups.map(({ column }) => columnCells(table, column));
   for (let index = 0; index <= table.last - table.first; index++) {
     const key = groups.map(({ months }, at) => {
-      const value = workbook.value(columns[at]![index]!.cell);
+      const given = workbook.value(columns[at]![index]!.cell);
+      const value = given === "" ? undefined : given;
       return months && typeof value === "number" ? periodStart(value, months, workbook.from1904) : value;
     });
-    if (key.some((value) => value === undefined || value === "")) skipped++;
-    else rows.set(key.join("\0").toLowerCase(), rows.get(key.join("\0").toLowerCase()) ?? key);
+    const isFilled = ({ number }: Column) => workbook.text(table.sheet.cell(table.first + index, number)) !== "";
+    if (key.some((value) => value !== undefined) || table.columns.some(isFilled))
+      rows.set(key.join("\0").toLowerCase(), rows.get(key.join("\0").toLowerCase()) ?? key);
   }
   const sorted = [...rows.values()];
   if (groups[0]?.months) sorted.sort(([one], [other]) => Number(one) - Number(other));
-  return { rows: sorted, skipped };
+  const isEmpty = (key: Value[]) => Number(key.includes(undefined));
+  return sorted.sort((one, other) => isEmpty(one) - isEmpty(other));
 }
 
 function periodStart(days: number, months: number, from1904: boolean): number {

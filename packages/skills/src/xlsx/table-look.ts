@@ -50,7 +50,7 @@ export function dressTable(workbook: Workbook, sheet: Sheet, area: Area, total =
       cell.style = workbook.styles.change(cell.style, { wrap: true });
       wrapped.add(row);
     }
-    sheet.setWidth(column, Math.min(Math.max(widest * 1.1 + 3, NARROWEST), WIDEST));
+    sheet.setWidth(column, columnWidth(widest));
   }
   // Rows with long texts find their height themselves.
   for (let row = area.top; row <= area.bottom; row++) {
@@ -64,6 +64,28 @@ export function dressTable(workbook: Workbook, sheet: Sheet, area: Area, total =
   fitOnPaper(sheet, area);
 }
 
+/** Columns that begin right beside a table's names become part of it, and look so. */
+export function joinTable(workbook: Workbook, sheet: Sheet, area: Area): void {
+  const name = sheet.cell(area.top, area.left - 1);
+  if (typeof workbook.value(name) !== "string" || !workbook.styles.isBold(name?.style)) return;
+  for (let column = area.left; column <= area.right; column++) {
+    const format = columnFormat(workbook, sheet, area, column);
+    const align = format === undefined ? "left" : "right";
+    let widest = 0;
+    for (let row = area.top; row <= area.bottom; row++) {
+      const cell = sheet.editCell(row, column);
+      const own = workbook.styles.numberFormat(cell.style);
+      const isBare = typeof workbook.value(cell) === "number" && own === "General";
+      const numberFormat = isBare && format ? format : own;
+      cell.style = workbook.styles.change(sheet.cell(row, area.left - 1)?.style ?? 0, { numberFormat, align });
+      widest = Math.max(widest, shownWidth(workbook.text(cell), numberFormat));
+    }
+    sheet.setWidth(column, columnWidth(widest));
+  }
+}
+
+const columnWidth = (widest: number) => Math.min(Math.max(widest * 1.1 + 3, NARROWEST), WIDEST);
+
 /** Amounts get a format; texts, dates and numbers that name something have none. */
 function columnFormat(workbook: Workbook, sheet: Sheet, { top, bottom }: Area, column: number): string | undefined {
   const name = workbook.text(sheet.cell(top, column));
@@ -75,9 +97,12 @@ function columnFormat(workbook: Workbook, sheet: Sheet, { top, bottom }: Area, c
   }
   if (numbers.length === 0 || NAMING.test(name)) return undefined;
   if (SHARE.test(name) && numbers.every((number) => Math.abs(number) <= 10)) return "0.0%";
-  if (numbers.every(Number.isInteger)) return "#,##0";
+  if (numbers.every(isWhole)) return "#,##0";
   return numbers.some(wouldVanish) ? "General" : "#,##0.00";
 }
+
+/** Also where calculating has left a trace behind the point. */
+const isWhole = (number: number) => Math.abs(number - Math.round(number)) < 1e-6;
 
 /** With two decimals it would read 0.00. What is smaller still is left over from calculating. */
 function wouldVanish(number: number): boolean {

@@ -4,7 +4,7 @@ import type { Cell } from "./cells.ts";
 import type { Sheet } from "./sheet.ts";
 import { type Column, columnCells, findColumn, findTable, type Table } from "./table.ts";
 import { dressTable } from "./table-look.ts";
-import { percentFormat, readDate, readNumber, type Value } from "./values.ts";
+import { percentFormat, readDate, readLooseDate, readNumber, type Value } from "./values.ts";
 import type { Workbook } from "./workbook.ts";
 
 export interface Tidying {
@@ -92,14 +92,32 @@ function cleanColumn(workbook: Workbook, table: Table, column: Column): Cleaned[
     );
     return filled.length > 0 && fitting.length >= filled.length * MOSTLY;
   };
-  const isDates = readAs(
-    (text) => readDate(text, workbook.from1904),
-    (cell) => workbook.isDate(cell),
-  );
+  const dates = findDates(workbook, column, cells);
+  const isDates = filled.length > 0 && dates.filter((days) => days !== undefined).length >= filled.length * MOSTLY;
   const isNumbers = !isDates && !CODES.test(column.name) && readAs(readNumber, (cell) => !workbook.isDate(cell));
-  return cells.map(({ cell, value, text }) => {
-    const read = text && (isDates ? readDate(text, workbook.from1904) : isNumbers ? readNumber(text) : undefined);
+  return cells.map(({ cell, value, text }, index) => {
+    const read = isDates ? dates[index] : text && isNumbers ? readNumber(text) : undefined;
     return { cell, value: typeof read === "number" ? read : value, isDate: isDates };
+  });
+}
+
+/** What each cell says as a date. Without one that is whole, or a name that says so, eight digits are no dates. */
+function findDates(
+  workbook: Workbook,
+  column: Column,
+  cells: readonly { cell: Cell | undefined; value: Value; text?: string }[],
+): (number | undefined)[] {
+  const whole = cells.map(({ cell, value, text }) => {
+    if (typeof value === "number") return workbook.isDate(cell) ? value : undefined;
+    return text ? readDate(text, workbook.from1904) : undefined;
+  });
+  if (!/日期|时间|date/i.test(column.name) && whole.every((days) => days === undefined)) return whole;
+  let nearest = whole.find((days) => days !== undefined);
+  return whole.map((days, index) => {
+    const { value } = cells[index]!;
+    const read = days ?? (value === undefined ? value : readLooseDate(String(value), nearest, workbook.from1904));
+    nearest = read ?? nearest;
+    return read;
   });
 }
 

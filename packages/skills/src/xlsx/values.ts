@@ -39,6 +39,20 @@ export function readDate(text: string, from1904 = false): number | undefined {
   return (time - DAY_ZERO) / DAY_MS - (from1904 ? DAYS_TO_1904 : 0);
 }
 
+const COMPACT_DATE = /^((?:19|20)\d\d)(\d\d)(\d\d)$/;
+const DAY_OF_YEAR = /^(\d{1,2})月(\d{1,2})[日号]?$/;
+
+/** As people write dates in a column of dates: also "20260815", and "8月6日", whose year is that of the nearest known day. */
+export function readLooseDate(text: string, nearest: number | undefined, from1904 = false): number | undefined {
+  const [, year, month, day] = COMPACT_DATE.exec(text) ?? [];
+  if (year) return readDate(`${year}-${month}-${day}`, from1904);
+  const [, ownMonth, ownDay] = DAY_OF_YEAR.exec(text) ?? [];
+  if (!ownMonth || nearest === undefined) return readDate(text, from1904);
+  const near = Number(dateText(nearest, from1904).slice(0, 4));
+  const days = [near - 1, near, near + 1].flatMap((own) => readDate(`${own}-${ownMonth}-${ownDay}`, from1904) ?? []);
+  return days.sort((one, other) => Math.abs(one - nearest) - Math.abs(other - nearest))[0];
+}
+
 const NUMBER = /^([-−+]?)[¥￥$€]?\s*(\d{1,3}(?:[,，]\d{3})+|\d+)(\.\d+)?\s*(%?)$/;
 
 /** How a percentage looks that was written this way: "0.0%" for "3.5%". Of other texts undefined. */

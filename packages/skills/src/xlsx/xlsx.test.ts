@@ -299,6 +299,57 @@ test("a table may be longer than a function's arguments", () => {
   expect(lines[1]).toBe("写入 明细!A9:A130008");
 });
 
+test("new numbers take the look of the data above them, not of one another, and a new column that of its table", () => {
+  const { workbook } = change(
+    blankWorkbook(),
+    SALES,
+    {
+      op: "set",
+      sheet: "明细",
+      cell: "F10",
+      value: [["毛利率"], ["15%"], [23], ["2026-08-06"], [120_000]],
+    },
+    { op: "set", sheet: "明细", cell: "A6", value: [[88]] },
+    { op: "set", sheet: "明细", cell: "E1", value: [["门店数"], [3], [4], [5]] },
+  );
+  const sheet = workbook.sheet("明细");
+  const format = (row: number, column: number) => workbook.styles.numberFormat(sheet.cell(row, column)?.style);
+  expect([11, 12, 13, 14].map((row) => format(row, 6))).toEqual(["0%", "General", "yyyy-mm-dd", "General"]);
+  expect([format(6, 1), format(2, 5)]).toEqual(["General", "#,##0"]);
+  expect(workbook.styles.isBold(sheet.cell(1, 5)?.style)).toBe(true);
+  const broken = change(blankWorkbook(), SALES, { op: "format", sheet: "明细", range: "D2:D2", numberFormat: "0.0%" });
+  expect(checkWorkbook(broken.workbook)).toContain("1 个数字显示成了日期或百分比，像是格式不对，第 2 行");
+});
+
+test("dates as people write them are tidied into one quarter, and what has no group adds up too", () => {
+  const rows = [
+    ["日期", "地区", "金额"],
+    ["2026-07-31", "华东", 1],
+    ["'8月6日", null, 2],
+    ["'20260815", "华东", 4],
+    ["'2026年9月1日", "华南", 8],
+  ];
+  const { workbook } = change(
+    blankWorkbook(),
+    { op: "addSheet", name: "原始", rows },
+    { op: "tidy", from: "原始", name: "整理" },
+    { op: "summary", from: "整理", name: "按月", by: ["日期:月"], values: [{ column: "金额", calc: "sum" }] },
+    { op: "summary", from: "整理", name: "按地区", by: ["地区"], values: [{ column: "金额", calc: "sum" }] },
+  );
+  expect(grid(workbook, "按月").slice(1)).toEqual([
+    ["2026-07-01", "1"],
+    ["2026-08-01", "6"],
+    ["2026-09-01", "8"],
+    ["合计", "15"],
+  ]);
+  expect(grid(workbook, "按地区").slice(1)).toEqual([
+    ["华东", "5"],
+    ["华南", "8"],
+    ["（空白）", "2"],
+    ["合计", "15"],
+  ]);
+});
+
 test("a formula that fails is reported, and one that older versions don't know is refused", () => {
   const { lines } = change(blankWorkbook(), SALES, { op: "set", sheet: "明细", cell: "F2", value: "=D2/0" });
   expect(lines.at(-1)).toContain("明细!F2=#DIV/0!");
@@ -375,6 +426,8 @@ test.each(["column", "bar", "line", "pie"] as const)("a %s chart points at cells
   // Without the row of totals, and with what the formula gives in the end.
   expect(texts("xl/charts/chart1.xml", "c:f")).toEqual(["'明细'!$D$1:$D$1", "'明细'!$C$2:$C$4", "'明细'!$D$2:$D$4"]);
   expect(texts("xl/charts/chart1.xml", "c:v")).toEqual(["金额", "键盘", "鼠标", "鼠标", "120", "50.5", "30"]);
+  const isBar = type === "column" || type === "bar";
+  expect(file.text("xl/charts/chart1.xml").includes('<c:min val="0"/>')).toBe(isBar);
   // A sheet may have only one drawing: the second chart joins the first, below it.
   expect(file.list(/^xl\/drawings\/drawing/)).toHaveLength(1);
   expect(texts("xl/drawings/drawing1.xml", "xdr:row")).toEqual(["1", "21"]);
