@@ -17,6 +17,10 @@ export interface PreviewContentEntry {
   newContent: string;
   /** Where the file was found. Absent when it was not, or could not be read. */
   resolvedPath?: string;
+  /** Of the file when it was loaded. Absent when nothing came of that, so that it is tried again. */
+  stamp?: string;
+  /** The file goes on after `newContent`. */
+  isCut?: true;
   /** A text that would be written back with the bytes that it had. */
   isEditable?: boolean;
   isBinary?: boolean;
@@ -33,21 +37,27 @@ export interface PreviewContentEntry {
 /** The addresses of local files are good for an hour. */
 const ADDRESS_LIFETIME_MS = 50 * 60_000;
 
-const contents = new RecentMap<{ entry: PreviewContentEntry; storedAt: number }>(50);
+const contents = new RecentMap<PreviewContentEntry>(50);
+/** An entry that is stored again for a later version is no younger for it. */
+const loadTimes = new WeakMap<PreviewContentEntry, number>();
 
 const partsOf = ({ sessionId, kind, filePath, version, location }: PreviewContentKey) =>
   [sessionId, kind, filePath, version, location] as const;
 
 export function getCachedPreviewContent(key: PreviewContentKey): PreviewContentEntry | undefined {
-  const cached = contents.get(...partsOf(key));
-  if (!cached) return undefined;
-  const { entry, storedAt } = cached;
-  const hasAddress = entry.pdfSrc || entry.imageDataUrl || entry.htmlSrc;
-  return hasAddress && Date.now() - storedAt > ADDRESS_LIFETIME_MS ? undefined : entry;
+  const entry = contents.get(...partsOf(key));
+  const hasAddress = entry?.pdfSrc || entry?.imageDataUrl || entry?.htmlSrc;
+  return hasAddress && Date.now() - loadTimes.get(entry!)! > ADDRESS_LIFETIME_MS ? undefined : entry;
+}
+
+/** Also with an address that has run out: what is on the screen has been loaded from it. */
+export function hasPreviewContent(key: PreviewContentKey): boolean {
+  return contents.get(...partsOf(key)) !== undefined;
 }
 
 export function setCachedPreviewContent(key: PreviewContentKey, entry: PreviewContentEntry): void {
-  contents.set({ entry, storedAt: Date.now() }, ...partsOf(key));
+  if (!loadTimes.has(entry)) loadTimes.set(entry, Date.now());
+  contents.set(entry, ...partsOf(key));
 }
 
 export function dropSessionPreviewContent(sessionId: string): void {

@@ -9,6 +9,14 @@ export interface ScrollOffsets {
   left: number;
 }
 
+/** What a draft was made from and is written to. */
+export interface EditedFile {
+  path: string;
+  /** With its mark and its own line ends. */
+  raw: string;
+  stamp: string;
+}
+
 export interface PreviewEditorState {
   editing: boolean;
   /** Markdown is edited as text. */
@@ -16,8 +24,7 @@ export interface PreviewEditorState {
   draft: string;
   /** What is on disk, as far as anybody knows. */
   lastSavedDraft: string;
-  /** The file that the draft was made from and is written to, with its mark and its own line ends. */
-  file?: { path: string; raw: string };
+  file?: EditedFile;
   richScroll: ScrollOffsets;
   sourceScroll: ScrollOffsets;
   /** As the rich editor reports it. */

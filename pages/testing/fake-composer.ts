@@ -40,7 +40,7 @@ export function serveFakeComposer(core: FakeCore): void {
     },
     resolveAndReadFile: async (path) => {
       const content = drafts.get(path);
-      return content === undefined ? null : { content, resolvedPath: path };
+      return content === undefined ? null : { content, resolvedPath: path, stamp: content };
     },
     searchAgentSessionReferences: async ({ query = "", excludeSessionId }) =>
       data.sessions

@@ -144,6 +144,10 @@ it("draws only the pages of a PDF that are near, zooms it, and lets the splitter
   await lin.button("放大").click();
   await reader().getByText("125%").waitFor();
   expect(await widthOf(pdf.locator('[data-page="1"]'))).toBe(744);
+  // An answer that changes no file leaves the reader where they are.
+  await turn("继续", { text: "好" });
+  await pdf.locator('[data-page="60"] canvas').waitFor();
+  expect(await reader().getByText("125%").count()).toBe(1);
 
   const splitter = app.page.getByRole("separator", { name: "调整对话与预览宽度" });
   await splitter.hover();
@@ -220,8 +224,18 @@ it("edits a text in place, with the bytes around the edit as they were", async (
   expect(existsSync(join(project, "README.md"))).toBe(false);
   await lin.button("存回原处").click();
   await expect.poll(onDisk("README.md"), PATIENCE).toBe("\uFEFF# 新的\r\n");
+  put("README.md", "# 别人的\n");
+  await field().fill("# 我的\n");
+  const question = app.page.getByText("“README.md”被其他程序改过");
+  await question.waitFor();
+  await app.page.reload();
+  expect(onDisk("README.md")()).toBe("# 别人的\n");
+  await open("README.md");
+  await question.waitFor();
+  await lin.button("保存我的").click();
+  await expect.poll(onDisk("README.md"), PATIENCE).toBe("# 我的\n");
   await lin.button("退出编辑").click();
-  await reader().getByRole("heading", { name: "新的" }).waitFor();
+  await reader().getByRole("heading", { name: "我的" }).waitFor();
 });
 
 it("saves the last letter when a file's own window is closed by a key", async () => {

@@ -53,15 +53,14 @@ function FileView(props: Surroundings & { file: PreviewedFile; warnedOf: RefObje
   const editing = usePreviewEditing(file, content);
   const isEditing = editing?.editing ?? false;
   const showsDraft = isEditing || editing?.isLeaving;
-  // Changes and drafts stay on the screen while the next version loads.
-  const entry = content.isStale && file.previewOnly && !showsDraft ? undefined : content.entry;
+  // It stays on the screen while the next version loads.
+  const { entry } = content;
   const fileText = useMemo(() => toEditorText(entry?.newContent ?? ""), [entry]);
   const ownKind = entry?.isBinary && !isEditing ? "unsupported" : getPreviewKind(file.filePath);
   const kind = file.previewOnly ? ownKind : "changes";
   const shown: Shown = { file, kind, entry, editing, text: showsDraft && editing ? editing.draft : fileText };
 
-  const waiting = content.entry ? "reloading" : "loading";
-  const scroll = usePreviewScroll(body, file, isEditing ? "away" : entry ? "shown" : waiting);
+  const scroll = usePreviewScroll(body, file, isEditing ? undefined : entry);
   const path = entry?.resolvedPath;
   useEffect(() => {
     if (path) onFound?.(path);
@@ -74,7 +73,7 @@ function FileView(props: Surroundings & { file: PreviewedFile; warnedOf: RefObje
   }, [problem, file, warnedOf]);
 
   const enterEdit = () => {
-    if (entry && path) void editing?.editor.enterEdit({ path, raw: entry.newContent }, scroll.current());
+    if (entry && path) void editing?.editor.enterEdit({ path, stamp: entry.stamp }, scroll.current());
   };
   const exitEdit = () => {
     if (!editing) return;

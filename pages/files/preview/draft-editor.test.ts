@@ -6,7 +6,9 @@ import { DraftEditor } from "./draft-editor.ts";
 import { toEditorText, toFileText } from "./text-shape.ts";
 
 const PATH = "/project/a.md";
-let disk: { content: string; isNotUtf8?: true };
+/** Its content is its stamp, unless it has one of its own. */
+let disk: { content: string; isNotUtf8?: true; stamp?: string };
+let kept: Map<string, string>;
 let writes: string[];
 let isFull: boolean;
 let isGone: boolean;
@@ -15,17 +17,25 @@ let page: EventTarget;
 beforeEach(() => {
   vi.useFakeTimers();
   [disk, writes, isFull, isGone, page] = [{ content: "旧" }, [], false, false, new EventTarget()];
-  const write = ({ content, mayCreate }: Pick<TextToSave, "content" | "mayCreate">) => {
-    if (isFull || (isGone && !mayCreate)) return false;
+  kept = new Map();
+  const found = () => ({ resolvedPath: PATH, stamp: disk.content, ...disk });
+  const write = ({ content, mayCreate, stamp }: Omit<TextToSave, "filePath">) => {
+    if (isFull || (isGone ? !mayCreate : stamp !== found().stamp)) return false;
     [disk, isGone] = [{ content }, false];
-    return writes.push(content) > 0;
+    writes.push(content);
+    return content;
   };
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: kept.set.bind(kept),
+    removeItem: kept.delete.bind(kept),
+  });
   vi.stubGlobal("addEventListener", page.addEventListener.bind(page));
   vi.stubGlobal("pageBridge", {
-    resolveAndReadFile: async () => (isGone ? null : { resolvedPath: PATH, ...disk }),
+    resolveAndReadFile: async () => (isGone ? null : found()),
     filterMissingFilePaths: async (paths: string[]) => (isGone ? paths : []),
-    writeTextFile: (_path: string, content: string, _access: unknown, mayCreate?: boolean) =>
-      new Promise((resolve) => setTimeout(() => resolve(write({ content, mayCreate })), 10)),
+    writeTextFile: (_path: string, content: string, _access: unknown, mayCreate?: boolean, stamp?: string) =>
+      new Promise((resolve) => setTimeout(() => resolve(write({ content, mayCreate, stamp })), 10)),
     writeTextFileSync: write,
   });
 });
@@ -38,11 +48,13 @@ afterEach(() => {
 function mount() {
   const [onFileChanged, onUnseenFailure, onConflict] = [vi.fn(), vi.fn(), vi.fn()];
   const editor = new DraftEditor({ sessionId: "s", cacheKey: PATH, onFileChanged, onUnseenFailure, onConflict });
-  const enter = () => editor.enterEdit({ path: PATH, raw: "旧" }, { top: 0, left: 0 });
+  const enter = () => editor.enterEdit({ path: PATH, stamp: "旧" }, { top: 0, left: 0 });
   return { editor, enter, onFileChanged, onUnseenFailure, onConflict, unmount: editor.subscribe(() => {}) };
 }
 
+const loaded = (content: string) => ({ resolvedPath: PATH, content, stamp: content });
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const outcomeOf = async (saving: Promise<unknown>) => (await Promise.all([saving, wait(50)]))[0];
 
 it("writes once after a pause, and nothing when nothing was typed", async () => {
   const { editor, enter, onFileChanged } = mount();
@@ -56,7 +68,7 @@ it("writes once after a pause, and nothing when nothing was typed", async () => 
   expect([writes, getUnsavedText(PATH)]).toEqual([[], "一二三"]);
   await wait(200);
   expect([writes, editor.getView().saveStatus, getUnsavedText(PATH)]).toEqual([["一二三"], "saved", undefined]);
-  expect(onFileChanged.mock.calls).toEqual([[{ resolvedPath: PATH, content: "一二三" }]]);
+  expect(onFileChanged.mock.calls).toEqual([[loaded("一二三")]]);
 });
 
 it("writes a text that was taken back while it was being saved", async () => {
@@ -89,7 +101,7 @@ it("never puts an old draft over a newer file", async () => {
   await wait(100);
   expect(first.onFileChanged.mock.calls).toEqual([[undefined]]);
   disk = { content: "改过的" };
-  editor.adoptLoadedContent({ resolvedPath: PATH, content: disk.content });
+  editor.adoptLoadedContent(loaded(disk.content));
   expect(editor.getView()).toMatchObject({ editing: true, draft: "改过的" });
 
   editor.exitEdit();
@@ -109,11 +121,39 @@ it.each([
   disk = { content: "别人的" };
   editor.changeDraft("我的");
   await wait(1600);
-  expect([writes, await editor.saveNow()]).toEqual([[], "asked"]);
+  expect([writes, await outcomeOf(editor.saveNow())]).toEqual([[], "asked"]);
   onConflict.mock.lastCall![0][way]();
-  editor.adoptLoadedContent({ resolvedPath: PATH, content: "别人的" });
+  editor.adoptLoadedContent(loaded("别人的"));
   await wait(100);
   expect([writes, editor.getView().draft, editor.hasChanges]).toEqual([written, draft, false]);
+});
+
+it("answers no open question when the page closes, and asks it again at the next opening", async () => {
+  const { editor, enter, unmount } = mount();
+  await enter();
+  disk = { content: "别人的" };
+  editor.changeDraft("我的");
+  await wait(1600);
+  page.dispatchEvent(new Event("beforeunload"));
+  expect([disk.content, writes]).toEqual(["别人的", []]);
+
+  purgeSessionPreviewCaches("s");
+  unmount();
+  const next = mount();
+  expect(next.editor.getView()).toMatchObject({ editing: true, draft: "我的" });
+  await wait(1600);
+  next.onConflict.mock.lastCall![0].keepMine();
+  await wait(100);
+  expect([writes, kept.size]).toEqual([["我的"], 0]);
+});
+
+it("asks nothing about a file that was written anew with the same text", async () => {
+  const { editor, enter, onConflict } = mount();
+  await enter();
+  disk = { content: "旧", stamp: "later" };
+  editor.changeDraft("我的");
+  await wait(1600);
+  expect([writes, onConflict.mock.calls]).toEqual([["我的"], []]);
 });
 
 it("asks before it brings back a file that another program has removed, unless the page closes", async () => {
@@ -122,7 +162,7 @@ it("asks before it brings back a file that another program has removed, unless t
   isGone = true;
   editor.changeDraft("我的");
   await wait(1600);
-  expect([writes, await editor.saveNow(), onConflict.mock.lastCall![1]]).toEqual([[], "asked", true]);
+  expect([writes, await outcomeOf(editor.saveNow()), onConflict.mock.lastCall![1]]).toEqual([[], "asked", true]);
   onConflict.mock.lastCall![0].keepMine();
   await wait(100);
   expect([writes, editor.hasChanges]).toEqual([["我的"], false]);
@@ -138,7 +178,7 @@ it("keeps what could not be saved, against a changed file too, and writes it whe
   isFull = true;
   editor.changeDraft("新");
   await wait(1600);
-  editor.adoptLoadedContent({ resolvedPath: PATH, content: "别人的" });
+  editor.adoptLoadedContent(loaded("别人的"));
   expect(editor.getView()).toMatchObject({ saveStatus: "error", draft: "新" });
   editor.exitEdit();
   await wait(100);
@@ -152,7 +192,7 @@ it("keeps what could not be saved, against a changed file too, and writes it whe
 it("takes neither another file of the same name nor one that is no UTF-8 any more", async () => {
   const { editor, enter } = mount();
   await enter();
-  editor.adoptLoadedContent({ resolvedPath: "/project/docs/a.md", content: "别的文件" });
+  editor.adoptLoadedContent({ ...loaded("别的文件"), resolvedPath: "/project/docs/a.md" });
   expect(editor.getView().draft).toBe("旧");
   editor.exitEdit();
   disk = { content: "旧", isNotUtf8: true };

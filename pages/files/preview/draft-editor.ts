@@ -1,8 +1,11 @@
 // The editing of one file in a preview: its draft, and when that is written. The state lies in the shared store, where the next
 // preview of the file finds it, even while this one's last save is still under way.
 import type { ResolvedTextFile } from "@velmora/shared/types/files.ts";
+import { meetStored } from "../../rules/draft-meeting.ts";
+import { forgetKeptDraft, keepDraft, readKeptDraft } from "../../state/kept-drafts.ts";
 import {
   createPreviewEditorState,
+  type EditedFile,
   getPreviewEditorState,
   getSessionPreviewEpoch,
   type PreviewEditorState,
@@ -48,6 +51,7 @@ export class DraftEditor {
   constructor(options: DraftEditorOptions) {
     this.#options = options;
     this.#epoch = getSessionPreviewEpoch(options.sessionId);
+    this.#restoreKept();
     const { editing, sourceMode, draft } = this.state;
     this.#view = { editing, sourceMode, draft, saveStatus: "idle", saving: false, isLeaving: false };
   }
@@ -62,6 +66,7 @@ export class DraftEditor {
   /** The editor is on the screen as long as somebody listens. When it goes, what is unsaved is written. */
   readonly subscribe = (listener: () => void): (() => void) => {
     this.#listeners.add(listener);
+    if (this.hasChanges) markUnsaved(this);
     this.#scheduleAutosave();
     return () => {
       this.#listeners.delete(listener);
@@ -77,13 +82,13 @@ export class DraftEditor {
   }
 
   /** The file is read afresh: what is shown may be older than what the first letter would replace. */
-  async enterEdit(shown: { path: string; raw: string }, scroll: ScrollOffsets): Promise<void> {
+  async enterEdit(shown: { path: string; stamp?: string }, scroll: ScrollOffsets): Promise<void> {
     if (!this.hasChanges) {
       const file = await pageBridge.resolveAndReadFile(shown.path, this.#access).catch(() => null);
       if (this.#listeners.size === 0 || this.state.editing) return;
       if (file?.resolvedPath !== shown.path || file.isBinary || file.isNotUtf8) return this.#options.onFileChanged();
       this.#take(file);
-      if (file.content !== shown.raw) this.#options.onFileChanged(file);
+      if (file.stamp !== shown.stamp) this.#options.onFileChanged(file);
     }
     const places = { richScroll: scroll, sourceScroll: scroll };
     this.remember({ ...places, richSelection: null, sourceSelection: null, editing: true, sourceMode: false });
@@ -99,9 +104,11 @@ export class DraftEditor {
   }
 
   /** What was loaded while editing replaces a draft without changes, and never one with. */
-  adoptLoadedContent(file: ResolvedTextFile): void {
+  async adoptLoadedContent(loaded: ResolvedTextFile): Promise<void> {
     const { editing, file: edited } = this.state;
-    if (!editing || this.hasChanges || file.resolvedPath !== edited?.path || file.content === edited.raw) return;
+    if (!editing || this.hasChanges || loaded.resolvedPath !== edited?.path || loaded.stamp === edited.stamp) return;
+    const file = loaded.isCut ? await pageBridge.resolveAndReadFile(edited.path, this.#access) : loaded;
+    if (!file || this.hasChanges) return;
     this.#take(file);
     this.#show();
   }
@@ -138,16 +145,18 @@ export class DraftEditor {
   unsaved() {
     const { draft, file } = this.state;
     if (!file || !this.hasChanges) return undefined;
-    return { filePath: file.path, content: toFileText(draft, file.raw), draft };
+    return { filePath: file.path, content: toFileText(draft, file.raw), stamp: file.stamp, draft };
   }
 
+  /** What somebody else has written meanwhile stays, and the draft waits for the next opening. Then the person is asked. */
   saveAtOnce(): void {
     const text = this.unsaved();
     if (!text) return;
-    const { filePath, content } = text;
+    const { filePath, content, stamp, draft } = text;
+    const saved = pageBridge.writeTextFileSync({ filePath, content, access: this.#access, mayCreate: true, stamp });
     // The closing may be held back, and the page go on.
-    const isSaved = pageBridge.writeTextFileSync({ filePath, content, access: this.#access, mayCreate: true });
-    if (isSaved) this.#noteSaved(text);
+    if (saved) this.#noteSaved(text, saved);
+    else keepDraft(this.#options.cacheKey, { draft, file: this.state.file } satisfies KeptDraft);
   }
 
   get #access() {
@@ -158,9 +167,18 @@ export class DraftEditor {
     return this.#epoch !== getSessionPreviewEpoch(this.#options.sessionId);
   }
 
-  #take({ resolvedPath, content }: ResolvedTextFile): void {
+  #take({ resolvedPath, content, stamp }: ResolvedTextFile): void {
     const draft = toEditorText(content);
-    this.remember({ draft, lastSavedDraft: draft, file: { path: resolvedPath, raw: content } });
+    this.remember({ draft, lastSavedDraft: draft, file: { path: resolvedPath, raw: content, stamp } });
+  }
+
+  /** A draft that an earlier page could not save goes on where it was left. */
+  #restoreKept(): void {
+    const { sessionId, cacheKey } = this.#options;
+    const kept = getPreviewEditorState(sessionId, cacheKey) ? null : readKeptDraft(cacheKey);
+    if (!isKeptDraft(kept)) return;
+    const { draft, file } = kept;
+    this.remember({ editing: true, draft, lastSavedDraft: toEditorText(file.raw), file });
   }
 
   #show(change: Partial<EditorView> = {}): void {
@@ -183,47 +201,53 @@ export class DraftEditor {
         return "saved";
       }
       this.#show({ saveStatus: "saving" });
-      if (!mayCreate && (await this.#isHeldBack(text))) {
-        this.#show({ saveStatus: "error" });
-        return "asked";
-      }
-      const isSaved = await pageBridge
-        .writeTextFile(text.filePath, text.content, this.#access, mayCreate)
-        .catch((error) => {
-          console.error("[DiffTabContent] Markdown save failed:", error);
-          return false;
-        });
-      const outcome = isSaved ? "saved" : "failed";
-      if (this.#isForgotten) return outcome;
-      if (isSaved) this.#noteSaved(text);
-      else this.#show({ saveStatus: "error" });
-      if (!isSaved && (this.#listeners.size === 0 || !this.state.editing)) this.#options.onUnseenFailure();
+      const outcome = await this.#write(text, mayCreate);
+      if (this.#isForgotten || outcome === "saved") return outcome;
+      this.#show({ saveStatus: "error" });
+      const isSeen = this.#listeners.size > 0 && this.state.editing;
+      if (outcome === "failed" && !isSeen) this.#options.onUnseenFailure();
       return outcome;
     });
   }
 
-  /** Asks the person when the file is gone, or holds neither what the draft began with nor what it would become. */
-  async #isHeldBack({ filePath, content }: { filePath: string; content: string }): Promise<boolean> {
+  async #write(text: UnsavedText, mayCreate: boolean): Promise<SaveOutcome> {
+    const { filePath, content, stamp } = text;
+    const saved = await pageBridge.writeTextFile(filePath, content, this.#access, mayCreate, stamp).catch((error) => {
+      console.error("[DiffTabContent] Markdown save failed:", error);
+      return false as const;
+    });
+    if (this.#isForgotten) return saved ? "saved" : "failed";
+    return saved ? this.#noteSaved(text, saved) : this.#meetStored(text, mayCreate);
+  }
+
+  /** Nothing was written. Either it could not be, or the file is no longer the one that the draft was made from. */
+  async #meetStored(text: UnsavedText, mayCreate: boolean): Promise<SaveOutcome> {
+    const { filePath, content, stamp } = text;
     const found = await pageBridge.resolveAndReadFile(filePath, this.#access).catch(() => null);
-    const theirs = found?.resolvedPath === filePath ? found.content : undefined;
-    const isGone = theirs === undefined && (await this.#isMissing(filePath));
-    const isKnown = theirs === undefined || [this.state.file?.raw, content].includes(theirs);
-    if ((isKnown && !isGone) || this.#isForgotten) return false;
+    const theirs = found?.resolvedPath === filePath ? found : undefined;
+    if (this.#isForgotten || theirs?.stamp === stamp) return "failed";
+    if (!theirs && !(await this.#isMissing(filePath))) return "failed";
+
+    const file = theirs && { path: filePath, raw: theirs.content, stamp: theirs.stamp };
+    const outcome = file && meetStored({ read: this.state.file?.raw, now: file.raw, typed: content });
+    if (outcome === "same") return this.#noteSaved(text, theirs!.stamp);
+    if (outcome === "write") {
+      this.remember({ file });
+      return this.#write({ ...text, stamp: file!.stamp }, mayCreate);
+    }
     const keepMine = async () => {
-      if (theirs !== undefined) {
-        this.remember({ lastSavedDraft: toEditorText(theirs), file: { path: filePath, raw: theirs } });
-      }
-      if ((await this.#save(isGone)) === "failed") this.#options.onUnseenFailure();
+      if (file) this.remember({ lastSavedDraft: toEditorText(file.raw), file });
+      if ((await this.#save(!file)) === "failed") this.#options.onUnseenFailure();
     };
     // The reload brings it.
     const takeTheirs = () => {
       this.remember({ lastSavedDraft: this.state.draft });
-      markUnsaved(this);
+      this.#noteSettled();
       this.#show({ saveStatus: "idle" });
       this.#options.onFileChanged();
     };
-    this.#options.onConflict({ keepMine, takeTheirs }, isGone);
-    return true;
+    this.#options.onConflict({ keepMine, takeTheirs }, !file);
+    return "asked";
   }
 
   async #isMissing(path: string): Promise<boolean> {
@@ -231,15 +255,33 @@ export class DraftEditor {
     return missing.length > 0;
   }
 
-  #noteSaved({ filePath, content, draft }: NonNullable<ReturnType<DraftEditor["unsaved"]>>): void {
-    this.remember({ lastSavedDraft: draft, file: { path: filePath, raw: content } });
+  #noteSettled(): void {
     markUnsaved(this);
+    forgetKeptDraft(this.#options.cacheKey);
+  }
+
+  #noteSaved({ filePath, content, draft }: UnsavedText, stamp: string): "saved" {
+    this.remember({ lastSavedDraft: draft, file: { path: filePath, raw: content, stamp } });
+    this.#noteSettled();
     // Without an editor on the screen, the file may change again before anybody looks at it.
-    this.#options.onFileChanged(this.#listeners.size > 0 ? { resolvedPath: filePath, content } : undefined);
+    this.#options.onFileChanged(this.#listeners.size > 0 ? { resolvedPath: filePath, content, stamp } : undefined);
     this.#show({ saveStatus: "saved" });
     clearTimeout(this.#savedShown);
     this.#savedShown = setTimeout(() => {
       if (this.#view.saveStatus === "saved") this.#show({ saveStatus: "idle" });
     }, SAVED_SHOWN_MS);
+    return "saved";
   }
+}
+
+type UnsavedText = NonNullable<ReturnType<DraftEditor["unsaved"]>>;
+
+interface KeptDraft {
+  draft: string;
+  file?: EditedFile;
+}
+
+function isKeptDraft(value: unknown): value is Required<KeptDraft> {
+  const { draft, file } = (value ?? {}) as Partial<KeptDraft>;
+  return [draft, file?.path, file?.raw, file?.stamp].every((part) => typeof part === "string");
 }

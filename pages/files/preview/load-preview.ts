@@ -9,7 +9,8 @@ import {
   mergeCandidateBasePaths,
   resolvePreviewFilePath,
 } from "../preview-paths.ts";
-import { getPreviewKind, type PreviewKind } from "./preview-kind.ts";
+import { getPreviewKind, MAX_PREVIEW_TEXT_CHARS, type PreviewKind } from "./preview-kind.ts";
+import { toEditorText } from "./text-shape.ts";
 
 export interface PreviewedFile extends PreviewTarget {
   sessionId: string;
@@ -20,23 +21,27 @@ type Loader = (filePath: string, access: FileAccess) => Promise<Partial<PreviewC
 
 const EMPTY = { oldContent: "", newContent: "" };
 
-const loadText: Loader = async (filePath, access) => {
-  const file = await pageBridge.resolveAndReadFile(filePath, access);
-  return file && toTextEntry(file);
-};
+const readText =
+  (maxLength?: number): Loader =>
+  async (filePath, access) => {
+    const file = await pageBridge.resolveAndReadFile(filePath, access, maxLength);
+    return file && toTextEntry(file);
+  };
+const readTextStart = readText(MAX_PREVIEW_TEXT_CHARS);
 
 /** First the file is found, so that everything that follows means the same one. */
 const foundFirst =
   (load: (file: { resolvedPath: string; url: string }, access: FileAccess) => ReturnType<Loader>): Loader =>
   async (filePath, access) => {
     const file = await pageBridge.resolveFilePath(filePath, access);
-    return file && { ...(await load(file, access)), resolvedPath: file.resolvedPath };
+    const content = file && (await load(file, access));
+    return file && { ...content, resolvedPath: file.resolvedPath, ...(content && { stamp: file.stamp }) };
   };
 
 const LOADERS: Record<PreviewKind, Loader> = {
-  markdown: loadText,
-  text: loadText,
-  code: loadText,
+  markdown: readText(),
+  text: readTextStart,
+  code: readTextStart,
   unsupported: foundFirst(async () => null),
   image: foundFirst(async ({ url }) => ({ imageDataUrl: url })),
   web: foundFirst(async ({ url }) => ({ htmlSrc: url })),
@@ -53,9 +58,14 @@ const LOADERS: Record<PreviewKind, Loader> = {
   }),
 };
 
-export async function loadPreview(file: PreviewedFile): Promise<PreviewContentEntry> {
+/** What is known already is handed back as it is, as long as nobody has written the file anew. */
+export async function loadPreview(file: PreviewedFile, known?: PreviewContentEntry): Promise<PreviewContentEntry> {
   const { filePath, previewOnly } = file;
   try {
+    if (previewOnly && known?.stamp) {
+      const found = await pageBridge.findFile(filePath, accessOf(file));
+      if (found?.stamp === known.stamp && found.resolvedPath === known.resolvedPath) return known;
+    }
     const load = previewOnly ? LOADERS[getPreviewKind(filePath)](filePath, accessOf(file)) : loadChanges(file);
     return { ...EMPTY, ...(await load) };
   } catch (error) {
@@ -64,8 +74,17 @@ export async function loadPreview(file: PreviewedFile): Promise<PreviewContentEn
   }
 }
 
-export function toTextEntry({ resolvedPath, content, isBinary, isNotUtf8 }: ResolvedTextFile): PreviewContentEntry {
-  return { ...EMPTY, newContent: content, resolvedPath, isBinary, isEditable: !isBinary && !isNotUtf8 };
+export function toTextEntry({ content, isNotUtf8, ...file }: ResolvedTextFile): PreviewContentEntry {
+  return { ...EMPTY, ...file, newContent: content, isEditable: !file.isBinary && !isNotUtf8 };
+}
+
+/** Of a file that was loaded only as far as it is shown. */
+export async function readWholeText(
+  { sessionId }: PreviewedFile,
+  { resolvedPath, newContent }: PreviewContentEntry,
+): Promise<string> {
+  const file = await pageBridge.resolveAndReadFile(resolvedPath!, { sessionId });
+  return toEditorText(file?.content ?? newContent);
 }
 
 function accessOf({ sessionId, filePath, basePaths, dirPath }: PreviewedFile): FileAccess {

@@ -44,7 +44,7 @@ export function PreviewBody({ shown, onExit }: { shown: Shown; onExit(): void })
   if (imageDataUrl) return <ImageBody key={imageDataUrl} src={imageDataUrl} name={name} />;
   if (docxHtml) return <DocumentBody kind="word" html={docxHtml} />;
   if (officeHtml) return <DocumentBody kind="office" html={officeHtml} />;
-  return <TextBody name={name} text={text} />;
+  return <TextBody name={name} text={text} isCut={entry.isCut} />;
 }
 
 export function LoadingNote() {

@@ -5,6 +5,7 @@ import { useCopy } from "../../rendering/code/copy-text.ts";
 import { diffViewModeAtom, documentOutlineOpenAtom, previewCodeWrapAtom } from "../../state/layout.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { readWholeText } from "./load-preview.ts";
 import type { Shown } from "./preview-body.tsx";
 import { MAX_PREVIEW_TEXT_CHARS } from "./preview-kind.ts";
 import type { PreviewEditing } from "./use-preview-editing.ts";
@@ -22,9 +23,11 @@ export function PreviewToolbar({ shown, onEdit, onExit, onRefresh, children }: P
   const { file, kind, entry, text, editing } = shown;
   const [wraps, setWraps] = useAtom(previewCodeWrapAtom);
   const [hasOutline, setOutline] = useAtom(documentOutlineOpenAtom);
-  const [isCopied, copy] = useCopy(entry?.officeText ?? text, "[DiffTabContent] 复制失败:");
   const isEditing = editing?.editing;
-  const isInViewer = (kind === "code" || kind === "text") && text && text.length <= MAX_PREVIEW_TEXT_CHARS;
+  const copied = entry?.isCut && !isEditing ? () => readWholeText(file, entry) : (entry?.officeText ?? text);
+  const [isCopied, copy] = useCopy(copied, "[DiffTabContent] 复制失败:");
+  const isInViewer =
+    (kind === "code" || kind === "text") && text && !entry?.isCut && text.length <= MAX_PREVIEW_TEXT_CHARS;
   return (
     <div className="flex h-9 shrink-0 items-center gap-0.5 border-line border-b pr-2 pl-4">
       <span title={file.filePath} className="mr-auto min-w-0 select-text truncate pr-2 text-ink-soft text-xs">

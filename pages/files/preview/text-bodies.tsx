@@ -15,9 +15,9 @@ const MAX_DIFF_LINES = 5000;
 
 const grouped = (count: number) => count.toLocaleString("en-US");
 
-export function TextBody({ name, text }: { name: string; text: string }) {
+export function TextBody({ name, text, isCut }: { name: string; text: string; isCut?: boolean }) {
   if (!text) return <PreviewNote>（文件为空）</PreviewNote>;
-  if (text.length <= MAX_PREVIEW_TEXT_CHARS) return <CodeView name={name} text={text} />;
+  if (!isCut && text.length <= MAX_PREVIEW_TEXT_CHARS) return <CodeView name={name} text={text} />;
   return (
     <div className="p-4">
       <pre className="wrap-anywhere select-text whitespace-pre-wrap font-mono text-xs leading-5">

@@ -1,4 +1,5 @@
-// What a preview shows: from the cache when it is there, and anew whenever the work's version moves on.
+// What a preview shows: from the cache when it is there. Whenever the work's version moves on, the file is looked at, and loaded
+// anew if somebody has written it.
 import { useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect, useEffectEvent, useMemo, useState } from "react";
@@ -6,6 +7,7 @@ import { bumpMapKey } from "../../state/collections.ts";
 import { sessionPreviewVersionAtom } from "../../state/files.ts";
 import {
   getCachedPreviewContent,
+  hasPreviewContent,
   invalidateFilePreviewCache,
   type PreviewContentEntry,
   type PreviewContentKey,
@@ -29,11 +31,15 @@ export function usePreviewContent(file: PreviewedFile): PreviewContent {
   if (cached && loaded?.version !== version) setLoaded({ version, entry: cached });
   // The version may have moved on before the page has been drawn again.
   const isLatest = useEffectEvent((asked: number) => asked === versionOf(store, file));
+  // Whoever asks for the file afresh has taken it out of the cache.
+  const known = useEffectEvent(() =>
+    loaded && hasPreviewContent(keyOf(file, loaded.version)) ? loaded.entry : undefined,
+  );
 
   useEffect(() => {
     if (cached) return;
     let isWanted = true;
-    void loadPreview(file).then((entry) => {
+    void loadPreview(file, known()).then((entry) => {
       if (!isWanted || !isLatest(version)) return;
       setCachedPreviewContent(keyOf(file, version), entry);
       setLoaded({ version, entry });

@@ -3,6 +3,7 @@ import { useStore } from "jotai";
 import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import { toast } from "sonner";
 import { fileBaseName } from "../../rules/tabs.ts";
+import { askWhichVersion } from "../../ui/ask-which-version.ts";
 import { resolvePreviewCacheKey } from "../preview-paths.ts";
 import { DraftEditor, type EditorView } from "./draft-editor.ts";
 import { type PreviewedFile, toTextEntry } from "./load-preview.ts";
@@ -30,17 +31,8 @@ export function usePreviewEditing(file: PreviewedFile, { entry, isStale }: Previ
       cacheKey: resolvePreviewCacheKey(file),
       onFileChanged: (text) => refreshPreviews(store, file, text && toTextEntry(text)),
       onUnseenFailure: () => toast.error(SAVE_FAILURE, { id: file.filePath, description: fileBaseName(file.filePath) }),
-      onConflict: ({ keepMine, takeTheirs }, isGone) => {
-        const [event, mine, theirs] = isGone
-          ? ["被移走或删除了", "存回原处", "不再保存"]
-          : ["被其他程序改过", "保存我的", "用文件里的"];
-        toast.warning(`“${fileBaseName(file.filePath)}”${event}，你的修改还没有保存`, {
-          id: file.filePath,
-          duration: Number.POSITIVE_INFINITY,
-          action: { label: mine, onClick: keepMine },
-          cancel: { label: theirs, onClick: takeTheirs },
-        });
-      },
+      onConflict: (ways, isGone) =>
+        askWhichVersion({ ...ways, isGone, id: file.filePath, name: fileBaseName(file.filePath) }),
     });
   }, [store, file]);
   const view = useSyncExternalStore(editor?.subscribe ?? listenToNothing, () => editor?.getView());
@@ -48,7 +40,8 @@ export function usePreviewEditing(file: PreviewedFile, { entry, isStale }: Previ
 
   useEffect(() => {
     if (isStale || !entry?.resolvedPath) return;
-    if (entry.isEditable) editor?.adoptLoadedContent({ resolvedPath: entry.resolvedPath, content: entry.newContent });
+    const { resolvedPath, stamp = "", newContent: content, isCut } = entry;
+    if (entry.isEditable) void editor?.adoptLoadedContent({ resolvedPath, stamp, content, isCut });
     // Another program has made it a file that an edit would harm.
     else if (editor?.state.editing && !editor.hasChanges) editor.exitEdit();
   }, [editor, entry, isStale]);

@@ -1,5 +1,6 @@
-// Keeps the place at which a file is read, and goes back to it when the file is shown again.
-import { type RefObject, useEffect, useEffectEvent, useRef } from "react";
+// Keeps the place at which a file is read, and goes back to it when the file is shown again, or has been written anew.
+import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from "react";
+import type { PreviewContentEntry } from "../preview-contents.ts";
 import { getPreviewScroll, type ScrollOffsets, storePreviewScroll } from "../preview-editors.ts";
 import { resolvePreviewCacheKey } from "../preview-paths.ts";
 import type { PreviewedFile } from "./load-preview.ts";
@@ -8,10 +9,12 @@ const STEADY_FRAMES = 3;
 /** A viewer that is still loading has a steady height too. It gets so many frames to grow to the place. */
 const PATIENT_FRAMES = 180;
 
-/** "reloading": the file may have changed, and is read from its top again. "away": an editor has its own place. */
-type Phase = "shown" | "loading" | "reloading" | "away";
-
-export function usePreviewScroll(body: RefObject<HTMLElement | null>, file: PreviewedFile, phase: Phase) {
+/** `shown` is missing while the file loads, and while an editor has its own place. */
+export function usePreviewScroll(
+  body: RefObject<HTMLElement | null>,
+  file: PreviewedFile,
+  shown: PreviewContentEntry | undefined,
+) {
   const variant = `${resolvePreviewCacheKey(file)}:${file.readOnly ? "readonly" : "editable"}`;
   const key = [file.sessionId, file.filePath, variant] as const;
   const isRestoring = useRef(false);
@@ -19,10 +22,10 @@ export function usePreviewScroll(body: RefObject<HTMLElement | null>, file: Prev
   const recordNow = useEffectEvent(record);
   const recorded = useEffectEvent(() => getPreviewScroll(...key));
 
-  useEffect(() => {
+  // Before the browser tells that a text which has just become shorter was scrolled.
+  useLayoutEffect(() => {
     const frame = body.current;
-    if (phase === "reloading") recordNow();
-    if (phase !== "shown" || !frame) return;
+    if (!shown || !frame) return;
     const following = new AbortController();
     const options = { signal: following.signal, capture: true, passive: true };
     const place = recorded();
@@ -49,7 +52,7 @@ export function usePreviewScroll(body: RefObject<HTMLElement | null>, file: Prev
       following.abort();
       cancelAnimationFrame(request);
     };
-  }, [body, phase]);
+  }, [body, shown]);
 
   return { record, current: () => (body.current ? offsetsOf(scrollerIn(body.current)) : { top: 0, left: 0 }) };
 }

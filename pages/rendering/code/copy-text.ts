@@ -14,13 +14,17 @@ export async function copyText(text: string): Promise<void> {
 
 const SHOWN_MS = 2000;
 
-/** For copy buttons: whether their text was copied just now, and what copies it. A failure is only logged. */
-export function useCopy(text: string, failure: string): [copied: boolean, copy: () => void] {
+/**
+ * For copy buttons: whether their text was copied just now, and what copies it. A failure is only logged. A text that has to be
+ * fetched first is given as a function.
+ */
+export function useCopy(text: string | (() => Promise<string>), failure: string): [copied: boolean, copy: () => void] {
   const [copied, setCopied] = useState(false);
   const timer = useRef(0);
   useEffect(() => () => clearTimeout(timer.current), []);
   const copy = () => {
-    copyText(text).then(
+    const copying = typeof text === "string" ? copyText(text) : text().then(copyText);
+    copying.then(
       () => {
         setCopied(true);
         clearTimeout(timer.current);

@@ -20,7 +20,8 @@ import type { Shown } from "./test-support.ts";
 const core = createFakeCore();
 const PICTURE = `data:image/svg+xml,${encodeURIComponent(sampleFiles.get("images/东厅.svg")!)}`;
 core.answer({
-  resolveFilePath: async (path) => (path.endsWith("images/东 厅.svg") ? { resolvedPath: path, url: PICTURE } : null),
+  resolveFilePath: async (path) =>
+    path.endsWith("images/东 厅.svg") ? { resolvedPath: path, stamp: "", url: PICTURE } : null,
   openExternal: async () => {},
   writeClipboardText: async () => {},
 });

@@ -53,7 +53,7 @@ export const sampleFiles = new Map([
 
 const find = (path: string) => {
   const name = path.replace(FOLDER, "");
-  return sampleFiles.has(name) ? { name, resolvedPath: FOLDER + name } : null;
+  return sampleFiles.has(name) ? { name, resolvedPath: FOLDER + name, stamp: "" } : null;
 };
 
 const toBase64 = (text: string) => btoa(String.fromCharCode(...new TextEncoder().encode(text)));
@@ -61,11 +61,11 @@ const toBase64 = (text: string) => btoa(String.fromCharCode(...new TextEncoder()
 export const SAMPLE_FILE_ANSWERS: FakeAnswers = {
   async resolveFilePath(path) {
     const file = find(path);
-    return file && { resolvedPath: file.resolvedPath, url: "" };
+    return file && { ...file, url: "" };
   },
   async resolveAndReadFile(path) {
     const file = find(path);
-    return file && { resolvedPath: file.resolvedPath, content: sampleFiles.get(file.name)! };
+    return file && { ...file, content: sampleFiles.get(file.name)! };
   },
   async readAttachedFile(path) {
     const file = find(path);

@@ -9,7 +9,7 @@ import type { ResolvedFile } from "@velmora/shared/types/files.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { createPageFiles } from "../lib/access/page-files.ts";
 import { readFileAccess } from "../lib/access/path-guard.ts";
-import { readTextFile, resolveFilePath, resolveTargetPath } from "../lib/files/find-file.ts";
+import { readTextFile, resolveFilePath, resolveTargetPath, stampFile } from "../lib/files/find-file.ts";
 import { handleVelmoraFileRequest, registerVelmoraFilePath } from "../lib/files/local-file-scheme.ts";
 import { findMissingFilePaths } from "../lib/files/missing-files.ts";
 import { getAgentSessionsDir, getConversationsDir } from "../lib/storage/config-paths.ts";
@@ -18,7 +18,7 @@ import type { Handlers, IpcContext } from "./handlers.ts";
 type FileRequest =
   | Extract<
       keyof FileRequests,
-      | `file:${"resolve-and-read" | "missing-batch" | "write-text" | "resolve-path" | "read-binary-base64"}`
+      | `file:${"resolve-and-read" | "find" | "missing-batch" | "write-text" | "resolve-path" | "read-binary-base64"}`
       | `file:${"locate-batch" | "transcript-folders"}`
     >
   | keyof FileSyncSends
@@ -31,9 +31,14 @@ export function fileHandlers({ host, services: { guard } }: IpcContext): Handler
   const files = createPageFiles(guard);
 
   return {
-    async "file:resolve-and-read"(_from, filePath, access) {
+    async "file:resolve-and-read"(_from, filePath, access, maxLength) {
       const path = await find(filePath, access);
-      return path ? readTextFile(path) : null;
+      return path ? readTextFile(path, maxLength) : null;
+    },
+    async "file:find"(_from, filePath, access) {
+      const resolvedPath = await find(filePath, access);
+      const stamp = resolvedPath && (await stampFile(resolvedPath));
+      return stamp ? { resolvedPath, stamp } : null;
     },
     async "file:resolve-path"(_from, filePath, access) {
       const path = await find(filePath, access);
@@ -56,8 +61,8 @@ export function fileHandlers({ host, services: { guard } }: IpcContext): Handler
       return found;
     },
     "file:transcript-folders": () => ({ works: getAgentSessionsDir(), chats: getConversationsDir() }),
-    "file:write-text": (_from, filePath, content, access, mayCreate) =>
-      files.saveText({ filePath, content, access, mayCreate }),
+    "file:write-text": (_from, filePath, content, access, mayCreate, stamp) =>
+      files.saveText({ filePath, content, access, mayCreate, stamp }),
     "file:write-text-sync": (_from, text) =>
       files.saveText(text).catch((error) => {
         console.error("[IPC] file:write-text-sync 失败:", error);
@@ -75,9 +80,11 @@ export function fileHandlers({ host, services: { guard } }: IpcContext): Handler
     },
   };
 
-  function addressFile(resolvedPath: string): ResolvedFile | null {
+  async function addressFile(resolvedPath: string): Promise<ResolvedFile | null> {
+    const stamp = await stampFile(resolvedPath);
     try {
-      return { url: host.files.toPage(registerVelmoraFilePath(resolvedPath)), resolvedPath };
+      const url = host.files.toPage(registerVelmoraFilePath(resolvedPath));
+      return stamp ? { resolvedPath, stamp, url } : null;
     } catch (error) {
       console.warn("[IPC] file:resolve-path 无法注册为文件，跳过:", resolvedPath, errorMessage(error));
       return null;

@@ -2,6 +2,7 @@
 import type {
   DocumentHtml,
   FileAccess,
+  FoundFile,
   OfficePreview,
   PdfPreview,
   ResolvedFile,
@@ -10,17 +11,26 @@ import type {
 } from "../types/files.ts";
 
 export interface FileRequests {
-  "file:resolve-and-read": { args: [filePath: string, access?: FileAccess]; reply: ResolvedTextFile | null };
+  /** With `maxLength`, no more than so many characters of it. */
+  "file:resolve-and-read": {
+    args: [filePath: string, access?: FileAccess, maxLength?: number];
+    reply: ResolvedTextFile | null;
+  };
+  /** For whoever only wants to know whether it has changed. */
+  "file:find": { args: [filePath: string, access?: FileAccess]; reply: FoundFile | null };
   /** Those of the paths that no longer exist. */
   "file:missing-batch": { args: [filePaths: string[], access?: FileAccess]; reply: string[] };
   /** Where each path leads. Unlike "file:resolve-path" it uses up none of the addresses under which pages load files. */
   "file:locate-batch": { args: [filePaths: string[], access?: FileAccess]; reply: (string | null)[] };
   /** Where the transcripts of this account's works and chats lie. */
   "file:transcript-folders": { args: []; reply: { works: string; chats: string } };
-  /** Replaces an existing file, and creates one only when asked to. False when the path is refused. */
+  /**
+   * Replaces an existing file, and creates one only when asked to. Gives its new stamp; false when the path is refused, or the
+   * file is no longer the one with the given stamp.
+   */
   "file:write-text": {
-    args: [filePath: string, content: string, access?: FileAccess, mayCreate?: boolean];
-    reply: boolean;
+    args: [filePath: string, content: string, access?: FileAccess, mayCreate?: boolean, stamp?: string];
+    reply: string | false;
   };
   "file:resolve-path": { args: [filePath: string, access?: FileAccess]; reply: ResolvedFile | null };
   "file:prepare-pdf-preview": { args: [filePath: string, access?: FileAccess]; reply: PdfPreview | null };
@@ -32,5 +42,5 @@ export interface FileRequests {
 
 export interface FileSyncSends {
   /** As "file:write-text"; false also when the writing fails. */
-  "file:write-text-sync": { args: [text: TextToSave]; reply: boolean };
+  "file:write-text-sync": { args: [text: TextToSave]; reply: string | false };
 }

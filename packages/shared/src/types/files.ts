@@ -136,21 +136,26 @@ export interface InstalledEditor {
 
 // Previews
 
-export interface ResolvedFile {
-  /** The "velmora-file" address under which the page can load the file. */
-  url: string;
+export interface FoundFile {
   resolvedPath: string;
+  /** The same as long as nobody has written the file anew. */
+  stamp: string;
 }
 
-export interface ResolvedTextFile {
-  resolvedPath: string;
+export interface ResolvedFile extends FoundFile {
+  /** The "velmora-file" address under which the page can load the file. */
+  url: string;
+}
+
+export interface ResolvedTextFile extends FoundFile {
   /** With its byte-order mark, if it has one. */
   content: string;
+  /** The file goes on after `content`, which is as long as was asked for. */
+  isCut?: true;
   /** Written back, the text would not give the same bytes. */
   isNotUtf8?: true;
-  /** It is no text, and `content` is empty. Only `stamp` tells whether it has changed. */
+  /** It is no text, and `content` is empty. */
   isBinary?: true;
-  stamp?: string;
 }
 
 export interface TextToSave {
@@ -159,6 +164,8 @@ export interface TextToSave {
   access?: FileAccess;
   /** Also where no file is any more. The path must be a whole one, and its folder exist. */
   mayCreate?: boolean;
+  /** Of the file that the text is meant to replace. One that somebody else has written since stays as it is. */
+  stamp?: string;
 }
 
 export interface PdfPreview {

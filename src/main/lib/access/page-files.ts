@@ -5,7 +5,7 @@ import { homedir } from "node:os";
 import { dirname, isAbsolute, resolve } from "node:path";
 import type { TextToSave } from "@velmora/shared/types/files.ts";
 import { exists, movePathSafely, renameEntry, rethrowExplained } from "../files/file-changes.ts";
-import { findFileToSave } from "../files/find-file.ts";
+import { findFileToSave, stampFile } from "../files/find-file.ts";
 import { replaceFile } from "../storage/replace-file.ts";
 import { type PathGuard, readFileAccess } from "./path-guard.ts";
 
@@ -38,7 +38,7 @@ export function createPageFiles(guard: PathGuard) {
     return absolute;
   }
 
-  async function saveText({ filePath, content, access, mayCreate }: TextToSave): Promise<boolean> {
+  async function saveText({ filePath, content, access, mayCreate, stamp }: TextToSave): Promise<string | false> {
     if (typeof content !== "string") return false;
     const options = readFileAccess(access);
     const existing = await findFileToSave(filePath, guard.allowedBases(options));
@@ -47,8 +47,9 @@ export function createPageFiles(guard: PathGuard) {
       console.warn("[IPC] file:write-text 拒绝越界路径:", path ?? filePath);
       return false;
     }
+    if (existing && stamp !== undefined && (await stampFile(existing)) !== stamp) return false;
     await replaceFile(path, content);
-    return true;
+    return (await stampFile(path)) ?? false;
   }
 
   return {
@@ -84,7 +85,7 @@ export function createPageFiles(guard: PathGuard) {
     },
 
     /** One after another: what a closing page saves must not be overtaken by what it saved just before. */
-    saveText(text: TextToSave): Promise<boolean> {
+    saveText(text: TextToSave): Promise<string | false> {
       const saved = lastSave.then(() => saveText(text));
       lastSave = Promise.allSettled([saved]);
       return saved;

@@ -88,16 +88,32 @@ export async function searchFileInDir(folder: string, targetName: string): Promi
   return search(folder, 0);
 }
 
+/** Null for whatever is no file. */
+export async function stampFile(path: string): Promise<string | null> {
+  const found = await stat(path).catch(() => null);
+  return found?.isFile() ? `${found.size}:${found.mtimeMs}` : null;
+}
+
 /** Null also for a folder, an unreadable file, and one that is too large to be shown. */
-export async function readTextFile(path: string): Promise<ResolvedTextFile | null> {
+export async function readTextFile(
+  path: string,
+  maxLength = Number.POSITIVE_INFINITY,
+): Promise<ResolvedTextFile | null> {
   try {
-    const { size, mtimeMs } = await stat(path);
-    if (size > MAX_SHOWN_BYTES) return null;
+    // Before the reading: a stamp may be older than its text, but never newer.
+    const stamp = await stampFile(path);
+    if (!stamp || !(await isSmallEnoughToShow(path))) return null;
+    const found = { resolvedPath: path, stamp };
     const bytes = await readFile(path);
-    if (isBinary(bytes)) return { resolvedPath: path, content: "", isBinary: true, stamp: `${size}:${mtimeMs}` };
+    if (isBinary(bytes)) return { ...found, content: "", isBinary: true };
     // The text may be written back, and some programs need the mark.
     const content = decodeText(bytes, { ignoreBOM: true });
-    return { resolvedPath: path, content, ...(!isUtf8(bytes) && { isNotUtf8: true }) };
+    return {
+      ...found,
+      content: content.slice(0, maxLength),
+      ...(content.length > maxLength && { isCut: true }),
+      ...(!isUtf8(bytes) && { isNotUtf8: true }),
+    };
   } catch {
     return null;
   }

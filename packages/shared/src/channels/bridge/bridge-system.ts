@@ -43,6 +43,8 @@ export const SYSTEM_MEMBERS = {
   windowMaximize: ["window:maximize", 0],
   windowClose: ["window:close", 0],
   windowIsMaximized: ["window:is-maximized", 0],
+  /** Brings the window to the front, wherever it was, with this work. */
+  windowOpenWork: ["window:open-work", 1],
 
   // Preview windows
   /** Gives the preview's id. A window that shows the same comes to the front. */
@@ -54,13 +56,14 @@ export const SYSTEM_MEMBERS = {
 
   // Files for previews
   /** Null when the file isn't found or can't be shown as text. */
-  resolveAndReadFile: ["file:resolve-and-read", 2],
+  resolveAndReadFile: ["file:resolve-and-read", 3],
+  findFile: ["file:find", 2],
   /** Those of the paths that no longer exist. */
   filterMissingFilePaths: ["file:missing-batch", 2],
   locateFilePaths: ["file:locate-batch", 2],
   getTranscriptFolders: ["file:transcript-folders", 0],
-  /** Replaces an existing file. False when the path is refused. */
-  writeTextFile: ["file:write-text", 4],
+  /** Replaces an existing file, and gives its new stamp. False when the path is refused. */
+  writeTextFile: ["file:write-text", 5],
   /** An address under which the page can load the file; null when it isn't found. */
   resolveFilePath: ["file:resolve-path", 2],
   preparePdfPreview: ["file:prepare-pdf-preview", 2],
@@ -95,7 +98,7 @@ export const SYSTEM_MEMBERS = {
 
   // Plain chat
   listConversations: ["chat:list-conversations", 0],
-  createConversation: ["chat:create-conversation", 3],
+  createConversation: ["chat:create-conversation", 4],
   /** All of them, oldest first. */
   getConversationMessages: ["chat:get-messages", 1],
   getRecentMessages: ["chat:get-recent-messages", 2],
