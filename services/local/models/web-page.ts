@@ -1,5 +1,6 @@
 // Reads a web page as a person would: its article, without menus and advertisements, as Markdown.
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import type TurndownService from "turndown";
 import { ServiceError } from "../http.ts";
 
 const LIMIT_MS = 30_000;
@@ -69,6 +70,53 @@ async function toMarkdown(html: string, url: string): Promise<string> {
   }
   const whole = document.body?.innerHTML ?? html;
   const article = new Readability(document).parse();
-  const markdown = new Turndown({ headingStyle: "atx", codeBlockStyle: "fenced" }).turndown(article?.content || whole);
+  const turndown = new Turndown({ headingStyle: "atx", codeBlockStyle: "fenced" });
+  addTables(turndown);
+  const markdown = turndown.turndown(article?.content || whole);
   return article?.title ? `# ${article.title}\n\n${markdown}` : markdown;
+}
+
+/** What is used of the library's elements. */
+interface PageElement {
+  nodeName: string;
+  parentNode: PageElement | null;
+  querySelector(selector: string): PageElement | null;
+  querySelectorAll(selector: string): { length: number };
+}
+
+/** By itself the library writes each cell as a paragraph. */
+function addTables(turndown: TurndownService): void {
+  turndown.addRule("cell", {
+    filter: (node) => /^T[DH]$/.test(node.nodeName) && isData(node),
+    replacement: (content) =>
+      `| ${content
+        .trim()
+        .replace(/\s*\n\s*/g, " ")
+        .replaceAll("|", "\\|")} `,
+  });
+  turndown.addRule("row", {
+    filter: (node) => node.nodeName === "TR" && isData(node),
+    replacement(content, node) {
+      const isFirst = tableOf(node)?.querySelector("tr") === node;
+      const cells = node.querySelectorAll("td, th").length;
+      return `${content}|\n${isFirst ? `${"| --- ".repeat(cells)}|\n` : ""}`;
+    },
+  });
+  turndown.addRule("table", {
+    filter: (node) => node.nodeName === "TABLE" && isData(node),
+    replacement: (content) => `\n\n${content.trim().replace(/\n{2,}/g, "\n")}\n\n`,
+  });
+}
+
+/** Pages also use tables to place things side by side, or one below the other. */
+function isData(node: PageElement): boolean {
+  const table = tableOf(node);
+  return !table?.querySelector("table") && (table?.querySelector("tr")?.querySelectorAll("td, th").length ?? 0) > 1;
+}
+
+function tableOf(node: PageElement): PageElement | null {
+  for (let at: PageElement | null = node; at; at = at.parentNode) {
+    if (at.nodeName === "TABLE") return at;
+  }
+  return null;
 }

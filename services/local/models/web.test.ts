@@ -17,7 +17,7 @@ async function serve(answer: RequestListener): Promise<string> {
 
 const article = (title: string) => `<!doctype html><html><head><title>${title}</title><script>alert(1)</script></head>
   <body><nav><a href="/menu">菜单</a></nav><article><h2>背景</h2>${`<p>${"这是一段正文，讲述事情的经过。".repeat(8)}</p>`.repeat(4)}
-  <p><a href="/more">更多</a></p><table><tr><td>甲</td></tr></table></article></body></html>`;
+  <p><a href="/more">更多</a></p><table><tr><th>店</th><th>金额</th></tr><tr><td>甲</td><td><p>8</p></td></tr></table></article></body></html>`;
 
 test("a page is read as the text of its article, in whatever encoding it is written", async () => {
   const title = Buffer.from([0xd6, 0xdc, 0xb1, 0xa8]);
@@ -29,6 +29,7 @@ test("a page is read as the text of its article, in whatever encoding it is writ
   });
   const { content } = await REAL_WEB.read(`${origin}/page`);
   expect(content).toMatch(/^# 周报\n\n## 背景\n\n这是一段正文/);
+  expect(content).toContain("| 店 | 金额 |\n| --- | --- |\n| 甲 | 8 |");
   expect(content).toContain(`[更多](${origin}/more)`);
   expect(content).not.toMatch(/alert|菜单/);
   expect((await REAL_WEB.read(`${origin}/gbk`)).content).toContain("周报");

@@ -71,8 +71,7 @@ async function extractLegacyWord(path: string): Promise<string> {
 
 async function extractWord(path: string): Promise<string> {
   try {
-    const { default: mammoth } = await import("mammoth");
-    const { value: text } = await mammoth.extractRawText({ path });
+    const text = writeWord(await parseWord(path));
     if (text.trim() !== "") {
       console.log(`[文档解析] DOCX 提取完成: ${text.length} 字符`);
       return text;
@@ -81,6 +80,42 @@ async function extractWord(path: string): Promise<string> {
     console.warn(`[文档解析] DOCX 提取失败，改用通用解析: ${path}`, error);
   }
   return extractOffice(path);
+}
+
+/** A piece of a document, as the reader has it. */
+interface WordPart {
+  type: string;
+  value?: string;
+  children?: WordPart[];
+}
+
+/** The reader's own text puts each cell of a table on a line, and leaves out where a row ends. */
+async function parseWord(path: string): Promise<WordPart> {
+  const { default: mammoth } = await import("mammoth");
+  let document: WordPart = { type: "document" };
+  const transformDocument = (parsed: WordPart) => {
+    document = parsed;
+    return { ...parsed, children: [] };
+  };
+  await mammoth.convertToHtml({ path }, { transformDocument });
+  return document;
+}
+
+function writeWord({ type, value, children = [] }: WordPart): string {
+  if (type === "text") return value ?? "";
+  if (type === "tab") return "\t";
+  if (type === "tableRow") {
+    return `${children
+      .map((cell) =>
+        writeWord(cell)
+          .trim()
+          .replace(/\s*\n\s*/g, " "),
+      )
+      .join("\t")}\n`;
+  }
+  const text = children.map(writeWord).join("");
+  if (type === "paragraph") return `${text}\n\n`;
+  return type === "table" ? `${text}\n` : text;
 }
 
 /** How new Office files begin when they have a password, and old ones always. */

@@ -10,6 +10,7 @@ import type { CanUseTool } from "../../run/agent-adapter.ts";
 import { mergeRuntimeEnv } from "../../run/runtime-env.ts";
 import { createDocumentAwareReadTool } from "./document-read.ts";
 import { findFiles } from "./find-files.ts";
+import { searchingGbkToo } from "./gbk-search.ts";
 import { resolveToolPath } from "./tool-path.ts";
 import { wrapToolWithPermission } from "./tool-permission.ts";
 import { createWslBashOperations } from "./wsl-bash.ts";
@@ -32,7 +33,7 @@ export function buildBuiltinToolDefinitions(
     loop.createBashToolDefinition(cwd, createBashOptions(loop, runtimeEnv)),
     namingItsFile(loop.createEditToolDefinition(cwd, { operations: EDIT_OPERATIONS }), cwd),
     namingItsFile(loop.createWriteToolDefinition(cwd), cwd),
-    loop.createGrepToolDefinition(cwd),
+    searchingGbkToo(loop.createGrepToolDefinition(cwd), cwd),
     loop.createFindToolDefinition(cwd, { operations: { exists, glob: findFiles } }),
     loop.createLsToolDefinition(cwd),
   ];
