@@ -154,7 +154,7 @@ function useConversationActionsOf(sessionId: string, requestRewind: (uuid: strin
       fork: (uuid) => void forkAtMessage(store, sessionId, uuid),
       rewind: requestRewind,
       mention: (agentId, name) => getComposerInput(sessionId)?.insertSpecialistMention(agentId, name),
-      ...(!isLegacy && { resend: (uuid, text) => resendEditedMessage(store, sessionId, uuid, text) }),
+      ...(!isLegacy && { resend: (uuid, edited) => resendEditedMessage(store, sessionId, uuid, edited) }),
     };
   }, [store, sessionId, isReadOnly, isLegacy, requestRewind]);
 }

@@ -2,7 +2,7 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { QueuedAgentMessage } from "@velmora/shared/types/agent-session.ts";
 import { WORKFLOW_RESULT_MARKER } from "@velmora/shared/types/workflow.ts";
 import { expect, test } from "vitest";
-import { composeMessage } from "../conversation/sending/outgoing-message.ts";
+import { composeMessage } from "../rules/message-parts.ts";
 import { readQueuedMessage } from "../rules/queued-message.ts";
 import { describeStages, describeStep } from "./card-rules.ts";
 import { buildDraftPlacement } from "./draft-placement.ts";

@@ -2,7 +2,6 @@
 
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { useMemo } from "react";
-import { sendWithCmdEnterAtom } from "../../shell/commands/shortcut-registry.ts";
 import { removeMapKey, setMapKey } from "../../state/collections.ts";
 import {
   agentDraftAtomFamily,
@@ -13,11 +12,8 @@ import {
 } from "../../state/composer.ts";
 import { longPasteAsAttachmentAtom } from "../../state/preferences.ts";
 import { sessionRunningAtomFamily } from "../../state/run-state.ts";
-import { sessionPathAtom } from "../../state/sessions.ts";
-import { workFoldersAtomFamily } from "../folders.ts";
 import { isNewWorkAtomFamily } from "../new-work.ts";
 import { sendComposerMessage } from "../sending/send-message.ts";
-import { quoteNavigationAtom } from "../turns/quote-navigation.ts";
 import { workAtomFamily } from "../work.ts";
 import {
   addAttachmentFiles,
@@ -27,6 +23,7 @@ import {
 } from "./attachments/pending-attachments.ts";
 import { publishComposerInput } from "./composer-input.ts";
 import { RichTextInput } from "./input/rich-text-input.tsx";
+import { useInputPlaces } from "./input-places.ts";
 
 const PLACEHOLDERS = {
   newWork: "想做什么，直接说。",
@@ -49,15 +46,14 @@ function prepareRun(): void {
 
 export function ComposerText({ sessionId }: { sessionId: string }) {
   const store = useStore();
-  const { channelId, hasUsableModel, isReadOnly, workspace } = useAtomValue(workAtomFamily(sessionId));
+  const { channelId, hasUsableModel, isReadOnly } = useAtomValue(workAtomFamily(sessionId));
   const isNewWork = useAtomValue(isNewWorkAtomFamily(sessionId));
   const canWrite = channelId !== undefined && hasUsableModel;
   const setDrafts = useSetAtom(agentDraftsAtom);
-  const showQuote = useSetAtom(quoteNavigationAtom);
   const setDraftHtml = useSetAtom(agentDraftHtmlAtom);
-  const { projectFolders, projectFiles, sessionFolders, sessionFiles } = useAtomValue(workFoldersAtomFamily(sessionId));
   return (
     <RichTextInput
+      {...useInputPlaces(sessionId)}
       ref={useMemo(() => publishComposerInput(sessionId), [sessionId])}
       label="交代工作"
       value={useAtomValue(agentDraftAtomFamily(sessionId))}
@@ -76,11 +72,6 @@ export function ComposerText({ sessionId }: { sessionId: string }) {
       disabled={!canWrite || isReadOnly}
       autoFocusTrigger={sessionId}
       collapsible
-      enableMentions
-      sessionId={sessionId}
-      workspacePath={useAtomValue(sessionPathAtom).get(sessionId)}
-      workspaceSlug={workspace?.slug}
-      onAgentHistoryQuoteClick={(quote) => showQuote({ sessionId, quote })}
       commandActions={{
         onAttachFile: () => void pickAttachmentFiles(store, sessionId),
         onAttachFolder: () => void pickAttachmentFolder(store, sessionId),
@@ -88,9 +79,6 @@ export function ComposerText({ sessionId }: { sessionId: string }) {
       onPasteFiles={(files) => void addAttachmentFiles(store, sessionId, files)}
       onPasteLongText={(text) => attachLongPaste(store, sessionId, text)}
       longTextPasteThreshold={useAtomValue(longPasteAsAttachmentAtom) ? LONG_TEXT : undefined}
-      sendWithCmdEnter={useAtomValue(sendWithCmdEnterAtom)}
-      attachedDirs={useMemo(() => [...projectFolders, ...projectFiles], [projectFolders, projectFiles])}
-      sessionAttachedDirs={useMemo(() => [...sessionFolders, ...sessionFiles], [sessionFolders, sessionFiles])}
     />
   );
 }

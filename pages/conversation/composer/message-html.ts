@@ -1,12 +1,16 @@
 // A message text as the composer's own HTML, for texts that come back without it: the tokens in them become chips again.
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
-import { decodePercent, type MentionKind } from "../../rendering/markdown/message-urls.ts";
+import {
+  decodePercent,
+  type MentionKind,
+  type MentionReference,
+  splitMentionSegments,
+} from "@velmora/shared/utils/mention-tokens.ts";
 import {
   formatAgentHistoryQuoteLabel,
   parseAgentHistoryQuoteToken,
   type QuotedSelection,
 } from "../../rules/selection-quotes.ts";
-import { type MentionReference, splitMentionSegments } from "./mention-tokens.ts";
 
 export function plainTextToParagraphHtml(text: string): string {
   const trimmed = text.trim();

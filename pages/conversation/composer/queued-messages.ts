@@ -1,22 +1,5 @@
-// Messages that wait in the composer's queue: what is sent of them, and their order.
+// The order of the messages that wait in the composer's queue.
 import type { QueuedMessage } from "../../rules/queued-message.ts";
-import { extractMentionTokens, type MentionTokens } from "./mention-tokens.ts";
-
-export interface QueuedMessageTexts {
-  /** As the transcript keeps it and the list shows it. */
-  rawText: string;
-  /** As the model gets it. */
-  sdkText: string;
-  mentions: MentionTokens;
-}
-
-export function buildQueuedMessageTexts(message: QueuedMessage, quoteText = ""): QueuedMessageTexts {
-  const text = message.text.trim();
-  const mentions = extractMentionTokens(text);
-  const blocks = [message.fileReferenceBlock, quoteText].map((block) => block?.trim()).filter(Boolean);
-  const withBlocks = (said: string) => [...blocks, said].join("\n\n").trim();
-  return { rawText: withBlocks(text), sdkText: withBlocks(mentions.cleanedText), mentions };
-}
 
 export function reorderQueuedMessages(
   messages: QueuedMessage[],

@@ -3,13 +3,13 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { composeMessage, readMessage } from "../../rules/message-parts.ts";
 import { prependSession } from "../../rules/session-list.ts";
 import { openTabAtom } from "../../shell/tabs/navigation.ts";
 import { batch } from "../../state/batch.ts";
 import { removeMapKey, setMember } from "../../state/collections.ts";
 import { agentStreamErrorsAtom, sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../state/run-state.ts";
 import { agentSessionsAtom } from "../../state/sessions.ts";
-import { extractMentionTokens } from "../composer/mention-tokens.ts";
 import { changeHistory, loadSessionHistory, sessionHistoryAtomFamily } from "../history.ts";
 import { returnToComposer } from "../sending/composer-content.ts";
 import { beginRun, runInput, startRun } from "../sending/start-run.ts";
@@ -31,7 +31,7 @@ export async function retryLastMessage(store: Store, sessionId: string, errorUui
   const asked = failedAt < 0 ? messages : messages.slice(0, failedAt);
   const text = asked.filter(isRealUserMessage).map(getMessageText).at(-1);
   if (!text) return;
-  const order = { userMessage: extractMentionTokens(text).cleanedText, rawUserMessage: text };
+  const order = composeMessage(readMessage(text));
   if (!errorUuid) {
     const outcome = await startRun(store, work, order);
     if (!outcome.isTaken) toast.error("未能重试", { description: outcome.reason });

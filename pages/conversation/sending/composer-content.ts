@@ -1,7 +1,7 @@
 // What a person has prepared in the composer, as one thing: it leaves the composer when the key is pressed, and comes back
 // whole when it cannot be sent. Whatever was written or attached meanwhile stays.
 import type { Getter, Setter } from "jotai";
-import type { QueuedMessage } from "../../rules/queued-message.ts";
+import type { MessageParts } from "../../rules/message-parts.ts";
 import type { QuotedSelection } from "../../rules/selection-quotes.ts";
 import { bumpMapKey, removeMapKey, setMapKey } from "../../state/collections.ts";
 import {
@@ -83,8 +83,8 @@ export function addToDraft({ get, set }: Cells, sessionId: string, text: string,
   );
 }
 
-/** A message that waited in the queue, as it would stand in the composer. Its files are saved already. */
-export function toComposerContent({ text, attachments = [], quotedSelection }: QueuedMessage): ComposerContent {
+/** A message that was on its way, as it would stand in the composer. Its files are saved already. */
+export function toComposerContent({ text, attachments = [], quotedSelection }: MessageParts): ComposerContent {
   return {
     text,
     attachments: attachments.map(({ targetPath, ...file }) => ({

@@ -1,14 +1,13 @@
 import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import type { Store } from "jotai/vanilla";
+import { composeMessage, type MessageParts } from "../../rules/message-parts.ts";
 import { batch } from "../../state/batch.ts";
 import { removeMapKey, setMember } from "../../state/collections.ts";
 import { agentStreamErrorsAtom, sessionRunningAtomFamily, stoppedByUserAtom } from "../../state/run-state.ts";
-import { extractMentionTokens } from "../composer/mention-tokens.ts";
 import { isRunControlPendingAtomFamily } from "../controls/pause-run.ts";
 import { changeHistory, loadSessionHistory, sessionHistoryAtomFamily, showAhead } from "../history.ts";
 import { workAtomFamily } from "../work.ts";
-import { returnToComposer } from "./composer-content.ts";
-import { mentionLists } from "./outgoing-message.ts";
+import { returnToComposer, toComposerContent } from "./composer-content.ts";
 import { requestRun, runInput } from "./start-run.ts";
 import { syncWithCore } from "./sync-with-core.ts";
 
@@ -16,7 +15,12 @@ import { syncWithCore } from "./sync-with-core.ts";
  * Replaces an earlier message and goes on from there. The conversation is cut only when the new run has begun. A refusal is
  * thrown, for the editor to show.
  */
-export async function resendEditedMessage(store: Store, sessionId: string, uuid: string, text: string): Promise<void> {
+export async function resendEditedMessage(
+  store: Store,
+  sessionId: string,
+  uuid: string,
+  edited: MessageParts,
+): Promise<void> {
   const work = store.get(workAtomFamily(sessionId));
   const { channelId, isInterrupted, isReadOnly } = work;
   const isBusy =
@@ -27,15 +31,13 @@ export async function resendEditedMessage(store: Store, sessionId: string, uuid:
     store.get(sessionHistoryAtomFamily(sessionId)).messages.some((message) => message.uuid === uuid);
   if (!isKnown()) throw new Error("原消息不存在，请刷新会话后重试");
 
-  const mentions = extractMentionTokens(text);
+  const order = composeMessage(edited);
   const newUuid = crypto.randomUUID();
   const outcome = await requestRun({
     ...runInput({ ...work, channelId }, Date.now()),
     editOfMessageUuid: uuid,
-    userMessage: mentions.cleanedText,
-    rawUserMessage: text,
+    ...order,
     userMessageUuid: newUuid,
-    ...mentionLists(mentions),
   });
   if (outcome.isTaken) {
     batch(store, (get, set) => {
@@ -47,12 +49,12 @@ export async function resendEditedMessage(store: Store, sessionId: string, uuid:
           messages.findIndex((message) => message.uuid === uuid),
         ),
       );
-      showAhead({ get, set }, sessionId, createUserMessage(text, newUuid));
+      showAhead({ get, set }, sessionId, createUserMessage(order.rawUserMessage!, newUuid));
     });
     return;
   }
   await Promise.all([syncWithCore(store, sessionId), loadSessionHistory(store, sessionId)]);
   // The core may have cut the conversation before it gave up. Then the editor is gone, too.
-  if (!isKnown()) batch(store, (get, set) => returnToComposer({ get, set }, sessionId, { text, attachments: [] }));
+  if (!isKnown()) batch(store, (get, set) => returnToComposer({ get, set }, sessionId, toComposerContent(edited)));
   throw new Error(outcome.reason || "重新发送失败");
 }

@@ -6,6 +6,7 @@ import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { appendOnce } from "../../rules/live-messages.ts";
+import { composeMessage } from "../../rules/message-parts.ts";
 import type { QueuedMessage } from "../../rules/queued-message.ts";
 import { batch } from "../../state/batch.ts";
 import { removeMapKey, setMapKey, setMember } from "../../state/collections.ts";
@@ -20,7 +21,6 @@ import {
 import { reorderQueuedMessages, withoutQueuedMessage } from "../composer/queued-messages.ts";
 import { type ReadyWork, readyWork } from "../work.ts";
 import { returnToComposer, toComposerContent } from "./composer-content.ts";
-import { composeMessage } from "./outgoing-message.ts";
 import { letQueueGoOn, letQueueRest } from "./queue-rest.ts";
 import { runInput } from "./start-run.ts";
 
@@ -40,13 +40,12 @@ export async function submitMessage(
   how: { dispatch: "after_current" } | { dispatch: "now"; interrupt: boolean },
 ): Promise<AgentSubmitResult["disposition"]> {
   const { startedAt: _chosenByTheCore, ...input } = runInput(work, 0);
-  const { additionalDirectories, id: queueMessageId } = message;
+  const { id: queueMessageId } = message;
   submitting.add(queueMessageId);
   try {
     const { disposition } = await pageBridge.submitOrEnqueueAgentMessage({
       ...input,
       ...composeMessage(message),
-      ...(additionalDirectories && { additionalDirectories }),
       queueMessageId,
       ...how,
     });

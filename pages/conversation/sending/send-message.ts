@@ -3,6 +3,7 @@
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { composeMessage } from "../../rules/message-parts.ts";
 import { uniqueNonEmptyStrings } from "../../rules/paths.ts";
 import { createQueuedMessage, type QueuedMessage } from "../../rules/queued-message.ts";
 import { batch } from "../../state/batch.ts";
@@ -22,7 +23,6 @@ import {
   returnToComposer,
   takeFromComposer,
 } from "./composer-content.ts";
-import { composeMessage } from "./outgoing-message.ts";
 import { dispatchQueuedMessage, removeFromQueue, submitMessage } from "./queue.ts";
 import { startRun } from "./start-run.ts";
 

@@ -1,4 +1,6 @@
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentEnqueueMessageInput, AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
+import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import { createStore } from "jotai";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { encodeAgentHistoryQuoteToken, type QuotedSelection } from "../../rules/selection-quotes.ts";
@@ -15,6 +17,7 @@ import { modelChannelsAtom } from "../../state/models.ts";
 import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../state/run-state.ts";
 import { agentSessionsAtom, workspacesAtom } from "../../state/sessions.ts";
 import { createFakeCore, type FakeCore, publishFakeCore } from "../../testing/fake-core.ts";
+import { retryLastMessage } from "../controls/retry-reply.ts";
 import { stopSessionRun } from "../controls/stop-run.ts";
 import { loadSessionHistory, sessionHistoryAtomFamily } from "../history.ts";
 import { isNewWorkAtomFamily } from "../new-work.ts";
@@ -221,4 +224,24 @@ describe("a waiting message", () => {
     await syncQueue(store, ID);
     expect(queue()).toEqual(before);
   });
+});
+
+it("tries a message again with all that it refers to", async () => {
+  acceptRuns();
+  const text = `看 @file:%2Fp%2Fa.md，用 /skill:pdf 和 #mcp:mail ，像 &session:s-1 那样，问 &agent:a1`;
+  const failure = { message: "点名未派出", errorType: "unknown_error" };
+  const failed = { type: "assistant", uuid: "e", parent_tool_use_id: null, message: { content: [] }, error: failure };
+  core.data.transcripts.set(ID, [createUserMessage(text, "u"), failed as unknown as SDKMessage]);
+  await loadSessionHistory(store, ID);
+  void retryLastMessage(store, ID, "e");
+  expect(sent()).toMatchObject([
+    {
+      retryOfErrorUuid: "e",
+      userMessage: "看 @file:/p/a.md，用  和  ，像  那样，问",
+      mentionedSkills: ["pdf"],
+      mentionedMcpServers: ["mail"],
+      mentionedSessionIds: ["s-1"],
+      mentionedAgentIds: ["a1"],
+    },
+  ]);
 });

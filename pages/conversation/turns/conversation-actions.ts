@@ -1,6 +1,7 @@
 // What the messages of a conversation can do beyond being read. The view provides it; elsewhere, for instance where another
 // work's messages are shown inside a card, nothing is offered.
 import { createContext, use } from "react";
+import type { MessageParts } from "../../rules/message-parts.ts";
 
 export interface ConversationActions {
   /** The work whose messages these are. */
@@ -16,7 +17,7 @@ export interface ConversationActions {
   /** Puts a specialist's name into the composer. */
   mention?(agentId: string, name: string): void;
   /** Rejects with a sentence for the editor. */
-  resend?(messageUuid: string, text: string): Promise<void>;
+  resend?(messageUuid: string, edited: MessageParts): Promise<void>;
 }
 
 const ConversationActionsContext = createContext<ConversationActions>({});

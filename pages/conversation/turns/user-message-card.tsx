@@ -3,7 +3,7 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { useAtomValue } from "jotai";
 import { File, FileImage, Pencil, TextQuote, Workflow } from "lucide-react";
-import { type KeyboardEvent, memo, use, useEffect, useState } from "react";
+import { memo, use, useState } from "react";
 import { AutomationOriginBadge } from "../../automations/automation-origin-badge.tsx";
 import { useOpenFilePreview } from "../../files/open-file-preview.ts";
 import { isImagePath } from "../../rendering/markdown/file-paths.ts";
@@ -17,25 +17,22 @@ import {
 } from "../../rendering/parts/message-frame.tsx";
 import { formatMessageTime } from "../../rendering/parts/message-time.ts";
 import { UserMessageContent } from "../../rendering/parts/user-message-content.tsx";
-import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { type AttachedFile, readMessage } from "../../rules/message-parts.ts";
 import type { QuotedBlockChip } from "../../rules/selection-quotes.ts";
 import { UserAvatar } from "../../settings/account/user-avatar.tsx";
 import { cloudUserAtom, userProfileAtom } from "../../state/sessions.ts";
-import { Button } from "../../ui/button.tsx";
-import { TextArea } from "../../ui/text-field.tsx";
-import { returnFocusToComposer } from "../composer/composer-input.ts";
-import { useCaretAtEnd } from "../requests/caret-at-end.ts";
-import { isWorkBusyAtomFamily, WorkBusyContext } from "../work-busy.ts";
+import { WorkBusyContext } from "../work-busy.ts";
 import { AttachedImages } from "./attached-images.tsx";
 import { useConversationActions } from "./conversation-actions.ts";
 import { IdentityAvatar } from "./identity-avatar.tsx";
+import { MessageEditor } from "./message-editor.tsx";
 import {
   getMessageText,
   hasResultMarker,
   isWorkflowResultText,
   stripWorkflowResultMarker,
 } from "./messages/message-text.ts";
-import { type AttachedFile, parseUserMessageText, spliceEditedText } from "./messages/user-message-text.ts";
+import { parseUserMessageText } from "./messages/user-message-text.ts";
 
 export const UserMessageRow = memo(({ message }: { message: SDKMessage }) => {
   const text = getMessageText(message) ?? "";
@@ -59,6 +56,8 @@ function UserMessageCard({ message }: { message: SDKMessage }) {
   const images = files.filter(({ filename }) => isImagePath(filename));
   const documents = files.filter((file) => !images.includes(file));
   const { uuid, _createdAt: createdAt } = message;
+  // The editor has them itself.
+  const shownQuotes = isEditing ? [] : quotes;
   const canEdit = resend && uuid && !isFromTask && !raw.includes("<workflow_result>");
   return (
     <MessageItem from="user">
@@ -79,9 +78,9 @@ function UserMessageCard({ message }: { message: SDKMessage }) {
         </span>
       </div>
       <MessageContent>
-        {quotes.length + documents.length > 0 && (
+        {shownQuotes.length + documents.length > 0 && (
           <div className="flex flex-wrap gap-2">
-            {quotes.map((quote, index) => (
+            {shownQuotes.map((quote, index) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: the quotes of a message never change
               <MessageQuoteChip key={index} quote={quote} />
             ))}
@@ -94,9 +93,9 @@ function UserMessageCard({ message }: { message: SDKMessage }) {
         {isEditing && canEdit ? (
           <MessageEditor
             sessionId={sessionId}
-            text={text}
+            message={readMessage(raw)}
             onClose={() => setIsEditing(false)}
-            onSend={(draft) => resend(uuid, spliceEditedText(raw, text, draft))}
+            onSend={(edited) => resend(uuid, edited)}
           />
         ) : (
           text && <UserMessageContent text={text} />
@@ -152,66 +151,5 @@ function EditButton({ onEdit }: { onEdit: () => void }) {
     >
       <Pencil />
     </MessageAction>
-  );
-}
-
-interface MessageEditorProps {
-  sessionId: string | undefined;
-  text: string;
-  onClose(): void;
-  onSend(draft: string): Promise<void>;
-}
-
-function MessageEditor({ sessionId = "", text, onClose, onSend }: MessageEditorProps) {
-  const isBusy = useAtomValue(isWorkBusyAtomFamily(sessionId));
-  const [draft, setDraft] = useState(text);
-  const [isSending, setIsSending] = useState(false);
-  const [failure, setFailure] = useState("");
-  const field = useCaretAtEnd();
-  useEffect(() => () => returnFocusToComposer(), []);
-  const send = async () => {
-    setIsSending(true);
-    setFailure("");
-    try {
-      await onSend(draft);
-      onClose();
-    } catch (error) {
-      setFailure(getIpcErrorMessage(error, "重新发送失败"));
-    } finally {
-      setIsSending(false);
-    }
-  };
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === "Escape" && !event.nativeEvent.isComposing && !isSending) onClose();
-  };
-  return (
-    <div className="flex flex-col gap-2">
-      <TextArea
-        ref={field}
-        aria-label="编辑用户消息"
-        autoFocus
-        value={draft}
-        disabled={isSending}
-        onChange={(event) => setDraft(event.target.value)}
-        onKeyDown={onKeyDown}
-        className="field-sizing-content max-h-80 reading-text"
-      />
-      <p className="text-ink-soft text-xs leading-5">
-        从这条消息重新执行，后续回复不再作为上下文；已有文件和外部操作不会撤销。
-      </p>
-      {failure && (
-        <p role="alert" className="text-danger text-xs leading-5">
-          {failure}
-        </p>
-      )}
-      <div className="flex gap-2">
-        <Button size="sm" disabled={isSending || isBusy || !draft.trim()} onClick={() => void send()}>
-          {isSending ? "正在发送…" : "发送修改"}
-        </Button>
-        <Button size="sm" variant="outline" disabled={isSending} onClick={onClose}>
-          取消
-        </Button>
-      </div>
-    </div>
   );
 }

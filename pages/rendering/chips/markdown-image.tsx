@@ -1,5 +1,6 @@
 // A picture in a message. Those on this computer are read through the core; until then, and when they can't be, a chip of the
 // file stands in their place. Pictures from the web load directly.
+import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
 import { useAtomValue, useStore } from "jotai";
 import { type ComponentProps, useEffect, useState } from "react";
 import { ImagePreviewDialog } from "../../files/image-preview-dialog.tsx";
@@ -7,7 +8,6 @@ import { giveWidth } from "../../files/picture-width.ts";
 import { workspaceFilesVersionAtom } from "../../state/files.ts";
 import { currentAgentSessionAtom, currentAgentSessionIdAtom, workspacesAtom } from "../../state/sessions.ts";
 import { isAbsoluteFilePath, isRelativeFileLink } from "../markdown/file-paths.ts";
-import { decodePercent } from "../markdown/message-urls.ts";
 import { useBasePaths } from "./base-paths.tsx";
 import { FileLinkChip } from "./file-link-chip.tsx";
 

@@ -1,4 +1,5 @@
 // A mention in a message: a file, a skill, an earlier work and the like, each with its own sign and tint.
+import { decodePercent, type MentionKind } from "@velmora/shared/utils/mention-tokens.ts";
 import { useAtomValue } from "jotai";
 import {
   CalendarDays,
@@ -10,10 +11,10 @@ import {
   Sparkles,
   UserRound,
 } from "lucide-react";
+import { baseName } from "../../rules/paths.ts";
 import { sessionsByIdAtom } from "../../state/sessions.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { isImagePath } from "../markdown/file-paths.ts";
-import { decodePercent, type MentionKind } from "../markdown/message-urls.ts";
 import { FileLinkChip } from "./file-link-chip.tsx";
 
 interface ChipLook {
@@ -76,7 +77,7 @@ function SessionChip({ id, face }: { id: string; face: ChipFaceProps }) {
 }
 
 const LABELS: Record<MentionKind, (value: string) => { text: string; title?: string }> = {
-  file: (path) => ({ text: path.slice(path.lastIndexOf("/") + 1) || path, title: path }),
+  file: (path) => ({ text: baseName(path), title: path }),
   skill: (text) => ({ text }),
   mcp: (text) => ({ text }),
   session: (value) => labelled(value, "工作记录"),

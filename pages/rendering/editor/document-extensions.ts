@@ -3,7 +3,7 @@ import { type AnyExtension, Editor, type EditorOptions, type Mark, type Node } f
 import { TableKit } from "@tiptap/extension-table";
 import { type Node as DocumentNode, DOMParser as DocumentParser, type Schema } from "@tiptap/pm/model";
 import StarterKit, { type StarterKitOptions } from "@tiptap/starter-kit";
-import { FULL_WIDTH_MARKS } from "../markdown/bare-links.ts";
+import { FULL_WIDTH_MARKS } from "@velmora/shared/utils/mention-tokens.ts";
 import { documentEnds } from "./document-ends.ts";
 import { documentLinks } from "./document-links.ts";
 import { taskNodes } from "./list-nodes.ts";

@@ -1,7 +1,7 @@
 // No link of a document takes the program's page away, whether it is Markdown or HTML, and whichever button presses it.
 import { Extension } from "@tiptap/core";
 import { Plugin } from "@tiptap/pm/state";
-import { decodePercent } from "../markdown/message-urls.ts";
+import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
 import { HEADINGS, slugifyHeading } from "./heading-ids.ts";
 
 export const documentLinks = Extension.create({

@@ -1,8 +1,8 @@
 // Reads Markdown into the HTML that the editors' nodes understand. What an editor can't show as a node of its own travels as a raw
 // block or a raw piece of a line, with the text that is to be written back.
+import { FULL_WIDTH_MARKS } from "@velmora/shared/utils/mention-tokens.ts";
 import MarkdownIt, { type Env, type Token } from "markdown-it";
 import cjkFriendly from "markdown-it-cjk-friendly";
-import { FULL_WIDTH_MARKS } from "../markdown/bare-links.ts";
 import { escapeAttribute } from "../markdown-escapes.ts";
 import { type Details, readBlocks } from "./read-blocks.ts";
 import { readInline } from "./read-inline.ts";

@@ -1,7 +1,7 @@
 // From the source that a document names to an address that the page can load, and from there to the clipboard.
 import type { FileAccess } from "@velmora/shared/types/files.ts";
+import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
 import { uniqueNonEmptyStrings } from "../../rules/paths.ts";
-import { decodePercent } from "../markdown/message-urls.ts";
 
 /** Read whenever a source is resolved. An editor without one shows its sources as they are written. */
 export interface FileAccessReference {

@@ -1,4 +1,5 @@
 // What links and code of a message become: chips for files and mentions, code blocks, diagrams.
+import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
 import {
   Children,
   type ComponentProps,
@@ -29,7 +30,7 @@ import {
   lastSegment,
   splitLineSuffix,
 } from "./file-paths.ts";
-import { decodePercent, parseMentionUrl } from "./message-urls.ts";
+import { parseMentionUrl } from "./message-urls.ts";
 import { TextIsGrowingContext } from "./text-growth.ts";
 
 export function MarkdownLink({ href = "", children }: ComponentProps<"a">) {

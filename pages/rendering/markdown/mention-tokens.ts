@@ -1,7 +1,7 @@
 // Finds the tokens that stand for chips in what a person wrote: "@file:…", "/skill:…", "&session:…" and the others.
+import { FULL_WIDTH_MARKS, hasPercentEscape, type MentionKind } from "@velmora/shared/utils/mention-tokens.ts";
 import type { PhrasingContent, Root } from "mdast";
-import { FULL_WIDTH_MARKS } from "./bare-links.ts";
-import { hasPercentEscape, type MentionKind, makeMentionUrl } from "./message-urls.ts";
+import { makeMentionUrl } from "./message-urls.ts";
 import { linkNode, replaceTexts, textNode } from "./text-nodes.ts";
 
 const NO_LABEL = `\\s\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}${FULL_WIDTH_MARKS}`;

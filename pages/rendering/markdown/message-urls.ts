@@ -1,15 +1,12 @@
 // Which addresses of a message survive, and how mentions travel as addresses.
+import {
+  decodePercent,
+  hasPercentEscape,
+  MENTION_KINDS,
+  type MentionKind,
+} from "@velmora/shared/utils/mention-tokens.ts";
 import { defaultUrlTransform } from "react-markdown";
 import { isAbsoluteFilePath, isRelativeFileLink } from "./file-paths.ts";
-
-export const MENTION_KINDS = ["file", "skill", "mcp", "session", "todo", "calendar_event", "agent"] as const;
-export type MentionKind = (typeof MENTION_KINDS)[number];
-
-const PERCENT_ESCAPE = /%[0-9a-f]{2}/i;
-
-export function hasPercentEscape(text: string): boolean {
-  return PERCENT_ESCAPE.test(text);
-}
 
 export function makeMentionUrl(kind: MentionKind, value: string): string {
   return `mention://${kind}/${hasPercentEscape(value) ? value : encodeURIComponent(value)}`;
@@ -19,15 +16,6 @@ export function parseMentionUrl(url: string): { kind: MentionKind; value: string
   const match = /^mention:\/\/([a-z_]+)\/(.+)$/s.exec(url);
   const kind = MENTION_KINDS.find((known) => known === match?.[1]);
   return kind ? { kind, value: match![2]! } : null;
-}
-
-/** A malformed escape leaves the text as it stands. */
-export function decodePercent(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }
 
 /** Scripts and other schemes become empty. A drive letter only looks like a scheme, and so does a file name before a line. */

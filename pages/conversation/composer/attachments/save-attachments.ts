@@ -3,8 +3,8 @@
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { toast } from "sonner";
 import { getUnsavedText } from "../../../files/unsaved-drafts.ts";
+import type { SentAttachment } from "../../../rules/message-parts.ts";
 import { parentDirectory, uniqueNonEmptyStrings } from "../../../rules/paths.ts";
-import type { SentAttachment } from "../../../rules/queued-message.ts";
 import { uiCopy } from "../../../rules/ui-copy.ts";
 import { type PendingAttachment, pendingAttachmentData } from "../../../state/composer.ts";
 import { placeInWork } from "../../../state/placed-files.ts";

@@ -3,10 +3,12 @@
 import Mention from "@tiptap/extension-mention";
 import { NodeViewWrapper, ReactNodeViewRenderer } from "@tiptap/react";
 import type { SuggestionOptions } from "@tiptap/suggestion";
+import type { MentionKind } from "@velmora/shared/utils/mention-tokens.ts";
+import { useAtomValue } from "jotai";
 import { Folder } from "lucide-react";
 import { ChipFace, MENTION_LOOKS } from "../../../rendering/chips/mention-chip.tsx";
 import { isImagePath } from "../../../rendering/markdown/file-paths.ts";
-import type { MentionKind } from "../../../rendering/markdown/message-urls.ts";
+import { sessionsByIdAtom } from "../../../state/sessions.ts";
 
 const REFERENCE_TYPES = ["todo", "calendar_event", "agent"] as const;
 type ReferenceType = (typeof REFERENCE_TYPES)[number];
@@ -44,7 +46,10 @@ function lookOf(chip: MentionAttributes) {
 }
 
 function MentionView({ node }: { node: { attrs: object } }) {
-  const chip = node.attrs as MentionAttributes;
+  const attributes = node.attrs as MentionAttributes;
+  // A chip that was made from a token alone knows no title.
+  const title = useAtomValue(sessionsByIdAtom).get(attributes.id)?.title;
+  const chip = title && kindOf(attributes) === "session" ? { ...attributes, label: title } : attributes;
   return (
     <NodeViewWrapper as="span">
       <ChipFace {...lookOf(chip)} text={shownText(chip)} title={kindOf(chip) === "file" ? chip.id : undefined} />

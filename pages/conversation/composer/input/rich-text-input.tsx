@@ -38,13 +38,15 @@ export interface RichTextInputProps extends Draft, Omit<InputRules, "onImageClic
   collapsible?: boolean;
   /** Chips and the command menu. Without a word on it, they are there when a project or folder is. */
   enableMentions?: boolean;
+  /** For a text that is Markdown already: it stays as it is written. */
+  isPlain?: boolean;
   commandActions?: CommandActions;
 }
 
 export function RichTextInput(props: RichTextInputProps) {
   const { placeholder = "有什么可以帮助到你的呢？", workspacePath, workspaceSlug } = props;
   const { enableMentions: hasMentions = Boolean(workspacePath || workspaceSlug) } = props;
-  const isFormatted = useAtomValue(richTextRenderingAtom);
+  const isFormatted = useAtomValue(richTextRenderingAtom) && !props.isPlain;
   const latest = useLatest({ ...props, placeholder, onImageClick: useImagePreview(props) });
   const made = useComposerEditor(latest, { isFormatted, hasMentions });
   return made && <EditorField {...props} {...made} placeholder={placeholder} />;
@@ -94,7 +96,7 @@ function EditorField({ editor, draft, typedCommand, menuKeys, ...props }: RichTe
           ref={menuKeys}
           editor={editor}
           typed={typedCommand}
-          rootItems={rootItems}
+          rootItems={props.commandActions ? rootItems : rootItems.filter((item) => item.opensPage)}
           places={props}
           actions={props.commandActions}
         />

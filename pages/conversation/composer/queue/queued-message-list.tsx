@@ -1,4 +1,5 @@
 // The messages that wait behind the run, above the text. They can be dragged into another order.
+import { type MentionReference, splitMentionSegments } from "@velmora/shared/utils/mention-tokens.ts";
 import { useAtomValue } from "jotai";
 import { FileText, GripVertical, Quote, SendHorizontal, Trash2, Undo2 } from "lucide-react";
 import { type DragEvent, Fragment, type ReactNode, useState } from "react";
@@ -10,7 +11,6 @@ import { Button } from "../../../ui/button.tsx";
 import { classNames } from "../../../ui/class-names.ts";
 import { SINGLE_CLICKS } from "../../../ui/single-clicks.ts";
 import { Tooltip } from "../../../ui/tooltip.tsx";
-import { type MentionReference, splitMentionSegments } from "../mention-tokens.ts";
 import { labelQuoteTokens } from "./quote-labels.ts";
 
 /** Finds the list. */

@@ -57,7 +57,9 @@ export function HistorySelectionActions({ sessionId }: { sessionId: string }) {
           x={selected.x}
           y={selected.y}
           onAddToAgent={() => quote(selected)}
-          onOpenChat={() => void openSideQuestion(sessionId, "历史选区问答", selected.quote).then(end)}
+          onOpenChat={() =>
+            void openSideQuestion(sessionId, "历史选区问答", selected.quote, selected.message).then(end)
+          }
         />
       )}
     </>

@@ -16,6 +16,8 @@ const SEVERAL_MESSAGES = "Agent 历史 · 多条消息";
 
 export interface HistorySelection {
   quote: QuotedSelection;
+  /** All that the message says which the text comes from. */
+  message?: string;
   isCut: boolean;
   /** The point above the middle of the selection, in the window. */
   x: number;
@@ -45,10 +47,17 @@ export function readHistorySelection(root: Element): HistorySelection | null {
       ...{ text, filePath: sourceLabel, sourceType: "agent-history", sourceLabel, capturedAt: Date.now() },
       ...(isOneMessage && placeWithin(first, role as QuoteRole, range, extracted)),
     },
+    ...(isOneMessage && { message: readMessage(first) }),
     isCut: extracted.isCut,
     x: place.left + place.width / 2,
     y: Math.max(12, place.top - 12),
   };
+}
+
+function readMessage(message: Element): string {
+  const texts = [...message.querySelectorAll<HTMLElement>(".markdown")];
+  // biome-ignore lint/performance/useDomNodeTextContent: only this has the line breaks between paragraphs
+  return texts.map((text) => text.innerText.trim()).join("\n\n");
 }
 
 const elementOf = (node: Node) => (node instanceof Element ? node : node.parentElement);

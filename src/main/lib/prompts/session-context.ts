@@ -3,6 +3,7 @@
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
+import { tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import {
   buildCurrentSessionHistoryInstruction,
@@ -127,7 +128,7 @@ function describeMessage(message: SDKMessage): string[] {
   const text = content.flatMap((block) => (block.type === "text" && block.text ? [block.text] : [])).join("\n");
   if (!text) return [];
   const tools = message.type === "assistant" ? summarizeTools(content) : "";
-  return [`[${message.type}]: ${text}${tools && `\n  工具活动: ${tools}`}`];
+  return [`[${message.type}]: ${tellMentions(text)}${tools && `\n  工具活动: ${tools}`}`];
 }
 
 function summarizeTools(content: readonly ContentBlock[]): string {

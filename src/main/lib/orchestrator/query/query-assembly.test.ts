@@ -50,6 +50,20 @@ test("the message stands behind what it points to, and behind the history only w
   expect(await queryFor(world, id, "  /compact ")).toMatchObject({ prompt: "/compact", compactRequest: true });
 });
 
+test("a message that is tried again brings along what it points to, unless the agent remembers it", async () => {
+  using world = openTestWorld({ scripts: [reply("Fine")] });
+  const id = world.newSession({ workspaceId: WORKSPACE.id });
+  const retry = { retryOfErrorUuid: "error", mentionedSkills: ["docx"] };
+  await world.send(id, "write it", { userMessageUuid: "u1" });
+  expect(await queryFor(world, id, "write it", retry)).toMatchObject({
+    prompt: expect.stringContaining(":docx"),
+    skillMentions: ["docx"],
+  });
+  world.sessions.updateAgentSessionMeta(id, { sdkSessionId: "memory", piEntryBindings: { u1: "e1" } });
+  const { prompt, skillMentions } = await queryFor(world, id, "write it", retry);
+  expect([prompt?.includes(":docx"), skillMentions]).toEqual([false, undefined]);
+});
+
 test("a run works where its session says, and forgets a worktree that is gone", async () => {
   using world = openTestWorld({ scripts: [reply("Fine")] });
   const outside = world.newSession();

@@ -5,7 +5,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
-import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { AgentMessageMentions, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { inferReasoningTransport, resolveReasoningProfile } from "@velmora/shared/utils/models/reasoning-profiles.ts";
@@ -102,7 +102,10 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
   );
 
   const hint: SessionHint = { agentCwd, workspaceSlug: workspace?.slug };
-  const message = buildMessageText(input.userMessage, input, {
+  // A message that is tried again is in the agent's memory with all that it refers to, if it has reached the agent before.
+  const isRemembered = input.retryOfErrorUuid && !order.message.uuid && remembersTranscript(session);
+  const mentions: AgentMessageMentions = isRemembered ? {} : input;
+  const message = buildMessageText(input.userMessage, mentions, {
     session,
     workspaceSlug: workspace?.slug,
     collaborationAvailable: builtin.collaborationAvailable,
@@ -185,7 +188,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
     ...(workspace && {
       additionalSkillPaths: resolveAgentSkillPaths(workspace.slug, specialist),
     }),
-    ...(input.mentionedSkills?.length && { skillMentions: input.mentionedSkills }),
+    ...(mentions.mentionedSkills?.length && { skillMentions: mentions.mentionedSkills }),
 
     ...((settings.agentMaxTurns ?? 0) > 0 && { maxTurns: settings.agentMaxTurns }),
     ...((settings.agentMaxBudgetUsd ?? 0) > 0 && { maxBudgetUsd: settings.agentMaxBudgetUsd }),

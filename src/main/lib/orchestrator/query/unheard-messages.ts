@@ -2,6 +2,7 @@
 // the agent loop's memory, and a reply that was stopped or failed half-way is kept back there. The person may refer to both,
 // so the next prompt brings them along.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import { cutReplyOf, isReply, userTextOf } from "../../sessions/transcript-lines.ts";
 import { isCompactCommand } from "./message-text.ts";
@@ -21,7 +22,9 @@ export function buildUnheardMessagesPrompt(sessions: SessionStore, sessionId: st
     const reply = cutReplyOf(line);
     if (reply) return [`[assistant]: ${reply}`];
     const text = userTextOf(line);
-    return text && !isCompactCommand(text) && !forSpecialists.has(line.uuid ?? "") ? [`[user]: ${text}`] : [];
+    return text && !isCompactCommand(text) && !forSpecialists.has(line.uuid ?? "")
+      ? [`[user]: ${tellMentions(text)}`]
+      : [];
   });
   if (unheard.length === 0) return prompt;
   return [

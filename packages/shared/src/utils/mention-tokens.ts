@@ -1,7 +1,26 @@
 // The tokens that the composer writes into a text for its chips. The model gets the text without most of them, and what they
 // name in lists; whoever shows the text makes them chips again.
-import { FULL_WIDTH_MARKS } from "../../rendering/markdown/bare-links.ts";
-import { decodePercent, hasPercentEscape, type MentionKind } from "../../rendering/markdown/message-urls.ts";
+
+export const MENTION_KINDS = ["file", "skill", "mcp", "session", "todo", "calendar_event", "agent"] as const;
+export type MentionKind = (typeof MENTION_KINDS)[number];
+
+/** Punctuation that ends an address or a label in Chinese text. */
+export const FULL_WIDTH_MARKS = "，。！？；：、（）【】《》“”‘’";
+
+const PERCENT_ESCAPE = /%[0-9a-f]{2}/i;
+
+export function hasPercentEscape(text: string): boolean {
+  return PERCENT_ESCAPE.test(text);
+}
+
+/** A malformed escape leaves the text as it stands. */
+export function decodePercent(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
 
 const NAME = `[^\\s\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}${FULL_WIDTH_MARKS}]+`;
 const LABELLED_ID = `([A-Za-z0-9-]+)(?:(?:~|::)(${NAME}))?`;
@@ -78,17 +97,8 @@ export interface MentionTokens {
 export function extractMentionTokens(text: string): MentionTokens {
   const tokens = findTokens(text);
   const valuesOf = (kind: MentionKind) => tokens.flatMap((token) => (token.kind === kind ? [token.value] : []));
-  let cleanedText = "";
-  let end = 0;
-  for (const token of tokens) {
-    cleanedText += text.slice(end, token.start);
-    end = token.end;
-    if (token.kind === "file") {
-      cleanedText += `@file:${hasPercentEscape(token.value) ? decodePercent(token.value) : token.value}`;
-    }
-  }
   return {
-    cleanedText: (cleanedText + text.slice(end)).trim(),
+    cleanedText: replaceTokens(text, tokens, (token) => (token.kind === "file" ? sayFile(token) : "")).trim(),
     mentionedSkills: valuesOf("skill"),
     mentionedMcpServers: valuesOf("mcp"),
     mentionedSessionIds: valuesOf("session"),
@@ -96,6 +106,26 @@ export function extractMentionTokens(text: string): MentionTokens {
     mentionedCalendarEventIds: valuesOf("calendar_event"),
     mentionedAgentIds: [...new Set(valuesOf("agent"))],
   };
+}
+
+/** For the model, where nothing goes along in lists: an earlier message has its files by their paths, and people by their names. */
+export function tellMentions(text: string): string {
+  return replaceTokens(text, findTokens(text), (token) => {
+    if (token.kind === "file") return sayFile(token);
+    return token.kind === "agent" ? `@${token.label}` : text.slice(token.start, token.end);
+  });
+}
+
+const sayFile = ({ value }: Token) => `@file:${decodePercent(value)}`;
+
+function replaceTokens(text: string, tokens: Token[], write: (token: Token) => string): string {
+  let written = "";
+  let end = 0;
+  for (const token of tokens) {
+    written += text.slice(end, token.start) + write(token);
+    end = token.end;
+  }
+  return written + text.slice(end);
 }
 
 export interface MentionReference {

@@ -1,8 +1,5 @@
 import { expect, it } from "vitest";
-import { createQueuedMessage } from "../../rules/queued-message.ts";
-import { extractMentionTokens, splitMentionSegments } from "./mention-tokens.ts";
-import { plainTextToParagraphHtml } from "./message-html.ts";
-import { buildQueuedMessageTexts } from "./queued-messages.ts";
+import { extractMentionTokens, splitMentionSegments, tellMentions } from "./mention-tokens.ts";
 
 it("takes what is mentioned out of the text, and leaves files in it", () => {
   const text =
@@ -29,16 +26,7 @@ it.each([
   expect(shown).toEqual(expected);
 });
 
-it("puts the files and the quote of a waiting message before its text", () => {
-  const block = "<attached_files>\n- a: /a\n</attached_files>\n\n";
-  const message = createQueuedMessage("看 #mcp:mail", "q", 0, undefined, { fileReferenceBlock: block });
-  expect(buildQueuedMessageTexts(message, "<quoted_file>x</quoted_file>\n\n")).toMatchObject({
-    rawText: "<attached_files>\n- a: /a\n</attached_files>\n\n<quoted_file>x</quoted_file>\n\n看 #mcp:mail",
-    sdkText: "<attached_files>\n- a: /a\n</attached_files>\n\n<quoted_file>x</quoted_file>\n\n看",
-  });
-  expect(buildQueuedMessageTexts({ ...message, text: "" }).rawText).toBe(block.trim());
-});
-
-it("writes a plain text as paragraphs", () => {
-  expect(plainTextToParagraphHtml(" a<b\nc\n\n\nd ")).toBe("<p>a&lt;b<br>c</p><p>d</p>");
+it("names the files of an earlier message by their paths, and people by their names", () => {
+  const text = "看 @file:%2Fhome%2F%E6%9E%97%2Fa%20b.md，问 &agent:a1~%E5%B0%8F%E6%9D%8E，像 &session:s-1 那样";
+  expect(tellMentions(text)).toBe("看 @file:/home/林/a b.md，问 @小李，像 &session:s-1 那样");
 });

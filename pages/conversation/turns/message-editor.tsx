@@ -1,0 +1,85 @@
+// Puts a message of the person's differently, in a field like the composer's: its files, works and quotes stay chips.
+import { useAtomValue } from "jotai";
+import { type KeyboardEvent, useEffect, useState } from "react";
+import { getIpcErrorMessage } from "../../rules/errors.ts";
+import type { MessageParts } from "../../rules/message-parts.ts";
+import { Button } from "../../ui/button.tsx";
+import { returnFocusToComposer } from "../composer/composer-input.ts";
+import { RichTextInput } from "../composer/input/rich-text-input.tsx";
+import { useInputPlaces } from "../composer/input-places.ts";
+import { QuoteChip } from "../composer/quotes/quote-chip.tsx";
+import { isWorkBusyAtomFamily } from "../work-busy.ts";
+
+interface MessageEditorProps {
+  sessionId: string | undefined;
+  message: MessageParts;
+  onClose(): void;
+  onSend(edited: MessageParts): Promise<void>;
+}
+
+export function MessageEditor({ sessionId = "", message, onClose, onSend }: MessageEditorProps) {
+  const isBusy = useAtomValue(isWorkBusyAtomFamily(sessionId));
+  const [edited, setEdited] = useState(message);
+  const [isSending, setIsSending] = useState(false);
+  const [failure, setFailure] = useState("");
+  const { text, quotedSelection: quote } = edited;
+  const canSend = !isSending && !isBusy && text.trim() !== "";
+  useEffect(() => () => returnFocusToComposer(), []);
+  const send = async () => {
+    if (!canSend) return;
+    setIsSending(true);
+    setFailure("");
+    try {
+      await onSend({ ...edited, text: text.trim() });
+      onClose();
+    } catch (error) {
+      setFailure(getIpcErrorMessage(error, "重新发送失败"));
+    } finally {
+      setIsSending(false);
+    }
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { key, nativeEvent, defaultPrevented } = event;
+    if (key === "Escape" && !nativeEvent.isComposing && !defaultPrevented && !isSending) onClose();
+  };
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only hears the keys of what is in it
+    <div className="flex flex-col gap-2" onKeyDown={onKeyDown}>
+      {quote && (
+        <QuoteChip
+          text={quote.text}
+          filePath={quote.filePath}
+          sourceLabel={quote.sourceLabel}
+          className="self-start"
+          onRemove={() => setEdited({ ...edited, quotedSelection: undefined })}
+        />
+      )}
+      <RichTextInput
+        {...useInputPlaces(sessionId)}
+        label="编辑用户消息"
+        isPlain
+        value={text}
+        onChange={(changed) => setEdited((now) => ({ ...now, text: changed }))}
+        disabled={isSending}
+        onSubmit={() => void send()}
+        className="rounded-md border border-line bg-raised focus-within:border-ink-soft/50 [&_.ProseMirror]:min-h-12!"
+      />
+      <p className="text-ink-soft text-xs leading-5">
+        从这条消息重新执行，后续回复不再作为上下文；已有文件和外部操作不会撤销。
+      </p>
+      {failure && (
+        <p role="alert" className="text-danger text-xs leading-5">
+          {failure}
+        </p>
+      )}
+      <div className="flex gap-2">
+        <Button size="sm" disabled={!canSend} onClick={() => void send()}>
+          {isSending ? "正在发送…" : "发送修改"}
+        </Button>
+        <Button size="sm" variant="outline" disabled={isSending} onClick={onClose}>
+          取消
+        </Button>
+      </div>
+    </div>
+  );
+}
