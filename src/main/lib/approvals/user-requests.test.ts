@@ -72,7 +72,7 @@ test("an answer settles its request once, and leaves nothing with the run's sign
   expect(await decisions).toEqual([
     { behavior: "allow", updatedInput: { command: "ls" } },
     { behavior: "allow", updatedInput: { questions: [{ question: "Which?" }, null], answers: { "Which?": "This" } } },
-    { behavior: "deny", message: "Shorter" },
+    { behavior: "deny", message: expect.stringMatching(/^用户没有批准计划，要求修改：Shorter\n仍在计划模式/) },
   ]);
   expect(onUnanswered).not.toHaveBeenCalled();
   expect(getEventListeners(signal, "abort")).toEqual([]);

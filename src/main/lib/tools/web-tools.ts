@@ -26,7 +26,7 @@ export function buildWebTools(web: OfficialCloudAccess): CustomToolDefinition[] 
       name: "WebSearch",
       label: "搜索网页",
       description:
-        "Search the web for up-to-date information through the Velmora hosted search service (billed per call to the personal wallet: basic 0.1 CNY, advanced 0.2 CNY). Use for current events, recent data, facts that may be stale, or when the user explicitly asks to search.",
+        "Search the web for up-to-date information through the Velmora hosted search service. Use for current events, recent data, facts that may be stale, or when the user explicitly asks to search.",
       promptSnippet: "WebSearch: search the web for current information and cite source URLs in the final answer.",
       parameters: Type.Object({
         query: Type.String({
@@ -35,7 +35,7 @@ export function buildWebTools(web: OfficialCloudAccess): CustomToolDefinition[] 
         }),
         maxResults: optionalNumber("Maximum number of results to return. Default 5, max 10."),
         searchDepth: depth(
-          "Billing tier: basic 0.10 CNY (default), advanced 0.20 CNY. Both use the same DeepSeek search capability; advanced does not promise better recall. Empty search results are also billed.",
+          "basic (default) or advanced. Both search the same way; advanced does not promise better recall.",
         ),
         includeDomains: domains("Optional allowlist of domains.", "Domain to include, for example example.com."),
         excludeDomains: domains("Optional blocklist of domains.", "Domain to exclude, for example example.com."),
@@ -56,16 +56,12 @@ export function buildWebTools(web: OfficialCloudAccess): CustomToolDefinition[] 
       name: "WebFetch",
       label: "抓取网页",
       description:
-        "Fetch and extract readable Markdown content from a URL through the Velmora hosted search service (billed per call: basic 0.1 CNY, advanced 0.2 CNY). Use after WebSearch or when the user gives a URL and asks to inspect page content. For interactive or logged-in pages use the Browser tools instead.",
+        "Fetch and extract readable Markdown content from a URL through the Velmora hosted search service. Use after WebSearch or when the user gives a URL and asks to inspect page content. For interactive or logged-in pages use the Browser tools instead.",
       promptSnippet: "WebFetch: fetch readable webpage content by URL. Use it to inspect source pages and cite URLs.",
       parameters: Type.Object({
         url: Type.String({ description: "HTTP/HTTPS URL to fetch; must not contain a username or password." }),
-        prompt: optionalText(
-          "Deprecated compatibility field. DeepSeek returns the whole readable page and ignores this field.",
-        ),
-        extractDepth: depth(
-          "Billing tier: basic 0.10 CNY (default), advanced 0.20 CNY. Both use the same DeepSeek fetch capability.",
-        ),
+        prompt: optionalText("Deprecated and ignored: the whole readable page is returned."),
+        extractDepth: depth("basic (default) or advanced. Both fetch the same way."),
         maxChars: optionalNumber("Maximum characters returned to the model. Default 20000."),
       }),
       async execute(_id, input, signal) {

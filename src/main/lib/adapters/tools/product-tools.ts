@@ -8,6 +8,7 @@ import { createJsonToolResult, createTextToolResult } from "./tool-results.ts";
 import { flag, list, object, oneOf, text } from "./tool-schemas.ts";
 import { createVisibleTaskList, TASK_STATUSES } from "./visible-tasks.ts";
 
+const PLAN_APPROVED = "计划已获批准，计划模式已经结束，系统提示中“计划模式”一节不再适用。现在按计划执行。";
 const BLOCKS = list(text(), "关联区块 ID。");
 
 /** The tools with a task list of their own, made anew for each run. */
@@ -44,7 +45,7 @@ function conversationTools(): CustomToolDefinition[] {
           ),
         },
       ),
-      execute: async (_id, input) => createTextToolResult("计划已获批准，可以继续执行。", { approved: true, input }),
+      execute: async (_id, input) => createTextToolResult(PLAN_APPROVED, { approved: true, input }),
     },
     {
       name: "AskUserQuestion",

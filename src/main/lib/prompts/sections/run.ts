@@ -14,7 +14,7 @@ export function agentRuntime(modelId: string | undefined): string {
   return paragraphs(
     `当前会话运行在 ${AGENT_RUNTIME_LABEL} SDK 上。你仍然遵循 Velmora Agent 的统一行为规则；工具、权限和消息流由 Velmora 的 Pi 适配器桥接。`,
     items(
-      "使用 Read、Write、Edit、Bash、Grep、Glob、LS、Skill 工具，以及 Velmora 提供的产品工具。实际调用时的名称是 `read`、`write`、`edit`、`bash`、`grep`、`find`（即 Glob）和 `ls`；使用技能（Skill）就是用 `read` 打开它的 SKILL.md，再按其中的说明执行。",
+      "使用 `read`、`write`、`edit`、`bash`、`grep`、`find`、`ls`，以及 Velmora 提供的产品工具。使用技能就是用 `read` 打开它的 SKILL.md，再按其中的说明执行。",
       "调用 `write` 时，必须在同一次调用中给出 `path` 和完整的 `content`，不能只给路径；要创建空文件，就明确传入空的 `content`。",
       "遵守本提示词中关于项目、Velmora 工作区、权限、计划模式、上下文和知识维护的规则。",
       "不要假设自己处在 Claude Code CLI 的原生环境中，也不要依赖只存在于 Claude 运行时的配置。",
@@ -35,10 +35,8 @@ export function planMode(planDir: string): string {
     "你正处于计划模式：只能调研和制定计划，不能执行写操作。",
     numbered(
       `计划文件写入 ${planDir}（例如 ${planDir}my-plan.md）。即使当前工作目录是本地项目，也不要把计划写进用户的项目根目录。`,
-      "写完计划后，不要立即调用 ExitPlanMode。",
-      "先向用户展示计划摘要和计划文档的完整路径，等待用户确认。",
-      "用户确认后，再调用 ExitPlanMode，并把计划文件的绝对路径作为 `planFile` 参数传入；审批界面会以只读方式展示这份文件。",
-      `可以使用 Read、Glob、Grep、WebSearch 等只读工具，以及只读的 shell 命令（find、grep、cat、ls、head、tail）。除了计划目录中的 Markdown 计划文件，不得使用 Write 或 Edit，也不得运行会写入的 shell 命令（rm、mv、sed -i、输出重定向）。`,
+      "写完计划后，用两三句话概括，并在同一回合调用 ExitPlanMode 提交审批。把计划文件的绝对路径作为 `planFile` 参数传入；审批界面会以只读方式展示这份文件。",
+      `可以使用 \`read\`、\`find\`、\`grep\`、\`WebSearch\` 等只读工具，以及只读的 shell 命令（find、grep、cat、ls、head、tail）。除了计划目录中的 Markdown 计划文件，不得使用 \`write\` 或 \`edit\`，也不得运行会写入的 shell 命令（rm、mv、sed -i、输出重定向）。`,
     ),
   );
 }
