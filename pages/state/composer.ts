@@ -1,6 +1,7 @@
 // What stands in the composer of each work and is not sent yet, and what waits behind a run.
 import type { VelmoraPermissionMode } from "@velmora/shared/config/permission-modes.ts";
 import { VELMORA_DEFAULT_PERMISSION_MODE } from "@velmora/shared/config/permission-modes.ts";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { atom, type PrimitiveAtom } from "jotai";
 import type { QueuedMessage } from "../rules/queued-message.ts";
 import type { QuotedSelection } from "../rules/selection-quotes.ts";
@@ -64,6 +65,13 @@ onSessionForgotten((set, id) => {
 
 export const sessionAttachedFilesAtom = sessionMapAtom<string[]>("work");
 export const sessionAttachedDirsAtom = sessionMapAtom<string[]>("work");
+
+/** The core's record has other lists than the page, as after a move to another project. */
+export const takeAttachedPathsAtom = atom(null, (_get, set, record: AgentSessionMeta) => {
+  set(sessionAttachedFilesAtom, (all) => setMapKey(all, record.id, record.attachedFiles ?? []));
+  set(sessionAttachedDirsAtom, (all) => setMapKey(all, record.id, record.attachedDirectories ?? []));
+});
+
 /** By project id. */
 export const workspaceAttachedFilesAtom = atom(new Map<string, string[]>());
 export const workspaceAttachedDirsAtom = atom(new Map<string, string[]>());

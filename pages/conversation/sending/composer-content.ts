@@ -1,5 +1,7 @@
 // What a person has prepared in the composer, as one thing: it leaves the composer when the key is pressed, and comes back
 // whole when it cannot be sent. Whatever was written or attached meanwhile stays.
+import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
+import { rewriteSourceToDest } from "@velmora/shared/utils/moved-folder.ts";
 import type { Getter, Setter } from "jotai";
 import type { MessageParts } from "../../rules/message-parts.ts";
 import type { QuotedSelection } from "../../rules/selection-quotes.ts";
@@ -68,6 +70,25 @@ export function returnToComposer(cells: Cells, sessionId: string, content: Compo
   // The composer has one place for a quote. The older one goes on as part of the text.
   if (get(quotedSelectionAtom).has(sessionId)) addToDraft(cells, sessionId, quote.text.replace(/^/gm, "> "));
   else set(quotedSelectionAtom, (quotes) => setMapKey(quotes, sessionId, quote));
+}
+
+/** The work's own folder has moved, and files of it are named in what the person has prepared. */
+export function moveContent({ get, set }: Cells, sessionId: string, source: string, target: string): void {
+  const follow = (text: string) => rewriteSourceToDest(text, source, target);
+  const draft = get(agentDraftsAtom).get(sessionId);
+  if (draft && follow(draft) !== draft) {
+    const html = get(agentDraftHtmlAtom).get(sessionId);
+    const moved = html && rewriteSourceToDest(html, escapeMarkup(source), escapeMarkup(target));
+    set(agentDraftRevisionAtom, (revisions) => bumpMapKey(revisions, sessionId));
+    set(agentDraftsAtom, (drafts) => setMapKey(drafts, sessionId, follow(draft)));
+    if (moved) set(agentDraftHtmlAtom, (drafts) => setMapKey(drafts, sessionId, moved));
+  }
+  set(sessionPendingAttachmentsAtomFamily(sessionId), (files) =>
+    files.map((file) => (file.sourcePath ? { ...file, sourcePath: follow(file.sourcePath) } : file)),
+  );
+  const quote = get(quotedSelectionAtom).get(sessionId);
+  if (!quote) return;
+  set(quotedSelectionAtom, (quotes) => setMapKey(quotes, sessionId, { ...quote, filePath: follow(quote.filePath) }));
 }
 
 /** Puts a text behind the present draft, after a blank line. */

@@ -1,5 +1,6 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentEnqueueMessageInput, AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
+import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import { createStore } from "jotai";
 import { beforeEach, describe, expect, it, vi } from "vitest";
@@ -10,17 +11,21 @@ import {
   pendingAttachmentData,
   queuedMessagesAtomFamily,
   quotedSelectionAtom,
+  sessionAttachedFilesAtom,
   sessionInitialMessageAtom,
   sessionPendingAttachmentsAtomFamily,
 } from "../../state/composer.ts";
 import { modelChannelsAtom } from "../../state/models.ts";
 import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../state/run-state.ts";
-import { agentSessionsAtom, workspacesAtom } from "../../state/sessions.ts";
+import { agentSessionsAtom, sessionPathAtom, workspacesAtom } from "../../state/sessions.ts";
 import { createFakeCore, type FakeCore, publishFakeCore } from "../../testing/fake-core.ts";
+import { moveWork } from "../composer/attachments/move-work.ts";
 import { retryLastMessage } from "../controls/retry-reply.ts";
 import { stopSessionRun } from "../controls/stop-run.ts";
+import { workFoldersAtomFamily } from "../folders.ts";
 import { loadSessionHistory, sessionHistoryAtomFamily } from "../history.ts";
 import { isNewWorkAtomFamily } from "../new-work.ts";
+import { readComposer } from "./composer-content.ts";
 import { recallQueuedMessage, sendQueuedMessageNow } from "./queue.ts";
 import { syncQueue } from "./queue-upkeep.ts";
 import { sendComposerMessage } from "./send-message.ts";
@@ -145,6 +150,28 @@ describe("a message", () => {
     expect(draft()).toBe("看附件");
     expect(sent()).toEqual([]);
   });
+});
+
+it("takes what is prepared along to another project", async () => {
+  const [source, target] = ["/data/old/work", "/data/new/work"];
+  const other: AgentWorkspace = { id: "other", name: "别的", slug: "other", createdAt: 0, updatedAt: 0 };
+  core.answer({
+    getAgentSessionPath: async () => target,
+    moveAgentSessionToWorkspace: async () => ({ ...core.data.sessions[0]!, attachedFiles: [`${target}/a.txt`] }),
+  });
+  store.set(sessionPathAtom, new Map([[ID, source]]));
+  store.set(sessionAttachedFilesAtom, new Map([[ID, [`${source}/a.txt`]]]));
+  write(`看 @file:${encodeURIComponent(`${source}/表.csv`)}`);
+  store.set(agentDraftHtmlAtom, new Map([[ID, `<p>看 <span data-id="${source}/表.csv"></span></p>`]]));
+  store.set(quotedSelectionAtom, new Map([[ID, { ...quote, filePath: `${source}/a.md` }]]));
+  const waiting = { id: "w", filename: "b", mediaType: "", size: 1, sourcePath: `${source}/b` };
+  store.set(sessionPendingAttachmentsAtomFamily(ID), [waiting]);
+  expect(await moveWork(store, ID, async () => other, "项目切换失败")).toBe(true);
+  const { sessionFiles } = store.get(workFoldersAtomFamily(ID));
+  const content = JSON.stringify([readComposer(store, ID), sessionFiles]);
+  expect(decodeURIComponent(content).match(/\/data\/\w+\/work\/[^"\\]+/g)).toEqual(
+    ["表.csv", "表.csv", "b", "a.md", "a.txt"].map((name) => `${target}/${name}`),
+  );
 });
 
 it("shows a run that could not be stopped as running", async () => {

@@ -4,6 +4,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { atom } from "jotai";
 import { collectSessionTree, prependSession } from "../../rules/session-list.ts";
 import { renameSessionTabs } from "../../rules/tabs.ts";
+import { takeAttachedPathsAtom } from "../../state/composer.ts";
 import { agentSessionsAtom, delegatedChildrenAtom, draftSessionIdsAtom } from "../../state/sessions.ts";
 import { tabsAtom } from "../../state/tabs.ts";
 import { closeWorksAtom } from "../tabs/close-works.ts";
@@ -72,5 +73,6 @@ export const moveWorkAtom = atom(null, async (get, set, id: string, targetWorksp
       record,
     ),
   );
+  set(takeAttachedPathsAtom, record);
   set(closeWorksAtom, moved);
 });

@@ -1,16 +1,12 @@
 // Chooses the project of a new work, or makes one. What has been written and attached stays.
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
-import type { Store } from "jotai/vanilla";
 import { Blocks, Check, ChevronDown, Folder, FolderPlus } from "lucide-react";
 import { type FormEvent, useEffect, useState } from "react";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../../rules/errors.ts";
-import { selectWorkspaceAtom } from "../../../shell/tabs/navigation.ts";
-import { batch } from "../../../state/batch.ts";
-import { setMember } from "../../../state/collections.ts";
 import { mainViewAtom } from "../../../state/navigation.ts";
-import { agentSessionsAtom, workspacesAtom } from "../../../state/sessions.ts";
+import { workspacesAtom } from "../../../state/sessions.ts";
 import { Button } from "../../../ui/button.tsx";
 import {
   Dialog,
@@ -24,6 +20,7 @@ import { Popover, PopoverContent, PopoverTrigger } from "../../../ui/popover.tsx
 import { TextField } from "../../../ui/text-field.tsx";
 import { movingSessionIdsAtom, workAtomFamily } from "../../work.ts";
 import { returnFocusToComposer } from "../composer-input.ts";
+import { moveWork } from "./move-work.ts";
 
 export function ProjectPicker({ sessionId }: { sessionId: string }) {
   const store = useStore();
@@ -191,32 +188,4 @@ function NewProjectDialog({ sessionId, isOpen, onOpenChange }: NewProjectDialogP
       </DialogContent>
     </Dialog>
   );
-}
-
-/** False when the work stays where it is; the person has been told why. Meanwhile nothing is sent. */
-async function moveWork(
-  store: Store,
-  sessionId: string,
-  findProject: () => Promise<AgentWorkspace>,
-  failure: string,
-): Promise<boolean> {
-  const setMoving = (isMoving: boolean) =>
-    store.set(movingSessionIdsAtom, (ids) => setMember(ids, sessionId, isMoving));
-  if (store.get(movingSessionIdsAtom).has(sessionId)) return false;
-  setMoving(true);
-  try {
-    const { id: targetWorkspaceId } = await findProject();
-    const moved = await pageBridge.moveAgentSessionToWorkspace({ sessionId, targetWorkspaceId });
-    batch(store, (_get, set) => {
-      set(agentSessionsAtom, (sessions) => sessions.map((session) => (session.id === moved.id ? moved : session)));
-      set(selectWorkspaceAtom, targetWorkspaceId);
-    });
-    return true;
-  } catch (error) {
-    console.error(`[WorkProjectPicker] ${failure}:`, error);
-    toast.error(failure, { description: getIpcErrorMessage(error, "请稍后再试") });
-    return false;
-  } finally {
-    setMoving(false);
-  }
 }

@@ -1,6 +1,6 @@
 // A transcript names files by where they lay on the other machine. What travels with the work is found again here.
 import { readFile, writeFile } from "node:fs/promises";
-import { rewriteSourceToDest } from "../sessions/fork-files.ts";
+import { rewriteSourceToDest } from "@velmora/shared/utils/moved-folder.ts";
 
 /** Changes the unpacked copy. `folder` is where the project of this slug lies here. */
 export async function renameProjectFolder(

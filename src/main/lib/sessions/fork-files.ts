@@ -6,6 +6,7 @@ import { basename, join } from "node:path";
 import { normalizePersistedSDKMessage } from "@velmora/session-core/read.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { rewriteSourceToDest } from "@velmora/shared/utils/moved-folder.ts";
 import { serializeSDKMessageForStorage } from "./storage-line.ts";
 import { readTranscriptLines, transcriptPath } from "./transcripts.ts";
 
@@ -81,13 +82,4 @@ async function* readStoredSDKMessages(filePath: string): AsyncGenerator<SDKMessa
     }
     if (isRecord(parsed)) yield normalizePersistedSDKMessage(parsed);
   }
-}
-
-/** Also in the form that a Windows path has inside a JSON text. */
-export function rewriteSourceToDest(content: string, sourceDir: string, destDir: string): string {
-  const [source = "", destination = ""] = [sourceDir, destDir].map((path) => path.replace(/[/\\]+$/, ""));
-  if (!source || source === destination) return content;
-  const inJson = (path: string) => path.replaceAll("\\", "\\\\");
-  const rewritten = content.replaceAll(source, () => destination);
-  return source.includes("\\") ? rewritten.replaceAll(inJson(source), () => inJson(destination)) : rewritten;
 }

@@ -2,7 +2,9 @@
 import { existsSync } from "node:fs";
 import { AGENT_RUNTIME_LABEL } from "@velmora/shared/config/agent-runtime.ts";
 import type { AgentSessionMeta, ForkSessionInput } from "@velmora/shared/types/agent-session.ts";
-import { copyForkStoredSDKMessages, copyForkWorkspaceFiles, rewriteSourceToDest } from "./fork-files.ts";
+import { rewriteSourceToDest } from "@velmora/shared/utils/moved-folder.ts";
+import { copyForkStoredSDKMessages, copyForkWorkspaceFiles } from "./fork-files.ts";
+import { attachmentsAfterMove } from "./move-session.ts";
 import { type BranchNeeds, bindingsOf, workingFolder } from "./session-branches.ts";
 
 export interface ForkNeeds extends BranchNeeds {
@@ -44,6 +46,7 @@ export async function forkAgentSession(input: ForkSessionInput, needs: ForkNeeds
     index.updateAgentSessionMeta(fork.id, {
       ...bindingsOf(source, copy),
       forkSourceDir,
+      ...attachmentsAfterMove(source, sourceDir, destDir),
       ...(folders.getActiveWorktreePath(source) && { activeWorktree: source.activeWorktree }),
     });
     const { specialistSnapshot } = source;

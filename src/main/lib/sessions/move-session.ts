@@ -2,6 +2,7 @@
 import { existsSync, readdirSync, readFileSync, rmdirSync } from "node:fs";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { rewriteSourceToDest } from "@velmora/shared/utils/moved-folder.ts";
 import { renameWhenFree, retryWhileBusy } from "../../../host/busy-files.ts";
 import {
   getAgentSessionWorkspacePath,
@@ -11,7 +12,6 @@ import {
 import { requireFolderName } from "../storage/folder-name.ts";
 import { renameWithRetry } from "../storage/fs-retry.ts";
 import { writeTextFileAtomic } from "../storage/safe-file.ts";
-import { rewriteSourceToDest } from "./fork-files.ts";
 import type { SessionIndex } from "./session-store.ts";
 import { transcriptPath } from "./transcripts.ts";
 
@@ -42,8 +42,15 @@ export function moveSessionToWorkspace(
     getAgentSessionWorkspacePath(requireFolderName(target.slug), requireFolderName(moved.id));
     // The worktree is one of the old project's.
     const changes = { workspaceId: target.id, sdkSessionId: undefined, activeWorktree: undefined };
+    const folders = [source ?? target.slug, target.slug].map((slug) =>
+      resolveAgentSessionWorkspacePath(slug, moved.id),
+    );
     try {
-      index.updateAgentSessionMeta(moved.id, { ...changes, archived: moved.archived });
+      index.updateAgentSessionMeta(moved.id, {
+        ...changes,
+        ...attachmentsAfterMove(moved, folders[0]!, folders[1]!),
+        archived: moved.archived,
+      });
     } catch (error) {
       // A full disk, for instance. The session would go on in the old place, without its files.
       if (hasOtherFolder) moveFolder(moved.id, target.slug, source, onFolderMoved);
@@ -54,6 +61,19 @@ export function moveSessionToWorkspace(
     console.log(`[Agent 会话] 已迁移会话及子会话到工作区: ${session.title}（${moving.length} 个）→ ${target.name}`);
   }
   return index.getAgentSessionMeta(sessionId)!;
+}
+
+/** What the person has attached may lie in the session's folder. */
+export function attachmentsAfterMove(
+  { attachedFiles, attachedDirectories }: AgentSessionMeta,
+  source: string,
+  target: string,
+): Pick<AgentSessionMeta, "attachedFiles" | "attachedDirectories"> {
+  const follow = (path: string) => rewriteSourceToDest(path, source, target);
+  return {
+    ...(attachedFiles && { attachedFiles: attachedFiles.map(follow) }),
+    ...(attachedDirectories && { attachedDirectories: attachedDirectories.map(follow) }),
+  };
 }
 
 /** The session and everything that was delegated from it, at any depth. */

@@ -10,7 +10,6 @@ import {
   resolveAgentSessionWorkspacePath,
 } from "../storage/config-paths.ts";
 import { fsError, injectFault } from "../storage/test-fs-fault.ts";
-import { rewriteSourceToDest } from "./fork-files.ts";
 import { createSessionStore } from "./session-store.ts";
 import { assistantLine, openTestSessions, readText, userLine, workspace, writeLines } from "./test-sessions.ts";
 
@@ -104,7 +103,7 @@ test.each(["session", "project"] as const)(
   "a fork has files of its own, and its source stays as it is: %s",
   async (agentCwdMode) => {
     using talk = await openTalk();
-    talk.updateAgentSessionMeta(talk.id, { agentCwdMode });
+    talk.updateAgentSessionMeta(talk.id, { agentCwdMode, attachedFiles: [join(talk.folder, "src", "a.txt")] });
     mkdirSync(join(talk.folder, "src", "build"), { recursive: true });
     mkdirSync(join(talk.folder, "node_modules"));
     writeFileSync(join(talk.folder, "src", "a.txt"), "text");
@@ -112,7 +111,8 @@ test.each(["session", "project"] as const)(
     const source = JSON.stringify([readText(talk.id), talk.remembers(), talk.getAgentSessionMeta(talk.id)]);
     const fork = await talk.forkAgentSession({ sessionId: talk.id, upToMessageUuid: "a1" });
     const folder = resolveAgentSessionWorkspacePath(workspace.slug, fork.id);
-    expect(fork).toMatchObject({ title: "Talk (fork)", agentCwdMode });
+    const attachedFiles = [join(folder, "src", "a.txt")];
+    expect(fork).toMatchObject({ title: "Talk (fork)", agentCwdMode, attachedFiles });
     expect([talk.uuids(fork.id), talk.remembers(fork.id)]).toEqual([
       ["u1", "a1"],
       ["u1", "a1"],
@@ -177,6 +177,8 @@ test("a move takes delegated sessions along, and keeps what stands in the way", 
   talk.createAgentSession({ workspaceId: workspace.id, initial: grandchild });
   const friend = talk.createAgentSession({ workspaceId: workspace.id, initial: { parentSessionId: talk.id } });
   writeFileSync(join(talk.folder, "a.txt"), "moved");
+  const attached = { attachedFiles: [join(talk.folder, "a.txt"), "/else/b.txt"], attachedDirectories: [talk.folder] };
+  talk.updateAgentSessionMeta(talk.id, attached);
   const target = resolveAgentSessionWorkspacePath(OTHER_WORKSPACE.slug, talk.id);
   mkdirSync(target, { recursive: true });
   writeFileSync(join(target, "a.txt"), "in the way");
@@ -185,6 +187,7 @@ test("a move takes delegated sessions along, and keeps what stands in the way", 
 
   const moved = talk.moveSessionToWorkspace(talk.id, OTHER_WORKSPACE.id);
   expect(moved.sdkSessionId).toBeUndefined();
+  expect(moved).toMatchObject({ attachedFiles: [join(target, "a.txt"), "/else/b.txt"], attachedDirectories: [target] });
   expect(talk.getAgentSessionMeta(child.id)!.activeWorktree).toBeUndefined();
   const stayed = talk.listAgentSessions().filter(({ workspaceId }) => workspaceId === workspace.id);
   expect(stayed.map(({ id }) => id)).toEqual([friend.id]);
@@ -198,6 +201,8 @@ test("a move takes delegated sessions along, and keeps what stands in the way", 
 test("a move that can't be written down leaves the session's files where it looks for them", async () => {
   using talk = await openTalk();
   writeFileSync(join(talk.folder, "a.txt"), "kept");
+  const attachedFiles = [join(talk.folder, "a.txt")];
+  talk.updateAgentSessionMeta(talk.id, { attachedFiles });
   const before = readText(talk.id);
   const end = injectFault("writeFileSync", (path) => {
     if (String(path).includes("agent-sessions.json")) throw fsError("ENOSPC");
@@ -207,14 +212,7 @@ test("a move that can't be written down leaves the session's files where it look
   } finally {
     end();
   }
-  expect(talk.getAgentSessionMeta(talk.id)!.workspaceId).toBe(workspace.id);
+  expect(talk.getAgentSessionMeta(talk.id)).toMatchObject({ workspaceId: workspace.id, attachedFiles });
   expect(readFileSync(join(talk.folder, "a.txt"), "utf8")).toBe("kept");
   expect(readText(talk.id)).toBe(before);
-});
-
-test("a folder's path is replaced in both of its notations", () => {
-  const text = JSON.stringify({ path: "C:\\work\\s1\\a.txt" });
-  expect(JSON.parse(rewriteSourceToDest(text, "C:\\work\\s1\\", "D:\\s2"))).toEqual({ path: "D:\\s2\\a.txt" });
-  expect(rewriteSourceToDest("see /a/b/c", "/a/b/", "/$&")).toBe("see /$&/c");
-  expect(rewriteSourceToDest("see /a/b", "", "/x")).toBe("see /a/b");
 });
