@@ -1,6 +1,9 @@
 // Runs the agent once against a scripted model and prints what it reports, one line of JSON each.
 //
 //   npm run try-run -- steps.json "a prompt" [--in-process] [--folder F] [--resume]
+//   npm run try-run -- --model ID [--models FILE]
+//
+// The second form checks a real model that "models.json" names (`try-model.ts`).
 //
 // "steps.json" holds the model's answers (tests/agent-run/steps has some). `--folder` keeps the data, and `--resume`
 // continues the run that is pending there. Ctrl+C pauses the run.
@@ -9,6 +12,7 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
 import type { AgentQueryFunctions } from "../src/main/lib/run/agent-adapter.ts";
+import { findDataRoot } from "../src/main/lib/storage/data-root.mjs";
 import { openWorkbench } from "../tests/agent-run/workbench.ts";
 
 const { values, positionals } = parseArgs({
@@ -17,11 +21,18 @@ const { values, positionals } = parseArgs({
     "in-process": { type: "boolean" },
     folder: { type: "string" },
     resume: { type: "boolean" },
+    model: { type: "string" },
+    models: { type: "string", default: join(findDataRoot().root, "local-service/models.json") },
   },
 });
+if (values.model) {
+  const { tryModel } = await import("./try-model.ts");
+  process.exit((await tryModel(values.model, values.models)) ? 0 : 1);
+}
 const [stepsFile, prompt = ""] = positionals;
 if (!stepsFile || (!prompt && !values.resume)) {
   console.error('Usage: npm run try-run -- steps.json "a prompt" [--in-process] [--folder F] [--resume]');
+  console.error("   or: npm run try-run -- --model ID [--models FILE]");
   process.exit(1);
 }
 

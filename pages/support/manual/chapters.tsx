@@ -59,9 +59,9 @@ const PROVIDER_EXAMPLE = `{
   "credit_cny": "100",
   "providers": [{
     "protocol": "openai",
-    "base_url": "https://api.example.com/v1",
+    "base_url": "https://api.deepseek.com",
     "api_key": "你的密钥",
-    "models": ["模型名称"]
+    "models": ["deepseek-flash"]
   }]
 }`;
 
@@ -93,7 +93,7 @@ function FirstWork() {
         <p>
           还没有添加模型服务时，回答你的是演示。<Highlight>演示不是真正的模型</Highlight>，只懂“把你好写入
           问候.md”这样的几句话。要用真正的模型，请在数据文件夹里写好 <Code>local-service/models.json</Code>
-          ，再重新打开Velmora；对演示说“你好”，它会告诉你完整的路径。
+          ，下一条消息就会用它；对演示说“你好”，它会告诉你完整的路径。
         </p>
         <pre className="w-full overflow-x-auto rounded-lg bg-side px-4 py-3 font-mono text-xs leading-5">
           {PROVIDER_EXAMPLE}

@@ -321,13 +321,13 @@ ${modelsFile}
   "providers": [
     {
       "protocol": "openai",
-      "base_url": "https://api.example.com/v1",
+      "base_url": "https://api.deepseek.com",
       "api_key": "你的密钥",
-      "models": ["模型名称"]
+      "models": ["deepseek-flash"]
     }
   ]
 }
 \`\`\`
 
-保存后重新打开 Velmora，就能在模型列表里选到它。`;
+保存以后，下一条消息就由它回答。`;
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -48,9 +48,29 @@ test.each([
   ],
   ["a model twice", provider(...KNOWN, '"models": ["m", "m"]'), "第 5 行：模型 m 出现了两次，请删掉一个"],
 ])("%s is told with its line and what to write instead", (_fault, text, told) => {
+  expect(offerOf(text)).toThrow(new RegExp(`^模型配置有误（.*models\\.json）：${RegExp.escape(told)}$`));
+});
+
+test("the documents show entries that can be used, for models whose ways are known", () => {
+  const root = join(import.meta.dirname, "../../..");
+  const texts = ["README.md", "docs/models.md"].map((name) => readFileSync(join(root, name), "utf8"));
+  const [first, all, described] = texts
+    .flatMap((text) => [...text.matchAll(/```json\n(.*?)```/gs)])
+    .map(([, text]) => [...offerOf(text!.replace("…", "1"))().models.values()]);
+  expect(all).toHaveLength(11);
+  for (const { catalog } of [...first!, ...all!]) {
+    expect(catalog, catalog.id).toMatchObject({
+      dialect: { api: expect.any(String) },
+      max_input_tokens: expect.any(Number),
+    });
+  }
+  expect(described).toMatchObject([{ catalog: { max_input_tokens: 65_536, reasoning_levels: ["off", "high"] } }]);
+});
+
+function offerOf(text: string) {
   const folder = mkdtempSync(join(tmpdir(), "offer-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const file = join(folder, "models.json");
   writeFileSync(file, text);
-  expect(watchOffer({ file, env: {}, builtIn: [] })).toThrow(`模型配置有误（${file}）：${told}`);
-});
+  return watchOffer({ file, env: {}, builtIn: [] });
+}
