@@ -12,7 +12,8 @@ import { answer, result, type Script } from "../../src/main/lib/orchestrator/tes
 import { updateSettings } from "../../src/main/lib/settings/settings-service.ts";
 import { getChannelsPath } from "../../src/main/lib/storage/config-paths.ts";
 import { writeJsonFileAtomic } from "../../src/main/lib/storage/safe-file.ts";
-import { createBots } from "../../src/main/start/bots.ts";
+import { createBots, refuseChatRuns, stopAllBridges } from "../../src/main/start/bots.ts";
+import type { StartContext } from "../../src/main/start/start-context.ts";
 import { DINGTALK_APP, DINGTALK_OWNER } from "./dingtalk-platform.ts";
 import { FEISHU_APP, FEISHU_OWNER } from "./feishu-platform.ts";
 import { startPlatformServer } from "./platform-server.ts";
@@ -36,14 +37,16 @@ export async function openBotWorld(...scripts: Script[]) {
   updateSettings({ agentChannelId: CHANNEL.id, agentModelId: "m1" });
 
   const getMainWindow = () => host.windows.first();
-  const bots = createBots({ agents: world, getMainWindow }, host.power);
+  const startBots = () => createBots({ agents: world, getMainWindow }, host.power);
+  const bots = startBots();
+  const allBots = [bots];
   const { hooks } = world.services;
   hooks.bots = bots.hooks;
   const context = {
     host,
     getMainWindow,
-    services: { agents: world, hooks },
-  } as unknown as IpcContext;
+    services: { agents: world, hooks, bots },
+  } as unknown as IpcContext & StartContext;
   for (const family of [agentSessionHandlers, agentRunHandlers]) registerHandlers(host.channel, family(context));
   const fields = { name: "小助手", enabled: true };
 
@@ -74,9 +77,22 @@ export async function openBotWorld(...scripts: Script[]) {
       saveWeChatCredentials({ ...WECHAT_LOGIN, ...changes });
       await bots.wechat.start();
     },
+    async quit() {
+      refuseChatRuns(context);
+      await world.agent.suspendAllAgents();
+      await stopAllBridges(context);
+    },
+    /** The bots come back as after a kill, from which the old ones could tell nobody anything. */
+    async restartAfterKill() {
+      await bots.lastWords.close(0);
+      bots.registry.stopAllBridges();
+      const next = startBots();
+      allBots.push(next);
+      next.registry.startAllBridges();
+    },
     async [Symbol.asyncDispose]() {
       bots.registry.stopBridgeSelfHealing();
-      bots.registry.stopAllBridges();
+      for (const { registry } of allBots) registry.stopAllBridges();
       await world.agent.suspendAllAgents();
       await server[Symbol.asyncDispose]();
       world[Symbol.dispose]();

@@ -17,6 +17,8 @@ const DONE = "Agent 已完成";
 const REFUSED = () => ({ code: 230099, msg: "card is too large" });
 const having = (text: string) => expect.stringContaining(text);
 
+const feishu = ({ server }: BotWorld) => server.feishu;
+
 function chatIn({ server: { feishu }, log }: BotWorld, sender: Sender = {}) {
   const shown = () => feishu.shown(sender.chatId);
   const dropped = () => log().split("跳过重入消息").length;
@@ -212,6 +214,24 @@ test("a run's output ends once, however the run ends", async () => {
   await chat.ask("/help");
   expect(chat.shown()).toHaveLength(8);
   expect(chat.shown().join()).not.toMatch(/已完成|桌面的/);
+});
+
+test.each(["quit", "restartAfterKill"] as const)("after a %s each chat knows that its run has ended", async (end) => {
+  await using world = await openBotWorld(workUntilStopped("群里做到一半"), workUntilStopped("桌面做到一半"));
+  const botId = await world.connectFeishu({ operatorOpenId: FEISHU_OWNER });
+  updateSettings({ feishuSessionMirror: { mode: "stream", botId } });
+  const chat = chatIn(world);
+  await chat.run("一", "群里做到一半");
+  feishu(world).say("排队的");
+  await expect.poll(() => world.log().match(/消息已入队/g)).toHaveLength(2);
+  const { id } = world.sessions.createAgentSession({ channelId: "c1", workspaceId: WORKSPACE.id });
+  void world.host.call("agent:send-message", world.message(id, "写一份周报"));
+  await expect.poll(() => feishu(world).groups).toHaveLength(1);
+  const group = chatIn(world, { chatId: feishu(world).groups[0]!.chatId });
+  await group.sees("桌面做到一半");
+  await world[end]();
+  const interrupted = having("Agent 已中断");
+  await expect.poll(() => [chat.shown().slice(1), group.shown()]).toEqual([[interrupted, interrupted], [interrupted]]);
 });
 
 test("the answer outlives its card", async () => {

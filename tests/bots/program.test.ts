@@ -139,7 +139,13 @@ test("a person connects three bots, works through them, and finds them connected
   const chatId = feishu.groups[0]!.chatId;
   await lastOf(() => feishu.shown(chatId)).toMatch(/Agent 已完成.*周报写好了/);
 
-  // After a kill each chat continues its work.
+  // After a kill the chats that have waited are told, and each continues its work.
+  const never = createGate(app);
+  await app.service.script({ tools: never.tools }, { tools: never.tools });
+  for (const platform of [dingtalk, wechat]) {
+    platform.say("慢慢算");
+    await lastOf(() => platform.shown()).toContain("⏳ Agent 处理中");
+  }
   const logs = [app.log()];
   await app.kill("core");
   await expect.poll(blocker.isHeld).toBe(false);
@@ -147,6 +153,7 @@ test("a person connects three bots, works through them, and finds them connected
   await expect
     .poll(async () => [feishu.sockets.size, dingtalk.sockets.size, await blocker.isHeld()], PATIENTLY)
     .toEqual([1, 1, true]);
+  for (const platform of [dingtalk, wechat]) await lastOf(() => platform.shown()).toBe("⏹️ Agent 已中断");
   await app.service.script(
     { tools: [{ name: "mcp__feishu_chat__fetch_group_chat_history", args: {} }] },
     { text: "改短了" },

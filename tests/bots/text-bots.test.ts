@@ -89,6 +89,16 @@ describe.each(["dingtalk", "wechat"] as const)("%s", (name) => {
     expect(shown()).toHaveLength(12);
   });
 
+  test.each(["quit", "restartAfterKill"] as const)("after a %s the chat knows that its run has ended", async (end) => {
+    await using world = await openBotWorld(workUntilStopped("做到一半"));
+    const { ask, shown } = await openChat(world, name);
+    await ask("一");
+    await expect.poll(() => world.adapter.queries).toHaveLength(1);
+    await world[end]();
+    if (end === "restartAfterKill") await expect.poll(shown).toHaveLength(2);
+    expect(shown()).toEqual([WORKING, "⏹️ Agent 已中断"]);
+  });
+
   test("a question that no chat can answer is told", async () => {
     await using world = await openBotWorld(async ({ query, signal }) => {
       const questions = [{ question: "买什么？", header: "水果", options: [] }];

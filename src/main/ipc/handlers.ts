@@ -6,6 +6,7 @@ import { errorMessage, isForPerson } from "@velmora/shared/utils/error-message.t
 import type { Caller, Channel, Host, HostWindow, Off } from "../../host/host.ts";
 import type { PathGuard } from "../lib/access/path-guard.ts";
 import type { BridgeRegistry } from "../lib/bridges/bridge-registry.ts";
+import type { LastWords } from "../lib/bridges/chat-waits.ts";
 import type { DingTalkBridgeManager } from "../lib/bridges/dingtalk-bridge-manager.ts";
 import type { WeChatBridgeManager } from "../lib/bridges/wechat-bridge-manager.ts";
 import type { Dictation } from "../lib/dictation/dictation.ts";
@@ -55,6 +56,7 @@ export interface Bots {
   registry: BridgeRegistry;
   feishuRegistration: FeishuRegistration;
   presence: PresenceService;
+  lastWords: LastWords;
   /** What the requests about sessions and projects tell the bots. */
   hooks: BotServices;
 }

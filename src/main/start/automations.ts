@@ -13,7 +13,11 @@ export function connectScheduledTasks({ host, services: { agents, bots } }: Star
     agents,
     now: Date.now,
     tickMs: host.app.test ? TEST_TICK_INTERVAL_MS : TICK_INTERVAL_MS,
-    sendCard: (botId, chatId, card) => bots.feishu.sendCardToChat(botId, chatId, card),
+    sendCard(botId, chatId, card) {
+      const sent = bots.feishu.sendCardToChat(botId, chatId, card);
+      bots.lastWords.hold(sent);
+      return sent;
+    },
   });
 }
 

@@ -3,6 +3,7 @@ import type { Power } from "../../host/host.ts";
 import type { Bots } from "../ipc/handlers.ts";
 import type { BridgeNeeds } from "../lib/bridges/bridge-needs.ts";
 import { BridgeRegistry } from "../lib/bridges/bridge-registry.ts";
+import { LastWords } from "../lib/bridges/chat-waits.ts";
 import { DingTalkBridgeManager } from "../lib/bridges/dingtalk-bridge-manager.ts";
 import { WeChatBridgeManager } from "../lib/bridges/wechat-bridge-manager.ts";
 import { FeishuRegistration } from "../lib/feishu/app-registration.ts";
@@ -13,10 +14,14 @@ import type { StartContext } from "./start-context.ts";
 
 /** Loading an SDK holds the core for almost half a second. The window gets its first answers before that. */
 const START_DELAY_MS = 2000;
+/** Shorter than what a quit gives to all services together. */
+const LAST_WORDS_LIMIT_MS = 4000;
 
 let delayedStart: NodeJS.Timeout | undefined;
 
-export function createBots(needs: BridgeNeeds, power: Power): Bots {
+export function createBots(given: Omit<BridgeNeeds, "lastWords">, power: Power): Bots {
+  const lastWords = new LastWords();
+  const needs = { ...given, lastWords };
   const feishu = new FeishuBridgeManager(needs);
   const dingtalk = new DingTalkBridgeManager(needs);
   const wechat = new WeChatBridgeManager(needs);
@@ -39,15 +44,31 @@ export function createBots(needs: BridgeNeeds, power: Power): Bots {
     },
   };
   const presence = new PresenceService(needs.getMainWindow, power);
-  return { feishu, dingtalk, wechat, registry, feishuRegistration: new FeishuRegistration(), presence, hooks };
+  return {
+    feishu,
+    dingtalk,
+    wechat,
+    registry,
+    feishuRegistration: new FeishuRegistration(),
+    presence,
+    lastWords,
+    hooks,
+  };
 }
 
 export function startAllBridges({ services }: StartContext): void {
   delayedStart = setTimeout(() => services.bots.registry.startAllBridges(), START_DELAY_MS).unref();
 }
 
-export function stopAllBridges({ services }: StartContext): void {
+/** Before the runs are paused. */
+export function refuseChatRuns({ services }: Pick<StartContext, "services">): void {
+  services.bots.lastWords.beginClosing();
+}
+
+/** Those who wait in a chat are told first that their run has ended. */
+export async function stopAllBridges({ services: { bots } }: Pick<StartContext, "services">): Promise<void> {
   clearTimeout(delayedStart);
-  services.bots.feishuRegistration.cancel();
-  services.bots.registry.stopAllBridges();
+  bots.feishuRegistration.cancel();
+  await bots.lastWords.close(LAST_WORDS_LIMIT_MS);
+  bots.registry.stopAllBridges();
 }

@@ -9,13 +9,17 @@ import { stopFeishuSyncSleepBlocker } from "../lib/feishu/sleep-blocker.ts";
 import { removeUnfinishedArchives } from "../lib/migration/unfinished-archives.ts";
 import { disposePiMcpConnections } from "../lib/tools/mcp-tools.ts";
 import { cleanupUpdater } from "../lib/updater/auto-updater.ts";
-import { stopAllBridges } from "./bots.ts";
+import { refuseChatRuns, stopAllBridges } from "./bots.ts";
 import { PAUSE_STEPS } from "./hold-work.ts";
 import type { QuitSteps } from "./quit.ts";
 import { disposeRemoteControl } from "./remote-control.ts";
 
 export const QUIT_STEPS: QuitSteps = {
-  suspend: [...PAUSE_STEPS, { name: "flushPersonalUsage", run: () => flushPersonalUsage() }],
+  suspend: [
+    { name: "refuseChatRuns", run: refuseChatRuns },
+    ...PAUSE_STEPS,
+    { name: "flushPersonalUsage", run: () => flushPersonalUsage() },
+  ],
   cleanUp: [
     { name: "stopAllGenerations", run: stopAllGenerations },
     { name: "stopWorkspaceWatcher", run: ({ services }) => services.watcher.stop() },

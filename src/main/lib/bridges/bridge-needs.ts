@@ -2,15 +2,17 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { HostWindow } from "../../../host/host.ts";
 import type { AgentServices } from "../run/contracts.ts";
+import type { LastWords } from "./chat-waits.ts";
 
 export interface BridgeNeeds {
   agents: Pick<AgentServices, "sessions" | "agent" | "events" | "tellWindows">;
   getMainWindow(): HostWindow | null;
+  lastWords: LastWords;
 }
 
 /** The desktop's list shows the session at once. */
 export function createChatSession(
-  { agents, getMainWindow }: BridgeNeeds,
+  { agents, getMainWindow }: Pick<BridgeNeeds, "agents" | "getMainWindow">,
   input: { title?: string; channelId: string; workspaceId?: string },
 ): AgentSessionMeta {
   const session = agents.sessions.createAgentSession(input);

@@ -73,6 +73,7 @@ test("WeChat's poll backs off after every kind of failure, and gives up only whe
   ];
   const askedAt: number[] = [];
   const handled: string[] = [];
+  const contacts: boolean[] = [];
   const poll = new WeChatPoll({
     client: {
       async getUpdates() {
@@ -85,6 +86,7 @@ test("WeChat's poll backs off after every kind of failure, and gives up only whe
       handled.push(`${id} ${loadWeChatCursor()}`);
       if (id === "stuck") await new Promise(() => {});
     },
+    onContact: (isReached) => void (isReached !== contacts.at(-1) && contacts.push(isReached)),
     stopped: new AbortController().signal,
     log,
   });
@@ -93,6 +95,7 @@ test("WeChat's poll backs off after every kind of failure, and gives up only whe
   expect(askedAt.slice(1).map((at, index) => at - askedAt[index]!)).toEqual([3, 6, 12, 24, 48, 60, 90, 3, 5]);
   expect(handled).toEqual(["stuck next", "after next"]);
   expect(await end).toBe("Error: 微信会话已过期，请重新扫码登录");
+  expect(contacts).toEqual([false, true, false, true]);
 });
 
 test("a chat keeps its newest attachments for ten minutes from the first", () => {

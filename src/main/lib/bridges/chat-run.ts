@@ -20,10 +20,11 @@ export interface ChatRunOptions extends RunExtensions {
 
 /** Never fails: a run that is refused has failed with the reason. Nobody in a chat can approve a step, so none is asked for. */
 export async function runForChat(
-  { agents: { agent, events } }: BridgeNeeds,
+  { agents: { agent, events }, lastWords }: BridgeNeeds,
   input: AgentSendMessageInput,
   { source, follow, piCustomTools }: ChatRunOptions,
 ): Promise<RunOutcome> {
+  if (lastWords.isClosing) return { status: "paused" };
   const userMessageUuid = randomUUID();
   let isUnderWay = false;
   let outcome: RunOutcome = { status: "failed", error: "Agent 运行意外结束" };

@@ -11,8 +11,10 @@ import { type BridgeAttachment, buildAttachedFilesBlock, LOOK_AT_FILES } from ".
 import { type BridgeChatBindingStore, type DeletedWorkspace, isBindingForDeletedWorkspace } from "./chat-bindings.ts";
 import { describeWaiting, extractFinalAssistantText, runForChat } from "./chat-run.ts";
 import { clip, defuseTags } from "./chat-text.ts";
+import { type ChatWait, type ChatWaits, readStoredEnd } from "./chat-waits.ts";
 import * as lookups from "./command-lookups.ts";
 import * as replies from "./command-replies.ts";
+import { sealSecret } from "./sealed-secret.ts";
 
 export const NO_CHANNEL = "请先在Velmora设置中选择 Agent 渠道。";
 
@@ -23,10 +25,13 @@ export interface BridgeCommandHandlerConfig {
   needs: BridgeNeeds;
   log: BridgeLog;
   bindingStore: BridgeChatBindingStore;
+  waits: ChatWaits;
   /** Aborted when the bot is stopped. Its runs go on, but nothing more is begun or sent. */
   stopped: AbortSignal;
   getDefaultWorkspaceId(): string | undefined;
   onWorkspaceSwitched(workspaceId: string): void;
+  /** Sends into a chat to which the program owes an answer from before its last start. */
+  sendLater(wait: ChatWait, text: string): Promise<void>;
   /** What the agent reads; the transcript keeps the message as it came. */
   transformAgentInput?(text: string): string;
 }
@@ -34,6 +39,9 @@ export interface BridgeCommandHandlerConfig {
 export interface IncomingMessage {
   chatId: string;
   text: string;
+  senderId: string;
+  /** What the platform wants to see with an answer. Whoever knows it can write into the chat. */
+  returnAddress: string;
   /** Sends a text into the chat, as the answer to this message. */
   reply(text: string): Promise<void>;
 }
@@ -81,22 +89,39 @@ export class BridgeCommandHandler {
   // --- Messages for the agent ---
 
   async #handleUserMessage(message: IncomingMessage, attachments: readonly BridgeAttachment[]): Promise<void> {
-    const { needs, log, stopped } = this.#config;
-    const { chatId, reply } = message;
+    const { needs, log, stopped, waits } = this.#config;
+    const { chatId, senderId, returnAddress, reply } = message;
     const announced = getSettings().agentChannelId ? this.ensureBinding(chatId) : undefined;
     if (!announced) return reply(NO_CHANNEL);
     if (this.isSessionActive(chatId)) return reply("❌ 上一条消息仍在处理中，请稍候再试");
     const workspaceName = getAgentWorkspace(announced.workspaceId)?.name ?? "默认";
     const title = needs.agents.sessions.getAgentSessionMeta(announced.sessionId)?.title || "新会话";
+    const { sessionId } = announced;
+    const sealed = sealSecret(returnAddress);
+    const wait = waits.begin({ chatId, sessionId, since: Date.now(), senderId, returnAddress: sealed });
     // The message counts, not its notice.
     await reply(`${workspaceName} → ${title}: ⏳ Agent 处理中...`).catch((error) => log.error("发送提示失败:", error));
-    if (stopped.aborted) return;
 
     // The session or its project may have gone while the notice was sent.
-    const binding = this.ensureBinding(chatId);
-    if (!binding) return reply("当前项目已不可用，请在Velmora中重新选择项目后再试。");
+    const binding = stopped.aborted ? undefined : this.ensureBinding(chatId);
+    if (!binding) {
+      wait.end();
+      return stopped.aborted ? undefined : reply("当前项目已不可用，请在Velmora中重新选择项目后再试。");
+    }
+    if (binding.sessionId !== sessionId) wait.change({ sessionId: binding.sessionId });
     const text = defuseTags(message.text.trim()) || LOOK_AT_FILES;
-    void this.#run(binding, buildAttachedFilesBlock(attachments) + text, reply);
+    void this.#run(binding, buildAttachedFilesBlock(attachments) + text, reply).finally(wait.end);
+  }
+
+  /** Tells the chats whose runs a quit or a crash has cut off. */
+  async tellLeftBehind(): Promise<void> {
+    const { needs, log, waits, sendLater } = this.#config;
+    for (const wait of waits.takeOver()) {
+      const { outcome, messages } = readStoredEnd(needs.agents.sessions, wait);
+      const answer = messages.map((message) => extractFinalAssistantText({ kind: "sdk_message", message })).join("");
+      await sendLater(wait, describeEnd(outcome, answer)).catch((error) => log.error("发送回复失败:", error));
+      wait.end();
+    }
   }
 
   async #run(binding: BridgeChatBinding, rawUserMessage: string, reply: IncomingMessage["reply"]): Promise<void> {

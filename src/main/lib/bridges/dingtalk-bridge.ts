@@ -1,6 +1,6 @@
 // One running DingTalk bot: it holds the stream, and takes the robot's messages to its chats, one after another.
 import type { BotConnectionTest, BridgeStatus, DingTalkBotConfig } from "@velmora/shared/types/chat-bridges.ts";
-import { getDingTalkBotBindingsPath } from "../storage/config-paths.ts";
+import { getDingTalkBotBindingsPath, getDingTalkBotWaitsPath } from "../storage/config-paths.ts";
 import type { BotBridge } from "./bot-manager.ts";
 import { type BridgeLog, createBridgeLog, describeFailure } from "./bridge-log.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
@@ -8,12 +8,14 @@ import { MAX_IMAGE_SIZE, type ReceivedAttachment, receivedImage } from "./chat-a
 import { createJsonBridgeChatBindingStore, type DeletedWorkspace } from "./chat-bindings.ts";
 import { ChatInbox } from "./chat-inbox.ts";
 import { clip } from "./chat-text.ts";
+import { ChatWaits } from "./chat-waits.ts";
 import { DingTalkApi, postToWebhook } from "./dingtalk-api.ts";
 import { dingTalkBots, getDecryptedBotClientSecret } from "./dingtalk-config.ts";
 import { parseRobotMessage, type RobotMessage } from "./dingtalk-message.ts";
 import { type DingTalkCredentials, openDingTalkStream } from "./dingtalk-stream.ts";
 import { backoffMs } from "./platform-requests.ts";
 import { RecentIds } from "./recent-ids.ts";
+import { unsealSecret } from "./sealed-secret.ts";
 import { isAllowedSender, StrangerReplies } from "./sender-gate.ts";
 
 const MAX_WEBHOOK_CACHE = 200;
@@ -44,11 +46,19 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
     this.#bot = bot;
     this.#needs = needs;
     this.#log = createBridgeLog(`钉钉 Bridge/${bot.name}`);
+    const waits = new ChatWaits(getDingTalkBotWaitsPath(bot.id), needs.lastWords, this.#log);
+    this.#life.signal.addEventListener("abort", () => waits.forget());
     this.#inbox = new ChatInbox({
       needs,
       log: this.#log,
       stopped: this.#life.signal,
       bindingStore: createJsonBridgeChatBindingStore(getDingTalkBotBindingsPath(bot.id), this.#log),
+      waits,
+      sendLater: async ({ chatId, senderId, returnAddress = "" }, text) => {
+        if (!isAllowedSender(this.#bot, senderId)) return;
+        const sessionWebhook = unsealSecret(returnAddress, "回复地址", this.#log);
+        await this.#send({ conversationId: chatId, sessionWebhook }, text);
+      },
       getDefaultWorkspaceId: () => this.#bot.defaultWorkspaceId,
       onWorkspaceSwitched: (workspaceId) => {
         this.#bot = dingTalkBots.setDefaultWorkspace(bot.id, workspaceId);
@@ -92,6 +102,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
     if (signal.aborted) return;
     this.#setStatus({ status: "connected", connectedAt: Date.now() });
     this.#log.info("Stream 连接已建立");
+    void this.#inbox.handler.tellLeftBehind();
   }
 
   stop(): void {
@@ -147,7 +158,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
     const message = parseRobotMessage(json);
     if (!message) return this.#log.error(`解析消息失败 (messageId=${messageId})`);
     if (!this.#recentMessageIds.add(message.id || messageId)) return this.#log.info("跳过重复消息:", messageId);
-    const { conversationId: chatId, senderId, senderNick, conversationType, content } = message;
+    const { conversationId: chatId, senderId, senderNick, conversationType, content, sessionWebhook } = message;
     const reply = (text: string) => this.#send(message, text);
     if (!isAllowedSender(this.#bot, senderId)) {
       const refusal = this.#strangers.next(senderId);
@@ -180,7 +191,7 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
         await reply("⚠️ 一张图片下载失败，已跳过");
       }
     }
-    await this.#inbox.receive({ chatId, text, reply }, pictures);
+    await this.#inbox.receive({ chatId, text, senderId, returnAddress: sessionWebhook, reply }, pictures);
   }
 
   #rememberWebhook({ conversationId, sessionWebhook }: RobotMessage): void {
@@ -189,7 +200,10 @@ export class DingTalkBridge implements BotBridge<BridgeStatus> {
     if (this.#webhooks.size > MAX_WEBHOOK_CACHE) this.#webhooks.delete(this.#webhooks.keys().next().value!);
   }
 
-  async #send({ conversationId, sessionWebhook }: RobotMessage, text: string): Promise<void> {
+  async #send(
+    { conversationId, sessionWebhook }: Pick<RobotMessage, "conversationId" | "sessionWebhook">,
+    text: string,
+  ): Promise<void> {
     if (this.#life.signal.aborted) return;
     const webhook = this.#webhooks.get(conversationId) || sessionWebhook;
     if (webhook) await postToWebhook(webhook, text, this.#log, this.#life.signal);

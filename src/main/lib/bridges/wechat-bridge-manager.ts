@@ -115,8 +115,17 @@ export class WeChatBridgeManager {
     this.#isWanted = true;
     const { WeChatReceiver } = await import("./wechat-receiver.ts");
     if (signal.aborted) return;
-    this.#receiver = new WeChatReceiver(credentials, this.#needs, signal, log);
+    const onContact = (isReached: boolean) => {
+      if (!signal.aborted) this.#followContact(isReached);
+    };
+    this.#receiver = new WeChatReceiver(credentials, { ...this.#needs, onContact }, signal, log);
     this.#poll(this.#receiver);
+    void this.#receiver.inbox.handler.tellLeftBehind();
+  }
+
+  #followContact(isReached: boolean): void {
+    const status = isReached ? "connected" : "connecting";
+    if (status !== this.#status.status) this.#setStatus({ status, ...(isReached && { connectedAt: Date.now() }) });
   }
 
   #poll(receiver: WeChatReceiver): void {

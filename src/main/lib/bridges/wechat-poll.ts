@@ -9,10 +9,14 @@ const HANDLE_MESSAGE_TIMEOUT_MS = 90_000;
 const MAX_CONSECUTIVE_FAILURES = 5;
 const SESSION_EXPIRED_CODE = -14;
 const CURSOR_RESET_PAUSE_MS = 5000;
+/** Longer than a connection may take. The platform holds a request that it has taken. */
+const HELD_MS = 12_000;
 
 export interface PollNeeds {
   client: Pick<ILinkClient, "getUpdates">;
   handle(message: WeChatMessage): Promise<void>;
+  /** Whether the platform can be reached; also when that hasn't changed. */
+  onContact(isReached: boolean): void;
   stopped: AbortSignal;
   log: BridgeLog;
 }
@@ -29,17 +33,20 @@ export class WeChatPoll {
 
   /** Resolves when it is stopped. Fails only when the login has expired; all else is tried again. */
   async run(): Promise<void> {
-    const { stopped, log } = this.#needs;
+    const { stopped, log, onContact } = this.#needs;
     let failures = 0;
     while (!stopped.aborted) {
       this.#round = new AbortController();
       const { signal } = this.#round;
       let messages: WeChatMessage[] | "expired";
+      const held = setTimeout(() => onContact(true), HELD_MS).unref();
       try {
-        messages = await this.#ask(signal);
+        messages = await this.#ask(signal).finally(() => clearTimeout(held));
         failures = 0;
+        onContact(true);
       } catch (error) {
         if (signal.aborted) continue;
+        onContact(false);
         const wait = backoffMs(++failures, INITIAL_BACKOFF_MS);
         log.warn(`轮询失败 (${failures}/${MAX_CONSECUTIVE_FAILURES})，${wait}ms 后重试:`, error);
         if (failures >= MAX_CONSECUTIVE_FAILURES) log.warn("连续失败过多，可能需要重新登录");

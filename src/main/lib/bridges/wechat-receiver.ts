@@ -1,15 +1,17 @@
 // The WeChat bot while it is signed in and started: it takes its owner's messages, with their pictures and files, to the chat.
 import { WECHAT_ITEM_TYPE, WECHAT_MESSAGE_STATE, WECHAT_MESSAGE_TYPE } from "@velmora/shared/config/wechat-protocol.ts";
 import type { WeChatCredentials } from "@velmora/shared/types/chat-bridges.ts";
-import { getWeChatBindingsPath } from "../storage/config-paths.ts";
+import { getWeChatBindingsPath, getWeChatWaitsPath } from "../storage/config-paths.ts";
 import type { BridgeLog } from "./bridge-log.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
 import { MAX_IMAGE_SIZE, type ReceivedAttachment, receivedImage } from "./chat-attachments.ts";
 import { createJsonBridgeChatBindingStore } from "./chat-bindings.ts";
 import { ChatInbox } from "./chat-inbox.ts";
 import { clip, cutIntoPieces, textOf } from "./chat-text.ts";
+import { ChatWaits } from "./chat-waits.ts";
 import { DownloadTooLargeError, sendOnceOnline } from "./platform-requests.ts";
 import { RecentIds } from "./recent-ids.ts";
+import { unsealSecret } from "./sealed-secret.ts";
 import { ILinkClient, type WeChatMessage } from "./wechat-client.ts";
 import { getWeChatConfig, saveWeChatOwner, updateWeChatDefaultWorkspace } from "./wechat-config.ts";
 import {
@@ -19,7 +21,7 @@ import {
   type WeChatFileItem,
   type WeChatImageItem,
 } from "./wechat-media.ts";
-import { WeChatPoll } from "./wechat-poll.ts";
+import { type PollNeeds, WeChatPoll } from "./wechat-poll.ts";
 
 const WECHAT_AGENT_SOURCE_MARKER = "（消息通过微信 Bot 发送）";
 const PENDING_MAX = 15;
@@ -38,7 +40,12 @@ export class WeChatReceiver {
   readonly #recentMessageIds = new RecentIds();
   #ownerId: string;
 
-  constructor(credentials: WeChatCredentials, needs: BridgeNeeds, stopped: AbortSignal, log: BridgeLog) {
+  constructor(
+    credentials: WeChatCredentials,
+    needs: BridgeNeeds & Pick<PollNeeds, "onContact">,
+    stopped: AbortSignal,
+    log: BridgeLog,
+  ) {
     this.#client = new ILinkClient(credentials);
     this.#stopped = stopped;
     this.#log = log;
@@ -46,14 +53,21 @@ export class WeChatReceiver {
     this.poll = new WeChatPoll({
       client: this.#client,
       handle: (message) => this.#handleMessage(message),
+      onContact: needs.onContact,
       stopped,
       log,
     });
+    const waits = new ChatWaits(getWeChatWaitsPath(), needs.lastWords, log);
+    stopped.addEventListener("abort", () => waits.forget());
     this.inbox = new ChatInbox({
       needs,
       log,
       stopped,
       bindingStore: createJsonBridgeChatBindingStore(getWeChatBindingsPath(), log),
+      waits,
+      sendLater: async ({ chatId, returnAddress = "" }, text) => {
+        if (chatId === this.#ownerId) await this.#send(chatId, text, unsealSecret(returnAddress, "回复凭据", log));
+      },
       getDefaultWorkspaceId: () => getWeChatConfig().defaultWorkspaceId,
       onWorkspaceSwitched: updateWeChatDefaultWorkspace,
       transformAgentInput: appendWeChatAgentSourceMarker,
@@ -106,7 +120,7 @@ export class WeChatReceiver {
       if (typeof result === "string") await reply(result);
       else received.push(result);
     }
-    await this.inbox.receive({ chatId, text, reply }, received);
+    await this.inbox.receive({ chatId, text, senderId: chatId, returnAddress: contextToken, reply }, received);
   }
 
   /** When the login has named nobody, the bot belongs to whoever writes first. */

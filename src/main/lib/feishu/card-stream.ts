@@ -13,9 +13,9 @@ type CardApi = Pick<FeishuApi, "createCard" | "updateCard" | "sendMessage">;
 
 export class CardStream {
   readonly #api: CardApi;
-  readonly #cardId: string;
+  readonly cardId: string;
   readonly #stopped: AbortSignal;
-  #sequence = 1;
+  #sequence: number;
   /** Draws the newest version. Most versions are never drawn. */
   #pending: (() => FeishuCard) | undefined;
   #timer: NodeJS.Timeout | undefined;
@@ -31,9 +31,15 @@ export class CardStream {
     return new CardStream(api, cardId, stopped);
   }
 
-  private constructor(api: CardApi, cardId: string, stopped: AbortSignal) {
+  /** For the card of an earlier start of the program. Its versions have had smaller numbers than the seconds since 1970. */
+  static takeOver(api: CardApi, cardId: string, stopped: AbortSignal): CardStream {
+    return new CardStream(api, cardId, stopped, Math.floor(Date.now() / 1000));
+  }
+
+  private constructor(api: CardApi, cardId: string, stopped: AbortSignal, sequence = 1) {
     this.#api = api;
-    this.#cardId = cardId;
+    this.cardId = cardId;
+    this.#sequence = sequence;
     this.#stopped = stopped;
   }
 
@@ -66,7 +72,7 @@ export class CardStream {
     const sequence = this.#sequence++;
     for (let attempt = 0; !this.#stopped.aborted; attempt++) {
       try {
-        await sendOnceOnline(() => this.#api.updateCard(this.#cardId, card, sequence), this.#stopped);
+        await sendOnceOnline(() => this.#api.updateCard(this.cardId, card, sequence), this.#stopped);
         return true;
       } catch (error) {
         if (attempt < RETRY_PAUSES_MS.length) {
@@ -74,7 +80,7 @@ export class CardStream {
           continue;
         }
         log.error("cardkit.card.update 失败（已达最大重试）", {
-          cardId: this.#cardId,
+          cardId: this.cardId,
           sequence,
           error: describeFailure(error),
         });

@@ -9,6 +9,8 @@ import {
 } from "../bridges/chat-attachments.ts";
 import { describeWaiting, runForChat } from "../bridges/chat-run.ts";
 import { toOneLine } from "../bridges/chat-text.ts";
+import { type OpenWait, readStoredEnd } from "../bridges/chat-waits.ts";
+import { isAllowedSender } from "../bridges/sender-gate.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import { buildPiFeishuChatHistoryTool, fetchChatHistory, formatChatHistoryContext } from "./chat-history.ts";
 import { ensureChatBinding } from "./chat-sessions.ts";
@@ -33,9 +35,11 @@ export interface QueuedFeishuMessage {
 }
 
 export class ChatRuns {
-  readonly queue = new ScopedQueue<QueuedFeishuMessage>(MESSAGE_DEBOUNCE_MS, (chatId, batch) =>
+  readonly #queue = new ScopedQueue<QueuedFeishuMessage>(MESSAGE_DEBOUNCE_MS, (chatId, batch) =>
     this.#runBatch(chatId, batch),
   );
+  /** Of the chats with a message in the queue. */
+  readonly #queueWaits = new Map<string, OpenWait>();
   readonly #context: FeishuContext;
   readonly #slots = new RunCoordinator(DEFAULT_MAX_CONCURRENT_RUNS);
   /** Chats whose batch waits for a slot, and is still wanted. */
@@ -45,9 +49,26 @@ export class ChatRuns {
   constructor(context: FeishuContext) {
     this.#context = context;
     context.stopped.addEventListener("abort", () => {
-      this.queue.cancelAll();
+      this.#queue.cancelAll();
       this.#slots.abortAll();
     });
+  }
+
+  /** Gives how many of the chat's messages wait now. */
+  enqueue(queued: QueuedFeishuMessage): number {
+    const { chatId, messageId, chatType, senderOpenId } = queued.message;
+    if (!this.#queueWaits.has(chatId)) {
+      const replyToMessageId = chatType === "group" ? messageId : undefined;
+      const wait = { chatId, since: Date.now(), senderId: senderOpenId, replyToMessageId };
+      this.#queueWaits.set(chatId, this.#context.waits.begin(wait));
+    }
+    return this.#queue.push(chatId, queued);
+  }
+
+  /** Drops what no run has taken yet. */
+  cancelQueued(chatId: string): void {
+    this.#queue.cancel(chatId);
+    this.#takeQueueWait(chatId)?.end();
   }
 
   /** A run that is still being prepared is not begun any more. */
@@ -59,22 +80,48 @@ export class ChatRuns {
     this.#waiting.delete(chatId);
   }
 
+  /** Ends the cards of the runs that a quit or a crash has cut off. */
+  async tellLeftBehind(): Promise<void> {
+    const { waits, bindings, bot, needs } = this.#context;
+    for (const wait of waits.takeOver()) {
+      const { chatId, sessionId = "", cardId, replyToMessageId, isMirror = false } = wait;
+      const isAdmitted = isAllowedSender(bot, wait.senderId ?? bindings.get(chatId)?.userId);
+      if (!isAdmitted || (isMirror && !cardId)) {
+        wait.end();
+        continue;
+      }
+      const place = { chatId, replyToMessageId, cardId };
+      const output = new RunOutput(this.#context, { sessionId, isAnswerOwed: !isMirror, wait }, place);
+      const { outcome, messages } = readStoredEnd(needs.agents.sessions, wait);
+      for (const message of messages) output.follow({ kind: "sdk_message", message });
+      await output.end(outcome);
+    }
+  }
+
   async #runBatch(chatId: string, batch: QueuedFeishuMessage[]): Promise<void> {
-    this.queue.block(chatId);
+    const wait = this.#takeQueueWait(chatId);
+    this.#queue.block(chatId);
     this.#waiting.add(chatId);
     const release = await this.#slots.acquire();
     try {
       if (this.#waiting.delete(chatId) && !this.#context.stopped.aborted)
-        await this.#handleUserMessage(mergeBatch(batch));
+        await this.#handleUserMessage(mergeBatch(batch), wait);
     } catch (error) {
       log.error("flushMessageBatch 异常:", error);
     } finally {
+      wait?.end();
       release();
-      this.queue.unblock(chatId);
+      this.#queue.unblock(chatId);
     }
   }
 
-  async #handleUserMessage(queued: QueuedFeishuMessage): Promise<void> {
+  #takeQueueWait(chatId: string): OpenWait | undefined {
+    const wait = this.#queueWaits.get(chatId);
+    this.#queueWaits.delete(chatId);
+    return wait;
+  }
+
+  async #handleUserMessage(queued: QueuedFeishuMessage, wait: OpenWait | undefined): Promise<void> {
     const context = this.#context;
     const { chatId, chatType, messageId } = queued.message;
     const binding = await ensureChatBinding(context, queued.message);
@@ -83,7 +130,7 @@ export class ChatRuns {
     const isGroup = chatType === "group";
     const attachedFilesBlock = this.#saveAttachments(binding, queued.attachments);
     const place = { chatId, replyToMessageId: isGroup ? messageId : undefined };
-    const output = new RunOutput(context, { sessionId, isAnswerOwed: true }, place);
+    const output = new RunOutput(context, { sessionId, isAnswerOwed: true, wait }, place);
     this.#outputs.add(output);
     try {
       const [quoted, groupExtraBlock] = await Promise.all([

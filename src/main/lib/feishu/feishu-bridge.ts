@@ -8,8 +8,9 @@ import {
   type DeletedWorkspace,
   isBindingForDeletedWorkspace,
 } from "../bridges/chat-bindings.ts";
+import { ChatWaits } from "../bridges/chat-waits.ts";
 import { getDecryptedBotAppSecret } from "../bridges/feishu-config.ts";
-import { getFeishuBotBindingsPath } from "../storage/config-paths.ts";
+import { getFeishuBotBindingsPath, getFeishuBotWaitsPath } from "../storage/config-paths.ts";
 import { ChatRuns } from "./chat-runs.ts";
 import { FeishuBindings } from "./feishu-bindings.ts";
 import { type FeishuContext, log } from "./feishu-context.ts";
@@ -88,6 +89,7 @@ export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
     }
     this.#setStatus({ status: "connected", connectedAt: Date.now() });
     log.info("已连接");
+    this.#parts?.runs.tellLeftBehind().catch((error) => log.error("补发运行结果失败:", error));
   }
 
   /** Its runs go on, but the chats see no more of them. */
@@ -119,7 +121,9 @@ export class FeishuBridge implements BotBridge<FeishuBridgeStatus> {
     const api = createFeishuApi(credentials);
     const directory = new FeishuDirectory(api);
     const messenger = new FeishuMessenger(api, bindings, stopped);
-    const context = { needs: this.#needs, bot: this.#bot, api, bindings, directory, messenger, stopped };
+    const waits = new ChatWaits(getFeishuBotWaitsPath(this.#bot.id), this.#needs.lastWords, log);
+    stopped.addEventListener("abort", () => waits.forget());
+    const context = { needs: this.#needs, bot: this.#bot, api, bindings, directory, messenger, waits, stopped };
     const runs = new ChatRuns(context);
     const mirror = new SessionMirror(context);
     return { context, runs, mirror, intake: new MessageIntake(context, runs, mirror) };

@@ -2,6 +2,7 @@
 import type { FeishuBotConfig } from "@velmora/shared/types/chat-bridges.ts";
 import { createBridgeLog } from "../bridges/bridge-log.ts";
 import type { BridgeNeeds } from "../bridges/bridge-needs.ts";
+import type { ChatWaits } from "../bridges/chat-waits.ts";
 import { getSettings } from "../settings/settings-service.ts";
 import type { FeishuApi } from "./feishu-api.ts";
 import type { FeishuBindings } from "./feishu-bindings.ts";
@@ -19,6 +20,7 @@ export interface FeishuContext {
   readonly bindings: FeishuBindings;
   readonly directory: FeishuDirectory;
   readonly messenger: FeishuMessenger;
+  readonly waits: ChatWaits;
   /** A bot that is stopped begins, sends and writes nothing more: whoever has waited for something looks here. */
   readonly stopped: AbortSignal;
 }

@@ -124,7 +124,7 @@ export class MessageIntake {
     if (stopped.aborted || this.#commandChats.has(chatId)) return;
     const message = { chatId, chatType, messageId, senderOpenId, senderName, groupName: group?.name };
     if (isCommand(text)) return this.#runCommand(message, text);
-    const waiting = this.#runs.queue.push(chatId, { message, text, attachments, parentMessageId: incoming.parent_id });
+    const waiting = this.#runs.enqueue({ message, text, attachments, parentMessageId: incoming.parent_id });
     log.info(`消息已入队: chat=${chatId}, 队列长度=${waiting}`);
   }
 
@@ -138,7 +138,7 @@ export class MessageIntake {
       cancelWaiting: () => this.#runs.cancelWaiting(chatId),
     };
     this.#commandChats.add(chatId);
-    this.#runs.queue.cancel(chatId);
+    this.#runs.cancelQueued(chatId);
     try {
       await handleCommand(this.#context, runs, message, text);
     } finally {

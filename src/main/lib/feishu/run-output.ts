@@ -3,6 +3,7 @@ import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { redactSensitiveLogText } from "@velmora/shared/utils/log-redaction.ts";
 import { shortId } from "../bridges/bridge-log.ts";
 import { extractFinalAssistantText, finalAssistantBlocks, isFromNestedAgent } from "../bridges/chat-run.ts";
+import type { OpenWait } from "../bridges/chat-waits.ts";
 import type { RunOutcome } from "../run/contracts.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import {
@@ -29,7 +30,15 @@ const STATE_TITLES = {
 const STOP_HINT = "发送 `/stop` 可终止当前任务";
 
 /** Where the card goes, and how its first version differs from the later ones. */
-export type CardPlace = MessageTarget & RenderOptions;
+export type CardPlace = MessageTarget & RenderOptions & { /** It stands there already. */ cardId?: string };
+
+interface ShownRun {
+  sessionId: string;
+  /** A run that a chat has started owes it an answer also without a card. A mirrored one has only its card. */
+  isAnswerOwed: boolean;
+  /** Of a chat that has waited before there was anything to show. */
+  wait?: OpenWait;
+}
 
 /** "commanded": a stop that the chat has asked for, and has been told of. */
 export type OutputEnd = RunOutcome | { status: "commanded" };
@@ -39,7 +48,6 @@ export class RunOutput {
   /** Resolves when the card stands in the chat, or has turned out not to. */
   readonly opened: Promise<void>;
   readonly #context: FeishuContext;
-  /** A run that a chat has started owes it an answer also without a card. A mirrored one has only its card. */
   readonly #isAnswerOwed: boolean;
   readonly #tools = new Map<string, ToolSummary>();
   #chatId: string | undefined;
@@ -47,16 +55,18 @@ export class RunOutput {
   #state = createInitialState();
   #text = "";
   #ended: Promise<void> | undefined;
+  #wait: OpenWait | undefined;
 
   /** The run is followed from now on, however long its place takes. `place` never fails. */
   constructor(
     context: FeishuContext,
-    run: { sessionId: string; isAnswerOwed: boolean },
+    { sessionId, isAnswerOwed, wait }: ShownRun,
     place: CardPlace | Promise<CardPlace | undefined>,
   ) {
     this.#context = context;
-    this.sessionId = run.sessionId;
-    this.#isAnswerOwed = run.isAnswerOwed;
+    this.sessionId = sessionId;
+    this.#isAnswerOwed = isAnswerOwed;
+    this.#wait = wait;
     this.opened = this.#open(place);
   }
 
@@ -79,20 +89,30 @@ export class RunOutput {
 
   /** The one end of the output; a later call changes nothing. Never fails. */
   end(how: OutputEnd): Promise<void> {
-    this.#ended ??= this.#finish(how).catch((error) => log.error("发送运行结果失败:", error));
+    this.#ended ??= this.#finish(how)
+      .catch((error) => log.error("发送运行结果失败:", error))
+      .then(() => this.#wait?.end());
     return this.#ended;
   }
 
   async #open(coming: CardPlace | Promise<CardPlace | undefined>): Promise<void> {
-    const { api, messenger, stopped } = this.#context;
+    const { api, messenger, stopped, waits } = this.#context;
     const place = await coming;
     if (!place || stopped.aborted) return;
-    const { chatId, header, stopHint } = place;
+    const { chatId, replyToMessageId, header, stopHint, cardId } = place;
+    const { sessionId } = this;
     this.#chatId = chatId;
+    if (cardId) {
+      this.#stream = CardStream.takeOver(api, cardId, stopped);
+      return;
+    }
     const shown = this.#state;
+    const isMirror = !this.#isAnswerOwed;
+    this.#wait ??= waits.begin({ chatId, sessionId, since: shown.startedAt, replyToMessageId, isMirror });
     try {
       const card = header ? renderCard(shown, { header, stopHint }) : this.#draw();
       this.#stream = await CardStream.open(api, place, card, stopped);
+      this.#wait.change({ sessionId, cardId: this.#stream.cardId });
       if (this.#state !== shown) this.#stream.update(this.#draw);
     } catch (error) {
       if (stopped.aborted) return;

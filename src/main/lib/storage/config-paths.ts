@@ -133,10 +133,13 @@ export const getAutomationsPath = inRoot("automations.json");
 export const getWeChatConfigPath = inRoot("wechat.json");
 export const getWeChatSyncPath = inRoot("wechat-sync.json");
 export const getWeChatBindingsPath = inRoot("wechat-bindings.json");
+export const getWeChatWaitsPath = inRoot("wechat-waits.json");
 export const getDingTalkConfigPath = inRoot("dingtalk.json");
 export const getDingTalkBotBindingsPath = (botId: string) => inRoot(`dingtalk-bindings-${botId}.json`)();
+export const getDingTalkBotWaitsPath = (botId: string) => inRoot(`dingtalk-waits-${botId}.json`)();
 export const getFeishuConfigPath = inRoot("feishu.json");
 export const getFeishuBotBindingsPath = (botId: string) => inRoot(`feishu-bindings-${botId}.json`)();
+export const getFeishuBotWaitsPath = (botId: string) => inRoot(`feishu-waits-${botId}.json`)();
 export const getFeishuBotMetadataPath = (botId: string) => inRoot(`feishu-metadata-${botId}.json`)();
 export const getKestrunCredentialsPath = inRoot("kestrun-credentials.json");
 

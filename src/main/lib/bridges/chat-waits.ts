@@ -1,0 +1,187 @@
+// Who waits in a chat for the end of a run. It is on the disk from the first moment: a quit gives the last messages some
+// time, and what that or a crash has cut off all the same, the next start tells.
+import { randomUUID } from "node:crypto";
+import { setImmediate } from "node:timers/promises";
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { describeInOneText } from "@velmora/shared/utils/errors/plain-failure.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
+import type { AgentServices, RunOutcome } from "../run/contracts.ts";
+import { readJsonFileForUpdate, writeJsonFileAtomic } from "../storage/safe-file.ts";
+import { type BridgeLog, describeFailure } from "./bridge-log.ts";
+import { pause } from "./platform-requests.ts";
+
+export interface ChatWait {
+  chatId: string;
+  /** Absent while the message waits for its turn. */
+  sessionId?: string;
+  /** The message that the run answers came later. */
+  since: number;
+  /** Who has written. Whom the owner has struck off his list meanwhile hears no more. */
+  senderId?: string;
+  /** The way back into the chat, sealed, where the platform gives one with each message. */
+  returnAddress?: string;
+  /** The card that shows the run, and the message to which it is the reply. */
+  cardId?: string;
+  replyToMessageId?: string;
+  /** The run began elsewhere, and the chat only watches it. */
+  isMirror?: boolean;
+}
+
+interface StoredWait extends ChatWait {
+  id: string;
+  /** The program's start in which the chat began to wait. */
+  start: string;
+}
+
+export interface OpenWait {
+  change(fields: Partial<ChatWait>): void;
+  /** The chat has been told. */
+  end(): void;
+}
+
+/** Of all bots, for one start of the program. */
+export class LastWords {
+  readonly start = randomUUID();
+  readonly #unsent = new Set<Promise<unknown>>();
+  #phase: "open" | "closing" | "closed" = "open";
+
+  /** The program quits: no run begins for a chat any more. */
+  get isClosing(): boolean {
+    return this.#phase !== "open";
+  }
+
+  beginClosing(): void {
+    this.#phase = "closing";
+  }
+
+  /** What is left now is for the next start. */
+  get isClosed(): boolean {
+    return this.#phase === "closed";
+  }
+
+  /** A quit waits for it. */
+  hold(work: Promise<unknown>): void {
+    const settled = work.then(
+      () => {},
+      () => {},
+    );
+    this.#unsent.add(settled);
+    void settled.then(() => this.#unsent.delete(settled));
+  }
+
+  /** Resolves when every chat has been told, or the time is up. */
+  async close(limitMs: number): Promise<void> {
+    this.beginClosing();
+    const late = new AbortController();
+    const allSent = (async () => {
+      // What has just ended is about to speak.
+      await setImmediate();
+      while (this.#unsent.size > 0 && !late.signal.aborted) await Promise.all(this.#unsent);
+    })();
+    await Promise.race([allSent, pause(limitMs, late.signal)]);
+    late.abort();
+    this.#phase = "closed";
+  }
+}
+
+/** Those of one bot. Trouble with their file never stops a run. */
+export class ChatWaits {
+  readonly #path: string;
+  readonly #lastWords: LastWords;
+  readonly #log: BridgeLog;
+  /** Of the chats that wait now: what lets a quit go on. */
+  readonly #settles = new Set<() => void>();
+
+  constructor(path: string, lastWords: LastWords, log: BridgeLog) {
+    this.#path = path;
+    this.#lastWords = lastWords;
+    this.#log = log;
+  }
+
+  begin(wait: ChatWait): OpenWait {
+    const { start } = this.#lastWords;
+    const id = randomUUID();
+    const told = Promise.withResolvers<void>();
+    this.#lastWords.hold(told.promise);
+    this.#settles.add(told.resolve);
+    this.#update((waits) => [...waits, { ...wait, id, start }]);
+    const { change, end } = this.#open(id);
+    return {
+      change,
+      end: () => {
+        if (this.#settles.delete(told.resolve)) end();
+        told.resolve();
+      },
+    };
+  }
+
+  /** What earlier starts of the program have left. Each is given once. */
+  takeOver(): (ChatWait & OpenWait)[] {
+    const { start } = this.#lastWords;
+    const left = this.#read().filter((wait) => wait.start !== start);
+    if (left.length > 0) this.#update((waits) => waits.map((wait) => ({ ...wait, start })));
+    return left.map((wait) => ({ ...wait, ...this.#open(wait.id) }));
+  }
+
+  /** For a bot that the person stops: its chats hear no more of what goes on. */
+  forget(): void {
+    if (this.#settles.size === 0) return;
+    const { start } = this.#lastWords;
+    this.#update((waits) => waits.filter((wait) => wait.start !== start));
+    for (const settle of this.#settles) settle();
+    this.#settles.clear();
+  }
+
+  #open(id: string): OpenWait {
+    return {
+      change: (fields) =>
+        this.#update((waits) => waits.map((wait) => (wait.id === id ? { ...wait, ...fields } : wait))),
+      end: () => this.#update((waits) => waits.filter((wait) => wait.id !== id)),
+    };
+  }
+
+  #read(): StoredWait[] {
+    try {
+      const stored = readJsonFileForUpdate(this.#path, { accepts: Array.isArray });
+      return ((stored ?? []) as unknown[]).filter(isStoredWait);
+    } catch (error) {
+      this.#log.error("读取等待中的聊天失败:", describeFailure(error));
+      return [];
+    }
+  }
+
+  #update(change: (waits: StoredWait[]) => StoredWait[]): void {
+    if (this.#lastWords.isClosed) return;
+    try {
+      writeJsonFileAtomic(this.#path, change(this.#read()), { skipBackup: true });
+    } catch (error) {
+      this.#log.error("保存等待中的聊天失败:", describeFailure(error));
+    }
+  }
+}
+
+function isStoredWait(value: unknown): value is StoredWait {
+  if (!isRecord(value) || typeof value.since !== "number") return false;
+  const { id, start, chatId, sessionId = "", senderId = "", returnAddress = "", cardId = "" } = value;
+  return [id, start, chatId, sessionId, senderId, returnAddress, cardId].every((field) => typeof field === "string");
+}
+
+/** How a run has ended that nobody has followed to its end, and what it has said. */
+export function readStoredEnd(
+  sessions: Pick<AgentServices["sessions"], "getAgentSessionMeta" | "getAgentSessionSDKMessages">,
+  { sessionId = "", since }: ChatWait,
+): { outcome: RunOutcome; messages: SDKMessage[] } {
+  const session = sessions.getAgentSessionMeta(sessionId);
+  const transcript = session ? sessions.getAgentSessionSDKMessages(sessionId) : [];
+  const asked = transcript.findLastIndex(
+    (message) => message.type === "user" && !hasToolResult(message) && (message._createdAt ?? 0) >= since,
+  );
+  const messages = asked < 0 ? [] : transcript.slice(asked + 1);
+  const last = messages.findLast(({ type }) => type === "assistant" || type === "result");
+  if (session?.durablePending || !last) return { outcome: { status: "paused" }, messages };
+  if (last.type === "assistant" && last._errorCode) {
+    return { outcome: { status: "failed", error: describeInOneText(last) }, messages };
+  }
+  return { outcome: { status: last.type === "result" ? "finished" : "paused" }, messages };
+}
