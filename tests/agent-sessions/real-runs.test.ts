@@ -166,6 +166,20 @@ test("a run that had just begun when the program crashed holds up no later messa
   expect(said(model.requests.at(-1)!)).toEqual(["one", "two"]);
 });
 
+test("a run that was paused and then given up can be gone back to, and its message edited", async () => {
+  await open([{ text: "Let me see.", tools: [{ name: "bash", args: { command: "sleep 30" } }] }, { text: "Here" }]);
+  const id = world.newSession();
+  const run = world.send(id, "look", { userMessageUuid: "u1" });
+  await until(() => JSON.stringify(world.agent.getLiveAgentSessionSDKMessages(id)).includes("tool_use"));
+  await world.agent.pauseAgent(id);
+  await run;
+  await world.agent.stopAgent(id);
+  const reply = world.sessions.getAgentSessionSDKMessages(id).find(({ type }) => type === "assistant")!;
+  await world.agent.rewindAgentSession(id, reply.uuid!);
+  await world.send(id, "look there", { editOfMessageUuid: "u1" });
+  expect(said(model.requests[1]!)).toEqual(["look there"]);
+});
+
 test("a planning run that is paused and resumed after a restart still changes no file outside its plans", async () => {
   const write = (path: string) => ({ tools: [{ name: "write", args: { path, content: "x" } }] });
   const slow: ScriptedStep = { tools: [{ name: "bash", args: { command: "sleep 30" } }] };

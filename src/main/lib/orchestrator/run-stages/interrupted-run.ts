@@ -12,13 +12,10 @@ import { getSdkConfigDir } from "../../storage/config-paths.ts";
  * Gives it up; what it had shown stays in the transcript, at its end or before a newer message. Fails when the record can't
  * be opened, or when what it holds can't be saved. The run can then be given up later.
  */
-export function abortInterruptedRun(
-  sessionId: string,
-  transcripts: SessionTranscripts,
-  newerMessage?: string,
-): Promise<void> {
+export function abortInterruptedRun(sessionId: string, sessions: SessionStore, newerMessage?: string): Promise<void> {
   return withPendingRecord(sessionId, async (record) => {
-    saveShownMessages(sessionId, record, transcripts, newerMessage);
+    saveShownMessages(sessionId, record, sessions, newerMessage);
+    saveEntryBindings(sessionId, record, sessions);
     await record.abort();
   });
 }
@@ -59,4 +56,18 @@ function saveShownMessages(
   const shown = record.savedMessages().map(({ message }) => message);
   const missing = shown.filter((message) => !known.has(message.uuid));
   persistSDKMessages(transcripts, sessionId, missing, { beforeMessage: newerMessage });
+}
+
+/** A run that comes to its end tells them itself. Without them its messages can't be edited or gone back to. */
+function saveEntryBindings(sessionId: string, record: PiDurableRun, sessions: SessionStore): void {
+  const session = sessions.getAgentSessionMeta(sessionId);
+  if (!session?.piSessionFile || session.piSessionFile !== record.pending()?.sessionFile) return;
+  const prompts = record.placedPrompts().map(({ uuid, entryId }) => [uuid, entryId]);
+  const replies = record
+    .savedMessages()
+    .flatMap(({ message, entryId }) =>
+      message.type === "assistant" && message.uuid && !message.parent_tool_use_id ? [[message.uuid, entryId]] : [],
+    );
+  const piEntryBindings = { ...session.piEntryBindings, ...Object.fromEntries([...prompts, ...replies]) };
+  sessions.updateAgentSessionMeta(sessionId, { piEntryBindings });
 }
