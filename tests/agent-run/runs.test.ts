@@ -133,7 +133,9 @@ describe("messages during a run", () => {
     await send;
     expect(outline(run)).toEqual(["init", "I think", "Stopped.", "result success completed"]);
     expect(lastRequest(bench)).toEqual(["user: go", "user: wait"]);
-    expect(bindings).toHaveProperty("u1");
+    // The cut-off reply too can be gone back to.
+    const replies = run.messages.filter(({ type }) => type === "assistant").map(({ uuid }) => uuid);
+    expect(Object.keys(bindings)).toEqual(expect.arrayContaining(["u1", ...replies]));
   });
 
   test("that interrupt before the first reply has begun do not wait for its end", async () => {

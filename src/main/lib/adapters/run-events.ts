@@ -188,7 +188,10 @@ export class RunEvents {
       if (message.stopReason === "error") this.#noteError(message);
       if (isAbortedAssistantMessage(message) && (state.interrupting || message.content.length === 0)) {
         // Cut off for another message, or by a stop before it said anything: shown as far as it came, but not counted.
-        if (shown && message.content.length > 0) push(shown);
+        if (shown && uuid && message.content.length > 0) {
+          push(shown);
+          this.#uuids.set(message, uuid);
+        }
         this.#uuid.reset();
         return;
       }
