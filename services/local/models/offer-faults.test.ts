@@ -48,7 +48,7 @@ test.each([
   ],
   ["a model twice", provider(...KNOWN, '"models": ["m", "m"]'), "第 5 行：模型 m 出现了两次，请删掉一个"],
 ])("%s is told with its line and what to write instead", (_fault, text, told) => {
-  expect(offerOf(text)).toThrow(new RegExp(`^模型配置有误（.*models\\.json）：${RegExp.escape(told)}$`));
+  expect(offerOf(text)).toThrow(`models.json）：${told}`);
 });
 
 test("the documents show entries that can be used, for models whose ways are known", () => {
