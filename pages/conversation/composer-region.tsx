@@ -2,15 +2,21 @@ import { useAtomValue } from "jotai";
 import { pendingAskUserRequestsAtom, pendingPlanApprovalsAtom } from "../state/requests.ts";
 import { Composer } from "./composer/composer.tsx";
 import { ContentPolicyNotice } from "./content-review/content-policy-notice.tsx";
-import { RunControls } from "./controls/run-controls.tsx";
+import { CancelButton, RunControls } from "./controls/run-controls.tsx";
 import { BackgroundTaskControls } from "./delegation/background-task-controls.tsx";
 import { SessionMediaHistory } from "./session-media-history.tsx";
 
-/** While the agent waits for an answer, its card is the one place to write in. */
+/** While the agent waits for an answer, its card is the one place to write in. The run can still be stopped. */
 export function ComposerRegion({ sessionId }: { sessionId: string }) {
   const isQuestionOpen = useAtomValue(pendingAskUserRequestsAtom).has(sessionId);
   const isPlanOpen = useAtomValue(pendingPlanApprovalsAtom).has(sessionId);
-  if (isQuestionOpen || isPlanOpen) return null;
+  if (isQuestionOpen || isPlanOpen) {
+    return (
+      <div className="flex justify-end px-6 pb-corner">
+        <CancelButton sessionId={sessionId} />
+      </div>
+    );
+  }
   return (
     <Composer
       sessionId={sessionId}

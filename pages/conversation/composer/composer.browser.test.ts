@@ -195,19 +195,32 @@ it("takes files and long texts out of the clipboard as attachments", async () =>
   expect(await waiting.count()).toBe(0);
 });
 
-it("gives the copied text with the tokens of its chips", async () => {
+it("keeps chips whole when they are cut and pasted, and gives others their tokens", async () => {
   await open();
   await type("用/file");
   await press("Enter");
   await menu().getByRole("button", { name: "发布会流程.md" }).click();
-  await press("Control+a");
-  const copied = await page.evaluate(() => {
-    const clipboardData = new DataTransfer();
-    const event = new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true });
-    document.querySelector(".ProseMirror")!.dispatchEvent(event);
-    return clipboardData.getData("text/plain");
-  });
-  expect(copied).toBe(`用@file:${encodeURIComponent("/home/velmora/works/survey/发布会流程.md")}`);
+  const token = `@file:${encodeURIComponent("/home/velmora/works/survey/发布会流程.md")}`;
+  const take = async (how: "copy" | "cut") => {
+    await press("Control+a");
+    return page.evaluate((type) => {
+      const clipboardData = new DataTransfer();
+      const event = new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true });
+      document.querySelector(".ProseMirror")!.dispatchEvent(event);
+      return clipboardData.getData("text/plain");
+    }, how);
+  };
+  expect(await take("copy")).toBe(`用${token}`);
+  await take("cut");
+  expect((await field().innerText()).trim()).toBe("");
+  await paste(page, { text: `用${token}` });
+  // Of a message that was copied elsewhere, only the tokens are known.
+  await paste(page, { text: `和 ${token}，还有 &agent:a1~%E5%B0%8F%E6%9D%8E 和 &agent:a2~%E5%B0%8F%E7%8E%8B` });
+  for (const [name, count] of Object.entries({ "@发布会流程.md": 2, "@小李": 0, "@小王": 1 })) {
+    expect(await field().getByText(name).count(), name).toBe(count);
+  }
+  await press("Enter");
+  await expect.poll(sent).toEqual([`用${token} 和 ${token} ，还有  和 &agent:a2~%E5%B0%8F%E7%8E%8B`]);
 });
 
 it("copies dropped files into the work and opens dropped folders to it", async () => {

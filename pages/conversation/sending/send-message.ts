@@ -104,7 +104,8 @@ async function waitBehindRun(store: Store, work: ReadyWork, message: QueuedMessa
   store.set(queuedMessagesAtomFamily(work.sessionId), (queue) => [...queue, message]);
   try {
     const disposition = await submitMessage(work, message, { dispatch: "after_current" });
-    if (disposition === "started") removeFromQueue(store, work.sessionId, message.id);
+    // A specialist who is named in it has begun already.
+    if (disposition !== "queued") removeFromQueue(store, work.sessionId, message.id);
   } catch (error) {
     removeFromQueue(store, work.sessionId, message.id);
     throw error;

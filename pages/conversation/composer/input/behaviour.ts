@@ -4,9 +4,10 @@ import { Extension } from "@tiptap/core";
 import { Plugin } from "@tiptap/pm/state";
 import { readFileDragData } from "../../../rules/file-drag.ts";
 import { decodeAgentHistoryQuotePayload, type QuotedSelection } from "../../../rules/selection-quotes.ts";
-import { handleCopy, handlePaste, type PasteRules } from "./clipboard.ts";
+import { findPastedChips, handleCopy, handleCut, handlePaste, type PasteRules } from "./clipboard.ts";
 import { handleComposerKey } from "./keys.ts";
 import { MENTION } from "./mention-node.tsx";
+import { keepOneSpecialist } from "./one-specialist.ts";
 
 export interface InputRules extends Omit<PasteRules, "isFormatted"> {
   onSubmit(): void;
@@ -25,17 +26,20 @@ export function createBehaviour(isFormatted: boolean, getRules: () => InputRules
       const { editor } = this;
       return [
         new Plugin({
+          appendTransaction: keepOneSpecialist,
           props: {
             handleKeyDown: (_view, event) => {
               const { onSubmit, sendWithCmdEnter = false } = getRules();
               return handleComposerKey(editor, event, { isFormatted, onSubmit, sendWithCmdEnter });
             },
             handlePaste: (_view, event) => handlePaste(editor, event.clipboardData, { ...getRules(), isFormatted }),
+            transformPasted: (slice) => findPastedChips(slice, editor.schema),
             // Files go to whoever stands around the editor. Their names are no text.
             handleDrop: (_view, { dataTransfer }) =>
               dataTransfer !== null && (dataTransfer.files.length > 0 || readFileDragData(dataTransfer) !== null),
             handleDOMEvents: {
-              copy: (_view, event) => handleCopy(event, isFormatted),
+              copy: (_view, event) => handleCopy(editor, event, isFormatted),
+              cut: (_view, event) => handleCut(editor, event, isFormatted),
               click: (_view, event) => handleChipClick(event, getRules()),
             },
           },

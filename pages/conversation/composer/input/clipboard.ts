@@ -1,7 +1,8 @@
 // What the composer takes from the clipboard, and what it puts there.
 import type { Editor } from "@tiptap/core";
-import { Fragment, Slice } from "@tiptap/pm/model";
+import { Fragment, type Node, type Schema, Slice } from "@tiptap/pm/model";
 import { htmlToMarkdown } from "../../../rendering/html-to-markdown.ts";
+import { splitChips } from "../message-html.ts";
 
 export interface PasteRules {
   isFormatted: boolean;
@@ -26,6 +27,7 @@ export function handlePaste(editor: Editor, clipboard: DataTransfer | null, rule
     onPasteLongText(converted);
     return true;
   }
+  if (pasteCopied(editor, text, isFormatted)) return true;
   if (isFormatted) return false;
   insertPlainText(editor, text);
   return true;
@@ -36,18 +38,65 @@ function toMarkdown(html: string): string {
 }
 
 /** Every line break is kept as it is, so that the message says just what was copied. */
-export function insertPlainText({ view, schema }: Editor, text: string): void {
-  const lines = text.replace(/\r\n?/g, "\n").split("\n");
+export function insertPlainText(editor: Editor, text: string): void {
+  const { schema } = editor;
+  const lines = withPlainBreaks(text).split("\n");
   const nodes = lines.flatMap((line, index) => [
     ...(index > 0 ? [schema.nodes.hardBreak!.create()] : []),
-    ...(line ? [schema.text(line)] : []),
+    ...textWithChips(schema, line),
   ]);
-  const change = view.state.tr.replaceSelection(new Slice(Fragment.from(nodes), 0, 0)).scrollIntoView();
+  pasteSlice(editor, new Slice(Fragment.from(nodes), 0, 0));
+}
+
+const withPlainBreaks = (text: string) => text.replace(/\r\n?/g, "\n");
+
+function pasteSlice({ view }: Editor, slice: Slice): void {
+  const change = view.state.tr.replaceSelection(slice).scrollIntoView();
   view.dispatch(change.setMeta("paste", true).setMeta("uiEvent", "paste"));
 }
 
+/** The tokens of chips that were copied somewhere else, as in a message, are chips again. */
+function textWithChips(schema: Schema, text: string): Node[] {
+  const { mention } = schema.nodes;
+  const pieces = mention ? splitChips(text) : [text];
+  return pieces.flatMap((piece) => {
+    if (typeof piece !== "string") return mention!.create(piece);
+    return piece ? schema.text(piece) : [];
+  });
+}
+
+export function findPastedChips({ content, openStart, openEnd }: Slice, schema: Schema): Slice {
+  const withChips = (nodes: Fragment): Fragment => {
+    const found: Node[] = [];
+    nodes.forEach((node) => {
+      if (node.type.spec.code) found.push(node);
+      else if (!node.isText) found.push(node.copy(withChips(node.content)));
+      else found.push(...textWithChips(schema, node.text!).map((piece) => piece.mark(node.marks)));
+    });
+    return Fragment.from(found);
+  };
+  return new Slice(withChips(content), openStart, openEnd);
+}
+
+/** What was copied last from a field like this one: its chips know more than the tokens for them say. */
+let lastCopied: { text: string; isFormatted: boolean; content: unknown } | undefined;
+
+function pasteCopied(editor: Editor, text: string, isFormatted: boolean): boolean {
+  const isSame = lastCopied?.isFormatted === isFormatted && lastCopied.text === withPlainBreaks(text);
+  const { mention } = editor.schema.nodes;
+  if (!isSame || !mention || editor.isActive("codeBlock")) return false;
+  pasteSlice(editor, Slice.fromJSON(editor.schema, lastCopied!.content));
+  return true;
+}
+
 /** Chips are copied as the tokens that stand for them. */
-export function handleCopy(event: ClipboardEvent, isFormatted: boolean): boolean {
+export function handleCut(editor: Editor, event: ClipboardEvent, isFormatted: boolean): boolean {
+  if (!editor.isEditable || !handleCopy(editor, event, isFormatted)) return false;
+  editor.view.dispatch(editor.state.tr.deleteSelection().scrollIntoView().setMeta("uiEvent", "cut"));
+  return true;
+}
+
+export function handleCopy({ state, schema }: Editor, event: ClipboardEvent, isFormatted: boolean): boolean {
   const selection = document.getSelection();
   if (!event.clipboardData || !selection || selection.isCollapsed || selection.rangeCount === 0) return false;
   const copied = document.createElement("div");
@@ -56,5 +105,6 @@ export function handleCopy(event: ClipboardEvent, isFormatted: boolean): boolean
   event.preventDefault();
   event.clipboardData.setData("text/plain", text);
   event.clipboardData.setData("text/html", "");
+  if (schema.nodes.mention) lastCopied = { text, isFormatted, content: state.selection.content().toJSON() };
   return true;
 }

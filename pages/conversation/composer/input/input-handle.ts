@@ -67,19 +67,7 @@ export function createInputHandle(editor: Editor): RichTextInputHandle {
         referenceType: "agent" as const,
         commandMenuMention: true,
       };
-      editor
-        .chain()
-        .command(({ tr }) => {
-          const others: number[] = [];
-          tr.doc.descendants((node, position) => {
-            if (node.type.name === MENTION && node.attrs.referenceType === "agent") others.push(position);
-          });
-          for (const position of others.reverse()) tr.delete(position, position + 1);
-          return true;
-        })
-        .focus()
-        .insertContent(chipAndBlank(chip))
-        .run();
+      editor.chain().focus().insertContent(chipAndBlank(chip)).run();
     },
     openCommandMenu() {
       if (!editor.isEditable) return;
