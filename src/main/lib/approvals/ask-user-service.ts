@@ -4,11 +4,16 @@ import type { AskUserQuestion, AskUserRequest } from "@velmora/shared/types/agen
 import type { AskUserService } from "../run/contracts.ts";
 import { createPendingRequests } from "./pending-requests.ts";
 
+const NO_QUESTION = "没有可以回答的问题：questions 至少要有一项，每项的 question 写清要问什么。";
+
 export function createAskUserService(onUnanswered: (request: AskUserRequest) => void): AskUserService {
   const pending = createPendingRequests<AskUserRequest, Record<string, unknown>>(onUnanswered);
   return {
     handleAskUserQuestion(sessionId, input, signal, send) {
-      const request = { requestId: randomUUID(), sessionId, questions: readQuestions(input.questions) };
+      const questions = readQuestions(input.questions);
+      // Nobody could answer, and the run would wait for it.
+      if (questions.length === 0) return Promise.resolve({ behavior: "deny", message: NO_QUESTION });
+      const request = { requestId: randomUUID(), sessionId, questions };
       return pending.ask(request, input, signal, send);
     },
     respondToAskUser({ requestId, answers }) {
@@ -25,5 +30,7 @@ export function createAskUserService(onUnanswered: (request: AskUserRequest) => 
 /** The model writes them, so anything may stand there. */
 function readQuestions(value: unknown): AskUserQuestion[] {
   if (!Array.isArray(value)) return [];
-  return value.filter((item): item is AskUserQuestion => typeof item?.question === "string");
+  return value.filter(
+    (item): item is AskUserQuestion => typeof item?.question === "string" && item.question.trim() !== "",
+  );
 }

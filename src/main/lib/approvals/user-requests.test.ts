@@ -53,6 +53,16 @@ test("a call that is aborted already asks nobody", async () => {
   expect(send).not.toHaveBeenCalled();
 });
 
+test.each([{}, { questions: [] }, { questions: [{ question: " " }] }])(
+  "nobody waits for an answer to %j",
+  async (input) => {
+    const send = vi.fn();
+    const decision = await createAskUserService(vi.fn()).handleAskUserQuestion("s1", input, undefined, send);
+    expect(decision).toMatchObject({ behavior: "deny", message: expect.stringContaining("questions 至少要有一项") });
+    expect(send).not.toHaveBeenCalled();
+  },
+);
+
 test("an answer settles its request once, and leaves nothing with the run's signal", async () => {
   const onUnanswered = vi.fn();
   const { signal } = new AbortController();
