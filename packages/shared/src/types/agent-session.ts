@@ -202,6 +202,7 @@ export interface AgentQueueMessageInput
   rawUserMessage?: string;
   uuid?: string;
   interrupt?: boolean;
+  additionalDirectories?: string[];
 }
 
 /** A message to run as soon as the session allows it. `queueMessageId` identifies it while it waits. */

@@ -243,6 +243,8 @@ describe("a mention", () => {
     ]);
     expect(world.adapter.queries[1]!.prompt).toContain("用户原文：\n早\n\nVelmora Agent原文：\n你好\n\n子任务：");
     expect(world.adapter.queries[1]!.prompt).toContain("@PPT 制作师 做一份");
+    // The work gets its name from it as from any other message.
+    await until(() => world.sessions.getAgentSessionMeta(parent)?.title === "一个标题");
 
     await mention("再改改", id);
     expect(world.adapter.queries.map(({ sessionId }) => sessionId === parent)).toEqual([true, false, false]);
@@ -253,8 +255,10 @@ describe("a mention", () => {
     play(workUntilStopped(), reply("好"));
     void world.send(parent, "想想");
     await until(() => world.adapter.queries.length === 1);
-    const input = { sessionId: parent, userMessage: "算账", uuid: "u1", mentionedAgentIds: [hire("会计")] };
-    await world.agent.queueAgentMessage(input);
+    const input = { sessionId: parent, channelId: "c1", userMessage: "算账", mentionedAgentIds: [hire("会计")] };
+    const message = { ...input, queueMessageId: "u1", dispatch: "after_current" } as const;
+    const submitted = await world.agent.submitOrEnqueueAgentMessage(message, world.page);
+    expect(submitted).toEqual({ disposition: "injected" });
     expect([children()[0]?.sourceMentionMessageUuid, world.sessions.hasUserMessage(parent, "u1")]).toEqual([
       "u1",
       true,
@@ -262,9 +266,12 @@ describe("a mention", () => {
     expect(world.adapter.injected).toEqual([]);
   });
 
-  test("of a specialist that is switched off says why nobody was sent", async () => {
-    await mention("算账", hire("会计", { enabled: false }));
-    expect([children(), world.transcript(parent).at(-1)]).toEqual([[], expect.stringContaining("专员已停用")]);
+  test.each([
+    ["is switched off", () => hire("会计", { enabled: false }), "这位专员已停用，请先启用"],
+    ["has been deleted", () => "01afb56a", "这位专员已被删除"],
+  ])("of a specialist who %s tells the person why nobody was sent", async (_case, find, told) => {
+    await mention("算账", find());
+    expect([children(), world.transcript(parent).at(-1)]).toEqual([[], expect.stringContaining(told)]);
   });
 });
 

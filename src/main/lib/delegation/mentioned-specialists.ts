@@ -5,8 +5,8 @@ import { taskText } from "@velmora/shared/utils/task-text.ts";
 import { lines, paragraphs } from "../prompts/sections/markdown.ts";
 import type { DelegationServices } from "../run/run-needs.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
+import { snapshotWorkingPersona } from "../specialists/specialist-runtime.ts";
 import { getAgentPersona, isBuiltinAgentPersona } from "../specialists/specialist-store.ts";
-import { resolveDelegationSpecialist } from "./delegation-targets.ts";
 import { buildDelegationTaskWithSharedContext, spokenText } from "./delegation-texts.ts";
 import { listChildSessions, readChildResult } from "./delegation-views.ts";
 import { assertCanCreateDelegation, startDelegation } from "./start-delegation.ts";
@@ -26,7 +26,7 @@ export function startMentionedSpecialist(parent: AgentSessionMeta, mention: Ment
   const context = { sessionId, channelId, modelId, workspaceId, permissionMode };
   assertCanCreateDelegation(context);
   if (parent.specialistId || parent.teamAgentId) throw new Error("请回到Velmora Agent 的对话里点名专员");
-  const { name } = resolveDelegationSpecialist(agentId)!;
+  const { name } = snapshotWorkingPersona(agentId);
 
   const withName = (text: string) => text.replace(MENTION, () => `@${name}`);
   const background = [describeHistory(sessionId, mention.messageUuid), buildMentionedSpecialistResults(sessionId)];

@@ -27,6 +27,7 @@ import { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
 import { isStaleActiveQueueError } from "../run-queue/stale-queue-error.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 import type { SessionTitles } from "../sessions/title-generation.ts";
+import { isAgentMarketPreviewEnabled } from "../settings/settings-service.ts";
 import { getAgentDataDir, withAgentDataScope, withoutAgentDataScope } from "../storage/config-paths.ts";
 import { PageStreams } from "../streams/page-streams.ts";
 import type { AgentOrchestrator } from "./orchestrator.ts";
@@ -140,9 +141,12 @@ export class RunningAgentService implements AgentService {
   }
 
   async submitOrEnqueueAgentMessage(input: AgentEnqueueMessageInput, page: Page): Promise<AgentSubmitResult> {
-    const { sessionId, queueMessageId: uuid, dispatch } = input;
+    const { sessionId, queueMessageId: uuid, dispatch, mentionedAgentIds = [] } = input;
     this.#follow(sessionId, page);
-    if (dispatch === "now" && this.isAgentSessionActive(sessionId)) {
+    // A specialist works in a session of its own, and waits for nobody. Teams have none.
+    const isForTeam = this.#needs.sessions.getAgentSessionMeta(sessionId)?.teamAgentId !== undefined;
+    const isForSpecialist = mentionedAgentIds.length > 0 && !isForTeam && isAgentMarketPreviewEnabled();
+    if ((dispatch === "now" || isForSpecialist) && this.isAgentSessionActive(sessionId)) {
       try {
         await this.queueAgentMessage({ ...input, uuid });
         return { disposition: "injected" };

@@ -182,7 +182,7 @@ export class AgentOrchestrator {
 
   /** The message goes to a session of its own, whether or not this one is running. */
   async #startMentionedSpecialist(input: AgentQueueMessageInput, uuid: string): Promise<void> {
-    const { sessionId, userMessage, rawUserMessage, mentionedAgentIds = [] } = input;
+    const { sessionId, userMessage, rawUserMessage, mentionedAgentIds = [], additionalDirectories } = input;
     const { sessions, services, events } = this.#needs;
     const session = sessions.getAgentSessionMeta(sessionId);
     if (!session?.channelId) throw new Error("点名专员需要先选择模型");
@@ -191,6 +191,7 @@ export class AgentOrchestrator {
       agentIds: mentionedAgentIds,
       messageUuid: uuid,
       message: userMessage,
+      additionalDirectories,
       beforeStart: () => sessions.appendSDKMessages(sessionId, [line]),
     });
     events.emit(sessionId, { kind: "sdk_message", message: line });

@@ -96,6 +96,10 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
       checked = await checkBeforeRun(input, session, services, credential, request);
       const permissionMode = modeAfterChecks(input, session, sessions);
       if (await startMentionedSpecialist(request, { ...session, permissionMode }, message, services)) {
+        const { channelId, modelId = "" } = input;
+        void needs.titles.autoGenerateTitle({ sessionId, userMessage: message.text, channelId, modelId }, (title) =>
+          callbacks.onTitleUpdated?.(title),
+        );
         endBeforeRun();
         return;
       }
