@@ -6,6 +6,23 @@ import { expect, test } from "vitest";
 
 const FULL_DISK = "/dev/full";
 
+test("a program that runs for weeks keeps its last words, and no more than two files of them", () => {
+  const folder = mkdtempSync(join(tmpdir(), "velmora-log-"));
+  const program = `
+    import { writeOutputToFile } from ${JSON.stringify(join(import.meta.dirname, "log-file.ts"))};
+    writeOutputToFile(${JSON.stringify(folder)}, { alsoPrint: false, maxBytes: 1000 });
+    for (let line = 1; line <= 500; line++) console.log("line", line);
+  `;
+  try {
+    execFileSync(process.execPath, ["--input-type=module", "--eval", program]);
+    const [last, before] = ["velmora.log", "velmora.old.log"].map((name) => readFileSync(join(folder, name), "utf8"));
+    expect(before!.length + last!.length).toBeLessThan(2200);
+    expect(before! + last!).toMatch(/ line 499\n.* line 500\n$/);
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+});
+
 test.runIf(existsSync(FULL_DISK))("output that can't be printed is kept, and is no fault of the program", () => {
   const folder = mkdtempSync(join(tmpdir(), "velmora-log-"));
   const full = openSync(FULL_DISK, "w");

@@ -1,24 +1,43 @@
 // Keeps what the program prints. The terminal shows it only to those who ask for it: for others, `tellPerson` has the few
 // lines that help.
-import { mkdirSync, openSync, statSync, writeSync } from "node:fs";
+import { closeSync, fstatSync, mkdirSync, openSync, writeSync } from "node:fs";
 import { join } from "node:path";
 import { renameWhenFree } from "../../host/busy-files.ts";
 
 const MAX_BYTES = 5 * 1024 * 1024;
 
-/** Returns the file. */
-export function writeOutputToFile(folder: string, { alsoPrint }: { alsoPrint: boolean }): string {
+/** Returns the file. In a tray the program runs for weeks, so a full one is moved aside at once. */
+export function writeOutputToFile(
+  folder: string,
+  { alsoPrint, maxBytes = MAX_BYTES }: { alsoPrint: boolean; maxBytes?: number },
+): string {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const path = join(folder, "velmora.log");
-  const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
-  if (size > MAX_BYTES) renameWhenFree(path, join(folder, "velmora.old.log"));
-  const file = openSync(path, "a", 0o600);
+  let file = openSync(path, "a", 0o600);
+  /** When it can't be moved, the next attempt waits until it has grown as much again. */
+  let limit = maxBytes;
+
+  function write(text: string): void {
+    if (fstatSync(file).size > limit) {
+      limit += maxBytes;
+      // Windows renames no open file.
+      closeSync(file);
+      try {
+        renameWhenFree(path, join(folder, "velmora.old.log"));
+        limit = maxBytes;
+      } catch {
+        // Then it goes on growing.
+      }
+      file = openSync(path, "a", 0o600);
+    }
+    writeSync(file, text);
+  }
 
   for (const stream of [process.stdout, process.stderr]) {
     const print = stream.write.bind(stream) as (...args: unknown[]) => boolean;
     stream.write = (text: string | Uint8Array, ...rest: unknown[]) => {
       try {
-        writeSync(file, `${new Date().toISOString()} ${text}`);
+        write(`${new Date().toISOString()} ${text}`);
       } catch {
         // A full disk must not stop the program.
       }
