@@ -1,11 +1,14 @@
 import { expect, it } from "vitest";
 import { computeSessionStatuses, type SessionStatus } from "./session-status.ts";
 
-const sessionsById = new Map([
+const sessionsById = new Map<string, object>([
   ["parent", {}],
   ["child", { parentSessionId: "parent", sourceDelegationId: "d1" }],
   ["other-child", { parentSessionId: "parent", sourceDelegationId: "d2" }],
   ["forked", { parentSessionId: "parent" }],
+  ["cancelled", { delegationStatus: "cancelled" }],
+  ["paused", { delegationStatus: "interrupted", durablePending: true }],
+  ["stopped", { stoppedByUser: true }],
 ]);
 const RUNS = { running: { running: true }, ended: { running: false } };
 const compacting = { running: true, contextCompaction: { status: "running" as const, afterCompletedTurn: true } };
@@ -18,7 +21,7 @@ it.each<
     "finished ones that nobody has looked at",
     [["forked", RUNS.ended]],
     [],
-    ["forked", "broken"],
+    ["forked", "broken", "cancelled", "paused", "stopped"],
     [
       ["forked", "completed"],
       ["broken", "failed"],

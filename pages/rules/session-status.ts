@@ -4,12 +4,17 @@ import type { SessionRuntimeState } from "./session-runtime.ts";
 
 export type SessionStatus = "running" | "blocked" | "completed" | "failed";
 
+type StatusFields = Pick<
+  AgentSessionMeta,
+  "parentSessionId" | "sourceDelegationId" | "delegationStatus" | "durablePending" | "stoppedByUser"
+>;
+
 interface StatusInput {
   runtimes: Iterable<[sessionId: string, state: SessionRuntimeState]>;
   isWaitingForPerson: (sessionId: string) => boolean;
   unviewedCompletions: Iterable<string>;
   hasFailed: (sessionId: string) => boolean;
-  sessionsById: Map<string, Pick<AgentSessionMeta, "parentSessionId" | "sourceDelegationId">>;
+  sessionsById: Map<string, StatusFields>;
 }
 
 /** Works without an entry are idle. */
@@ -19,12 +24,20 @@ export function computeSessionStatuses(input: StatusInput): Map<string, SessionS
     if (state.running) statuses.set(id, statusOfRun(state, input.isWaitingForPerson(id)));
   }
   for (const id of input.unviewedCompletions) {
-    if (!statuses.has(id)) statuses.set(id, input.hasFailed(id) ? "failed" : "completed");
+    if (statuses.has(id)) continue;
+    if (input.hasFailed(id)) statuses.set(id, "failed");
+    else if (!wasCutShort(input.sessionsById.get(id))) statuses.set(id, "completed");
   }
   for (const [id, status] of [...statuses]) {
     if (status === "running" || status === "blocked") markAncestors(statuses, input.sessionsById, id, status);
   }
   return statuses;
+}
+
+/** It was stopped or paused, by a person or by its parent, and has nothing to show. */
+function wasCutShort({ stoppedByUser, durablePending, delegationStatus }: StatusFields = {}): boolean {
+  const wasEnded = delegationStatus === "cancelled" || delegationStatus === "interrupted";
+  return wasEnded || stoppedByUser === true || durablePending === true;
 }
 
 function statusOfRun(state: SessionRuntimeState, waits: boolean): SessionStatus {
