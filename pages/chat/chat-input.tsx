@@ -1,7 +1,7 @@
 // Where the person writes to a chat's model: the text, what goes along with it, and how it is to be answered.
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ArrowUp, Brain, Paperclip, Square } from "lucide-react";
-import { useMemo, useRef } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { toast } from "sonner";
 import type { RichTextInputHandle } from "../conversation/composer/input/input-handle.ts";
 import { RichTextInput } from "../conversation/composer/input/rich-text-input.tsx";
@@ -129,18 +129,34 @@ const EXCLUDED_PROVIDERS = ["openai-codex", "xai"] as const;
 
 /** The same from key to key. */
 function useToolbarItems({ files, clearContext }: OpenChat) {
+  const hasThinkingSwitch = useThinkingSwitch();
   return useMemo(() => {
     const pick = () => void pickChatFiles("[ChatInput] 文件选择对话框失败:").then(files.add);
     return Object.entries({
       model: <DefaultModelPicker excludedProviders={EXCLUDED_PROVIDERS} className="max-w-40 @lg/chat:max-w-64" />,
-      thinking: <ThinkingButton />,
+      thinking: hasThinkingSwitch && <ThinkingButton />,
       attach: <ToolButton label="添加附件" icon={Paperclip} onClick={pick} />,
       speech: <VoiceDictationButton />,
       tools: <ToolSelectorPopover />,
       context: <ContextLengthPicker />,
       clear: <ClearContextButton onClick={clearContext} />,
-    }).map(([key, node]) => ({ key, node }));
-  }, [files, clearContext]);
+    }).flatMap(([key, node]) => (node ? { key, node } : []));
+  }, [files, clearContext, hasThinkingSwitch]);
+}
+
+/** Not for a model that never thinks, or always does in the same way. */
+function useThinkingSwitch(): boolean {
+  const [model] = useConversationModel();
+  const { channelId, modelId } = model ?? {};
+  const [changesNothing, setChangesNothing] = useState<string>();
+  useEffect(() => {
+    if (!modelId) return;
+    pageBridge
+      .getPiReasoningCapability(channelId, modelId)
+      .then((capability) => (capability?.levels.length ?? 0) < 2 && setChangesNothing(modelId))
+      .catch((error) => console.error("[ChatInput] 读取思考能力失败:", error));
+  }, [channelId, modelId]);
+  return changesNothing !== modelId;
 }
 
 function ThinkingButton() {

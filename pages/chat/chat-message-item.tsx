@@ -17,7 +17,7 @@ import { formatMessageTime } from "../rendering/parts/message-time.ts";
 import { Reasoning, ReasoningContent, ReasoningTrigger } from "../rendering/parts/reasoning.tsx";
 import { StoppedNotice } from "../rendering/parts/status-lines.tsx";
 import { UserMessageContent } from "../rendering/parts/user-message-content.tsx";
-import { extractQuotedBlocks } from "../rules/selection-quotes.ts";
+import { splitLeadingQuotes } from "../rules/selection-quotes.ts";
 import { uiCopy } from "../rules/ui-copy.ts";
 import { UserAvatar } from "../settings/account/user-avatar.tsx";
 import { userProfileAtom } from "../state/sessions.ts";
@@ -27,6 +27,7 @@ import { ConfirmDialog } from "../ui/confirm-dialog.tsx";
 import { InlineEditForm } from "./inline-edit-form.tsx";
 import { MigrateToAgentButton } from "./move-to-agent.tsx";
 import type { OpenChat } from "./open-chat.ts";
+import { isSelected } from "./quoted-message.ts";
 import { ChatToolActivityList, INDENT, ReplyHeader } from "./reply-parts.tsx";
 import { isProvisional } from "./shown-messages.ts";
 
@@ -54,7 +55,7 @@ function Attachments({ chat, message: { attachments }, isParallelMode }: ChatMes
 function UserMessage(props: ChatMessageItemProps) {
   const { chat, message, isInlineEditing, isParallelMode } = props;
   const { userName, avatar } = useAtomValue(userProfileAtom);
-  const { quotes, text } = extractQuotedBlocks(message.content);
+  const { quotes, text } = splitLeadingQuotes(message.content);
   const isUnstored = isProvisional(message);
   return (
     <MessageItem from={isParallelMode ? "assistant" : "user"} className="*:data-[slot=message-header]:flex!">
@@ -74,9 +75,8 @@ function UserMessage(props: ChatMessageItemProps) {
         <>
           <MessageContent className={INDENT}>
             <Attachments {...props} />
-            {quotes.map(({ label, filename }, position) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: a stored message never changes
-              <MessageQuoteChip key={position} label={label ?? filename} />
+            {quotes.filter(isSelected).map((quote) => (
+              <MessageQuote key={quote.label} {...quote} />
             ))}
             {text && <UserMessageContent text={text} />}
           </MessageContent>
@@ -98,12 +98,15 @@ function UserMessage(props: ChatMessageItemProps) {
   );
 }
 
-function MessageQuoteChip({ label }: { label: string }) {
+function MessageQuote({ label, text }: { label: string; text: string }) {
   return (
-    <span className="flex h-7 w-fit max-w-full items-center gap-1.5 rounded-md border border-line bg-raised px-2 text-xs">
-      <Quote aria-hidden className="size-3 shrink-0 text-accent" />
-      <span className="truncate">{label}</span>
-    </span>
+    <figure className="flex w-fit max-w-full gap-1.5 rounded-md border border-line bg-raised px-2 py-1 text-xs">
+      <Quote aria-hidden className="mt-0.5 size-3 shrink-0 text-accent" />
+      <div className="min-w-0">
+        <blockquote className="wrap-anywhere line-clamp-4 whitespace-pre-line">{text}</blockquote>
+        <figcaption className="truncate text-ink-soft">{label}</figcaption>
+      </div>
+    </figure>
   );
 }
 

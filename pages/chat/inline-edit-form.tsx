@@ -3,6 +3,7 @@ import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/type
 import { Paperclip, SendHorizontal, X } from "lucide-react";
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useState } from "react";
 import { isImageMediaType } from "../rendering/parts/attachment-files.ts";
+import { splitLeadingQuotes } from "../rules/selection-quotes.ts";
 import type { PendingAttachment } from "../state/composer.ts";
 import { classNames } from "../ui/class-names.ts";
 import { AttachmentRow } from "./attachment-row.tsx";
@@ -19,7 +20,7 @@ interface InlineEditFormProps {
 }
 
 export function InlineEditForm({ message, refused, onSubmit, onCancel }: InlineEditFormProps) {
-  const [text, setText] = useState(refused?.content ?? message.content);
+  const [text, setText] = useState(refused?.content ?? splitLeadingQuotes(message.content).text);
   const { items, add, remove } = useItems(
     refused?.keepExistingAttachments ?? message.attachments,
     refused?.newAttachments,

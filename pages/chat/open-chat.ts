@@ -5,6 +5,7 @@ import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../rules/errors.ts";
+import { splitLeadingQuotes } from "../rules/selection-quotes.ts";
 import { batch } from "../state/batch.ts";
 import { steadyAtom } from "../state/cells.ts";
 import { chatDraftsAtom, conversationsAtom, replaceChatDraftAtom } from "../state/chat.ts";
@@ -139,7 +140,9 @@ export function createOpenChat(store: Store, id: string) {
     async submitEdit(message: ConversationMessage, submission: InlineEditSubmission) {
       if (!canSendInChat(store, id)) return;
       edit(null);
-      if (!(await replace(message, submission))) edit(message.id, submission);
+      const { blocks } = splitLeadingQuotes(message.content);
+      const isStored = await replace(message, { ...submission, content: blocks + submission.content });
+      if (!isStored) edit(message.id, submission);
     },
 
     async deleteMessage(messageId: string) {

@@ -5,6 +5,7 @@ import { X } from "lucide-react";
 import { memo, useState } from "react";
 import { MessageMarkdown } from "../rendering/markdown/message-markdown.tsx";
 import { useSmoothStreamingText } from "../rendering/markdown/smooth-streaming.ts";
+import { ElapsedSpinner } from "../rendering/parts/elapsed-spinner.tsx";
 import { MessageContent, MessageHeader, MessageItem } from "../rendering/parts/message-frame.tsx";
 import { formatMessageTime } from "../rendering/parts/message-time.ts";
 import { Reasoning, ReasoningContent, ReasoningTrigger } from "../rendering/parts/reasoning.tsx";
@@ -44,6 +45,10 @@ const SHOWN_AS = new Map([
 interface ChatToolActivityListProps {
   activities: readonly ChatToolActivity[];
   isStreaming?: boolean;
+}
+
+function isToolRunning(activities: readonly ChatToolActivity[]): boolean {
+  return [...new Map(activities.map(({ toolCallId, type }) => [toolCallId, type])).values()].includes("start");
 }
 
 /** One row for each call, where it began. */
@@ -91,7 +96,7 @@ export function LiveReply({ chat, isParallelMode = false }: { chat: OpenChat; is
 }
 
 function GrowingReply({ stream, isParallelMode }: { stream: ChatStreamState; isParallelMode: boolean }) {
-  const { streaming: isStreaming, model, startedAt, toolActivities } = stream;
+  const { streaming: isStreaming, stopping: isStopping, model, startedAt, toolActivities } = stream;
   const text = useSmoothStreamingText({ content: stream.content, isStreaming }).displayedContent;
   const reasoning = useSmoothStreamingText({ content: stream.reasoning, isStreaming }).displayedContent;
   // The thinking folds when the text begins. The stored reply has it folded, and would else make the text jump.
@@ -111,7 +116,12 @@ function GrowingReply({ stream, isParallelMode }: { stream: ChatStreamState; isP
         {isStreaming && !text && !reasoning && <ThinkingIndicator startedAt={startedAt} />}
       </MessageContent>
       {/* As high as the buttons that the stored reply has here. */}
-      <div className={`flex h-7 items-center ${INDENT}`}>{isStreaming && text && <StreamingCursor />}</div>
+      <div className={`flex h-7 items-center ${INDENT}`}>
+        {isStreaming && text && <StreamingCursor />}
+        {isStopping && isToolRunning(toolActivities) && (
+          <ElapsedSpinner label="正在停止，等待工具完成..." size="sm" showElapsed={false} />
+        )}
+      </div>
     </MessageItem>
   );
 }

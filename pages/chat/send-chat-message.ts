@@ -1,7 +1,7 @@
 // Sends a chat message with what its conversation has chosen, and stops its reply. The reply itself comes as events.
 import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/types/chat.ts";
 import type { Store } from "jotai/vanilla";
-import { buildQuotedBlock, extractQuotedBlocks } from "../rules/selection-quotes.ts";
+import { extractQuotedBlocks } from "../rules/selection-quotes.ts";
 import { replaceConversationAtom } from "../state/chat.ts";
 import { bumpMapKey, removeMapKey, setMapKey } from "../state/collections.ts";
 import { quotedSelectionAtom } from "../state/composer.ts";
@@ -20,6 +20,7 @@ import {
 import { type NewChatFile, storeChatFiles } from "./chat-files.ts";
 import { findConversation, readDividers, setPendingTitleRequest } from "./conversation-records.ts";
 import { readConversationSettings } from "./conversation-settings.ts";
+import { quotedMessagesAtom, quoteWithItsMessage } from "./quoted-message.ts";
 import { buildChatSystemMessage } from "./system-message.ts";
 
 export interface OutgoingChatMessage {
@@ -56,7 +57,7 @@ export async function sendChatMessage(store: Store, id: string, outgoing: Outgoi
   const added = await storeChatFiles(id, newFiles);
   const all = [...keptAttachments, ...added];
   const attachments = all.length > 0 ? all : undefined;
-  const userMessage = quote ? buildQuotedBlock(quote) + text : text;
+  const userMessage = quote ? quoteWithItsMessage(quote, store.get(quotedMessagesAtom).get(id)) + text : text;
   const createdAt = Date.now();
   outgoing.onSent({ id: `temp-${createdAt}`, role: "user", content: userMessage, createdAt, attachments });
   const toolIds = store.get(enabledChatToolIdsAtom);

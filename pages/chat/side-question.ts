@@ -7,11 +7,12 @@ import { type QuotedSelection, quotedSelectionAtom } from "../state/composer.ts"
 import { sidePanelOpenAtomFamily, sidePanelTabAtom } from "../state/layout.ts";
 import { defaultAgentChannelIdAtom, defaultAgentModelIdAtom } from "../state/models.ts";
 import { promptSidebarOpenAtom } from "./cells.ts";
+import { quotedMessagesAtom } from "./quoted-message.ts";
 
 /** Until a model has been chosen for chats, they take that of new works. */
 export const createSideConversationAtom = atom(
   null,
-  async (get, set, sessionId: string, title: string, quote?: QuotedSelection) => {
+  async (get, set, sessionId: string, title: string, quote?: QuotedSelection, message?: string) => {
     const model = get(selectedChatModelAtom);
     const meta = await pageBridge.createConversation(
       title,
@@ -23,6 +24,7 @@ export const createSideConversationAtom = atom(
     if (quote) {
       set(replaceChatDraftAtom, meta.id, "我的问题：");
       set(quotedSelectionAtom, (quotes) => setMapKey(quotes, meta.id, quote));
+      if (message) set(quotedMessagesAtom, (messages) => setMapKey(messages, meta.id, message));
     }
     // Left open in another chat, the prompts would lie over this one's input.
     set(promptSidebarOpenAtom, false);
@@ -31,14 +33,22 @@ export const createSideConversationAtom = atom(
 
 const isOpeningAtom = atom(false);
 
-/** One at a time. `failure` says what is logged and shown when the chat can't be made. */
+/**
+ * One at a time. `failure` says what is logged and shown when the chat can't be made; `message` is the whole of what the quote
+ * comes from, without which no model could explain a word like "it".
+ */
 export function useOpenSideQuestion(failure: { log: string; notice: string }) {
   const store = useStore();
-  return async function openSideQuestion(sessionId: string, title: string, quote: QuotedSelection): Promise<void> {
+  return async function openSideQuestion(
+    sessionId: string,
+    title: string,
+    quote: QuotedSelection,
+    message?: string,
+  ): Promise<void> {
     if (store.get(isOpeningAtom)) return;
     store.set(isOpeningAtom, true);
     try {
-      await store.set(createSideConversationAtom, sessionId, title, quote);
+      await store.set(createSideConversationAtom, sessionId, title, quote, message);
       store.set(sidePanelTabAtom, (tabs) => setMapKey(tabs, sessionId, "chat"));
       store.set(sidePanelOpenAtomFamily(sessionId), true);
     } catch (error) {

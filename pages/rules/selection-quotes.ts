@@ -165,6 +165,18 @@ export function extractQuotedBlocks(message: string): { quotes: QuotedBlockChip[
 
 const LEADING_BLOCK = /^<(quoted_file|quoted_context)[^>]*>[\s\S]*?<\/\1>\s*/;
 
+/** The quotes at the beginning of a message, as they stand there and as they read, and what the person wrote behind them. */
+export function splitLeadingQuotes(message: string) {
+  const quotes: { label: string; text: string }[] = [];
+  let text = message;
+  for (let [block] = LEADING_BLOCK.exec(text) ?? []; block; [block] = LEADING_BLOCK.exec(text) ?? []) {
+    const label = readAttribute(block, "label") ?? readAttribute(block, "path") ?? "";
+    quotes.push({ label, text: readQuotedText(block) ?? "" });
+    text = text.slice(block.length);
+  }
+  return { blocks: message.slice(0, message.length - text.length), quotes, text };
+}
+
 /** Makes a sent message one that may still be changed: its leading quote apart, and those in its text as tokens. */
 export function reopenQuotes(message: string): { quote?: QuotedSelection; text: string } {
   const [leading = ""] = LEADING_BLOCK.exec(message) ?? [];

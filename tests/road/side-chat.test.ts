@@ -17,6 +17,7 @@ import { createSkillShell } from "../skills/skill-shell.ts";
 import { story } from "./story.ts";
 
 const PATIENCE = { timeout: 20_000 };
+const WORK_REPLY = "发布会定在周五\n\n地点还没有定";
 
 /** It finds the drawer anew each time: after a restart the page is another one. */
 function chatOf(app: App) {
@@ -68,7 +69,7 @@ function chatOf(app: App) {
     async catchUp() {
       if (await chat.drawer.isVisible()) return;
       const lin = personAt(app);
-      await app.service.script({ text: "发布会定在周五" });
+      await app.service.script({ text: WORK_REPLY });
       await lin.say("筹备发布会");
       await lin.message("assistant", "发布会定在周五").waitFor();
       await chat.start();
@@ -90,7 +91,7 @@ story(
   async ({ app, lin, moment }) => {
     const chat = chatOf(app);
     await lin.chooseModel("scripted-anthropic");
-    await app.service.script({ text: "发布会定在周五", hang: true });
+    await app.service.script({ text: WORK_REPLY, hang: true });
     await lin.say("筹备发布会");
     await lin.message("assistant", "发布会定在周五").waitFor();
     await chat.start();
@@ -168,8 +169,10 @@ story("files and the person's own tools reach the model", async ({ app, moment }
   expect(await chat.ask("看看这些", "看到了")).toMatch(/"url":"https:.*Doors open at two/);
 
   const bodies: unknown[] = [];
+  const stopped = Promise.withResolvers<void>();
   const server = createServer(async (request, response) => {
     bodies.push(JSON.parse(await readText(request)));
+    if (bodies.length > 2) await stopped.promise;
     response.writeHead(bodies.length > 1 ? 500 : 200).end("还有 12 个座位");
   }).listen(0, "127.0.0.1");
   await once(server, "listening");
@@ -202,6 +205,14 @@ story("files and the person's own tools reach the model", async ({ app, moment }
   expect(told).not.toContain("image_url");
   await chat.rows.last().getByRole("img", { name: "失败" }).waitFor();
   await moment("chat-tools");
+
+  await chat.say("再查一次", { tools: [{ name: "seats", args: { hall } }] });
+  await expect.poll(() => bodies.length).toBe(3);
+  await chat.button("停止回复").click();
+  await chat.drawer.getByText("正在停止，等待工具完成...").waitFor();
+  await moment("chat-stopping");
+  stopped.resolve();
+  await chat.drawer.getByText("正在停止，等待工具完成...").waitFor({ state: "detached" });
 });
 
 story("failures lose nothing, and the person decides what the model is told", async ({ app, moment }) => {
@@ -290,7 +301,8 @@ story("a question about a selection becomes a work, and a quit keeps what was sa
   await moment("chat-quote");
   const args = { reason: "可以直接写成文件", suggestedPrompt: "写一份日程" };
   const told = await chat.ask("", "因为人齐", { tools: [{ name: "suggest_agent_mode", args }] });
-  expect(told).toMatch(/发布会定在周五.*我的问题：为什么/);
+  expect(told).toMatch(/地点还没有定.*发布会定在周五.*我的问题：为什么/);
+  expect(await chat.rows.getByRole("figure").innerText()).toMatch(/^发布会定在周五/);
   await moment("chat-banner");
   await chat.drawer
     .getByRole("region", { name: "推荐使用 Velmora 模式" })
