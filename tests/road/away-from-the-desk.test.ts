@@ -86,13 +86,17 @@ story("the agent manages a task, which fires by itself and outlives a kill", LON
 
   await app.kill("core");
   gate.open();
-  // The task may fire before a script could reach the new service, which answers by itself until then.
+  // What was cut off isn't done again from its start: it can be continued.
   await app.restart();
   await openFromMenu(app, "定时任务");
   await row("已完成").waitFor();
-  expect(await find()).toMatchObject({ runHistory: [{ status: "success" }] });
-  expect((await find())!.lastSessionId).not.toBe(lastSessionId);
+  expect(await find()).toMatchObject({ runHistory: [{ status: "error", sessionId: lastSessionId }] });
   await moment("task-list");
+  await row("已完成").click();
+  await app.page.getByRole("region", { name: "运行历史" }).getByRole("button", { name: "运行已中断" }).click();
+  await app.service.script({ text: "晴天" });
+  await lin.button("继续任务").click();
+  await lin.message("assistant", "晴天").waitFor();
 
   const later = createGate(app);
   await app.service.script(

@@ -71,6 +71,8 @@ export interface Automation extends AutomationSettings {
   lastSessionId?: string;
   consecutiveFailures?: number;
   completedAt?: number;
+  /** The run under way. Found after a start, it was cut off. */
+  openRun?: Pick<AutomationRun, "runAt" | "sessionId">;
 }
 
 export type CreateAutomationInput = AutomationSettings & { active?: boolean };

@@ -1,13 +1,20 @@
-import { appendFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, rmdirSync } from "node:fs";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
+import type { FeishuCard } from "../feishu/message-cards.ts";
 import { until } from "../orchestrator/test-agent-services.ts";
 import { answer, reply, result, type Script, workUntilStopped } from "../orchestrator/test-scripted-adapter.ts";
 import { transcriptPath } from "../sessions/transcripts.ts";
+import { getAutomationsPath } from "../storage/config-paths.ts";
+import { connectAutomations, getAutomations } from "./automations.ts";
 import { DAY, MINUTE, openAutomations } from "./test-automations.ts";
 
 const refuse: Script = () => {
   throw new Error("模型拒绝了请求");
 };
+
+const target = (chatId: string, trigger: "always" | "success" | "error", enabled = true) =>
+  ({ type: "feishu", botId: "b", chatId, trigger, enabled }) as const;
 
 /** Of a window of 200,000. */
 const using =
@@ -32,6 +39,42 @@ test("after a start, only a missed single run fires; the others wait for their n
   await until(() => task(daily).runCount === 1);
   expect(task(once).runCount).toBe(1);
   expect(JSON.stringify(world.adapter.queries[1])).toContain(`「晨报」的自动执行（ID: ${daily}，每天 09:00）`);
+});
+
+test("a single run that a crash has cut off is not done again from its start", async () => {
+  const { world, seen, create } = openAutomations(workUntilStopped(), reply("又做了一遍"));
+  const id = create({ scheduleType: "once", scheduledAt: 1, notificationTargets: [target("c", "error")] });
+  void getAutomations().scheduler.runAutomationNow(id);
+  await until(() => world.adapter.queries.length === 1);
+  const { sessionId } = world.adapter.queries[0]!;
+
+  const sendCard = async (_botId: string, chatId: string, card: FeishuCard) => void seen.cards.push([chatId, card]);
+  const { store, scheduler } = connectAutomations({ agents: world, now: () => seen.now, tickMs: 5, sendCard });
+  scheduler.startScheduler();
+  onTestFinished(() => scheduler.stopScheduler());
+  expect(store.getAutomation(id)).toMatchObject({
+    active: false,
+    runHistory: [{ status: "error", sessionId, error: expect.stringContaining("从中断处继续") }],
+  });
+  expect(seen.cards).toMatchObject([["c", { header: { template: "red" } }]]);
+  await world.agent.stopAgent(sessionId);
+});
+
+test("on a full disk a task fails once each time it is due, and five failures pause it", async () => {
+  const { scheduler, seen, create, task, world } = openAutomations();
+  const id = create({ notificationTargets: [target("c", "error")] });
+  const blocked = `${getAutomationsPath()}.tmp`;
+  mkdirSync(blocked);
+  scheduler.startScheduler();
+  for (const due of [1, 2, 3, 4, 5, 5]) {
+    seen.now += 10 * MINUTE;
+    await until(() => seen.cards.length >= due);
+    await pause(50);
+    expect(seen.cards).toHaveLength(due);
+  }
+  rmdirSync(blocked);
+  await until(() => !task(id).active);
+  expect([task(id).consecutiveFailures, world.adapter.queries]).toEqual([5, []]);
 });
 
 test("what came due while the computer slept leaves the network a moment to come back", () => {
@@ -153,9 +196,6 @@ test("after two hours the wait ends, and the session that is still at work refus
   expect(world.adapter.queries).toHaveLength(1);
   await world.agent.stopAgent(task(id).lastSessionId!);
 });
-
-const target = (chatId: string, trigger: "always" | "success" | "error", enabled = true) =>
-  ({ type: "feishu", botId: "b", chatId, trigger, enabled }) as const;
 
 test("five failures in a row are each announced, and pause the task", async () => {
   const { create, run, task, seen } = openAutomations(refuse);

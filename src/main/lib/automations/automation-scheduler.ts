@@ -14,7 +14,8 @@ import {
 } from "@velmora/shared/utils/automation-rules.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { RunOutcome } from "../run/contracts.ts";
-import type { AutomationStore } from "./automation-store.ts";
+import { explainLackOfRoom } from "../storage/write-failure.ts";
+import { type AutomationStore, withRuns } from "./automation-store.ts";
 import { notifyAutomationRunFinished, type SendCard } from "./run-notices.ts";
 import { chooseRunSession, type RunAgents } from "./run-session.ts";
 
@@ -23,6 +24,7 @@ const FAILURES_TO_PAUSE = 5;
 /** Each has a process of its own. What else is due waits for a later tick. */
 const MAX_RUNS_AT_ONCE = 10;
 const SKIP_REASON = "上一轮尚未结束";
+const CUT_OFF = "运行已中断。打开这项工作，可以从中断处继续。";
 
 export interface SchedulerNeeds {
   agents: RunAgents;
@@ -42,6 +44,8 @@ export class AutomationScheduler {
   readonly #store: AutomationStore;
   readonly #needs: SchedulerNeeds;
   readonly #runningAutomations = new Set<string>();
+  /** What couldn't be stored, as on a full disk, oldest first. It counts all the same. */
+  readonly #unrecorded = new Map<string, AutomationRun[]>();
   #timer: NodeJS.Timeout | undefined;
   #tickedAt = 0;
   #timeZoneOffset = 0;
@@ -56,6 +60,7 @@ export class AutomationScheduler {
     const { tickMs, now } = this.#needs;
     this.#tickedAt = now();
     this.#timeZoneOffset = readTimeZoneOffset(this.#tickedAt);
+    this.#recordCutOffRuns();
     this.#attempt("顺延错过的任务失败", () => this.#store.alignNextRuns({ skipsMissed: true }));
     this.#timer = setInterval(() => this.#tick(), tickMs).unref();
     console.log(`[定时任务] 调度器已启动，tick 周期 ${tickMs / 1000}s`);
@@ -93,11 +98,16 @@ export class AutomationScheduler {
     }
     // The computer has just woken. What is due waits for the next tick, since without a network it would only fail.
     if (hasSlept) return;
-    const waitingLongest = this.#store.listAutomations().toSorted((a, b) => nextRunOf(a) - nextRunOf(b));
+    for (const id of [...this.#unrecorded.keys()]) this.#recordLate(id);
+    const waitingLongest = this.#store
+      .listAutomations()
+      .map((automation) => withRuns(automation, this.#unrecorded.get(automation.id) ?? []))
+      .toSorted((a, b) => nextRunOf(a) - nextRunOf(b));
     for (const automation of waitingLongest) {
-      const { id, active, sourceSessionId } = automation;
+      const { id, active, sourceSessionId, consecutiveFailures = 0 } = automation;
       if (now < nextRunOf(automation) || this.#runningAutomations.size >= MAX_RUNS_AT_ONCE) return;
       if (!active || !isAutomationRunnable(automation) || this.#runningAutomations.has(id)) continue;
+      if (this.#unrecorded.has(id) && consecutiveFailures >= FAILURES_TO_PAUSE) continue;
       // The agent that has made the task may still be changing it.
       if (sourceSessionId && this.#needs.agents.agent.isAgentSessionActive(sourceSessionId)) continue;
       void this.#runAutomation(automation);
@@ -118,10 +128,11 @@ export class AutomationScheduler {
     let end: TurnEnd;
     try {
       sessionId = chooseRunSession(automation, runAt, agents, this.#store);
+      this.#store.beginRun(id, { runAt, sessionId });
       end = await this.#runTurn(automation, sessionId, runAt);
     } catch (error) {
       console.error(`[定时任务] ${name} 执行异常:`, error);
-      end = { error: errorMessage(error, "未知错误") };
+      end = { error: explainLackOfRoom(error) ?? errorMessage(error, "未知错误") };
     }
     this.#runningAutomations.delete(id);
     const { error, messages } = end;
@@ -155,11 +166,37 @@ export class AutomationScheduler {
     }
   }
 
+  /** What a crash has cut off is over: to begin it again from its start could do the same things twice. */
+  #recordCutOffRuns(): void {
+    for (const automation of this.#store.listAutomations()) {
+      const { id, openRun } = automation;
+      if (openRun && !this.#runningAutomations.has(id)) {
+        this.#record(automation, { ...openRun, status: "error", error: CUT_OFF });
+      }
+    }
+  }
+
+  #recordLate(id: string): void {
+    const waiting = this.#unrecorded.get(id)!;
+    try {
+      for (; waiting.length > 0; waiting.shift()) this.#store.appendRun(id, waiting[0]!);
+    } catch {
+      // The store has logged it. The next tick tries again.
+      return;
+    }
+    this.#unrecorded.delete(id);
+    this.#attempt("自动暂停失败", () => this.#pauseAfterFailures(id));
+    this.#needs.agents.tellWindows("automation:changed");
+  }
+
   #record({ id, name }: Automation, run: AutomationRun, messages: SDKMessage[] = []): void {
-    this.#attempt(`${name} 记录运行失败`, () => {
+    try {
       this.#store.appendRun(id, run);
       this.#needs.agents.tellWindows("automation:changed");
-    });
+    } catch (error) {
+      console.error(`[定时任务] ${name} 记录运行失败:`, error);
+      this.#unrecorded.set(id, [...(this.#unrecorded.get(id) ?? []), run]);
+    }
     // The chats are those that the task names now.
     const current = this.#store.getAutomation(id);
     if (!current) return;

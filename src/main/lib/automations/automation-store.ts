@@ -94,6 +94,12 @@ export class AutomationStore {
     return this.#change(id, (automation) => recordRun(automation, run, this.#now()));
   }
 
+  beginRun(id: string, run: NonNullable<Automation["openRun"]>): void {
+    this.#change(id, (automation) => {
+      automation.openRun = run;
+    });
+  }
+
   setLastSessionId(id: string, sessionId: string): void {
     this.#change(id, (automation) => {
       automation.lastSessionId = sessionId;
@@ -157,8 +163,16 @@ function applyPatch(automation: Automation, patch: UpdateAutomationInput, now: n
   automation.active = (patch.active ?? automation.active) && isAutomationRunnable(automation);
 }
 
+/** As the task would be stored with these runs, oldest first. */
+export function withRuns(automation: Automation, runs: readonly AutomationRun[]): Automation {
+  const changed = structuredClone(automation);
+  for (const run of runs) recordRun(changed, run, run.runAt + (run.durationMs ?? 0));
+  return changed;
+}
+
 /** The next run counts from the end of this one. */
 function recordRun(automation: Automation, run: AutomationRun, now: number): void {
+  if (run.status !== "skipped") automation.openRun = undefined;
   automation.runHistory = [run, ...automation.runHistory].slice(0, HISTORY_LIMIT);
   automation.consecutiveFailures = run.status === "error" ? (automation.consecutiveFailures ?? 0) + 1 : 0;
   automation.updatedAt = now;

@@ -1,4 +1,5 @@
 // The running Feishu bots: the one place through which the rest of the core reaches them.
+import { setTimeout } from "node:timers/promises";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type {
   BotConnectionTest,
@@ -29,8 +30,12 @@ import { isExternalSessionMirrorAllowed, mirrorLog, resolveSessionMirrorBot, sav
 
 /** A card that takes longer catches up with its run. */
 const MIRROR_CARD_WAIT_MS = 5000;
+const CONNECTION_WAIT_MS = 60_000;
+const CONNECTION_CHECK_MS = 500;
 
 export class FeishuBridgeManager extends BotManager<FeishuBotConfig, FeishuBridgeStatus, FeishuBridge> {
+  readonly #needs: BridgeNeeds;
+
   constructor(needs: BridgeNeeds) {
     super({
       name: "飞书",
@@ -44,6 +49,7 @@ export class FeishuBridgeManager extends BotManager<FeishuBotConfig, FeishuBridg
         return (bot) => new FeishuBridge(bot, needs);
       },
     });
+    this.#needs = needs;
   }
 
   /** Who has made the bot by scanning is the one for whom it makes groups. */
@@ -89,8 +95,15 @@ export class FeishuBridgeManager extends BotManager<FeishuBotConfig, FeishuBridg
     return Boolean(this.#findBridgeByChatId(chatId)?.bindings.remove((binding) => binding.chatId === chatId));
   }
 
-  /** Fails when no connected bot can reach the chat. */
+  /** Waits for a bot that is about to connect, as after the program's start. Fails when none can reach the chat. */
   async sendCardToChat(botId: string, chatId: string, card: FeishuCard): Promise<void> {
+    const isComing = () =>
+      !this.#needs.lastWords.isClosing &&
+      this.bridges.get(botId)?.getStatus().status !== "connected" &&
+      feishuBots.read().bots.some((bot) => bot.id === botId && isFeishuBotRunnable(bot));
+    for (let waited = 0; waited < CONNECTION_WAIT_MS && isComing(); waited += CONNECTION_CHECK_MS) {
+      await setTimeout(CONNECTION_CHECK_MS);
+    }
     const bridge = this.bridges.get(botId) ?? this.#findBridgeByChatId(chatId);
     if (!bridge) throw new Error(`飞书 Bot 未连接或未找到聊天绑定: bot=${botId}, chat=${chatId}`);
     if (bridge.getStatus().status !== "connected") throw new Error(`飞书 Bot 未连接: bot=${botId}`);
