@@ -1,9 +1,18 @@
 // The work that goes on for a conversation beside its own run: the sessions to which it has delegated, and its workflows.
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { WorkflowRunView } from "@velmora/shared/types/workflow.ts";
-import { useAtomValue } from "jotai";
+import { type Atom, type Getter, useAtomValue } from "jotai";
 import { steadyAtom } from "../../state/cells.ts";
+import {
+  pendingAskUserRequestsAtom,
+  pendingPermissionRequestsAtom,
+  pendingPlanApprovalsAtom,
+} from "../../state/requests.ts";
 import { delegationGroupStatusAtomFamily, sessionStatusMapAtom } from "../../state/run-state.ts";
 import { sessionFamily, sessionMapAtom } from "../../state/session-cells.ts";
+import { delegatedChildrenAtom } from "../../state/sessions.ts";
+
+const REQUESTS: Atom<ReadonlyMap<string, unknown>>[] = [pendingAskUserRequestsAtom, pendingPermissionRequestsAtom, pendingPlanApprovalsAtom];
 
 export type BackgroundWorkflowRun = Pick<WorkflowRunView, "status" | "startedAt" | "name" | "phase">;
 
@@ -18,6 +27,8 @@ export interface BackgroundRunStatus {
   waiting: boolean;
   startedAt?: number;
   workflow?: BackgroundWorkflowRun;
+  /** The first work below this one that asks the person something. */
+  asking?: AgentSessionMeta;
 }
 
 export const backgroundRunStatusAtomFamily = sessionFamily((sessionId) =>
@@ -30,16 +41,25 @@ export const backgroundRunStatusAtomFamily = sessionFamily((sessionId) =>
       const running = children.running || active !== undefined;
       const paused = !running && (children.paused || workflow !== undefined);
       const waiting = active?.status === "waiting" || get(sessionStatusMapAtom).get(sessionId) === "blocked";
-      return { running, paused, waiting, startedAt: workflow?.startedAt ?? children.startedAt, workflow };
+      const startedAt = workflow?.startedAt ?? children.startedAt;
+      return { running, paused, waiting, startedAt, workflow, asking: findAskingChild(get, sessionId) };
     },
     (a, b) =>
       a.running === b.running &&
       a.paused === b.paused &&
       a.waiting === b.waiting &&
       a.startedAt === b.startedAt &&
-      a.workflow === b.workflow,
+      a.workflow === b.workflow &&
+      a.asking === b.asking,
   ),
 );
+
+function findAskingChild(get: Getter, sessionId: string): AgentSessionMeta | undefined {
+  const requests = REQUESTS.map((cell) => get(cell));
+  return get(delegatedChildrenAtom)
+    .get(sessionId)
+    ?.find(({ id }) => requests.some((waiting) => waiting.has(id)));
+}
 
 export function useBackgroundRunStatus(sessionId: string): BackgroundRunStatus {
   return useAtomValue(backgroundRunStatusAtomFamily(sessionId));

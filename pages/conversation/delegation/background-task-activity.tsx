@@ -1,12 +1,15 @@
 // Tells that children or a workflow are at work for this conversation, and for how long.
+import { useSetAtom } from "jotai";
 import { Pause } from "lucide-react";
+import { openTabAtom } from "../../shell/tabs/navigation.ts";
 import { Spinner } from "../../ui/spinner.tsx";
 import { useNow } from "../../ui/use-now.ts";
 import { describeBackgroundRun, formatElapsed, useBackgroundRunStatus } from "./background-run-status.ts";
 
 export function BackgroundTaskActivity({ sessionId }: { sessionId: string }) {
   const status = useBackgroundRunStatus(sessionId);
-  const { running, paused, startedAt } = status;
+  const { running, paused, startedAt, asking } = status;
+  const open = useSetAtom(openTabAtom);
   if (!running && !paused) return null;
   return (
     <div className="px-6 pb-3">
@@ -15,6 +18,17 @@ export function BackgroundTaskActivity({ sessionId }: { sessionId: string }) {
         <span role="status" className="min-w-0 flex-1 truncate">
           {describeBackgroundRun(status)}
         </span>
+        {asking && (
+          <button
+            type="button"
+            onClick={() =>
+              open({ type: "agent", sessionId: asking.id, title: asking.title }, { restorePreview: false })
+            }
+            className="max-w-1/2 truncate rounded text-waiting underline underline-offset-4"
+          >
+            回答“{asking.title}”
+          </button>
+        )}
         <Clock key={`${sessionId} ${running} ${startedAt}`} startedAt={startedAt} isTicking={running} />
       </div>
     </div>

@@ -46,7 +46,8 @@ test.each<[BackgroundWorkflowRun["status"][], boolean, string, number]>([
 test("a child's question is told beside the composer, however far up its card stands", () => {
   const store = withChild(true);
   store.set(pendingAskUserRequestsAtom, new Map([["c", [{ requestId: "r", sessionId: "c", questions: [] }]]]));
-  expect(describeBackgroundRun(store.get(backgroundRunStatusAtomFamily("p")))).toBe("正在运行 · 等待你回应");
+  const status = store.get(backgroundRunStatusAtomFamily("p"));
+  expect([describeBackgroundRun(status), status.asking?.id]).toEqual(["正在运行 · 等待你回应", "c"]);
 });
 
 test("the clock has no hours and never runs backwards", () => {

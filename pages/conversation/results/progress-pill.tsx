@@ -11,6 +11,8 @@ import { buildTaskList, isTerminalTaskStatus, type TaskActivity, type TaskItem, 
 
 interface ProgressPillProps {
   activities: TaskActivity[];
+  /** Of tasks from earlier turns, by their ids. */
+  subjects?: ReadonlyMap<string, string>;
   isStreaming: boolean;
   progress?: SideProgress;
 }
@@ -20,7 +22,7 @@ const FADE_MS = 200;
 
 export function ProgressPill(props: ProgressPillProps) {
   const { shown, isFading, isOpen, setIsOpen } = useLingering(props);
-  const tasks = shown ? buildTaskList(shown.activities, !props.isStreaming) : [];
+  const tasks = shown ? buildTaskList(shown.activities, !props.isStreaming, props.subjects) : [];
   const progress = shown?.progress;
   const { isAtBottom, scrollToBottom } = useMessageList();
   return (

@@ -1,4 +1,4 @@
-import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { createStore } from "jotai";
 import { describe, expect, it } from "vitest";
 import { sessionLiveFileChangesAtom } from "../../state/files.ts";
@@ -8,7 +8,7 @@ import { createFakeCore, publishFakeCore } from "../../testing/fake-core.ts";
 import { type AssistantTurn, groupMessagesIntoTurns } from "../turns/messages/agent-turn.ts";
 import { answered, called, ended, noted, returned, said } from "../turns/messages/test-messages.ts";
 import { deriveCompactionProgress, deriveImageProgress } from "./compaction-progress.ts";
-import { buildTaskList, collectTurnTaskActivities } from "./task-list.ts";
+import { buildTaskList, collectTaskSubjects, collectTurnTaskActivities } from "./task-list.ts";
 import { createTurnArtifactsAtom } from "./turn-artifacts.ts";
 import { buildFileNameMap, collectWrittenFilePaths } from "./written-files.ts";
 
@@ -39,6 +39,17 @@ describe("the agent's own tasks", () => {
     expect(listOf(messages, true)[0]).toBe("7 写 pending");
     const removed = answered([called("h", "TaskUpdate", { taskId: 7, status: "deleted" })]);
     expect(listOf([...messages, removed])).toHaveLength(2);
+    const refused = returned("f");
+    Object.assign((refused.message.content as ContentBlock[])[0]!, { is_error: true });
+    expect(listOf([...messages, refused])).toHaveLength(2);
+  });
+
+  it("keep their names in later turns", () => {
+    const earlier = [answered([called("a", "TaskCreate", { subject: "写" })]), returned("a", '{"task":{"id":"1"}}')];
+    const now = [answered([called("b", "TaskUpdate", { taskId: "1", status: "in_progress" })])];
+    const [turn] = groupMessagesIntoTurns(now) as AssistantTurn[];
+    const tasks = buildTaskList(collectTurnTaskActivities(turn!), false, collectTaskSubjects([...earlier, ...now]));
+    expect(tasks).toEqual([{ id: "1", subject: "写", status: "in_progress" }]);
   });
 });
 

@@ -1,5 +1,5 @@
 // The agent's own list of tasks, rebuilt from the calls with which it keeps it.
-import type { ContentBlock, SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
+import type { ContentBlock, SDKMessage, SDKUserMessage, ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import type { AssistantTurn } from "../turns/messages/agent-turn.ts";
@@ -23,23 +23,52 @@ export function collectTurnTaskActivities({ assistantMessages, turnMessages }: A
       if (!isDelegated) blocks.push(block);
     }
   }
-  const results = collectResults(turnMessages);
-  return blocks.flatMap((block) =>
-    block.type === "tool_use" && (block.name === "TaskCreate" || block.name === "TaskUpdate")
-      ? [{ toolUseId: block.id, toolName: block.name, input: block.input, result: results.get(block.id) }]
-      : [],
-  );
+  return readActivities(blocks, collectResults(turnMessages));
 }
 
-function collectResults(messages: SDKMessage[]): Map<string, string | undefined> {
-  const results = new Map<string, string | undefined>();
+/** What was refused has changed nothing. */
+function readActivities(blocks: ContentBlock[], results: Map<string, CallResult>): TaskActivity[] {
+  return blocks.flatMap((block) => {
+    if (!isTaskCall(block)) return [];
+    const { text, hasFailed } = results.get(block.id) ?? {};
+    return hasFailed ? [] : [{ toolUseId: block.id, toolName: block.name, input: block.input, result: text }];
+  });
+}
+
+type TaskCall = ToolUseBlock & { name: TaskActivity["toolName"] };
+
+/** With such a call the agent keeps its list. It stands beside the conversation, not in it. */
+export function isTaskCall(block: ContentBlock): block is TaskCall {
+  return block.type === "tool_use" && (block.name === "TaskCreate" || block.name === "TaskUpdate");
+}
+
+interface CallResult {
+  text?: string;
+  hasFailed: boolean;
+}
+
+function collectResults(messages: SDKMessage[]): Map<string, CallResult> {
+  const results = new Map<string, CallResult>();
   for (const message of messages) {
     if (message.type !== "user") continue;
     for (const block of getContentBlocks(message)) {
-      if (block.type === "tool_result") results.set(block.tool_use_id, resultText(message, block.content));
+      if (block.type !== "tool_result") continue;
+      results.set(block.tool_use_id, {
+        text: resultText(message, block.content),
+        hasFailed: block.is_error === true,
+      });
     }
   }
   return results;
+}
+
+/** How the tasks of earlier turns are called, by their ids. */
+export function collectTaskSubjects(messages: SDKMessage[]): Map<string, string> {
+  const blocks = messages.flatMap((message) =>
+    message.type === "assistant" && !message.parent_tool_use_id ? getContentBlocks(message) : [],
+  );
+  const activities = blocks.some(isTaskCall) ? readActivities(blocks, collectResults(messages)) : [];
+  return new Map(buildTaskList(activities, true).map(({ id, subject }) => [id, subject]));
 }
 
 function resultText({ tool_use_result: details }: SDKUserMessage, content: string | ContentBlock[]) {
@@ -63,11 +92,15 @@ export function isTerminalTaskStatus(status: TaskStatus): boolean {
   return ["completed", "cancelled", "error", "deleted"].includes(status);
 }
 
-/** Once the run has ended, nothing is in progress any more. */
-export function buildTaskList(activities: TaskActivity[], hasEnded: boolean): TaskItem[] {
+/** Once the run has ended, nothing is in progress any more. A task of an earlier turn gets its name from `subjects`. */
+export function buildTaskList(
+  activities: TaskActivity[],
+  hasEnded: boolean,
+  subjects: ReadonlyMap<string, string> = new Map(),
+): TaskItem[] {
   const tasks = new Map<string, TaskItem>();
   for (const activity of activities) {
-    const task = activity.toolName === "TaskCreate" ? createTask(activity) : updateTask(activity, tasks);
+    const task = activity.toolName === "TaskCreate" ? createTask(activity) : updateTask(activity, tasks, subjects);
     if (task) tasks.set(task.id, task);
   }
   const left = [...tasks.values()].filter(({ status }) => status !== "deleted");
@@ -102,14 +135,18 @@ function readTask(result = ""): Record<string, unknown> | undefined {
   }
 }
 
-function updateTask({ input }: TaskActivity, tasks: Map<string, TaskItem>): TaskItem | undefined {
+function updateTask(
+  { input }: TaskActivity,
+  tasks: Map<string, TaskItem>,
+  subjects: ReadonlyMap<string, string>,
+): TaskItem | undefined {
   const id = idText(input.taskId ?? input.task_id ?? input.id);
   if (id === undefined) return undefined;
   const known = tasks.get(id);
   const activeForm = text(input.activeForm) ?? known?.activeForm;
   return {
     id,
-    subject: text(input.subject) ?? known?.subject ?? `任务 #${id}`,
+    subject: text(input.subject) ?? known?.subject ?? subjects.get(id) ?? `任务 #${id}`,
     status: STATUSES.find((status) => status === input.status) ?? known?.status ?? "pending",
     ...(activeForm && { activeForm }),
   };

@@ -3,9 +3,10 @@ import { useAtomValue } from "jotai";
 import { useMemo } from "react";
 import { MessageContent, MessageItem } from "../../rendering/parts/message-frame.tsx";
 import { sessionAgentMessagesAtomFamily } from "../../state/messages.ts";
+import { sessionHistoryAtomFamily } from "../history.ts";
 import { deriveCompactionProgress, deriveImageProgress } from "../results/compaction-progress.ts";
 import { ProgressPill } from "../results/progress-pill.tsx";
-import { collectTurnTaskActivities } from "../results/task-list.ts";
+import { collectTaskSubjects, collectTurnTaskActivities } from "../results/task-list.ts";
 import { workAtomFamily } from "../work.ts";
 import { RetryRecoveryNotice } from "./failure/retry-notice.tsx";
 import { groupMessagesIntoTurns } from "./messages/agent-turn.ts";
@@ -46,9 +47,12 @@ export function RunProgress({ sessionId }: { sessionId: string }) {
       ),
     [live, startedAt],
   );
+  const { messages } = useAtomValue(sessionHistoryAtomFamily(sessionId));
+  const hasTasks = activities.length > 0;
+  const subjects = useMemo(() => (hasTasks ? collectTaskSubjects(messages) : undefined), [hasTasks, messages]);
   const progress =
     deriveCompactionProgress(live, { isCompacting, contextCompaction }) ?? deriveImageProgress(live, startedAt);
-  return <ProgressPill activities={activities} isStreaming={isRunning} progress={progress} />;
+  return <ProgressPill activities={activities} subjects={subjects} isStreaming={isRunning} progress={progress} />;
 }
 
 function isOfRun({ _velmoraLiveRunStartedAt: run }: { _velmoraLiveRunStartedAt?: number }, startedAt?: number) {

@@ -33,6 +33,7 @@ import { buildBuiltinToolDefinitions } from "./tools/builtin-tools.ts";
 import { normalizePiToolResultDetails } from "./tools/plain-data.ts";
 import { buildVelmoraProductToolDefinitions } from "./tools/product-tools.ts";
 import { wrapCustomToolDefinitions } from "./tools/tool-permission.ts";
+import { readEarlierTasks } from "./tools/visible-tasks.ts";
 
 const PI_NATIVE_MAX_RETRIES = 14;
 const PI_NATIVE_RETRY_BASE_DELAY_MS = 1000;
@@ -106,13 +107,10 @@ export interface SessionSetup {
   route: RequestRoute | undefined;
 }
 
-export async function createLoopSession({
-  loop,
-  state,
-  manager,
-  durable,
-  route,
-}: SessionSetup): Promise<{ session: AgentSession; loader: ResourceLoader }> {
+export async function createLoopSession(
+  setup: SessionSetup,
+): Promise<{ session: AgentSession; loader: ResourceLoader }> {
+  const { loop, state, manager, durable, route } = setup;
   const { query, inputs } = state;
   const { cwd = process.cwd() } = query;
   const agentDir = agentDirOf(query);
@@ -144,7 +142,7 @@ export async function createLoopSession({
     sessionManager: manager,
     model,
     thinkingLevel: query.thinkingLevel ?? "off",
-    customTools: buildTools(loop, state, cwd, durable),
+    customTools: buildTools(setup, cwd),
     resources: {
       appendSystemPrompt: [],
       skillsOverride: createVelmoraSkillsOverride(query.additionalSkillPaths ?? []),
@@ -204,7 +202,7 @@ function isNonNegativeFiniteNumber(value: unknown): value is number {
   return typeof value === "number" && Number.isFinite(value) && value >= 0;
 }
 
-function buildTools(loop: AgentLoop, state: RunState, cwd: string, durable: PiDurableSession) {
+function buildTools({ loop, state, manager, durable }: SessionSetup, cwd: string) {
   const { canUseTool, runtimeEnv, customTools, compactRequest } = state.query;
   const requestCompaction = () => {
     state.compactRequested = true;
@@ -212,7 +210,7 @@ function buildTools(loop: AgentLoop, state: RunState, cwd: string, durable: PiDu
   const tools = [
     ...buildCurrentSessionCompactionTool(requestCompaction, canUseTool),
     ...buildBuiltinToolDefinitions(loop, cwd, canUseTool, runtimeEnv),
-    ...buildVelmoraProductToolDefinitions(canUseTool),
+    ...buildVelmoraProductToolDefinitions(canUseTool, readEarlierTasks(manager)),
     ...wrapCustomToolDefinitions(customTools, canUseTool),
   ];
   return compactRequest ? tools : tools.map((tool) => durable.wrap(tool));

@@ -6,14 +6,14 @@ import type { CanUseTool } from "../../run/agent-adapter.ts";
 import { wrapCustomToolDefinitions } from "./tool-permission.ts";
 import { createJsonToolResult, createTextToolResult } from "./tool-results.ts";
 import { flag, list, object, oneOf, text } from "./tool-schemas.ts";
-import { createVisibleTaskList, TASK_STATUSES } from "./visible-tasks.ts";
+import { createVisibleTaskList, TASK_STATUSES, type VisibleTask } from "./visible-tasks.ts";
 
 const PLAN_APPROVED = "计划已获批准，计划模式已经结束，系统提示中“计划模式”一节不再适用。现在按计划执行。";
 const BLOCKS = list(text(), "关联区块 ID。");
 
-/** The tools with a task list of their own, made anew for each run. */
-export function buildVelmoraProductToolDefinitions(canUseTool?: CanUseTool): LoopTool[] {
-  return wrapCustomToolDefinitions([...conversationTools(), ...taskTools()], canUseTool);
+/** The tools with a task list of their own, made anew for each run. It begins with the tasks of earlier runs. */
+export function buildVelmoraProductToolDefinitions(canUseTool?: CanUseTool, tasks?: VisibleTask[]): LoopTool[] {
+  return wrapCustomToolDefinitions([...conversationTools(), ...taskTools(tasks)], canUseTool);
 }
 
 function conversationTools(): CustomToolDefinition[] {
@@ -78,8 +78,8 @@ function conversationTools(): CustomToolDefinition[] {
   ];
 }
 
-function taskTools(): CustomToolDefinition[] {
-  const tasks = createVisibleTaskList();
+function taskTools(earlier?: VisibleTask[]): CustomToolDefinition[] {
+  const tasks = createVisibleTaskList(earlier);
   return [
     {
       name: "TaskCreate",
@@ -90,7 +90,7 @@ function taskTools(): CustomToolDefinition[] {
         { subject: text("任务标题。") },
         { description: text("任务说明。"), activeForm: text("当前活动形态或阶段。"), blocks: BLOCKS },
       ),
-      execute: async (id, input) => createJsonToolResult({ task: tasks.create(input, id) }),
+      execute: async (_id, input) => createJsonToolResult({ task: tasks.create(input) }),
     },
     {
       name: "TaskUpdate",
@@ -120,7 +120,7 @@ function taskTools(): CustomToolDefinition[] {
     {
       name: "TaskList",
       label: "任务列表",
-      description: "列出当前 turn 中已创建的可见进度任务。",
+      description: "列出可见进度任务：本轮创建的，和此前尚未完成的。",
       promptSnippet: "列出可见进度任务。",
       parameters: object({}, { reason: text("读取任务列表的原因。") }),
       execute: async () => createJsonToolResult({ tasks: tasks.list() }),

@@ -1,4 +1,8 @@
-// The tasks that a run shows to the person while it works. They live as long as the run.
+// The tasks that a run shows to the person while it works. Later runs of the same conversation go on with them.
+import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { parseJsonRecord } from "@velmora/shared/utils/parse-json.ts";
+import type { SessionManager } from "../../agent-loop/agent-loop.ts";
 
 export const TASK_STATUSES = [
   "pending",
@@ -21,9 +25,15 @@ export interface VisibleTask {
 
 type TaskInput = Record<string, unknown>;
 
-export function createVisibleTaskList() {
+const ENDED: readonly VisibleTask["status"][] = ["completed", "cancelled", "error", "deleted"];
+
+export function createVisibleTaskList(earlier: readonly VisibleTask[] = []) {
   /** In the order of first creation. */
-  const tasks = new Map<string, VisibleTask>();
+  const tasks = new Map(earlier.map((task) => [task.id, task]));
+  const nextId = () => String(Math.max(0, ...[...tasks.keys()].map(Number).filter(Number.isSafeInteger)) + 1);
+  const past = new Set(earlier.filter(({ status }) => ENDED.includes(status)));
+  /** What earlier runs have ended is of no interest any more. */
+  const list = () => [...tasks.values()].filter((task) => task.status !== "deleted" && !past.has(task));
 
   const store = (id: string, input: TaskInput, earlier?: VisibleTask): VisibleTask => {
     const description = readText(input.description) ?? earlier?.description;
@@ -47,13 +57,14 @@ export function createVisibleTaskList() {
   };
 
   return {
-    create: (input: TaskInput, toolCallId: string): VisibleTask =>
-      store(firstId(input.id, input.taskId, input.task_id) ?? toolCallId, input),
+    /** The tasks are numbered: models write long ids down wrongly. */
+    create: (input: TaskInput): VisibleTask => store(firstId(input.id, input.taskId, input.task_id) ?? nextId(), input),
 
-    /** Creates the task when there is none of this id. */
     update(input: TaskInput): VisibleTask {
       const id = requireId(firstId(input.taskId, input.task_id, input.id));
-      const task = store(id, input, tasks.get(id));
+      const known = tasks.get(id);
+      if (!known) throw new Error(`没有编号为 ${id} 的任务。${describeTasks(list())}`);
+      const task = store(id, input, known);
       const status = TASK_STATUSES.find((known) => known === input.status);
       if (status) task.status = status;
       return task;
@@ -67,8 +78,25 @@ export function createVisibleTaskList() {
       return task;
     },
 
-    list: (): VisibleTask[] => [...tasks.values()].filter((task) => task.status !== "deleted"),
+    list,
   };
+}
+
+function describeTasks(tasks: VisibleTask[]): string {
+  if (tasks.length === 0) return "现在没有任务，请先用 TaskCreate 创建。";
+  return `现有任务：${tasks.map(({ id, subject }) => `${id}（${subject}）`).join("、")}。`;
+}
+
+/** As the conversation's last calls have left them. */
+export function readEarlierTasks(manager: Pick<SessionManager, "getBranch">): VisibleTask[] {
+  const tasks = new Map<string, VisibleTask>();
+  for (const entry of manager.getBranch()) {
+    if (entry.type !== "message" || entry.message.role !== "toolResult" || entry.message.isError) continue;
+    if (entry.message.toolName !== "TaskCreate" && entry.message.toolName !== "TaskUpdate") continue;
+    const task = parseJsonRecord(contentTexts(entry.message.content).join(""))?.task;
+    if (isRecord(task) && typeof task.id === "string") tasks.set(task.id, task as unknown as VisibleTask);
+  }
+  return [...tasks.values()];
 }
 
 function readText(value: unknown): string | undefined {
