@@ -56,30 +56,26 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
   const fileNames = useMemo(() => buildFileNameMap(turn.turnMessages), [turn]);
   if (blocks.length === 0) return failure ? <ErrorTurn message={failure} isLatest={isLatest} /> : null;
 
-  const segments = segmentTurnBlocks(blocks);
+  const hasWorked = hasSucceeded(turn.turnMessages) && !failure && !isStopped;
+  const segments = segmentTurnBlocks(blocks, !isLive && hasWorked);
   const hasText = blocks.some((block) => block.type === "text" && block.text);
   const { durationMs, usage } = readTurnUsage(turn.turnMessages);
-  const renderBlock = ({ block, index }: IndexedBlock) =>
-    isShownElsewhere(block) ? null : (
-      <TurnBlock
-        block={block}
-        index={index}
-        isLive={isLive}
-        isDimmed={hasText && block.type !== "text"}
-        childBlocks={block.type === "tool_use" ? children.get(block.id) : undefined}
-      />
-    );
+  const renderBlock = ({ block, index }: IndexedBlock) => (
+    <TurnBlock
+      block={block}
+      index={index}
+      isLive={isLive}
+      isDimmed={hasText && block.type !== "text"}
+      childBlocks={block.type === "tool_use" ? children.get(block.id) : undefined}
+    />
+  );
   return (
     <MessageItem from="assistant">
       <TurnHeader model={turn.model} createdAt={turn.createdAt} />
       <MessageContent>
         {timer && <RunningTimer startedAt={timer.startedAt} />}
         {!isLive && durationMs !== undefined && (
-          <RunSummaryLine
-            durationMs={durationMs}
-            usage={usage}
-            completed={hasSucceeded(turn.turnMessages) && !failure && !isStopped}
-          />
+          <RunSummaryLine durationMs={durationMs} usage={usage} completed={hasWorked} />
         )}
         <FileNameMapProvider map={fileNames}>
           {segments.map((segment, position) =>
@@ -125,11 +121,6 @@ export const AssistantTurnCard = memo((props: AssistantTurnCardProps) => {
 /** Only transcripts of the team edition hold such calls. */
 function createsProjectTask(block: IndexedBlock["block"]): boolean {
   return block.type === "tool_use" && block.name === CREATE_ISSUE_TOOL;
-}
-
-/** Tasks of the agent's own list stand beside the conversation. */
-function isShownElsewhere(block: IndexedBlock["block"]): boolean {
-  return block.type === "tool_use" && (block.name === "TaskCreate" || block.name === "TaskUpdate");
 }
 
 function TurnActions({ turn, text, isStopped }: { turn: AssistantTurn; text: string; isStopped: boolean }) {

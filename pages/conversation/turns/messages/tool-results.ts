@@ -2,6 +2,7 @@
 import type { SDKMessage, SDKSystemMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { type GeneratedImage, readImageMarkers, withoutImageMarkers } from "@velmora/shared/utils/generated-images.ts";
+import { MCP_FAILURE } from "@velmora/shared/utils/tool-results.ts";
 import { createContext, use, useMemo, useRef } from "react";
 import { sameMap } from "../../../state/collections.ts";
 import { getContentBlocks } from "./message-text.ts";
@@ -44,20 +45,12 @@ export function collectToolReports(messages: SDKMessage[]): ToolReports {
 }
 
 const readResults = oncePerMessage((message: SDKUserMessage) =>
-  getContentBlocks(message).flatMap((block): [string, ToolResult][] =>
-    block.type === "tool_result"
-      ? [
-          [
-            block.tool_use_id,
-            {
-              ...takeOutImages(textOfResult(block.content)),
-              isError: block.is_error === true,
-              durationMs: message.tool_duration_ms,
-            },
-          ],
-        ]
-      : [],
-  ),
+  getContentBlocks(message).flatMap((block): [string, ToolResult][] => {
+    if (block.type !== "tool_result") return [];
+    const text = textOfResult(block.content);
+    const isError = block.is_error === true || text?.startsWith(MCP_FAILURE) === true;
+    return [[block.tool_use_id, { ...takeOutImages(text), isError, durationMs: message.tool_duration_ms }]];
+  }),
 );
 
 const readUsage = oncePerMessage(({ usage }: SDKSystemMessage): SubagentUsage | undefined => {

@@ -1,6 +1,7 @@
 import type { ContentBlock } from "@velmora/shared/types/agent-message.ts";
+import { MCP_FAILURE } from "@velmora/shared/utils/tool-results.ts";
 import { describe, expect, it } from "vitest";
-import { getProcessGroupTitle } from "../steps/process-title.ts";
+import { countFailures, getProcessGroupTitle } from "../steps/process-title.ts";
 import { type AssistantTurn, groupMessagesIntoTurns } from "./agent-turn.ts";
 import { answered, called, ended, noted, returned } from "./test-messages.ts";
 import { collectToolReports } from "./tool-results.ts";
@@ -9,13 +10,16 @@ import { collectTurnBlocks, readTurnUsage, segmentTurnBlocks } from "./turn-bloc
 const text = (words: string): ContentBlock => ({ type: "text", text: words });
 const tool = called("t", "Read");
 
-it.each<[string, ContentBlock[], string]>([
+it.each<[string, ContentBlock[], string, boolean?]>([
   ["steps, then the answer", [text(""), tool, text(""), text("")], "[0,1] 2 3"],
   ["a step that the answer became part of", [text(""), tool, text(""), tool], "[0,1,2,3]"],
   ["an answer without steps", [text(""), text("")], "0 1"],
+  ["tasks, which stand elsewhere", [called("c", "TaskCreate"), text("好")], "1"],
+  ["an answer that came with a call", [tool, text("好"), tool, text("")], "[0,2,3] 1", true],
+  ["what was said before a call that still runs", [text("看看"), tool], "[0,1]"],
   ["nothing", [], ""],
-])("cuts %s", (_what, blocks, expected) => {
-  const segments = segmentTurnBlocks(blocks).map((segment) =>
+])("cuts %s", (_what, blocks, expected, isOver) => {
+  const segments = segmentTurnBlocks(blocks, isOver).map((segment) =>
     segment.type === "block" ? segment.item.index : `[${segment.items.map(({ index }) => index)}]`,
   );
   expect(segments.join(" ")).toBe(expected);
@@ -74,5 +78,7 @@ describe("the title of a group of steps", () => {
     expect(getProcessGroupTitle([tool], (id) => results.get(id), true)).toBe("操作遇到问题，正在处理");
     expect(titleOf([text("")])).toBe("正在分析任务");
     expect(titleOf([tool, text(""), tool], [], false)).toBe("执行记录 · 2 项操作");
+    const refused = collectToolReports([returned("t", `${MCP_FAILURE}\n没有权限`)]).results;
+    expect(countFailures([tool, called("other", "Read")], (id) => refused.get(id))).toBe(1);
   });
 });

@@ -8,6 +8,7 @@ import type {
   ToolUseBlock,
 } from "@velmora/shared/types/agent-message.ts";
 import { inferAgentSdkContextWindow, inferContextWindow } from "@velmora/shared/utils/models/context-window.ts";
+import { isTaskCall } from "../../results/task-list.ts";
 import type { AssistantTurn } from "./agent-turn.ts";
 import { expandThinkTags, getContentBlocks } from "./message-text.ts";
 
@@ -57,14 +58,21 @@ export interface IndexedBlock {
 
 export type TurnSegment = { type: "process-group"; items: IndexedBlock[] } | { type: "block"; item: IndexedBlock };
 
-/** The steps are one group; the texts after the last step are the answer, each on its own. */
-export function segmentTurnBlocks(blocks: ContentBlock[]): TurnSegment[] {
-  const items = blocks.map((block, index) => ({ block, index }));
-  const answerStart = blocks.findLastIndex((block) => block.type !== "text") + 1;
-  const steps = items.slice(0, answerStart);
+/**
+ * The steps are one group; the texts after the last step are the answer, each on its own. A model may also say the last word
+ * first and then call a tool: when the turn is over and nothing has followed, that is the answer.
+ */
+export function segmentTurnBlocks(blocks: ContentBlock[], isOver = false): TurnSegment[] {
+  const items = blocks.map((block, index) => ({ block, index })).filter(({ block }) => !isTaskCall(block));
+  const stepsEnd = items.findLastIndex(({ block }) => block.type !== "text") + 1;
+  const lastSaid = items.findLastIndex(({ block }) => block.type === "text" && block.text.trim() !== "");
+  const isSaidBefore = isOver && lastSaid >= 0 && lastSaid < stepsEnd;
+  const start = items.findLastIndex(({ block }, at) => at < lastSaid && block.type !== "text") + 1;
+  const answer = isSaidBefore ? items.slice(start, lastSaid + 1) : items.slice(stepsEnd);
+  const steps = items.filter((item) => !answer.includes(item));
   return [
     ...(steps.length > 0 ? [{ type: "process-group" as const, items: steps }] : []),
-    ...items.slice(answerStart).map((item) => ({ type: "block" as const, item })),
+    ...answer.map((item) => ({ type: "block" as const, item })),
   ];
 }
 

@@ -10,7 +10,7 @@ import { Tooltip } from "../../../ui/tooltip.tsx";
 import { useToolResults } from "../messages/tool-results.ts";
 import type { IndexedBlock } from "../messages/turn-blocks.ts";
 import { useProcessExpansion } from "./process-expansion.ts";
-import { describeProcessGroup, getProcessGroupTitle } from "./process-title.ts";
+import { countFailures, describeProcessGroup, getProcessGroupTitle } from "./process-title.ts";
 
 const SHOWN_TOOLS = 4;
 const CLOSING_MS = 500;
@@ -30,6 +30,8 @@ export function ProcessGroup({ items, expansionKey, isStreaming, isLast, renderB
   const findResult = useToolResults();
   const { stopScroll } = useMessageList();
   const blocks = items.map(({ block }) => block);
+  // While the turn grows, the agent still sees to it.
+  const failures = isStreaming ? 0 : countFailures(blocks, findResult);
   const toggle = () => {
     // What opens grows downwards, under the reader's eyes.
     if (!isExpanded && !isStreaming) stopScroll();
@@ -53,6 +55,7 @@ export function ProcessGroup({ items, expansionKey, isStreaming, isLast, renderB
           <ShimmerText active={isStreaming && isLast} className="truncate">
             {getProcessGroupTitle(blocks, findResult, isStreaming)}
           </ShimmerText>
+          {failures > 0 && <span className="shrink-0 text-danger">{failures} 项失败</span>}
           <ToolSigns blocks={blocks} />
         </button>
       </Tooltip>

@@ -37,6 +37,11 @@ export function getProcessGroupTitle(blocks: ContentBlock[], findResult: FindToo
   return findResult(last.id)?.isError ? "操作遇到问题，正在处理" : "操作已返回，正在整理下一步";
 }
 
+/** How many steps have come to nothing. */
+export function countFailures(blocks: ContentBlock[], findResult: FindToolResult): number {
+  return blocks.filter((block) => block.type === "tool_use" && findResult(block.id)?.isError).length;
+}
+
 function titleOfRunningCall({ name, input }: ToolUseBlock): string {
   const rule = RUNNING_TITLES.find((candidate) => candidate.name.test(name.toLowerCase()));
   return rule?.detail?.(input) || rule?.title || "正在调用工具处理任务";

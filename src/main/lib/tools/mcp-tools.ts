@@ -2,6 +2,7 @@
 import { createHash } from "node:crypto";
 import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/agent-runtime.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import { MCP_FAILURE } from "@velmora/shared/utils/tool-results.ts";
 import { pictureTypeOf } from "../media/image-content-validation.ts";
 import { type McpServerRuntimeConfig, withProxy } from "./mcp-config.ts";
 import type { McpCallResult, McpConnections, McpTool } from "./mcp-connections.ts";
@@ -144,7 +145,7 @@ export function convertMcpResult(result: McpCallResult): ToolResult {
   }
   if (structuredContent !== undefined) parts.push(textPart(`structuredContent:\n${toJson(structuredContent)}`));
   if (parts.length === 0) parts.push(textPart(toJson(result)));
-  if (isError === true) parts.unshift(textPart("MCP tool returned isError=true."));
+  if (isError === true) parts.unshift(textPart(MCP_FAILURE));
   const { _meta, ...structured } = result;
   return { content: limitTexts(parts), details: result, structuredContent: structured };
 }
