@@ -1,6 +1,7 @@
 // Sends a chat message with what its conversation has chosen, and stops its reply. The reply itself comes as events.
 import type { AttachmentRecord, ConversationMessage } from "@velmora/shared/types/chat.ts";
 import type { Store } from "jotai/vanilla";
+import { getIpcErrorMessage } from "../rules/errors.ts";
 import { extractQuotedBlocks } from "../rules/selection-quotes.ts";
 import { replaceConversationAtom } from "../state/chat.ts";
 import { bumpMapKey, removeMapKey, setMapKey } from "../state/collections.ts";
@@ -81,7 +82,7 @@ export async function sendChatMessage(store: Store, id: string, outgoing: Outgoi
 function failSend(store: Store, id: string, error: unknown): void {
   console.error("[ChatView] 发送消息失败:", error);
   store.set(chatStreamsAtom, (streams) => removeMapKey(streams, id));
-  store.set(chatStreamErrorsAtom, (errors) => setMapKey(errors, id, "发送失败，请重试"));
+  store.set(chatStreamErrorsAtom, (errors) => setMapKey(errors, id, getIpcErrorMessage(error, "发送失败，请重试")));
   store.set(chatReloadCounterAtom, (counts) => bumpMapKey(counts, id));
 }
 

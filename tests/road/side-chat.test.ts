@@ -255,7 +255,7 @@ story("failures lose nothing, and the person decides what the model is told", as
 
   await app.fillDisk(true);
   await chat.say("存得下吗");
-  await chat.drawer.getByRole("alert").getByText("发送失败，请重试").waitFor();
+  await chat.drawer.getByRole("alert").getByText("磁盘空间不足，请先腾出一些空间").waitFor();
   await app.fillDisk(false);
   await expect.poll(() => chat.input.innerText(), PATIENCE).toBe("存得下吗");
 

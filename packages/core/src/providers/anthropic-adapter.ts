@@ -4,21 +4,19 @@ import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
 import type {
   ContinuationMessage,
   ImageAttachmentData,
-  ModelManner,
   ProviderAdapter,
   ProviderRequest,
   ProviderStreamEvent,
   StreamRequestInput,
   ThinkingBlock,
 } from "@velmora/shared/types/provider-adapter.ts";
+import { chooseThinking, messagesThinking } from "@velmora/shared/utils/models/thinking-request.ts";
 import { extractZhipuCodingTeamApiToken } from "@velmora/shared/utils/models/zhipu-credentials.ts";
 import { resolveAnthropicMessagesUrl } from "./base-urls.ts";
 import { describeFailure, type ProviderFailure, parsePayload } from "./stream-payload.ts";
-import { chooseThinking, type ThinkingLevel } from "./thinking-level.ts";
 import { getVelmoraUserAgent, requiresVelmoraUserAgent } from "./user-agent.ts";
 
 const PROTOCOL_VERSION = "2023-06-01";
-const THINKING_BUDGET = 16_384;
 const LONGEST_THOUGHTFUL_ANSWER = 32_000;
 const LONGEST_ANSWER = 8192;
 
@@ -45,7 +43,7 @@ export class AnthropicAdapter implements ProviderAdapter {
       max_tokens: maxTokens,
       messages: [...toAnthropicMessages(input), ...continuationMessages.map(toContinuation)],
       stream: true,
-      ...(thinking && thinkingFields(thinking, manner, maxTokens)),
+      ...(thinking && messagesThinking(thinking, manner, maxTokens)),
       ...(systemMessage && { system: systemMessage }),
       ...(tools.length > 0 && {
         tools: tools.map(({ name, description, parameters }) => ({ name, description, input_schema: parameters })),
@@ -91,14 +89,6 @@ function credentialHeaders(provider: ModelProvider, apiKey: string): Record<stri
   if (provider === "zhipu-coding-team") return { Authorization: `Bearer ${extractZhipuCodingTeamApiToken(apiKey)}` };
   const bearer = { Authorization: `Bearer ${apiKey}` };
   return BEARER_ONLY.includes(provider) ? bearer : { "x-api-key": apiKey, ...bearer };
-}
-
-function thinkingFields({ isOn, effort }: ThinkingLevel, { compat }: ModelManner, maxTokens: number): object {
-  if (!isOn) return { thinking: { type: "disabled" } };
-  if (compat?.forceAdaptiveThinking) {
-    return { thinking: { type: "adaptive", display: "summarized" }, output_config: { effort } };
-  }
-  return { thinking: { type: "enabled", budget_tokens: Math.min(THINKING_BUDGET, Math.floor(maxTokens / 2)) } };
 }
 
 function toAnthropicMessages<Attachment>(input: StreamRequestInput<Attachment>): Message[] {

@@ -11,9 +11,9 @@ import type {
   ProviderStreamEvent,
   StreamRequestInput,
 } from "@velmora/shared/types/provider-adapter.ts";
+import { chooseThinking, completionsThinking } from "@velmora/shared/utils/models/thinking-request.ts";
 import { resolveOpenAIChatCompletionsUrl } from "./base-urls.ts";
 import { describeFailure, type ProviderFailure, parsePayload } from "./stream-payload.ts";
-import { chooseThinking, type ThinkingLevel } from "./thinking-level.ts";
 
 export class OpenAIAdapter implements ProviderAdapter {
   readonly providerType: ModelProvider;
@@ -30,7 +30,7 @@ export class OpenAIAdapter implements ProviderAdapter {
       messages: [...toOpenAIMessages(input), ...continuationMessages.flatMap((turn) => toContinuation(turn, manner))],
       stream: true,
       ...(maxTokens && { [limitField(manner)]: Math.min(maxTokens, manner.maxTokens) }),
-      ...(thinking && thinkingFields(thinking, manner)),
+      ...(thinking && completionsThinking(thinking, manner)),
       ...(tools.length > 0 && {
         tools: tools.map(({ name, description, parameters }) => ({
           type: "function",
@@ -64,22 +64,6 @@ const isMistral = ({ api }: ModelManner) => api === "mistral-conversations";
 
 function limitField(manner: ModelManner): string {
   return isMistral(manner) ? "max_tokens" : String(manner.compat?.maxTokensField ?? "max_completion_tokens");
-}
-
-/** By the catalogue's name for the way in which a server is told to think. */
-const THINKING_FORMATS: Record<string, (isOn: boolean, effort?: string) => object> = {
-  deepseek: (isOn) => ({ thinking: { type: isOn ? "enabled" : "disabled" } }),
-  zai: (isOn) => ({ thinking: isOn ? { type: "enabled", clear_thinking: false } : { type: "disabled" } }),
-  qwen: (isOn) => ({ enable_thinking: isOn }),
-  together: (isOn) => ({ reasoning: { enabled: isOn } }),
-  openrouter: (_isOn, effort = "none") => ({ reasoning: { effort } }),
-};
-
-function thinkingFields({ isOn, effort }: ThinkingLevel, { compat = {} }: ModelManner): object {
-  const format = String(compat.thinkingFormat);
-  const own = THINKING_FORMATS[format]?.(isOn, effort);
-  const takesEffort = compat.supportsReasoningEffort !== false && format !== "openrouter" && (isOn || !own);
-  return { ...own, ...(takesEffort && effort && { reasoning_effort: effort }) };
 }
 
 export function openAIHeaders(apiKey: string): Record<string, string> {

@@ -9,10 +9,10 @@ import type {
   StreamRequestInput,
   ToolCallMetadata,
 } from "@velmora/shared/types/provider-adapter.ts";
+import { chooseThinking, responsesThinking } from "@velmora/shared/utils/models/thinking-request.ts";
 import { resolveOpenAIResponsesUrl } from "./base-urls.ts";
 import { openAIHeaders, toDataUrl } from "./openai-adapter.ts";
 import { parsePayload } from "./stream-payload.ts";
-import { chooseThinking } from "./thinking-level.ts";
 
 /** The provider takes no lower limit. */
 const SHORTEST_ANSWER = 16;
@@ -31,13 +31,8 @@ export class OpenAIResponsesAdapter implements ProviderAdapter {
       model: modelId,
       input: [...toResponsesInput(input), ...continuationMessages.flatMap(toContinuation)],
       stream: true,
-      // Nobody keeps the answer, so its thoughts have to come whole, to go back with a tool's result.
       store: false,
-      ...(thinking?.isOn && {
-        reasoning: { effort: thinking.effort, summary: "auto" },
-        include: ["reasoning.encrypted_content"],
-      }),
-      ...(thinking && !thinking.isOn && { reasoning: { effort: thinking.effort ?? "none" } }),
+      ...(thinking && responsesThinking(thinking)),
       ...(maxTokens && { max_output_tokens: Math.max(SHORTEST_ANSWER, Math.min(maxTokens, manner.maxTokens)) }),
       ...(tools.length > 0 && {
         tools: tools.map(({ name, description, parameters }) => ({

@@ -6,6 +6,7 @@ import type { ModelProvider } from "@velmora/shared/types/model-channel.ts";
 import type { Page } from "../../../host/host.ts";
 import { listChannels } from "../models/channel-manager.ts";
 import { findOfferedModel } from "../models/offered-model.ts";
+import { explainLackOfRoom } from "../storage/write-failure.ts";
 import { among, appendMessage, storeUserMessage } from "./conversation-messages.ts";
 import { filterHistory } from "./history.ts";
 import { obtainReplyCredential, type ReplyCredential } from "./reply-credential.ts";
@@ -46,7 +47,12 @@ export async function sendMessage(
 
   try {
     const message = newMessage("user", { content: input.userMessage, ...(attachments?.length && { attachments }) });
-    const earlier = storeUserMessage(conversationId, message, replaceFromMessageId);
+    let earlier: ConversationMessage[];
+    try {
+      earlier = storeUserMessage(conversationId, message, replaceFromMessageId);
+    } catch (error) {
+      throw new Error(explainLackOfRoom(error) ?? "发送失败，请重试", { cause: error });
+    }
     const dividers = replaceFromMessageId ? among(earlier, input.contextDividers) : input.contextDividers;
     const history = filterHistory(earlier, dividers, input.contextLength);
     await answer(input, tell, signals, (listener) =>
