@@ -11,6 +11,11 @@ import {
 } from "../../sessions/project-root-error.ts";
 
 const OPEN_CHANNEL_SETTINGS: TypedErrorAction = { key: "s", label: "打开渠道设置", action: "open_channel_settings" };
+/** For a work whose model is gone: the person chooses another one and goes on. */
+const CHOOSE_MODEL: TypedErrorAction[] = [
+  { key: "m", label: "重新选择模型", action: "select_model" },
+  { key: "r", label: "再试一次", action: "retry" },
+];
 const GIT_FOR_WINDOWS = "https://git-scm.com/download/win";
 
 function problem(
@@ -46,17 +51,20 @@ export const preflightErrors = {
       [`Git Bash: ${gitBashError || "未检测到"}`, `WSL: ${wslError || "未检测到"}`],
     ),
   channelNotFound: () =>
-    problem("channel_not_found", "渠道不存在", "当前会话引用的渠道已被删除或不可用，请在设置中重新选择。", [
-      OPEN_CHANNEL_SETTINGS,
-    ]),
+    problem(
+      "channel_not_found",
+      "渠道不存在",
+      "当前会话引用的渠道已被删除或不可用，请在设置中重新选择。",
+      CHOOSE_MODEL,
+    ),
   ownModelRetired: () =>
     problem(
       "channel_not_found",
       "请选择Velmora云模型",
       "此会话原来使用的自有模型已停用，历史内容已保留。选择Velmora云模型后即可继续。",
-      [{ ...OPEN_CHANNEL_SETTINGS, label: "选择Velmora云模型" }],
+      CHOOSE_MODEL,
     ),
-  subscriptionRetired: () => problem("channel_not_found", "请选择Velmora云模型", "订阅模型直连已停用。"),
+  subscriptionRetired: () => problem("channel_not_found", "请选择Velmora云模型", "订阅模型直连已停用。", CHOOSE_MODEL),
   notAuthorized: (cause: unknown) =>
     problem(
       "api_key_decrypt_failed",
@@ -66,9 +74,12 @@ export const preflightErrors = {
       [errorMessage(cause)],
     ),
   channelDisabled: () =>
-    problem("channel_disabled", "渠道已禁用", "当前会话引用的渠道已被禁用，请在设置中启用渠道或重新选择模型。", [
-      OPEN_CHANNEL_SETTINGS,
-    ]),
+    problem(
+      "channel_disabled",
+      "渠道已禁用",
+      "当前会话引用的渠道已被禁用，请在设置中启用渠道或重新选择模型。",
+      CHOOSE_MODEL,
+    ),
   retiredTranscript: ({ title, message }: { title: string; message: string }) =>
     problem("agent_runtime_not_found", title, message),
   mentionFailed: (message: string) => problem("unknown_error", "点名未派出", message),
