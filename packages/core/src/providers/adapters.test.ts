@@ -1,4 +1,5 @@
 import type { ModelManner, ProviderStreamEvent, StreamRequestInput } from "@velmora/shared/types/provider-adapter.ts";
+import { mapSDKErrorToTypedError } from "@velmora/shared/utils/errors/typed-errors.ts";
 import { describe, expect, test } from "vitest";
 import { getAdapter } from "./registry.ts";
 
@@ -201,6 +202,15 @@ describe("OpenAI responses", () => {
       { type: "done", stopReason: "error" },
     ]);
   });
+});
+
+test.each<[string, object]>([
+  ["anthropic", { type: "message_delta", delta: { stop_reason: "refusal" } }],
+  ["openai", { choices: [{ delta: {}, finish_reason: "content_filter" }] }],
+  ["openai-responses", { type: "response.incomplete", response: { incomplete_details: { reason: "content_filter" } } }],
+])("%s: an answer that a review has ended is no empty one", (provider, payload) => {
+  const [{ error = "" } = {}] = read(provider, payload) as { error?: string }[];
+  expect(mapSDKErrorToTypedError("unknown_error", error).code).toBe("upstream_content_rejected");
 });
 
 test("a provider's error is told by its message, else by its type or code", () => {

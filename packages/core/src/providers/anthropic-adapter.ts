@@ -129,7 +129,7 @@ function toContinuation(turn: ContinuationMessage): Message {
   return {
     role: "assistant",
     content: [
-      ...thinkingBlocks.map(toThought),
+      ...thinkingBlocks.filter(({ thinking, signature, redacted }) => thinking || signature || redacted).map(toThought),
       ...(content ? [{ type: "text", text: content }] : []),
       ...toolCalls.map(({ id, name, arguments: input }) => ({ type: "tool_use", id, name, input })),
     ],
@@ -164,7 +164,11 @@ const READERS: Record<string, (payload: Partial<StreamPayload>) => ProviderStrea
   },
   content_block_stop: () => [{ type: "reasoning_block_stop" }],
   content_block_delta: ({ delta }) => readDelta(delta ?? {}),
-  message_delta: ({ delta }) => (delta?.stop_reason ? [{ type: "done", stopReason: delta.stop_reason }] : []),
+  message_delta: ({ delta }) => {
+    if (delta?.stop_reason === "refusal")
+      return [{ type: "error", error: "The model refused to complete the request" }];
+    return delta?.stop_reason ? [{ type: "done", stopReason: delta.stop_reason }] : [];
+  },
   error: ({ error }) => [{ type: "error", error: describeFailure(error) ?? "Unknown provider error" }],
 };
 

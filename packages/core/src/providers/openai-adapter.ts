@@ -45,20 +45,25 @@ export class OpenAIAdapter implements ProviderAdapter {
     const payload = parsePayload<StreamPayload>(data);
     if (payload?.error) return [{ type: "error", error: describeFailure(payload.error) ?? "Unknown provider error" }];
     const [choice] = payload?.choices ?? [];
-    const { content, reasoning_content: reasoning, tool_calls: calls } = choice?.delta ?? {};
+    const { content, tool_calls: calls, ...delta } = choice?.delta ?? {};
+    const reasoning = delta.reasoning_content || delta.reasoning;
     const events: ProviderStreamEvent[] = [];
     if (typeof content === "string") {
       if (content) events.push({ type: "chunk", delta: content });
     } else for (const part of content ?? []) events.push(...readContentPart(part));
     if (reasoning) events.push({ type: "reasoning", delta: reasoning });
     for (const call of calls ?? []) events.push(...readToolCall(call));
-    const stopReason = STOP_REASONS[choice?.finish_reason ?? ""];
+    const end = choice?.finish_reason ?? "";
+    const stopReason = STOP_REASONS[end];
     if (stopReason) events.push({ type: "done", stopReason });
+    if (REVIEWS.includes(end)) events.push({ type: "error", error: `Provider finish_reason: ${end}` });
     return events;
   }
 }
 
 const STOP_REASONS: Record<string, string> = { tool_calls: "tool_use", length: "max_tokens" };
+/** The provider's own review has ended the answer. */
+const REVIEWS = ["content_filter", "sensitive"];
 
 const isMistral = ({ api }: ModelManner) => api === "mistral-conversations";
 
@@ -141,6 +146,8 @@ interface StreamPayload {
 interface Delta {
   content?: string | ContentPart[] | null;
   reasoning_content?: string | null;
+  /** Another name for it at local servers and relays. */
+  reasoning?: string | null;
   tool_calls?: ToolCallPiece[] | null;
 }
 

@@ -198,6 +198,7 @@ function toMetadata(itemId?: string, outputIndex?: number | string): ToolCallMet
 const STOP_REASONS: Record<string, string> = { incomplete: "max_tokens", failed: "error", cancelled: "error" };
 
 function readEnd({ response }: Partial<StreamPayload>): ProviderStreamEvent[] {
+  if (response?.incomplete_details?.reason === "content_filter") return failure("Response incomplete: content_filter");
   const stopReason = STOP_REASONS[response?.status ?? ""];
   return stopReason ? [{ type: "done", stopReason }] : [];
 }
