@@ -63,7 +63,10 @@ function applyStreamEvent(
       context.refreshSessions();
     }
   }
-  if (!get(sessionsByIdAtom).has(sessionId)) context.refreshSessions();
+  const record = get(sessionsByIdAtom).get(sessionId);
+  // A question brings a work back that was put away.
+  const isBack = record?.archived && payload.kind === "velmora_event" && "request" in payload.event;
+  if (!record || isBack) context.refreshSessions();
   if (payload.kind === "sdk_delta" && !takeDelta(sessionId, payload.delta, get, set)) return;
   if (payload.kind === "sdk_message" && payload.message.type !== "prompt_suggestion") {
     if (!takeMessage(sessionId, payload.message, get, set)) return;

@@ -5,6 +5,7 @@ import type { CoreServices } from "../ipc/handlers.ts";
 import { isNamedFolder } from "../lib/access/named-folders.ts";
 import { createPathGuard } from "../lib/access/path-guard.ts";
 import { requestTitle } from "../lib/adapters/models/direct-requests.ts";
+import { bringBackAskingWorks } from "../lib/approvals/put-away-works.ts";
 import { cancelBrowserSession, connectManagedBrowser } from "../lib/browser/managed-browser.ts";
 import { connectComputerUse, hideComputerUseOverlay } from "../lib/computer-use/computer-use.ts";
 import { connectDelegation } from "../lib/delegation/connect-delegation.ts";
@@ -52,6 +53,7 @@ export async function connectServices({
   agent.setOfficialModelAuthorizer(authorizePersonalChannel);
   const watcher = createWorkspaceWatcher({ getMainWindow, isNamed: (folder) => isNamedFolder(folder, sessions) });
   agent.onRunEnded(watcher.flush);
+  agents.events.on(bringBackAskingWorks(sessions));
   const bots = createBots({ agents, getMainWindow }, host.power);
   connectWorkflows(agents.events);
   const hooks: RunHooks = {

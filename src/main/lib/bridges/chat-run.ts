@@ -20,16 +20,21 @@ export interface ChatRunOptions extends RunExtensions {
 
 /** Never fails: a run that is refused has failed with the reason. Nobody in a chat can approve a step, so none is asked for. */
 export async function runForChat(
-  { agents: { agent, events }, lastWords }: BridgeNeeds,
+  { agents: { agent, events, sessions }, lastWords }: BridgeNeeds,
   input: AgentSendMessageInput,
   { source, follow, piCustomTools }: ChatRunOptions,
 ): Promise<RunOutcome> {
   if (lastWords.isClosing) return { status: "paused" };
+  const { sessionId } = input;
+  // Somebody works in it again.
+  if (sessions.getAgentSessionMeta(sessionId)?.archived) {
+    sessions.updateAgentSessionMeta(sessionId, { archived: false });
+  }
   const userMessageUuid = randomUUID();
   let isUnderWay = false;
   let outcome: RunOutcome = { status: "failed", error: "Agent 运行意外结束" };
-  const stopFollowing = events.on((sessionId, payload) => {
-    if (sessionId !== input.sessionId) return;
+  const stopFollowing = events.on((id, payload) => {
+    if (id !== sessionId) return;
     if (payload.kind === "velmora_event" && payload.event.type === "external_run_started") {
       isUnderWay = payload.event.userMessageUuid === userMessageUuid;
     }

@@ -108,8 +108,10 @@ export class RemoteAgentApi {
       return { userItemId, disposition: disposition === "queued" ? "queued" : "started" };
     }
     // The person works in it now: the task's next run gets a session of its own.
-    if (session.sourceAutomationId && !session.automationGraduated) {
-      this.#needs.agents.sessions.updateAgentSessionMeta(sessionId, { automationGraduated: true });
+    const graduates = session.sourceAutomationId && !session.automationGraduated;
+    if (graduates || session.archived) {
+      const changes = { archived: false, ...(graduates && { automationGraduated: true }) };
+      this.#needs.agents.sessions.updateAgentSessionMeta(sessionId, changes);
     }
     // How a run has ended reaches the phone as that of any other does; only a refused start has no end.
     agent.runAgentHeadless(input, { source: "bridge", onError() {}, onComplete() {} }).catch((error) => {

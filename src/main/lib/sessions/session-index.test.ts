@@ -38,6 +38,8 @@ test("a session is made, found and changed, and the next start finds it again", 
 test.each([
   [{ starred: true }, { archived: true, updatedAt: 1 }],
   [{ stoppedByUser: true }, { archived: true, updatedAt: DAY }],
+  [{ durablePending: true, sdkSessionId: "x" }, { archived: true }],
+  [{ title: "B", autoTitleFallback: undefined }, { archived: true }],
   [{ title: "B" }, { archived: false, updatedAt: DAY }],
   [{}, { archived: false, updatedAt: DAY }],
   [

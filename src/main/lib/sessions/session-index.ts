@@ -24,6 +24,21 @@ import { assertNewTeamAssociation, changesTeamAssociation, isLockedByTeam } from
 
 const DAY_MS = 86_400_000;
 
+/** What a run notes while it goes on, and marks that say nothing of the list. */
+const QUIET_FIELDS: readonly string[] = [
+  "starred",
+  "stoppedByUser",
+  "delegationStatus",
+  "durablePending",
+  "durableInput",
+  "sdkSessionId",
+  "piSessionFile",
+  "piEntryBindings",
+  "resumeAtMessageUuid",
+] satisfies (keyof AgentSessionMeta)[];
+/** What only a person changes in a work that another one has handed out. */
+const PERSONAL_FIELDS: readonly string[] = ["title", "completedButUnconfirmed"] satisfies (keyof AgentSessionMeta)[];
+
 export interface SessionIndexNeeds {
   getAgentWorkspace(id: string): AgentWorkspace | undefined;
   /** The reasoning level of a new session. */
@@ -80,8 +95,11 @@ export function createSessionIndex(needs: SessionIndexNeeds, file: IndexFile = c
     createAgentSession({ title, channelId, workspaceId, modelId, agentCwdMode = "project", initial = {} } = {}) {
       const { sessions } = file.load();
       const now = Date.now();
+      const isPutAway =
+        initial.sourceDelegationId && index.getAgentSessionMeta(initial.parentSessionId ?? "")?.archived;
       const session: AgentSessionMeta = {
         ...initial,
+        ...(isPutAway && { archived: true }),
         id: requireFolderName(initial.id ?? randomUUID()),
         title: title || PERSONAL_DEFAULT_AGENT_SESSION_TITLE,
         channelId,
@@ -115,10 +133,9 @@ export function createSessionIndex(needs: SessionIndexNeeds, file: IndexFile = c
         const fields = Object.keys(updates);
         return fields.length > 0 && fields.every((name) => name === field);
       };
-      const staysArchived = "archived" in updates || isOnly("starred") || isOnly("stoppedByUser");
       const updated = replace({
         ...session,
-        ...(session.archived && !staysArchived && { archived: false }),
+        ...(session.archived && bringsBack(session, updates) && { archived: false }),
         ...updates,
         id,
         updatedAt: isOnly("starred") ? session.updatedAt : Date.now(),
@@ -276,4 +293,13 @@ export function retiredProjectFolders(): string[] {
   } catch {
     return [];
   }
+}
+
+/** A work that was put away stays away while it runs, with all that it has handed out. Its end is news for the person. */
+function bringsBack({ sourceDelegationId }: AgentSessionMeta, updates: Partial<AgentSessionMeta>): boolean {
+  // The second comes with a title that the program has found.
+  if ("archived" in updates || "autoTitleFallback" in updates) return false;
+  const fields = Object.keys(updates);
+  if (sourceDelegationId) return fields.some((field) => PERSONAL_FIELDS.includes(field));
+  return fields.length === 0 || !fields.every((field) => QUIET_FIELDS.includes(field));
 }

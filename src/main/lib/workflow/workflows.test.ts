@@ -5,6 +5,7 @@ import { DatabaseSync, StatementSync } from "node:sqlite";
 import { compileWorkflowSource } from "@velmora/dynamic-workflow/compiler/compile.ts";
 import { describe, expect, test, vi } from "vitest";
 import { toLoopTool } from "../adapters/tools/tool-permission.ts";
+import { bringBackAskingWorks } from "../approvals/put-away-works.ts";
 import { answer, reply, result, type Script } from "../orchestrator/test-scripted-adapter.ts";
 import { getAgentDataDir } from "../storage/config-paths.ts";
 import { getProjectFilesPath } from "../workspaces/workspace-index.ts";
@@ -126,6 +127,29 @@ describe("runs", () => {
     await world.agent[operation](one!.sessionId);
     await world.reads(status);
     expect(world.sessions.getAgentSessionMeta(other!.sessionId)).toMatchObject({ durablePending });
+  });
+
+  test("the steps of a work that was put away stay away with it, until one has a question", async () => {
+    const ask: Script = async ({ query, signal }) => {
+      const questions = [{ question: "买什么？", header: "水果", options: [] }];
+      await query.canUseTool!("AskUserQuestion", { questions }, { signal, toolUseID: "ask" });
+    };
+    const putAway = Promise.withResolvers<void>();
+    const first: Script = async (run) => {
+      await putAway.promise;
+      await submit({ n: 1 })(run);
+    };
+    await using world = openWorkflowWorld({ 甲: [first], 乙: [ask] });
+    world.events.on(bringBackAskingWorks(world.sessions));
+    await world.start('return [await agent("甲").ask<R>("a"), await agent("乙").ask<R>("b")];');
+    await world.eventually(() => world.turns).toEqual(["甲"]);
+    for (const { id } of world.sessions.listAgentSessions()) {
+      world.sessions.updateAgentSessionMeta(id, { archived: true });
+    }
+    const listed = () => world.sessions.listActiveAgentSessions().map(({ title }) => title);
+    expect(listed()).toEqual([]);
+    putAway.resolve();
+    await world.eventually(listed).toEqual(["新工作", "乙"]);
   });
 
   test("a resume looks again after its compile", async () => {

@@ -1,0 +1,19 @@
+// A work that was put away while it runs comes back to the list when it asks its person something.
+import type { AgentEventHandler } from "../run/contracts.ts";
+import type { SessionStore } from "../sessions/session-store.ts";
+
+const REQUESTS = ["ask_user_request", "permission_request", "exit_plan_mode_request"];
+
+/** With the works above it, below which it has its row. */
+export function bringBackAskingWorks(
+  sessions: Pick<SessionStore, "getAgentSessionMeta" | "updateAgentSessionMeta">,
+): AgentEventHandler {
+  return (sessionId, payload) => {
+    if (payload.kind !== "velmora_event" || !REQUESTS.includes(payload.event.type)) return;
+    let session = sessions.getAgentSessionMeta(sessionId);
+    while (session) {
+      if (session.archived) sessions.updateAgentSessionMeta(session.id, { archived: false });
+      session = session.sourceDelegationId ? sessions.getAgentSessionMeta(session.parentSessionId ?? "") : undefined;
+    }
+  };
+}
