@@ -5,8 +5,9 @@ import { remarkMentionTokens } from "../markdown/mention-tokens.ts";
 import { MessageMarkdown } from "../markdown/message-markdown.tsx";
 import { remarkSoftBreaks } from "../markdown/text-nodes.ts";
 import { ExpandToggle } from "../tools/collapsible-output.tsx";
+import { remarkTypedSigns } from "./typed-signs.ts";
 
-const PLUGINS: PluggableList = [remarkMentionTokens, remarkSoftBreaks];
+const PLUGINS: PluggableList = [remarkTypedSigns, remarkMentionTokens, remarkSoftBreaks];
 const COLLAPSED_LINES = 4;
 const TOLERANCE_PX = 10;
 
