@@ -8,6 +8,8 @@ import type { FileSearchEntry, FileSearchResult } from "@velmora/shared/types/fi
 
 const IGNORED_FOLDERS = ["node_modules", ".git", "dist", ".next", "__pycache__", ".venv", "build", ".cache"];
 const IGNORED_NAMES = [".DS_Store", ".Spotlight-V100", ".Trashes", "Thumbs.db", "desktop.ini"];
+/** Right in the work's own folder: notes and plans of the agent's, which nobody means. */
+const INTERNAL_FOLDERS = [".context", ".claude"];
 const MAX_DEPTH = 10;
 const BROWSE_LIMIT_PER_GROUP = 2000;
 const BROWSE_LIMIT = 3000;
@@ -73,6 +75,7 @@ async function scan(folder: string, shown: string, source: Source, found: Group,
     const { name } = entry;
     const isFolder = entry.isDirectory();
     if (IGNORED_NAMES.includes(name) || (isFolder && IGNORED_FOLDERS.includes(name))) continue;
+    if (shown === "" && INTERNAL_FOLDERS.includes(name)) continue;
     const path = join(shown, name);
     found.add({ name, path, type: isFolder ? "dir" : "file", source });
     if (isFolder && depth < MAX_DEPTH) await scan(join(folder, name), path, source, found, depth + 1);
