@@ -1,6 +1,19 @@
 import { createStore } from "jotai";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { agentDraftsAtom } from "../../state/composer.ts";
+import { createFakeCore, publishFakeCore } from "../../testing/fake-core.ts";
 import { createWorkAtom } from "./create-work.ts";
+
+test("a new work takes the unused one of the project again, unless something was begun in it", async () => {
+  publishFakeCore(createFakeCore());
+  const store = createStore();
+  const press = (workspaceId: string) => store.set(createWorkAtom, { draft: true, workspaceId });
+  const first = await press("a");
+  const other = await press("b");
+  expect([await press("a"), await press("b"), first === other]).toEqual([first, other, false]);
+  store.set(agentDraftsAtom, new Map([[first!, "先查一查"]]));
+  expect(await press("a")).not.toBe(first);
+});
 
 test("a work whose specialist is refused is removed again", async () => {
   const deleteAgentSession = vi.fn(async () => {});

@@ -1,5 +1,7 @@
-import { atom } from "jotai";
+import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { atom, type Getter } from "jotai";
 import { toast } from "sonner";
+import { readComposer } from "../../conversation/sending/composer-content.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { prependSession } from "../../rules/session-list.ts";
 import { setMember } from "../../state/collections.ts";
@@ -20,13 +22,13 @@ export interface NewWork {
 /** Makes a work, opens it and gives its id. A refusal is shown, and gives nothing. */
 export const createWorkAtom = atom(null, async (get, set, options: NewWork = {}): Promise<string | undefined> => {
   try {
-    const workspaceId = options.workspaceId ?? get(currentWorkspaceIdAtom);
-    let session = await pageBridge.createAgentSession(
-      undefined,
-      options.channelId ?? get(defaultAgentChannelIdAtom) ?? undefined,
-      workspaceId || undefined,
-      options.modelId ?? get(defaultAgentModelIdAtom) ?? undefined,
-    );
+    const wishes = {
+      channelId: options.channelId ?? get(defaultAgentChannelIdAtom) ?? undefined,
+      workspaceId: (options.workspaceId ?? get(currentWorkspaceIdAtom)) || undefined,
+      modelId: options.modelId ?? get(defaultAgentModelIdAtom) ?? undefined,
+    };
+    let session = options.draft && !options.specialistId ? findUnusedWork(get, wishes) : undefined;
+    session ??= await pageBridge.createAgentSession(undefined, wishes.channelId, wishes.workspaceId, wishes.modelId);
     if (options.specialistId) session = await assignOrRemove(session.id, options.specialistId);
     if (options.workspaceId) set(selectWorkspaceAtom, options.workspaceId);
     set(agentSessionsAtom, (sessions) => prependSession(sessions, session));
@@ -39,6 +41,18 @@ export const createWorkAtom = atom(null, async (get, set, options: NewWork = {})
     return undefined;
   }
 });
+
+/** One that was made before and left as it was. */
+function findUnusedWork(get: Getter, wishes: Pick<AgentSessionMeta, "channelId" | "workspaceId" | "modelId">) {
+  const drafts = get(draftSessionIdsAtom);
+  const isUnused = (session: AgentSessionMeta) => {
+    const { text, attachments, quote } = readComposer({ get }, session.id);
+    return drafts.has(session.id) && !session.specialistId && !text && attachments.length === 0 && !quote;
+  };
+  const suits = (session: AgentSessionMeta) =>
+    (Object.keys(wishes) as (keyof typeof wishes)[]).every((name) => session[name] === wishes[name]);
+  return get(agentSessionsAtom).find((session) => isUnused(session) && suits(session));
+}
 
 /** A work whose specialist is refused would stay behind, empty. */
 async function assignOrRemove(sessionId: string, specialistId: string) {

@@ -82,7 +82,7 @@ export interface SessionGroup {
 }
 
 export function listSessions({ agents }: BridgeNeeds, binding?: BridgeChatBinding): ListedSession[] {
-  return agents.sessions.listAgentSessions().map(({ id, title, workspaceId }, at) => ({
+  return agents.sessions.listVisibleAgentSessions().map(({ id, title, workspaceId }, at) => ({
     index: at + 1,
     id,
     title,
@@ -106,7 +106,7 @@ export function groupSessions(sessions: readonly ListedSession[]): SessionGroup[
 
 /** By its number, else by the beginning of its id. */
 export function findSession({ agents }: BridgeNeeds, argument: string): AgentSessionMeta | undefined {
-  const sessions = agents.sessions.listAgentSessions();
+  const sessions = agents.sessions.listVisibleAgentSessions();
   return byNumber(sessions, argument) ?? sessions.find(({ id }) => id.startsWith(argument));
 }
 
