@@ -39,6 +39,22 @@ it("hands over two tasks in a row, the second when the work of the first has sen
   send();
 });
 
+it("sends nothing in place of a file that can't be attached, and files also without a project", async () => {
+  const show = vi.spyOn(toast, "error").mockReturnValue("");
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const task = { mode: "agent" as const, text: "", files: [{ filename: "a.md", sourcePath: "/docs/a.md" }] };
+  core.refuseNext("attachFile", "文件不存在");
+  await openQuickTask(store, task);
+  expect(handedOver()).toEqual([]);
+  expect(core.data.sessions).toEqual([]);
+  expect(show.mock.calls[0]![1]!.description).toBe("文件不存在\n\na.md");
+
+  store.set(currentWorkspaceIdAtom, null);
+  await openQuickTask(store, task);
+  expect(handedOver()).toEqual(["<attached_files>\n- a.md: /docs/a.md\n</attached_files>\n\n"]);
+  send();
+});
+
 it("keeps the text in sight when the core refuses, and tries again when asked", async () => {
   const show = vi.spyOn(toast, "error").mockReturnValue("");
   vi.spyOn(console, "error").mockImplementation(() => {});

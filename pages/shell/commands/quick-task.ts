@@ -41,39 +41,40 @@ async function whenSent(store: Store, sessionId: string): Promise<void> {
 
 /** Gives the new work's id. A refusal is shown, and gives nothing. */
 async function open(store: Store, task: QuickTask): Promise<string | undefined> {
+  let session: AgentSessionMeta | undefined;
   try {
-    const session = await pageBridge.createAgentSession(
+    session = await pageBridge.createAgentSession(
       undefined,
       store.get(defaultAgentChannelIdAtom) ?? undefined,
       store.get(currentWorkspaceIdAtom) ?? undefined,
       store.get(defaultAgentModelIdAtom) ?? undefined,
     );
-    const { block, directories } = await attachFiles(store, session, task.files ?? []);
+    const { id, title } = session;
+    const { block, directories } = await attachFiles(store, session, task);
     batch(store, (_get, set) => {
-      set(agentSessionsAtom, (sessions) => prependSession(sessions, session));
-      set(openTabAtom, {
-        type: "agent",
-        sessionId: session.id,
-        title: task.text.slice(0, TITLE_LENGTH) || session.title,
-      });
+      set(agentSessionsAtom, (sessions) => prependSession(sessions, session!));
+      set(openTabAtom, { type: "agent", sessionId: id, title: task.text.slice(0, TITLE_LENGTH) || title });
       set(pendingAutoSendAtom, {
-        sessionId: session.id,
+        sessionId: id,
         message: block + task.text,
         ...(directories.length > 0 && { additionalDirectories: directories }),
       });
     });
-    return session.id;
+    return id;
   } catch (error) {
     console.error("[快速任务] 创建会话失败:", error);
     offerAgain(store, task, error);
+    // Nothing was said in it.
+    if (session) pageBridge.deleteAgentSession(session.id).catch(console.error);
     return undefined;
   }
 }
 
 /** The quick-task window is gone by now: this notice is the only place where the text still stands. */
 function offerAgain(store: Store, task: QuickTask, error: unknown): void {
+  const fileNames = task.files?.map(({ filename }) => filename) ?? [];
   toast.error("快速任务没有交到", {
-    description: `${getIpcErrorMessage(error, "请稍后再试")}\n\n${task.text}`,
+    description: [getIpcErrorMessage(error, "请稍后再试"), task.text, ...fileNames].filter(Boolean).join("\n\n"),
     duration: Number.POSITIVE_INFINITY,
     closeButton: true,
     action: { label: "再试一次", onClick: () => void openQuickTask(store, task) },
@@ -87,37 +88,46 @@ interface AttachedFiles {
   directories: string[];
 }
 
-/** Without a project there is no place for files. A failure here leaves the text to be sent alone. */
-async function attachFiles(store: Store, session: AgentSessionMeta, files: QuickTaskFile[]): Promise<AttachedFiles> {
+/** After a failure the text is sent alone. A task without any has nothing left to say, and fails. */
+async function attachFiles(
+  store: Store,
+  session: AgentSessionMeta,
+  { text, files = [] }: QuickTask,
+): Promise<AttachedFiles> {
   const nothing = { block: "", directories: [] };
-  const workspace = store.get(currentWorkspaceAtom);
-  if (files.length === 0 || !workspace) return nothing;
+  if (files.length === 0) return nothing;
   try {
-    const references: { filename: string; targetPath: string }[] = [];
-    const directories = new Set<string>();
-    for (const { filename, sourcePath } of files) {
-      if (!sourcePath) continue;
-      const attached = await pageBridge.attachFile({ sessionId: session.id, filePath: sourcePath });
-      store.set(sessionAttachedFilesAtom, (all) => setMapKey(all, session.id, attached));
-      references.push({ filename, targetPath: sourcePath });
-      directories.add(parentDirectory(sourcePath));
-    }
-    const uploads = files.flatMap(({ filename, sourcePath, base64 }) =>
-      base64 && !sourcePath ? [{ filename, data: base64 }] : [],
-    );
-    if (uploads.length > 0) {
-      const input = { workspaceSlug: workspace.slug, sessionId: session.id, files: uploads };
-      references.push(...(await placeInWork(input)));
-    }
-    if (references.length === 0) return nothing;
-    const lines = references.map(({ filename, targetPath }) => `- ${filename}: ${targetPath}`);
-    return {
-      block: `<attached_files>\n${lines.join("\n")}\n</attached_files>\n\n`,
-      directories: [...directories].filter(Boolean),
-    };
+    return await attachEach(store, session, files);
   } catch (error) {
+    if (!text.trim()) throw error;
     console.error("[快速任务] 保存 Agent 附件失败:", error);
     toast.warning("快速任务的附件没有带上", { description: getIpcErrorMessage(error, "文字已照常交代") });
     return nothing;
   }
+}
+
+async function attachEach(store: Store, session: AgentSessionMeta, files: QuickTaskFile[]): Promise<AttachedFiles> {
+  const references: { filename: string; targetPath: string }[] = [];
+  const directories = new Set<string>();
+  for (const { filename, sourcePath } of files) {
+    if (!sourcePath) continue;
+    const attached = await pageBridge.attachFile({ sessionId: session.id, filePath: sourcePath });
+    store.set(sessionAttachedFilesAtom, (all) => setMapKey(all, session.id, attached));
+    references.push({ filename, targetPath: sourcePath });
+    directories.add(parentDirectory(sourcePath));
+  }
+  const uploads = files.flatMap(({ filename, sourcePath, base64 }) =>
+    base64 && !sourcePath ? [{ filename, data: base64 }] : [],
+  );
+  if (uploads.length > 0) {
+    const workspace = store.get(currentWorkspaceAtom);
+    if (!workspace) throw new Error("粘贴的文件要放在项目里，请先选择一个项目。");
+    const input = { workspaceSlug: workspace.slug, sessionId: session.id, files: uploads };
+    references.push(...(await placeInWork(input)));
+  }
+  const lines = references.map(({ filename, targetPath }) => `- ${filename}: ${targetPath}`);
+  return {
+    block: `<attached_files>\n${lines.join("\n")}\n</attached_files>\n\n`,
+    directories: [...directories].filter(Boolean),
+  };
 }
