@@ -3,14 +3,23 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
+import { setTimeout as pause } from "node:timers/promises";
 import { type WebSocket, WebSocketServer } from "ws";
 import { HOST_PATH } from "../bridge/messages.ts";
 import { APP_HOST, FILE_HOST_ENDING, splitHost } from "./origins.ts";
 import { sendStatus } from "./send-file.ts";
 
+/** Windows refuses a port that it keeps for itself. */
+const TAKEN = ["EADDRINUSE", "EACCES"];
+/** The connection of another program, or a core that is just ending, may hold the wanted port for a moment. */
+const PATIENCE_MS = 5000;
+const RETRY_MS = 100;
+
 export interface ServerOptions {
-  /** A free one is taken when this one is in use, or absent. */
+  /** A new one is drawn when this one stays in use, or is absent. */
   port?: number;
+  /** Zero, which lets the system choose, unless others are better. */
+  drawPort?(): number;
   /** Whether addresses carry a port. Those of a driven browser never do, so no other browser gets an answer then. */
   withPort: boolean;
   answerApp(request: IncomingMessage, response: ServerResponse): Promise<void>;
@@ -57,7 +66,7 @@ export async function startServer(options: ServerOptions): Promise<PageServer> {
     else sockets.handleUpgrade(request, connection, head, (socket) => options.onSocket(socket, connection));
   });
 
-  await listen(server, options.port ?? 0);
+  await listen(server, options);
   return {
     port: (server.address() as AddressInfo).port,
     close() {
@@ -68,14 +77,22 @@ export async function startServer(options: ServerOptions): Promise<PageServer> {
   };
 }
 
-async function listen(server: ReturnType<typeof createServer>, port: number): Promise<void> {
-  try {
-    await new Promise<void>((resolve, reject) => {
-      server.once("error", reject);
-      server.listen(port, "127.0.0.1", resolve);
-    });
-  } catch (error) {
-    if (port === 0 || (error as NodeJS.ErrnoException).code !== "EADDRINUSE") throw error;
-    await listen(server, 0);
+async function listen(
+  server: ReturnType<typeof createServer>,
+  { port: wanted, drawPort = () => 0 }: Pick<ServerOptions, "port" | "drawPort">,
+): Promise<void> {
+  const end = performance.now() + (wanted ? PATIENCE_MS : 0);
+  for (let port = wanted ?? drawPort(); ; ) {
+    try {
+      await new Promise<void>((resolve, reject) => {
+        server.once("error", reject);
+        server.listen(port, "127.0.0.1", resolve);
+      });
+      return;
+    } catch (error) {
+      if (port === 0 || !TAKEN.includes((error as NodeJS.ErrnoException).code ?? "")) throw error;
+    }
+    if (performance.now() < end) await pause(RETRY_MS);
+    else port = drawPort();
   }
 }

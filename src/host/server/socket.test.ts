@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { connect } from "node:net";
+import { type AddressInfo, connect, createServer } from "node:net";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { HOST_PATH } from "../bridge/messages.ts";
@@ -7,6 +7,17 @@ import type { PageLink } from "../bridge/page-link.ts";
 import { APP_HOST } from "./origins.ts";
 import { startServer } from "./server.ts";
 import { acceptSocket } from "./socket.ts";
+
+test("a wanted port that another program holds for a moment is waited for", async () => {
+  const other = createServer().listen(0, "127.0.0.1");
+  await once(other, "listening");
+  const { port } = other.address() as AddressInfo;
+  setTimeout(() => other.close(), 200);
+  const silent = async () => {};
+  const server = await startServer({ port, withPort: true, answerApp: silent, answerFile: silent, onSocket() {} });
+  onTestFinished(() => server.close());
+  expect(server.port).toBe(port);
+});
 
 test("only who has shown the secret may send much, and a stranger's reset harms nobody", async () => {
   const heard: number[] = [];
