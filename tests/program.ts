@@ -88,11 +88,12 @@ export function createHome(launcher?: string): string {
 async function joinMainWindow(home: string, onScreen: boolean): Promise<Page> {
   const [port] = readFileSync(join(home, "host/browser/DevToolsActivePort"), "utf8").split("\n");
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  // Left to Playwright, the question before a close would be answered at once, and a window that is held open closes. This
+  // holds for each connection, also one that came too early for the page.
+  for (const context of browser.contexts()) context.on("dialog", () => {});
   const pages = browser.contexts().flatMap((context) => context.pages());
   const page = pages.find((candidate) => isMainWindow(new URL(candidate.url())));
   if (!page) throw new Error("The main window is not open yet.");
-  // Left to Playwright, the question before a close would be answered at once, and a window that is held open closes.
-  page.on("dialog", () => {});
   await page.waitForLoadState();
   if (onScreen) await giveRealFocus(page);
   return page;

@@ -1,19 +1,18 @@
-import { expect, it, vi } from "vitest";
-import { describeCompletion, isViewingSession, notifyIfCompletionSucceeded } from "./completion.ts";
+import { expect, it } from "vitest";
+import { describeCompletion, endToRemindOf, isViewingSession } from "./completion.ts";
 
 it.each([
-  ["a finished work", {}, undefined, false, 1],
-  ["one with its result named", { resultSubtype: "success" }, undefined, false, 1],
-  ["a paused one", { resultSubtype: "paused" }, undefined, false, 0],
-  ["a stopped one", { stoppedByUser: true }, undefined, false, 0],
-  ["a failed one", {}, undefined, true, 0],
-  ["one whose failure stands only in its messages", { hasFailed: true }, undefined, false, 0],
-  ["one that goes on in the background", { backgroundTasksPending: true }, undefined, false, 0],
-  ["a delegated one", {}, { sourceDelegationId: "d" }, false, 0],
-])("tells the person about %s: %#", (_case, completion, session, hasStreamError, times) => {
-  const notify = vi.fn();
-  notifyIfCompletionSucceeded({ completion, session, hasStreamError, notify });
-  expect(notify).toHaveBeenCalledTimes(times);
+  ["a finished work", {}, undefined, false, "success"],
+  ["one with its result named", { resultSubtype: "success" }, undefined, false, "success"],
+  ["a paused one", { resultSubtype: "paused" }, undefined, false, null],
+  ["a stopped one", { stoppedByUser: true, hasFailed: true }, undefined, false, null],
+  ["a failed one", {}, undefined, true, "failure"],
+  ["one whose failure stands only in its messages", { hasFailed: true }, undefined, false, "failure"],
+  ["one that has reached a limit", { resultSubtype: "error_max_turns" }, undefined, false, "failure"],
+  ["one that goes on in the background", { backgroundTasksPending: true }, undefined, false, null],
+  ["a delegated one", { hasFailed: true }, { sourceDelegationId: "d" }, false, null],
+])("calls the person for %s: %#", (_case, completion, session, hasStreamError, end) => {
+  expect(endToRemindOf({ completion, session, hasStreamError })).toBe(end);
 });
 
 it("knows whether someone is looking at a work", () => {

@@ -14,16 +14,17 @@ export function isNotifiableCompletion({ completion, session }: { completion: Co
   return completion.triggeredBy !== "delegation" && !session?.sourceDelegationId;
 }
 
-export function notifyIfCompletionSucceeded(input: {
+/** What a person who looks elsewhere should hear of the end; null when they know, or it isn't one. */
+export function endToRemindOf(input: {
   completion: Completion;
   session: Session;
   hasStreamError: boolean;
-  notify: () => void;
-}): void {
-  const { completion, hasStreamError, notify } = input;
+}): "success" | "failure" | null {
+  const { completion, hasStreamError } = input;
   const { stoppedByUser, resultSubtype = "success", hasFailed, backgroundTasksPending } = completion;
-  const succeeded = !stoppedByUser && !hasFailed && !hasStreamError && resultSubtype === "success";
-  if (succeeded && !backgroundTasksPending && isNotifiableCompletion(input)) notify();
+  if (stoppedByUser || backgroundTasksPending || resultSubtype === "paused" || !isNotifiableCompletion(input))
+    return null;
+  return hasFailed || hasStreamError || resultSubtype !== "success" ? "failure" : "success";
 }
 
 export function isViewingSession(input: {

@@ -8,12 +8,12 @@ import { type ChannelRegistry, createChannel } from "./channel.ts";
 import type { Channel, HostOptions, LocalFiles, Page, Windows } from "./host.ts";
 import { createLocalFiles } from "./local-files.ts";
 import { createConcealer } from "./panels/conceal.ts";
-import { createWin32Windows } from "./panels/win32-windows.ts";
+import { systemWindows } from "./panels/panels.ts";
 import { runProgram } from "./run-program.ts";
 import { hasScreen } from "./screen.ts";
 import { createAppPages } from "./server/app-pages.ts";
 import { createHandDoor } from "./server/hand-door.ts";
-import { keepPort, readKeptPort } from "./server/kept-port.ts";
+import { drawPort, keepPort, readKeptPort } from "./server/kept-port.ts";
 import { APP_HOST, FILE_HOST_ENDING, splitHost } from "./server/origins.ts";
 import { startServer } from "./server/server.ts";
 import { newSecret, sessionCookie } from "./server/session-cookie.ts";
@@ -98,13 +98,14 @@ async function startDriven(
     origin,
     cookie,
   });
-  const concealer = (page: Page) => createConcealer(() => createWin32Windows(system.user32()), page);
+  const concealer = (page: Page) => createConcealer(() => systemWindows(system)!, page);
   const host = createDrivenWindows({
     browser,
     channel,
     origin,
     visible,
-    ...(system.kind === "windows" && { concealer }),
+    ...((system.kind === "windows" || system.kind === "x11") && { concealer }),
+    staysMinimized: visible && process.platform === "linux" && !system.kind,
   });
   return { host, files, port: server.port };
 }
@@ -122,6 +123,7 @@ async function startHandOpened({ folder, pagesFolder }: HostOptions, channel: Ch
 
   const server = await startServer({
     port: readKeptPort(folder),
+    drawPort,
     withPort: true,
     answerApp(request, response) {
       portSuffix = splitHost(request.headers.host ?? "")[1];

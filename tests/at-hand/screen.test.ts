@@ -5,7 +5,9 @@ import { join } from "node:path";
 import type { ShortcutOverride } from "@velmora/shared/types/settings.ts";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { startTestTray } from "../../src/host/tray/test-tray.ts";
+import { createGate } from "../app/gate.ts";
 import { type App, launchApp, signIn } from "../app/index.ts";
+import { personAt } from "../app/person.ts";
 import { NO_SCREEN, type Screen, startScreen } from "../app/screen.ts";
 import { giveRealFocus } from "../program.ts";
 import { OTHER_TITLE, openOtherApplication, pageOfKind } from "./desk.ts";
@@ -51,6 +53,12 @@ describe.skipIf(NO_SCREEN)("on a screen", () => {
     seen.add(panel);
     await panel.waitForFunction("document.hasFocus() && document.activeElement.matches('textarea')");
     return panel;
+  }
+
+  /** The program works on behind its icon in the tray. */
+  async function closeWindow() {
+    await app.page.evaluate(() => pageBridge.windowClose());
+    await expect.poll(() => screen.xdotool("search", "--onlyvisible", "--class", "velmora").catch(() => "")).toBe("");
   }
 
   it("holds the chosen combinations, and gives the old ones back", async () => {
@@ -114,11 +122,7 @@ describe.skipIf(NO_SCREEN)("on a screen", () => {
   it("dictates over another application, which keeps the focus", async () => {
     voice.nameIn(app);
     voice.texts.push("说给别处的话");
-    await app.page.evaluate(`globalThis.Notification = class {
-      static requestPermission = async () => "granted";
-      constructor(title, { body }) { globalThis.notice = body; }
-    }`);
-    await app.page.evaluate(() => pageBridge.windowMinimize());
+    await closeWindow();
     await other.focus();
     // A key that stays down must not stop what it has begun.
     await screen.xdotool("keydown", "ctrl+grave", "sleep", 1, "keyup", "ctrl+grave");
@@ -126,7 +130,7 @@ describe.skipIf(NO_SCREEN)("on a screen", () => {
     await indicator.waitForFunction("[...document.querySelectorAll('i')].some((bar) => bar.offsetHeight > 4)");
     await otherHasFocus();
     await press("ctrl+grave");
-    await expect.poll(() => app.page.evaluate("globalThis.notice")).toBe("自动粘贴失败，已复制到剪贴板");
+    await expect.poll(() => tray.notices.at(-1)?.body).toContain("自动粘贴失败，已复制到剪贴板");
     await otherHasFocus();
 
     const panel = await openPanel();
@@ -136,11 +140,46 @@ describe.skipIf(NO_SCREEN)("on a screen", () => {
     await otherHasFocus();
   });
 
+  it("calls its person from behind a closed window, and one click leads to the work", async () => {
+    const lin = personAt(app);
+    const question = { question: "在哪里办？", header: "场地", options: [{ label: "江边" }, { label: "图书馆" }] };
+    const gates = [createGate(app), createGate(app)] as const;
+    await app.service.script(
+      { tools: gates[0].tools },
+      { tools: [{ name: "AskUserQuestion", args: { questions: [question] } }] },
+      { tools: gates[1].tools },
+      { text: "那就在江边。" },
+      { tools: gates[0].tools },
+      { status: 400 },
+    );
+    await lin.newWork();
+    await lin.say("选场地");
+    await lin.sees("工作进行中", "选场地");
+    await lin.newWork();
+    const called = tray.notices.length;
+
+    await closeWindow();
+    gates[0].open();
+    await expect.poll(() => tray.notices.slice(called)).toMatchObject([{ title: "Agent 需要你的输入" }]);
+    expect(JSON.stringify(await tray.openMenu())).toMatch(/等你确认.*选场地.*最近/);
+    tray.clickNotice(called);
+    await expect.poll(focused).toMatch(/\nVelmora$/);
+    await app.page.getByText("江边", { exact: true }).click();
+    await lin.button("确认").click();
+
+    await closeWindow();
+    gates[1].open();
+    await expect.poll(() => tray.notices.slice(called + 1)).toMatchObject([{ title: "Agent 任务完成" }]);
+    await tray.choose("选场地");
+    await expect.poll(focused).toMatch(/\nVelmora$/);
+
+    await lin.say("再选一次");
+    await closeWindow();
+    await expect.poll(() => tray.notices.slice(called + 2)).toMatchObject([{ title: "Agent 任务没有完成" }]);
+  });
+
   it("works on behind a closed window, which a task brings back, and ends from the tray", async () => {
     await app.service.script({ text: "回来了" });
-    const closed = app.page.waitForEvent("close");
-    await app.page.evaluate(() => pageBridge.windowClose());
-    await closed;
     await openPanel();
     await press("Return");
     await (await pageOfKind(app, null)).getByRole("log").getByText("回来了").waitFor();

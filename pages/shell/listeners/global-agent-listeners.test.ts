@@ -6,7 +6,6 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { queuedMessagesAtom } from "../../state/composer.ts";
 import { sessionFileChangesAtom } from "../../state/files.ts";
 import { agentMessagesAtom } from "../../state/messages.ts";
-import { mainViewAtom, preferencesOpenAtom } from "../../state/navigation.ts";
 import { pendingPermissionRequestsAtom } from "../../state/requests.ts";
 import {
   runningSessionIdsAtom,
@@ -145,12 +144,9 @@ describe("a run", () => {
     expect(store.get(sessionStatusMapAtom).get("a")).toBe("completed");
     expect(notices).toMatchObject([{ title: "Agent 任务完成", body: "[工作 a] 任务已完成" }]);
 
-    store.set(mainViewAtom, "workflows");
-    store.set(preferencesOpenAtom, true);
+    core.answer({ windowOpenWork: async () => {} });
     notices[0]!.onclick!();
-    expect(store.get(currentAgentSessionIdAtom)).toBe("a");
-    expect([store.get(mainViewAtom), store.get(preferencesOpenAtom)]).toEqual(["conversations", false]);
-    expect(store.get(sessionStatusMapAtom).has("a")).toBe(false);
+    expect(core.requests.at(-1)).toEqual({ member: "windowOpenWork", args: [{ sessionId: "a", title: "工作 a" }] });
   });
 
   it("stays over when something late arrives about it", async () => {

@@ -7,7 +7,6 @@ import {
   notificationSoundsAtom,
   notificationsEnabledAtom,
 } from "../../state/preferences.ts";
-import { openTabAtom } from "../tabs/navigation.ts";
 import { type ListenerContext, titleOfSession } from "./listener-context.ts";
 
 type RequestEvent = Extract<
@@ -23,6 +22,14 @@ export function remindOfRequest(context: ListenerContext, sessionId: string, eve
 
 export function remindOfCompletion(context: ListenerContext, sessionId: string): void {
   remind(context, sessionId, "Agent 任务完成", "任务已完成", "taskComplete", false);
+}
+
+export function remindOfFailure(
+  context: ListenerContext,
+  sessionId: string,
+  reason = "任务执行过程中发生错误。",
+): void {
+  remind(context, sessionId, "Agent 任务没有完成", reason, "taskComplete", false);
 }
 
 function describeRequest(event: RequestEvent): { title: string; text: string; kind: ReminderKind } {
@@ -57,6 +64,6 @@ function remind(
     playSound: enabled && store.get(notificationSoundEnabledAtom),
     soundType,
     sounds: store.get(notificationSoundsAtom),
-    onNavigate: () => store.set(openTabAtom, { type: "agent", sessionId, title: workTitle }, { restorePreview: false }),
+    onNavigate: () => void pageBridge.windowOpenWork({ sessionId, title: workTitle }),
   });
 }

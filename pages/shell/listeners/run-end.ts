@@ -6,7 +6,7 @@ import type {
   AgentTitleUpdate,
 } from "@velmora/shared/types/agent-stream.ts";
 import { toast } from "sonner";
-import { describeCompletion, isViewingSession, notifyIfCompletionSucceeded } from "../../rules/completion.ts";
+import { describeCompletion, endToRemindOf, isViewingSession } from "../../rules/completion.ts";
 import { appendOnce } from "../../rules/live-messages.ts";
 import { isEventOfCurrentRun, isRunAtOrAfter } from "../../rules/run-identity.ts";
 import { upsertSession } from "../../rules/session-list.ts";
@@ -34,7 +34,7 @@ import {
 } from "../../state/sessions.ts";
 import { activeSessionIdAtom, activeTabIdAtom, tabsAtom } from "../../state/tabs.ts";
 import type { ListenerContext } from "./listener-context.ts";
-import { remindOfCompletion } from "./reminders.ts";
+import { remindOfCompletion, remindOfFailure } from "./reminders.ts";
 
 const WARNING_DURATION = 8000;
 
@@ -56,12 +56,13 @@ export function handleStreamComplete(context: ListenerContext, completion: Agent
     set(sessionPreviewVersionAtom, (versions) => bumpMapKey(versions, sessionId));
     const { session } = completion;
     if (!goesOn && session) set(agentSessionsAtom, (sessions) => upsertSession(sessions, session));
-    notifyIfCompletionSucceeded({
+    const end = endToRemindOf({
       completion,
       session: get(sessionsByIdAtom).get(sessionId),
       hasStreamError: get(agentStreamErrorsAtom).has(sessionId),
-      notify: () => remindOfCompletion(context, sessionId),
     });
+    if (end === "success") remindOfCompletion(context, sessionId);
+    if (end === "failure") remindOfFailure(context, sessionId, describeCompletion(completion)?.text);
     set(runtime, (state) =>
       state?.running || state?.backgroundWaiting ? { ...state, running: false, backgroundWaiting: goesOn } : state,
     );

@@ -14,25 +14,31 @@ export function createConcealer(system: () => SystemWindows, page: Page): Concea
   page.on("gone", () => {
     id = 0;
   });
+  // It has come back in a new browser, behind the person's back.
+  page.on("loaded", () => {
+    if (shouldHide && !id) void find();
+  });
 
   async function find(): Promise<void> {
-    const mark = JSON.stringify(` ${randomUUID()}`);
-    await page.run(`document.title += ${mark}`);
-    id = await waitFor(() => system().find(JSON.parse(mark)), FIND_LIMIT_MS);
-    if (id && shouldHide) void system().hide(id);
-    await page.run(`document.title = document.title.replace(${mark}, "")`);
+    if (isFinding) return;
+    isFinding = true;
+    try {
+      const mark = JSON.stringify(` ${randomUUID()}`);
+      await page.run(`document.title += ${mark}`);
+      id = await waitFor(() => system().find(JSON.parse(mark)), FIND_LIMIT_MS);
+      if (id && shouldHide) void system().hide(id, true);
+      await page.run(`document.title = document.title.replace(${mark}, "")`);
+    } catch (error) {
+      console.warn("[host] a window stays in the system's bar:", (error as Error).message);
+    } finally {
+      isFinding = false;
+    }
   }
 
   return (isHidden) => {
     if (isHidden === shouldHide) return;
     shouldHide = isHidden;
-    if (id) return isHidden ? void system().hide(id) : system().show(id);
-    if (!isHidden || isFinding) return;
-    isFinding = true;
-    find()
-      .catch((error) => console.warn("[host] a window stays in the system's bar:", (error as Error).message))
-      .finally(() => {
-        isFinding = false;
-      });
+    if (id) return isHidden ? void system().hide(id, true) : system().show(id);
+    if (isHidden) void find();
   };
 }

@@ -7,21 +7,22 @@ import type { SystemWindows } from "./system-windows.ts";
 import { createWin32Windows } from "./win32-windows.ts";
 import { createX11Windows } from "./x11-windows.ts";
 
+/** Null where no program may change the browser's windows. */
+export function systemWindows(system: DesktopSystem): SystemWindows | null {
+  if (system.kind === "x11") return createX11Windows(system.native, system.x11());
+  return system.kind === "windows" ? createWin32Windows(system.user32()) : null;
+}
+
 export function createPanels(system: DesktopSystem, windows: Windows): Panels {
   /** One at a time: each takes the focus for a moment, and must know whom to give it back to. */
   let last: Promise<unknown> = Promise.resolve();
-
-  function systemWindows(): SystemWindows | null {
-    if (system.kind === "x11") return createX11Windows(system.native, system.x11());
-    return system.kind === "windows" ? createWin32Windows(system.user32()) : null;
-  }
 
   async function create(options: PanelOptions): Promise<Panel> {
     if (options.kind === "indicator") {
       if (system.kind === "macos") return createMacIndicator(system.startMacScript, options);
       if (!system.kind) throw new Error("this desktop has no panels");
     }
-    return createBrowserPanel(windows, systemWindows(), options);
+    return createBrowserPanel(windows, systemWindows(system), options);
   }
 
   return {

@@ -9,8 +9,8 @@ export interface SystemWindows {
   foreground(): number;
   activate(window: number): void;
   size(window: number): { width: number; height: number };
-  /** Gone from the screen and from the system's bar. */
-  hide(window: number): Promise<void>;
+  /** Gone from the screen and from the system's bar. One that was minimised stays so for its browser. */
+  hide(window: number, isMinimized?: boolean): Promise<void>;
   /** Shows it without giving it the focus. A panel comes to lie above all others, with its corner at `at`. */
   show(window: number, panel?: { at: { x: number; y: number } }): void;
   /** For a hidden window. False when the system has refused. */

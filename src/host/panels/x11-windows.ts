@@ -11,6 +11,7 @@ const OVERRIDE_REDIRECT = { mask: 1 << 9, at: 88 };
 const ATTRIBUTES_SIZE = 136;
 const NO_DECORATIONS = [2, 0, 0, 0, 0];
 const PANEL_STATES = ["_NET_WM_STATE_ABOVE", "_NET_WM_STATE_SKIP_TASKBAR", "_NET_WM_STATE_SKIP_PAGER"];
+const HIDDEN = "_NET_WM_STATE_HIDDEN";
 const SHAPE = { seen: 0, clicked: 2 };
 const WITHDRAW_LIMIT_MS = 2000;
 
@@ -20,8 +21,8 @@ export function createX11Windows(native: Native, x11: X11): SystemWindows {
     XShapeCombineRectangles: "void (void *, ulong, int, int, int, void *, int, int, int)",
   });
 
-  function listOf(name: string): number[] {
-    const list = readProperty(root, name);
+  function listOf(name: string, window: number = root): number[] {
+    const list = readProperty(window, name);
     return Array.from({ length: list.length / 8 }, (_, index) => list.readUInt32LE(index * 8));
   }
   function setProperty(window: number, name: string, type: string, values: number[]): void {
@@ -36,6 +37,7 @@ export function createX11Windows(native: Native, x11: X11): SystemWindows {
       values.length,
     );
   }
+  const statesOf = (window: number) => listOf("_NET_WM_STATE", window).filter((state) => state !== atom(HIDDEN));
   function letClicksThrough(window: number): void {
     XShapeCombineRectangles(display, window, SHAPE.clicked, 0, 0, null, 0, 0, 0);
   }
@@ -57,10 +59,13 @@ export function createX11Windows(native: Native, x11: X11): SystemWindows {
       x.XGetWindowAttributes(display, window, attributes);
       return { width: attributes.readInt32LE(8), height: attributes.readInt32LE(12) };
     },
-    async hide(window) {
+    async hide(window, isMinimized = false) {
+      const states = statesOf(window);
       attempt(() => x.XWithdrawWindow(display, window, 0));
       // Until the window manager has let go of it, that would undo what is changed.
-      await waitFor(() => !listOf("_NET_CLIENT_LIST").includes(window), WITHDRAW_LIMIT_MS);
+      const isGone = await waitFor(() => !listOf("_NET_CLIENT_LIST").includes(window), WITHDRAW_LIMIT_MS);
+      // It has taken the states along. From them the browser knows that nobody sees the page, and how large it was.
+      if (isMinimized && isGone) attempt(() => setProperty(window, "_NET_WM_STATE", "ATOM", [...states, atom(HIDDEN)]));
     },
     show(window, panel) {
       attempt(() => {
@@ -68,6 +73,8 @@ export function createX11Windows(native: Native, x11: X11): SystemWindows {
           // A window manager forgets both whenever a window is withdrawn.
           setProperty(window, "_NET_WM_STATE", "ATOM", PANEL_STATES.map(atom));
           x.XMoveWindow(display, window, panel.at.x, panel.at.y);
+        } else {
+          setProperty(window, "_NET_WM_STATE", "ATOM", statesOf(window));
         }
         x.XMapRaised(display, window);
         if (panel) x.XMoveWindow(display, window, panel.at.x, panel.at.y);

@@ -1,10 +1,12 @@
-// A Linux desktop's tray for tests: a message bus of its own, on which somebody takes icons.
+// A Linux desktop for tests: a message bus of its own, on which somebody takes icons for a tray, and shows notices.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { createInterface } from "node:readline";
 import { callBus, connectSessionBus } from "./session-bus.ts";
 
 const WATCHER = "org.kde.StatusNotifierWatcher";
+const NOTICES = "org.freedesktop.Notifications";
+const NOTICES_PATH = "/org/freedesktop/Notifications";
 const BUS = { destination: "org.freedesktop.DBus", path: "/org/freedesktop/DBus", interface: "org.freedesktop.DBus" };
 
 /** Without `takesIcons` it is a desktop that has no tray. */
@@ -25,6 +27,28 @@ export async function startTestTray(takesIcons = true) {
   bus.exportInterface(watcher, "/StatusNotifierWatcher", { name: WATCHER, methods, properties: {}, signals: {} });
   if (takesIcons) await callBus(bus, BUS, "RequestName", "su", [WATCHER, 0]);
 
+  const notices: { title: string; body: string }[] = [];
+  const noticeService = {
+    GetCapabilities: () => ["actions", "body"],
+    GetServerInformation: () => ["test", "test", "1", "1.2"],
+    Notify(_application: string, _replaced: number, _icon: string, title: string, body: string) {
+      return notices.push({ title, body });
+    },
+    CloseNotification() {},
+  };
+  bus.exportInterface(noticeService, NOTICES_PATH, {
+    name: NOTICES,
+    methods: {
+      GetCapabilities: ["", "as"],
+      GetServerInformation: ["", "ssss"],
+      Notify: ["susssasa{sv}i", "u"],
+      CloseNotification: ["u", ""],
+    },
+    properties: {},
+    signals: { ActionInvoked: ["us"], NotificationClosed: ["uu"] },
+  });
+  await callBus(bus, BUS, "RequestName", "su", [NOTICES, 0]);
+
   const callMenu = (member: string, signature: string, body: unknown[]) =>
     callBus(bus, { destination: item, path: "/MenuBar", interface: "com.canonical.dbusmenu" }, member, signature, body);
   /** Of the icon that came last. */
@@ -35,6 +59,10 @@ export async function startTestTray(takesIcons = true) {
 
   return {
     env,
+    /** What stands in the notices so far. */
+    notices,
+    /** By its place among them. */
+    clickNotice: (at: number) => bus.sendSignal(NOTICES_PATH, NOTICES, "ActionInvoked", "us", [at + 1, "default"]),
     openMenu,
     clickIcon: () =>
       callBus(

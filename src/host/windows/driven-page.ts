@@ -91,6 +91,15 @@ export class DrivenPage implements Page {
     reloading.catch(() => {});
   }
 
+  /** Its old window stays until the new one has opened, since the browser ends with its last window. */
+  moveToNewWindow(): void {
+    const old = this.#session;
+    this.#session = null;
+    this.load(this.#url)
+      .catch(() => {})
+      .finally(() => old?.end());
+  }
+
   async run(script: string): Promise<unknown> {
     const { result, exceptionDetails } = await this.#live().send("Runtime.evaluate", {
       expression: script,
@@ -118,7 +127,9 @@ export class DrivenPage implements Page {
     this.#begun = false;
     session.events.on("crash", (crash) => this.#events.emit("gone", crash));
     session.events.on("popup", (url) => this.#events.emit("leave", url));
-    session.events.on("end", (reason) => this.#onSessionEnd(reason === "closed"));
+    session.events.on("end", (reason) => {
+      if (session === this.#session) this.#onSessionEnd(reason === "closed");
+    });
     session.on("Page.frameNavigated", ({ frame }) => this.#onNavigated(frame as Frame));
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId === session.targetId) this.#url = this.#shorten(url as string);

@@ -27,6 +27,8 @@ export interface DrivenWindowOptions {
   visible: boolean;
   /** Where a hidden window can leave the system's bar. */
   concealer?(page: Page): Conceal;
+  /** Where nobody but the person can show a minimised window again: a new one then takes its place. */
+  staysMinimized?: boolean;
 }
 
 export class DrivenWindow implements HostWindow {
@@ -39,6 +41,7 @@ export class DrivenWindow implements HostWindow {
   readonly #events = new Emitter<WindowEvents>();
   readonly #frame: WindowFrame;
   readonly #looking: NodeJS.Timeout | undefined;
+  readonly #staysMinimized: boolean;
   #opening: Promise<void> | null = null;
   #hidden: boolean;
   #focused = false;
@@ -46,7 +49,7 @@ export class DrivenWindow implements HostWindow {
   /** Nobody is asked any more: listeners have agreed, or the core closes the window itself. */
   #closing: "no" | "agreed" | "decided" = "no";
 
-  constructor({ window, browser, link, page, visible, concealer }: DrivenWindowOptions) {
+  constructor({ window, browser, link, page, visible, concealer, staysMinimized = false }: DrivenWindowOptions) {
     this.id = page.id;
     this.#browser = browser;
     this.#look = window;
@@ -70,6 +73,7 @@ export class DrivenWindow implements HostWindow {
       },
     });
     this.isPanel = Boolean(window.panel);
+    this.#staysMinimized = staysMinimized && !this.isPanel;
     this.#conceal = concealer?.(this.page);
     this.page.on("loaded", () => this.#onLoaded());
     this.page.on("gone", () => this.#setFocused(false));
@@ -87,9 +91,11 @@ export class DrivenWindow implements HostWindow {
   }
 
   show(): void {
+    const isStuck = this.#hidden && this.#staysMinimized;
     this.#hidden = false;
     this.#conceal?.(false);
-    if (!this.page.session && !this.#opening) this.page.reload();
+    if (isStuck && this.page.session) this.page.moveToNewWindow();
+    else if (!this.page.session && !this.#opening) this.page.reload();
     this.focus();
     this.#events.emit("show");
   }

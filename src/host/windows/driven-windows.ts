@@ -14,7 +14,7 @@ export interface WindowHost {
   findLink(secret: string): PageLink | undefined;
 }
 
-export interface DrivenWindowsOptions extends Pick<DrivenWindowOptions, "concealer"> {
+export interface DrivenWindowsOptions extends Pick<DrivenWindowOptions, "concealer" | "staysMinimized"> {
   browser: WindowBrowser;
   channel: ChannelRegistry;
   origin: string;
@@ -27,7 +27,7 @@ export function createDrivenWindows({
   channel,
   origin,
   visible,
-  concealer,
+  ...system
 }: DrivenWindowsOptions): WindowHost {
   const codec = createCodec();
   const open = new Map<DrivenWindow, PageLink>();
@@ -52,7 +52,7 @@ export function createDrivenWindows({
       link,
       page: { id, origin, script, answerSave },
       visible,
-      concealer,
+      ...system,
     });
     caller.window = window;
     caller.page = window.page;

@@ -2,13 +2,19 @@
 import type { Caller } from "../../host/host.ts";
 import type { Handlers } from "./handlers.ts";
 
-type WindowRequest = "window:minimize" | "window:maximize" | "window:close" | "window:is-maximized";
+type WindowRequest =
+  "window:minimize" | "window:maximize" | "window:close" | "window:is-maximized" | "window:open-work";
 
 export const windowHandlers = (): Handlers<WindowRequest> => ({
   "window:minimize": ({ window }) => window.minimize(),
   "window:maximize": ({ window }) => (window.isMaximized() ? window.restore() : window.maximize()),
   "window:close": closeSoon,
   "window:is-maximized": ({ window }) => window.isMaximized(),
+  "window:open-work"({ window, page }, work) {
+    window.show();
+    // As from the tray: a hidden window may have to load its page anew.
+    page.send("tray:open-agent-session", work);
+  },
 });
 
 /** The page gets its reply first. */

@@ -240,7 +240,7 @@ export interface AgentRequests {
   };
   "agent:active-sessions-snapshot": { args: []; reply: AgentSessionSnapshot[] };
   "agent:get-queued-messages": { args: [sessionId: string]; reply: QueuedAgentMessage[] };
-  "agent:get-sdk-messages": { args: [id: string]; reply: SDKMessage[] };
+  "agent:get-sdk-messages": { args: [id: string, sinceUuid?: string]; reply: SDKMessage[] };
   "agent:update-title": { args: [id: string, title: string]; reply: AgentSessionMeta };
   "agent:update-session-model": { args: [id: string, channelId?: string, modelId?: string]; reply: AgentSessionMeta };
   "agent:set-active-worktree": {

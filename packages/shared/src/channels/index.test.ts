@@ -3,7 +3,7 @@ import * as catalogue from "./index.ts";
 
 const TABLE_SIZES = {
   AGENT_IPC_CHANNELS: 135,
-  IPC_CHANNELS: 23,
+  IPC_CHANNELS: 24,
   CHANNEL_IPC_CHANNELS: 15,
   PROXY_IPC_CHANNELS: 3,
   CHAT_IPC_CHANNELS: 30,

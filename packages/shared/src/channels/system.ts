@@ -43,6 +43,7 @@ export const IPC_CHANNELS = {
   WINDOW_MAXIMIZE: "window:maximize",
   WINDOW_CLOSE: "window:close",
   WINDOW_IS_MAXIMIZED: "window:is-maximized",
+  WINDOW_OPEN_WORK: "window:open-work",
   SCREENSHOT_CAPTURE: "screenshot:capture",
 } as const;
 
@@ -81,5 +82,6 @@ export interface SystemRequests {
   "window:maximize": { args: []; reply: Nothing };
   "window:close": { args: []; reply: Nothing };
   "window:is-maximized": { args: []; reply: boolean };
+  "window:open-work": { args: [work: { sessionId: string; title: string }]; reply: Nothing };
   "screenshot:capture": { args: [input: ScreenshotInput]; reply: ScreenshotResult };
 }

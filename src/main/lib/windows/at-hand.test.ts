@@ -25,7 +25,7 @@ function start(platform: NodeJS.Platform, isSignedIn = true) {
   const host = createFakeHost({ platform, resourcesFolder: join(import.meta.dirname, "../../../../resources") });
   const tray = createAppTray(host);
   const mainWindow = createMainWindow({ host, isQuitting: () => false, hasTray: tray.isOpen });
-  const agents = { sessions: { listAgentSessions: () => [] } } as unknown as Parameters<AppTray["open"]>[0];
+  const agents = { sessions: { listVisibleAgentSessions: () => [] } } as unknown as Parameters<AppTray["open"]>[0];
   const quickTask = createQuickTaskWindow({ host, mainWindow, isSignedIn: () => isSignedIn });
   return { host, tray, mainWindow, quickTask, openTray: () => tray.open(agents, mainWindow) };
 }

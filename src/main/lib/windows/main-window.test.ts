@@ -102,7 +102,8 @@ test("a page that ends comes back twice, then says why, with a link that tries a
 });
 
 test.each([
-  ["linux", true, false],
+  ["linux", false, false],
+  ["linux", true, true],
   ["win32", false, false],
   ["win32", true, true],
   ["darwin", false, true],

@@ -13,6 +13,8 @@ export interface TrayMenuItem {
 }
 
 export interface TrayMenuModel {
+  /** They stand still until their person answers. */
+  waitingSessions: TrayMenuItem[];
   runningSessions: TrayMenuItem[];
   recentSessions: TrayMenuItem[];
   moreSessions: TrayMenuItem[];
@@ -23,6 +25,7 @@ export function createTrayMenuModel(
   sessions: readonly AgentSessionMeta[],
   workspaces: readonly AgentWorkspace[],
   runningSessionIds: ReadonlySet<string>,
+  waitingSessionIds: ReadonlySet<string>,
 ): TrayMenuModel {
   const toItem = ({ id, title, workspaceId }: AgentSessionMeta): TrayMenuItem => ({
     id,
@@ -32,9 +35,13 @@ export function createTrayMenuModel(
       : "未选择项目",
   });
   const newestFirst = sessions.toSorted((a, b) => b.updatedAt - a.updatedAt);
-  const running = newestFirst.filter(({ id }) => runningSessionIds.has(id));
-  const resting = newestFirst.filter(({ id, archived }) => !archived && !runningSessionIds.has(id)).slice(0, MOST);
+  const waiting = newestFirst.filter(({ id }) => waitingSessionIds.has(id));
+  const running = newestFirst.filter(({ id }) => runningSessionIds.has(id) && !waitingSessionIds.has(id));
+  const resting = newestFirst
+    .filter((session) => !session.archived && !waiting.includes(session) && !running.includes(session))
+    .slice(0, MOST);
   return {
+    waitingSessions: waiting.map(toItem),
     runningSessions: running.map(toItem),
     recentSessions: resting.slice(0, FIRST).map(toItem),
     moreSessions: resting.slice(FIRST).map(toItem),

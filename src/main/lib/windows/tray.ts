@@ -14,7 +14,10 @@ const ICONS: Partial<Record<NodeJS.Platform, string>> = {
 };
 
 export interface AppTray {
-  open(agents: Pick<AgentServices, "sessions" | "agent">, mainWindow: MainWindow): Promise<void>;
+  open(
+    agents: Pick<AgentServices, "sessions" | "agent" | "permissions" | "questions" | "plans">,
+    mainWindow: MainWindow,
+  ): Promise<void>;
   isOpen(): boolean;
   close(): void;
 }
@@ -22,16 +25,21 @@ export interface AppTray {
 export function createAppTray({ app, tray }: Pick<Host, "app" | "tray">): AppTray {
   let icon: { close(): void } | null = null;
 
-  function buildMenu({ sessions, agent }: Parameters<AppTray["open"]>[0], mainWindow: MainWindow): TrayEntry[] {
-    const all = sessions.listAgentSessions();
+  function buildMenu(agents: Parameters<AppTray["open"]>[0], mainWindow: MainWindow): TrayEntry[] {
+    const { sessions, agent, permissions, questions, plans } = agents;
+    const all = sessions.listVisibleAgentSessions();
+    const requests = [permissions, questions, plans].flatMap((service) =>
+      service.getPendingRequests().map(({ sessionId }) => sessionId),
+    );
     const running = new Set(all.map(({ id }) => id).filter((id) => agent.isAgentSessionActive(id)));
-    const model = createTrayMenuModel(all, listAgentWorkspaces(), running);
+    const model = createTrayMenuModel(all, listAgentWorkspaces(), running, new Set(requests));
     const toEntry = ({ id, title, subtitle }: TrayMenuItem): TrayEntry => ({
       label: `${title}　${subtitle}`,
       onClick: () => void mainWindow.send("tray:open-agent-session", { sessionId: id, title }),
     });
-    const { runningSessions, recentSessions, moreSessions } = model;
+    const { waitingSessions, runningSessions, recentSessions, moreSessions } = model;
     return [
+      ...(waitingSessions.length > 0 ? [heading("等你确认"), ...waitingSessions.map(toEntry), line()] : []),
       ...(runningSessions.length > 0 ? [heading("运行中"), ...runningSessions.map(toEntry), line()] : []),
       heading("最近"),
       ...(recentSessions.length > 0 ? recentSessions.map(toEntry) : [heading("暂无最近会话")]),

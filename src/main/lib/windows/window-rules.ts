@@ -20,9 +20,9 @@ export function startsDark({ themeMode, themeStyle }: AppSettings, systemPrefers
   return themeMode === "dark" || (themeMode === "system" && systemPrefersDark);
 }
 
-/** Where people expect a closed program to stay at hand. */
+/** Where people expect a closed program to stay at hand: its page goes on calling them, and listening to them. */
 export function closingOnlyHides(platform: NodeJS.Platform, hasTray: boolean): boolean {
-  return platform === "darwin" || (platform === "win32" && hasTray);
+  return platform === "darwin" || hasTray;
 }
 
 const AFTER_FULL_SCREEN_MS = 160;

@@ -14,8 +14,8 @@ export const AGENT_MEMBERS = {
   countArchivedAgentSessions: ["agent:count-archived-sessions", 0],
   /** Whatever is left out takes its default. */
   createAgentSession: ["agent:create-session", 4],
-  /** The stored transcript; empty when there is none. */
-  getAgentSessionSDKMessages: ["agent:get-sdk-messages", 1],
+  /** The stored transcript; empty when there is none. From one message on, or whole when that isn't there. */
+  getAgentSessionSDKMessages: ["agent:get-sdk-messages", 2],
   updateAgentSessionTitle: ["agent:update-title", 2],
   updateAgentSessionModel: ["agent:update-session-model", 3],
   /** A change makes the session forget its bindings to the agent loop. */

@@ -3,7 +3,7 @@ import type { AgentSessionMeta } from "../../types/agent-session.ts";
 import { type PageBridge, REQUEST_MEMBERS, SUBSCRIPTION_MEMBERS } from "./bridge.ts";
 
 test("the bridge has all its members", () => {
-  expect(Object.keys(REQUEST_MEMBERS)).toHaveLength(329);
+  expect(Object.keys(REQUEST_MEMBERS)).toHaveLength(331);
   expect(Object.keys(SUBSCRIPTION_MEMBERS)).toHaveLength(41);
 });
 
