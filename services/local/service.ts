@@ -22,7 +22,7 @@ import { watchOffer } from "./models/model-offer.ts";
 import { createWebRoutes, PREPARED_WEB, REAL_WEB } from "./models/web.ts";
 import { startPhoneServer } from "./phone/phone-server.ts";
 import { createReportRoutes } from "./reports/issue-reports.ts";
-import { createTestControl, SCRIPTED_MODELS } from "./test-control.ts";
+import { createTestControl, scriptedModels } from "./test-control.ts";
 import { createVoiceRoutes } from "./voice/voice.ts";
 import { Ledger } from "./wallet/ledger.ts";
 import { createWallet } from "./wallet/wallet.ts";
@@ -83,7 +83,7 @@ function createService({ dataDir, test, env = process.env }: LocalServiceOptions
   const accounts = createAccounts(db, logins, log, db.firstOrigin(originOf(instance)));
   const media = new MediaStore(db, join(dataDir, "media"));
   const answerBuiltIn = createDemonstration(modelsFile);
-  const offer = watchOffer({ file: modelsFile, env, builtIn: test ? SCRIPTED_MODELS : [DEMONSTRATION] });
+  const offer = watchOffer({ file: modelsFile, env, builtIn: test ? scriptedModels() : [DEMONSTRATION] });
   const wallet: Routes = createWallet({
     db,
     logins,

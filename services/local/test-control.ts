@@ -1,13 +1,16 @@
 // What tests may do to the service: play scripts on its models, look at every request, and break things. Served only by
 // a service started for a test.
+import type { ModelDialect } from "@velmora/shared/types/model-channel.ts";
 import * as z from "zod";
 import type { Accounts } from "./accounts/accounts.ts";
 import type { Database } from "./database.ts";
 import { type Call, type Routes, readBody, readBytes, ServiceError, sendJson } from "./http.ts";
 import type { BuiltInQuestion } from "./models/gateway.ts";
+import { describeModel } from "./models/model-catalog.ts";
 import { builtInModelSchema, type ModelOffer, type OfferedModel, offeredModel } from "./models/model-offer.ts";
 import type { ModelStep } from "./models/model-protocols.ts";
 import { pauseWhileOpen } from "./models/model-server.ts";
+import { familyOf, type ModelFamily, toolsOf } from "./models/provider-rules.ts";
 import { createTestCloud } from "./test-cloud.ts";
 import { yuanSchema } from "./wallet/money.ts";
 
@@ -34,17 +37,34 @@ export interface TestRequest {
   leftEarly: boolean;
 }
 
+const testModelSchema = builtInModelSchema.extend({
+  /** The model is offered, asked and refused as if it were served there. */
+  base_url: z.url().optional(),
+});
+
+/** The scripted models are asked like these. */
+const SCRIPTED_LIKE = {
+  anthropic: { baseUrl: "https://api.anthropic.com/v1", id: "claude-opus-5" },
+  openai: { baseUrl: "https://api.deepseek.com", id: "deepseek-flash" },
+  "openai-responses": { baseUrl: "https://api.openai.com/v1", id: "gpt-6-sol" },
+};
+
 /** One for each protocol, with a price, so that an account can be seen to pay. */
-export const SCRIPTED_MODELS: readonly OfferedModel[] = (["anthropic", "openai", "openai-responses"] as const).map(
-  (protocol) =>
-    offeredModel(
-      builtInModelSchema.parse({
-        id: `scripted-${protocol}`,
-        protocol,
-        price_cny: { input: "2", cached: "0.5", output: "8" },
-      }),
-    ),
-);
+export function scriptedModels(): OfferedModel[] {
+  const price_cny = { input: "2", cached: "0.5", output: "8" };
+  const limits = { max_input_tokens: 128_000, max_output_tokens: 16_000 };
+  return (["anthropic", "openai", "openai-responses"] as const).map((protocol) => {
+    const named = builtInModelSchema.parse({ id: `scripted-${protocol}`, protocol, price_cny, ...limits });
+    return offeredModel(named, describeModel({ protocol, ...SCRIPTED_LIKE[protocol] }));
+  });
+}
+
+/** For tests without the service: what a channel would know of its model, which a relay serves if the model is a real one. */
+export function scriptedDialect(provider = "openai", realModel?: string): ModelDialect {
+  const protocol = provider === "openai" || provider === "openai-responses" ? provider : "anthropic";
+  const place = realModel ? { baseUrl: "https://relay.example/v1", id: realModel } : SCRIPTED_LIKE[protocol];
+  return describeModel({ protocol, ...place }).dialect;
+}
 
 const stateSchema = z.strictObject({
   /** Ends all of a kind now, as if they had expired. */
@@ -64,7 +84,7 @@ const failureSchema = z.strictObject({
   body: z.unknown().optional(),
   drop: z.boolean().default(false),
 });
-const modelsSchema = z.strictObject({ models: z.array(builtInModelSchema) });
+const modelsSchema = z.strictObject({ models: z.array(testModelSchema) });
 // The fields are the test's own business.
 const stepsSchema = z.object({ steps: z.array(z.custom<TestStep>((step) => typeof step === "object")) });
 
@@ -74,6 +94,7 @@ export interface TestControl {
   /** Lays the test's models and credit over the real offer. */
   offer(): ModelOffer;
   answerBuiltIn(question: BuiltInQuestion): ModelStep;
+  rulesFor(model: OfferedModel): ModelFamily;
   /** The script's next step for this question, if it has one. */
   takeStep(question: BuiltInQuestion): ModelStep | undefined;
 }
@@ -114,7 +135,12 @@ export function createTestControl({ db, accounts, wallet, offer, answerBuiltIn }
     },
     "PUT /test/models": async (call) => {
       const body = await readBody(call, modelsSchema);
-      models = new Map(body.models.map((model) => [model.id, offeredModel(model)]));
+      models = new Map(
+        body.models.map(({ base_url: baseUrl, ...model }) => [
+          model.id,
+          offeredModel(model, baseUrl === undefined ? undefined : describeModel({ ...model, baseUrl })),
+        ]),
+      );
     },
     "POST /test/reset": () => {
       steps = [];
@@ -166,6 +192,7 @@ export function createTestControl({ db, accounts, wallet, offer, answerBuiltIn }
       return { ...real, credit: (credit ?? real.credit) + cloud.granted(), models: models ?? real.models };
     },
     takeStep,
+    rulesFor: ({ catalog }) => familyOf(catalog.protocol, catalog.id),
     answerBuiltIn: (question) => {
       const { session, modelId } = question;
       const step = takeStep(question);
@@ -176,7 +203,7 @@ export function createTestControl({ db, accounts, wallet, offer, answerBuiltIn }
   };
 }
 
-const isPlain = ({ body }: BuiltInQuestion) => !Array.isArray(body.tools) || body.tools.length === 0;
+const isPlain = (question: BuiltInQuestion) => toolsOf(question).length === 0;
 
 const ENDINGS = {
   access: "DELETE FROM tokens WHERE kind = 'access'",

@@ -8,7 +8,7 @@ import sharp from "sharp";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { ModelProtocol } from "../../services/local/models/model-protocols.ts";
 import { startModelServer } from "../../services/local/models/model-server.ts";
-import type { TestRequest, TestStep } from "../../services/local/test-control.ts";
+import { scriptedDialect, type TestRequest, type TestStep } from "../../services/local/test-control.ts";
 import { authorize, openService, registerPerson, type TestService } from "../../services/local/test-service.ts";
 import { listSessionMedia } from "../../src/main/lib/media/media-registry.ts";
 import type { AgentQueryInput } from "../../src/main/lib/run/agent-adapter.ts";
@@ -49,7 +49,8 @@ async function open(steps: TestStep[], options: { models?: unknown; model?: stri
       payer: "personal",
       contextWindow: 128_000,
       maxTokens: 16_000,
-      reasoning: false,
+      reasoning: true,
+      dialect: scriptedDialect("openai"),
       input: ["text", "image"],
       contentPolicy: policy,
     },
@@ -135,6 +136,7 @@ test.each(["openai", "anthropic", "openai-responses"] as const)(
     });
     await draw("a.png", 7);
     common.provider = protocol === "anthropic" ? "anthropic-compatible" : protocol;
+    common.officialModelLimits!.dialect = scriptedDialect(protocol);
     expect(outline(await run(`${attach("a.png")}好看吗`))).toContain("nice");
     const sent = JSON.stringify(provider.requests[0]!.body);
     expect(sent).toContain(readFileSync(join(bench.cwd, "a.png"), "base64"));

@@ -59,7 +59,7 @@ export function controlService(dataRoot: string): ServiceControl {
     script: async (...steps) => void (await call("POST", "script", { steps })),
     requests,
     async toldToModel() {
-      const asked = (await requests()).filter(({ body }) => (body as { tools?: unknown[] } | null)?.tools?.length);
+      const asked = (await requests()).filter(({ body }) => /"tools":\[\{/.test(JSON.stringify(body)));
       return JSON.stringify(asked.at(-1)?.body);
     },
     state: async (change) => void (await call("POST", "state", change)),

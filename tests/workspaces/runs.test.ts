@@ -44,7 +44,9 @@ async function send(sessionId: string, ...steps: ScriptedStep[]): Promise<void> 
 
 /** The requests that went to the model, not to the web tools. */
 const asked = () => model.requests.filter(({ body }) => body.messages).map(({ body }) => body);
-const system = (body = asked().at(-1)): string => JSON.stringify(body.messages[0]);
+/** What the agent was told last. A change during a conversation stands where it happened. */
+const system = (body = asked().at(-1)): string =>
+  JSON.stringify(body.messages.findLast(({ role }: { role: string }) => role === "system"));
 const call = (name: string, args: object): ScriptedStep => ({ tools: [{ name, args }] });
 const write = (path: string, text: string) => {
   mkdirSync(dirname(path), { recursive: true });

@@ -1,5 +1,13 @@
 // One question to a model, unstreamed and without tools, in the model's own protocol.
 import { setTimeout as pause } from "node:timers/promises";
+import type { ModelManner } from "@velmora/shared/types/provider-adapter.ts";
+import {
+  chooseThinking,
+  completionsThinking,
+  messagesThinking,
+  responsesThinking,
+  type Thinking,
+} from "@velmora/shared/utils/models/thinking-request.ts";
 import { ServiceError } from "../http.ts";
 import { type ModelBody, PROTOCOL_PATHS, reach } from "../models/gateway.ts";
 import type { OfferedModel } from "../models/model-offer.ts";
@@ -9,11 +17,13 @@ import type { LedgerEntry } from "../wallet/ledger.ts";
 import { createUsageReader } from "../wallet/usage-reader.ts";
 import { GUIDE_PROMPT } from "./prompt.ts";
 
-const MAX_OUTPUT_TOKENS = 4096;
+/** Thoughts count, too. */
+const MAX_OUTPUT_TOKENS = 8192;
 const LONGEST_PAUSE_MS = 2 ** 31 - 1;
 
 interface ProtocolForm {
   ask(question: string, maxTokens: number): ModelBody;
+  think(thinking: Thinking, manner: ModelManner, maxTokens: number): object;
   /** A text, or a list of pieces of which some hold text. */
   contentOf(answer: ModelBody): unknown;
 }
@@ -21,6 +31,7 @@ interface ProtocolForm {
 const FORMS: Record<ModelProtocol, ProtocolForm> = {
   anthropic: {
     ask: (content, max_tokens) => ({ max_tokens, system: GUIDE_PROMPT, messages: [{ role: "user", content }] }),
+    think: messagesThinking,
     contentOf: (answer) => answer.content,
   },
   openai: {
@@ -30,17 +41,27 @@ const FORMS: Record<ModelProtocol, ProtocolForm> = {
         { role: "user", content },
       ],
     }),
+    think: completionsThinking,
     contentOf: (answer) => answer.choices[0].message.content,
   },
   "openai-responses": {
     ask: (content) => ({ store: false, instructions: GUIDE_PROMPT, input: [{ role: "user", content }] }),
+    think: responsesThinking,
     contentOf: (answer) => answer.output.flatMap((item: ModelBody) => (item.type === "message" ? item.content : [])),
   },
 };
 
 export function requestFor({ catalog }: OfferedModel, question: string): ModelBody {
-  const maxTokens = Math.min(MAX_OUTPUT_TOKENS, catalog.max_output_tokens ?? MAX_OUTPUT_TOKENS);
-  return { model: catalog.id, stream: false, ...FORMS[catalog.protocol].ask(question, maxTokens) };
+  const { id: model, protocol, reasoning, dialect } = catalog;
+  const maxTokens = Math.min(MAX_OUTPUT_TOKENS, catalog.max_output_tokens);
+  const form = FORMS[protocol];
+  // A person waits for the answer, so the model thinks as little as it can.
+  const manner = { ...dialect, api: protocol, reasoning: reasoning && dialect !== undefined, maxTokens };
+  const thinking = chooseThinking(manner);
+  return {
+    ...{ model, stream: false, ...form.ask(question, maxTokens) },
+    ...(thinking && form.think(thinking, manner, maxTokens)),
+  };
 }
 
 interface Asking {
@@ -104,5 +125,7 @@ function textOf(protocol: ModelProtocol, json: string): string {
 
 async function play(step: ModelStep, { catalog }: OfferedModel, signal: AbortSignal): Promise<Response> {
   await pause(step.hang ? LONGEST_PAUSE_MS : (step.delayMs ?? 0), undefined, { signal });
-  return Response.json(wholeAnswer(catalog.protocol, step, catalog.id, "guide"), { status: step.status ?? 200 });
+  return Response.json(wholeAnswer(catalog.protocol, step, { model: catalog.id, id: "guide" }), {
+    status: step.status ?? 200,
+  });
 }

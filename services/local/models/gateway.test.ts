@@ -161,7 +161,9 @@ test("models.json is read again, and its faults are told", async () => {
   const twice = { protocol: "openai", base_url: "https://a.example/v1", models: ["a", "a"] };
   expect(await fault("{")).toContain(models);
   expect(await fault(JSON.stringify({ providers: [twice] }))).toContain("模型 a 出现了两次");
-  expect(await fault(JSON.stringify({ providers: [{ ...twice, modles: [] }] }))).toContain("没有 modles 这一项，应该是 models");
+  expect(await fault(JSON.stringify({ providers: [{ ...twice, modles: [] }] }))).toContain(
+    "没有 modles 这一项，应该是 models",
+  );
   writeFileSync(models, "\uFEFF{}");
   expect((await get("/models")).models).toMatchObject([{ id: "velmora-demo", protocol: "anthropic" }]);
 });

@@ -15,6 +15,7 @@ import type { MediaStore } from "./media.ts";
 import type { ModelOffer, OfferedModel, Provider } from "./model-offer.ts";
 import { errorBody, type ModelProtocol, type ModelStep, usageOf } from "./model-protocols.ts";
 import { sendStep } from "./model-server.ts";
+import { type ModelFamily, marksOf, refusalOf } from "./provider-rules.ts";
 import { causeOfFailure, hostOf, withoutKey } from "./provider-words.ts";
 
 export const GATEWAY_PATH = "/api/model-cloud/v1";
@@ -51,6 +52,8 @@ export interface GatewayOptions {
   offer(): ModelOffer;
   /** Answers for the models that no provider stands behind. */
   answerBuiltIn(question: BuiltInQuestion): ModelStep;
+  /** Whose rules hold for the requests that are answered so. Absent: nobody's. */
+  rulesFor?(model: OfferedModel): ModelFamily;
 }
 
 /** A refusal in the form of the protocol that was spoken. */
@@ -88,7 +91,7 @@ export function checkCredit(db: Database, accountId: number, model: OfferedModel
   throw new GatewayError(402, "insufficient_balance", message);
 }
 
-export function createGateway({ db, ledger, media, offer, answerBuiltIn }: GatewayOptions): Routes {
+export function createGateway({ db, ledger, media, offer, answerBuiltIn, rulesFor }: GatewayOptions): Routes {
   const findModel = (permit: Permit, protocol: ModelProtocol, body: ModelBody): OfferedModel => {
     if (body.model !== permit.modelId) {
       throw new GatewayError(403, "permission_error", `凭证未授权该模型：${body.model}`);
@@ -120,8 +123,12 @@ export function createGateway({ db, ledger, media, offer, answerBuiltIn }: Gatew
         return;
       }
       call.response.on("close", () => entry.settle(null));
-      const step = answerBuiltIn({ protocol, modelId: permit.modelId, session: permit.session, body });
-      await sendStep(call.response, protocol, step, body);
+      const family = rulesFor?.(model);
+      const asked = { protocol, body, headers: call.request.headers };
+      const step =
+        (family && refusalOf(family, asked)) ??
+        answerBuiltIn({ protocol, modelId: permit.modelId, session: permit.session, body });
+      await sendStep(call.response, protocol, step, body, family && marksOf(family, asked));
       if (call.response.writableEnded && !step.status && !step.error) entry.settle(stepTokens(step));
     });
 
@@ -265,9 +272,11 @@ export async function reach(
 async function refuse(call: Call, provider: Provider, answer: Response): Promise<void> {
   const said = await answer.text();
   const safe = withoutKey(provider, said);
+  call.notes.refused = safe.slice(0, 500).replaceAll(/\s+/g, " ");
   if (answer.status === 401 || answer.status === 403) {
     const type = answer.status === 401 ? "authentication_error" : "permission_error";
-    const hint = `${hostOf(provider)} 拒绝了请求，请检查 models.json 中的 api_key`;
+    const what = answer.status === 401 ? "没有接受密钥" : "不允许这个请求";
+    const hint = `${hostOf(provider)} ${what}，请检查 ${provider.place ?? "models.json"} 的 api_key`;
     throw new GatewayError(answer.status, type, `MODEL_UPSTREAM_REJECTED：${hint}。${safe.slice(0, 1000)}`);
   }
   const headers: Record<string, string> = {};

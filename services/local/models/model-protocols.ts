@@ -62,19 +62,39 @@ export function protocolOfPath(path: string): ModelProtocol {
   return /\/responses\/?(?:\?|$)/.test(path) ? "openai-responses" : "openai";
 }
 
-/** The answer as a stream of server-sent events. `id` tells this answer from others. */
+/** What providers put beside thoughts and calls, to know them again when they come back. */
+export interface AnswerMarks {
+  /** The signature of thoughts, in the Anthropic protocol. */
+  signThoughts?(thinking: string): string;
+  /** The encrypted content of a reasoning item. */
+  sealThoughts?(itemId: string): string;
+  /** The signature of a call in chat completions. */
+  signCall?(callId: string): string;
+  /** Thoughts stand in the content of chat completions, and calls have short ids. */
+  isMistral?: boolean;
+}
+
+export interface AnswerContext {
+  model: string;
+  /** Tells this answer from others. */
+  id: string;
+  marks?: AnswerMarks;
+}
+
+/** The answer as a stream of server-sent events. */
 export function streamedAnswer(
   protocol: ModelProtocol,
   step: ModelStep,
-  model: string,
-  id: string,
+  context: AnswerContext,
 ): Generator<StreamPart> {
-  return STREAMS[protocol](readStep(step, id), model, id);
+  const answer = readStep(step, context);
+  return STREAMS[protocol](answer, context.model, answer.id);
 }
 
 /** The answer as one JSON record. */
-export function wholeAnswer(protocol: ModelProtocol, step: ModelStep, model: string, id: string): unknown {
-  return WHOLES[protocol](readStep(step, id), model, id);
+export function wholeAnswer(protocol: ModelProtocol, step: ModelStep, context: AnswerContext): unknown {
+  const answer = readStep(step, context);
+  return WHOLES[protocol](answer, context.model, answer.id);
 }
 
 /** An error record, as the protocol's own servers send it with an HTTP status. */
@@ -93,6 +113,9 @@ export function errorEvent(protocol: ModelProtocol, failure: ModelFailure): stri
 }
 
 interface Answer {
+  /** Of an answer with thoughts, it begins with "t". */
+  id: string;
+  marks: AnswerMarks;
   thinking: readonly string[];
   text: readonly string[];
   tools: { id: string; name: string; json: string }[];
@@ -100,12 +123,15 @@ interface Answer {
   usage: Required<ModelUsage> | null;
 }
 
-function readStep(step: ModelStep, id: string): Answer {
+function readStep(step: ModelStep, { id, marks = {} }: AnswerContext): Answer {
+  const thinking = pieces(step.thinking);
   return {
-    thinking: pieces(step.thinking),
+    id: thinking.length > 0 ? `t${id}` : id,
+    marks,
+    thinking,
     text: pieces(step.text),
     tools: (step.tools ?? []).map((call, index) => ({
-      id: call.id ?? `call_${id}_${index}`,
+      id: call.id ?? (marks.isMistral ? `${id.slice(0, 8)}${index}` : `call_${id}_${index}`),
       name: call.name,
       json: JSON.stringify(call.args ?? {}),
     })),
@@ -129,8 +155,7 @@ function event(name: string, data: unknown): string {
 
 // --- Anthropic messages ------------------------------------------------------------------------------------------------
 
-/** Any text will do: it only has to come back unchanged with the thinking. */
-const THINKING_SIGNATURE = "dmVsbW9yYQ==";
+const signatureOf = ({ thinking, marks }: Answer) => marks.signThoughts?.(thinking.join("")) ?? "dmVsbW9yYQ==";
 
 function* streamMessage(answer: Answer, model: string, id: string): Generator<StreamPart> {
   const send = (type: string, data: object) => event(type, { type, ...data });
@@ -158,7 +183,7 @@ function* streamMessage(answer: Answer, model: string, id: string): Generator<St
       yield delta({ type: "thinking_delta", thinking: piece });
       yield PAUSE;
     }
-    yield delta({ type: "signature_delta", signature: THINKING_SIGNATURE });
+    yield delta({ type: "signature_delta", signature: signatureOf(answer) });
     yield close();
   }
   if (answer.text.length > 0) yield open({ type: "text", text: "" });
@@ -183,7 +208,7 @@ function* streamMessage(answer: Answer, model: string, id: string): Generator<St
 function wholeMessage(answer: Answer, model: string, id: string): unknown {
   const content: object[] = [];
   if (answer.thinking.length > 0) {
-    content.push({ type: "thinking", thinking: answer.thinking.join(""), signature: THINKING_SIGNATURE });
+    content.push({ type: "thinking", thinking: answer.thinking.join(""), signature: signatureOf(answer) });
   }
   if (answer.text.length > 0) content.push({ type: "text", text: answer.text.join("") });
   for (const call of answer.tools) {
@@ -225,7 +250,7 @@ function* streamCompletion(answer: Answer, model: string, id: string): Generator
     send({ choices: [{ index: 0, delta, finish_reason: finish }] });
   yield chunk({ role: "assistant" });
   for (const piece of answer.thinking) {
-    yield chunk({ reasoning_content: piece });
+    yield chunk(answer.marks.isMistral ? { content: [thoughtInContent(piece)] } : { reasoning_content: piece });
     yield PAUSE;
   }
   for (const piece of answer.text) {
@@ -234,7 +259,13 @@ function* streamCompletion(answer: Answer, model: string, id: string): Generator
   }
   yield FAULT;
   for (const [index, call] of answer.tools.entries()) {
-    const start = { index, id: call.id, type: "function", function: { name: call.name, arguments: "" } };
+    const start = {
+      index,
+      id: call.id,
+      type: "function",
+      function: { name: call.name, arguments: "" },
+      ...callSignature(answer, index),
+    };
     yield chunk({ tool_calls: [start] });
     // In two pieces, as real providers do: whoever reads them has to put the arguments together.
     yield chunk({ tool_calls: [{ index, function: { arguments: call.json.slice(0, 5) } }] });
@@ -245,16 +276,28 @@ function* streamCompletion(answer: Answer, model: string, id: string): Generator
   yield "data: [DONE]\n\n";
 }
 
+const thoughtInContent = (text: string) => ({ type: "thinking", thinking: [{ type: "text", text }] });
+
+/** Only the first of several calls is signed. */
+function callSignature({ tools, marks }: Answer, index: number): object | undefined {
+  const signature = index === 0 ? marks.signCall?.(tools[0]!.id) : undefined;
+  return signature === undefined ? undefined : { extra_content: { google: { thought_signature: signature } } };
+}
+
 function wholeCompletion(answer: Answer, model: string, id: string): unknown {
+  const thoughts = answer.thinking.join("");
+  const text = answer.text.join("");
+  const isList = Boolean(answer.marks.isMistral && thoughts);
   const message = {
     role: "assistant",
-    content: answer.text.length > 0 ? answer.text.join("") : null,
-    ...(answer.thinking.length > 0 && { reasoning_content: answer.thinking.join("") }),
+    content: isList ? [thoughtInContent(thoughts), { type: "text", text }] : answer.text.length > 0 ? text : null,
+    ...(thoughts && !isList && { reasoning_content: thoughts }),
     ...(answer.tools.length > 0 && {
-      tool_calls: answer.tools.map((call) => ({
+      tool_calls: answer.tools.map((call, index) => ({
         id: call.id,
         type: "function",
         function: { name: call.name, arguments: call.json },
+        ...callSignature(answer, index),
       })),
     }),
   };
@@ -329,7 +372,7 @@ function* streamResponse(answer: Answer, model: string, id: string): Generator<S
 }
 
 type ResponseItem =
-  | { id: string; type: "reasoning"; summary: { type: "summary_text"; text: string }[] }
+  | { id: string; type: "reasoning"; summary: { type: "summary_text"; text: string }[]; encrypted_content?: string }
   | { id: string; type: "message"; role: "assistant"; status: "completed"; content: object[] }
   | { id: string; type: "function_call"; call_id: string; name: string; arguments: string; status: "completed" };
 
@@ -340,6 +383,7 @@ function wholeResponse(answer: Answer, model: string, id: string) {
       id: `rs_${id}`,
       type: "reasoning",
       summary: [{ type: "summary_text", text: answer.thinking.join("") }],
+      encrypted_content: answer.marks.sealThoughts?.(`rs_${id}`),
     });
   }
   if (answer.text.length > 0) {

@@ -7,6 +7,10 @@
 //   …requests to provider.url…
 //   expect(provider.requests).toHaveLength(2);
 //   await provider.close();
+//
+// It refuses what a real provider would refuse, in that one's words, before it plays a step (`provider-rules.ts`). Whose
+// rules hold follows from the model's name ("gpt-6.2-sol", "claude-opus-5-5", "deepseek-flash", …), else from the protocol:
+// Claude, DeepSeek or GPT. A test may choose: `startModelServer(steps, { family: "gemini" })`.
 
 import { randomUUID } from "node:crypto";
 import {
@@ -20,6 +24,7 @@ import type { AddressInfo } from "node:net";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { sendJson } from "../http.ts";
 import {
+  type AnswerMarks,
   errorBody,
   errorEvent,
   FAULT,
@@ -30,6 +35,8 @@ import {
   streamedAnswer,
   wholeAnswer,
 } from "./model-protocols.ts";
+
+import { familyOf, type ModelFamily, marksOf, refusalOf } from "./provider-rules.ts";
 
 export type { ModelStep } from "./model-protocols.ts";
 
@@ -45,6 +52,8 @@ export interface ModelRequest {
   at: number;
   /** The client left before the answer was complete. */
   closedEarly: boolean;
+  /** What was wrong with the request. It took no step. */
+  refusal?: string;
 }
 
 /** A step, or a function that looks at the request first. */
@@ -60,14 +69,27 @@ export interface ModelServer {
   close(): Promise<void>;
 }
 
-export async function startModelServer(script: readonly ScriptedStep[] = []): Promise<ModelServer> {
+export interface ModelServerOptions {
+  /** Whose rules hold, whatever the model's name. */
+  family?: ModelFamily;
+}
+
+export async function startModelServer(
+  script: readonly ScriptedStep[] = [],
+  { family }: ModelServerOptions = {},
+): Promise<ModelServer> {
   const queue = [...script];
   const requests: ModelRequest[] = [];
   const server = createServer(async (incoming, response) => {
     const request = await readRequest(incoming, response);
     requests.push(request);
-    const step = await chooseStep(queue.shift(), request);
-    await sendStep(response, protocolOfPath(request.path), step, request.body);
+    const protocol = protocolOfPath(request.path);
+    const asked = { protocol, headers: request.headers, body: request.body };
+    const maker = isQuestion(request) ? (family ?? familyOf(protocol, request.body.model)) : undefined;
+    const refusal = maker && refusalOf(maker, asked);
+    if (refusal) request.refusal = JSON.stringify(refusal.body);
+    const step = refusal ?? (await chooseStep(queue.shift(), request));
+    await sendStep(response, protocol, step, request.body, maker && marksOf(maker, asked));
   });
   return {
     url: await listen(server),
@@ -77,6 +99,9 @@ export async function startModelServer(script: readonly ScriptedStep[] = []): Pr
     close: () => closeServer(server),
   };
 }
+
+/** Lists of models and the like are answered without questions. */
+const isQuestion = ({ method, body }: ModelRequest) => method === "POST" && typeof body === "object" && body !== null;
 
 async function chooseStep(next: ScriptedStep | undefined, request: ModelRequest): Promise<ModelStep> {
   if (!next) return refuse("the script has no step for this request");
@@ -99,14 +124,14 @@ export async function sendStep(
   protocol: ModelProtocol,
   step: ModelStep,
   body: { model?: string; stream?: boolean },
+  marks?: AnswerMarks,
 ): Promise<void> {
   if (step.delayMs) await pauseWhileOpen(response, step.delayMs);
   if (step.status) {
     const message = `scripted failure ${step.status}`;
     return sendJson(response, step.status, step.body ?? errorBody(protocol, "server_error", message), step.headers);
   }
-  const model = body.model ?? "unknown";
-  const id = randomUUID().replaceAll("-", "");
+  const context = { model: body.model ?? "unknown", id: randomUUID().replaceAll("-", ""), marks };
   if (!body.stream) {
     if (step.hang) return;
     if (step.cut) return void response.destroy();
@@ -114,11 +139,11 @@ export async function sendStep(
       const { type = "server_error", message = "scripted failure" } = step.error;
       return sendJson(response, 500, errorBody(protocol, type, message), step.headers);
     }
-    return sendJson(response, 200, wholeAnswer(protocol, step, model, id), step.headers);
+    return sendJson(response, 200, wholeAnswer(protocol, step, context), step.headers);
   }
 
   response.writeHead(200, { "content-type": "text/event-stream", "cache-control": "no-cache", ...step.headers });
-  for (const part of streamedAnswer(protocol, step, model, id)) {
+  for (const part of streamedAnswer(protocol, step, context)) {
     if (response.destroyed) return;
     if (part === PAUSE) {
       if (step.pieceMs) await pauseWhileOpen(response, step.pieceMs);

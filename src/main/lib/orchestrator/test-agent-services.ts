@@ -7,6 +7,7 @@ import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
+import { scriptedDialect } from "../../../../services/local/test-control.ts";
 import { createFakeHost } from "../../../host/fake/fake-host.ts";
 import type { AgentAdapter } from "../run/agent-adapter.ts";
 import type { RunServices } from "../run/run-needs.ts";
@@ -36,7 +37,8 @@ export const CHANNEL: ModelChannel = {
     payer: "personal",
     contextWindow: 200_000,
     maxTokens: 8000,
-    reasoning: false,
+    reasoning: true,
+    dialect: scriptedDialect("openai"),
   },
 };
 

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { OfficialCloudMetadata, ReasoningLevel } from "@velmora/shared/types/model-channel.ts";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import { type ModelServer, startModelServer } from "../../../../../services/local/models/model-server.ts";
+import { scriptedDialect } from "../../../../../services/local/test-control.ts";
 import { type AgentLoop, type ExtensionFactory, loadAgentLoop } from "../../agent-loop/agent-loop.ts";
 import { createPlainSession } from "../../agent-loop/plain-session.ts";
 import { resolvePiReasoningCapability } from "./pi-model-defaults.ts";
@@ -93,11 +94,12 @@ describe("an official model", () => {
   });
 
   test.each(endpoints)("of the provider %s never carries a revoked credential", async (provider) => {
+    const dialect = scriptedDialect(provider);
     let issued = 0;
     const freshOfficialApiKey = async () => `key-${++issued}`;
     const answer = { text: "Done", usage: { input: 9500, output: 10 } };
     server.push({ tools: [{ name: "look_up", args: {} }] }, answer, { text: "A summary" }, { text: "Again" });
-    const limits = { ...official, contextWindow: 10_000 };
+    const limits = { ...official, dialect, contextWindow: 10_000 };
     const session = await startSession({ provider, officialModelLimits: limits, freshOfficialApiKey });
     await session.prompt("Look it up. ".repeat(50));
     await session.prompt("And again");
