@@ -12,7 +12,11 @@ import { delegationGroupStatusAtomFamily, sessionStatusMapAtom } from "../../sta
 import { sessionFamily, sessionMapAtom } from "../../state/session-cells.ts";
 import { delegatedChildrenAtom } from "../../state/sessions.ts";
 
-const REQUESTS: Atom<ReadonlyMap<string, unknown>>[] = [pendingAskUserRequestsAtom, pendingPermissionRequestsAtom, pendingPlanApprovalsAtom];
+const REQUESTS: Atom<ReadonlyMap<string, unknown>>[] = [
+  pendingAskUserRequestsAtom,
+  pendingPermissionRequestsAtom,
+  pendingPlanApprovalsAtom,
+];
 
 export type BackgroundWorkflowRun = Pick<WorkflowRunView, "status" | "startedAt" | "name" | "phase">;
 

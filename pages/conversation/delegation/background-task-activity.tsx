@@ -24,7 +24,7 @@ export function BackgroundTaskActivity({ sessionId }: { sessionId: string }) {
             onClick={() =>
               open({ type: "agent", sessionId: asking.id, title: asking.title }, { restorePreview: false })
             }
-            className="max-w-1/2 truncate rounded text-waiting underline underline-offset-4"
+            className="max-w-1/2 truncate rounded text-waiting underline underline-offset-2"
           >
             回答“{asking.title}”
           </button>
