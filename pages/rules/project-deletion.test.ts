@@ -1,9 +1,11 @@
 import { expect, test } from "vitest";
-import { describeProjectDeletion } from "./project-deletion.ts";
+import { describeProjectDeletion, projectDeletionLabel } from "./project-deletion.ts";
 
 test("files are promised to stay only in a folder of the person's own", () => {
   expect(describeProjectDeletion({ name: "周报" }, 3, 2)).toMatch(
     /“周报”和其中的 3 项工作及 2 个定时任务，.*文件也会一并删除/,
   );
   expect(describeProjectDeletion({ name: "网站", projectRootPath: "/site" }, 0)).toMatch(/“网站”，.*\/site.*会保留/);
+  const labels = [{}, { projectRootPath: "/site" }].map((folder) => projectDeletionLabel(folder));
+  expect(labels).toEqual(["删除项目", "移除连接"]);
 });

@@ -1,6 +1,14 @@
 // What a person is told before a project is deleted. Only a folder of their own keeps its files.
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 
+/** A project whose folder is the person's own is only taken off the list. */
+export function projectDeletionLabel({
+  projectRootPath,
+  externalPath,
+}: Pick<AgentWorkspace, "projectRootPath" | "externalPath">): string {
+  return externalPath || projectRootPath ? "移除连接" : "删除项目";
+}
+
 /** `works` is absent while they have not been counted; `tasks` are the scheduled ones. */
 export function describeProjectDeletion(
   { name, projectRootPath, externalPath }: Pick<AgentWorkspace, "name" | "projectRootPath" | "externalPath">,

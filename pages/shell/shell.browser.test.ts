@@ -73,7 +73,7 @@ describe("the work list, by keyboard alone", () => {
     await open();
     await page.getByLabel("管理项目").focus();
     await page.keyboard.press("Enter");
-    const remove = page.locator('[aria-label="移除连接：读书会"]:focus');
+    const remove = page.locator('[aria-label="删除项目：读书会"]:focus');
     for (let presses = 0; presses < 10 && !(await remove.count()); presses++) await page.keyboard.press("Tab");
     await page.keyboard.press("Enter");
     await page.getByRole("alertdialog").waitFor();

@@ -12,7 +12,7 @@ import { Dialog, DialogContent, DialogTitle } from "../../ui/dialog.tsx";
 import { useRowsInSight } from "../../ui/rows-in-sight.ts";
 import { FOCUS_INPUT_EVENT } from "../tabs/composer-focus.ts";
 import { createWorkAtom } from "../tabs/create-work.ts";
-import { type PaletteEntry, usePaletteEntries } from "./palette-entries.ts";
+import { firstChoice, type PaletteEntry, usePaletteEntries } from "./palette-entries.ts";
 import { useResultFileIndex } from "./result-file-index.ts";
 import { startSearchWorkAtom } from "./search-work.ts";
 
@@ -59,11 +59,11 @@ function PaletteBody({ leave }: { leave(): void }) {
   const createWork = useSetAtom(createWorkAtom);
   const startSearchWork = useSetAtom(startSearchWorkAtom);
   const [query, setQuery] = useState("");
-  const [chosen, setChosen] = useState(0);
+  const [chosen, setChosen] = useState<number>();
   const [isHandingOver, setIsHandingOver] = useState(false);
   const content = useContentSearch();
   const entries = usePaletteEntries(query, content.hits);
-  const selected = Math.min(chosen, entries.length - 1);
+  const selected = Math.min(chosen ?? firstChoice(entries, query), entries.length - 1);
   const list = useRef<HTMLDivElement>(null);
   const { indexes } = useRowsInSight(list, entries.length, ROW_HEIGHT);
   const listId = useId();
@@ -112,7 +112,8 @@ function PaletteBody({ leave }: { leave(): void }) {
           onChange={(event) => {
             setQuery(event.target.value);
             content.reset();
-            select(0);
+            setChosen(undefined);
+            list.current?.parentElement?.scrollTo({ top: 0 });
           }}
           onKeyDown={onKeyDown}
           className="h-full min-w-0 grow text-base outline-none placeholder:text-ink-soft"

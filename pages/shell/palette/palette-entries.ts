@@ -16,6 +16,11 @@ export type PaletteEntry =
 const MAX_WORKS = 20;
 const EXTRA_WORDS: Record<string, string> = { sound: "提示音 声音", notifications: "收到桌面通知时" };
 
+/** What Enter does at once. Before anything was typed it changes no setting; -1 where nothing else is there. */
+export function firstChoice(entries: readonly PaletteEntry[], query: string): number {
+  return query.trim() ? 0 : entries.findIndex((entry) => !("toggle" in entry));
+}
+
 export function usePaletteEntries(query: string, hits: AgentSessionSearchHit[]): PaletteEntry[] {
   const works = useAtomValue(agentSessionsAtom);
   const worksById = useAtomValue(sessionsByIdAtom);

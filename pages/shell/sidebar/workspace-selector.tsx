@@ -3,7 +3,7 @@ import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { Folder, FolderPlus, GripVertical, PencilLine, Plus, Trash2 } from "lucide-react";
 import { type DragEvent, type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from "react";
 import { type DropSide, dropSideAt, moveBeside } from "../../rules/drop-order.ts";
-import { describeProjectDeletion } from "../../rules/project-deletion.ts";
+import { describeProjectDeletion, projectDeletionLabel } from "../../rules/project-deletion.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { automationsAtom } from "../../state/automations.ts";
 import { workspaceListHeightAtom } from "../../state/layout.ts";
@@ -138,7 +138,7 @@ export function WorkspaceSelector({ onCreated }: WorkspaceSelectorProps) {
             <AlertDialogFooter>
               <AlertDialogCancel>{uiCopy.c020}</AlertDialogCancel>
               <AlertDialogAction variant="destructive" onClick={() => deleteProject(doomed.id)}>
-                {uiCopy.c022}
+                {projectDeletionLabel(doomed)}
               </AlertDialogAction>
             </AlertDialogFooter>
           </AlertDialogContent>
@@ -226,8 +226,8 @@ function ProjectRow({ workspace, canDelete, isOtherRenamed, onRename, onDelete, 
             variant="ghost"
             size="icon-sm"
             className="size-6"
-            title={uiCopy.c022}
-            aria-label={`${uiCopy.c022}：${name}`}
+            title={projectDeletionLabel(workspace)}
+            aria-label={`${projectDeletionLabel(workspace)}：${name}`}
             onClick={onDelete}
           >
             <Trash2 />

@@ -1,29 +1,30 @@
 // The skills of the market. Each id is also the name of its folder, among the program's resources and in the library.
+import { DEFAULT_SKILL_NAMES, type DefaultSkill } from "@velmora/shared/config/default-skill-names.ts";
 import type { MarketSkill } from "@velmora/shared/types/market.ts";
 
 const PUBLISHER = "Velmora内置";
 
 /** They ship in "default-skills", and reach the library at the first start. */
-const DEFAULT_SKILLS: readonly [id: string, version: string, name: string, category: string, description: string][] = [
-  ["docx", "1", "Word 文档", "办公文档", "读取、新建和修改 Word 文档，改动时保留原有的样式和版式。"],
-  ["xlsx", "1", "Excel 表格", "数据分析", "读写 Excel 表格：公式、分类汇总和图表。"],
-  ["pdf", "1", "PDF 处理", "办公文档", "提取 PDF 的内容，合并、拆分页面，也能阅读扫描件。"],
-  ["ppt-studio", "2.0.0", "PPT 样式与制作", "办公文档", "先看图选样式，再制作、检查和修改可编辑的幻灯片。"],
-  ["study-explainer", "1.0.0", "交互式知识讲解", "学习辅导", "把概念和题目讲成可以动手尝试、离线就能打开的网页。"],
-  ["pptx", "1", "PPT 制作", "办公文档", "读取、新建和修改 PowerPoint 演示文稿。"],
-  ["tessivo-ppt-skill", "1", "网页演示文稿", "办公文档", "制作在浏览器里翻页放映的演示文稿，适合现场演讲。"],
-  ["in-app-browser", "1", "网页调研", "通用", "用内置浏览器打开网页、搜索资料并整理要点。"],
-  ["automation", "1", "定时任务", "通用", "把重复的工作变成按时自动运行的任务。"],
-  ["agent-collaboration", "1", "多专员协作", "通用", "把一件大活拆给多位专员并行完成，再汇总结果。"],
-  ["writing-plans", "1", "拆解计划", "通用", "动手之前，把多步骤的任务拆成可以执行的计划。"],
-  ["executing-plans", "1", "按计划执行", "通用", "按写好的计划逐步执行，每一步都有检查点。"],
-  ["skill-creator", "1", "技能制作师", "通用", "把你的做事方法整理成一个新技能。"],
-  ["find-skills", "1", "找技能", "通用", "查找合适的技能，经你确认后装进技能库。"],
-  ["tool-builder", "1", "工具制作", "通用", "把一个 HTTP 接口变成聊天中可以调用的工具。"],
-  ["session-cleaner", "1", "会话整理", "通用", "把很长的对话整理成好读的 Markdown 文档。"],
-  ["velmora-dev-context", "1", "开发上下文管家", "软件开发", "维护软件项目的背景、决策和开发记录。"],
-  ["velmora-research-context", "1", "科研上下文管家", "通用", "维护实验记录和研究背景，随时可以接着做。"],
-  ["velmora-coach", "1", "Velmora使用顾问", "通用", "找出你使用中卡住或重复的地方，给出更顺手的做法。"],
+const DEFAULT_SKILLS: readonly [id: DefaultSkill, version: string, category: string, description: string][] = [
+  ["docx", "1", "办公文档", "读取、新建和修改 Word 文档，改动时保留原有的样式和版式。"],
+  ["xlsx", "1", "数据分析", "读写 Excel 表格：公式、分类汇总和图表。"],
+  ["pdf", "1", "办公文档", "提取 PDF 的内容，合并、拆分页面，也能阅读扫描件。"],
+  ["ppt-studio", "2.0.0", "办公文档", "先看图选样式，再制作、检查和修改可编辑的幻灯片。"],
+  ["study-explainer", "1.0.0", "学习辅导", "把概念和题目讲成可以动手尝试、离线就能打开的网页。"],
+  ["pptx", "1", "办公文档", "读取、新建和修改 PowerPoint 演示文稿。"],
+  ["tessivo-ppt-skill", "1", "办公文档", "制作在浏览器里翻页放映的演示文稿，适合现场演讲。"],
+  ["in-app-browser", "1", "通用", "用内置浏览器打开网页、搜索资料并整理要点。"],
+  ["automation", "1", "通用", "把重复的工作变成按时自动运行的任务。"],
+  ["agent-collaboration", "1", "通用", "把一件大活拆给多位专员并行完成，再汇总结果。"],
+  ["writing-plans", "1", "通用", "动手之前，把多步骤的任务拆成可以执行的计划。"],
+  ["executing-plans", "1", "通用", "按写好的计划逐步执行，每一步都有检查点。"],
+  ["skill-creator", "1", "通用", "把你的做事方法整理成一个新技能。"],
+  ["find-skills", "1", "通用", "查找合适的技能，经你确认后装进技能库。"],
+  ["tool-builder", "1", "通用", "把一个 HTTP 接口变成聊天中可以调用的工具。"],
+  ["session-cleaner", "1", "通用", "把很长的对话整理成好读的 Markdown 文档。"],
+  ["velmora-dev-context", "1", "软件开发", "维护软件项目的背景、决策和开发记录。"],
+  ["velmora-research-context", "1", "通用", "维护实验记录和研究背景，随时可以接着做。"],
+  ["velmora-coach", "1", "通用", "找出你使用中卡住或重复的地方，给出更顺手的做法。"],
 ];
 
 const NOTHING_NEEDED = "不需要另外安装任何软件。";
@@ -112,10 +113,10 @@ const CURATED_SKILLS: readonly [id: string, name: string, category: string, desc
 
 export const MARKET_SKILLS: MarketSkill[] = [
   ...DEFAULT_SKILLS.map(
-    ([id, version, name, category, description]): MarketSkill => ({
+    ([id, version, category, description]): MarketSkill => ({
       id,
       version,
-      name,
+      name: DEFAULT_SKILL_NAMES[id],
       category,
       description,
       publisher: PUBLISHER,
