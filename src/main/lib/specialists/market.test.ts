@@ -46,7 +46,7 @@ test("a template is added once, and a skill that the person has switched off sta
   expect(addMarketAgents(["bid-reader", "contract-reviewer", "bid-reader"])).toMatchObject({
     added: [{ skills: ["pdf", "docx", "xlsx"] }, { name: "合同审查员" }],
     installedSkills: ["Word 文档", "Excel 表格"],
-    disabledSkills: ["PDF 处理"],
+    disabledSkills: ["PDF 文档"],
   });
   expect(addMarketAgents(["bid-reader"]).added).toEqual([]);
   expect(getMarketView().installedSkills).toEqual({ pdf: false, docx: true, xlsx: true });
