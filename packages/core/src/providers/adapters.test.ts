@@ -36,7 +36,7 @@ test.each<[what: string, provider: string, manner: Partial<ModelManner>, on: obj
     "anthropic",
     {},
     { max_tokens: 32_000, thinking: { type: "enabled", budget_tokens: 16_000 } },
-    { max_tokens: 8192, thinking: { type: "disabled" } },
+    { max_tokens: 32_000, thinking: { type: "disabled" } },
   ],
   [
     "own judgement",
@@ -49,7 +49,7 @@ test.each<[what: string, provider: string, manner: Partial<ModelManner>, on: obj
     },
     { max_tokens: 10_000, thinking: { type: "adaptive", display: "summarized" }, output_config: { effort: "low" } },
   ],
-  ["no thoughts", "anthropic", { reasoning: false }, { max_tokens: 8192 }, { max_tokens: 8192 }],
+  ["no thoughts", "anthropic", { reasoning: false }, { max_tokens: 32_000 }, { max_tokens: 32_000 }],
   [
     "encrypted thoughts",
     "openai-responses",

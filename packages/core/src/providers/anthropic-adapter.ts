@@ -17,8 +17,8 @@ import { describeFailure, type ProviderFailure, parsePayload } from "./stream-pa
 import { getVelmoraUserAgent, requiresVelmoraUserAgent } from "./user-agent.ts";
 
 const PROTOCOL_VERSION = "2023-06-01";
-const LONGEST_THOUGHTFUL_ANSWER = 32_000;
-const LONGEST_ANSWER = 8192;
+/** With its thoughts. The limit is taken from the room that the conversation has. */
+const LONGEST_ANSWER = 32_000;
 
 type ContentBlock = Record<string, unknown> & { type: string };
 interface Message {
@@ -36,8 +36,7 @@ export class AnthropicAdapter implements ProviderAdapter {
   buildStreamRequest<Attachment>(input: StreamRequestInput<Attachment>): ProviderRequest {
     const { modelId, manner, systemMessage, tools = [], continuationMessages = [] } = input;
     const thinking = chooseThinking(manner, input.thinkingEnabled);
-    const longest = input.maxTokens ?? (thinking?.isOn ? LONGEST_THOUGHTFUL_ANSWER : LONGEST_ANSWER);
-    const maxTokens = Math.min(longest, manner.maxTokens);
+    const maxTokens = Math.min(input.maxTokens ?? LONGEST_ANSWER, manner.maxTokens);
     const body = JSON.stringify({
       model: modelId,
       max_tokens: maxTokens,
