@@ -2,9 +2,12 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { companionAgentTurnResponseSchema, companionCatalogSchema } from "@velmora/shared/types/companion.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { describeModel } from "../models/model-catalog.ts";
+import { offeredModel } from "../models/model-offer.ts";
 import type { ModelProtocol } from "../models/model-protocols.ts";
 import { startModelServer } from "../models/model-server.ts";
 import { openService, registerPerson } from "../test-service.ts";
+import { requestFor } from "./ask-model.ts";
 import { readTurn } from "./read-turn.ts";
 
 const KEY = "sk-provider-secret-1";
@@ -63,6 +66,17 @@ test.each(["anthropic", "openai", "openai-responses"] as const)(
     expect(readFileSync(join(service.folder, "service.log"), "utf8")).not.toContain("写周报");
   },
 );
+
+test("nobody waits for long thoughts", () => {
+  const asked = (protocol: ModelProtocol, baseUrl: string, id: string) =>
+    requestFor(offeredModel({ protocol, id }, describeModel({ protocol, baseUrl, id })), "写周报");
+  const openai = { reasoning: { effort: "low" } };
+  expect(asked("openai-responses", "https://api.openai.com/v1", "gpt-6.2-sol")).toMatchObject(openai);
+  expect(asked("openai", "https://api.deepseek.com", "deepseek-flash").thinking).toEqual({ type: "disabled" });
+  expect(asked("anthropic", "https://api.anthropic.com/v1", "claude-opus-5-5").output_config).toEqual({
+    effort: "low",
+  });
+});
 
 test("every failure is a sentence, without the key, a system's code or the provider's status", async () => {
   const { provider, turn } = await openGuide("openai", "0.2");
