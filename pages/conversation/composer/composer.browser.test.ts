@@ -320,7 +320,8 @@ it("says in a sentence what the core refuses, keeps what was there, and works at
     ];
   for (const [member, act, sentence] of refusals) {
     await page.evaluate(([name, text]) => fakeCore.refuseNext(name, text), [member, `${member} 不行`] as const);
-    if (member === "updateSessionReasoningLevel") await button("思考深度").hover();
+    // The pointer has opened it before it clicks.
+    if (member === "updateSessionReasoningLevel") await button("思考深度").click();
     await act();
     await page.getByText(sentence).first().waitFor();
     await press("Escape");

@@ -1,6 +1,8 @@
-import { useEffect, useRef, useState } from "react";
+import { type MouseEvent, useEffect, useRef, useState } from "react";
 
 const CLOSE_DELAY_MS = 150;
+/** Whoever comes with the pointer to click finds the popover open already, and means to open it. */
+const OPENING_CLICK_MS = 600;
 
 /**
  * A popover that opens under the pointer and stays while the pointer is on it or its button. `onDismiss` is called when it is
@@ -9,6 +11,7 @@ const CLOSE_DELAY_MS = 150;
 export function useHoverPopover(onDismiss?: () => void) {
   const [isOpen, setIsOpen] = useState(false);
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const openedAt = useRef(0);
   useEffect(() => () => clearTimeout(closing.current), []);
   const stay = () => clearTimeout(closing.current);
   const change = (open: boolean) => {
@@ -26,9 +29,13 @@ export function useHoverPopover(onDismiss?: () => void) {
     buttonEvents: {
       onPointerEnter: () => {
         stay();
+        if (!isOpen) openedAt.current = performance.now();
         setIsOpen(true);
       },
       onPointerLeave: leave,
+      onClick: (event: MouseEvent) => {
+        if (isOpen && performance.now() - openedAt.current < OPENING_CLICK_MS) event.preventDefault();
+      },
     },
     contentEvents: { onPointerEnter: stay, onPointerLeave: leave },
   };
