@@ -65,7 +65,9 @@ export async function runImport(
   const targets = new Map<string, AgentWorkspace>();
   for (const { entry, into } of steps) {
     const isNew = typeof into === "string";
-    const target = isNew ? await createAgentWorkspace(uniqueWorkspaceName(into, listAgentWorkspaces())) : into;
+    const target = isNew
+      ? await createAgentWorkspace(uniqueWorkspaceName(into, listAgentWorkspaces()), entry.workspaceSlug)
+      : into;
     targets.set(entry.workspaceSlug, target);
     const { skills, files, notes } = await importWorkspace({ archive, entry, target, isNew, overwrite, paths });
     result.skills += skills;

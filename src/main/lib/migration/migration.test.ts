@@ -352,6 +352,24 @@ describe("import", () => {
     expect(readFiles(getConfigDir())["agent-sessions/s1.jsonl"]).toBe("said\n");
   });
 
+  test("a project with a Chinese name is there once and whole after three imports, of which one broke off", async () => {
+    const { id, slug } = await createAgentWorkspace("账本");
+    needs.sessions.appendAgentSessions([session("s1", id)]);
+    writeFiles(getConfigDir(), { "agent-sessions/s1.jsonl": "said\n" });
+    writeFiles(workspacePath(slug, "workspace-files"), { "一月.txt": "一" });
+    const { filePath } = await exportAs("personal");
+    moveTo("second");
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    const mend = injectFault("writeFileSync", (path) => {
+      if (String(path).includes("agent-sessions.json")) throw fsError("ENOSPC");
+    });
+    await expect(importFile(filePath).finally(mend)).rejects.toThrow();
+    for (const sessions of [1, 0]) expect(await importFile(filePath)).toMatchObject({ sessions });
+    const [project, ...others] = listAgentWorkspaces();
+    expect([project!.name, others]).toEqual(["账本", []]);
+    expect(readFiles(workspacePath(project!.slug, "workspace-files"))).toMatchObject({ "一月.txt": "一" });
+  });
+
   test("a waiting import outlives the clean-up and a late cancel, but not the loss of its folder or its account", async () => {
     const file = await backupOnSecondMachine();
     const GONE = "导入任务已失效，请重新选择备份文件";

@@ -18,12 +18,14 @@ import {
 import { readWorkspacesForChange, slugify, writeWorkspaces } from "../workspaces/workspace-index.ts";
 import { DEFAULT_WORKSPACE_NAME, DEFAULT_WORKSPACE_SLUG, workspacePath } from "../workspaces/workspace-paths.ts";
 
-export async function createAgentWorkspace(input: CreateWorkspaceInput): Promise<AgentWorkspace> {
+/** One that comes from a backup keeps its slug where that is free: the next import knows it by that. */
+export async function createAgentWorkspace(input: CreateWorkspaceInput, wantedSlug = ""): Promise<AgentWorkspace> {
   const { name, projectRootPath: chosen } = typeof input === "string" ? { name: input } : input;
   const projectRootPath = chosen ? await validateProjectRoot(chosen) : undefined;
   const workspaces = readWorkspacesForChange();
   refuseTakenName(workspaces, name);
-  const slug = slugify(name, new Set(workspaces.map((workspace) => workspace.slug)));
+  const taken = new Set(workspaces.map((workspace) => workspace.slug));
+  const slug = wantedSlug && !taken.has(wantedSlug) ? wantedSlug : slugify(name, taken);
   const workspace: AgentWorkspace = { ...newRecord(name, slug), ...(projectRootPath && { projectRootPath }) };
   const undo = prepareFolder(slug);
   try {
