@@ -23,7 +23,7 @@ export function AttachmentRow<Item extends PendingAttachment>(props: AttachmentR
     onEditComplete: editorOf(item),
   }));
   return (
-    <div className="flex max-h-44 flex-wrap items-end gap-2 overflow-y-auto px-3 pt-3">
+    <div className="flex max-h-44 flex-wrap items-end gap-2 overflow-y-auto px-3 pt-3 empty:hidden">
       {items.map((item) => (
         <AttachmentChip
           key={item.id}

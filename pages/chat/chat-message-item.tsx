@@ -1,7 +1,7 @@
 // One stored message of a chat, and what can be done with it.
 import type { ConversationMessage } from "@velmora/shared/types/chat.ts";
 import { useAtomValue } from "jotai";
-import { CircleAlert, Pencil, Quote, RotateCcw, Trash2 } from "lucide-react";
+import { CircleAlert, Pencil, RotateCcw, Trash2 } from "lucide-react";
 import { memo, useState } from "react";
 import { MessageMarkdown } from "../rendering/markdown/message-markdown.tsx";
 import { MessageAttachments } from "../rendering/parts/message-attachments.tsx";
@@ -25,9 +25,9 @@ import { IssueReportLink } from "../support/issue-report-link.tsx";
 import { classNames } from "../ui/class-names.ts";
 import { ConfirmDialog } from "../ui/confirm-dialog.tsx";
 import { InlineEditForm } from "./inline-edit-form.tsx";
+import { MessageQuotes } from "./message-quotes.tsx";
 import { MigrateToAgentButton } from "./move-to-agent.tsx";
 import type { OpenChat } from "./open-chat.ts";
-import { isSelected } from "./quoted-message.ts";
 import { ChatToolActivityList, INDENT, ReplyHeader } from "./reply-parts.tsx";
 import { isProvisional } from "./shown-messages.ts";
 
@@ -55,7 +55,7 @@ function Attachments({ chat, message: { attachments }, isParallelMode }: ChatMes
 function UserMessage(props: ChatMessageItemProps) {
   const { chat, message, isInlineEditing, isParallelMode } = props;
   const { userName, avatar } = useAtomValue(userProfileAtom);
-  const { quotes, text } = splitLeadingQuotes(message.content);
+  const { text } = splitLeadingQuotes(message.content);
   const isUnstored = isProvisional(message);
   return (
     <MessageItem from={isParallelMode ? "assistant" : "user"} className="*:data-[slot=message-header]:flex!">
@@ -75,9 +75,7 @@ function UserMessage(props: ChatMessageItemProps) {
         <>
           <MessageContent className={INDENT}>
             <Attachments {...props} />
-            {quotes.filter(isSelected).map((quote) => (
-              <MessageQuote key={quote.label} {...quote} />
-            ))}
+            <MessageQuotes content={message.content} />
             {text && <UserMessageContent text={text} />}
           </MessageContent>
           {hasActions(message) && (
@@ -95,18 +93,6 @@ function UserMessage(props: ChatMessageItemProps) {
         </>
       )}
     </MessageItem>
-  );
-}
-
-function MessageQuote({ label, text }: { label: string; text: string }) {
-  return (
-    <figure className="flex w-fit max-w-full gap-1.5 rounded-md border border-line bg-raised px-2 py-1 text-xs">
-      <Quote aria-hidden className="mt-0.5 size-3 shrink-0 text-accent" />
-      <div className="min-w-0">
-        <blockquote className="wrap-anywhere line-clamp-4 whitespace-pre-line">{text}</blockquote>
-        <figcaption className="truncate text-ink-soft">{label}</figcaption>
-      </div>
-    </figure>
   );
 }
 

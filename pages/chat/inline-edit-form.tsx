@@ -8,6 +8,7 @@ import type { PendingAttachment } from "../state/composer.ts";
 import { classNames } from "../ui/class-names.ts";
 import { AttachmentRow } from "./attachment-row.tsx";
 import { type NewChatFile, pickChatFiles, readChatFiles, toDataUrl, useFileDrop } from "./chat-files.ts";
+import { MessageQuotes } from "./message-quotes.tsx";
 import type { InlineEditSubmission } from "./open-chat.ts";
 import { ToolButton } from "./tool-button.tsx";
 
@@ -60,7 +61,9 @@ export function InlineEditForm({ message, refused, onSubmit, onCancel }: InlineE
         drop.highlight,
       )}
     >
-      <AttachmentRow items={items} onRemove={remove} />
+      <AttachmentRow items={items} onRemove={remove}>
+        <MessageQuotes content={message.content} />
+      </AttachmentRow>
       <textarea
         ref={focusAtEnd}
         aria-label="编辑消息"
