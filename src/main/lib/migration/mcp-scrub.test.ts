@@ -30,6 +30,11 @@ test.for<object>([
   { command: `env API_KEY=${SECRET} npx server --token ${SECRET} https://x.example.com/?t=${SECRET}` },
   { command: ["npx", "server", "--secret", SECRET], transport: { type: "http", headers: { Authorization: SECRET } } },
   { description: `我的 token：${SECRET}\n或者用 sk-${SECRET}，或者 bearer ${SECRET}，password = ${SECRET}` },
+  { args: ["--pwd", SECRET, "--pat", SECRET, "--pass", SECRET, "-p", SECRET, "-u", `lin:${SECRET}`, `-p${SECRET}`] },
+  { command: `mysql -u root -p${SECRET} && curl -u lin:${SECRET} -p '${SECRET} x' --user=lin:${SECRET}` },
+  { description: `账号 lin，密码：${SECRET}；口令是 ${SECRET}`, name: `eyJhbGciOiJIUzI1NiJ9.${SECRET}.${SECRET}` },
+  { url: `https://hooks.example.com/services/T0/${SECRET}`, args: [`https://a.example/bot/v2/hook/${SECRET}`] },
+  { url: `https://mcp.example.com/u/${SECRET}${SECRET}/sse` },
 ])("no secret is left of %j", (server) => {
   expect(JSON.stringify(scrub(server))).not.toContain(SECRET);
 });
@@ -44,6 +49,12 @@ test("what is no secret stays, so that the server can be set up again", () => {
       "ghcr.io/keycloak/keycloak:26",
       "https://auth.example.com:8443/mcp",
       "task-management",
+      "-p",
+      "8080:80",
+      "-u",
+      "1000:1000",
+      "-path",
+      "https://mcp.example.com/projects/v2/knowledge-base-2024/sse",
     ],
     description: "Reads the task list",
     enabled: true,

@@ -4,11 +4,11 @@ import { isRecord } from "@velmora/shared/utils/is-record.ts";
 
 const MCP_STRUCTURAL_KEYS = new Set(["type", "command", "enabled", "timeout", "name", "description", "transport"]);
 
-const SECRET_WORDS = "token|key|secret|passw|auth|credential|cookie|session|bearer";
+const SECRET_WORDS = "token|key|secret|passw|pwd|auth|credential|cookie|session|bearer|(?<![a-z])(?:pat|pass)(?![a-z])";
 const SECRET_NAME = new RegExp(SECRET_WORDS, "i");
 
-/** As their issuers publish them: API keys, GitHub, GitLab, Slack, AWS, and our own. */
-const KEY_PREFIXES = `[spr]k[-_]|gh[pos]_|github_pat_|glpat-|xox[abprs]-|xapp-|AKIA|${PERSONAL_KEY_PREFIX}`;
+/** As their issuers publish them: API keys, signed tokens, GitHub, GitLab, Slack, AWS, and our own. */
+const KEY_PREFIXES = `[spr]k[-_]|eyJ|gh[pos]_|github_pat_|glpat-|xox[abprs]-|xapp-|AKIA|${PERSONAL_KEY_PREFIX}`;
 const SECRET_VALUE = new RegExp(String.raw`^(?:${KEY_PREFIXES})[\w-]{8,}`);
 const KEY_WORD = new RegExp(String.raw`\b(?:${KEY_PREFIXES})[\w-]{8,}[\w.+=-]*`, "g");
 
@@ -28,7 +28,16 @@ const NAMED_VALUES = [
   String.raw`(${NAME}(?:${QUOTE})?(?:[ \t]+=[ \t]*|=))${WORD}`,
   String.raw`((?=-)${NAME}\s+)(?!--)${WORD}`,
   String.raw`(\bBearer\s+)${WORD}`,
+  String.raw`((?:密码|口令|密钥|令牌|凭证|凭据|授权码)[ \t]*(?:[:：=]|是|为)[ \t]*)(?:${QUOTED}|["']?[^\s"'，。；]+)`,
 ].map((pattern) => new RegExp(pattern, "gi"));
+
+/** "-p" is a password, unless a port or a package follows; in one word with its value it could also be a longer name. */
+const NO_PASSWORD = /^(?:[\d.:]+(?:\/\w+)?|@[\w.-]+\/.*)$/;
+const SHORT_OPTION = new RegExp(String.raw`(?<!\S)(-p|-u|--user(?=[ =]))([ =]*)(${QUOTED}|\S+)`, "g");
+
+/** Of a path: what no person has named. */
+const RANDOM_SEGMENT = /^(?:(?=\D*\d)(?=[\d_]*[a-z])\w{16,}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/i;
+const HOOK = /^(?:web)?hooks?(?:\.|$)/i;
 
 export function scrubMcpCredentials(config: { servers?: unknown }): { servers: Record<string, unknown> } {
   const servers = isRecord(config.servers) ? Object.entries(config.servers) : [];
@@ -56,8 +65,10 @@ function scrubField(key: string, value: unknown): unknown {
 
 function scrubMcpArgs(args: readonly unknown[]): unknown[] {
   let isValue = false;
-  return args.map((arg) => {
+  return args.map((arg, index) => {
     if (typeof arg !== "string") return arg;
+    const before = args[index - 1];
+    if (before === "-p" || before === "-u" || before === "--user") return scrubShortOption(before, " ", arg);
     if (isValue) {
       isValue = false;
       return "";
@@ -73,14 +84,34 @@ function scrubMcpArgs(args: readonly unknown[]): unknown[] {
 
 function scrubText(text: string): string {
   if (SECRET_VALUE.test(text)) return "";
-  const withPlainAddresses = text.replace(ADDRESS, scrubUrl);
+  const withPlainAddresses = text
+    .replace(ADDRESS, scrubUrl)
+    .replace(SHORT_OPTION, (_all, option, gap, value) => option + gap + scrubShortOption(option, gap, value));
   return NAMED_VALUES.reduce((rest, pattern) => rest.replace(pattern, "$1"), withPlainAddresses).replace(KEY_WORD, "");
 }
 
-/** Without user, password, query and fragment; empty when it is no address. */
+/** Gives what may stay of the value. */
+function scrubShortOption(option: string, gap: string, value: string): string {
+  if (option !== "-p") return value.includes("://") ? value : value.replace(/^([^\s:]+:)(?!\d+$).*/s, "$1");
+  return NO_PASSWORD.test(value) || (!gap && /^[a-z-]+(?:=.*)?$/.test(value)) ? scrubText(value) : "";
+}
+
+/** Without user, password, query and fragment, and without the part of the path that is a secret; empty when it is no address. */
 export function scrubUrl(text: string): string {
   const url = URL.parse(text);
   if (!url) return "";
-  if (!url.username && !url.password && !url.search && !url.hash) return text;
-  return Object.assign(url, { username: "", password: "", search: "", hash: "" }).href;
+  const pathname = scrubPath(url);
+  if (!url.username && !url.password && !url.search && !url.hash && pathname === url.pathname) return text;
+  return Object.assign(url, { username: "", password: "", search: "", hash: "", pathname }).href;
+}
+
+/** Whoever knows the whole address of a webhook may write there. */
+function scrubPath({ hostname, pathname }: URL): string {
+  let isHook = HOOK.test(hostname);
+  const segments = pathname.split("/").map((segment) => {
+    if (RANDOM_SEGMENT.test(segment) || (isHook && !/^[a-z]*\d?$/.test(segment))) return "";
+    isHook ||= HOOK.test(segment);
+    return segment;
+  });
+  return segments.join("/");
 }
