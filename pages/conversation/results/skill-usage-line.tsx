@@ -1,9 +1,11 @@
 // The skills that a turn has used. Each opens the file that describes it.
 import type { SDKMessage, SkillActivation } from "@velmora/shared/types/agent-message.ts";
 import { collectSkillActivations } from "@velmora/shared/utils/capabilities/skill-activations.ts";
+import { useAtomValue } from "jotai";
 import { Sparkles } from "lucide-react";
 import { memo, useMemo } from "react";
 import { useOpenFilePreview } from "../../files/open-file-preview.ts";
+import { skillNamesAtom } from "../../state/skill-names.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
 
 interface SkillUsageLineProps {
@@ -27,7 +29,8 @@ const CHIP = "inline-flex h-6 max-w-56 items-center gap-1 rounded-md bg-accent/1
 
 function SkillUsageChip({ activation, sessionId }: { activation: SkillActivation; sessionId: string | undefined }) {
   const openFilePreview = useOpenFilePreview();
-  const { name, filePath } = activation;
+  const { slug, filePath } = activation;
+  const name = useAtomValue(skillNamesAtom).get(slug) ?? activation.name;
   const content = (
     <>
       <Sparkles aria-hidden className="size-3 shrink-0" />

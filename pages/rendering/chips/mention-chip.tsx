@@ -13,6 +13,7 @@ import {
 } from "lucide-react";
 import { baseName } from "../../rules/paths.ts";
 import { sessionsByIdAtom } from "../../state/sessions.ts";
+import { skillNamesAtom } from "../../state/skill-names.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { isImagePath } from "../markdown/file-paths.ts";
 import { FileLinkChip } from "./file-link-chip.tsx";
@@ -67,7 +68,12 @@ export function MentionChip({ kind, value }: MentionChipProps) {
   // The only mention that opens something: a picture is there to be looked at.
   if (kind === "file" && isImagePath(decoded)) return <FileLinkChip filePath={decoded} />;
   const face = { ...MENTION_LOOKS[kind], ...LABELS[kind](decoded) };
+  if (kind === "skill") return <SkillChip slug={decoded} face={face} />;
   return kind === "session" ? <SessionChip id={decoded} face={face} /> : <ChipFace {...face} />;
+}
+
+function SkillChip({ slug, face }: { slug: string; face: ChipFaceProps }) {
+  return <ChipFace {...face} text={useAtomValue(skillNamesAtom).get(slug) ?? slug} />;
 }
 
 /** A work is called by its present title, as long as it is there. */

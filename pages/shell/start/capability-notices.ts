@@ -5,6 +5,7 @@ import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
 import { capabilitiesVersionAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
 import { workspacesAtom } from "../../state/sessions.ts";
+import { skillNamesAtom } from "../../state/skill-names.ts";
 
 const CAPABILITY_CHANGE_LABELS: Record<CapabilityChange["type"], string> = {
   mcp_added: "MCP 服务器已添加",
@@ -49,6 +50,8 @@ export function followCapabilities(store: Store, slug: string | undefined): () =
       if (!isFollowing) return;
       const changes = tell && view ? diffCapabilities(view, next) : [];
       view = next;
+      const named = [...next.skills, ...(next.librarySkills ?? [])].map(({ slug, name }) => [slug, name] as const);
+      store.set(skillNamesAtom, (names) => new Map([...names, ...named]));
       for (const { kind, text } of describeCapabilityChanges(changes)) toast[kind](text);
     } catch (error) {
       console.error("[AgentSettings] 读取项目能力失败:", error);
