@@ -8,6 +8,7 @@ import { parseWithSchema } from "@velmora/shared/utils/schema.ts";
 import * as z from "zod";
 import type { Caller } from "../../host/host.ts";
 import { isAgentMarketPreviewEnabled } from "../lib/settings/settings-service.ts";
+import { deleteLibrarySkill } from "../lib/skills/default-skill-sync.ts";
 import { assertSkillLibraryReady, assertSkillNameFree } from "../lib/skills/library-checks.ts";
 import { setWorkspaceLibrarySkillEnabled } from "../lib/skills/library-choice.ts";
 import { isSkillLibraryMigrated } from "../lib/skills/library-state.ts";
@@ -79,9 +80,7 @@ export function agentMarketHandlers(context: IpcContext): Handlers<keyof AgentMa
     "agent-market:library:set-enabled": change(library.setLibrarySkillEnabledInputSchema, ({ slug, enabled }) =>
       libraryStore.setLibrarySkillEnabled(slug, enabled),
     ),
-    "agent-market:library:remove": change(library.librarySkillSlugInputSchema, ({ slug }) =>
-      libraryStore.removeLibrarySkill(slug),
-    ),
+    "agent-market:library:remove": change(library.librarySkillSlugInputSchema, ({ slug }) => deleteLibrarySkill(slug)),
     "agent-market:library:set-workspace-enabled": change(
       library.setWorkspaceLibrarySkillEnabledInputSchema,
       ({ workspaceSlug, slug, enabled }) => {

@@ -3,10 +3,18 @@ import { join } from "node:path";
 import type { LibrarySkillEntry } from "@velmora/shared/types/skill.ts";
 import { compareVersions } from "@velmora/shared/utils/compare-versions.ts";
 import { parseSkillVersion } from "../storage/default-skills.ts";
+import { rmSyncWithRetry } from "../storage/fs-retry.ts";
+import { readJsonFileForUpdate } from "../storage/safe-file.ts";
 import { listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { workspacePath } from "../workspaces/workspace-paths.ts";
 import { defaultTemplateDir, listDefaultSkillSlugs } from "./library-migration.ts";
-import { getLibrarySkillDir, installLibrarySkill, readSkillLibraryIndex, saveEntry } from "./library-store.ts";
+import {
+  getLibrarySkillDir,
+  installLibrarySkill,
+  readSkillLibraryIndex,
+  removeLibrarySkill,
+  saveEntry,
+} from "./library-store.ts";
 import { hashSkillDir, hasSkillEntry, listSkillDirNames } from "./skill-folders.ts";
 
 export interface DefaultSkillSync {
@@ -14,6 +22,18 @@ export interface DefaultSkillSync {
   added: string[];
   /** There is a newer version, but the person has changed theirs. */
   keptModified: string[];
+}
+
+/** For the person. A default skill leaves its entry behind, which keeps it away at the next start. */
+export function deleteLibrarySkill(slug: string): void {
+  if (!listDefaultSkillSlugs().includes(slug)) {
+    removeLibrarySkill(slug);
+    return;
+  }
+  const known = readSkillLibraryIndex(readJsonFileForUpdate).skills.some((entry) => entry.slug === slug);
+  const now = Date.now();
+  if (!known) saveEntry({ slug, enabled: true, origin: "default", addedAt: now, updatedAt: now });
+  rmSyncWithRetry(getLibrarySkillDir(slug), { recursive: true, force: true });
 }
 
 /** A skill that fails is logged, and the next one follows. */

@@ -110,8 +110,11 @@ export interface InstallLibrarySkillInput {
 export function installLibrarySkill(input: InstallLibrarySkillInput): LibrarySkillEntry {
   const { sourceDir, slug, origin, contentHash, overwrite, move = false } = input;
   const folder = getLibrarySkillDir(slug);
-  const previous = readSkillLibraryIndex(readJsonFileForUpdate).skills.find((entry) => entry.slug === slug);
-  if ((previous || existsSync(folder)) && !overwrite) throw new Error(`技能库里已有技能: ${slug}`);
+  const entry = readSkillLibraryIndex(readJsonFileForUpdate).skills.find((candidate) => candidate.slug === slug);
+  const isHere = existsSync(folder);
+  if (isHere && !overwrite) throw new Error(`技能库里已有技能: ${slug}`);
+  // An entry alone only says that the skill was deleted.
+  const previous = isHere ? entry : undefined;
   putInPlace(sourceDir, folder, move);
   return saveEntry({
     slug,

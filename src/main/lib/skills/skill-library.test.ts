@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { seedDefaultSkills } from "../storage/default-skills.ts";
@@ -7,6 +7,7 @@ import { useTestDataRoot } from "../storage/test-data-root.ts";
 import { getWorkspaceCapabilities } from "../tools/workspace-capabilities.ts";
 import { createAgentWorkspace, ensureDefaultWorkspace } from "../workspace-setup/workspace-lifecycle.ts";
 import { seedProjectFilesInWorkspaces } from "../workspaces/project-file.ts";
+import { deleteLibrarySkill } from "./default-skill-sync.ts";
 import { listLibrarySkillMetas, setWorkspaceLibrarySkillEnabled } from "./library-choice.ts";
 import { planSkillLibraryMigration } from "./library-migration.ts";
 import { ensureSkillLibraryForActiveScope } from "./library-setup.ts";
@@ -159,7 +160,7 @@ test("default skills are added and renewed, unless the person has changed or rem
   ]);
   setLibrarySkillEnabled("kept", false);
   write("skill-library/skills/edited/notes.md", "mine");
-  rmSync(getLibrarySkillDir("removed"), { recursive: true });
+  deleteLibrarySkill("removed");
   for (const slug of ["kept", "edited", "removed"]) shipped(slug, "1.10");
   start();
   expect(entry("kept")).toMatchObject({ version: "1.10", enabled: false });
@@ -167,6 +168,8 @@ test("default skills are added and renewed, unless the person has changed or rem
   const before = readFileSync(join(root, "skill-library/index.json"));
   start();
   expect(readFileSync(join(root, "skill-library/index.json"))).toEqual(before);
+  skill("new");
+  expect(install("removed")).toMatchObject({ origin: "market", enabled: true });
 });
 
 test("the library lists folders without an entry, and keeps switch and age of a skill that is replaced", () => {
