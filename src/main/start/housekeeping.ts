@@ -2,6 +2,7 @@
 import { autoArchiveConversations } from "../lib/chat/conversation-index.ts";
 import { getSettings } from "../lib/settings/settings-service.ts";
 import { cleanupStaleWorkspaceAttachedPaths } from "../lib/workspaces/attached-paths.ts";
+import { wasWorkspaceListRebuilt } from "../lib/workspaces/workspace-index.ts";
 import type { StartContext } from "./start-context.ts";
 
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -30,6 +31,15 @@ export function startStorageCleanup({ services }: StartContext): void {
   import("../lib/housekeeping/storage-cleanup.ts")
     .then(({ cleanupStorageAtStart }) => cleanupStorageAtStart(services.agents.sessions))
     .catch((error) => console.error("[存储清理] 启动时清理失败:", error));
+}
+
+/** What only the damaged list knew, such as a name, may be missing. */
+export function tellOfRebuiltProjects({ host: { notify } }: StartContext): void {
+  if (!wasWorkspaceListRebuilt() || !notify.available()) return;
+  notify.show({
+    title: "Velmora已修复项目列表",
+    body: "项目列表的文件曾经损坏，已按本机数据重建。请检查项目是否齐全。",
+  });
 }
 
 /** Folders and files that were attached once and are gone. */

@@ -28,7 +28,7 @@ import { startAllBridges } from "./bots.ts";
 import { watchChatTools } from "./chat-tools.ts";
 import { connectServices } from "./connect-services.ts";
 import { openHandedFile } from "./handed-file.ts";
-import { removeDeadAttachments, startAutoArchive, startStorageCleanup } from "./housekeeping.ts";
+import { removeDeadAttachments, startAutoArchive, startStorageCleanup, tellOfRebuiltProjects } from "./housekeeping.ts";
 import { openInvitation } from "./invitation-link.ts";
 import { importOlderEdition } from "./older-edition.ts";
 import { revokeRemoteControl, setupRemoteControl } from "./remote-control.ts";
@@ -122,6 +122,7 @@ export const START_STEPS: readonly StartStep[] = [
   },
   { name: "startScheduler", isolated: true, when: hasPersonalAccount, run: startScheduler },
   { name: "initAutoUpdater", isolated: true, channels: true, when: ({ host }) => host.app.packaged, run: startUpdater },
+  { name: "tellOfRebuiltProjects", isolated: true, run: tellOfRebuiltProjects },
   { name: "startAutoArchive", isolated: true, run: startAutoArchive },
   { name: "removeDeadAttachments", isolated: true, run: removeDeadAttachments },
 ];

@@ -23,8 +23,8 @@ export function isSkillLibraryMigrated(): boolean {
 }
 
 export function readSkillLibraryMigrationState(read = readJsonFileSafe): SkillLibraryMigrationState | null {
-  const isDamaged = isJsonFileDamaged(statePath());
-  const state = read<SkillLibraryMigrationState>(statePath(), { accepts: isRecord });
+  const isDamaged = isJsonFileDamaged(statePath(), isState);
+  const state = read<SkillLibraryMigrationState>(statePath(), { accepts: isState });
   if (!isDamaged || state?.status !== "in-progress") return state;
   // The backup of a finished migration says this too. To take it back would delete skills that have been in use since.
   const done = { ...state, status: "done" } as const;
@@ -36,5 +36,7 @@ export function writeSkillLibraryMigrationState(state: SkillLibraryMigrationStat
   mkdirSync(getSkillLibraryDir(), { recursive: true });
   writeJsonFileAtomic(statePath(), state);
 }
+
+const isState = (value: unknown) => isRecord(value) && typeof value.status === "string";
 
 const statePath = () => join(getSkillLibraryDir(), "migration.json");

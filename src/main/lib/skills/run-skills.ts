@@ -1,10 +1,13 @@
 // The folders of skills that a run may use.
+import { readFileSync } from "node:fs";
+import { basename, join } from "node:path";
 import { BUILTIN_VELMORA_AGENT_ID, type SkillSelection } from "@velmora/shared/types/specialist.ts";
+import { parseSkillFrontmatter } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
 import { workspacePath } from "../workspaces/workspace-paths.ts";
 import { getWorkspaceDisabledLibrarySkills } from "./library-choice.ts";
 import { isSkillLibraryMigrated } from "./library-state.ts";
 import { resolveLibrarySkillDirs } from "./library-store.ts";
-import { listSkillSlugs } from "./skill-folders.ts";
+import { hasSkillEntry, listSkillSlugs } from "./skill-folders.ts";
 
 /**
  * The main agent uses the workspace's active skills, and of the library what the workspace hasn't switched off. A specialist
@@ -28,4 +31,12 @@ function librarySkills(selection: SkillSelection, excluded?: ReadonlySet<string>
     console.warn("[技能库] 解析技能目录失败，本次只加载工作区技能:", error);
     return [];
   }
+}
+
+/** What people call the skill; nothing when such a run can't use it. */
+export function findRunSkillName(slug: string, ...run: Parameters<typeof resolveAgentSkillPaths>): string | undefined {
+  const folder = resolveAgentSkillPaths(...run)
+    .map((path) => (basename(path) === slug ? path : join(path, slug)))
+    .find(hasSkillEntry);
+  return folder && parseSkillFrontmatter(readFileSync(join(folder, "SKILL.md"), "utf8"), slug, true).name;
 }

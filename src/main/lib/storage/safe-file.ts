@@ -59,6 +59,8 @@ interface ReadOptions<T = unknown> {
   accepts?(value: unknown): boolean;
   /** Finds the record elsewhere, or in what is left of a damaged text, when there is no usable companion. */
   rebuild?(damaged: string): T | null;
+  /** Adds to the backup's record, which may be a write behind, what is found as for `rebuild`. */
+  complete?(record: T, damaged: string): T;
 }
 
 /**
@@ -107,9 +109,9 @@ export function readJsonFileForUpdate<T = unknown>(filePath: string, options: Re
   return rebuilt;
 }
 
-/** Whether a read would have to take the record from a companion, which may be a write behind. */
-export function isJsonFileDamaged(filePath: string): boolean {
-  const { state } = readVersion(filePath, isPresent);
+/** Whether a read with the same `accepts` would have to take the record from a companion, which may be a write behind. */
+export function isJsonFileDamaged(filePath: string, accepts: (value: unknown) => boolean): boolean {
+  const { state } = readVersion(filePath, accepts);
   return state === "damaged" || state === "blank";
 }
 
@@ -142,9 +144,9 @@ type Version =
   | { state: "unreadable"; error: unknown };
 
 /** The record of the first version that has one, and the state in which that leaves the main file. */
-function recover(
+function recover<T>(
   filePath: string,
-  { mode, accepts = isPresent }: ReadOptions = {},
+  { mode, accepts = isPresent, complete }: ReadOptions<T> = {},
 ): { record: unknown; main: Version } {
   const { temporary, backup } = restrictAll(filePath, mode);
   const main = readVersion(filePath, accepts);
@@ -179,14 +181,23 @@ function recover(
 
   const previous = readVersion(backup, accepts);
   if (previous.state === "readable") {
-    return serve(previous.record, ".bak", () =>
-      writeJsonFileAtomic(filePath, previous.record, { mode, skipBackup: true }),
-    );
+    const record = completed(previous.record as T, main, complete);
+    return serve(record, ".bak", () => writeJsonFileAtomic(filePath, record, { mode, skipBackup: true }));
   }
   if (previous.state === "damaged" || previous.state === "unreadable") {
     console.error(`[数据恢复] .bak 文件也损坏: ${backup}`);
   }
   return { record: null, main };
+}
+
+function completed<T>(backup: T, main: Version, complete: ReadOptions<T>["complete"]): T {
+  if (!complete || main.state === "unreadable") return backup;
+  try {
+    return complete(backup, "text" in main ? main.text : "");
+  } catch (error) {
+    console.error("[数据恢复] 无法补全备份:", error);
+    return backup;
+  }
 }
 
 function rebuildFrom<T>(main: Version, { rebuild }: ReadOptions<T> = {}): T | null {

@@ -2,7 +2,12 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "nod
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
-import { listAgentWorkspaces, readWorkspacesForChange, writeWorkspaces } from "./workspace-index.ts";
+import {
+  listAgentWorkspaces,
+  readWorkspacesForChange,
+  wasWorkspaceListRebuilt,
+  writeWorkspaces,
+} from "./workspace-index.ts";
 
 let data: ReturnType<typeof useTestDataRoot>;
 beforeEach(() => {
@@ -13,6 +18,26 @@ afterEach(() => {
   vi.restoreAllMocks();
   data.remove();
 });
+
+test.each(["{", "[]", ""])(
+  "a list that holds only %j gets the newest project too, which its backup lacks",
+  (damaged) => {
+    const at = (path: string) => join(data.root, path);
+    const project = (slug: string, name: string) => ({ id: slug, name, slug, createdAt: 1, updatedAt: 1 });
+    for (const slug of ["books", "new"]) mkdirSync(at(`agent-workspaces/${slug}`), { recursive: true });
+    mkdirSync(at("agent-workspaces/new/session-1"));
+    const session = { id: "session-1", workspaceId: "w9", createdAt: 1 };
+    writeFileSync(at("agent-sessions.json"), JSON.stringify({ sessions: [session] }));
+    writeWorkspaces([project("books", "账本"), project("gone", "已删除")]);
+    writeWorkspaces([project("new", "新"), project("books", "账本")]);
+    writeFileSync(at("agent-workspaces.json"), damaged);
+    expect(listAgentWorkspaces()).toMatchObject([
+      { id: "books", name: "账本" },
+      { id: "w9", slug: "new" },
+    ]);
+    expect(wasWorkspaceListRebuilt()).toBe(true);
+  },
+);
 
 test.each([
   ["cut off", (text: string) => text.slice(0, text.indexOf('"slug": "site"')), "账本"],

@@ -30,11 +30,17 @@ const FIELDS = defineFields<AgentWorkspace>("项目", {
   number: ["createdAt", "updatedAt"],
 });
 
+/** Since the program's start. */
+let wasRebuilt = false;
+export const wasWorkspaceListRebuilt = () => wasRebuilt;
+
 // --- Looking -----------------------------------------------------------------------------------------------------------
 
 /** In the order that the user sees and sets. */
 export function listAgentWorkspaces(): AgentWorkspace[] {
-  const index = soundIndex(readJsonFileSafe(getAgentWorkspacesIndexPath(), { accepts: isIndex }));
+  const index = soundIndex(
+    readJsonFileSafe<WorkspaceIndex>(getAgentWorkspacesIndexPath(), { accepts: isIndex, complete: completeIndex }),
+  );
   return isCurrent(index) ? index.workspaces : readWorkspacesForChange();
 }
 
@@ -71,7 +77,11 @@ const ownFilesPath = (slug: string) => workspacePath(slug, "workspace-files");
 /** For a change that `writeWorkspaces` saves, without an `await` in between. Fails when the file can't be read. */
 export function readWorkspacesForChange(): AgentWorkspace[] {
   const index = soundIndex(
-    readJsonFileForUpdate(getAgentWorkspacesIndexPath(), { accepts: isIndex, rebuild: rebuildIndex }),
+    readJsonFileForUpdate(getAgentWorkspacesIndexPath(), {
+      accepts: isIndex,
+      rebuild: rebuildIndex,
+      complete: completeIndex,
+    }),
   );
   if (!isCurrent(index)) {
     activateSkillCreators(index.workspaces);
@@ -101,9 +111,23 @@ function soundIndex(index: WorkspaceIndex | null): WorkspaceIndex {
 }
 
 function rebuildIndex(damaged: string): WorkspaceIndex | null {
-  const isWhole = (record: unknown) => recordSchema.safeParse(record).success;
-  const workspaces = findLostWorkspaces(findWholeRecords(damaged, isWhole));
-  return workspaces.length > 0 ? { version: INDEX_VERSION, workspaces } : null;
+  const workspaces = findLostWorkspaces(findWhole(damaged));
+  if (workspaces.length === 0) return null;
+  wasRebuilt = true;
+  return { version: INDEX_VERSION, workspaces };
+}
+
+/** The project that was made last may be missing in the backup. */
+function completeIndex(backup: WorkspaceIndex, damaged: string): WorkspaceIndex {
+  const whole = findWhole(damaged);
+  const older = backup.workspaces.filter(({ id }) => !whole.some((workspace) => workspace.id === id));
+  const found = findLostWorkspaces([...whole, ...older]);
+  wasRebuilt = true;
+  return found.length > 0 ? { ...backup, workspaces: found } : backup;
+}
+
+function findWhole(damaged: string): AgentWorkspace[] {
+  return findWholeRecords(damaged, (record) => recordSchema.safeParse(record).success);
 }
 
 function isCurrent({ version = 1 }: WorkspaceIndex): boolean {
