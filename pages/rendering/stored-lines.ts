@@ -14,7 +14,7 @@ export function emphasize(content: string, signs: string): string {
 
 const OPENING = new RegExp(`([\\p{L}\\p{N}])((?:${OPEN}[*_~]+${OPEN})+)(?=(.))`, "gu");
 const CLOSING = new RegExp(`(?<=(.))((?:${CLOSE}[*_~]+${CLOSE})+)([\\p{L}\\p{N}])`, "gu");
-const CHINESE = /[\p{Script=Han}\u3000-\u303F\uFF00-\uFFEF]/u;
+export const CHINESE = /[\p{Script=Han}\u3000-\u303F\uFF00-\uFFEF]/u;
 
 export function finishLine(line: string): string {
   return line

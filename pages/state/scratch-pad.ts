@@ -4,8 +4,13 @@ import type { Pieces, StoredPad } from "../rules/scratch-pad-patch.ts";
 import { makeScratchTab, SCRATCH_TAB_ID } from "../rules/tabs.ts";
 import { tabsAtom } from "./tabs.ts";
 
-/** The editor's HTML. While the person types it lags behind: it is brought up to date when the pad is saved, moved or closed. */
-export const scratchPadContentAtom = atom("");
+/** The file's text when it was read. */
+export const scratchPadSourceAtom = atom("");
+/**
+ * The editor's HTML; null until something has been written. While the person types it lags behind: it is brought up to date when
+ * the pad is saved, moved or closed.
+ */
+export const scratchPadContentAtom = atom<string | null>(null);
 /** False until the file has been read. Before that there is no editor, and so nothing that could replace the file. */
 export const scratchPadLoadedAtom = atom(false);
 /** What the file holds; null while that is not known for sure. */

@@ -13,15 +13,20 @@ const MAY_BE_RAW = /^(?:<|---|\[[\s\S]+?\]:)/;
 const measure: Measurement = async () => {
   const names = globSync("**/[Rr][Ee][Aa][Dd][Mm][Ee].md", { cwd: PACKAGES });
   const files = new Map(names.map((name) => [readFileSync(join(PACKAGES, name), "utf8"), name]));
-  const found = { differing: [], losing: [], raw: [], unsteady: [] } as Record<string, string[]>;
+  const found = { differing: [], losing: [], raw: [], unsteady: [], stray: [] } as Record<string, string[]>;
   const pages = await startEditorPages();
   try {
     const page = await openEditor(pages);
     for (const [text, name] of files) {
-      const { written, rawBlocks, isSteady } = await page.evaluate((markdown) => {
+      const { written, rawBlocks, isSteady, strayChanges } = await page.evaluate((markdown) => {
         const saved = editorTrial.savePad(markdown);
         const isSteady = editorTrial.savePad(saved) === saved;
-        return { written: editorTrial.rewrite(markdown), rawBlocks: editorTrial.rawBlocks(markdown), isSteady };
+        return {
+          written: editorTrial.rewrite(markdown),
+          rawBlocks: editorTrial.rawBlocks(markdown),
+          isSteady,
+          strayChanges: editorTrial.strayChanges(markdown, 20).length,
+        };
       }, text);
       const [before, after] = [meaningOf(text), meaningOf(written)];
       const kept = new Set(after.contents);
@@ -29,6 +34,7 @@ const measure: Measurement = async () => {
       if (before.contents.some((piece) => !kept.has(piece))) found.losing!.push(name);
       if (rawBlocks.some((block) => !MAY_BE_RAW.test(block))) found.raw!.push(name);
       if (!isSteady) found.unsteady!.push(name);
+      if (strayChanges > 0) found.stray!.push(name);
     }
   } finally {
     await pages.close();
@@ -42,6 +48,7 @@ const measure: Measurement = async () => {
     ...rows("files that mean something else once written", found.differing!, 2),
     ...rows("files that lose a word, an address or code", found.losing!, 0),
     ...rows("files with Markdown in a raw block", found.raw!, 0),
+    ...rows("files in which a letter changes more than its block", found.stray!, 0),
     ...rows("files whose second save in the pad differs", found.unsteady!, 2),
   };
 };

@@ -4,6 +4,7 @@ import { useAtomValue } from "jotai";
 import { FileDown } from "lucide-react";
 import type { ReactNode } from "react";
 import { toast } from "sonner";
+import { sourceOf } from "../../rendering/editor/source-text.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { ProjectRootBadge } from "../../shell/sidebar/project-root-badge.tsx";
 import { agentSessionsAtom, currentWorkspaceIdAtom, workspacesAtom } from "../../state/sessions.ts";
@@ -35,7 +36,7 @@ export function ExportMenu({ editor, className }: { editor: Editor | null; class
   const exportTo =
     (findPlace: (name: string) => Promise<string | null> | null, isFile = false) =>
     async () => {
-      const markdown = editor && toEdit(editor.state.doc).toMarkdown().join("");
+      const markdown = editor && toEdit(editor.state.doc, sourceOf(editor)).toMarkdown().join("");
       if (!markdown) return;
       try {
         const name = exportFileName(new Date());

@@ -1,12 +1,11 @@
 // What the scratch pad does to the window's state.
 import { atom } from "jotai";
-import { markdownToEditorHtml } from "../../rendering/editor/markdown-to-editor-html.ts";
 import { describeStored, PASTED_PICTURE } from "../../rules/scratch-pad-patch.ts";
 import { SCRATCH_TAB_ID } from "../../rules/tabs.ts";
 import { selectTabTargetAtom } from "../../shell/tabs/navigation.ts";
 import {
-  scratchPadContentAtom,
   scratchPadLoadedAtom,
+  scratchPadSourceAtom,
   scratchPadSplitOpenAtom,
   scratchPadStoredAtom,
 } from "../../state/scratch-pad.ts";
@@ -20,7 +19,7 @@ export const loadScratchPadAtom = atom(null, async (get, set) => {
   const markdown = await pageBridge.loadScratchPad();
   // An earlier reading may have ended meanwhile, and the person may be writing already.
   if (get(scratchPadLoadedAtom)) return;
-  set(scratchPadContentAtom, markdownToEditorHtml(markdown));
+  set(scratchPadSourceAtom, markdown);
   set(scratchPadStoredAtom, describeStored(markdown.split(PASTED_PICTURE)));
   set(scratchPadLoadedAtom, true);
 });

@@ -2,10 +2,11 @@
 import type { AnyExtension } from "@tiptap/core";
 import CodeBlockLowlight from "@tiptap/extension-code-block-lowlight";
 import Placeholder from "@tiptap/extension-placeholder";
-import { DOMSerializer, type Fragment, type Node, type Schema } from "@tiptap/pm/model";
+import { DOMSerializer, Fragment, type Node, type Schema } from "@tiptap/pm/model";
 import { common, createLowlight } from "lowlight";
 import { CODE_BLOCK_RULE } from "../../rendering/editor/code-block-node.ts";
 import { createDocumentExtensions } from "../../rendering/editor/document-extensions.ts";
+import { type SourceText, writeWithSource } from "../../rendering/editor/source-text.ts";
 import { editorHtmlToMarkdown, htmlToMarkdown } from "../../rendering/html-to-markdown.ts";
 import { joinPieces, PASTED_PICTURE, type Pieces } from "../../rules/scratch-pad-patch.ts";
 import type { ScratchPadEdit } from "../../state/scratch-pad.ts";
@@ -20,48 +21,56 @@ export function createPadExtensions(): AnyExtension[] {
   ];
 }
 
-export function toEdit(doc: Node): ScratchPadEdit {
-  let outline: Outline | undefined;
-  const write = (convert: (html: string) => string) => {
-    outline ??= outlineOf(doc.content, doc.type.schema);
-    return outline.withPictures(convert(outline.html));
-  };
+export function toEdit(doc: Node, source?: SourceText): ScratchPadEdit {
+  const write = (...blocks: Node[]) =>
+    withPictures(Fragment.fromArray(blocks), doc.type.schema, (html) => htmlToMarkdown(html, { storedForm: true }));
   return {
-    toHtml: () => joinPieces(write((html) => html)),
-    toMarkdown: () => write((html) => htmlToMarkdown(html, { storedForm: true })),
+    toHtml: () => joinPieces(withPictures(doc.content, doc.type.schema, (html) => html)),
+    toMarkdown() {
+      const pictures: string[] = [];
+      const name = (pieces: Pieces) =>
+        pieces.map((piece, index) => (index % 2 === 1 ? nameOf(pictures.push(piece) - 1) : piece)).join("");
+      const text = writeWithSource(doc, {
+        source,
+        write: ([block, ...lists]) => name(lists.length > 0 ? write(block!, ...lists) : once(block!, write)),
+        keep: (block) => name(once(block, ({ text }) => text.split(PASTED_PICTURE))),
+      });
+      return putBack(text, pictures);
+    },
   };
+}
+
+/** The pad is written twice a second while someone types, and most of its blocks are as they were. */
+const written = new WeakMap<object, Pieces>();
+
+function once<Block extends object>(block: Block, write: (block: Block) => Pieces): Pieces {
+  if (!written.has(block)) written.set(block, write(block));
+  return written.get(block)!;
 }
 
 export function toClipboardText(content: Fragment, schema: Schema): string {
-  const { html, withPictures } = outlineOf(content, schema);
-  return joinPieces(withPictures(editorHtmlToMarkdown(html)));
-}
-
-/** HTML in which short names stand for the pasted pictures. Their megabytes are neither escaped nor parsed on the way. */
-interface Outline {
-  html: string;
-  withPictures(text: string): Pieces;
+  return joinPieces(withPictures(content, schema, editorHtmlToMarkdown));
 }
 
 const PICTURE_NAME = `picture-${crypto.randomUUID()}-`;
 const PICTURE_NAMES = new RegExp(`${PICTURE_NAME}(\\d+)`, "g");
+const nameOf = (index: number) => PICTURE_NAME + index;
+const putBack = (text: string, pictures: string[]): Pieces =>
+  text.split(PICTURE_NAMES).map((piece, index) => (index % 2 === 1 ? pictures[Number(piece)]! : piece));
 
-function outlineOf(content: Fragment, schema: Schema): Outline {
+/** Short names stand for the pasted pictures meanwhile. Their megabytes are neither escaped nor parsed on the way. */
+function withPictures(content: Fragment, schema: Schema, convert: (html: string) => string): Pieces {
   const pictures: string[] = [];
   const { nodes, marks } = DOMSerializer.fromSchema(schema);
   const writeImage = (image: Node) => {
-    const src = isPasted(image) ? PICTURE_NAME + (pictures.push(image.attrs.src) - 1) : image.attrs.src;
+    const src = isPasted(image) ? nameOf(pictures.push(image.attrs.src) - 1) : image.attrs.src;
     return nodes[image.type.name]!(image.type.create({ ...image.attrs, src }));
   };
   const serializer = new DOMSerializer({ ...nodes, markdownImage: writeImage, markdownInlineImage: writeImage }, marks);
   // Nothing is loaded in a document without a window.
   const inert = document.implementation.createHTMLDocument();
   serializer.serializeFragment(content, { document: inert }, inert.body);
-  return {
-    html: inert.body.innerHTML,
-    withPictures: (text) =>
-      text.split(PICTURE_NAMES).map((piece, index) => (index % 2 === 1 ? pictures[Number(piece)]! : piece)),
-  };
+  return putBack(convert(inert.body.innerHTML), pictures);
 }
 
 const pasted = new WeakMap<Node, boolean>();

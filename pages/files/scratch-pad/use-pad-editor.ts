@@ -2,8 +2,13 @@ import type { Editor } from "@tiptap/core";
 import { useStore } from "jotai";
 import { type RefObject, useEffectEvent, useLayoutEffect, useState } from "react";
 import { useDictatedText } from "../../conversation/composer/dictated-text.ts";
-import { createDocumentEditor, DOCUMENT_ATTRIBUTES } from "../../rendering/editor/document-extensions.ts";
-import { scratchPadContentAtom, scratchPadEditAtom } from "../../state/scratch-pad.ts";
+import {
+  createDocumentEditor,
+  DOCUMENT_ATTRIBUTES,
+  parseEditorHtml,
+} from "../../rendering/editor/document-extensions.ts";
+import { readInto, sourceOf } from "../../rendering/editor/source-text.ts";
+import { scratchPadContentAtom, scratchPadEditAtom, scratchPadSourceAtom } from "../../state/scratch-pad.ts";
 import { copyAsMarkdown, insertText, pasteIntoPad } from "./pad-clipboard.ts";
 import { createPadExtensions, toEdit } from "./pad-document.ts";
 
@@ -23,7 +28,11 @@ export function usePadEditor(page: RefObject<HTMLElement | null>, isLoaded: bool
 
   useLayoutEffect(() => {
     if (!isLoaded) return;
-    const created: Editor = createDocumentEditor(store.get(scratchPadContentAtom), {
+    const read = (editor: Editor) => {
+      const [stored, written] = [readInto(editor, store.get(scratchPadSourceAtom)), store.get(scratchPadContentAtom)];
+      return written === null ? stored : parseEditorHtml(editor.schema, written);
+    };
+    const created: Editor = createDocumentEditor(read, {
       element: page.current,
       extensions: createPadExtensions(),
       editorProps: {
@@ -33,7 +42,7 @@ export function usePadEditor(page: RefObject<HTMLElement | null>, isLoaded: bool
         handleDOMEvents: { copy: copyAsMarkdown, paste: (_view, event) => pasteIntoPad(created, event) },
       },
       onFocus: () => takeDictation(),
-      onUpdate: () => store.set(scratchPadEditAtom, toEdit(created.state.doc)),
+      onUpdate: () => store.set(scratchPadEditAtom, toEdit(created.state.doc, sourceOf(created))),
     });
     setEditor(created);
     // Whoever has closed a work by its keys goes on writing here.

@@ -77,11 +77,15 @@ export function parseEditorHtml(schema: Schema, html: string): DocumentNode {
   return DocumentParser.fromSchema(schema).parse(body, { preserveWhitespace: true });
 }
 
-export function createDocumentEditor(html: string, options: Partial<EditorOptions>): Editor {
+export function createDocumentEditor(
+  read: (editor: Editor) => DocumentNode,
+  options: Omit<Partial<EditorOptions>, "content">,
+): Editor {
   return new Editor({
     ...options,
     onBeforeCreate({ editor }) {
-      editor.options.content = parseEditorHtml(editor.schema, html).toJSON();
+      // It takes a document as it is, though its types don't say so.
+      Object.assign(editor.options, { content: read(editor) });
     },
   });
 }

@@ -5,47 +5,36 @@ import { gfmToMarkdown } from "mdast-util-gfm";
 import { defaultHandlers, type Handle, type Options, type State, toMarkdown } from "mdast-util-to-markdown";
 import { cjkFriendlyToMarkdown } from "mdast-util-to-markdown-cjk-friendly";
 import { imageTag, linkTarget, videoTag } from "../markdown-escapes.ts";
+import { markdownToEditorHtml, readFrontMatter } from "./markdown-to-editor-html.ts";
+import { hasContent, isList, type SourceBlock, type SourceText, writeWithSource } from "./source-text.ts";
 
-/** Every typed letter writes the whole text. The blocks that it left alone are the same objects as before. */
+/** Every typed letter writes all that was changed since. The blocks that it left alone are the same objects as before. */
 const written = new WeakMap<Node, string>();
 
-export function documentToMarkdown(doc: Node): string {
-  // Lists that follow each other are written together, so that they get different bullets and stay apart.
-  const runs: Node[][] = [];
-  for (const block of doc.children.filter(hasContent)) {
-    const run = runs.at(-1);
-    if (run && isList(block) && isList(run[0]!)) run.push(block);
-    else runs.push([block]);
-  }
-  const texts = runs.map((run) => (run.length > 1 ? write(run) : writeOnce(run[0]!)));
+export function documentToMarkdown(doc: Node, source?: SourceText): string {
+  const text = writeWithSource(doc, {
+    source,
+    write([block, ...lists], replaced) {
+      if (lists.length > 0) return write([block!, ...lists], replaced);
+      if (!written.has(block!)) written.set(block!, write([block!], replaced));
+      return written.get(block!)!;
+    },
+  });
   // At the very beginning, dashes would open front matter.
-  if (texts[0] === "---") texts[0] = "***";
-  return texts.filter(Boolean).join("\n\n");
+  const isOpened = source?.blocks[0]?.text !== "---" || readFrontMatter(text);
+  return doc.firstChild?.type.name === "horizontalRule" && isOpened ? text.replace(/^---/, "***") : text;
 }
 
-const SLICE_MS = 8;
-
-/** Writes the blocks ahead, a few at a time, so that the first letter in a long text is as fast as the next. Returns what stops it. */
-export function prepareWriting(doc: Node): () => void {
-  let next = 0;
-  const work = () => {
-    const end = performance.now() + SLICE_MS;
-    while (next < doc.childCount && performance.now() < end) writeOnce(doc.child(next++));
-    if (next < doc.childCount) timer = setTimeout(work);
-  };
-  let timer = setTimeout(work);
-  return () => clearTimeout(timer);
+/** A list keeps its bullets. */
+function write(blocks: Node[], replaced?: SourceBlock): string {
+  const [, bullet, , mark] = /^ {0,3}(?:([-+*])|(\d+)([.)]))\s/.exec(replaced?.text ?? "") ?? [];
+  const bullets = { bullet: bullet ?? "-", bulletOrdered: mark ?? "." } as Pick<Options, "bullet" | "bulletOrdered">;
+  const text = toMarkdown({ type: "root", children: toBlocks(blocks) }, { ...OPTIONS, ...bullets }).replace(/\n$/, "");
+  // The writer guards every sign that might mean something. Prices, addresses and names stay as people write them.
+  const plain = text.replace(/\\(?=[$:_])/g, "");
+  return plain === text || markdownToEditorHtml(plain) !== markdownToEditorHtml(text) ? text : plain;
 }
 
-function writeOnce(block: Node): string {
-  if (!written.has(block)) written.set(block, write([block]));
-  return written.get(block)!;
-}
-
-const write = (blocks: Node[]) => toMarkdown({ type: "root", children: toBlocks(blocks) }, OPTIONS).replace(/\n$/, "");
-
-const isList = (block: Node) => block.type.name.endsWith("List");
-const hasContent = (block: Node) => block.type.name !== "paragraph" || block.childCount > 0;
 const html = (value: string): Tree.Html => ({ type: "html", value });
 const toBlocks = (blocks: readonly Node[]) => blocks.filter(hasContent).map(toBlock);
 
@@ -236,7 +225,6 @@ const gfm = gfmToMarkdown({ tablePipeAlign: false }).extensions!.map((extension)
 }));
 
 const OPTIONS: Options = {
-  bullet: "-",
   rule: "-",
   extensions: [...gfm, cjkFriendlyToMarkdown()],
   unsafe: [

@@ -36,15 +36,43 @@ describe("Markdown on its way through an editor", () => {
       "<details>\n<summary>a</summary>\n\n```\n</details>\n\u200B# b\n<img src=c>\n```\n\n[d]\n\n</details>\n\n[d]: e",
     ],
     ["bold Chinese", "**注意：**请先，再**「看」**这里"],
-    ["formulas and prices", "$a_1$ 和 $$b$$，$5 or $6\n\n$$\nc\n$$\n\n\\$5 **x \\$6**"],
+    ["formulas and prices", "$a_1$ 和 $$b$$，$5 or $6\n\n$$\nc\n$$\n\n\\$a\\$ **x**"],
     [
       "addresses as they stand",
       "[a](文档/a%20b.md) [](<#b>) [*b*](<>) [c](vscode://d) ![e](<C:\\图\\e.png>) a@b.example",
+    ],
+    [
+      "addresses with a name or a placeholder",
+      "https://lin@host.example/x.git http://u:p@localhost:9200/_cat http://{HOST}:3000/x http://localhost:端口/x",
     ],
     ["a rule at the beginning", "***\n\na: b\n\n---"],
   ];
   it.each(SAME)("keeps %s", async (_what, markdown) => {
     expect(await page.evaluate((text) => editorTrial.rewrite(text), markdown)).toBe(markdown);
+  });
+
+  it("writes only the block that was changed", async () => {
+    const markdown = `---
+a: 1
+---
+Title
+===
+one
+two [a][b]
+* x
+* y
+
+
+| a|
+|--|
+[b]: c
+### End ###
+last  \\
+line
+
+~~~js
+open`;
+    expect(await page.evaluate((text) => editorTrial.strayChanges(text, 9), markdown)).toEqual([]);
   });
 
   it.each([
@@ -55,6 +83,7 @@ describe("Markdown on its way through an editor", () => {
     ["![片子](a.MP4?t=1)", '<video controls src="a.MP4?t=1" title="片子"></video>'],
     ["| a |\n|-|\n| b | c |", "| a |\n| - |\n| b \\| c |"],
     ["$$\na\n$$ b", "$$\na\n$$\n\nb"],
+    ["甲\n乙\nc\nd", "甲乙 c d"],
   ])("spells %j as %j", async (markdown, written) => {
     expect(await page.evaluate((text) => editorTrial.rewrite(text), markdown)).toBe(written);
   });
@@ -143,7 +172,7 @@ describe("on the screen", () => {
     expect(await page.getByRole("img", { name: "图表" }).isVisible()).toBe(false);
     expect(await heard()).toEqual([]);
     await page.getByRole("checkbox").click();
-    await lastHeard().toMatch(/^!\[\]\(<images\/东%20厅\.svg>\).*- \[x\] 事\n$/s);
+    await lastHeard().toMatch(/^!\[\]\(images\/东%20厅\.svg\).*- \[x\] 事\n$/s);
   });
 
   it("formats by its toolbar, and changes tables by their menu", async () => {

@@ -9,16 +9,11 @@ import { type MouseEvent, type RefObject, useEffect, useLayoutEffect, useRef, us
 import { classNames } from "../../ui/class-names.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { createCodeBlockNode } from "./code-block-node.ts";
-import {
-  createDocumentEditor,
-  createDocumentExtensions,
-  DOCUMENT_ATTRIBUTES,
-  parseEditorHtml,
-} from "./document-extensions.ts";
-import { documentToMarkdown, prepareWriting } from "./document-to-markdown.ts";
+import { createDocumentEditor, createDocumentExtensions, DOCUMENT_ATTRIBUTES } from "./document-extensions.ts";
+import { documentToMarkdown } from "./document-to-markdown.ts";
 import { EditorToolbar } from "./editor-toolbar.tsx";
-import { markdownToEditorHtml } from "./markdown-to-editor-html.ts";
 import { readingAids } from "./reading-aids.ts";
+import { readInto, sourceOf } from "./source-text.ts";
 import { TableBubbleMenu } from "./table-bubble-menu.tsx";
 
 export interface EditorScrollPosition {
@@ -67,11 +62,6 @@ export function MarkdownRichEditor(props: MarkdownRichEditorProps) {
   useValue(editor, props.value, latest, area);
   useEditable(editor, isEditable);
   useRestoredPlace(editor, isEditable, latest, area);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another value may mean another document
-  useEffect(
-    () => (editor && isEditable ? prepareWriting(editor.state.doc) : undefined),
-    [editor, isEditable, props.value],
-  );
   // biome-ignore lint/correctness/useExhaustiveDependencies: the colours look at the theme with every transaction
   useEffect(() => {
     if (editor && !editor.isDestroyed) editor.view.dispatch(editor.state.tr);
@@ -134,7 +124,7 @@ function useRichEditor(
       if (key === "Enter" && (metaKey || ctrlKey)) return () => latest.current.onSave();
       return key.toLowerCase() === "k" && (metaKey || ctrlKey) && !shiftKey ? () => setLinkOpen(true) : undefined;
     };
-    const created = createDocumentEditor(markdownToEditorHtml(latest.current.value), {
+    const created: Editor = createDocumentEditor((editor) => readInto(editor, latest.current.value), {
       element: page.current,
       editable: isEditableBy(latest.current),
       extensions: [...createDocumentExtensions(access, createCodeBlockNode(theme)), readingAids],
@@ -172,8 +162,7 @@ function useValue(editor: Editor | null, value: string, latest: Latest, area: Re
     if (!editor) return;
     const report = () => {
       if (!editor.isEditable) return;
-      const body = documentToMarkdown(editor.state.doc);
-      const markdown = body && latest.current.value.endsWith("\n") ? `${body}\n` : body;
+      const markdown = documentToMarkdown(editor.state.doc, sourceOf(editor));
       shownTexts.set(editor, [...shownTexts.get(editor)!, markdown].slice(-REMEMBERED_TEXTS));
       latest.current.onChange(markdown);
     };
@@ -191,7 +180,7 @@ function useValue(editor: Editor | null, value: string, latest: Latest, area: Re
     const [scroller, selection] = [area.current!, selectionOf(editor)];
     const position = scrollPositionOf(scroller);
     // A new state has no history: undo must not bring back what the host has replaced.
-    const doc = parseEditorHtml(editor.schema, markdownToEditorHtml(value));
+    const doc = readInto(editor, value);
     editor.view.updateState(EditorState.create({ doc, plugins: editor.state.plugins }));
     select(editor, selection);
     scroller.scrollTo(position);

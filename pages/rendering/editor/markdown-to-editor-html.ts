@@ -4,6 +4,7 @@ import { FULL_WIDTH_MARKS } from "@velmora/shared/utils/mention-tokens.ts";
 import MarkdownIt, { type Env, type Token } from "markdown-it";
 import cjkFriendly from "markdown-it-cjk-friendly";
 import { escapeAttribute } from "../markdown-escapes.ts";
+import { CHINESE } from "../stored-lines.ts";
 import { type Details, readBlocks } from "./read-blocks.ts";
 import { readInline } from "./read-inline.ts";
 import { isWrittenMediaTag, refineTokens } from "./refine-tokens.ts";
@@ -21,11 +22,74 @@ type Environment = Env &
 
 export function markdownToEditorHtml(markdown: string | null | undefined, options: ReadOptions = {}): string {
   if (!markdown) return "";
+  return readMarkdownBlocks(markdown, options)
+    .blocks.map(({ html }) => html)
+    .join("");
+}
+
+/** A top-level block, or several that share a line. */
+export interface MarkdownBlock {
+  /** The line breaks and blanks above it. */
+  before: string;
+  text: string;
+  /** Empty for what is not shown, such as the definition of a link. */
+  html: string;
+}
+
+export function readMarkdownBlocks(
+  markdown: string,
+  options: ReadOptions = {},
+): { blocks: MarkdownBlock[]; end: string } {
   const text = markdown.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n");
+  const blocks: MarkdownBlock[] = [];
+  let done = 0;
+  const add = (start: number, own: string, html: string) => {
+    blocks.push({ before: text.slice(done, start), text: own, html });
+    done = start + own.length;
+  };
+  const addUntil = (start: number) => {
+    const hidden = text.slice(done, start).trim();
+    if (hidden) add(text.indexOf(hidden, done), hidden, "");
+  };
+
+  const front = readFrontMatter(text);
+  if (front) {
+    const panel = `<details open class="front-matter"><summary>前置元数据</summary><pre>${escapeHtml(front.inner.trim())}</pre></details>`;
+    add(0, front.text.trimEnd(), rawBlock(front.text.trimEnd(), panel));
+  }
+  const bodyStart = front?.text.length ?? 0;
+  const body = text.slice(bodyStart);
+  const lineStarts = [0, ...Array.from(body.matchAll(/\n/g), ({ index }) => index + 1)];
+  const placeOf = (line: number) => bodyStart + (lineStarts[line] ?? body.length);
+  const environment: Environment = { ...options };
+  for (const { first, next, tokens } of groupTokens(parser.parse(body, environment))) {
+    const [start, own] = [placeOf(first), text.slice(placeOf(first), placeOf(next)).replace(/\n\s*$/, "")];
+    addUntil(start);
+    add(start, own, parser.renderer.render(tokens, parser.options, environment));
+  }
+  addUntil(text.length);
+  return { blocks, end: text.slice(done) };
+}
+
+/** The tokens of each top-level block, with the numbers of its first line and of the first one behind it. */
+function groupTokens(tokens: Token[]): { first: number; next: number; tokens: Token[] }[] {
+  const groups: ReturnType<typeof groupTokens> = [];
+  for (const token of tokens) {
+    const last = groups.at(-1);
+    const [first, next] = (token.level === 0 && token.map) || [0, 0];
+    if (token.level > 0 || token.nesting < 0) last!.tokens.push(token);
+    else if (last && first < last.next) {
+      last.next = Math.max(last.next, next);
+      last.tokens.push(token);
+    } else groups.push({ first, next, tokens: [token] });
+  }
+  return groups;
+}
+
+/** At the very beginning of a text, and only if it names something. */
+export function readFrontMatter(text: string): { text: string; inner: string } | undefined {
   const [front, inner = ""] = FRONT_MATTER.exec(text) ?? [];
-  if (!front || !/^[\p{L}\p{N}_-]+\s*:/mu.test(inner)) return parser.render(text, { ...options });
-  const panel = `<details open class="front-matter"><summary>前置元数据</summary><pre>${escapeHtml(inner.trim())}</pre></details>`;
-  return rawBlock(front.trimEnd(), panel) + parser.render(text.slice(front.length), { ...options });
+  return front && /^[\p{L}\p{N}_-]+\s*:/mu.test(inner) ? { text: front, inner } : undefined;
 }
 
 const FRONT_MATTER = /^---[ \t]*\n([\s\S]*?)\n(?:---|\.\.\.)[ \t]*(?:\n|$)/;
@@ -45,8 +109,17 @@ const { linkify } = parser;
 linkify.set({ fuzzyLink: false, fuzzyEmail: false }).add("//", null);
 const [match, matchAtStart] = [linkify.match.bind(linkify), linkify.matchAtStart.bind(linkify)];
 const ADDRESS_END = new RegExp(`[${FULL_WIDTH_MARKS}]`, "g");
-linkify.match = (text) => match(text.replace(ADDRESS_END, " "));
-linkify.matchAtStart = (text) => matchAtStart(text.split(/\s/, 1)[0]!.replace(ADDRESS_END, " "));
+/** The finder knows neither names before a host nor placeholders, and would tear such an address in two. */
+const isWhole = (text: string, { lastIndex }: { lastIndex: number }) =>
+  !/^(?:[@{]|:\S)/.test(text.slice(lastIndex, lastIndex + 2));
+linkify.match = (text) => {
+  const found = match(text.replace(ADDRESS_END, " "))?.filter((link) => isWhole(text, link));
+  return found?.length ? found : null;
+};
+linkify.matchAtStart = (text) => {
+  const found = matchAtStart(text.split(/\s/, 1)[0]!.replace(ADDRESS_END, " "));
+  return found && isWhole(text, found) ? found : null;
+};
 // Its own test tries every pattern on the megabytes of a pasted picture.
 linkify.test = (text) => /:\/\/|mailto:/i.test(text) && linkify.match(text) !== null;
 
@@ -79,7 +152,6 @@ function media(token: Token, environment: Environment): string {
 }
 
 const RENDERERS: Record<string, (token: Token, environment: Environment) => string> = {
-  softbreak: (_token, { keepsLineBreaks }) => (keepsLineBreaks ? "<br>" : " "),
   hardbreak: () => "<br>",
   fence: ({ content, info }) => code(content, info),
   code_block: ({ content }) => code(content, ""),
@@ -110,3 +182,9 @@ const RENDERERS: Record<string, (token: Token, environment: Environment) => stri
 for (const [type, render] of Object.entries(RENDERERS)) {
   parser.renderer.rules[type] = (tokens, index, _options, environment) => render(tokens[index]!, environment ?? {});
 }
+parser.renderer.rules.softbreak = (tokens, index, _options, environment: Environment = {}) => {
+  if (environment.keepsLineBreaks) return "<br>";
+  // Chinese has no blanks between its words.
+  const [before = "", after = ""] = [tokens[index - 1]?.content, tokens[index + 1]?.content];
+  return CHINESE.test(before.slice(-1)) && CHINESE.test(after.charAt(0)) ? "" : " ";
+};

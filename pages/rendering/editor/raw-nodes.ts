@@ -4,6 +4,7 @@ import { InputRule, Node, type NodeViewRenderer } from "@tiptap/core";
 import type { Attrs } from "@tiptap/pm/model";
 import DOMPurify from "dompurify";
 import katex from "katex";
+import { isPrice } from "../markdown/prices.ts";
 import { createElement } from "./dom.ts";
 
 interface RawKind {
@@ -98,6 +99,7 @@ export const mathInline = createRawNode({
 }).extend({
   addInputRules() {
     const handler: InputRule["handler"] = ({ state, range, match }) => {
+      if (isPrice(match[1]!, "")) return null;
       state.tr.replaceWith(range.from, range.to, this.type.create({ latex: match[1] }));
     };
     return [new InputRule({ find: /(?<=^|[\s(])\$([^$\n]{1,200})\$$/, handler })];

@@ -28,8 +28,8 @@ const isInside = (state: StateBlock, line: number, end: number) =>
 
 const textOf = (state: StateBlock, first: number, next: number) => state.getLines(first, next, state.blkIndent, false);
 
-function pushText(state: StateBlock, type: string, tag: string, text: string): void {
-  state.push(`${type}_open`, tag, 1);
+function pushText(state: StateBlock, type: string, tag: string, text: string, map: [number, number]): void {
+  state.push(`${type}_open`, tag, 1).map = map;
   Object.assign(state.push("inline", "", 0), { content: text, children: [] });
   state.push(`${type}_close`, tag, -1);
 }
@@ -50,8 +50,8 @@ const readFormula: BlockRule = (state, first, end, isProbe) => {
     const [inner, ...behind] = textOf(state, first + 1, next).split("$$");
     [latex, after] = [`${rest}\n${inner}`, behind.join("$$").trim()];
   }
-  state.push("math_block", "", 0).content = latex.trim();
-  if (after) pushText(state, "paragraph", "p", after);
+  Object.assign(state.push("math_block", "", 0), { content: latex.trim(), map: [first, next] });
+  if (after) pushText(state, "paragraph", "p", after, [first, next]);
   state.line = next;
   return true;
 };
@@ -70,7 +70,7 @@ const readFootnote: BlockRule = (state, first, end, isProbe) => {
     if (!isIndented && (line > next || beginnings.some((begins) => begins(state, line, end, true)))) break;
     next = line + 1;
   }
-  state.push("footnote", "", 0).content = textOf(state, first, next).trim();
+  Object.assign(state.push("footnote", "", 0), { content: textOf(state, first, next).trim(), map: [first, next] });
   state.line = next;
   return true;
 };
@@ -93,7 +93,7 @@ const readDetails: BlockRule = (state, first, end) => {
   const [, opening, summary = "", body = "", rest = ""] = DETAILS.exec(content) ?? [];
   if (!opening) return false;
   const meta = { opening, summary: summary.trim(), body: body.trim(), rest } satisfies Details;
-  Object.assign(state.push("details", "", 0), { content, meta });
+  Object.assign(state.push("details", "", 0), { content, meta, map: [first, last! + 1] });
   state.line = last! + 1;
   return true;
 };
@@ -120,7 +120,7 @@ function findDetailsEnd(state: StateBlock, first: number, end: number): number |
 const readMediaLine: BlockRule = (state, first) => {
   const line = lineAt(state, first);
   if (!/^(?:<img\s[^>]*>|<video(?:\s[^>]*)?>.*<\/video>)\s*$/i.test(line)) return false;
-  state.push("html_block", "", 0).content = line;
+  Object.assign(state.push("html_block", "", 0), { content: line, map: [first, first + 1] });
   state.line = first + 1;
   return true;
 };
@@ -130,7 +130,7 @@ const readUncleanHeading: BlockRule = (state, first, _end, isProbe) => {
   const [, marks, text = ""] =
     /^[\u200B\uFEFF\u00A0][\u200B\uFEFF\u00A0 ]*(#{1,6})\s(.*)$/.exec(lineAt(state, first)) ?? [];
   if (!marks || isProbe) return Boolean(marks);
-  pushText(state, "heading", `h${marks.length}`, text.replace(/\s#+\s*$/, "").trim());
+  pushText(state, "heading", `h${marks.length}`, text.replace(/\s#+\s*$/, "").trim(), [first, first + 1]);
   state.line = first + 1;
   return true;
 };

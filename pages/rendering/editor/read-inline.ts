@@ -1,5 +1,6 @@
 // Formulas and footnote marks within a line.
 import type { MarkdownIt, StateInline } from "markdown-it";
+import { isPrice } from "../markdown/prices.ts";
 
 export function readInline({ inline: { ruler } }: MarkdownIt): void {
   ruler.after("escape", "math_inline", readFormula);
@@ -12,7 +13,9 @@ const FORMULA = /\$(\$[^$]+\$)\$|\$(?!\$)([\s\S]*?[^\\])\$/y;
 function readFormula(state: StateInline, isProbe: boolean): boolean {
   const found = matchHere(state, FORMULA);
   const latex = found?.[1] ?? found?.[2];
+  const isSmall = found?.[2] !== undefined;
   if (!latex || cutsMarkup(latex)) return false;
+  if (isSmall && isPrice(latex, state.src.charAt(state.pos + latex.length + 2))) return false;
   if (!isProbe) state.push("math_inline", "", 0).content = latex;
   state.pos += latex.length + 2;
   return true;

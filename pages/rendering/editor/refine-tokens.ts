@@ -118,8 +118,10 @@ function keepUnusedDefinitions(state: StateCore): void {
       .map((line, index) => line.replace(index === 0 ? /^[^[]*/ : token.level > 0 ? /^[\s>]*/ : /^/, ""))
       .join("\n");
     const previous = kept.at(-1);
-    if (previous?.type === "definitions") previous.content += `\n${text}`;
-    else kept.push(Object.assign(token, { type: "definitions", content: text, hidden: false }));
+    if (previous?.type === "definitions") {
+      previous.content += `\n${text}`;
+      previous.map = [previous.map![0], token.map![1]];
+    } else kept.push(Object.assign(token, { type: "definitions", content: text, hidden: false }));
   }
   state.tokens = kept;
 }

@@ -2,6 +2,8 @@
 import "../../ui/fonts.ts";
 import "../../ui/styles.css";
 import { getSchema } from "@tiptap/core";
+import type { Node as DocumentNode, Schema } from "@tiptap/pm/model";
+import { EditorState } from "@tiptap/pm/state";
 import { useRef, useState } from "react";
 import { createRoot } from "react-dom/client";
 import { createPadExtensions, toEdit } from "../../files/scratch-pad/pad-document.ts";
@@ -15,6 +17,7 @@ import { documentToMarkdown } from "./document-to-markdown.ts";
 import { FindInDocumentBar } from "./find-in-document-bar.tsx";
 import { MarkdownRichEditor } from "./markdown-rich-editor.tsx";
 import { markdownToEditorHtml } from "./markdown-to-editor-html.ts";
+import { readSource, type SourceText } from "./source-text.ts";
 import type { Shown } from "./test-support.ts";
 
 const core = createFakeCore();
@@ -32,10 +35,34 @@ const richSchema = getSchema(createDocumentExtensions(null, createCodeBlockNode(
 const padSchema = getSchema(createPadExtensions());
 const read = (markdown: string) => parseEditorHtml(richSchema, markdownToEditorHtml(markdown));
 
+type Write = (doc: DocumentNode, source: SourceText) => string;
+
+function findStray(schema: Schema, write: Write, markdown: string, count: number): string[] {
+  const { doc, source } = readSource(schema, markdown);
+  const texts = source.blocks.flatMap(({ before, text }) => [before, text]);
+  const places = source.blocks.flatMap(({ nodes: [block, ...more] }, index) =>
+    block?.isTextblock && more.length === 0 ? { block, index } : [],
+  );
+  const written = places.slice(0, count).map(({ block, index }) => {
+    const upToHere = doc.children.slice(0, doc.children.indexOf(block) + 1);
+    const end = upToHere.reduce((size, { nodeSize }) => size + nodeSize, -1);
+    // As after an undo, no block is the very same object any more.
+    const typed = schema.nodeFromJSON(EditorState.create({ doc }).tr.insertText("x", end).doc.toJSON());
+    const [above, below] = [texts.slice(0, index * 2 + 1), [...texts.slice(index * 2 + 2), source.end]];
+    const text = write(typed, source);
+    return text.startsWith(above.join("")) && text.endsWith(below.join("")) ? markdown : text;
+  });
+  return [texts.join("") + source.end, ...written].filter((text) => text !== markdown);
+}
+
 globalThis.editorTrial = {
   show: () => {},
   heard: [],
   rewrite: (markdown) => documentToMarkdown(read(markdown)),
+  strayChanges: (markdown, count) => [
+    ...findStray(richSchema, documentToMarkdown, markdown, count),
+    ...findStray(padSchema, (doc, source) => toEdit(doc, source).toMarkdown().join(""), markdown, count),
+  ],
   outline: (markdown) => read(markdown).toString(),
   rawBlocks(markdown) {
     const texts: string[] = [];

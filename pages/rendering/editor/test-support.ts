@@ -25,8 +25,10 @@ declare global {
     show(changes: Partial<Shown>): void;
     /** What the editor has told its host. */
     heard: string[];
-    /** Through the rich editor's document. */
+    /** Through the rich editor's document, which has forgotten what it was read from. */
     rewrite(markdown: string): string;
+    /** Types a letter into each of the first so many blocks of text, and gives the texts that differ elsewhere too. */
+    strayChanges(markdown: string, count: number): string[];
     outline(markdown: string): string;
     rawBlocks(markdown: string): string[];
     /** Through the scratch pad's document. */

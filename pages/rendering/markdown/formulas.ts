@@ -1,7 +1,7 @@
-// Formulas between dollar signs, but no prices: a single "$" closes one only with no blank before it and no digit behind it, and
-// not out of code.
+// Formulas between dollar signs, but no prices.
 import remarkMath from "remark-math";
 import type { Processor } from "unified";
+import { isPrice } from "./prices.ts";
 
 const DOLLAR = 36;
 
@@ -14,9 +14,8 @@ export function remarkFormulas(this: Processor): void {
     tokenize(effects, ok, nok) {
       const judge: typeof ok = (next) => {
         const formula = this.sliceSerialize(this.events.at(-1)![1]);
-        const isPrice =
-          !formula.startsWith("$$") && (/`|\s\$$/.test(formula) || /\d/.test(String.fromCharCode(next ?? 0)));
-        return isPrice ? nok(next) : ok(next);
+        const isNone = !formula.startsWith("$$") && isPrice(formula.slice(1, -1), String.fromCharCode(next ?? 0));
+        return isNone ? nok(next) : ok(next);
       };
       return inline.tokenize.call(this, effects, judge, nok);
     },
