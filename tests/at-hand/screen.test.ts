@@ -143,14 +143,14 @@ describe.skipIf(NO_SCREEN)("on a screen", () => {
   it("calls its person from behind a closed window, and one click leads to the work", async () => {
     const lin = personAt(app);
     const question = { question: "在哪里办？", header: "场地", options: [{ label: "江边" }, { label: "图书馆" }] };
-    const gates = [createGate(app), createGate(app)] as const;
+    const [first, second, third] = [createGate(app), createGate(app), createGate(app)];
     await app.service.script(
-      { tools: gates[0].tools },
+      { tools: first.tools },
       { tools: [{ name: "AskUserQuestion", args: { questions: [question] } }] },
-      { tools: gates[1].tools },
+      { tools: second.tools },
       { text: "那就在江边。" },
-      { tools: gates[0].tools },
-      { status: 400 },
+      { tools: third.tools },
+      { status: 400, body: { error: { message: "这个请求不能处理" } } },
     );
     await lin.newWork();
     await lin.say("选场地");
@@ -159,7 +159,7 @@ describe.skipIf(NO_SCREEN)("on a screen", () => {
     const called = tray.notices.length;
 
     await closeWindow();
-    gates[0].open();
+    first.open();
     await expect.poll(() => tray.notices.slice(called)).toMatchObject([{ title: "Agent 需要你的输入" }]);
     expect(JSON.stringify(await tray.openMenu())).toMatch(/等你确认.*选场地.*最近/);
     tray.clickNotice(called);
@@ -168,13 +168,14 @@ describe.skipIf(NO_SCREEN)("on a screen", () => {
     await lin.button("确认").click();
 
     await closeWindow();
-    gates[1].open();
+    second.open();
     await expect.poll(() => tray.notices.slice(called + 1)).toMatchObject([{ title: "Agent 任务完成" }]);
     await tray.choose("选场地");
     await expect.poll(focused).toMatch(/\nVelmora$/);
 
     await lin.say("再选一次");
     await closeWindow();
+    third.open();
     await expect.poll(() => tray.notices.slice(called + 2)).toMatchObject([{ title: "Agent 任务没有完成" }]);
   });
 
