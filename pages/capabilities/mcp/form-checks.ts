@@ -5,6 +5,7 @@ import { buildMcpPresetEntry } from "@velmora/shared/utils/capabilities/mcp-pres
 import { inferMcpTransportType, normalizeMcpTransportType } from "@velmora/shared/utils/capabilities/mcp-transport.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { parseWithSchema } from "@velmora/shared/utils/schema.ts";
+import { splitArguments } from "./argument-text.ts";
 import {
   copyMcpServerEntry,
   isReservedMcpName,
@@ -57,7 +58,7 @@ export function checkQuickForm({ type, lines, ...values }: QuickFormValues, take
   if (isReservedMcpName(name)) throw new Error(RESERVED_NAME_REFUSAL);
   if (taken.includes(name)) throw new Error("已经有同名的 MCP 了");
   if (type === "stdio") {
-    const [command, ...args] = values.command.trim().split(/\s+/);
+    const [command, ...args] = splitArguments(values.command);
     if (!command) throw new Error("请填写启动命令");
     return {
       name,

@@ -13,12 +13,16 @@ const command: StoredMcpEntry = { type: "stdio", enabled: false, command: "run" 
 const preset = { name: "docs", fields: {}, json: "", enabled: true };
 const quick = { name: "docs", type: "stdio" as const, command: " npx  -y pkg ", url: "", lines: "" };
 
-test("what wasn't touched keeps its commas and lines, and what was is read from its text", () => {
-  const server = { name: "a", entry: { ...command, args: ["--ids=1,2"], env: { KEY: "一\n二" } } };
+test("what wasn't touched keeps its blanks and lines, and what was is read from its text", () => {
+  const server = { name: "a", entry: { ...command, args: ["--ids=1,2", "a b"], env: { KEY: "一\n二" } } };
   const values = toFormValues(server.name, server.entry);
   expect(buildMcpServerEntry({ ...values, timeout: "9s" }, server)).toEqual({ ...server.entry, timeout: 9 });
-  const typed = { ...values, args: "x, ,y,", env: "=a\nnone\nA=b=c\nB=", timeout: "0" };
-  expect(buildMcpServerEntry(typed, server)).toEqual({ ...command, args: ["x", "y"], env: { A: "b=c", B: "" } });
+  const typed = { ...values, args: `-y @scope/server "my folder" --ids=1,2`, env: "=a\nnone\nA=b=c\nB=", timeout: "0" };
+  expect(buildMcpServerEntry(typed, server)).toEqual({
+    ...command,
+    args: ["-y", "@scope/server", "my folder", "--ids=1,2"],
+    env: { A: "b=c", B: "" },
+  });
   const moved = { ...values, type: "http" as const, url: " http://a ", headers: "K: a:b" };
   expect(buildMcpServerEntry(moved, server)).toEqual({
     type: "http",

@@ -92,7 +92,7 @@ function McpServerForm({ server, workspaceSlug, onSaved, onChanged, onCancel }: 
     change({ testResult: undefined });
     const tested = latest.current;
     const { success, message } = await pageBridge
-      .testMcpServer(tested.name.trim(), buildMcpServerEntry(tested, server))
+      .testMcpServer(tested.name.trim(), buildMcpServerEntry(tested, server), workspaceSlug)
       .catch((error): McpServerTestResult => ({ success: false, message: getIpcErrorMessage(error, "测试失败") }));
     if (server && !isSameConnection(tested, latest.current)) return;
     change({ testResult: { success, message, timestamp: Date.now() } });
@@ -223,8 +223,8 @@ function ServerFields({ values, server, onChange }: ServerFieldsProps) {
           <SettingsInputField label="命令" placeholder="例如: npx" required disabled={isBuiltin} {...text("command")} />
           <SettingsInputField
             label="参数"
-            description="多个参数用逗号分隔"
-            placeholder="逗号分隔，例如: -y, @modelcontextprotocol/server-github"
+            description="和命令行里一样用空格分隔，含空格的参数加引号"
+            placeholder="例如: -y @modelcontextprotocol/server-github"
             disabled={isBuiltin}
             {...text("args")}
           />

@@ -1,5 +1,6 @@
 // From the entry of a project's server to the texts of its form, and back.
 import type { McpTransport } from "@velmora/shared/types/mcp.ts";
+import { joinArguments, splitArguments } from "./argument-text.ts";
 import {
   formatKeyValueLines,
   hasMembers,
@@ -30,7 +31,7 @@ export function toFormValues(name: string, entry?: StoredMcpEntry): ServerFormVa
     type: entry?.type ?? "stdio",
     enabled: Boolean(entry?.enabled),
     command: String(entry?.command ?? ""),
-    args: [entry?.args ?? []].flat().join(", "),
+    args: joinArguments([entry?.args ?? []].flat().map(String)),
     env: formatKeyValueLines(entry?.env, "="),
     timeout: String(entry?.timeout ?? ""),
     url: String(entry?.url ?? ""),
@@ -50,8 +51,7 @@ export function isSameConnection(one: ServerFormValues, other: ServerFormValues)
 }
 
 /**
- * A text that wasn't touched gives the edited entry's own value: the texts can't say that an argument holds a comma, or that a
- * value has several lines.
+ * A text that wasn't touched gives the edited entry's own value: the texts can't say that a value has several lines.
  */
 export function buildMcpServerEntry(values: ServerFormValues, edited?: NamedMcpEntry): StoredMcpEntry {
   const { type, enabled, testResult } = values;
@@ -66,13 +66,7 @@ export function buildMcpServerEntry(values: ServerFormValues, edited?: NamedMcpE
   if (testResult) entry.lastTestResult = { ...testResult, timestamp: testResult.timestamp ?? Date.now() };
   if (type === "stdio") {
     entry.command = values.command.trim();
-    put(
-      "args",
-      values.args
-        .split(",")
-        .map((argument) => argument.trim())
-        .filter(Boolean),
-    );
+    put("args", splitArguments(values.args));
     put("env", parseKeyValueLines(values.env, "="));
     const timeout = Number.parseInt(values.timeout, 10);
     if (timeout > 0) entry.timeout = timeout;

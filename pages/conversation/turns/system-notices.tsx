@@ -1,7 +1,7 @@
 // What the system says between the turns.
 import type { SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
-import { CircleAlert, ShieldX } from "lucide-react";
+import { CircleAlert, ShieldX, Unplug } from "lucide-react";
 
 export function CompactionNotice({ message }: { message: SDKSystemMessage }) {
   switch (getSDKCompactStatus(message)) {
@@ -47,6 +47,16 @@ export function PermissionDeniedNotice({ message }: { message: SDKSystemMessage 
       {text && <p className="mt-1 select-text break-words text-ink-soft">{text}</p>}
       {reason && reason !== text && <p className="mt-1 select-text break-words text-ink-soft">{reason}</p>}
     </div>
+  );
+}
+
+/** A server of the person's own that this run had to do without. */
+export function ServerNotice({ message: { message } }: { message: SDKSystemMessage }) {
+  return (
+    <p className="flex gap-2 rounded-lg border border-waiting/25 bg-waiting/6 px-4 py-3 text-ink-soft text-sm">
+      <Unplug aria-hidden className="mt-0.5 size-4 shrink-0 text-waiting" />
+      <span className="min-w-0 select-text break-words">{message}</span>
+    </p>
   );
 }
 

@@ -3,6 +3,7 @@
 import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
 import { shutdownComputerUseDriver } from "../lib/computer-use/computer-use.ts";
 import { getEffectiveProxyUrl } from "../lib/models/proxy-settings.ts";
+import { buildMcpServers } from "../lib/orchestrator/query/mcp-servers.ts";
 import * as skillEditing from "../lib/skills/skill-editing.ts";
 import * as skillImports from "../lib/skills/skill-imports.ts";
 import { getDefaultSkillSlugs } from "../lib/skills/workspace-default-skills.ts";
@@ -13,9 +14,13 @@ import {
   toggleWorkspaceSkill,
 } from "../lib/skills/workspace-skills.ts";
 import { getSessionCapabilities } from "../lib/specialists/session-capabilities.ts";
+import { projectHolder } from "../lib/tools/mcp-config.ts";
+import { holdMcpServers, runningMcpServers } from "../lib/tools/mcp-tools.ts";
 import { getWorkspaceCapabilities } from "../lib/tools/workspace-capabilities.ts";
+import { getProjectFilesPath } from "../lib/workspaces/workspace-index.ts";
 import {
   getEditableWorkspaceMcpConfig,
+  getWorkspaceMcpConfig,
   saveWorkspaceMcpConfig,
   setWorkspaceBuiltinMcpEnabled,
 } from "../lib/workspaces/workspace-mcp.ts";
@@ -38,16 +43,23 @@ export const agentCapabilityHandlers = ({ services }: IpcContext): Handlers<Capa
 
   /** As they stand in "mcp.json", since people edit them there. */
   "agent:get-mcp-config": (_from, slug) => getEditableWorkspaceMcpConfig(slug),
-  "agent:save-mcp-config": (_from, slug, config) => saveWorkspaceMcpConfig(slug, config),
+  async "agent:save-mcp-config"(_from, slug, config) {
+    saveWorkspaceMcpConfig(slug, config);
+    const servers = buildMcpServers(getWorkspaceMcpConfig(slug).servers, { cwd: getProjectFilesPath(slug) });
+    await holdMcpServers(projectHolder(slug), servers, await getEffectiveProxyUrl());
+  },
   async "agent:set-builtin-mcp-enabled"(_from, slug, id, enabled) {
     setWorkspaceBuiltinMcpEnabled(slug, id, enabled);
     if (id === "computer-use" && !enabled) await shutdownComputerUseDriver();
     return getWorkspaceCapabilities(slug);
   },
-  async "agent:test-mcp-server"(_from, name, entry) {
+  async "agent:test-mcp-server"(_from, name, entry, slug) {
     // Seldom needed, and large.
     const { testMcpServerConnection } = await import("../lib/tools/mcp-connection-test.ts");
-    return testMcpServerConnection(name, entry, await getEffectiveProxyUrl());
+    // As a run would start it.
+    const cwd = slug === undefined ? undefined : getProjectFilesPath(slug);
+    const [launch = entry] = Object.values(buildMcpServers({ [name]: { ...entry, enabled: true } }, { cwd }));
+    return testMcpServerConnection(name, launch, await getEffectiveProxyUrl(), await runningMcpServers());
   },
 
   "agent:get-skills": (_from, slug) => getAllWorkspaceSkills(slug),

@@ -20,7 +20,8 @@ import { buildAgentRuntimeEnv } from "../lib/run/agent-runtime-env.ts";
 import { resolveProjectInstructions } from "../lib/run/project-instructions.ts";
 import type { InputServices, RunHooks, RunServices } from "../lib/run/run-needs.ts";
 import { connectSpecialists } from "../lib/specialists/connect-specialists.ts";
-import { buildPiMcpTools } from "../lib/tools/mcp-tools.ts";
+import { runHolder } from "../lib/tools/mcp-config.ts";
+import { buildPiMcpTools, holdMcpServers } from "../lib/tools/mcp-tools.ts";
 import { buildPiBuiltinTools } from "../lib/tools/run-tools.ts";
 import { connectWorkflows } from "../lib/workflow/workflow-context.ts";
 import { authorizePersonalChannel } from "./account.ts";
@@ -53,6 +54,7 @@ export async function connectServices({
   agent.setOfficialModelAuthorizer(authorizePersonalChannel);
   const watcher = createWorkspaceWatcher({ getMainWindow, isNamed: (folder) => isNamedFolder(folder, sessions) });
   agent.onRunEnded(watcher.flush);
+  agent.onRunEnded(({ sessionId }) => void holdMcpServers(runHolder(sessionId)));
   agents.events.on(bringBackAskingWorks(sessions));
   const bots = createBots({ agents, getMainWindow }, host.power);
   connectWorkflows(agents.events);

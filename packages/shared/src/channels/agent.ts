@@ -303,7 +303,11 @@ export interface AgentRequests {
   "agent:get-capabilities": { args: [workspaceSlug: string, sessionId?: string]; reply: WorkspaceCapabilities };
   "agent:get-mcp-config": { args: [workspaceSlug: string]; reply: WorkspaceMcpConfig };
   "agent:save-mcp-config": { args: [workspaceSlug: string, config: WorkspaceMcpConfig]; reply: Nothing };
-  "agent:test-mcp-server": { args: [name: string, entry: McpServerEntry]; reply: McpServerTestResult };
+  /** A project's server starts in its folder. */
+  "agent:test-mcp-server": {
+    args: [name: string, entry: McpServerEntry, workspaceSlug?: string];
+    reply: McpServerTestResult;
+  };
   "agent:set-builtin-mcp-enabled": {
     args: [workspaceSlug: string, id: string, enabled: boolean];
     reply: WorkspaceCapabilities;

@@ -162,6 +162,7 @@ export interface SDKSystemMessage extends MessageBase {
     | "image_analysis_progress"
     | "durable_paused"
     | "permission_denied"
+    | "server_unavailable"
     | "task_notification"
     | (string & {});
   /** "init": the resolved model id. */

@@ -21,5 +21,6 @@ export function getSDKCompactStatus(message: SDKSystemMessage): CompactStatus | 
 }
 
 export function isPersistableSDKSystemMessage(message: SDKSystemMessage): boolean {
-  return message.subtype === "permission_denied" || getSDKCompactStatus(message) !== undefined;
+  const isNotice = message.subtype === "permission_denied" || message.subtype === "server_unavailable";
+  return isNotice || getSDKCompactStatus(message) !== undefined;
 }

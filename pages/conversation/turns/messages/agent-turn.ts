@@ -138,6 +138,7 @@ export function getTurnPreview(item: AgentTurn): string {
       const status = getSDKCompactStatus(item.message);
       if (status === "noop" && item.message.message) return item.message.message;
       if (status) return COMPACTION_TEXTS[status];
+      if (item.message.subtype === "server_unavailable") return item.message.message ?? "";
       return item.message.subtype === "permission_denied" ? "权限检查已拒绝操作" : "";
     }
     case "assistant-turn":

@@ -32,7 +32,19 @@ export interface ModelServices {
 
 export interface ToolServices {
   buildPiBuiltinTools(context: BuiltinToolContext): Promise<BuiltinTools> | BuiltinTools;
-  buildPiMcpTools(servers: Record<string, McpServerLaunchConfig>, proxyUrl?: string): Promise<CustomToolDefinition[]>;
+  buildPiMcpTools(
+    servers: Record<string, McpServerLaunchConfig>,
+    proxyUrl?: string,
+    use?: McpToolsUse,
+  ): Promise<CustomToolDefinition[]>;
+}
+
+/** Who wants the tools of MCP servers. */
+export interface McpToolsUse {
+  sessionId: string;
+  /** Whose entries these are, all of them. */
+  owner: string;
+  onUnavailable(server: string, reason: string): void;
 }
 
 /** How a run reaches an MCP server. */
@@ -42,6 +54,7 @@ export type McpServerLaunchConfig =
       command: string;
       args?: string[];
       env?: Record<string, string>;
+      cwd?: string;
       required: false;
       startup_timeout_sec: number;
     }

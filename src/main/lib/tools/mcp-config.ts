@@ -9,6 +9,8 @@ export interface McpServerRuntimeConfig {
   command?: string;
   args?: string[];
   env?: Record<string, string>;
+  /** Where a program starts: the project's folder. */
+  cwd?: string;
   url?: string;
   headers?: Record<string, string>;
   /** Seconds until the server must be ready. `timeout` counts in the entries that a person writes. */
@@ -37,3 +39,7 @@ export function isLocalMcpUrl(url: unknown): boolean {
   if (!host) return false;
   return /^(?:localhost|::1|0\.0\.0\.0|127\..*|.*\.localhost|.*\.local)$/.test(host);
 }
+
+/** What a run holds stays open until it ends, whatever becomes of the entries. */
+export const runHolder = (sessionId: string) => `run ${sessionId}`;
+export const projectHolder = (workspaceSlug: string) => `project ${workspaceSlug}`;

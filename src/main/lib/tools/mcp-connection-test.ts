@@ -1,10 +1,11 @@
-// Tries one MCP server for the page on which a person writes its entry. Connections of runs are neither used nor touched.
+// Tries one MCP server for the page on which a person writes its entry. A server that runs already is asked in place of a
+// second one, which might find its port or its files taken.
 import { stripVTControlCharacters } from "node:util";
-import { ErrorCode } from "@modelcontextprotocol/sdk/types.js";
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
-import { type McpServerRuntimeConfig, withProxy } from "./mcp-config.ts";
-import { closeTransport, connectClient, listAllMcpTools } from "./mcp-connections.ts";
-import { hideMcpSecrets, redactMcpError } from "./mcp-redaction.ts";
+import { type McpServerRuntimeConfig, startLimitMs, withProxy } from "./mcp-config.ts";
+import { closeTransport, connectClient, listAllMcpTools, type McpConnections } from "./mcp-connections.ts";
+import { describeMcpFailure } from "./mcp-failure.ts";
+import { hideMcpSecrets } from "./mcp-redaction.ts";
 import { createTransport } from "./mcp-transport.ts";
 
 const MAX_NAMES = 20;
@@ -13,23 +14,19 @@ const SHOWN_LINES = 8;
 const SHOWN_OUTPUT = 600;
 /** Such lines would push the reason out of sight. */
 const STACK_FRAME = /^\s+at\s/;
-/** What the codes of common failures mean, since their own words are English and short. */
-const REASONS: Record<string, string> = {
-  ENOENT: "找不到这个命令，请检查拼写，或先安装它",
-  [ErrorCode.ConnectionClosed]: "程序没有应答就退出了",
-  ECONNREFUSED: "这个地址没有服务在运行",
-  ENOTFOUND: "找不到这个网址，请检查拼写和网络",
-  401: "服务器要求登录，或不接受填写的密钥",
-  404: "服务器上没有这个路径",
-};
 
 /** Never rejects. */
 export async function testMcpServerConnection(
   name: string,
   entry: McpServerRuntimeConfig,
   proxyUrl?: string,
+  running?: Pick<McpConnections, "takeForTrial">,
 ): Promise<McpServerTestResult> {
   const config = withProxy(entry, proxyUrl);
+  const known = await running?.takeForTrial(name, config);
+  // A running one that doesn't answer says nothing about the entry.
+  const found = known && (await listAllMcpTools(known, startLimitMs(config)).catch(() => undefined));
+  if (found) return { success: true, message: describeTools(found) };
   const errorOutput = collectErrorOutput(config);
   try {
     const open = createTransport(name, config, errorOutput.add);
@@ -41,15 +38,9 @@ export async function testMcpServerConnection(
       await closeTransport(open);
     }
   } catch (error) {
-    const message = `连接失败：${redactMcpError(error, config)}${reasonOf(error)}\n${errorOutput.lastLines()}`;
+    const message = `连接失败：${describeMcpFailure(error, config)}\n${errorOutput.lastLines()}`;
     return { success: false, message: message.trimEnd() };
   }
-}
-
-function reasonOf(error: unknown): string {
-  const { code, cause } = error as { code?: string | number; cause?: { code?: string } };
-  const reason = REASONS[code ?? cause?.code ?? ""];
-  return reason ? `（${reason}）` : "";
 }
 
 /** The end of what a program has written to its standard error: there it says why it gives up. */

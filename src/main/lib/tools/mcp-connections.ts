@@ -9,7 +9,7 @@ import {
   ToolListChangedNotificationSchema,
 } from "@modelcontextprotocol/sdk/types.js";
 import * as z from "zod";
-import { type McpServerRuntimeConfig, startLimitMs } from "./mcp-config.ts";
+import { type McpServerRuntimeConfig, runHolder, startLimitMs } from "./mcp-config.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
 import { createTransport, type OpenTransport } from "./mcp-transport.ts";
 
@@ -46,19 +46,27 @@ export interface McpConnections {
     input: Record<string, unknown>,
     signal?: AbortSignal,
   ): Promise<McpCallResult>;
+  /**
+   * Tells what this holder (a project's entries, a run) needs from now on. What nobody needs any more is closed, after its last
+   * call, and a server of the same name waits for that: both may want the same port.
+   */
+  hold(holder: string, servers: Readonly<Record<string, McpServerRuntimeConfig>>): void;
+  /** Makes room for a trial of this server: gives the running one if it is the same, and else closes what no run uses. */
+  takeForTrial(name: string, config: McpServerRuntimeConfig): Promise<Client | undefined>;
   /** Closes everything, connections under way included. Never fails. */
   dispose(): Promise<void>;
 }
 
 interface McpConnection {
+  config: McpServerRuntimeConfig;
   client: Client;
   link: OpenTransport;
   /** A promise, so that news of a change during the listing makes the next run ask again. */
   tools?: Promise<McpTool[]>;
   /** Operations under way. */
   uses: number;
-  /** Set when the server has forgotten the session. The last operation under way then closes the connection. */
-  isLost: boolean;
+  /** The server has forgotten the session, or nobody needs it. The last operation under way then closes the connection. */
+  isOver: boolean;
   /** The next operation gets a new connection. */
   forget(): void;
 }
@@ -70,8 +78,34 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
   const links = new Set<OpenTransport>();
   /** The keys of servers that have used up their time to start. */
   const late = new Set<string>();
+  let isDisposed = false;
+  /** The keys that each holder needs. */
+  const needs = new Map<string, ReadonlySet<string>>();
+  /** By the server's name: ends that its successor waits for. */
+  const closing = new Map<string, Promise<unknown>>();
+
+  const close = (name: string, key: string): void => {
+    const attempt = connections.get(key);
+    if (!attempt) return;
+    connections.delete(key);
+    const end = attempt.then(
+      (connection) => {
+        connection.isOver = true;
+        return connection.uses === 0 ? closeTransport(connection.link) : undefined;
+      },
+      () => {},
+    );
+    const whole = Promise.all([closing.get(name), end]).finally(() => {
+      if (closing.get(name) === whole) closing.delete(name);
+    });
+    closing.set(name, whole);
+  };
+  const isNeeded = (key: string, by = (_holder: string) => true) =>
+    [...needs].some(([holder, keys]) => keys.has(key) && by(holder));
 
   const open = async (name: string, config: McpServerRuntimeConfig, forget: () => void): Promise<McpConnection> => {
+    await closing.get(name);
+    if (isDisposed) throw new Error("Velmora 正在退出");
     const link = createTransport(name, config);
     if (!link) throw new Error(`无法创建 MCP transport: ${name}`);
     links.add(link);
@@ -79,7 +113,7 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
       links.delete(link);
       forget();
     });
-    const connection: McpConnection = { client, link, uses: 0, isLost: false, forget };
+    const connection: McpConnection = { config, client, link, uses: 0, isOver: false, forget };
     client.setNotificationHandler(ToolListChangedNotificationSchema, () => {
       connection.tools = undefined;
     });
@@ -112,13 +146,13 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
       return await operation(connection);
     } catch (error) {
       if (hasLostSession(connection, error)) {
-        connection.isLost = true;
+        connection.isOver = true;
         connection.forget();
       }
       throw error;
     } finally {
       connection.uses--;
-      if (connection.isLost && connection.uses === 0) void closeTransport(connection.link);
+      if (connection.isOver && connection.uses === 0) void closeTransport(connection.link);
     }
   };
 
@@ -153,7 +187,25 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
     },
     callTool: (name, config, tool, input, signal) =>
       run(name, config, ({ client }) => callMcpTool(client, tool, input, requestLimitMs, signal), signal),
+    hold(holder, servers) {
+      const keys = new Set(Object.entries(servers).map(([name, config]) => keyOf(name, config)));
+      if (keys.size > 0) needs.set(holder, keys);
+      else needs.delete(holder);
+      for (const key of [...connections.keys()]) if (!isNeeded(key)) close(nameOf(key), key);
+    },
+    async takeForTrial(name, config) {
+      const wanted = identityOf(config);
+      for (const [key, attempt] of [...connections]) {
+        if (nameOf(key) !== name) continue;
+        const connection = await attempt.catch(() => undefined);
+        if (connection && identityOf(connection.config) === wanted) return connection.client;
+        if (!isNeeded(key, isRun)) close(name, key);
+      }
+      await closing.get(name);
+      return undefined;
+    },
     async dispose() {
+      isDisposed = true;
       connections.clear();
       await Promise.all([...links].map(closeTransport));
     },
@@ -253,6 +305,12 @@ async function callMcpTool(
   );
 }
 
+const isRun = (holder: string) => holder.startsWith(runHolder(""));
+
+/** The server itself, wherever it was started from. */
+const identityOf = ({ cwd: _, proxyUrl: __, ...config }: McpServerRuntimeConfig) => stableStringify(config);
+
+const nameOf = (key: string) => key.slice(0, key.lastIndexOf(":"));
 const keyOf = (name: string, config: McpServerRuntimeConfig) => `${name}:${hashConfig(config)}`;
 
 function hashConfig(config: McpServerRuntimeConfig): string {

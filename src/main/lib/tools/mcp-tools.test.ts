@@ -1,6 +1,7 @@
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { isLocalMcpUrl, type McpServerRuntimeConfig } from "./mcp-config.ts";
+import type { McpToolsUse } from "../run/run-needs.ts";
+import { isLocalMcpUrl, type McpServerRuntimeConfig, runHolder } from "./mcp-config.ts";
 import { testMcpServerConnection } from "./mcp-connection-test.ts";
 import { createMcpConnections, type McpConnections, stableStringify } from "./mcp-connections.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
@@ -28,7 +29,8 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-const build = (servers: Record<string, McpServerRuntimeConfig>) => buildPiMcpTools(servers, undefined, connections);
+const build = (servers: Record<string, McpServerRuntimeConfig>, use?: McpToolsUse) =>
+  buildPiMcpTools(servers, undefined, use, connections);
 const find = (tools: CustomToolDefinition[], name: string) => tools.find((tool) => tool.name === name)!;
 const call = async (tool: CustomToolDefinition, input = {}) => {
   const [part] = (await tool.execute("call-1", input)).content;
@@ -70,6 +72,42 @@ test("a second run connects to nothing, and a killed server is started again", a
   service.forgetSessions();
   const answers = await Promise.all([1, 2].map(() => call(find(first, "mcp__web__pid"))));
   expect([answers, service.handshakes]).toEqual([Array(2).fill(`${process.pid} remote`), 2]);
+});
+
+test("a server ends when its entry has changed and no run uses it any more, and its successor waits for its port", async () => {
+  const unavailable: string[] = [];
+  const use = (sessionId: string): McpToolsUse => ({
+    sessionId,
+    owner: "project site",
+    onUnavailable: (server, reason) => void unavailable.push(`${server}: ${reason}`),
+  });
+  const isAlive = (pid: number) => {
+    try {
+      return process.kill(pid, 0);
+    } catch {
+      return false;
+    }
+  };
+  const tools = await build({ local: stdio({ label: "old" }) }, use("one"));
+  const pid = Number.parseInt((await call(tools[0]!))!, 10);
+  const changed = { local: stdio({ label: "new" }), broken: stdio({}, { command: "npx-of-nobody" }) };
+  connections.hold("project site", changed);
+  expect(await call(tools[0]!)).toBe(`${pid} old`);
+
+  connections.hold(runHolder("one"), {});
+  expect(await call((await build(changed, use("two")))[0]!)).toMatch(/ new$/);
+  expect(isAlive(pid)).toBe(false);
+  expect(unavailable).toEqual(["broken: 找不到命令“npx-of-nobody”，请检查拼写，或先安装它"]);
+});
+
+test("a trial asks the running server, and a changed one gets the place of the old", async () => {
+  const config = stdio({}, { cwd: import.meta.dirname });
+  const pid = Number.parseInt((await call((await build({ local: config }))[0]!))!, 10);
+  const trial = (entry: McpServerRuntimeConfig) => testMcpServerConnection("local", entry, undefined, connections);
+  expect((await trial(stdio())).message).toMatch(/^连接成功/);
+  expect(process.kill(pid, 0)).toBe(true);
+  expect((await trial(stdio({ label: "new" }))).message).toMatch(/^连接成功/);
+  expect(() => process.kill(pid, 0)).toThrow("ESRCH");
 });
 
 test("a server that never answers holds up one run for its own time, and the next ones hardly", async () => {
@@ -129,10 +167,14 @@ test("the connection test lists tools and says what is wrong", async () => {
     /^连接成功，发现 23 个工具：pid、promise、.*…$/,
   );
   await many.close();
+  const gone = await listenForMcp();
+  await gone.close();
   expect(await message({ type: "http" })).toBe("配置不完整，请填写启动命令或 MCP 地址");
   expect(await message({ type: "http", url: "s3cret" })).toMatch(/^连接失败：/);
-  expect(await message({ type: "stdio", command: "no-such-program" })).toMatch(/^连接失败：.*ENOENT（找不到这个命令/);
-  expect(await message({ type: "http", url: `${many.url}/mcp` })).toMatch(/^连接失败：.*（这个地址没有服务/);
+  expect(await message({ type: "stdio", command: "no-such-program" })).toMatch(
+    /^连接失败：找不到命令“no-such-program”/,
+  );
+  expect(await message({ type: "http", url: `${gone.url}/mcp` })).toMatch(/^连接失败：.*（这个地址没有服务/);
 });
 
 test("the connection test says why a program has ended, without any part of a secret", async () => {

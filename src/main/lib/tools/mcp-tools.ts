@@ -4,8 +4,10 @@ import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/age
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { MCP_FAILURE } from "@velmora/shared/utils/tool-results.ts";
 import { pictureTypeOf } from "../media/image-content-validation.ts";
-import { type McpServerRuntimeConfig, withProxy } from "./mcp-config.ts";
+import type { McpToolsUse } from "../run/run-needs.ts";
+import { type McpServerRuntimeConfig, runHolder, withProxy } from "./mcp-config.ts";
 import type { McpCallResult, McpConnections, McpTool } from "./mcp-connections.ts";
+import { describeMcpFailure } from "./mcp-failure.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
 
 /** All runs of the core share them. The client library is loaded with the first server. */
@@ -16,20 +18,42 @@ async function openSharedConnections(): Promise<McpConnections> {
   return sharedConnections;
 }
 
+/** Those that some run has connected to; none are opened for this. */
+export const runningMcpServers = async () => sharedConnections;
+
 export async function disposePiMcpConnections(): Promise<void> {
   await (await sharedConnections)?.dispose();
 }
+
+/** When a run ends, or the entries of a project have changed: what nobody needs any more is closed. */
+export async function holdMcpServers(
+  holder: string,
+  servers: Readonly<Record<string, McpServerRuntimeConfig>> = {},
+  proxyUrl?: string,
+): Promise<void> {
+  (await sharedConnections)?.hold(holder, Object.fromEntries(reachableServers(servers, proxyUrl)));
+}
+
+const reachableServers = (servers: Readonly<Record<string, McpServerRuntimeConfig>>, proxyUrl?: string) =>
+  Object.entries(servers)
+    .filter(([, { type }]) => type === "stdio" || type === "http" || type === "sse")
+    .map(([name, config]) => [name, withProxy(config, proxyUrl)] as const);
 
 /** A server that fails costs the run only its own tools. */
 export async function buildPiMcpTools(
   servers: Readonly<Record<string, McpServerRuntimeConfig>>,
   proxyUrl?: string,
+  use?: McpToolsUse,
   own?: McpConnections,
 ): Promise<CustomToolDefinition[]> {
+  const reachable = reachableServers(servers, proxyUrl);
+  if (reachable.length === 0 && !own && !sharedConnections) return [];
   const connections = own ?? (await openSharedConnections());
-  const reachable = Object.entries(servers)
-    .filter(([, { type }]) => type === "stdio" || type === "http" || type === "sse")
-    .map(([name, config]) => [name, withProxy(config, proxyUrl)] as const);
+  if (use) {
+    const needed = Object.fromEntries(reachable);
+    connections.hold(runHolder(use.sessionId), needed);
+    connections.hold(use.owner, needed);
+  }
   const listings = await Promise.allSettled(reachable.map(([name, config]) => connections.listTools(name, config)));
 
   // In the order of the servers, whichever answered first: the model must find the same tools as in the run before.
@@ -37,8 +61,9 @@ export async function buildPiMcpTools(
   for (const [index, listing] of listings.entries()) {
     const [server, config] = reachable[index]!;
     if (listing.status === "rejected") {
-      const reason = redactMcpError(listing.reason, config);
+      const reason = describeMcpFailure(listing.reason, config);
       console.error(`[Pi MCP] 连接或列出 MCP 服务器工具失败，已跳过: ${server}`, reason);
+      use?.onUnavailable(server, reason);
       continue;
     }
     for (const tool of listing.value) {

@@ -1,5 +1,6 @@
 // The three ways to reach an MCP server: a program started here, Streamable HTTP, and server-sent events.
 
+import { existsSync } from "node:fs";
 import type { Readable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
 import { SSEClientTransport } from "@modelcontextprotocol/sdk/client/sse.js";
@@ -8,8 +9,10 @@ import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { noteProcessTree } from "../../../host/utility/process-tree.ts";
+import { readOutput } from "../files/program-output.ts";
 import { createManagedProxyFetch } from "../models/proxy-fetch.ts";
 import type { McpServerRuntimeConfig } from "./mcp-config.ts";
+import { assertProgramExists } from "./mcp-failure.ts";
 
 /** How long a server may take to end by itself once its input is closed. */
 const GRACE_MS = 1000;
@@ -21,7 +24,7 @@ export interface OpenTransport {
 }
 
 /**
- * Nothing when the entry doesn't say how to reach the server. An address that isn't one throws. `onErrorOutput` gets what a
+ * Nothing when the entry doesn't say how to reach the server. An address that isn't one throws, and so does a missing program. `onErrorOutput` gets what a
  * program writes to its standard error.
  */
 export function createTransport(
@@ -33,9 +36,14 @@ export function createTransport(
   if (type === "stdio") {
     if (!command?.trim()) return skip(name, "缺少 command");
     const args = Array.isArray(config.args) ? config.args.filter((item) => typeof item === "string") : [];
-    const stderr = onErrorOutput ? "pipe" : "ignore";
-    const transport = new ProgramTransport({ command, args, env: textMembers(config.env), stderr });
-    if (onErrorOutput) (transport.stderr as Readable).setEncoding("utf8").on("data", onErrorOutput);
+    const env = textMembers(config.env);
+    const cwd = config.cwd && existsSync(config.cwd) ? config.cwd : undefined;
+    assertProgramExists(command, { cwd, env });
+    const transport = new ProgramTransport({ command, args, env, cwd, stderr: onErrorOutput ? "pipe" : "ignore" });
+    if (onErrorOutput) {
+      const output = readOutput((utf8) => onErrorOutput(utf8.toString()));
+      (transport.stderr as Readable).on("data", output.write).on("end", output.end);
+    }
     return { transport, closeProxy: async () => {} };
   }
   if (type !== "http" && type !== "sse") return skip(name, `使用暂不支持的类型 ${type}`);

@@ -127,7 +127,7 @@ export const AGENT_MEMBERS = {
   getWorkspaceMcpConfig: ["agent:get-mcp-config", 1],
   saveWorkspaceMcpConfig: ["agent:save-mcp-config", 2],
   /** Connects once; a failure is an answer, not a rejection. */
-  testMcpServer: ["agent:test-mcp-server", 2],
+  testMcpServer: ["agent:test-mcp-server", 3],
   /** Switches a built-in MCP server for this project. */
   setBuiltinMcpEnabled: ["agent:set-builtin-mcp-enabled", 3],
   /** The enabled ones first. */

@@ -6,15 +6,15 @@ import type { McpServerLaunchConfig } from "../../run/run-needs.ts";
 
 const DEFAULT_STARTUP_TIMEOUT_SEC = 30;
 
-/** `allowedNames` limits them, for a team agent. */
+/** Programs start in `cwd`. `allowedNames` limits the servers, for a team agent. */
 export function buildMcpServers(
   servers: Readonly<Record<string, McpServerEntry>>,
-  allowedNames?: ReadonlySet<string>,
+  { cwd, allowedNames }: { cwd?: string; allowedNames?: ReadonlySet<string> } = {},
 ): Record<string, McpServerLaunchConfig> {
   const launches: Record<string, McpServerLaunchConfig> = {};
   for (const [name, entry] of Object.entries(servers)) {
     if (!entry.enabled || name === HIDDEN_MCP_SERVER_NAME || allowedNames?.has(name) === false) continue;
-    const launch = toLaunchConfig(entry);
+    const launch = toLaunchConfig(entry, cwd);
     if (launch) launches[name] = launch;
     else console.warn(`[Agent 编排] MCP 服务器 "${name}" 配置不完整，已跳过`);
   }
@@ -23,7 +23,7 @@ export function buildMcpServers(
   return launches;
 }
 
-function toLaunchConfig(entry: McpServerEntry): McpServerLaunchConfig | undefined {
+function toLaunchConfig(entry: McpServerEntry, cwd?: string): McpServerLaunchConfig | undefined {
   const type = normalizeMcpTransportType(entry.type);
   const { command, args, url, headers, timeout: startup_timeout_sec = DEFAULT_STARTUP_TIMEOUT_SEC } = entry;
   if (type === "stdio" && command) {
@@ -32,6 +32,7 @@ function toLaunchConfig(entry: McpServerEntry): McpServerLaunchConfig | undefine
       ...{ type, command, required: false, startup_timeout_sec },
       ...(args?.length && { args }),
       ...(hasMembers(env) && { env }),
+      ...(cwd && { cwd }),
     };
   }
   if ((type === "http" || type === "sse") && url) {

@@ -162,7 +162,7 @@ test("only complete MCP servers that are switched on are connected", () => {
     plain: { type: "stdio", command: "server", env, required: false, startup_timeout_sec: 30 },
     remote: { type: "http", url: "https://example.com", headers: { X: "1" }, required: false },
   });
-  expect(Object.keys(buildMcpServers({ a: stdio, b: stdio }, new Set(["b"])))).toEqual(["b"]);
+  expect(Object.keys(buildMcpServers({ a: stdio, b: stdio }, { allowedNames: new Set(["b"]) }))).toEqual(["b"]);
   expect(buildPiAdditionalDirectoriesPrompt(["/a<b>&"])).toContain("/a&lt;b&gt;&amp;");
   expect(buildPiAdditionalDirectoriesPrompt([])).toBe("");
 });

@@ -18,7 +18,7 @@ import { buildDynamicContext } from "../../prompts/dynamic-context.ts";
 import { buildContextPrompt, type SessionHint } from "../../prompts/session-context.ts";
 import { buildSystemPrompt } from "../../prompts/system-prompt.ts";
 import type { AgentQueryInput } from "../../run/agent-adapter.ts";
-import type { ProjectInstructions, RunServices } from "../../run/run-needs.ts";
+import type { McpToolsUse, ProjectInstructions, RunServices } from "../../run/run-needs.ts";
 import type { BuiltinTools } from "../../run/run-tool-context.ts";
 import type { TeamAgentRuntime } from "../../run/team-agent-runtime.ts";
 import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
@@ -26,6 +26,7 @@ import { getSettings } from "../../settings/settings-service.ts";
 import { resolveAgentSkillPaths } from "../../skills/run-skills.ts";
 import { getAgentSessionWorkspacePath, getAgentWorkspacePath, getSdkConfigDir } from "../../storage/config-paths.ts";
 import { getBundledOfficePythonPath } from "../../storage/installation-paths.ts";
+import { projectHolder } from "../../tools/mcp-config.ts";
 import { getProjectFilesPath } from "../../workspaces/workspace-index.ts";
 import { getWorkspaceMcpConfig } from "../../workspaces/workspace-mcp.ts";
 import type { OrchestratorNeeds, RunOrder } from "../run-stages/run-order.ts";
@@ -39,6 +40,7 @@ import { confirmProjectPlan } from "./confirm-project-plan.ts";
 import { buildMcpServers } from "./mcp-servers.ts";
 import { buildMessageText, COMPACT_COMMAND, isCompactCommand } from "./message-text.ts";
 import { buildSdkRuntimeEnv } from "./run-environment.ts";
+import { tellOfUnavailableServer } from "./unavailable-server.ts";
 import { buildUnheardMessagesPrompt } from "./unheard-messages.ts";
 
 const DEFAULT_MODEL_ID = "claude-sonnet-5";
@@ -90,9 +92,21 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
     untilPaused(
       order.pause,
       connectMcpServers(
-        buildMcpServers(specialistServers ?? mcpConfig?.servers ?? {}, teamServerNames(teamRuntime)),
+        buildMcpServers(specialistServers ?? mcpConfig?.servers ?? {}, {
+          cwd: workspace && getProjectFilesPath(workspace.slug),
+          allowedNames: teamServerNames(teamRuntime),
+        }),
         proxyUrl,
         services,
+        {
+          sessionId,
+          owner: specialistServers
+            ? `specialist ${session.specialistId} ${workspace?.slug}`
+            : teamRuntime
+              ? `team agent ${sessionId}`
+              : projectHolder(workspace?.slug ?? ""),
+          onUnavailable: (server, reason) => tellOfUnavailableServer(needs, sessionId, server, reason),
+        },
       ),
       [],
     ),
@@ -268,10 +282,10 @@ async function connectMcpServers(
   servers: ReturnType<typeof buildMcpServers>,
   proxyUrl: string | undefined,
   { tools }: RunServices,
+  use: McpToolsUse,
 ): Promise<CustomToolDefinition[]> {
-  if (Object.keys(servers).length === 0) return [];
   try {
-    return await tools.buildPiMcpTools(servers, proxyUrl);
+    return await tools.buildPiMcpTools(servers, proxyUrl, use);
   } catch (error) {
     console.error("[Agent 编排] Pi MCP 工具桥接失败，已跳过用户 MCP", error);
     return [];
