@@ -20,6 +20,8 @@ export class BlockBoundary extends Component<BlockBoundaryProps, { failedText: s
 
   override render() {
     if (this.state.failedText === null) return this.props.children;
-    return <p className="whitespace-pre-wrap">{this.props.text}</p>;
+    return <PlainBlock text={this.props.text} />;
   }
 }
+
+export const PlainBlock = ({ text }: { text: string }) => <p className="whitespace-pre-wrap">{text}</p>;

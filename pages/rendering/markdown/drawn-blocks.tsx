@@ -6,7 +6,8 @@ import Markdown, { type Components } from "react-markdown";
 import rehypeKatex from "rehype-katex";
 import type { PluggableList } from "unified";
 import { GradualPart } from "../list/gradual-row.tsx";
-import { BlockBoundary } from "./block-boundary.tsx";
+import { BlockBoundary, PlainBlock } from "./block-boundary.tsx";
+import { isTooDeep } from "./deep-text.ts";
 import { createBlockCutter, MARKDOWN_GRAMMAR, readCode } from "./markdown-blocks.ts";
 import { cutSections } from "./markdown-sections.ts";
 import { transformMessageUrl } from "./message-urls.ts";
@@ -23,7 +24,13 @@ interface DrawnBlocksProps {
   plugins?: PluggableList;
 }
 
-export function DrawnBlocks({ text, ...settings }: DrawnBlocksProps) {
+export function DrawnBlocks(props: DrawnBlocksProps) {
+  const { text } = props;
+  const isPlain = useMemo(() => isTooDeep(text), [text]);
+  return <BlockBoundary text={text}>{isPlain ? <PlainBlock text={text} /> : <Sections {...props} />}</BlockBoundary>;
+}
+
+function Sections({ text, ...settings }: DrawnBlocksProps) {
   const sections = useMemo(() => cutSections(prepareMarkdown(text.replace(/\r\n?/g, "\n"))), [text]);
   const isGrowing = useIsGrowing(text);
   return sections.map((section, index) => (

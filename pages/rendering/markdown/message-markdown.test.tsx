@@ -77,6 +77,14 @@ it("shows the source of a formula that can't be set, and what follows it", () =>
   expect(wordsOf(draw("先 $\\frac{1}{2$ 后"))).toBe("先 \\frac{1}{2 后");
 });
 
+it.each([
+  ["quotes", ">".repeat(5000)],
+  ["lists", Array.from({ length: 400 }, (_, level) => `${"  ".repeat(level)}- a`).join("\n")],
+  ["asterisks", "*a_".repeat(20_000)],
+])("shows a text as it was written that holds thousands of %s", (_what, text) => {
+  expect(wordsOf(draw(`先\n\n${text}`))).toBe(`先\n\n${text}`);
+});
+
 it("draws no more than the beginning and the end of a long text at first", () => {
   const html = draw(Array.from({ length: 4000 }, (_, index) => `第 ${index} 段文字`).join("\n\n"));
   expect(html).toContain("<p>第 0 段文字</p>");
