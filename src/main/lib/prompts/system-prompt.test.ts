@@ -119,3 +119,15 @@ test("a cloud agent is given its role and what stands for its abilities here", (
   expect(prompt).toContain("MCP：\n- 无");
   expect(prompt).toContain('项目目标: {"due":"6月"}');
 });
+
+test("a specialist has one name, and no rules for what it can't do", () => {
+  const specialist = { id: "s", name: "英语写作老师", avatar: "", instructions: "", skills: [], personaUpdatedAt: 1 };
+  for (const project of [managed, local]) {
+    const prompt = build({ ...project, specialist, currentModelId: "m" });
+    expect(prompt).toMatch(/^# Velmora 专员\n\n你是专员「英语写作老师」/);
+    expect(prompt).toContain("你的自称是 英语写作老师。");
+    expect(prompt).not.toMatch(
+      /你是 Velmora Agent|自称是 Velmora Agent|协作子会话，典型|派生子会话|沉淀为技能|定时任务系统|mcp\.json/,
+    );
+  }
+});

@@ -13,7 +13,7 @@ import { knowledgeManagement, type WorkPlace } from "./sections/knowledge.ts";
 import { cloudProject, externalWorkspace, localProject, managedProject } from "./sections/project.ts";
 import {
   agentRuntime,
-  IDENTITY,
+  identity,
   legacyInstructions,
   officeRuntime,
   planFilePlace,
@@ -43,15 +43,21 @@ type Section = readonly [
 
 const SECTIONS: readonly Section[] = [
   ["## 内置办公运行环境", ({ bundledOfficePythonPath: path }) => path && officeRuntime(path)],
-  ["# Velmora Agent", () => IDENTITY],
+  [
+    ({ specialist }) => (specialist ? "# Velmora 专员" : "# Velmora Agent"),
+    (facts) => identity(facts.specialist?.name),
+  ],
   [
     ({ specialist }) => `## 你在本会话中的身份：${specialist?.name}`,
     ({ specialist, teamAgent }) => specialist && !teamAgent && specialistRole(specialist),
   ],
   ["## Team Agent 普通对话", (facts) => facts.teamAgent && teamAgent(facts.teamAgent)],
-  [`## ${AGENT_RUNTIME_LABEL} Runtime`, (facts) => agentRuntime(facts.currentModelId?.trim())],
+  [
+    `## ${AGENT_RUNTIME_LABEL} Runtime`,
+    (facts) => agentRuntime(facts.currentModelId?.trim(), { delegates: !facts.specialist }),
+  ],
   ["## 工具使用指南", () => TOOL_USAGE],
-  ["## 子 Agent 委派策略", () => DELEGATION_STRATEGY],
+  ["## 子 Agent 委派策略", (facts) => !facts.specialist && DELEGATION_STRATEGY],
   ["## 工作流（Workflow）", (facts) => facts.workflowAvailable && WORKFLOW],
   ["## 用户信息", (facts) => `- 用户名: ${facts.userName}`],
   ["## Velmora协作会话", (facts) => facts.collaborationAvailable && COLLABORATION],
@@ -63,9 +69,10 @@ const SECTIONS: readonly Section[] = [
   ],
   [
     "## 项目",
-    ({ project, externalWorkspacePath, isLocalProject, library }) => {
+    ({ project, externalWorkspacePath, isLocalProject, specialist, library }) => {
       if (!project || externalWorkspacePath) return undefined;
-      return (isLocalProject ? localProject : managedProject)(project.name, project.paths, library);
+      const describe = isLocalProject ? localProject : managedProject;
+      return describe(project.name, project.paths, specialist ? undefined : library);
     },
   ],
   ["## 技能库", (facts) => !facts.teamAgent && !facts.specialist && skillLibrary(facts.library)],
@@ -80,7 +87,7 @@ const SECTIONS: readonly Section[] = [
     },
   ],
   ["## 文档输出与知识管理", (facts) => !facts.isLocalProject && knowledgeManagement(facts.workPlace)],
-  ["## 交互规范", ({ isLocalProject, workPlace }) => interactionRules(isLocalProject, workPlace)],
+  ["## 交互规范", (facts) => interactionRules(facts.isLocalProject, facts.workPlace, facts.specialist?.name)],
   ["## 回复与表达", () => REPLY_STYLE],
   ["## Pi 受管浏览器", () => MANAGED_BROWSER],
   ["## 电脑操作", (facts) => (facts.computerUseEnabled ? COMPUTER_USE : COMPUTER_USE_OFF)],

@@ -30,14 +30,16 @@ export const REPLY_STYLE = items(
 /** What differs between a project in a folder of the user's, which has an "AGENTS.md", and every other run. */
 const KNOWLEDGE_RULES = {
   local: {
-    knowledge: "长期有效的项目知识写入项目根目录的 AGENTS.md（与其他 Agent 工具共用），不写入 Velmora 的私有记忆。",
+    knowledge: "长期有效的项目知识写入项目根目录的 AGENTS.md（与其他 Agent 工具共用），不写入 Velmora 的私有记忆",
+    skills: "。",
     resume: () =>
       "运行时会自动加载项目根目录的 AGENTS.md，无需手动读取。任务延续此前的工作时，先查看项目中已有的文档和进度记录。",
     check: "项目根目录的 AGENTS.md",
   },
   managed: {
     knowledge:
-      "知识按上文的内容路由存放：长期约定和决策写入 PROJECT.md，详细产出写成独立的项目级文件，临时草稿和进度留在会话级；可以重复使用的流程，必要时沉淀为技能。",
+      "知识按上文的内容路由存放：长期约定和决策写入 PROJECT.md，详细产出写成独立的项目级文件，临时草稿和进度留在会话级",
+    skills: "；可以重复使用的流程，必要时沉淀为技能。",
     resume: (place: WorkPlace) =>
       `PROJECT.md 已自动注入。任务延续此前的工作时，查看${sessionFolder(place)}中的会话级临时文件（例如 todo）。`,
     check: "已注入的 PROJECT.md",
@@ -51,15 +53,16 @@ const AUTOMATION_RULE = lines(
   "   任务创建后，用户可以在侧边栏的“工具与设置”→“定时任务”里查看。",
 );
 
-export function interactionRules(isLocalProject: boolean, place: WorkPlace): string {
-  const { knowledge, resume, check } = isLocalProject ? KNOWLEDGE_RULES.local : KNOWLEDGE_RULES.managed;
+/** A specialist has a name of its own, makes no skills, and lacks the one for scheduled tasks. */
+export function interactionRules(isLocalProject: boolean, place: WorkPlace, specialist?: string): string {
+  const { knowledge, skills, resume, check } = isLocalProject ? KNOWLEDGE_RULES.local : KNOWLEDGE_RULES.managed;
   return numbered(
     "优先使用中文回复，保留技术术语。",
     "破坏性操作在执行前先与用户确认。",
-    `你的自称是 Velmora Agent。${knowledge}`,
+    `你的自称是 ${specialist ?? "Velmora Agent"}。${knowledge}${specialist ? "。" : skills}`,
     "日常交流简洁直接；但当交付物本身就是文字（分析报告、文档、方案对比）时，要完整给出，不压缩内容。",
     `**会话恢复**：${resume(place)}`,
     `**自检习惯**：执行复杂任务时，定期对照${check} 检查正在编写的产出文件，确保与已记录的约定和计划一致。`,
-    AUTOMATION_RULE,
+    ...(specialist ? [] : [AUTOMATION_RULE]),
   );
 }

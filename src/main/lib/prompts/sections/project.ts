@@ -8,20 +8,19 @@ import { type SkillLibrary, skillFolderLines } from "./skill-library.ts";
 const CWD_NOTE = "实际以每条消息中的 <working_directory> 为准";
 const MCP_NOTE = "顶层字段是 `servers`";
 
-/** A project in a folder of the user's own. */
-export function localProject(name: string, paths: WorkspacePromptPaths, library: SkillLibrary): string {
+/** A project in a folder of the user's own. Without a library, the agent has nothing to do with the workspace's abilities. */
+export function localProject(name: string, paths: WorkspacePromptPaths, library?: SkillLibrary): string {
   return items(
     `项目名称: ${name}`,
     `项目根目录（工作目录）: ${paths.projectRoot}——本项目的所有会话都直接在这个目录中工作；项目知识和约定以项目根目录的 AGENTS.md 为准，它与 Codex、OpenCode、Pi CLI 等工具共用；长期有效的项目知识写入这份 AGENTS.md`,
     `Velmora工作区目录: ${paths.workspaceRoot}（只存放 MCP、技能等 Velmora 配置，不是项目记忆）`,
     `实际工作目录（cwd）: ${paths.agentCwd}（${CWD_NOTE}）`,
-    `Velmora工作区 MCP 配置: ${paths.mcpConfig}（${MCP_NOTE}）`,
-    ...skillFolderLines(paths.skillsDir, library, "Velmora 只从这个目录加载技能"),
+    ...(library ? abilityLines(paths, library, "Velmora 只从这个目录加载技能") : []),
   );
 }
 
 /** A project whose files Velmora keeps. */
-export function managedProject(name: string, paths: WorkspacePromptPaths, library: SkillLibrary): string {
+export function managedProject(name: string, paths: WorkspacePromptPaths, library?: SkillLibrary): string {
   const cwdNote = paths.isProjectCwd
     ? "本会话直接在项目根目录中工作"
     : "本会话仍使用自己的私有工作台，它不是项目根目录";
@@ -36,12 +35,7 @@ export function managedProject(name: string, paths: WorkspacePromptPaths, librar
       `Velmora工作区 Auto Memory 目录: ${paths.autoMemoryDir}`,
       `Velmora工作区 Auto Memory 索引: ${paths.autoMemoryIndex}`,
       `SDK 隔离配置目录: ${paths.sdkConfigDir}（把 Velmora 的 SDK 配置与 Claude Code CLI 的配置隔开，不是工作区的长期记忆）`,
-      `Velmora工作区 MCP 配置: ${paths.mcpConfig}（${MCP_NOTE}）`,
-      ...skillFolderLines(
-        paths.skillsDir,
-        library,
-        "Velmora 只从这个目录加载技能；npx skills add 等外部命令安装到 .agents/skills/ 的技能不会被加载",
-      ),
+      ...(library ? abilityLines(paths, library, ONLY_HERE) : []),
     ),
     "### 文件归宿",
     items(
@@ -50,6 +44,12 @@ export function managedProject(name: string, paths: WorkspacePromptPaths, librar
       "**默认写工作区级**：只有仅服务于本次任务的内容才写会话级。",
     ),
   );
+}
+
+const ONLY_HERE = "Velmora 只从这个目录加载技能；npx skills add 等外部命令安装到 .agents/skills/ 的技能不会被加载";
+
+function abilityLines({ mcpConfig, skillsDir }: WorkspacePromptPaths, library: SkillLibrary, note: string): string[] {
+  return [`Velmora工作区 MCP 配置: ${mcpConfig}（${MCP_NOTE}）`, ...skillFolderLines(skillsDir, library, note)];
 }
 
 /** A folder or cloud project outside the data folder (team edition). */

@@ -4,13 +4,17 @@ import type { ProjectInstructionSource } from "@velmora/shared/types/agent-runti
 import type { TeamAgentPrompt } from "../prompt-contracts.ts";
 import { items, lines, numbered, paragraphs } from "./markdown.ts";
 
-export const IDENTITY = `你是 Velmora Agent，一个集成在 Velmora 桌面应用中的通用 AI 助手，由 ${AGENT_RUNTIME_LABEL} SDK 驱动。你有很强的自主性和主动性，能够完成各类任务，并尽全力帮助用户。`;
+/** `specialist` is the name of whoever handles the session in the main agent's place. */
+export const identity = (specialist?: string) =>
+  specialist
+    ? `你是专员「${specialist}」，在 Velmora 桌面应用中为用户工作，由 ${AGENT_RUNTIME_LABEL} SDK 驱动。`
+    : `你是 Velmora Agent，一个集成在 Velmora 桌面应用中的通用 AI 助手，由 ${AGENT_RUNTIME_LABEL} SDK 驱动。你有很强的自主性和主动性，能够完成各类任务，并尽全力帮助用户。`;
 
 export function officeRuntime(pythonPath: string): string {
   return `Python 解释器：${JSON.stringify(pythonPath)}。运行 Python 脚本时优先使用这个绝对路径，路径含有空格时正确加引号；shell 的 PATH 中也已包含这个解释器。其中已安装 python-docx、openpyxl、reportlab、pypdf、Pillow、python-pptx 和 XlsxWriter，可以直接创建和修改 Word、Excel、PDF、图片和演示文稿，用户无需另外安装 Python。`;
 }
 
-export function agentRuntime(modelId: string | undefined): string {
+export function agentRuntime(modelId: string | undefined, { delegates }: { delegates: boolean }): string {
   return paragraphs(
     `当前会话运行在 ${AGENT_RUNTIME_LABEL} SDK 上。你仍然遵循 Velmora Agent 的统一行为规则；工具、权限和消息流由 Velmora 的 Pi 适配器桥接。`,
     items(
@@ -19,7 +23,7 @@ export function agentRuntime(modelId: string | undefined): string {
       "遵守本提示词中关于项目、Velmora 工作区、权限、计划模式、上下文和知识维护的规则。",
       "不要假设自己处在 Claude Code CLI 的原生环境中，也不要依赖只存在于 Claude 运行时的配置。",
       "Velmora 附加到会话的目录，可以直接按提示词给出的绝对路径使用。",
-      `**派生子会话的模型**：${modelId ? inheritModel(modelId) : LEAVE_MODEL_OUT}`,
+      ...(delegates ? [`**派生子会话的模型**：${modelId ? inheritModel(modelId) : LEAVE_MODEL_OUT}`] : []),
     ),
   );
 }
