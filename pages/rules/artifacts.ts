@@ -3,13 +3,14 @@ import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-messa
 import type { FileChange } from "./file-changes.ts";
 import { getPathExtension, resolveAgainstBasePath } from "./paths.ts";
 
-export type FileKind = "document" | "spreadsheet" | "presentation" | "image" | "other";
+export type FileKind = "document" | "spreadsheet" | "presentation" | "image" | "video" | "other";
 
 export const artifactKindLabels: Record<FileKind, string> = {
   document: "文档",
   spreadsheet: "表格",
   presentation: "演示",
   image: "图像作品",
+  video: "视频作品",
   other: "资料文件",
 };
 
@@ -18,6 +19,7 @@ const KINDS: Record<Exclude<FileKind, "other">, string[]> = {
   spreadsheet: ["xls", "xlsx", "csv", "ods", "tsv"],
   presentation: ["ppt", "pptx", "odp"],
   image: ["png", "jpg", "jpeg", "webp", "gif", "svg", "bmp"],
+  video: ["mp4", "webm", "mov", "m4v"],
 };
 
 export function classifyFileKind(path: string): FileKind {
@@ -43,6 +45,7 @@ export function getArtifactKindLabel(artifact: Artifact): string {
   if (extension === "pdf") return "PDF";
   if (WEB_PAGES.includes(extension)) return "网页";
   if (artifact.kind === "image") return "图片";
+  if (artifact.kind === "video") return "视频";
   return isProcessArtifact(artifact) ? "过程文件" : artifactKindLabels[artifact.kind];
 }
 

@@ -1,5 +1,6 @@
 // A result file in small: a picture as itself, anything else as a sketch of its kind.
 import { useAtomValue } from "jotai";
+import { Play } from "lucide-react";
 import { useEffect, useState } from "react";
 import { artifactKindLabels } from "../../rules/artifacts.ts";
 import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
@@ -24,10 +25,11 @@ export function ArtifactThumbnail({ artifact }: { artifact: Artifact }) {
       {kind === "image" && !picture && (
         <span className="text-center text-[10px] text-ink-soft">{artifactKindLabels.image}</span>
       )}
-      {kind !== "image" && kind !== "presentation" && (
+      {kind === "video" && <Play className="mx-auto size-5 text-accent" />}
+      {kind !== "image" && kind !== "video" && kind !== "presentation" && (
         <b className="shrink-0 truncate font-semibold leading-2.5">{titleOf(artifact)}</b>
       )}
-      {kind !== "image" && <ArtifactPlaceholder artifact={artifact} />}
+      {kind !== "image" && kind !== "video" && <ArtifactPlaceholder artifact={artifact} />}
       {versions > 1 && (
         <span className="absolute right-0 bottom-0 rounded-tl bg-accent px-1 py-0.5 text-[9px] text-on-accent">
           v{versions}

@@ -1,4 +1,5 @@
 import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { formatImageMarker } from "@velmora/shared/utils/generated-images.ts";
 import { createStore } from "jotai";
 import { describe, expect, it } from "vitest";
 import { sessionLiveFileChangesAtom } from "../../state/files.ts";
@@ -113,7 +114,7 @@ it("names the files of a turn, and leaves out names that two files share", () =>
   ]);
 });
 
-it("takes a file for one, however its path is written, and counts its versions over the whole work", () => {
+it("takes a file for one, however its path is written, counts its versions over the whole work, and shows no picture twice", () => {
   const core = createFakeCore({
     sessions: [{ id: "w", title: "", workspaceId: "default", createdAt: 1, updatedAt: 1 }],
   });
@@ -135,14 +136,17 @@ it("takes a file for one, however its path is written, and counts its versions o
     returned("2"),
     returned("3"),
     returned("4"),
+    returned("5", formatImageMarker({ localPath: "w/p.png", filename: "p.png", mediaType: "image/png" })),
     ended({ _createdAt: 200 }),
   ];
   store.set(sessionMessageCacheAtom, new Map([["w", [...earlier, ...turn]]]));
   const seen = { path: "/data/notes.md", kind: "edited" as const, runId: "150", updatedAt: 170 };
+  const made = ["p.png", "v.mp4"].map((name) => ({ ...seen, path: `/data/made/${name}` }));
   const ofOtherRun = { ...seen, path: "/data/other.md", runId: "900" };
-  store.set(sessionLiveFileChangesAtom, new Map([["w", [seen, ofOtherRun]]]));
+  store.set(sessionLiveFileChangesAtom, new Map([["w", [seen, ofOtherRun, ...made]]]));
   expect(store.get(createTurnArtifactsAtom("w", turn))).toEqual([
     { path: "/data/notes.md", name: "notes.md", kind: "document", versions: 3, changes: 3, updatedAt: 170 },
     { path: "/data/run.log", name: "run.log", kind: "other", versions: 1, changes: 1, updatedAt: 100 },
+    { path: "/data/made/v.mp4", name: "v.mp4", kind: "video", updatedAt: 170 },
   ]);
 });

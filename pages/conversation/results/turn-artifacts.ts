@@ -10,12 +10,14 @@ import {
   type FileKind,
 } from "../../rules/artifacts.ts";
 import { isRootedPath, resolveAgainstBasePath } from "../../rules/paths.ts";
+import { fileBaseName } from "../../rules/tabs.ts";
 import { steadyAtom } from "../../state/cells.ts";
 import { sameSet, setMapKey } from "../../state/collections.ts";
 import { sessionFileChangesAtom, sessionLiveFileChangesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
 import { sessionFamily, sessionMapAtom } from "../../state/session-cells.ts";
 import { workFoldersAtomFamily } from "../folders.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
+import { collectToolReports } from "../turns/messages/tool-results.ts";
 
 export interface Artifact extends FileActivity {
   path: string;
@@ -25,8 +27,13 @@ export interface Artifact extends FileActivity {
 
 const NO_ARTIFACTS: Artifact[] = [];
 
-/** A card watches a cell of its own, so that a file of the present run redraws no finished turn. */
+/**
+ * A card watches a cell of its own, so that a file of the present run redraws no finished turn. Pictures that the turn shows
+ * anyway are left out.
+ */
 export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMessage[]): Atom<Artifact[]> {
+  const reports = [...collectToolReports(turnMessages).results.values()];
+  const pictures = new Set(reports.flatMap(({ images = [] }) => images.map(({ filename }) => filename)));
   return steadyAtom(
     (get) => {
       const base = get(workFoldersAtomFamily(sessionId)).workingFolder;
@@ -38,12 +45,12 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
       const versions = get(versionsAtomFamily(sessionId));
       const missing = get(missingFilesAtom).get(sessionId);
       return [...files]
-        .filter(([path]) => !missing?.has(path))
+        .filter(([path]) => !missing?.has(path) && !pictures.has(fileBaseName(path)))
         .map(([path, activity]) => ({
           ...activity,
           versions: versions.get(path)?.versions ?? activity.versions,
           path: isRootedPath(path) || !base ? path : `${base}/${path}`,
-          name: path.split(/[/\\]/).at(-1)!,
+          name: fileBaseName(path),
           kind: classifyFileKind(path),
         }));
     },
