@@ -4,6 +4,7 @@ import type { McpToolsUse } from "../run/run-needs.ts";
 import { isLocalMcpUrl, type McpServerRuntimeConfig, runHolder } from "./mcp-config.ts";
 import { testMcpServerConnection } from "./mcp-connection-test.ts";
 import { createMcpConnections, type McpConnections, stableStringify } from "./mcp-connections.ts";
+import { assertProgramExists } from "./mcp-failure.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
 import { buildPiMcpTools, convertMcpResult, mcpToolName } from "./mcp-tools.ts";
 import { listenForMcp, type TestMcpService } from "./test-mcp-server.ts";
@@ -175,6 +176,14 @@ test("the connection test lists tools and says what is wrong", async () => {
     /^连接失败：找不到命令“no-such-program”/,
   );
   expect(await message({ type: "http", url: `${gone.url}/mcp` })).toMatch(/^连接失败：.*（这个地址没有服务/);
+});
+
+test("a missing program is named with where it comes from, whatever the system's own words", () => {
+  const exists = (path: string) => path.endsWith("npx.cmd");
+  const windows = { platform: "win32" as const, path: "C:/nodejs", exists };
+  expect(() => assertProgramExists("npx", {}, windows)).not.toThrow();
+  expect(() => assertProgramExists("npx", {}, { ...windows, platform: "linux" })).toThrow("请先安装 Node.js");
+  expect(() => assertProgramExists("./server", {}, windows)).toThrow("请检查拼写");
 });
 
 test("the connection test says why a program has ended, without any part of a secret", async () => {
