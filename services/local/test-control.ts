@@ -37,11 +37,6 @@ export interface TestRequest {
   leftEarly: boolean;
 }
 
-const testModelSchema = builtInModelSchema.extend({
-  /** The model is offered, asked and refused as if it were served there. */
-  base_url: z.url().optional(),
-});
-
 /** The scripted models are asked like these. */
 const SCRIPTED_LIKE = {
   anthropic: { baseUrl: "https://api.anthropic.com/v1", id: "claude-opus-5" },
@@ -84,7 +79,7 @@ const failureSchema = z.strictObject({
   body: z.unknown().optional(),
   drop: z.boolean().default(false),
 });
-const modelsSchema = z.strictObject({ models: z.array(testModelSchema) });
+const modelsSchema = z.strictObject({ models: z.array(builtInModelSchema) });
 // The fields are the test's own business.
 const stepsSchema = z.object({ steps: z.array(z.custom<TestStep>((step) => typeof step === "object")) });
 
@@ -135,12 +130,7 @@ export function createTestControl({ db, accounts, wallet, offer, answerBuiltIn }
     },
     "PUT /test/models": async (call) => {
       const body = await readBody(call, modelsSchema);
-      models = new Map(
-        body.models.map(({ base_url: baseUrl, ...model }) => [
-          model.id,
-          offeredModel(model, baseUrl === undefined ? undefined : describeModel({ ...model, baseUrl })),
-        ]),
-      );
+      models = new Map(body.models.map((model) => [model.id, offeredModel(model)]));
     },
     "POST /test/reset": () => {
       steps = [];

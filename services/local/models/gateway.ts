@@ -11,6 +11,8 @@ import type { Ledger, LedgerEntry } from "../wallet/ledger.ts";
 import { formatYuan, type TokenCount } from "../wallet/money.ts";
 import { createUsageReader } from "../wallet/usage-reader.ts";
 import { usedBy } from "../wallet/wallet.ts";
+import { type CallSignatures, openCallSignatures } from "./call-signatures.ts";
+import { fitRequest, signedCalls } from "./fit-request.ts";
 import type { MediaStore } from "./media.ts";
 import type { ModelOffer, OfferedModel, Provider } from "./model-offer.ts";
 import { errorBody, type ModelProtocol, type ModelStep, usageOf } from "./model-protocols.ts";
@@ -92,6 +94,7 @@ export function checkCredit(db: Database, accountId: number, model: OfferedModel
 }
 
 export function createGateway({ db, ledger, media, offer, answerBuiltIn, rulesFor }: GatewayOptions): Routes {
+  const signatures = openCallSignatures(db);
   const findModel = (permit: Permit, protocol: ModelProtocol, body: ModelBody): OfferedModel => {
     if (body.model !== permit.modelId) {
       throw new GatewayError(403, "permission_error", `凭证未授权该模型：${body.model}`);
@@ -112,23 +115,23 @@ export function createGateway({ db, ledger, media, offer, answerBuiltIn, rulesFo
       const permit = findPermit(db, call);
       call.session = permit.session;
       const text = await readText(call);
-      const body = media.insertPictures(permit.accountId, parseBody(text), text) as ModelBody;
-      const model = findModel(permit, protocol, body);
+      const asked = media.insertPictures(permit.accountId, parseBody(text), text) as ModelBody;
+      const model = findModel(permit, protocol, asked);
       call.notes.model = permit.modelId;
       call.notes.work = permit.workId;
       const entry = countedIn(call, ledger.open(permit, model.price));
+      const body = fitRequest(model, asked, signatures.find);
       if (model.provider) {
-        const path = PROTOCOL_PATHS[protocol];
-        await forward({ call, provider: model.provider, path, text: JSON.stringify(withUsage(protocol, body)), entry });
+        await forward({ call, provider: model.provider, path: PROTOCOL_PATHS[protocol], body, entry, signatures });
         return;
       }
       call.response.on("close", () => entry.settle(null));
       const family = rulesFor?.(model);
-      const asked = { protocol, body, headers: call.request.headers };
+      const request = { protocol, body, headers: call.request.headers };
       const step =
-        (family && refusalOf(family, asked)) ??
+        (family && refusalOf(family, request)) ??
         answerBuiltIn({ protocol, modelId: permit.modelId, session: permit.session, body });
-      await sendStep(call.response, protocol, step, body, family && marksOf(family, asked));
+      await sendStep(call.response, protocol, step, body, family && marksOf(family, request));
       if (call.response.writableEnded && !step.status && !step.error) entry.settle(stepTokens(step));
     });
 
@@ -165,12 +168,6 @@ function parseBody(text: string): ModelBody {
   throw new GatewayError(400, "invalid_request_error", "请求内容不是有效的 JSON");
 }
 
-/** A streamed chat completion gives its usage only when asked. */
-function withUsage(protocol: ModelProtocol, body: ModelBody): ModelBody {
-  if (protocol !== "openai" || !body.stream) return body;
-  return { ...body, stream_options: { ...body.stream_options, include_usage: true } };
-}
-
 /** The tokens stand in the log as well. */
 function countedIn(call: Call, entry: LedgerEntry): LedgerEntry {
   return {
@@ -193,20 +190,21 @@ interface Forwarding {
   call: Call;
   provider: Provider;
   path: string;
-  text: string;
+  body: ModelBody;
   entry: LedgerEntry;
+  signatures: CallSignatures;
 }
 
 /** Headers that change what the provider does; all others are the client's own business. */
 const PASSED_HEADERS = ["accept", "content-type", "user-agent", "anthropic-version", "anthropic-beta", "openai-beta"];
 
-async function forward({ call, provider, path, text, entry }: Forwarding): Promise<void> {
+async function forward({ call, provider, path, body, entry, signatures }: Forwarding): Promise<void> {
   const { response } = call;
   const left = new AbortController();
   response.on("close", () => left.abort());
   let tokens: TokenCount | null = null;
   try {
-    const answer = await reach(provider, path, text, call.request.headers, left.signal);
+    const answer = await reach(provider, path, JSON.stringify(body), call.request.headers, left.signal);
     if (!answer.ok) return await refuse(call, provider, answer);
     const contentType = answer.headers.get("content-type") ?? "application/json";
     if (contentType.includes("text/html")) {
@@ -216,7 +214,10 @@ async function forward({ call, provider, path, text, entry }: Forwarding): Promi
     }
 
     const streamed = contentType.includes("event-stream");
-    const usage = createUsageReader(provider.protocol, streamed);
+    const usage = createUsageReader(provider.protocol, streamed, (json) => {
+      if (!json.includes('"thought_signature"')) return;
+      for (const [callId, signature] of signedCalls(parseBody(json))) signatures.keep(callId, signature);
+    });
     response.writeHead(answer.status, { "content-type": contentType });
     response.flushHeaders();
     try {

@@ -64,17 +64,28 @@ const APIS: Record<ModelProtocol, string> = {
  */
 const BESIDE_COMPLETIONS = ["openai-responses", "mistral-conversations"];
 
+/** Where a maker wants more than the catalogue says. */
+const ALSO_WANTED: Record<string, ModelDialect["compat"]> = {
+  "moonshotai-cn": { requiresReasoningContentOnAssistantMessages: true },
+  moonshotai: { requiresReasoningContentOnAssistantMessages: true },
+};
+
 /** What holds for a model wherever it runs. All else in an entry is about its maker's own server. */
 const EVERYWHERE = ["forceAdaptiveThinking", "supportsTemperature", "requiresReasoningContentOnAssistantMessages"];
+
+/** The makers whose ways the catalogue knows. */
+export const KNOWN_MAKERS = [...new Set(Object.values(MAKERS).flat())];
 
 export interface ModelPlace {
   protocol: ModelProtocol;
   baseUrl: string;
+  /** The maker whose ways this server has, wherever it stands. */
+  dialect?: string;
   id: string;
 }
 
-export function describeModel({ protocol, baseUrl, id }: ModelPlace): KnownModel {
-  const makers = MAKERS[new URL(baseUrl).hostname] ?? [];
+export function describeModel({ protocol, baseUrl, dialect, id }: ModelPlace): KnownModel {
+  const makers = dialect ? [dialect] : (MAKERS[new URL(baseUrl).hostname] ?? []);
   for (const find of [byId, mostSimilar]) {
     for (const maker of makers) {
       const entry = find(maker, id);
@@ -90,7 +101,8 @@ export function describeModel({ protocol, baseUrl, id }: ModelPlace): KnownModel
 }
 
 function describeAtMaker(entry: CatalogEntry, maker: string, protocol: ModelProtocol): KnownModel {
-  const { api, thinkingLevelMap, compat, cost } = entry;
+  const { api, thinkingLevelMap, cost } = entry;
+  const compat = ALSO_WANTED[maker] ? { ...entry.compat, ...ALSO_WANTED[maker] } : entry.compat;
   if (api === APIS[protocol] || (protocol === "openai" && BESIDE_COMPLETIONS.includes(api))) {
     return withTraits(entry, { maker, api, thinkingLevelMap, compat, cost });
   }

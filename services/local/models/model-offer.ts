@@ -13,7 +13,7 @@ import {
 import * as z from "zod";
 import { ServiceError } from "../http.ts";
 import { type Price, parseYuan, yuanSchema } from "../wallet/money.ts";
-import { describeModel, type KnownModel } from "./model-catalog.ts";
+import { describeModel, KNOWN_MAKERS, type KnownModel } from "./model-catalog.ts";
 import type { ModelProtocol } from "./model-protocols.ts";
 import { sayFault } from "./offer-faults.ts";
 import { type PlacedJson, readPlacedJson } from "./placed-json.ts";
@@ -97,6 +97,8 @@ const providerSchema = z.strictObject({
     .regex(/^[!-~]*$/)
     .default(""),
   models: z.array(modelSchema).min(1),
+  /** For an address of one's own before a maker's server, such as a company's. */
+  dialect: z.enum(KNOWN_MAKERS).optional(),
 });
 const oneModelSchema = providerSchema.pick({ base_url: true, api_key: true }).extend({ model: z.string().min(1) });
 const videoSchema = oneModelSchema.extend({ seconds: z.array(z.int().positive()).min(1).optional() });

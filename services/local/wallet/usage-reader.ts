@@ -11,13 +11,19 @@ export interface UsageReader {
 
 type Counts = Record<string, unknown>;
 
-export function createUsageReader(protocol: ModelProtocol, streamed: boolean): UsageReader {
+/** `onRecord` sees each JSON record of the answer, too. */
+export function createUsageReader(
+  protocol: ModelProtocol,
+  streamed: boolean,
+  onRecord?: (json: string) => void,
+): UsageReader {
   const decoder = new TextDecoder();
   let rest = "";
   // Later events of a stream complete or replace what earlier ones said.
   let counts: Counts = {};
 
   const take = (json: string) => {
+    onRecord?.(json);
     if (!json.includes('"usage"')) return;
     try {
       const found = findUsage(JSON.parse(json));

@@ -1,0 +1,103 @@
+// Makes a request one that its provider takes, where neither the agent loop nor the chats can know better: they see only this
+// service's address, and tools come from anywhere.
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+import type { ModelBody } from "./gateway.ts";
+import type { OfferedModel } from "./model-offer.ts";
+import { mendToolSchema, type SchemaTaste } from "./tool-schemas.ts";
+
+/** The signature that a provider gave a tool call, by the call's id. */
+export type FindSignature = (callId: string) => string | undefined;
+
+export function fitRequest({ catalog }: OfferedModel, body: ModelBody, findSignature: FindSignature): ModelBody {
+  const { id, protocol, dialect } = catalog;
+  const isGemini = dialect?.maker === "google" || (!dialect?.maker && /gemini/i.test(id));
+  const taste = { isPlain: isGemini, hasTypesWithin: /kimi|moonshot/i.test(`${dialect?.maker} ${id}`) };
+  const fitted = mendTools(body, taste);
+  if (protocol === "openai-responses")
+    return { ...fitted, ...(Array.isArray(fitted.input) && withWholeThoughts(fitted)) };
+  if (protocol !== "openai") return fitted;
+  // A streamed answer gives its usage only when asked, except where nobody may ask.
+  const { stream_options, ...rest } = fitted;
+  const asksUsage = body.stream && dialect?.maker !== "mistral";
+  return {
+    ...rest,
+    ...(asksUsage && { stream_options: { ...stream_options, include_usage: true } }),
+    ...(isGemini && { messages: withSignatures(fitted.messages, findSignature, dialect?.maker === "google") }),
+  };
+}
+
+// --- Tools -------------------------------------------------------------------------------------------------------------
+
+/** They stand in the request's own list, and in the conversation where some have been added later. */
+function mendTools(body: ModelBody, taste: SchemaTaste): ModelBody {
+  const mendAll = (tools: unknown) => (Array.isArray(tools) ? tools.map((tool) => mendTool(tool, taste)) : tools);
+  const mendItem = (item: ModelBody): ModelBody => {
+    if (Array.isArray(item?.tools)) return { ...item, tools: mendAll(item.tools) };
+    if (item?.role !== "system" || !Array.isArray(item.content)) return item;
+    const content = item.content.map((block: ModelBody) =>
+      block.tool?.definition
+        ? { ...block, tool: { ...block.tool, definition: mendTool(block.tool.definition, taste) } }
+        : block,
+    );
+    return { ...item, content };
+  };
+  const list = (name: "messages" | "input") => Array.isArray(body[name]) && { [name]: body[name].map(mendItem) };
+  return { ...body, ...(body.tools && { tools: mendAll(body.tools) }), ...list("messages"), ...list("input") };
+}
+
+function mendTool(tool: ModelBody, taste: SchemaTaste): ModelBody {
+  if (isRecord(tool?.function)) return { ...tool, function: mendTool(tool.function, taste) };
+  const name = ["parameters", "input_schema"].find((candidate) => isRecord(tool?.[candidate]));
+  return name ? { ...tool, [name]: mendToolSchema(tool[name], taste) } : tool;
+}
+
+// --- Thoughts ----------------------------------------------------------------------------------------------------------
+
+/**
+ * A thought whose content was not kept can't go back. What came with it then stands alone, under a name that the provider
+ * doesn't know.
+ */
+function withWholeThoughts({ input }: ModelBody): { input: ModelBody[] } {
+  let isLost = true;
+  const kept = (input as ModelBody[]).flatMap((item, index) => {
+    if (item.type === "reasoning") {
+      isLost = !item.encrypted_content;
+      return isLost ? [] : [item];
+    }
+    const isAnswer = item.type?.endsWith("_call") || (item.type === "message" && item.role === "assistant");
+    if (!isAnswer) isLost = true;
+    if (!isAnswer || !isLost || item.id === undefined) return [item];
+    const { id: _unknown, ...rest } = item;
+    return [item.type === "message" ? { ...rest, id: `msg_${index}` } : rest];
+  });
+  return { input: kept };
+}
+
+/** For calls of other models. Behind a relay nobody knows whether it may go along. */
+const NO_SIGNATURE = "skip_thought_signature_validator";
+
+function withSignatures(messages: unknown, findSignature: FindSignature, mustSign: boolean): unknown {
+  if (!Array.isArray(messages)) return messages;
+  return messages.map((message: ModelBody) => {
+    if (!Array.isArray(message.tool_calls)) return message;
+    const known = message.tool_calls.map(({ id }: ModelBody) => findSignature(String(id)));
+    const isUnsigned = mustSign && known.every((signature) => signature === undefined);
+    return {
+      ...message,
+      tool_calls: message.tool_calls.map((call: ModelBody, index: number) => {
+        const signature = known[index] ?? (isUnsigned && index === 0 ? NO_SIGNATURE : undefined);
+        return signature ? { ...call, extra_content: { google: { thought_signature: signature } } } : call;
+      }),
+    };
+  });
+}
+
+/** The answer's members that hold signatures, streamed or whole. */
+export function signedCalls(answer: ModelBody): [callId: string, signature: string][] {
+  return (answer.choices ?? []).flatMap(({ delta, message }: ModelBody) =>
+    ((delta ?? message)?.tool_calls ?? []).flatMap(({ id, extra_content }: ModelBody) => {
+      const signature = extra_content?.google?.thought_signature;
+      return id && signature ? [[String(id), String(signature)]] : [];
+    }),
+  );
+}

@@ -1,0 +1,135 @@
+// Mends the schemas of tools, so that no provider refuses a request for one of them: MCP servers send anything, and one bad
+// schema would stop the whole work. What a schema loses here, the tool still checks itself.
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
+
+export type Schema = Record<string, unknown>;
+
+/** What only some makers want. */
+export interface SchemaTaste {
+  /** Gemini knows few words, and no references. */
+  isPlain?: boolean;
+  /** Kimi wants the type within the alternatives, not beside them. */
+  hasTypesWithin?: boolean;
+}
+
+const TYPES = ["string", "number", "integer", "boolean", "object", "array", "null"];
+const GROUPS = ["properties", "patternProperties", "$defs", "definitions"];
+const ALTERNATIVES = ["anyOf", "oneOf", "allOf"];
+
+/** The schema of a tool's input: always an object. */
+export function mendToolSchema(schema: unknown, taste: SchemaTaste = {}): Schema {
+  const root = isRecord(schema) ? schema : {};
+  const { anyOf: _any, oneOf: _one, allOf: _all, enum: _enum, not: _not, ...rest } = root;
+  const mended = mend({ ...rest, type: "object", properties: isRecord(rest.properties) ? rest.properties : {} }, root);
+  return taste.isPlain ? makePlain(mended, mended, 0) : taste.hasTypesWithin ? moveTypes(mended) : mended;
+}
+
+function mend(schema: unknown, root: Schema): Schema {
+  if (!isRecord(schema)) return {};
+  const result: Schema = { ...schema };
+  const keep = (name: string, isFine: boolean) => {
+    if (!isFine) delete result[name];
+  };
+  keep("type", isType(schema.type));
+  // In an old form it is a yes or no beside each property.
+  keep("required", isListOfTexts(schema.required));
+  keep("enum", Array.isArray(schema.enum) && schema.enum.length > 0);
+  keep("description", typeof schema.description === "string");
+  keep("$ref", typeof schema.$ref === "string" && resolve(schema.$ref, root) !== undefined);
+  for (const name of GROUPS) {
+    const group = schema[name];
+    keep(name, isRecord(group));
+    if (isRecord(group)) result[name] = mendEach(group, root);
+  }
+  for (const name of ALTERNATIVES) {
+    const parts = schema[name];
+    keep(name, Array.isArray(parts) && parts.length > 0);
+    if (name in result) result[name] = (parts as unknown[]).map((part) => mend(part, root));
+  }
+  if (isRecord(schema.additionalProperties)) result.additionalProperties = mend(schema.additionalProperties, root);
+  // A list names its places one by one in an old form. Some providers refuse an array that doesn't say what it holds.
+  if (Array.isArray(schema.items)) result.items = mend(schema.items[0], root);
+  else if ("items" in schema || schema.type === "array") result.items = mend(schema.items, root);
+  return result;
+}
+
+const mendEach = (group: Schema, root: Schema): Schema =>
+  Object.fromEntries(Object.entries(group).map(([name, part]) => [name, mend(part, root)]));
+
+const isType = (type: unknown) =>
+  Array.isArray(type) ? type.length > 0 && type.every((one) => TYPES.includes(one)) : TYPES.includes(type as string);
+
+const isListOfTexts = (value: unknown) => Array.isArray(value) && value.every((item) => typeof item === "string");
+
+/** What a reference within the schema points at. */
+function resolve(reference: string, root: Schema): unknown {
+  if (!reference.startsWith("#")) return undefined;
+  let place: unknown = root;
+  for (const step of reference.split("/").slice(1)) {
+    const name = decodeURIComponent(step).replaceAll("~1", "/").replaceAll("~0", "~");
+    place = isRecord(place) ? place[name] : undefined;
+  }
+  return place;
+}
+
+function moveTypes(schema: Schema): Schema {
+  const result = mapParts(schema, moveTypes);
+  const { type, anyOf } = result;
+  if (!type || !Array.isArray(anyOf)) return result;
+  const { type: _moved, ...rest } = result;
+  return { ...rest, anyOf: anyOf.map((part) => ({ type, ...part })) };
+}
+
+function mapParts(schema: Schema, change: (part: Schema) => Schema): Schema {
+  return Object.fromEntries(
+    Object.entries(schema).map(([name, value]) => {
+      if (GROUPS.includes(name) && isRecord(value)) {
+        return [name, Object.fromEntries(Object.entries(value).map(([key, part]) => [key, change(part as Schema)]))];
+      }
+      if (ALTERNATIVES.includes(name)) return [name, (value as Schema[]).map(change)];
+      return [name, (name === "items" || name === "additionalProperties") && isRecord(value) ? change(value) : value];
+    }),
+  );
+}
+
+const PLAIN_WORDS = [
+  ...["type", "title", "description", "nullable", "enum", "required", "minItems", "maxItems", "minLength", "maxLength"],
+  ...["pattern", "minimum", "maximum"],
+];
+const PLAIN_FORMATS = ["enum", "date-time"];
+/** References may go round in circles. */
+const DEEPEST_REFERENCE = 5;
+
+function makePlain(schema: Schema, root: Schema, references: number): Schema {
+  if (typeof schema.$ref === "string") {
+    const { $ref, ...beside } = schema;
+    const target = references < DEEPEST_REFERENCE ? resolve($ref, root) : undefined;
+    return makePlain({ ...(isRecord(target) ? target : { type: "object" }), ...beside }, root, references + 1);
+  }
+  const plain = (part: unknown) => makePlain(part as Schema, root, references);
+  const merged: Schema = Object.assign({}, schema, ...((schema.allOf as Schema[] | undefined) ?? []));
+  const { properties, items, const: only, anyOf, oneOf, format } = merged;
+  const result = Object.fromEntries(Object.entries(merged).filter(([name]) => PLAIN_WORDS.includes(name)));
+  if (Array.isArray(result.type)) {
+    const types = result.type.filter((type) => type !== "null");
+    if (types.length < result.type.length) result.nullable = true;
+    result.type = types[0] ?? "string";
+  }
+  if (only !== undefined) result.enum = [only];
+  if (Array.isArray(result.enum)) {
+    // Choices are always texts there.
+    if (result.enum.every((choice) => typeof choice === "string")) result.type ??= "string";
+    else delete result.enum;
+  }
+  if (PLAIN_FORMATS.includes(format as string)) result.format = format;
+  if (isRecord(properties)) {
+    result.properties = Object.fromEntries(Object.entries(properties).map(([name, part]) => [name, plain(part)]));
+  }
+  if (Array.isArray(result.required)) {
+    result.required = result.required.filter((name) => isRecord(properties) && name in properties);
+  }
+  if (items !== undefined) result.items = plain(items);
+  const alternatives = anyOf ?? oneOf;
+  if (Array.isArray(alternatives)) result.anyOf = alternatives.map(plain);
+  return result;
+}
