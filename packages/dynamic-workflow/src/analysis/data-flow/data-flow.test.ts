@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { graphsOf } from "../test-scripts.ts";
+import { type AbstractValue, cloneValue, collapse, nestedValues, singleOcc } from "./values.ts";
 
 /** What reaches the instructions of the last ask. "r" is ask 1 and "s" ask 2; "?" marks what only may reach it. */
 function sourcesOf(setup: string, instructions: string): string {
@@ -103,6 +104,18 @@ test("only iterations that reach a step are fan-outs, numbered in site order, ea
     ["fan-out#2", 6, undefined, 2],
   ]);
   expect(sites.asks.map(({ within }) => within)).toEqual(["fan-out#1", undefined, undefined]);
+});
+
+test("a copy of objects that point at each other stays small, and carries all that they hold", () => {
+  const lines = Array.from({ length: 7 }, (_, at) => singleOcc(`ask#${at}`));
+  for (const [at, line] of lines.entries()) {
+    const [prev, next] = [lines[at - 1] ?? line, lines[at + 1] ?? line];
+    line.fields = new Map(Object.entries({ prev, next, first: lines[0]!, last: lines[6]! }));
+  }
+  const copy = cloneValue(lines[3]!);
+  const sizeOf = (value: AbstractValue): number => nestedValues(value).reduce((size, inner) => size + sizeOf(inner), 1);
+  expect(sizeOf(copy)).toBeLessThan(1000);
+  expect(collapse(copy).occs.size).toBe(7);
 });
 
 test("a long chain of calls costs no more than its length, and values that never settle end the analysis", () => {

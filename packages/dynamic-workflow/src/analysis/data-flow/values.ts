@@ -101,20 +101,37 @@ function mergeTop(target: AbstractValue, source: AbstractValue): boolean {
   return grew;
 }
 
-export function mergeInto(target: AbstractValue, source: AbstractValue, depth = 0): boolean {
+/**
+ * `inside` are the values through which the source was reached. One that holds itself again is collapsed there: the ways
+ * through values that point at each other would multiply with every level.
+ */
+export function mergeInto(
+  target: AbstractValue,
+  source: AbstractValue,
+  depth = 0,
+  inside: readonly AbstractValue[] = [],
+): boolean {
   if (target === source) return false;
+  const path = [...inside, source];
   let grew = mergeTop(target, source);
-  if (source.bound) grew = mergeBound(target, source.bound, depth) || grew;
+  if (source.bound) grew = mergeBound(target, source.bound, depth, path) || grew;
   for (const alias of source.mayAlias ?? []) grew = addAlias(target, alias) || grew;
   for (const [key, field] of source.fields) {
-    const fieldGrew =
-      depth >= VALUE_DEPTH_CAP ? collapseInto(target, field) : mergeInto(liveField(target, key), field, depth + 1);
+    let fieldGrew: boolean;
+    if (depth >= VALUE_DEPTH_CAP) fieldGrew = collapseInto(target, field);
+    else if (path.includes(field)) fieldGrew = collapseInto(liveField(target, key), field);
+    else fieldGrew = mergeInto(liveField(target, key), field, depth + 1, path);
     grew ||= fieldGrew;
   }
   return grew;
 }
 
-function mergeBound(target: AbstractValue, bound: AbstractValue[], depth: number): boolean {
+function mergeBound(
+  target: AbstractValue,
+  bound: AbstractValue[],
+  depth: number,
+  path: readonly AbstractValue[],
+): boolean {
   let grew = false;
   for (const [position, argument] of bound.entries()) {
     if (depth >= VALUE_DEPTH_CAP || position >= VALUE_DEPTH_CAP) {
@@ -124,7 +141,7 @@ function mergeBound(target: AbstractValue, bound: AbstractValue[], depth: number
     target.bound ??= [];
     grew ||= !target.bound[position];
     target.bound[position] ??= emptyValue();
-    grew = mergeInto(target.bound[position], argument, depth + 1) || grew;
+    grew = mergeInto(target.bound[position], argument, depth + 1, path) || grew;
   }
   return grew;
 }
