@@ -125,7 +125,7 @@ it("renames, moves and deletes, and says why when it can't", async () => {
   }
   await name.fill("计划.md");
   await name.press("Enter");
-  await row("计划.md").waitFor();
+  await row("计划.md").and(app.page.locator(":focus")).waitFor();
 
   await fromMenu("a.txt", "移动到...");
   await pick("linked");

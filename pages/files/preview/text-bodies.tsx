@@ -30,7 +30,8 @@ export function TextBody({ name, text, isCut }: { name: string; text: string; is
 
 export function ChangesBody({ name, entry }: { name: string; entry: PreviewContentEntry }) {
   const viewMode = useAtomValue(diffViewModeAtom);
-  const { oldContent, newContent, isTooLarge } = entry;
+  const { oldContent, newContent, isTooLarge, isBinary } = entry;
+  if (isBinary) return <PreviewNote>这类文件无法显示差异对比</PreviewNote>;
   if (!isTooLarge && oldContent === newContent)
     return <PreviewNote>暂无可显示的改动，可切回“当前版本”继续阅读。</PreviewNote>;
   const [oldLines, newLines] = [countTextLines(oldContent), countTextLines(newContent)];

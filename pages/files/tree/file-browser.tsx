@@ -1,8 +1,7 @@
 // Folders as a tree that lists what is opened and draws what is in sight. It stands in an element with `data-scroll-area`.
 import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { useAtomValue, useStore } from "jotai";
-import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from "react";
-import { flushSync } from "react-dom";
+import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from "react";
 import { fileRevealRequestAtom, recentlyChangedFilesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
 import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { useRowsInSight } from "../../ui/rows-in-sight.ts";
@@ -13,6 +12,7 @@ import { RenameField } from "./rename-field.tsx";
 import { type FileTreeOptions, RowMenu } from "./row-menu.tsx";
 import { type FileTreeEntry, type FileTreeRoot, TreeModel, type TreeRow } from "./tree-model.ts";
 import { FILE_TREE_ROW_HEIGHT, isStickyDepth } from "./tree-paths.ts";
+import { useTreeKeyboard } from "./use-tree-keyboard.ts";
 
 interface FileBrowserProps {
   label: string;
@@ -34,20 +34,13 @@ export function FileBrowser({ label, roots, access, onFilePreview, onAddToChat, 
   const recent = useAtomValue(recentlyChangedFilesAtom).get(useAtomValue(currentAgentSessionIdAtom) ?? "");
   const list = useRef<HTMLDivElement>(null);
   const { top, indexes } = useRowsInSight(list, rows.length, FILE_TREE_ROW_HEIGHT);
-  const [currentKey, setCurrentKey] = useState<string>();
   const [renamedKey, setRenamedKey] = useState<string>();
   const [menu, setMenu] = useState<{ row: TreeRow; top: number }>();
   const [doomed, setDoomed] = useState<{ entry: FileTreeEntry; paths: string[] }>();
   const [isMoving, setIsMoving] = useState(false);
-  /** The keyboard's way into the tree. */
-  const current = rows.find(({ key }) => key === currentKey) ?? rows[0];
   const renamed = rows.find(({ key }) => key === renamedKey);
-
-  /** The current row is always drawn. */
-  const draw = (row: TreeRow) => {
-    flushSync(() => setCurrentKey(row.key));
-    return list.current?.querySelector<HTMLElement>('[role=treeitem][tabindex="0"]');
-  };
+  const keyboard = useTreeKeyboard(model, rows, list, (row, isAdded) => events.choose(row, isAdded));
+  const { current, draw } = keyboard;
   useReveal(model, (row) => draw(row)?.scrollIntoView({ block: "center", behavior: "smooth" }));
 
   const afterChange = () => {
@@ -58,7 +51,7 @@ export function FileBrowser({ label, roots, access, onFilePreview, onAddToChat, 
   const events: RowEvents = {
     choose(row, isAdded) {
       const { path, isDirectory } = row.entry;
-      setCurrentKey(row.key);
+      keyboard.setCurrent(row);
       const others = selection.filter((other) => other !== path);
       if (isAdded) return model.select(selection.includes(path) ? others : [...others, path]);
       model.select([path]);
@@ -67,34 +60,11 @@ export function FileBrowser({ label, roots, access, onFilePreview, onAddToChat, 
     },
     openMenu(row, element, isAdded) {
       const { path } = row.entry;
-      setCurrentKey(row.key);
+      keyboard.setCurrent(row);
       if (!selection.includes(path)) model.select(isAdded ? [...selection, path] : [path]);
       setMenu({ row, top: element.getBoundingClientRect().bottom - list.current!.getBoundingClientRect().top });
     },
   };
-  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    const target = event.target as HTMLElement;
-    if (!current || target.role !== "treeitem") return;
-    const go = (row: TreeRow | undefined) => row && draw(row)?.focus();
-    const isEntry = (row: TreeRow) => !row.isEmptyMark;
-    const next = () => go(rows.slice(current.index + 1, current.index + 3).find(isEntry));
-    const { entry, isOpen } = current;
-    const choose = () => events.choose(current, event.ctrlKey || event.metaKey);
-    const step = {
-      ArrowDown: next,
-      ArrowUp: () => go(rows.slice(0, current.index).findLast(isEntry)),
-      Home: () => go(rows[0]),
-      End: () => go(rows.findLast(isEntry)),
-      ArrowRight: () => entry.isDirectory && (isOpen ? next() : model.setOpen(entry, true)),
-      ArrowLeft: () => (isOpen ? model.setOpen(entry, false) : go(current.parent)),
-      Enter: choose,
-      " ": choose,
-    }[event.key];
-    if (!step) return;
-    event.preventDefault();
-    step();
-  };
-
   const item = (row: TreeRow, isCopy = false) => (
     <FileTreeItem
       key={row.key}
@@ -109,10 +79,16 @@ export function FileBrowser({ label, roots, access, onFilePreview, onAddToChat, 
       {row === renamed && !isCopy && (
         <RenameField
           entry={row.entry}
-          onRename={async (name) => (await renameEntry(row.entry, name, access, onLeft)) ?? afterChange()}
+          onRename={async (name) => {
+            const onRenamed: PathListener = (path, newPath) => {
+              keyboard.follow(row.entry, newPath!);
+              return onLeft(path, newPath);
+            };
+            return (await renameEntry(row.entry, name, access, onRenamed)) ?? afterChange();
+          }}
           onEnd={(hadFocus) => {
             setRenamedKey(undefined);
-            if (hadFocus) list.current?.querySelector<HTMLElement>('[role=treeitem][tabindex="0"]')?.focus();
+            if (hadFocus) keyboard.focusCurrent();
           }}
         />
       )}
@@ -134,7 +110,7 @@ export function FileBrowser({ label, roots, access, onFilePreview, onAddToChat, 
         <div aria-hidden className="sticky top-0 z-2 h-0">
           {stuckRows(rows, top).map((row) => item(row, true))}
         </div>
-        <div role="tree" aria-label={label} aria-multiselectable onKeyDown={onKeyDown}>
+        <div role="tree" aria-label={label} aria-multiselectable onKeyDown={keyboard.onKeyDown}>
           {[...drawn].sort((a, b) => a - b).map((index) => item(rows[index]!))}
         </div>
         {menu && (

@@ -57,7 +57,7 @@ interface Folder {
 /** A folder that the agent has just made may fill a moment later. */
 const SECOND_LOOK_MS = 800;
 
-const keyOf = ({ rootPath, path }: { rootPath: string; path: string }) => `${rootPath}\0${path}`;
+export const keyOf = ({ rootPath, path }: { rootPath: string; path: string }) => `${rootPath}\0${path}`;
 
 export class TreeModel {
   #source: TreeSource = { roots: [], list: async () => [] };

@@ -32,8 +32,8 @@ it.each([
   ["a block of HTML keeps its lines", "a\n\n<div>\nb\n</div>", "&lt;div&gt;<br/>\nb<br/>\n&lt;/div&gt;"],
 ])("%s", (_what, text, html) => expect(draw(text)).toContain(`<p>${html}</p>`));
 
-it("keeps HTML in a table within its line", () =>
-  expect(draw("|a|\n|-|\n|b<br>c|")).toContain("<td>b&lt;br&gt;c</td>"));
+it("keeps HTML in a table within its line, and breaks that where it says so", () =>
+  expect(draw("|a|\n|-|\n|<i>b**c<br>d**|")).toMatch(/<td>&lt;i&gt;b<strong>c<br\/>\s*d<\/strong><\/td>/));
 
 describe("links", () => {
   it.each([

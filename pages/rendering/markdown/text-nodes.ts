@@ -41,10 +41,22 @@ const withBreaks = (text: string) =>
 /** In these, raw HTML is a part of the text. */
 const LINES_OF_TEXT = ["paragraph", "heading", "tableCell"];
 
-/** Raw HTML is shown as it was written. A block of it gets a paragraph, or it would stick to the text around it. */
+const isLineBreak = (node: Nodes) => node.type === "html" && /^<br\s*\/?>$/i.test(node.value);
+
+/**
+ * Raw HTML is shown as it was written. A block of it gets a paragraph, or it would stick to the text around it. A table's cell has
+ * no other way to break its line.
+ */
 export function remarkHtmlParagraphs() {
+  const breakLines = (parent: Parents) => {
+    parent.children = parent.children.map((child) => {
+      if ("children" in child) breakLines(child);
+      return isLineBreak(child) ? { type: "break" } : child;
+    }) as typeof parent.children;
+  };
   const visit = (parent: Parents) => {
     parent.children = parent.children.map((child) => {
+      if (child.type === "tableCell") breakLines(child);
       if (child.type === "html") return { type: "paragraph", children: withBreaks(child.value) } satisfies Paragraph;
       if ("children" in child && !LINES_OF_TEXT.includes(child.type)) visit(child);
       return child;

@@ -8,7 +8,7 @@ const LONG = "长".repeat(100);
 const long = (length: number) => `${"长".repeat(length)}…`;
 
 it.each<[toolName: string, input: ToolInput, label: string]>([
-  ["Read", { file_path: "/a/notes.md", offset: 10, limit: 20 }, "读取 notes.md 第 10-30 行"],
+  ["Read", { file_path: "/a/notes.md", offset: 10, limit: 20 }, "读取 notes.md 第 10-29 行"],
   ["Read", { file_path: "/a/notes.md", offset: 10 }, "读取 notes.md 从第 10 行"],
   ["Read", { filePath: "/a/notes.md", limit: 20 }, "读取 notes.md"],
   ["Read", { file_path: "C:\\x\\skills\\pdf\\SKILL.MD" }, "读取技能 pdf"],
@@ -61,7 +61,7 @@ it("counts the lines that edits and new files change", () => {
   const edits = [{ old_string: "a\nb", new_string: "" }, { old_string: "", new_string: "c" }, "x"];
   const joined = "--- Edit 1 ---\na\nb\n--- Edit 2 ---\n";
   expect(count("MultiEdit", { edits, old_string: joined, new_string: joined })).toEqual({ additions: 1, deletions: 2 });
-  expect(count("Write", { content: "a\nb" })).toEqual({ additions: 2, deletions: 0 });
+  expect(count("Write", { content: "a\nb\n" })).toEqual({ additions: 2, deletions: 0 });
   expect(count("Edit", { old_string: "", new_string: "" })).toBeUndefined();
   expect(count("Edit", { old_string: 1, new_string: "a" })).toBeUndefined();
 });

@@ -48,7 +48,8 @@ export function getToolIntent(toolName: string, input: ToolInput): string | unde
 }
 
 function readDiffStats(name: string, input: ToolInput): DiffStats | undefined {
-  const content = name === "Write" ? readText(input, "content") : undefined;
+  // The last line feed ends the last line, and begins none.
+  const content = name === "Write" ? readText(input, "content")?.replace(/\n$/, "") : undefined;
   const stats = name === "Edit" ? getEditDiffStats(input) : content && { additions: countLines(content), deletions: 0 };
   return stats && stats.additions + stats.deletions > 0 ? stats : undefined;
 }
@@ -200,7 +201,7 @@ function describeRead(input: ToolInput): string {
   const [offset, limit] = [readNumber(input, "offset"), readNumber(input, "limit")];
   const title = `读取 ${baseName(path)}`;
   if (offset === undefined) return title;
-  return limit === undefined ? `${title} 从第 ${offset} 行` : `${title} 第 ${offset}-${offset + limit} 行`;
+  return limit === undefined ? `${title} 从第 ${offset} 行` : `${title} 第 ${offset}-${offset + limit - 1} 行`;
 }
 
 const SUMMARY_LENGTH = 60;

@@ -48,6 +48,8 @@ export interface GitDiffContents {
   newContent: string;
   /** One of the versions is too large to be read. Both texts are empty then. */
   isTooLarge?: true;
+  /** One of the versions is no text. Both are empty then. */
+  isBinary?: true;
 }
 
 export interface GitWorktree {

@@ -4,10 +4,11 @@ import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { GitDiffContents, GitDiffContentsInput, GitFileInput } from "@velmora/shared/types/git.ts";
 import { isPathWithinRoot, realPath, resolveGuardedRealPath } from "../storage/real-path.ts";
 import { findGitRoot } from "./git-roots.ts";
-import { decodeText } from "./plain-text.ts";
+import { decodeText, isBinary } from "./plain-text.ts";
 import { readGitOutput, runGitCommand } from "./run-git.ts";
 
 const MAX_FILE_BYTES = 10 * 1024 * 1024;
+const NOTHING = new Uint8Array();
 const LITERAL = "--literal-pathspecs";
 
 /** The working copy against the index, as Git prints it. */
@@ -28,16 +29,18 @@ export async function getDiffContents(input: GitDiffContentsInput): Promise<GitD
     `getDiffContents 拒绝不安全路径${root ? "" : "（无 git root）"}:`,
   );
   if (!path) return null;
-  const oldContent = root ? await readVersion(root, baseRef || "HEAD", path) : "";
-  const newContent = await readWorkingCopy(join(root ?? dirPath, path), "文件超过大小上限，跳过读取:");
-  if (oldContent === null || newContent === null) return { oldContent: "", newContent: "", isTooLarge: true };
-  return { oldContent, newContent };
+  const before = root ? await readVersion(root, baseRef || "HEAD", path) : NOTHING;
+  const after = await readWorkingCopy(join(root ?? dirPath, path), "文件超过大小上限，跳过读取:");
+  const nothing = { oldContent: "", newContent: "" };
+  if (!before || !after) return { ...nothing, isTooLarge: true };
+  if (isBinary(before) || isBinary(after)) return { ...nothing, isBinary: true };
+  return { oldContent: toText(before), newContent: toText(after) };
 }
 
 export async function getUntrackedContent({ dirPath, filePath, gitRoot }: GitFileInput): Promise<string> {
   const root = gitRoot || (await findGitRoot(dirPath)) || dirPath;
   const path = safePathOrWarn(root, filePath, "getUntrackedContent 拒绝不安全路径:");
-  return (path && (await readWorkingCopy(join(root, path), "未追踪文件超过大小上限:"))) || "";
+  return toText((path && (await readWorkingCopy(join(root, path), "未追踪文件超过大小上限:"))) || NOTHING);
 }
 
 /** Puts the index entry and the working copy back to the last commit. */
@@ -83,24 +86,23 @@ function safePathOrWarn(root: string, filePath: string, warning: string): string
 }
 
 /** Empty for a file that the revision does not have; null for one that is too large. */
-async function readVersion(root: string, revision: string, path: string): Promise<string | null> {
-  if (revision.startsWith("-")) return "";
+async function readVersion(root: string, revision: string, path: string): Promise<Uint8Array | null> {
+  if (revision.startsWith("-")) return NOTHING;
   const object = `${revision}:./${path}`;
   const size = await runGitCommand(["cat-file", "-s", object], root, { quiet: true });
   if (Number(size) > MAX_FILE_BYTES) return null;
-  const bytes = size && (await readGitOutput(["cat-file", "blob", object], root));
-  return bytes ? toText(bytes) : "";
+  return (size && (await readGitOutput(["cat-file", "blob", object], root))) || NOTHING;
 }
 
 /** Empty for a file that is gone or cannot be read; null for one that is too large. */
-async function readWorkingCopy(path: string, tooLarge: string): Promise<string | null> {
+async function readWorkingCopy(path: string, tooLarge: string): Promise<Uint8Array | null> {
   try {
     const { size } = await stat(path);
-    if (size <= MAX_FILE_BYTES) return toText(await readFile(path));
+    if (size <= MAX_FILE_BYTES) return await readFile(path);
     console.warn(`[git-diff-service] ${tooLarge}`, path, size);
     return null;
   } catch {
-    return "";
+    return NOTHING;
   }
 }
 
