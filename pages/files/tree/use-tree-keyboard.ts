@@ -1,0 +1,53 @@
+// The keyboard's way through a tree of files. One row is current: Tab leads to it, and the arrows go on from there.
+import { type KeyboardEvent, type RefObject, useState } from "react";
+import { flushSync } from "react-dom";
+import { type FileTreeEntry, keyOf, type TreeModel, type TreeRow } from "./tree-model.ts";
+
+export function useTreeKeyboard(
+  model: TreeModel,
+  rows: readonly TreeRow[],
+  list: RefObject<HTMLElement | null>,
+  choose: (row: TreeRow, isAdded: boolean) => void,
+) {
+  const [currentKey, setCurrentKey] = useState<string>();
+  const current = rows.find(({ key }) => key === currentKey) ?? rows[0];
+  /** It is always drawn. */
+  const currentElement = () => list.current?.querySelector<HTMLElement>('[role=treeitem][tabindex="0"]');
+  const draw = (row: TreeRow) => {
+    flushSync(() => setCurrentKey(row.key));
+    return currentElement();
+  };
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const target = event.target as HTMLElement;
+    if (!current || target.role !== "treeitem") return;
+    const go = (row: TreeRow | undefined) => row && draw(row)?.focus();
+    const isEntry = (row: TreeRow) => !row.isEmptyMark;
+    const next = () => go(rows.slice(current.index + 1, current.index + 3).find(isEntry));
+    const { entry, isOpen } = current;
+    const chooseCurrent = () => choose(current, event.ctrlKey || event.metaKey);
+    const step = {
+      ArrowDown: next,
+      ArrowUp: () => go(rows.slice(0, current.index).findLast(isEntry)),
+      Home: () => go(rows[0]),
+      End: () => go(rows.findLast(isEntry)),
+      ArrowRight: () => entry.isDirectory && (isOpen ? next() : model.setOpen(entry, true)),
+      ArrowLeft: () => (isOpen ? model.setOpen(entry, false) : go(current.parent)),
+      Enter: chooseCurrent,
+      " ": chooseCurrent,
+    }[event.key];
+    if (!step) return;
+    event.preventDefault();
+    step();
+  };
+
+  return {
+    current,
+    draw,
+    onKeyDown,
+    setCurrent: (row: TreeRow) => setCurrentKey(row.key),
+    /** Under its new name, an entry is another row. */
+    follow: ({ rootPath }: FileTreeEntry, path: string) => setCurrentKey(keyOf({ rootPath, path })),
+    focusCurrent: () => currentElement()?.focus(),
+  };
+}
