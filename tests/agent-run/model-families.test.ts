@@ -1,5 +1,6 @@
 // A work with the models of each maker, from the local service to a stand-in that refuses what the real one refuses: rounds of
-// tools with thoughts between them, a picture, a pause, a summary, another maker's model and back, and a child's work.
+// tools with thoughts between them, a picture, a pause, a summary, another maker's model and back, and a child's work. Beside
+// it a chat with a search, and its title.
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import sharp from "sharp";
@@ -8,6 +9,11 @@ import type { ModelProtocol } from "../../services/local/models/model-protocols.
 import { type ModelServer, type ModelStep, startModelServer } from "../../services/local/models/model-server.ts";
 import { countDroppedThoughts, type ModelFamily } from "../../services/local/models/provider-rules.ts";
 import { PiAgentAdapter } from "../../src/main/lib/adapters/pi-agent-adapter.ts";
+import { sendMessage } from "../../src/main/lib/chat/chat-service.ts";
+import { generateTitle } from "../../src/main/lib/chat/chat-title.ts";
+import { createConversation } from "../../src/main/lib/chat/conversation-index.ts";
+import { getConversationMessages } from "../../src/main/lib/chat/conversation-messages.ts";
+import { runReply } from "../../src/main/lib/chat/running-replies.ts";
 import * as credentials from "../../src/main/lib/models/channel-credentials.ts";
 import * as channelManager from "../../src/main/lib/models/channel-manager.ts";
 import { installSecureStorage } from "../../src/main/lib/models/safe-storage.ts";
@@ -106,6 +112,14 @@ test("no maker refuses a request", { timeout: 240_000 }, async () => {
     expectAnswer("A copy.", fork.id);
     const told = JSON.stringify(server.requests.at(-1)!.body);
     for (const text of ["A summary.", thinking]) expect.soft(told, model).toContain(text);
+
+    server.push(call("web_search", { query: "news" }), { thinking, text: "Found." }, { thinking, text: "The news" });
+    const conversationId = createConversation().id;
+    const question = { conversationId, channelId: channelOf(model).id, modelId: model, userMessage: "What is new?" };
+    const page = { alive: () => false, send() {} };
+    await runReply(conversationId, (signals) => sendMessage({ ...question, thinkingEnabled: true }, page, signals));
+    expect.soft(getConversationMessages(conversationId).at(-1), model).toMatchObject({ content: "Found." });
+    expect.soft(await generateTitle(question), model).toBe("The news");
     refusals.push(...server.requests.flatMap(({ refusal }) => (refusal ? `${model}: ${refusal}` : [])));
   }
   expect(refusals).toEqual([]);
