@@ -1,11 +1,12 @@
 // What goes into a message: everything that the composer takes must reach the model and the transcript as it was put in.
-import { mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { CDPSession } from "playwright-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { createGate } from "../../../tests/app/gate.ts";
 import { type App, launchApp, signIn } from "../../../tests/app/index.ts";
 import { type Person, personAt } from "../../../tests/app/person.ts";
+import { encodeAgentHistoryQuoteToken } from "../../rules/selection-quotes.ts";
 import { paste } from "./test-paste.ts";
 
 let app: App;
@@ -52,11 +53,11 @@ async function writeEverything(): Promise<void> {
   await page.keyboard.insertText("谢谢");
 }
 
-/** The last message of the person, as the model got it. */
-async function lastToldToModel(): Promise<string> {
+/** The messages of the person, as the model got them last. */
+async function toldToModel(): Promise<string[]> {
   const requests = (await app.service.requests()).filter(({ body }) => (body as { tools?: unknown[] })?.tools?.length);
   const { messages } = requests.at(-1)!.body as { messages: { role: string; content: unknown }[] };
-  return JSON.stringify(messages.findLast(({ role }) => role === "user"));
+  return messages.filter(({ role }) => role === "user").map((message) => JSON.stringify(message));
 }
 
 it.each(["at once", "from the queue"])("sends all of it %s", async (road) => {
@@ -71,7 +72,7 @@ it.each(["at once", "from the queue"])("sends all of it %s", async (road) => {
   gate.open();
   await lin.message("assistant", "都收到了").waitFor();
 
-  const told = await lastToldToModel();
+  const told = (await toldToModel()).at(-1)!;
   for (const part of [
     "汇总",
     `@file:${folder}`,
@@ -89,4 +90,69 @@ it.each(["at once", "from the queue"])("sends all of it %s", async (road) => {
   // The agent has made nothing.
   await lin.message("assistant", "都收到了").getByText("已完成").waitFor();
   expect(await app.page.getByRole("region", { name: "工作成果" }).count()).toBe(0);
+});
+
+it("tells the model of all that a message refers to, whatever has become of the message", async () => {
+  const { page } = app;
+  const other = await page.evaluate(async () => {
+    await pageBridge.createAgentProject({ name: "秋季" });
+    return (await pageBridge.createAgentSession("旧工作")).id;
+  });
+  await page.reload();
+  await lin.newWork();
+  await lin.composer.click();
+  const place = { sourceType: "agent-history", messageId: "m", selectionStart: 0, selectionEnd: 2, turn: 1 } as const;
+  const quote = encodeAgentHistoryQuoteToken({ text: "原话在此", filePath: "回复", capturedAt: 0, ...place });
+  await paste(page, { text: `像 &session:${other} 那样，用 /skill:xlsx 和 #mcp:crm 看 ${quote} 和` });
+  await paste(page, { files: [["现场.png", "image/png", PICTURE]] });
+  /** One message of the model's. What the person attached must be where it is said to be. */
+  const expectAll = (told: string | undefined, text: string) => {
+    for (const part of [text, other, "xlsx", "crm", "原话在此", /预算\.csv/]) expect(told).toMatch(part);
+    const path = /现场\.png: ([^"\\]+)/.exec(told ?? "")?.[1] ?? "";
+    expect(existsSync(path), path).toBe(true);
+  };
+  const answered = (text: string) => lin.message("assistant", text).waitFor();
+
+  // A file goes into the work's own folder, and with it to another project.
+  const { x, y } = (await lin.composer.boundingBox())!;
+  const data = { items: [], files: [join(folder, "预算.csv")], dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    await devTools.send("Input.dispatchDragEvent", { type, x: x + 40, y: y + 20, data });
+  }
+  await lin.composer.getByText("@预算.csv").waitFor();
+  await page.getByRole("button", { name: "选择这项工作的项目" }).click();
+  await page.getByRole("group", { name: "可用项目" }).getByText("秋季").click();
+  await page.getByRole("button", { name: "选择这项工作的项目" }).getByText("秋季").waitFor();
+
+  await lin.composer.click();
+  for (const key of ["Control+a", "Control+x", "Control+v", "End"]) await page.keyboard.press(key);
+  await page.keyboard.insertText("一遍");
+  await app.service.fail({ path: "/api/model-cloud/work-items", method: "POST", status: 403 });
+  await app.service.script({ text: "试过了" }, { text: "改过了" }, { text: "接着做" });
+  await page.keyboard.press("Enter");
+  await lin.button("再试一次").click();
+  await answered("试过了");
+  expectAll((await toldToModel()).at(-1), "一遍");
+
+  await lin.message("user", "一遍").hover();
+  await lin.button("编辑并重新发送").click();
+  await page.getByRole("textbox", { name: "编辑用户消息" }).click();
+  await page.keyboard.press("End");
+  await page.keyboard.insertText("，要快");
+  await page.keyboard.press("Enter");
+  await answered("改过了");
+  expectAll((await toldToModel()).at(-1), "一遍，要快");
+
+  await lin.message("assistant", "改过了").getByRole("button", { name: "按当前模型从此处分叉" }).click();
+  await page.getByText("已创建分叉工作").waitFor();
+  await lin.say("继续");
+  await answered("接着做");
+  expectAll((await toldToModel()).at(-2), "一遍，要快");
+
+  await app.restart();
+  await app.service.script({ text: "记得" });
+  await lin.message("assistant", "接着做").waitFor();
+  await lin.say("还有吗");
+  await answered("记得");
+  expectAll((await toldToModel()).at(-3), "一遍，要快");
 });
