@@ -15,7 +15,7 @@ export function fitRequest({ catalog }: OfferedModel, body: ModelBody, findSigna
   const fitted = mendTools(body, taste);
   if (protocol === "openai-responses")
     return { ...fitted, ...(Array.isArray(fitted.input) && withWholeThoughts(fitted)) };
-  if (protocol !== "openai") return fitted;
+  if (protocol === "anthropic") return mayThink(fitted) ? fitted : { ...fitted, thinking: { type: "disabled" } };
   // A streamed answer gives its usage only when asked, except where nobody may ask.
   const { stream_options, ...rest } = fitted;
   const asksUsage = body.stream && dialect?.maker !== "mistral";
@@ -52,6 +52,34 @@ function mendTool(tool: ModelBody, taste: SchemaTaste): ModelBody {
 }
 
 // --- Thoughts ----------------------------------------------------------------------------------------------------------
+
+const isThought = ({ type }: ModelBody) => type === "thinking" || type === "redacted_thinking";
+
+/** Older Claude models go on thinking only after thoughts of their own: not in a round of tools that another model began. */
+function mayThink({ thinking, messages }: ModelBody): boolean {
+  if (thinking?.type !== "enabled" || !Array.isArray(messages)) return true;
+  const blocksOf = ({ content }: ModelBody): ModelBody[] => (Array.isArray(content) ? content : []);
+  const isInRound = blocksOf(messages.at(-1)!).some(({ type }) => type === "tool_result");
+  const [first] = blocksOf(messages.findLast(({ role }) => role === "assistant") ?? {});
+  return !isInRound || !first || isThought(first);
+}
+
+/** The same request for a provider that has refused the thoughts in it. */
+export function withoutThoughts(model: OfferedModel, body: ModelBody): ModelBody {
+  const { input, messages } = body;
+  const bare = {
+    ...body,
+    ...(input && { input: input.filter(({ type }: ModelBody) => type !== "reasoning") }),
+    ...(messages && {
+      messages: messages.flatMap((message: ModelBody) => {
+        if (message.role !== "assistant" || !Array.isArray(message.content)) return [message];
+        const content = message.content.filter((block: ModelBody) => !isThought(block));
+        return content.length > 0 ? [{ ...message, content }] : [];
+      }),
+    }),
+  };
+  return fitRequest(model, bare, () => undefined);
+}
 
 /**
  * A thought whose content was not kept can't go back. What came with it then stands alone, under a name that the provider

@@ -5,6 +5,7 @@ import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import { authorize, openService, type Person, registerPerson, type TestService } from "../test-service.ts";
 import type { ModelProtocol } from "./model-protocols.ts";
 import { type ModelServer, startModelServer } from "./model-server.ts";
+import { providerSays } from "./provider-rules.ts";
 import { askModel, question } from "./test-model-client.ts";
 
 const KEY = "sk-provider-secret-1";
@@ -96,6 +97,29 @@ describe.each(PROTOCOLS)("%s", (protocol) => {
       { state: "UNKNOWN", charged_cny: null },
     ]);
   });
+});
+
+test.each(["gpt", "claude", "deepseek", "kimi", "glm", "qwen", "mistral"] as const)(
+  "an empty account at %s is told as such, whatever status it has there",
+  async (family) => {
+    const { apiKey } = await authorize(service, person, "model-openai");
+    provider.push(providerSays(family, "no-money"), providerSays(family, "too-fast"));
+    const refused = await askWhole("openai", apiKey);
+    expect(refused).toMatchObject({ status: 402, body: { error: { type: "insufficient_balance" } } });
+    expect(refused.body.error.message).toContain("余额已用完，请先在那里充值");
+    expect((await askWhole("openai", apiKey)).status).not.toBe(402);
+  },
+);
+
+test("thoughts that a provider refuses, as after a change of the key, are left out", async () => {
+  const { apiKey, baseUrl } = await authorize(service, person, "model-anthropic");
+  const [asked] = question("hi").messages;
+  const target = { protocol: "anthropic", baseUrl, apiKey, model: "model-anthropic" } as const;
+  provider.push({ thinking: "Hm.", text: "Hello" }, { text: "Fine" });
+  const answer = await askModel(target, { messages: [asked!] });
+  for (const block of answer.content) if (block.type === "thinking") block.thinkingSignature = "of another account";
+  expect(await askModel(target, { messages: [asked!, answer, asked!] })).toMatchObject({ content: [{ text: "Fine" }] });
+  expect(provider.requests.map(({ refusal }) => Boolean(refusal))).toEqual([false, true, false]);
 });
 
 test("a credential is good for its own model, alone, and while there is credit", async () => {

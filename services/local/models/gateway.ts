@@ -12,13 +12,13 @@ import { formatYuan, type TokenCount } from "../wallet/money.ts";
 import { createUsageReader } from "../wallet/usage-reader.ts";
 import { usedBy } from "../wallet/wallet.ts";
 import { type CallSignatures, openCallSignatures } from "./call-signatures.ts";
-import { fitRequest, signedCalls } from "./fit-request.ts";
+import { fitRequest, signedCalls, withoutThoughts } from "./fit-request.ts";
 import type { MediaStore } from "./media.ts";
 import type { ModelOffer, OfferedModel, Provider } from "./model-offer.ts";
 import { errorBody, type ModelProtocol, type ModelStep, usageOf } from "./model-protocols.ts";
 import { sendStep } from "./model-server.ts";
 import { type ModelFamily, marksOf, refusalOf } from "./provider-rules.ts";
-import { causeOfFailure, hostOf, withoutKey } from "./provider-words.ts";
+import { causeOfFailure, hostOf, refusesThoughts, saysNoMoney, withoutKey } from "./provider-words.ts";
 
 export const GATEWAY_PATH = "/api/model-cloud/v1";
 
@@ -122,7 +122,7 @@ export function createGateway({ db, ledger, media, offer, answerBuiltIn, rulesFo
       const entry = countedIn(call, ledger.open(permit, model.price));
       const body = fitRequest(model, asked, signatures.find);
       if (model.provider) {
-        await forward({ call, provider: model.provider, path: PROTOCOL_PATHS[protocol], body, entry, signatures });
+        await forward({ call, model, provider: model.provider, body, entry, signatures });
         return;
       }
       call.response.on("close", () => entry.settle(null));
@@ -188,8 +188,8 @@ function stepTokens(step: ModelStep): TokenCount | null {
 
 interface Forwarding {
   call: Call;
+  model: OfferedModel;
   provider: Provider;
-  path: string;
   body: ModelBody;
   entry: LedgerEntry;
   signatures: CallSignatures;
@@ -198,14 +198,20 @@ interface Forwarding {
 /** Headers that change what the provider does; all others are the client's own business. */
 const PASSED_HEADERS = ["accept", "content-type", "user-agent", "anthropic-version", "anthropic-beta", "openai-beta"];
 
-async function forward({ call, provider, path, body, entry, signatures }: Forwarding): Promise<void> {
+async function forward({ call, model, provider, body, entry, signatures }: Forwarding): Promise<void> {
   const { response } = call;
   const left = new AbortController();
   response.on("close", () => left.abort());
   let tokens: TokenCount | null = null;
   try {
-    const answer = await reach(provider, path, JSON.stringify(body), call.request.headers, left.signal);
-    if (!answer.ok) return await refuse(call, provider, answer);
+    const ask = async (asked: ModelBody) => {
+      const path = PROTOCOL_PATHS[provider.protocol];
+      const answer = await reach(provider, path, JSON.stringify(asked), call.request.headers, left.signal);
+      return { answer, refusal: answer.ok ? undefined : await answer.text() };
+    };
+    const first = await ask(body);
+    const { answer, refusal } = refusesThoughts(first.refusal ?? "") ? await ask(withoutThoughts(model, body)) : first;
+    if (refusal !== undefined) return refuse(call, provider, answer, refusal);
     const contentType = answer.headers.get("content-type") ?? "application/json";
     if (contentType.includes("text/html")) {
       // The agent takes it for an answer that got lost, and would ask again for minutes.
@@ -270,15 +276,18 @@ export async function reach(
 }
 
 /** The provider's own words, without the key. */
-async function refuse(call: Call, provider: Provider, answer: Response): Promise<void> {
-  const said = await answer.text();
+function refuse(call: Call, provider: Provider, answer: Response, said: string): void {
   const safe = withoutKey(provider, said);
   call.notes.refused = safe.slice(0, 500).replaceAll(/\s+/g, " ");
   if (answer.status === 401 || answer.status === 403) {
     const type = answer.status === 401 ? "authentication_error" : "permission_error";
     const what = answer.status === 401 ? "没有接受密钥" : "不允许这个请求";
-    const hint = `${hostOf(provider)} ${what}，请检查 ${provider.place ?? "models.json"} 的 api_key`;
+    const hint = `${hostOf(provider)} ${what}，请检查 ${provider.place ?? "models.json "}的 api_key`;
     throw new GatewayError(answer.status, type, `MODEL_UPSTREAM_REJECTED：${hint}。${safe.slice(0, 1000)}`);
+  }
+  if (saysNoMoney(answer.status, said)) {
+    const hint = `${hostOf(provider)} 的余额已用完，请先在那里充值`;
+    throw new GatewayError(402, "insufficient_balance", `MODEL_UPSTREAM_REJECTED：${hint}。${safe.slice(0, 1000)}`);
   }
   const headers: Record<string, string> = {};
   for (const name of ["content-type", "retry-after"]) {

@@ -266,6 +266,16 @@ const claudeSchemas: Rule = (request) => {
   return `tools.${bad}.custom.input_schema: input_schema does not support oneOf, allOf, or anyOf at the top level`;
 };
 
+/** Before 4.6, a round of tools goes on thinking only where it has begun so. */
+const claudeRound: Rule = ({ body }) => {
+  const messages = list(body.messages);
+  const isInRound = list(messages.at(-1)?.content).some(({ type }) => type === "tool_result");
+  const index = messages.findLastIndex(({ role }) => role === "assistant");
+  const first = list(messages[index]?.content)[0]?.type;
+  if (body.thinking?.type !== "enabled" || !isInRound || !first || /thinking/.test(first)) return undefined;
+  return `messages.${index}.content.0.type: Expected \`thinking\` or \`redacted_thinking\`, but found \`${first}\`. When \`thinking\` is enabled, a final \`assistant\` message must start with a thinking block.`;
+};
+
 /** Thoughts hold only unchanged and with the model that had them; since 5.1 also only behind what they came after. */
 const claudeSignatures: Rule = ({ body }) => {
   for (const { path, isWhole, isBound } of signedThoughts(body)) {
@@ -445,7 +455,7 @@ const mistralFields: Rule = ({ body }) => {
 
 const RULES: Record<ModelFamily, readonly Rule[]> = {
   gpt: [lostThoughts, unknownEffort, gptCompletions, tooManyTools],
-  claude: [claudeThinking, claudeLimit, claudeContent, claudeSchemas, claudeSignatures],
+  claude: [claudeThinking, claudeLimit, claudeContent, claudeSchemas, claudeRound, claudeSignatures],
   deepseek: [deepseekThoughts],
   kimi: [kimiThoughts, kimiTools],
   glm: [],

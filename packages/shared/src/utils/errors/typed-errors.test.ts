@@ -1,4 +1,6 @@
 import { describe, expect, test } from "vitest";
+import { providerSays } from "../../../../../services/local/models/provider-rules.ts";
+import { isPromptTooLongError } from "./error-patterns.ts";
 import { friendlyErrorMessage } from "./friendly-error.ts";
 import { mapSDKErrorToTypedError } from "./typed-errors.ts";
 
@@ -146,3 +148,11 @@ test("a megabyte on one line is classified without delay", () => {
     expect(performance.now() - start).toBeLessThan(3_000);
   }
 });
+
+test.each(["gpt", "claude", "deepseek", "kimi", "glm", "qwen", "gemini", "mistral"] as const)(
+  "a conversation that is too long for %s is known by that maker's words",
+  (family) => {
+    const said = (trouble: "too-long" | "too-fast") => JSON.stringify(providerSays(family, trouble).body);
+    expect([isPromptTooLongError(said("too-long")), isPromptTooLongError(said("too-fast"))]).toEqual([true, false]);
+  },
+);
