@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
 import { createStore } from "jotai";
 import { beforeEach, expect, it } from "vitest";
 import { agentDraftsAtom, sessionInitialMessageAtom } from "../../state/composer.ts";
@@ -6,9 +7,10 @@ import { modelChannelsAtom } from "../../state/models.ts";
 import { agentSessionsAtom } from "../../state/sessions.ts";
 import { createFakeCore, type FakeCore, publishFakeCore } from "../../testing/fake-core.ts";
 import { loadSessionHistory } from "../history.ts";
+import { readComposer } from "../sending/composer-content.ts";
 import { sendComposerMessage } from "../sending/send-message.ts";
 import { answered, called, returned, said } from "../turns/messages/test-messages.ts";
-import { contentReviewAtomFamily } from "./content-review.ts";
+import { contentReviewAtomFamily, returnRefusedMessage } from "./content-review.ts";
 import { findHistoryLocations } from "./review-locations.ts";
 
 const ID = "work";
@@ -48,6 +50,28 @@ it("puts a suggestion with such a word into the draft, to be changed", async () 
   store.set(sessionInitialMessageAtom, new Map([[ID, "禁词"]]));
   await sendComposerMessage(store, ID);
   expect([draft(), store.get(sessionInitialMessageAtom).size]).toEqual(["禁词", 0]);
+});
+
+it("gives a refused message back with its files and its quote", async () => {
+  core.answer({ sendAgentMessage: () => new Promise(() => {}) });
+  store.set(agentDraftsAtom, new Map([[ID, "看看"]]));
+  await sendComposerMessage(store, ID);
+  const blocks = "<attached_files>\n- a.txt: /w/a.txt\n</attached_files>\n\n";
+  const quote = '<quoted_file path="/p/b.md">\n一段\n</quoted_file>\n\n';
+  const refusal = { error: { message: "", errorType: "" }, _errorCode: "content_review_required" };
+  const review = { hits: [], total: 1 } as unknown as SDKAssistantMessage["_contentReview"];
+  core.data.transcripts.set(ID, [
+    said(`${blocks}${quote}看看`, { uuid: "u" }),
+    answered([], { ...refusal, _contentReview: review }),
+  ]);
+  store.set(agentDraftsAtom, new Map());
+  await loadSessionHistory(store, ID);
+  returnRefusedMessage(store, ID);
+  expect(readComposer(store, ID)).toMatchObject({
+    text: "看看",
+    attachments: [{ filename: "a.txt", sourcePath: "/w/a.txt" }],
+    quote: { text: "一段", filePath: "/p/b.md" },
+  });
 });
 
 it("finds the texts of a refused request by their hash, and the files behind them", async () => {

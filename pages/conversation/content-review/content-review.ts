@@ -3,14 +3,16 @@
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { type ContentPolicy, type ContentReview, scanContent } from "@velmora/shared/utils/content-scan.ts";
 import { atom, type Getter, type Setter, useAtomValue, useStore } from "jotai";
+import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
+import { readMessage } from "../../rules/message-parts.ts";
 import { batch } from "../../state/batch.ts";
 import { removeMapKey, setMapKey, setMember } from "../../state/collections.ts";
 import { agentDraftAtomFamily } from "../../state/composer.ts";
 import { sessionFamily, sessionMapAtom, sessionSetAtom } from "../../state/session-cells.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
-import { type ComposerContent, returnToComposer } from "../sending/composer-content.ts";
-import { getContentBlocks } from "../turns/messages/message-text.ts";
+import { returnToComposer, toComposerContent } from "../sending/composer-content.ts";
+import { getContentBlocks, getMessageText, isRealUserMessage } from "../turns/messages/message-text.ts";
 import { workAtomFamily } from "../work.ts";
 
 export interface ShownReview {
@@ -54,36 +56,33 @@ export function isHeldBack(cells: { get: Getter; set: Setter }, sessionId: strin
   return isHeld;
 }
 
-interface SentMessage {
-  content: ComposerContent;
-  /** How long the conversation was before it. */
-  messageCount: number;
-}
+/** How long each conversation was when a message was sent from here last. */
+const lastSentAtom = sessionMapAtom<number>();
 
-/** What was sent last from each composer. */
-const lastSentAtom = sessionMapAtom<SentMessage>();
-
-export function rememberSent({ get, set }: { get: Getter; set: Setter }, sessionId: string, content: ComposerContent) {
-  const { text, html } = content;
+export function rememberSent({ get, set }: { get: Getter; set: Setter }, sessionId: string): void {
   const messageCount = get(sessionHistoryAtomFamily(sessionId)).messages.length;
-  set(lastSentAtom, (all) => setMapKey(all, sessionId, { content: { text, html, attachments: [] }, messageCount }));
+  set(lastSentAtom, (all) => setMapKey(all, sessionId, messageCount));
 }
 
 /** A message whose very first request was refused stands in the composer again, to be put differently. */
 export function useRefusedMessageReturns(sessionId: string): void {
   const store = useStore();
   const { messages } = useAtomValue(sessionHistoryAtomFamily(sessionId));
-  useEffect(() => {
-    const sent = store.get(lastSentAtom).get(sessionId);
-    if (!sent || !findRefusal(messages)) return;
-    const hasAnswered = messages.slice(sent.messageCount).some(hasWork);
-    batch(store, (get, set) => {
-      set(lastSentAtom, (all) => removeMapKey(all, sessionId));
-      if (!hasAnswered && !get(agentDraftAtomFamily(sessionId)).trim()) {
-        returnToComposer({ get, set }, sessionId, sent.content);
-      }
-    });
-  }, [store, sessionId, messages]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever has been added may be a refusal
+  useEffect(() => returnRefusedMessage(store, sessionId), [store, sessionId, messages]);
+}
+
+export function returnRefusedMessage(store: Store, sessionId: string): void {
+  const { messages } = store.get(sessionHistoryAtomFamily(sessionId));
+  const messageCount = store.get(lastSentAtom).get(sessionId);
+  if (messageCount === undefined || !findRefusal(messages)) return;
+  const since = messages.slice(messageCount);
+  const refused = since.findLast(isRealUserMessage);
+  batch(store, (get, set) => {
+    set(lastSentAtom, (all) => removeMapKey(all, sessionId));
+    if (!refused || since.some(hasWork) || get(agentDraftAtomFamily(sessionId)).trim()) return;
+    returnToComposer({ get, set }, sessionId, toComposerContent(readMessage(getMessageText(refused)!)));
+  });
 }
 
 function hasWork(message: SDKMessage): boolean {

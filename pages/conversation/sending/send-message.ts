@@ -44,7 +44,7 @@ export async function sendComposerMessage(store: Store, sessionId: string, sugge
 
   // From here on the message is fixed: a second press of the key finds an empty composer.
   batch(store, (get, set) => {
-    rememberSent({ get, set }, sessionId, content);
+    rememberSent({ get, set }, sessionId);
     takeFromComposer({ set }, sessionId, content);
   });
   await inTurn(sessionId, async () => {
