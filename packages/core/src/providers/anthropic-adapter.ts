@@ -10,7 +10,7 @@ import type {
   StreamRequestInput,
   ThinkingBlock,
 } from "@velmora/shared/types/provider-adapter.ts";
-import { chooseThinking, messagesThinking } from "@velmora/shared/utils/models/thinking-request.ts";
+import { chooseThinking, messagesThinking, type Thinking } from "@velmora/shared/utils/models/thinking-request.ts";
 import { extractZhipuCodingTeamApiToken } from "@velmora/shared/utils/models/zhipu-credentials.ts";
 import { resolveAnthropicMessagesUrl } from "./base-urls.ts";
 import { describeFailure, type ProviderFailure, parsePayload } from "./stream-payload.ts";
@@ -35,7 +35,7 @@ export class AnthropicAdapter implements ProviderAdapter {
 
   buildStreamRequest<Attachment>(input: StreamRequestInput<Attachment>): ProviderRequest {
     const { modelId, manner, systemMessage, tools = [], continuationMessages = [] } = input;
-    const thinking = chooseThinking(manner, input.thinkingEnabled);
+    const thinking = goOnThinking(chooseThinking(manner, input.thinkingEnabled), input);
     const maxTokens = Math.min(input.maxTokens ?? LONGEST_ANSWER, manner.maxTokens);
     const body = JSON.stringify({
       model: modelId,
@@ -71,6 +71,16 @@ export class AnthropicAdapter implements ProviderAdapter {
       },
     };
   }
+}
+
+/** A model that gets a budget goes on thinking after a tool only when it has thought before the call. */
+function goOnThinking(
+  thinking: Thinking | undefined,
+  { manner, continuationMessages = [] }: Pick<StreamRequestInput, "manner" | "continuationMessages">,
+): Thinking | undefined {
+  const last = continuationMessages.findLast((turn) => turn.role === "assistant");
+  const isInterrupted = last?.thinkingBlocks.length === 0 && !manner.compat?.forceAdaptiveThinking;
+  return thinking && isInterrupted ? { isOn: false } : thinking;
 }
 
 const BEARER_ONLY: ModelProvider[] = [

@@ -163,6 +163,13 @@ test("a second send ends the first before it begins, and can be stopped itself",
   ]);
 });
 
+test("a model that sees no pictures is not sent any", async () => {
+  const chat = await openChatWith({ protocol: "openai", baseUrl: "https://api.deepseek.com", id: "deepseek-v4-pro" });
+  const picture = { conversationId: chat.conversationId, filename: "图.png", mediaType: "image/png", data: "AAAA" };
+  await chat.send("看", { attachments: [saveAttachment(picture).attachment] });
+  expect([chat.model.requests.length, chat.messages()[1]!.error]).toEqual([0, expect.stringContaining("看不了图片")]);
+});
+
 test("a stop in the first moment keeps the message and asks no model", async () => {
   const chat = await openChat();
   await Promise.all([chat.send("问"), stopGeneration(chat.conversationId)]);

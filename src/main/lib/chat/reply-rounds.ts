@@ -6,6 +6,7 @@ import type { ContinuationMessage, ProviderStreamEvent } from "@velmora/shared/t
 import { findDirectModel } from "../adapters/models/direct-requests.ts";
 import { executeToolCalls } from "../chat-tools/tool-calls.ts";
 import { getEnabledTools } from "../chat-tools/tool-registry.ts";
+import { isImageAttachment } from "../files/attachments.ts";
 import { createMediaPayloadTransformer } from "../media/media-links.ts";
 import { runWithModelRoute } from "../models/model-route.ts";
 import { enrichHistoryWithDocuments, enrichMessageWithDocuments, getImageAttachmentData } from "./history.ts";
@@ -41,7 +42,10 @@ export async function writeReply(order: ReplyOrder): Promise<void> {
   const officialCloud = channel.officialCloud && { baseUrl: channel.baseUrl, getApiKey: credential.current };
   const { tools, systemPromptAppend } = getEnabledTools(input.enabledToolIds, { officialCloud: !!officialCloud });
   const systemMessage = (input.systemMessage ?? "") + (systemPromptAppend ?? "");
-  const { adapter, target } = await findDirectModel(channel, modelId);
+  const { adapter, target, isBlind } = await findDirectModel(channel, modelId);
+  if (isBlind && attachments?.some(({ mediaType }) => isImageAttachment(mediaType))) {
+    throw new Error(`${modelId} 看不了图片，请换一个能看图的模型再发送`);
+  }
   const continuationMessages: ContinuationMessage[] = [];
 
   async function ask(mayCallTools: boolean) {

@@ -11,6 +11,8 @@ export interface DirectModel {
   adapter: ProviderAdapter;
   /** What each request begins with. */
   target: { baseUrl: string; modelId: string; manner: ModelManner };
+  /** Its provider refuses pictures. */
+  isBlind: boolean;
 }
 
 export async function findDirectModel(channel: ModelChannel, modelId: string): Promise<DirectModel> {
@@ -21,6 +23,7 @@ export async function findDirectModel(channel: ModelChannel, modelId: string): P
   return {
     adapter: getAdapter(isMoved ? manner.api : provider),
     target: { baseUrl: resolveTitleBaseUrl(channel), modelId, manner },
+    isBlind: !manner.input.includes("image"),
   };
 }
 
