@@ -122,6 +122,16 @@ test("thoughts that a provider refuses, as after a change of the key, are left o
   expect(provider.requests.map(({ refusal }) => Boolean(refusal))).toEqual([false, true, false]);
 });
 
+test.each([
+  [401, "bad key", "没有接受密钥，请检查 models.json 第 1 行的 api_key"],
+  [404, "The model `model-openai` does not exist", "没有模型 model-openai，请检查 models.json 第 1 行附近的 models"],
+  [404, "404 page not found", "没有这个地址，请检查 models.json 第 1 行附近的 base_url"],
+])("a refusal with %i, “%s”, says what to mend", async (status, message, told) => {
+  const { apiKey } = await authorize(service, person, "model-openai");
+  provider.push({ status, body: { error: { message } } });
+  expect((await askWhole("openai", apiKey)).body.error.message).toContain(told);
+});
+
 test("a credential is good for its own model, alone, and while there is credit", async () => {
   const first = await authorize(service, person, "model-openai");
   const second = await authorize(service, person, "model-openai", "session-2");

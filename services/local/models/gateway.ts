@@ -285,6 +285,14 @@ function refuse(call: Call, provider: Provider, answer: Response, said: string):
     const hint = `${hostOf(provider)} ${what}，请检查 ${provider.place ?? "models.json "}的 api_key`;
     throw new GatewayError(answer.status, type, `MODEL_UPSTREAM_REJECTED：${hint}。${safe.slice(0, 1000)}`);
   }
+  // GPT says the same of thoughts that it doesn't know.
+  if (answer.status === 404 && !/\bItem with id\b/.test(said)) {
+    const [what, field] = /model|模型/i.test(said)
+      ? [`没有模型 ${call.notes.model}`, "models"]
+      : ["没有这个地址", "base_url"];
+    const hint = `${hostOf(provider)} ${what}，请检查 ${provider.place ?? "models.json "}附近的 ${field}`;
+    throw new GatewayError(404, "not_found_error", `MODEL_UPSTREAM_REJECTED：${hint}。${safe.slice(0, 1000)}`);
+  }
   if (saysNoMoney(answer.status, said)) {
     const hint = `${hostOf(provider)} 的余额已用完，请先在那里充值`;
     throw new GatewayError(402, "insufficient_balance", `MODEL_UPSTREAM_REJECTED：${hint}。${safe.slice(0, 1000)}`);
