@@ -118,3 +118,21 @@ test("a link to the rules of the folder above locks only its own folder", async 
   ]);
   expect(outline(result).filter((line) => line.startsWith("<-"))).toHaveLength(2);
 });
+
+test("of the system prompt, only what has changed is told again, and the beginning stays", async () => {
+  bench = await openWorkbench({ folder, steps: [{ text: "one" }, { text: "two" }] });
+  let resumeSessionId: string | undefined;
+  const onSessionId = (id: string) => {
+    resumeSessionId = id;
+  };
+  for (const memory of ["Likes tea.", "Likes coffee."]) {
+    const systemPromptSections = { memory };
+    await readRun(bench.adapter.query(bench.query("go", { systemPromptSections, onSessionId, resumeSessionId })));
+  }
+  const [first, second] = conversations();
+  expect(JSON.stringify(first)).toContain("Likes tea.");
+  expect(second.slice(0, first.length)).toEqual(first);
+  const news = second.slice(first.length).filter(({ role }: { role: string }) => role === "system");
+  expect(news).toEqual([{ role: "system", content: expect.stringContaining("Likes coffee.") }]);
+  expect(news[0].content).not.toContain("careful assistant");
+});

@@ -126,6 +126,8 @@ export interface AgentQueryData {
   cwd?: string;
   additionalDirectories?: string[];
   systemPrompt?: string;
+  /** Parts of it that may change while a work goes on, by name. Of these, only what has changed is told anew. */
+  systemPromptSections?: Record<string, string>;
   projectInstructionFiles?: { path: string; content: string }[];
   projectInstructionScope?: { projectRoot: string; initialSources: ProjectInstructionSource[] };
   /** The agent loop's configuration folder. */

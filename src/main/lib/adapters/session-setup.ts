@@ -152,7 +152,7 @@ export async function createLoopSession(
         ...inputs.extensionFactories,
         summaryRoomExtension(contextWindow),
         scriptTools(loop, query.compactRequest ? undefined : durable),
-        nameModel(model.id),
+        addPromptSections({ ...query.systemPromptSections, model: `You are powered by the model ${model.id}.` }),
         followRetryAfter({
           settings: settingsManager,
           baseMs: PI_NATIVE_RETRY_BASE_DELAY_MS,
@@ -234,14 +234,11 @@ function scriptTools(loop: AgentLoop, durable: PiDurableSession | undefined): Ex
   };
 }
 
-/**
- * The agent loop tells the model who serves it, by a name that holds the session's id. With that in the prompt, no session
- * would profit from what the provider has cached for another.
- */
-function nameModel(id: string): ExtensionFactory {
+/** Also in place of the agent loop's own: it would tell the model who serves it, by a name that is ours and internal. */
+function addPromptSections(sections: Record<string, string>): ExtensionFactory {
   return (api) => {
     api.on("before_agent_start", ({ systemPromptOptions }) => {
-      systemPromptOptions.sections.model = `You are powered by the model ${id}.`;
+      Object.assign(systemPromptOptions.sections, sections);
     });
   };
 }
