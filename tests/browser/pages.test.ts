@@ -1,9 +1,12 @@
 // The controller on real pages, without a window: what the fixed scripts do, and how bad pages and downloads end.
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { chromium } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { findProcessesByCommand } from "../../scripts/processes.ts";
+import { findBrowser } from "../../src/host/browser/find.ts";
 import { createFakeHost } from "../../src/host/fake/fake-host.ts";
+import { BROWSER_WORDS } from "../../src/host/partitions/browser-words.ts";
 import { createPartitions } from "../../src/host/partitions/partitions.ts";
 import { type BrowserController, createBrowserController } from "../../src/main/lib/browser/controller.ts";
 import { configureSession } from "../../src/main/lib/browser/managed-browser.ts";
@@ -104,6 +107,34 @@ describe("pages that work", () => {
     await expect.poll(() => browser.getState(id)).toMatchObject({ title: "改了", canGoBack: true });
     expect(await browser.navigate(id, `${site.origin}/slow#part`)).toMatchObject({ url: `${site.origin}/slow#part` });
     expect(await browser.waitFor(id, { kind: "selector", value: "((" }, 250)).toMatchObject({ matched: false });
+  });
+
+  test("a PDF isn't taken for an empty page", async () => {
+    const id = await visit("/paper.pdf");
+    expect(browser.getState(id)?.activity?.summary).toMatch(/^已打开 .*这是 PDF 文件/);
+    expect((await browser.extract(id, { format: "text" })).result).toMatchObject({ ok: false });
+  });
+
+  test("the installed browser still says what the program reads from its words", async () => {
+    await using other = await chromium.launch({ executablePath: findBrowser()! });
+    const page = await other.newPage();
+    await page.goto(site.origin);
+    const session = await page.context().newCDPSession(page);
+    const refusal = (method: "Runtime.evaluate" | "DOM.getBoxModel", params: object) =>
+      session.send(method, params as never).then(String, String);
+
+    const waiting = refusal("Runtime.evaluate", { expression: "new Promise(() => {})", awaitPromise: true });
+    await page.goto(`${site.origin}/form`);
+    expect(await waiting).toMatch(BROWSER_WORDS.documentReplaced);
+
+    const expression = "document.body.appendChild(Object.assign(document.createElement('p'), { hidden: true }))";
+    const { result } = await session.send("Runtime.evaluate", { expression });
+    expect(await refusal("DOM.getBoxModel", { objectId: result.objectId })).toMatch(BROWSER_WORDS.noBox);
+
+    const refused = new Promise<string>((resolve) => session.on("Log.entryAdded", ({ entry }) => resolve(entry.text)));
+    await session.send("Log.enable");
+    await page.evaluate("void (location = 'file:///etc/passwd')");
+    expect(BROWSER_WORDS.localRefused.exec(await refused)?.[1]).toBe("file:///etc/passwd");
   });
 
   test("a hidden element can't be clicked, and a question in a hidden tab holds nothing up", async () => {

@@ -79,6 +79,8 @@ export async function startSite(): Promise<Site> {
         "content-length": isBroken ? 100_000 : 2000,
       });
       response.write("x".repeat(2000), () => (isBroken ? response.socket?.end() : response.end()));
+    } else if (path === "/paper.pdf") {
+      response.writeHead(200, { "content-type": "application/pdf" }).end("%PDF-1.4\ntrailer<</Root<<>>>>\n%%EOF");
     } else {
       if (path === "/slow") await new Promise((resolve) => setTimeout(resolve, 600));
       const page = PAGES[path] ?? ".";

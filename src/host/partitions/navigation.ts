@@ -4,14 +4,12 @@ import { setTimeout as pause } from "node:timers/promises";
 import { askListeners, type Emitter } from "../emitter.ts";
 import type { LocalFiles } from "../host.ts";
 import { ABORTED, isLoadableAddress, LoadError } from "./addresses.ts";
+import { BROWSER_WORDS } from "./browser-words.ts";
 import type { LoadResult, PartitionRules, ViewEvents } from "./contract.ts";
 import { type TargetSession, VIEW_CLOSED } from "./target-session.ts";
 
 /** A page that takes longer for a trivial answer is stuck in a script, and would never let the next page in. */
 const STUCK_MS = 1000;
-
-/** The browser's only word when a page tries to open a local file or one of the browser's own pages. */
-const REFUSED_BY_BROWSER = /^Not allowed to load local resource: (.+)$/s;
 
 export interface Mirror {
   url: string;
@@ -249,7 +247,7 @@ export class Navigation {
       page.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     });
     page.on<{ entry: { source: string; text: string } }>("Log.entryAdded", ({ entry }) => {
-      const url = entry.source === "security" && REFUSED_BY_BROWSER.exec(entry.text)?.[1];
+      const url = entry.source === "security" && BROWSER_WORDS.localRefused.exec(entry.text)?.[1];
       // The core is to hear of it all the same.
       if (url) isRefused(url);
     });

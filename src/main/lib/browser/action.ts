@@ -1,6 +1,7 @@
 // The steps of an action on referenced elements. Every step first checks that the document is still the one in which the action
 // began, so that nothing is sent into a page that has changed under it.
 import type { Params } from "../../../host/browser/pipe.ts";
+import { BROWSER_WORDS } from "../../../host/partitions/browser-words.ts";
 import { cdp, highlightAgentTarget } from "./cdp.ts";
 import type { BrowserElementRef } from "./model.ts";
 import type { Turn } from "./queue.ts";
@@ -44,7 +45,7 @@ export function beginAction(turn: Turn): Action {
         await action.send("DOM.scrollIntoViewIfNeeded", { backendNodeId });
         quad = (await action.send<BoxReply>("DOM.getBoxModel", { backendNodeId })).model?.content ?? [];
       } catch (error) {
-        if (!NO_BOX.test(String(error))) throw error;
+        if (!BROWSER_WORDS.noBox.test(String(error))) throw error;
       }
       assertCurrentDocument();
       if (quad.length < 8) throw new Error("目标元素当前不可点击，请重新观察页面。");
@@ -58,6 +59,3 @@ export function beginAction(turn: Turn): Action {
 interface BoxReply {
   model?: { content?: number[] };
 }
-
-/** How the browser answers for an element that is hidden or was removed. */
-const NO_BOX = /layout object|box model|detached from document|No node (?:found|with given id)/i;

@@ -2,6 +2,7 @@
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import type { Browser, BrowserSession, Tab } from "./model.ts";
 import { buildState, emit, emitClosed, getDisplayTab, getSession } from "./state.ts";
+import { endAgentOperations } from "./time-limits.ts";
 
 /** Tabs of the person and of pages are never reclaimed, so there can be more. */
 export const MAX_BROWSER_TABS = 20;
@@ -56,6 +57,7 @@ export function reclaimExcessAgentTabs(session: BrowserSession): number {
 function disposeTab(tab: Tab): void {
   // First, so that the end of its page finds nothing left to do.
   tab.session.tabs.delete(tab.tabId);
+  endAgentOperations(tab, tab.session.tabs.size > 0 ? "浏览器标签已被关闭。" : "浏览器已被关闭。");
   clearTimeout(tab.highlightTimer);
   tab.view.devtools.detach();
   tab.view.hide();

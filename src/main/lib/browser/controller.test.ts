@@ -154,6 +154,25 @@ test("a stop ends what runs and what waits, and nothing that comes later", async
   expect((await browser.press("a", "Tab")).activity?.summary).toBe("按下 Tab");
 });
 
+test("a person who asks twice for a page ends the agent's wait, and the agent is told", async () => {
+  const waiting = browser.waitFor("a", { kind: "text", value: "不来" }, 30_000).catch(String);
+  await expect.poll(() => views[0]!.commands).not.toEqual([]);
+  const first = browser.navigateDisplay("a", "https://one.test");
+  expect(browser.getState("a")?.activity?.summary).toContain("再按一次回车立即打开");
+  const second = browser.navigateDisplay("a", "https://two.test");
+  expect(await waiting).toContain("用户在这个标签页里打开了别的网页");
+  await Promise.all([first, second]);
+  expect(browser.getState("a")).toMatchObject({ url: "https://two.test/" });
+  expect(browser.getState("a")!.trace.map(({ summary }) => summary)).not.toContain("正在打开 one.test");
+});
+
+test("a browser that the person closes under a tool is called closed", async () => {
+  const waiting = browser.waitFor("a", { kind: "text", value: "不来" }, 30_000).catch(String);
+  await expect.poll(() => views[0]!.commands).not.toEqual([]);
+  browser.close("a");
+  expect(await waiting).toContain("浏览器已被关闭");
+});
+
 test("nothing more is sent into a document that has changed under a click", async () => {
   const { first, pointer } = await withButtons((method) => {
     if (method.includes("Mouse")) views[0]!.emit("in-page");

@@ -48,6 +48,12 @@ export interface Tab {
   document: "there" | "awaited" | "overdue";
   /** Settles after the last queued operation, and never fails. */
   commandTail: Promise<unknown>;
+  /** Ends the agent's operations that run or wait here, with the reason that the agent reads. */
+  readonly agentOperations: Set<AbortController>;
+  /** Counts the person's wishes for another page: only the last one is fulfilled. */
+  lastWish: number;
+  /** One of them waits for the agent. */
+  isPersonWaiting: boolean;
   isLocalPreview: boolean;
   readonly openedByAgent: boolean;
   readonly openedByPopup: boolean;

@@ -15,6 +15,7 @@ import {
   INVALID_DESTINATION,
 } from "./rules/destinations.ts";
 import { createAuthorizedPreviewUrl } from "./rules/previews.ts";
+import { nameUnreadableDocument } from "./scripts.ts";
 import { createTab, getOrCreateSession } from "./sessions.ts";
 import {
   assertRiskDisclaimerAcknowledged,
@@ -27,7 +28,12 @@ import {
   trace,
   updateNavigationState,
 } from "./state.ts";
-import { BrowserCdpTimeoutError, BrowserOperationAbortedError, withBrowserCdpTimeout } from "./time-limits.ts";
+import {
+  BrowserCdpTimeoutError,
+  BrowserOperationAbortedError,
+  endAgentOperations,
+  withBrowserCdpTimeout,
+} from "./time-limits.ts";
 
 const LOAD_TIMEOUT_MS = 8000;
 /** Until the search engine's page begins. Where it is blocked, it doesn't refuse: it never answers. */
@@ -55,7 +61,19 @@ export async function navigateDisplay(
   const session = getOrCreateSession(browser, sessionId);
   assertRiskDisclaimerAcknowledged();
   markUserBrowserContext(session);
-  return goTo({ tab: getDisplayTab(session, tabId) }, input);
+  const tab = getDisplayTab(session, tabId);
+  tellOrEndWait(tab);
+  return goTo({ tab }, input);
+}
+
+/** The person waits while the agent is at work in the tab, and is told so. Asking a second time ends the agent's work. */
+function tellOrEndWait(tab: Tab): void {
+  if (tab.agentOperations.size === 0) return;
+  if (tab.isPersonWaiting) {
+    endAgentOperations(tab, "用户在这个标签页里打开了别的网页，这一步已中断。请先重新观察页面，再决定怎么继续。");
+  } else {
+    trace(tab, "navigate", "Velmora 正在操作这个网页，完成后就打开；再按一次回车立即打开", "dispatched");
+  }
 }
 
 /** The panel opens: a blank tab of the person's gets the new-tab page. */
@@ -116,12 +134,19 @@ function goTo(turn: Turn, input: string): Promise<BrowserState> {
   const destination = assertSafeBrowserDestinationWithFallback(input, tab.session.browser.searchOrigins);
   if (!isLoadableAddress(destination.url)) throw new Error(INVALID_DESTINATION);
   const host = hostOf(destination.url);
-  return runTabOperation(turn, () => {
+  const isPersons = !turn.signal;
+  const wish = isPersons ? ++tab.lastWish : 0;
+  tab.isPersonWaiting ||= isPersons;
+  return runTabOperation(turn, async (turn) => {
+    if (isPersons && wish !== tab.lastWish) return buildState(tab.session);
+    if (isPersons) tab.isPersonWaiting = false;
     tab.isLocalPreview = false;
     trace(tab, "navigate", `正在打开 ${host}`, "dispatched");
     return traceLoad(tab, { stopped: `打开 ${host} 已停止，结果未知`, failed: `无法打开 ${host}` }, async () => {
       const { url, result } = await loadUrlWithFallback(turn, destination);
       if (result === "download") return `${host} 给出的是下载文件，页面保持不变`;
+      const kind = await nameUnreadableDocument(turn);
+      if (kind) return `已打开 ${host}：${kind}`;
       return url === destination.url ? `已打开 ${host}` : `Google 在 3 秒内未响应，已改用 ${hostOf(url)}`;
     });
   });

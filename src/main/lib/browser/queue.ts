@@ -47,13 +47,18 @@ export async function asAgent<Result>(
   }
 }
 
-export function runTabOperation<Result>(turn: Turn, task: (turn: Turn) => Promise<Result>): Promise<Result> {
-  const { tab, signal } = turn;
-  const step = tab.commandTail.then(async () => {
-    await withBrowserCdpTimeout(() => tab.view.ready(), "Target.createTarget", START_LIMIT_MS, signal);
-    throwIfBrowserOperationAborted(signal);
-    return task(turn);
-  });
+export function runTabOperation<Result>(given: Turn, task: (turn: Turn) => Promise<Result>): Promise<Result> {
+  const { tab } = given;
+  const ending = new AbortController();
+  const signal = given.signal && AbortSignal.any([given.signal, ending.signal]);
+  if (signal) tab.agentOperations.add(ending);
+  const step = tab.commandTail
+    .then(async () => {
+      await withBrowserCdpTimeout(() => tab.view.ready(), "Target.createTarget", START_LIMIT_MS, signal);
+      throwIfBrowserOperationAborted(signal);
+      return task({ tab, signal });
+    })
+    .finally(() => tab.agentOperations.delete(ending));
   // Its caller hears of a failure; the next one runs all the same.
   tab.commandTail = step.then(
     () => {},

@@ -19,6 +19,7 @@ import {
   normalizeBrowserScriptResult,
 } from "./rules/scripts.ts";
 import { trace } from "./state.ts";
+import { throwIfBrowserOperationAborted, withBrowserCdpTimeout } from "./time-limits.ts";
 
 export const domAction = pageOperation("dom", buildBrowserDomActionExpression, (input: BrowserDomActionInput) => {
   return `DOM ${input.action}：${shorten(input.selector)}`;
@@ -58,13 +59,30 @@ export async function executePageExpression(turn: Turn, expression: string): Pro
   return { type: result.type || "unknown", description: result.description ?? null };
 }
 
+const PDF = "这是 PDF 文件，网页工具读不到它的文字。请先下载（例如用 curl），再用 read 阅读。";
+/** A page that is still busy with itself is not waited for. */
+const KIND_LIMIT_MS = 1000;
+
+/** What the agent is told of a document that only looks like an empty page. */
+export async function nameUnreadableDocument({ tab, signal }: Turn): Promise<string | null> {
+  const ask = () => tab.view.devtools.send("Runtime.evaluate", { expression: "document.contentType" });
+  try {
+    const reply = (await withBrowserCdpTimeout(ask, "Runtime.evaluate", KIND_LIMIT_MS, signal)) as EvaluationReply;
+    return reply.result?.value === "application/pdf" ? PDF : null;
+  } catch {
+    throwIfBrowserOperationAborted(signal);
+    return null;
+  }
+}
+
 /** `build` checks the input, before any browser is touched. A page's own "not found" is a result. */
 function pageOperation<Input>(action: string, build: (input: Input) => string, describe: (input: Input) => string) {
   return async (browser: Browser, sessionId: string, input: Input, call: AgentCall = {}) => {
     const expression = build(input);
     return inAgentTab(browser, sessionId, call, async (turn) => {
       const { tab } = turn;
-      const result = await executePageExpression(turn, expression);
+      const unreadable = action === "extract" && (await nameUnreadableDocument(turn));
+      const result = unreadable ? { ok: false, error: unreadable } : await executePageExpression(turn, expression);
       // Reading is its own proof.
       trace(tab, action, describe(input), action === "extract" ? "verified" : "dispatched");
       return { tabId: tab.tabId, url: tab.state.url, result };

@@ -1,4 +1,5 @@
 // How a step in a page ends when it does not end by itself: its time is up, or the run is stopped.
+import type { Tab } from "./model.ts";
 
 export const DEFAULT_TIMEOUT_MS = 8000;
 
@@ -13,13 +14,23 @@ export class BrowserCdpTimeoutError extends Error {
 export class BrowserOperationAbortedError extends Error {
   override readonly name = "BrowserOperationAbortedError";
 
-  constructor() {
-    super("浏览器操作已停止。已发送的页面指令可能已执行，页面状态请重新观察确认。");
+  constructor(message = "浏览器操作已停止。已发送的页面指令可能已执行，页面状态请重新观察确认。") {
+    super(message);
   }
 }
 
+/** `reason` is what the agent reads. */
+export function endAgentOperations({ agentOperations }: Pick<Tab, "agentOperations">, reason: string): void {
+  for (const ending of agentOperations) ending.abort(new BrowserOperationAbortedError(reason));
+}
+
 export function throwIfBrowserOperationAborted(signal?: AbortSignal): void {
-  if (signal?.aborted) throw new BrowserOperationAbortedError();
+  if (signal?.aborted) throw toAbortedError(signal);
+}
+
+/** Whoever ends a step may say why. */
+function toAbortedError({ reason }: AbortSignal): BrowserOperationAbortedError {
+  return reason instanceof BrowserOperationAbortedError ? reason : new BrowserOperationAbortedError();
 }
 
 /** The step itself goes on; a late answer is ignored. */
@@ -32,7 +43,7 @@ export async function withBrowserCdpTimeout<Result>(
   throwIfBrowserOperationAborted(signal);
   const { promise: cutOff, reject } = Promise.withResolvers<never>();
   const timer = setTimeout(() => reject(new BrowserCdpTimeoutError(label, limitMs)), limitMs);
-  const onAbort = () => reject(new BrowserOperationAbortedError());
+  const onAbort = () => signal && reject(toAbortedError(signal));
   signal?.addEventListener("abort", onAbort);
   try {
     return await Promise.race([cutOff, step()]);

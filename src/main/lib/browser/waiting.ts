@@ -1,5 +1,6 @@
 // Waits until a page has an address, a text or an element. A wait whose time runs out is a result, not an error.
 import { setTimeout as pause } from "node:timers/promises";
+import { BROWSER_WORDS } from "../../../host/partitions/browser-words.ts";
 import type { AgentCall, Browser } from "./model.ts";
 import { inAgentTab, type Turn } from "./queue.ts";
 import type { BrowserWaitCondition } from "./rules/script-inputs.ts";
@@ -10,9 +11,6 @@ import { throwIfBrowserOperationAborted } from "./time-limits.ts";
 
 const WAIT_MS = { min: 250, standard: 10_000, max: 30_000 };
 const POLL_MS = 250;
-
-/** How the browser answers when a document goes away under an evaluation. */
-const DOCUMENT_REPLACED = /context|navigated|active page/i;
 
 export interface BrowserWaitResult {
   tabId: string;
@@ -64,7 +62,7 @@ async function isMet(turn: Turn, expression: string): Promise<boolean> {
   try {
     return (await executePageExpression(turn, expression)) === true;
   } catch (error) {
-    if (tab.view.alive() && DOCUMENT_REPLACED.test(String(error))) return false;
+    if (tab.view.alive() && BROWSER_WORDS.documentReplaced.test(String(error))) return false;
     throw error;
   }
 }

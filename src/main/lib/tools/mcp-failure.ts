@@ -35,7 +35,11 @@ export function describeMcpFailure(error: unknown, config: McpServerRuntimeConfi
 export function assertProgramExists(
   command: string,
   { cwd = ".", env }: Pick<McpServerRuntimeConfig, "cwd" | "env">,
-  { platform = process.platform, path = env?.PATH ?? process.env.PATH ?? "", exists = existsSync } = {},
+  {
+    platform = process.platform,
+    path = env?.PATH ?? process.env.PATH ?? "",
+    exists = existsSync as (path: string) => boolean,
+  } = {},
 ): void {
   const endings = platform === "win32" ? ["", ".com", ".exe", ".bat", ".cmd"] : [""];
   const isPath = /[/\\]/.test(command);
