@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
+import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
 import { createStore } from "jotai";
 import { beforeEach, expect, it } from "vitest";
 import { agentDraftsAtom, sessionInitialMessageAtom } from "../../state/composer.ts";
@@ -56,12 +57,13 @@ it("gives a refused message back with its files and its quote", async () => {
   core.answer({ sendAgentMessage: () => new Promise(() => {}) });
   store.set(agentDraftsAtom, new Map([[ID, "看看"]]));
   await sendComposerMessage(store, ID);
+  const [order] = core.requests.at(-1)!.args as [AgentSendMessageInput];
   const blocks = "<attached_files>\n- a.txt: /w/a.txt\n</attached_files>\n\n";
   const quote = '<quoted_file path="/p/b.md">\n一段\n</quoted_file>\n\n';
   const refusal = { error: { message: "", errorType: "" }, _errorCode: "content_review_required" };
   const review = { hits: [], total: 1 } as unknown as SDKAssistantMessage["_contentReview"];
   core.data.transcripts.set(ID, [
-    said(`${blocks}${quote}看看`, { uuid: "u" }),
+    said(`${blocks}${quote}看看`, { uuid: order.userMessageUuid }),
     answered([], { ...refusal, _contentReview: review }),
   ]);
   store.set(agentDraftsAtom, new Map());
