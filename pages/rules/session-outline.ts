@@ -4,6 +4,7 @@ import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-messa
 import type { ConversationMessage } from "@velmora/shared/types/chat.ts";
 import { unwrapBotMessage } from "@velmora/shared/utils/bot-rules.ts";
 import { type CompactStatus, getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
+import { nameMentions } from "@velmora/shared/utils/mention-tokens.ts";
 
 export interface SessionOutlineItem {
   id: string;
@@ -57,7 +58,8 @@ export function chatMessagesToOutline(messages: readonly ConversationMessage[], 
 
 function previewOf(content: unknown): string {
   if (!Array.isArray(content)) return "";
-  return stripContextBlocks(content.map(describeContentBlock).filter(Boolean).join(" ")).slice(0, PREVIEW_LENGTH);
+  const said = content.map(describeContentBlock).filter(Boolean).join(" ");
+  return nameMentions(stripContextBlocks(said)).slice(0, PREVIEW_LENGTH);
 }
 
 export function describeContentBlock(block: ContentBlock): string {

@@ -1,4 +1,5 @@
 // While the reader is in the middle of a long answer, one line above the list says which instruction it answers.
+import { nameMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { useAtomValue } from "jotai";
 import { ArrowUp } from "lucide-react";
 import { lazy, Suspense, useState } from "react";
@@ -49,7 +50,7 @@ function Banner({ messages, inFlow }: StickyUserBannerProps) {
       </Suspense>
     );
   }
-  const text = masked.replace(/\s+/g, " ").trim();
+  const text = nameMentions(masked).replace(/\s+/g, " ").trim();
   const attachmentCount = message.attachments.length;
   return (
     <div data-sticky-message-id={stickyId} className="pointer-events-none absolute inset-x-0 top-0 z-5 px-6">

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { extractMentionTokens, splitMentionSegments, tellMentions } from "./mention-tokens.ts";
+import { extractMentionTokens, nameMentions, splitMentionSegments, tellMentions } from "./mention-tokens.ts";
 
 it("takes what is mentioned out of the text, and leaves files in it", () => {
   const text =
@@ -29,4 +29,5 @@ it.each([
 it("names the files of an earlier message by their paths, and people by their names", () => {
   const text = "看 @file:%2Fhome%2F%E6%9E%97%2Fa%20b.md，问 &agent:a1~%E5%B0%8F%E6%9D%8E，像 &session:s-1 那样";
   expect(tellMentions(text)).toBe("看 @file:/home/林/a b.md，问 @小李，像 &session:s-1 那样");
+  expect(nameMentions(text)).toBe("看 @a b.md，问 @小李，像 会话 s-1 那样");
 });

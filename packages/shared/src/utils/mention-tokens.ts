@@ -116,6 +116,13 @@ export function tellMentions(text: string): string {
   });
 }
 
+/** For a person, where there is no room for chips: a file and the like by its name alone. */
+export function nameMentions(text: string): string {
+  return replaceTokens(text, findTokens(text), ({ kind, label }) =>
+    kind === "file" || kind === "agent" ? `@${label}` : label,
+  );
+}
+
 const sayFile = ({ value }: Token) => `@file:${decodePercent(value)}`;
 
 function replaceTokens(text: string, tokens: Token[], write: (token: Token) => string): string {

@@ -8,6 +8,7 @@ import {
   isPersistableSDKSystemMessage,
 } from "@velmora/shared/utils/compact-status.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
+import { nameMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import {
   expandThinkTags,
   getContentBlocks,
@@ -129,11 +130,12 @@ const COMPACTION_TEXTS: Record<CompactStatus, string> = {
 export function getTurnPreview(item: AgentTurn): string {
   switch (item.type) {
     case "user":
-      return stripWorkflowResultMarker(getMessageText(item.message) ?? "")
-        .replace(/<attached_files>[\s\S]*?<\/attached_files>\n*/, "")
-        .replace(/<quoted_file[\s\S]*?<\/quoted_file>\n*/g, "")
-        .replace(/<quoted_context[\s\S]*?<\/quoted_context>\n*/g, "")
-        .slice(0, PREVIEW_LENGTH);
+      return nameMentions(
+        stripWorkflowResultMarker(getMessageText(item.message) ?? "")
+          .replace(/<attached_files>[\s\S]*?<\/attached_files>\n*/, "")
+          .replace(/<quoted_file[\s\S]*?<\/quoted_file>\n*/g, "")
+          .replace(/<quoted_context[\s\S]*?<\/quoted_context>\n*/g, ""),
+      ).slice(0, PREVIEW_LENGTH);
     case "system": {
       const status = getSDKCompactStatus(item.message);
       if (status === "noop" && item.message.message) return item.message.message;
