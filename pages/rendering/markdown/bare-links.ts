@@ -3,9 +3,8 @@
 import { FULL_WIDTH_MARKS } from "@velmora/shared/utils/mention-tokens.ts";
 
 const ADDRESS = `(?:(?<![A-Za-z])https?://|(?<![^\\s*_~(])www\\.)[^\\s<${FULL_WIDTH_MARKS}]+(?=[${FULL_WIDTH_MARKS}])`;
-export const INLINE_CODE = "(?<ticks>`+)[^`](?:[\\s\\S]*?[^`])?\\k<ticks>(?!`)";
-/** Code, and addresses that are marked as such already. */
-const SETTLED = `${INLINE_CODE}|\\]\\([^)\\n]*\\)|<[^>\\n]*>|^[ \\t>]*\\[[^\\]\\n]+\\]:.*$`;
+/** Addresses that are marked as such already. */
+const SETTLED = `\\]\\([^)\\n]*\\)|<[^>\\n]*>|^[ \\t>]*\\[[^\\]\\n]+\\]:.*$`;
 const PIECE = new RegExp(`${SETTLED}|(?<address>${ADDRESS})`, "gim");
 
 export function closeBareLinks(text: string): string {

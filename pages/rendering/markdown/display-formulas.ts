@@ -1,10 +1,9 @@
 // The parser knows a large formula only when both its "$$" stand on lines of their own. Written otherwise, it would swallow the
 // rest of the message, or shrink to a small one. So each closed pair gets its lines, within its list item or quote.
 
-const CODE = "(?<!`)(?<ticks>`+)(?!`)(?:(?!\\n\\s*\\n)[\\s\\S])*?(?<!`)\\k<ticks>(?!`)";
 /** Small formulas right behind one another, as in "$a$$b$". */
 const SMALL_FORMULAS = "(?<!\\$)\\$[^\\s$](?:[^$\\n]*[^\\s$])?(?:\\$\\$[^\\s$](?:[^$\\n]*[^\\s$])?)+\\$(?!\\$)";
-const PIECE = new RegExp(`${CODE}|${SMALL_FORMULAS}|\\\\[\\\\$]|(?<!\\$)\\$\\$(?!\\$)`, "g");
+const PIECE = new RegExp(`${SMALL_FORMULAS}|\\\\[\\\\$]|(?<!\\$)\\$\\$(?!\\$)`, "g");
 
 export function isolateDisplayFormulas(text: string): string {
   let result = "";

@@ -1,12 +1,12 @@
 import { expect, it } from "vitest";
-import { normalizeLatexDelimiters, prepareMarkdown } from "./prepare-markdown.ts";
+import { prepareMarkdown } from "./prepare-markdown.ts";
 
 const lines = (...all: string[]) => all.join("\n");
 
 it("turns LaTeX delimiters into dollar signs, and leaves code alone", () => {
-  expect(normalizeLatexDelimiters("\\( a \\) \\[b\\] `\\(c\\)`")).toBe("$a$ $$b$$ `\\(c\\)`");
+  expect(prepareMarkdown("\\( a \\) \\[b\\] `\\(c\\)`")).toBe("$a$\n$$\nb\n$$\n`\\(c\\)`");
   const code = "```sh\nsed 's/\\(a\\)/$&$$/'\n```";
-  expect(normalizeLatexDelimiters(`${code}\n\\(x\\)`)).toBe(`${code}\n$x$`);
+  expect(prepareMarkdown(`${code}\n\\(x\\)`)).toBe(`${code}\n$x$`);
 });
 
 it.each([
