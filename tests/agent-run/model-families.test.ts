@@ -6,14 +6,20 @@ import { join } from "node:path";
 import sharp from "sharp";
 import { expect, test, vi } from "vitest";
 import type { ModelProtocol } from "../../services/local/models/model-protocols.ts";
-import { type ModelServer, type ModelStep, startModelServer } from "../../services/local/models/model-server.ts";
-import { countDroppedThoughts, type ModelFamily } from "../../services/local/models/provider-rules.ts";
+import {
+  type ModelServer,
+  type ModelStep,
+  type ScriptedStep,
+  startModelServer,
+} from "../../services/local/models/model-server.ts";
+import { countDroppedThoughts, type ModelFamily, toolsOf } from "../../services/local/models/provider-rules.ts";
 import { PiAgentAdapter } from "../../src/main/lib/adapters/pi-agent-adapter.ts";
 import { sendMessage } from "../../src/main/lib/chat/chat-service.ts";
 import { generateTitle } from "../../src/main/lib/chat/chat-title.ts";
 import { createConversation } from "../../src/main/lib/chat/conversation-index.ts";
 import { getConversationMessages } from "../../src/main/lib/chat/conversation-messages.ts";
 import { runReply } from "../../src/main/lib/chat/running-replies.ts";
+import { connectDelegation } from "../../src/main/lib/delegation/connect-delegation.ts";
 import * as credentials from "../../src/main/lib/models/channel-credentials.ts";
 import * as channelManager from "../../src/main/lib/models/channel-manager.ts";
 import { installSecureStorage } from "../../src/main/lib/models/safe-storage.ts";
@@ -40,6 +46,7 @@ const FAMILIES: [family: ModelFamily, protocol: ModelProtocol, dialect: string |
   ["local", "openai", undefined, "my-model:8b"],
 ];
 
+const DELEGATE = "mcp__collaboration__delegate_agent";
 const thinking = "Let me see.";
 const call = (name: string, args: object): ModelStep => ({ thinking, tools: [{ name, args }] });
 
@@ -62,6 +69,7 @@ test("no maker refuses a request", { timeout: 240_000 }, async () => {
   using world = openTestWorld({ adapter: new PiAgentAdapter(), root: service.root });
   Object.assign(world.services.models, channelManager, credentials);
   Object.assign(world.services.tools, { buildPiBuiltinTools });
+  world.services.hooks.delegation = connectDelegation(world.events);
   await initializePersonalDesktop(service.root, {
     ...service.desktopServices(),
     setOfficialModelAuthorizer: (authorize) => world.agent.setOfficialModelAuthorizer(authorize),
@@ -70,8 +78,7 @@ test("no maker refuses a request", { timeout: 240_000 }, async () => {
   writeWorkspaces([WORKSPACE]);
   const channelOf = (model: string) => channelManager.listChannels().find(({ models }) => models[0]?.id === model)!;
 
-  const refusals: string[] = [];
-  for (const [index, [family, , , model]] of FAMILIES.entries()) {
+  for (const [index, [family, protocol, , model]] of FAMILIES.entries()) {
     const server = servers[index]!;
     const other = (index + 1) % FAMILIES.length;
     const id = world.newSession({ workspaceId: WORKSPACE.id });
@@ -113,6 +120,14 @@ test("no maker refuses a request", { timeout: 240_000 }, async () => {
     const told = JSON.stringify(server.requests.at(-1)!.body);
     for (const text of ["A summary.", thinking]) expect.soft(told, model).toContain(text);
 
+    const parent = [call("mcp__collaboration__wait_for_delegations", {}), { thinking, text: "It is done." }];
+    const either: ScriptedStep = ({ body }) =>
+      toolsOf({ protocol, body }).some(({ name }) => name === DELEGATE) ? parent.shift()! : { thinking, text: "Done." };
+    server.push(call(DELEGATE, { task: "Count the files" }), either, either, either);
+    await send("let somebody count");
+    expectAnswer("It is done.");
+    expect.soft(server.pending(), model).toBe(0);
+
     server.push(call("web_search", { query: "news" }), { thinking, text: "Found." }, { thinking, text: "The news" });
     const conversationId = createConversation().id;
     const question = { conversationId, channelId: channelOf(model).id, modelId: model, userMessage: "What is new?" };
@@ -120,8 +135,10 @@ test("no maker refuses a request", { timeout: 240_000 }, async () => {
     await runReply(conversationId, (signals) => sendMessage({ ...question, thinkingEnabled: true }, page, signals));
     expect.soft(getConversationMessages(conversationId).at(-1), model).toMatchObject({ content: "Found." });
     expect.soft(await generateTitle(question), model).toBe("The news");
-    refusals.push(...server.requests.flatMap(({ refusal }) => (refusal ? `${model}: ${refusal}` : [])));
   }
+  const refusals = servers.flatMap(({ requests }) =>
+    requests.flatMap(({ refusal, path }) => (refusal ? [path, refusal] : [])),
+  );
   expect(refusals).toEqual([]);
   for (const server of servers) await server.close();
 });
