@@ -1,8 +1,9 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { createStore } from "jotai";
 import { beforeEach, expect, it } from "vitest";
+import { agentDraftsAtom } from "../../state/composer.ts";
 import { reloadSessions } from "../../state/reload-sessions.ts";
-import { agentSessionsAtom, currentAgentSessionIdAtom, workspacesAtom } from "../../state/sessions.ts";
+import { agentSessionsAtom, currentAgentSessionIdAtom, sessionPathAtom, workspacesAtom } from "../../state/sessions.ts";
 import { activeTabIdAtom, tabsAtom } from "../../state/tabs.ts";
 import { createFakeCore, type FakeCore, publishFakeCore } from "../../testing/fake-core.ts";
 import { openTabAtom } from "../tabs/navigation.ts";
@@ -83,7 +84,10 @@ it("moves a work with all that was delegated below it, and closes what was open 
   core.data.sessions.push(work("grandchild", { ...below, parentSessionId: "child", rootSessionId: "top" }));
   await reloadSessions(store);
   store.set(openTabAtom, { type: "agent", sessionId: "grandchild", title: "grandchild" });
+  store.set(agentDraftsAtom, new Map([["parent", "看 @file:%2Fold%2Fa.md"]]));
+  store.set(sessionPathAtom, new Map([["parent", "/old"]]));
   await store.set(moveWorkAtom, "parent", "q");
+  expect(store.get(agentDraftsAtom).get("parent")).toBe("看 @file:%2Fhome%2Fvelmora%2Fworks%2Fparent%2Fa.md");
   expect(listed((session) => session.workspaceId === "q")).toEqual(["child", "grandchild", "other", "parent"]);
   expect(store.get(activeTabIdAtom)).toBe("__scratch-pad__");
 });

@@ -2,10 +2,16 @@
 // refusal rejects, and leaves standing what was done before it.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { atom } from "jotai";
+import { moveContent, readComposer, returnToComposer } from "../../conversation/sending/composer-content.ts";
 import { collectSessionTree, prependSession } from "../../rules/session-list.ts";
 import { renameSessionTabs } from "../../rules/tabs.ts";
 import { takeAttachedPathsAtom } from "../../state/composer.ts";
-import { agentSessionsAtom, delegatedChildrenAtom, draftSessionIdsAtom } from "../../state/sessions.ts";
+import {
+  agentSessionsAtom,
+  delegatedChildrenAtom,
+  draftSessionIdsAtom,
+  sessionPathAtom,
+} from "../../state/sessions.ts";
 import { tabsAtom } from "../../state/tabs.ts";
 import { closeWorksAtom } from "../tabs/close-works.ts";
 
@@ -63,9 +69,16 @@ export const removeWorkAtom = atom(null, async (get, set, id: string, withSubWor
   }
 });
 
-/** The core has moved the work and all that belongs to it: whatever the page held about them is void. */
+/**
+ * The core has moved the work and all that belongs to it: whatever the page held about them is void. Only what the person has
+ * written and not sent yet goes along.
+ */
 export const moveWorkAtom = atom(null, async (get, set, id: string, targetWorkspaceId: string) => {
+  const source = get(sessionPathAtom).get(id);
   const record = await pageBridge.moveAgentSessionToWorkspace({ sessionId: id, targetWorkspaceId });
+  const target = source && (await pageBridge.getAgentSessionPath(targetWorkspaceId, id).catch(() => null));
+  if (target) moveContent({ get, set }, id, source, target);
+  const { text, html, attachments, isSuggestion } = readComposer({ get }, id);
   const moved = collectSessionTree(get(agentSessionsAtom), id);
   set(agentSessionsAtom, (sessions) =>
     prependSession(
@@ -75,4 +88,6 @@ export const moveWorkAtom = atom(null, async (get, set, id: string, targetWorksp
   );
   set(takeAttachedPathsAtom, record);
   set(closeWorksAtom, moved);
+  const onDisk = attachments.filter((file) => file.sourcePath);
+  returnToComposer({ get, set }, id, { text: isSuggestion ? "" : text, html, attachments: onDisk });
 });
