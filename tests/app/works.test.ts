@@ -1,6 +1,7 @@
 // Works side by side in the whole program: what runs, waits or is done stays known, whatever happens to the window.
 import { expect } from "vitest";
 import type {} from "../../pages/globals.d.ts";
+import { checkModel } from "../../scripts/try-model.ts";
 import { story } from "../road/story.ts";
 import { createGate } from "./gate.ts";
 
@@ -141,4 +142,21 @@ story("a page that can't be drawn leaves the list and the other works alone, and
   await page.unroute(/agent-view/);
   await lin.button("重新加载").click();
   await lin.composer.waitFor();
+});
+
+story("whoever names a model can check it with all that a work asks of it", async ({ app }) => {
+  const model = "scripted-openai";
+  const bash = (command: string) => ({ model, tools: [{ name: "bash", args: { command } }] });
+  await app.service.script(
+    { model, plain: true, text: "算术" },
+    { model, text: "你好" },
+    ...[bash("echo 42"), { model, text: "42" }, bash("echo 84"), { model, text: "84" }],
+    { model, text: "蓝色" },
+    { model, text: Array.from({ length: 300 }, String), pieceMs: 20 },
+    { model, text: "你好" },
+  );
+  const told: unknown[] = [];
+  expect(await checkModel(app, model, (...line) => told.push(line))).toBe(1);
+  expect(told).toHaveLength(6);
+  expect(told).toContainEqual(["a picture", "the model has said something else: 蓝色"]);
 });
