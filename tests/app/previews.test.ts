@@ -30,6 +30,8 @@ const FILES = {
   "notes.txt": "笔记",
   "app.ts": Array.from({ length: 400 }, (_, line) => `const line${line} = ${line};\n`).join(""),
   "inner/lib.ts": "const committed = 1;\n",
+  "目录.md": "[去看](inner/a%20b.md#第一节)",
+  "inner/a%20b.md": "真名里有百分号",
   "gbk.txt": Buffer.from("d0d5c3fb", "hex"),
   "data.bin": Buffer.from("504b0000", "hex"),
   "hall.svg": '<svg xmlns="http://www.w3.org/2000/svg" width="400" height="200"/>',
@@ -124,6 +126,10 @@ it("shows each kind of file beside a conversation that stays as it is", async ()
   await reader().frameLocator("iframe").getByText("undefined").waitFor();
   expect(app.page.url()).toBe(address);
 
+  await open("目录.md");
+  await reader().getByRole("link", { name: "去看" }).click();
+  await reader().getByText("真名里有百分号").waitFor();
+
   await open("hall.svg");
   await lin.button("放大").click();
   await expect.poll(() => widthOf(reader().getByRole("img", { name: "hall.svg" })), PATIENCE).toBe(150);
@@ -148,6 +154,11 @@ it("draws only the pages of a PDF that are near, zooms it, and lets the splitter
   await turn("继续", { text: "好" });
   await pdf.locator('[data-page="60"] canvas').waitFor();
   expect(await reader().getByText("125%").count()).toBe(1);
+  put("报告.pdf", pdfOf(Array(61).fill(["年度报告"])));
+  await app.page.evaluate(() => dispatchEvent(new Event("focus")));
+  await pdf.getByText("共 61 页").waitFor();
+  await pdf.locator('[data-page="60"] canvas').waitFor();
+  await reader().getByText("125%").waitFor();
 
   const splitter = app.page.getByRole("separator", { name: "调整对话与预览宽度" });
   await splitter.hover();

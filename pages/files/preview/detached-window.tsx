@@ -85,6 +85,10 @@ function OpenFile({ request }: { request: DetachedPreviewData }) {
   const store = useStore();
   const { sessionId, filePath, dirPath } = request;
   const { path, access, onFound } = useFoundFile(sessionId, request, dirPath);
+  const openFile = (filePath: string) =>
+    void pageBridge
+      .openDetachedPreview({ sessionId, filePath, dirPath, previewOnly: true })
+      .catch((error) => console.error("[DetachedPreviewApp] 打开链接失败:", error));
   return (
     <div className="flex h-full flex-col">
       <header className="flex shrink-0 items-center gap-1 border-line border-b bg-side py-2 pr-2 pl-4">
@@ -98,7 +102,7 @@ function OpenFile({ request }: { request: DetachedPreviewData }) {
         <IconButton label="刷新预览" icon={RefreshCw} onClick={() => refreshPreviews(store, request)} />
       </header>
       <main className="min-h-0 flex-1">
-        <DiffTabContent {...request} offersQuotes={false} onFound={onFound} />
+        <DiffTabContent {...request} offersQuotes={false} onFound={onFound} openFile={openFile} />
       </main>
     </div>
   );

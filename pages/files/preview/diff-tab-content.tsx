@@ -18,6 +18,7 @@ import {
 } from "../../ui/alert-dialog.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
+import { useOpenFilePreview } from "../open-file-preview.ts";
 import type { PreviewedFile } from "./load-preview.ts";
 import { findProblem, LoadingNote, PreviewBody, type Shown } from "./preview-body.tsx";
 import { getPreviewKind } from "./preview-kind.ts";
@@ -34,20 +35,30 @@ interface Surroundings {
   offersQuotes?: boolean;
   /** Hears where the file was found, which may be another place than its name says. */
   onFound?: (path: string) => void;
+  /** Where a linked file is shown; in place of this one by default. */
+  openFile?: (path: string) => void;
 }
 
-export function DiffTabContent({ toolbarActions, offersQuotes, onFound, ...target }: PreviewedFile & Surroundings) {
+export function DiffTabContent({
+  toolbarActions,
+  offersQuotes,
+  onFound,
+  openFile,
+  ...target
+}: PreviewedFile & Surroundings) {
   const { sessionId, filePath, dirPath, gitRoot, basePaths, baseRef, previewOnly, readOnly } = target;
   // Another file, or another view of it, begins anew.
   const identity = JSON.stringify({ sessionId, filePath, dirPath, gitRoot, basePaths, baseRef, previewOnly, readOnly });
   const file = useMemo(() => JSON.parse(identity) as PreviewedFile, [identity]);
   const warnedOf = useRef("");
-  return <FileView key={identity} {...{ file, warnedOf, toolbarActions, offersQuotes, onFound }} />;
+  return <FileView key={identity} {...{ file, warnedOf, toolbarActions, offersQuotes, onFound, openFile }} />;
 }
 
 function FileView(props: Surroundings & { file: PreviewedFile; warnedOf: RefObject<string> }) {
-  const { file, warnedOf, toolbarActions, offersQuotes = true, onFound } = props;
+  const { file, warnedOf, toolbarActions, offersQuotes = true, onFound, openFile } = props;
   const store = useStore();
+  const openPreview = useOpenFilePreview();
+  const openHere = (filePath: string) => openPreview(file.sessionId, { filePath, previewOnly: true });
   const body = useRef<HTMLDivElement>(null);
   const content = usePreviewContent(file);
   const editing = usePreviewEditing(file, content);
@@ -99,7 +110,7 @@ function FileView(props: Surroundings & { file: PreviewedFile; warnedOf: RefObje
             <Outline body={body} contentKey={`${content.version}:${shown.text.length}`} />
           )}
           <div ref={body} data-preview-kind={kind} className="preview-body min-w-0 flex-1 overflow-auto">
-            <PreviewBody shown={shown} onExit={exitEdit} />
+            <PreviewBody shown={shown} openFile={openFile ?? openHere} onExit={exitEdit} />
           </div>
           <Find body={body} shown={shown} version={content.version} />
           {offersQuotes && file.previewOnly && !isEditing && (

@@ -10,10 +10,14 @@ interface FrameProps {
 export function PdfBody({ src, name }: FrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   const [percent, setPercent] = useState(100);
+  /** Where the person reads. A file that was written anew comes in a new frame, and is read on from there. */
+  const place = useRef<object>(null);
   useEffect(() => {
     const onMessage = ({ source, data }: MessageEvent) => {
       if (source !== frame.current?.contentWindow) return;
       if (data?.type === "pdf-zoom-changed") setPercent(Number(data.zoom));
+      if (data?.type === "pdf-place") place.current = data;
+      if (data?.type === "pdf-ready" && place.current) frame.current?.contentWindow?.postMessage(place.current, "*");
       if (data?.type === "pdf-key")
         frame.current?.dispatchEvent(new KeyboardEvent("keydown", { ...data.press, bubbles: true, cancelable: true }));
     };
@@ -24,6 +28,7 @@ export function PdfBody({ src, name }: FrameProps) {
     <div className="relative h-full bg-side">
       {/* Only with the colour scheme of its page is a frame transparent. */}
       <iframe
+        key={src}
         ref={frame}
         src={src}
         title={name || "PDF"}

@@ -1,8 +1,12 @@
 // A Markdown file as a set page, which is also where it is edited.
+import type { FileAccess } from "@velmora/shared/types/files.ts";
+import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
 import { useAtomValue } from "jotai";
 import { useMemo } from "react";
+import { toast } from "sonner";
 import { type EditorSelection, MarkdownRichEditor } from "../../rendering/editor/markdown-rich-editor.tsx";
-import { parentDirectory } from "../../rules/paths.ts";
+import { parentDirectory, uniqueNonEmptyStrings } from "../../rules/paths.ts";
+import { fileBaseName } from "../../rules/tabs.ts";
 import { resolvedThemeAtom } from "../../shell/theme/theme.ts";
 import { mergeCandidateBasePaths } from "../preview-paths.ts";
 import type { PreviewedFile } from "./load-preview.ts";
@@ -14,10 +18,23 @@ interface MarkdownBodyProps {
   path: string;
   text: string;
   editing?: PreviewEditing;
+  /** Shows another file. */
+  openFile(path: string): void;
   onExit(): void;
 }
 
-export default function MarkdownBody({ file, path, text, editing, onExit }: MarkdownBodyProps) {
+/** A name may really hold a "%20" or a "#". Without a file, the person is told so. */
+async function findLinkedFile(target: string, access: FileAccess): Promise<string | undefined> {
+  const path = target.replace(/#.*$/, "");
+  for (const candidate of uniqueNonEmptyStrings([path, decodePercent(path), target])) {
+    // Two slashes name another computer. Only looking at such a path would make Windows sign in there.
+    const found = /^[/\\]{2}/.test(candidate) ? null : await pageBridge.findFile(candidate, access).catch(() => null);
+    if (found) return found.resolvedPath;
+  }
+  toast.error(`未找到文件：${fileBaseName(decodePercent(path))}`);
+}
+
+export default function MarkdownBody({ file, path, text, editing, openFile, onExit }: MarkdownBodyProps) {
   const theme = useAtomValue(resolvedThemeAtom);
   const editor = editing?.editing ? editing.editor : undefined;
   const entered = useMemo(() => editor?.state, [editor]);
@@ -41,6 +58,7 @@ export default function MarkdownBody({ file, path, text, editing, onExit }: Mark
       onChange={(draft) => editor?.changeDraft(draft)}
       onScrollPositionChange={(richScroll) => editor?.remember({ richScroll })}
       onSelectionChange={(richSelection) => editor?.remember({ richSelection })}
+      onOpenFile={(target) => void findLinkedFile(target, fileAccess).then((found) => found && openFile(found))}
       onSave={() => editing?.saveNow()}
       onCancel={onExit}
     />

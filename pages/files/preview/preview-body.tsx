@@ -26,20 +26,27 @@ export interface Shown {
   editing?: PreviewEditing;
 }
 
-export function PreviewBody({ shown, onExit }: { shown: Shown; onExit(): void }) {
+interface PreviewBodyProps {
+  shown: Shown;
+  /** Shows another file. */
+  openFile(path: string): void;
+  onExit(): void;
+}
+
+export function PreviewBody({ shown, openFile, onExit }: PreviewBodyProps) {
   const { file, kind, entry, text, editing } = shown;
   const name = fileBaseName(file.filePath);
   if (editing?.editing && (kind !== "markdown" || editing.sourceMode))
     return <SourceField editing={editing} onExit={onExit} />;
   if (kind === "markdown" && (editing?.editing || (entry && text))) {
-    return <MarkdownBody {...{ file, text, editing, onExit }} path={entry?.resolvedPath ?? file.filePath} />;
+    return <MarkdownBody {...{ file, text, editing, openFile, onExit }} path={entry?.resolvedPath ?? file.filePath} />;
   }
   if (!entry) return <LoadingNote />;
   if (kind === "changes") return <ChangesBody name={name} entry={entry} />;
   const problem = findProblem(shown) ?? (entry.resolvedPath ? undefined : UNREADABLE);
   if (problem) return <PreviewNote>{problem}</PreviewNote>;
   const { pdfSrc, htmlSrc, imageDataUrl, docxHtml, officeHtml } = entry;
-  if (pdfSrc) return <PdfBody key={pdfSrc} src={pdfSrc} name={name} />;
+  if (pdfSrc) return <PdfBody src={pdfSrc} name={name} />;
   if (htmlSrc) return <WebPageBody key={htmlSrc} src={htmlSrc} name={name} />;
   if (imageDataUrl) return <ImageBody key={imageDataUrl} src={imageDataUrl} name={name} />;
   if (docxHtml) return <DocumentBody kind="word" html={docxHtml} />;

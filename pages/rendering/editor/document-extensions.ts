@@ -5,7 +5,7 @@ import { type Node as DocumentNode, DOMParser as DocumentParser, type Schema } f
 import StarterKit, { type StarterKitOptions } from "@tiptap/starter-kit";
 import { FULL_WIDTH_MARKS } from "@velmora/shared/utils/mention-tokens.ts";
 import { documentEnds } from "./document-ends.ts";
-import { documentLinks } from "./document-links.ts";
+import { createDocumentLinks } from "./document-links.ts";
 import { taskNodes } from "./list-nodes.ts";
 import { createMarkdownImageNode, createMarkdownVideoNode } from "./media-nodes.ts";
 import type { FileAccessReference } from "./media-source.ts";
@@ -50,7 +50,7 @@ export function createDocumentExtensions(
       },
       ...kit,
     }),
-    documentLinks,
+    createDocumentLinks(access),
     documentEnds,
   ];
 }

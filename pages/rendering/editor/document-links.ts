@@ -2,35 +2,46 @@
 import { Extension } from "@tiptap/core";
 import { Plugin } from "@tiptap/pm/state";
 import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
+import { isAbsoluteFilePath, isRelativeLink } from "../markdown/file-paths.ts";
 import { HEADINGS, slugifyHeading } from "./heading-ids.ts";
+import type { FileAccessReference } from "./media-source.ts";
 
-export const documentLinks = Extension.create({
-  name: "documentLinks",
-  addProseMirrorPlugins: () => [
-    new Plugin({
-      view(view) {
-        const listening = new AbortController();
-        for (const type of ["click", "auxclick"] as const) {
-          const onClick = (event: MouseEvent) => followDocumentLink(event, view.dom, !view.editable);
-          view.dom.addEventListener(type, onClick, { capture: true, signal: listening.signal });
-        }
-        return { destroy: () => listening.abort() };
-      },
-    }),
-  ],
-});
+export const createDocumentLinks = (files: FileAccessReference | null) =>
+  Extension.create({
+    name: "documentLinks",
+    addProseMirrorPlugins: () => [
+      new Plugin({
+        view(view) {
+          const listening = new AbortController();
+          const onClick = (event: MouseEvent) =>
+            followDocumentLink(event, view.dom, view.editable ? null : (files?.open ?? noFiles));
+          for (const type of ["click", "auxclick"] as const)
+            view.dom.addEventListener(type, onClick, { capture: true, signal: listening.signal });
+          return { destroy: () => listening.abort() };
+        },
+      }),
+    ],
+  });
 
-/** A web link opens in the system's browser, "#…" scrolls, and any other does nothing. */
-export function followDocumentLink(event: MouseEvent, root: Element, mayFollow = true): void {
+const noFiles = () => {};
+
+/** A web link opens in the system's browser, "#…" scrolls, and one to a file opens that. Null follows none. */
+export function followDocumentLink(
+  event: MouseEvent,
+  root: Element,
+  openFile: ((target: string) => void) | null = noFiles,
+): void {
   const link = (event.target as Element).closest("a, area");
   if (!link) return;
   event.preventDefault();
-  if (!mayFollow || event.button > 1) return;
+  if (!openFile || event.button > 1) return;
   const address = link.getAttribute("href") ?? "";
   if (/^https?:\/\//i.test(address)) {
     pageBridge.openExternal(address).catch((error) => console.error("[MarkdownRichEditor] 打开链接失败:", error));
   } else if (address.startsWith("#")) {
     findAnchor(root, decodePercent(address.slice(1)))?.scrollIntoView({ block: "start" });
+  } else if (isAbsoluteFilePath(address) || isRelativeLink(address)) {
+    openFile(address);
   }
 }
 

@@ -37,6 +37,8 @@ export interface MarkdownRichEditorProps {
   disabled?: boolean;
   /** Where relative pictures and videos are looked for. */
   fileAccess?: FileAccess;
+  /** Gets the target of a link to a file, as it is written. */
+  onOpenFile?: (target: string) => void;
   codeTheme?: string;
   initialScrollPosition?: EditorScrollPosition;
   onScrollPositionChange?: (position: EditorScrollPosition) => void;
@@ -113,6 +115,7 @@ function useRichEditor(
       get current() {
         return latest.current.fileAccess;
       },
+      open: (target: string) => latest.current.onOpenFile?.(target),
     };
     const theme = {
       get current() {

@@ -3,9 +3,12 @@ import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
 import { uniqueNonEmptyStrings } from "../../rules/paths.ts";
 
-/** Read whenever a source is resolved. An editor without one shows its sources as they are written. */
+/** The files around a document. An editor without them shows its sources as they are written, and follows no link to a file. */
 export interface FileAccessReference {
+  /** Read whenever a source is resolved. */
   readonly current: FileAccess | undefined;
+  /** Gets the target of a link as it is written. */
+  open?(target: string): void;
 }
 
 /** `show` may be called twice: with the source as it stands, then with its address. Returns what cancels that. */

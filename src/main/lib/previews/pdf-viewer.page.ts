@@ -75,6 +75,12 @@ export async function showPdf(
     view.scrollTop = share * view.scrollHeight;
     for (const place of near.keys()) void draw(place);
     tell({ type: "pdf-zoom-changed", zoom: ZOOMS[step]! * 100 });
+    tellPlace();
+  }
+
+  /** The page hands it to the next frame when the file has been written anew. */
+  function tellPlace(): void {
+    tell({ type: "pdf-place", step, top: document.documentElement.scrollTop });
   }
 
   // The keys that close a tab or a window are the program's, also while this frame has the focus.
@@ -112,8 +118,13 @@ export async function showPdf(
     }
     addEventListener("message", ({ data }) => {
       if (data?.type === "pdf-zoom" && ["in", "out"].includes(data.direction)) zoom(data.direction === "in" ? 1 : -1);
+      if (data?.type !== "pdf-place") return;
+      zoom(data.step - step);
+      document.documentElement.scrollTop = data.top;
     });
     tell({ type: "pdf-zoom-changed", zoom: 100 });
+    tell({ type: "pdf-ready" });
+    addEventListener("scroll", tellPlace);
   } catch (error) {
     fail(error);
   }
