@@ -3,10 +3,9 @@ import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { ShieldAlert } from "lucide-react";
 import { useState } from "react";
-import { setMapKey } from "../state/collections.ts";
 import { Button } from "../ui/button.tsx";
 import { attempt } from "./attempt.ts";
-import { applyBrowserChangeAtom, browserPanelOpenAtom, browserStateAtom, pendingBrowserLinkAtom } from "./cells.ts";
+import { applyBrowserChangeAtom, browserStateAtom, minimizeBrowserAtom, pendingBrowserLinkAtom } from "./cells.ts";
 import { RiskNotice, useRiskNotice } from "./risk-notice.tsx";
 import { BrowserTabStrip } from "./tab-strip.tsx";
 import { BrowserToolbar } from "./toolbar.tsx";
@@ -15,7 +14,7 @@ import { BrowserViewSlot } from "./view-slot.tsx";
 export function BrowserPanel({ sessionId }: { sessionId: string }) {
   const state = useAtomValue(browserStateAtom).get(sessionId);
   const hasPendingLink = useAtomValue(pendingBrowserLinkAtom).has(sessionId);
-  const setOpen = useSetAtom(browserPanelOpenAtom);
+  const setMinimized = useSetAtom(minimizeBrowserAtom);
   const apply = useSetAtom(applyBrowserChangeAtom);
   const { isAcknowledged, isConfirming, confirm } = useRiskNotice(sessionId);
   const [isNoticeWanted, setNoticeWanted] = useState(false);
@@ -27,7 +26,7 @@ export function BrowserPanel({ sessionId }: { sessionId: string }) {
   const close = () => attempt("关闭", () => pageBridge.closeAgentBrowser(sessionId).then(onClosed));
   const minimize = async () => {
     await attempt("最小化", () => pageBridge.minimizeAgentBrowser(sessionId));
-    setOpen((open) => setMapKey(open, sessionId, false));
+    setMinimized(sessionId, true);
   };
 
   return (
@@ -51,7 +50,7 @@ export function BrowserPanel({ sessionId }: { sessionId: string }) {
       ) : (
         <Placeholder />
       )}
-      {state && <ActivityLine trace={state.trace} />}
+      <ActivityLine trace={state?.trace} />
       <RiskNotice
         isOpen={isAcknowledged === false && (!isPreview || isNoticeWanted || hasPendingLink)}
         isConfirming={isConfirming}
@@ -72,11 +71,12 @@ function Placeholder() {
   );
 }
 
-function ActivityLine({ trace }: Pick<BrowserState, "trace">) {
-  const last = trace.at(-1);
-  if (!last) return null;
+/** Also without words: the guide's button stands at its end, and not over the web page. */
+function ActivityLine({ trace }: Partial<Pick<BrowserState, "trace">>) {
+  const last = trace?.at(-1);
+  if (!last) return <p className="h-8 shrink-0 border-line border-t" />;
   return (
-    <p className="flex h-8 shrink-0 items-center gap-2 border-line border-t px-3 text-ink-soft text-xs">
+    <p className="flex h-8 shrink-0 items-center gap-2 border-line border-t pr-11 pl-3 text-ink-soft text-xs">
       <span className="shrink-0 font-medium text-ink">Velmora 操作</span>
       <span title={last.summary} className={`min-w-0 flex-1 truncate ${last.status === "failed" ? "text-danger" : ""}`}>
         {last.summary}

@@ -1,22 +1,41 @@
-// What the page knows of each work's managed browser. The core pushes whole states; every one of them opens the panel.
+// What the page knows of each work's managed browser. The core pushes whole states. A browser that has begun shows itself, and
+// one that the person has minimised stays so until they open it.
 import type { BrowserClosedNotice, BrowserState } from "@velmora/shared/types/managed-browser.ts";
-import { atom } from "jotai";
+import { atom, type Getter } from "jotai";
+import { isTextList, storedAtom } from "../state/cells.ts";
 import { removeMapKey, setMapKey } from "../state/collections.ts";
+import { previewPanelOpenAtom } from "../state/files.ts";
 import { sessionMapAtom } from "../state/session-cells.ts";
 
-export const browserPanelOpenAtom = sessionMapAtom<boolean>();
 export const browserStateAtom = sessionMapAtom<BrowserState>();
 /** A link that waits until the risk notice is confirmed. */
 export const pendingBrowserLinkAtom = sessionMapAtom<string>();
 
+const storedMinimizedIdsAtom = storedAtom("velmora-minimized-browsers", [], isTextList, "window");
+
+export function isBrowserOpen(get: Getter, sessionId: string): boolean {
+  return get(browserStateAtom).has(sessionId) && !get(storedMinimizedIdsAtom).includes(sessionId);
+}
+
+export const minimizeBrowserAtom = atom(null, (_get, set, sessionId: string, isMinimized: boolean) => {
+  set(storedMinimizedIdsAtom, (ids) => [...ids.filter((id) => id !== sessionId), ...(isMinimized ? [sessionId] : [])]);
+});
+
+/** The reader would stand in the panel's place. */
+export const showBrowserAtom = atom(null, (_get, set, sessionId: string) => {
+  set(minimizeBrowserAtom, sessionId, false);
+  set(previewPanelOpenAtom, (open) => (open.get(sessionId) ? setMapKey(open, sessionId, false) : open));
+});
+
 export const applyBrowserChangeAtom = atom(null, (_get, set, change: BrowserState | BrowserClosedNotice) => {
   const { sessionId } = change;
   const isClosed = "closed" in change;
-  set(browserPanelOpenAtom, (open) => setMapKey(open, sessionId, !isClosed));
   set(browserStateAtom, (states) =>
     isClosed ? removeMapKey(states, sessionId) : setMapKey(states, sessionId, change),
   );
-  if (isClosed) set(pendingBrowserLinkAtom, (links) => removeMapKey(links, sessionId));
+  if (!isClosed) return;
+  set(minimizeBrowserAtom, sessionId, false);
+  set(pendingBrowserLinkAtom, (links) => removeMapKey(links, sessionId));
 });
 
 /** From the clock, so that a reloaded page goes on above what the core has seen. */

@@ -4,10 +4,9 @@ import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { useStore } from "jotai";
 import { createContext, type ReactElement, type ReactNode, use, useMemo } from "react";
 import { setMapKey } from "../state/collections.ts";
-import { previewPanelOpenAtom } from "../state/files.ts";
 import { DropdownMenuItem } from "../ui/dropdown-menu.tsx";
 import { TextMenu } from "../ui/text-menu.tsx";
-import { applyBrowserChangeAtom, pendingBrowserLinkAtom } from "./cells.ts";
+import { applyBrowserChangeAtom, pendingBrowserLinkAtom, showBrowserAtom } from "./cells.ts";
 
 type Store = ReturnType<typeof useStore>;
 
@@ -32,8 +31,7 @@ export function BrowserLinkMenu({ url, children }: { url: string; children: Reac
 }
 
 export async function openLink(store: Store, sessionId: string, url: string): Promise<void> {
-  // The reader would stand in the panel's place.
-  store.set(previewPanelOpenAtom, (open) => (open.get(sessionId) ? setMapKey(open, sessionId, false) : open));
+  store.set(showBrowserAtom, sessionId);
   const opening = (lastOpens.get(sessionId) ?? Promise.resolve())
     .then(() => openNow(store, sessionId, url))
     .catch((error) => console.error("[Agent 回复链接] 在受管浏览器中打开失败:", error));

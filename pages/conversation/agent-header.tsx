@@ -4,6 +4,7 @@ import { useAtomValue, useStore } from "jotai";
 import { Check, Pencil, Workflow, X } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
+import { ShowBrowserButton } from "../browser/show-browser-button.tsx";
 import { SideQuestionButton } from "../chat/side-question-button.tsx";
 import { getIpcErrorMessage } from "../rules/errors.ts";
 import { upsertSession } from "../rules/session-list.ts";
@@ -129,6 +130,7 @@ export function AgentHeader({ sessionId, children }: AgentHeaderProps) {
           <Workflow />
           工作流
         </Button>
+        <ShowBrowserButton sessionId={sessionId} />
         <RailToggle text="项目资料" />
         <SideQuestionButton />
       </nav>

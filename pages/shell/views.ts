@@ -2,7 +2,7 @@
 
 import type { Getter } from "jotai";
 import { type ComponentType, lazy } from "react";
-import { browserPanelOpenAtom } from "../browser/cells.ts";
+import { isBrowserOpen } from "../browser/cells.ts";
 import type { TabType } from "../rules/tabs.ts";
 import { previewPanelOpenAtom } from "../state/files.ts";
 import type { MainView } from "../state/navigation.ts";
@@ -45,7 +45,7 @@ interface RightPane {
 /** What may stand at the right of the active tab. Which of the open ones show is up to `frame/split-layout.tsx`. */
 export const RIGHT_PANES: Record<RightPaneName, RightPane> = {
   browser: {
-    isOpen: (get, sessionId) => get(browserPanelOpenAtom).get(sessionId) ?? false,
+    isOpen: isBrowserOpen,
     Page: lazy(async () => ({ default: (await import("../browser/browser-panel.tsx")).BrowserPanel })),
   },
   reader: {

@@ -132,6 +132,13 @@ test("the picture follows its slot, and steps aside for a menu", async () => {
   expect(await agent.json("BrowserAct", { ref: await agent.ref("慢的一页"), waitFor })).toMatchObject({
     wait: { matched: true },
   });
+  await lin.button("最小化受管浏览器").click();
+  await panel().waitFor({ state: "detached" });
+  await agent.json("BrowserNavigate", { url: `${site.origin}/form` });
+  expect(await panel().count()).toBe(0);
+  await lin.button("显示受管浏览器").click();
+  await expectPictureInSlot();
+
   await lin.button("模型与运行设置").click();
   await picture().waitFor({ state: "detached" });
   await app.page.keyboard.press("Escape");
