@@ -3,6 +3,7 @@ import { WorkflowError } from "./errors.ts";
 import type { ImportedActorCandidate } from "./import-cache.ts";
 import { canonicalJson, fnv1a, inputHash } from "./input-hash.ts";
 import { InMemoryJournalStore } from "./memory-journal.ts";
+import { recoverSettleOrder } from "./replay.ts";
 import { openEngine, ref, settle } from "./test-driver.ts";
 
 test("the hashes that journals hold", () => {
@@ -129,6 +130,15 @@ test("over several pauses answers come back in the order in which they were give
   await third.answer("next@2", 10);
   expect(await third.result).toEqual([10, 20]);
   expect(third.calls).toEqual(["start next@2", "accept next@2"]);
+});
+
+test("an answer whose event a crash has cut off comes back last", () => {
+  const journal = new InMemoryJournalStore();
+  journal.createRun({ runId: "run", caps: { maxConcurrency: 1 }, spentTokens: 0, status: "running" });
+  const node = { runId: "run", kind: "ask", inputHash: "", status: "completed" } as const;
+  for (const key of ["ask@1", "ask@2"]) journal.putNode({ ...node, ...ref(key) });
+  journal.appendEvent("run", { type: "node-settled", instance: ref("ask@2"), outcome: "ok" });
+  expect(recoverSettleOrder(journal, "run").recorded()).toEqual(["ask@2", "ask@1"]);
 });
 
 test("on resume recorded asks keep their numbers, failures come again, and another script or input is refused", async () => {

@@ -112,7 +112,8 @@ export function recoverSettleOrder(
     const key = refToString(event.instance);
     if (settled.delete(key)) order.push(key);
   }
-  return new ReplaySettleOrder(order);
+  // A crash may have come between an answer's record and its event. Nothing was answered after that.
+  return new ReplaySettleOrder([...order, ...settled]);
 }
 
 /** Whether the script waits for the node. For reports and the declarations of presets it doesn't. */
