@@ -113,7 +113,14 @@ test("a script that logs without end can be stopped, and one that eats memory en
   expect(stopped).toContain("stopped Interrupted: dynamic workflow run run was interrupted");
   const hungry = "const all = []; for (;;) all.push(new Array(100000).fill(1.5));";
   expect(await run(hungry, { maxOldSpaceSizeMb: 32 })).toMatch(/^stopped Interrupted: .*heap/s);
+  expect(await run('for (;;) __host.log("more");')).toContain("errored ReportCapExceeded: ");
   expect(await run("for (;;);", { timeoutMs: 50 })).toContain("wall-clock timeout of 50ms");
+});
+
+test.runIf(process.platform === "linux")("typed arrays have a limit too", async () => {
+  const hungry =
+    "const all = []; try { for (;;) all.push(new Uint8Array(2 ** 26)); } catch (e) { return all.length; }";
+  expect(await run(hungry)).toBeLessThan(20);
 });
 
 test.runIf(process.platform !== "win32")("a sandbox in an endless loop ends with a core that is killed", async () => {

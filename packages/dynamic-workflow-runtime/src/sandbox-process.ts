@@ -11,14 +11,17 @@ const WALLS = [
   "--no-warnings",
 ];
 
+/** What the process needs beside the script's objects, with the stacks of its threads, and room for typed arrays. */
+const MB_BESIDE_HEAP = 1024;
+
 export function startSandbox(entryPath: string, cwd: string, heapMb: number): ChildProcessWithoutNullStreams {
   const isWindows = process.platform === "win32";
   const env = isWindows ? { SystemRoot: process.env.SystemRoot } : {};
-  const child = spawn(process.execPath, [`--max-old-space-size=${heapMb}`, ...WALLS, entryPath], {
-    cwd,
-    env,
-    windowsHide: true,
-  });
+  const command = [process.execPath, `--max-old-space-size=${heapMb}`, ...WALLS, entryPath];
+  // The heap's limit leaves out typed arrays. That of the system covers all; only Linux has one that works.
+  const limit = `unset PWD; ulimit -d ${(heapMb + MB_BESIDE_HEAP) * 1024}; exec "$0" "$@"`;
+  const [program, ...args] = process.platform === "linux" ? ["/bin/sh", "-c", limit, ...command] : command;
+  const child = spawn(program!, args, { cwd, env, windowsHide: true });
   // Windows ends the children of a process with it.
   if (!isWindows && child.pid !== undefined) endWithThisProcess(child);
   return child;

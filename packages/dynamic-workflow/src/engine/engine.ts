@@ -1,5 +1,6 @@
 // One start of a workflow run. A resumed run gets a new engine over the same journal: its script runs again from the top,
 // and what has settled is answered from the records.
+import { LOG_CAPS } from "../facade/caps.ts";
 import type { ArtifactContentOp, ArtifactPresetOp, WorldReadOp } from "../facade/registry.ts";
 import type { AskSpec } from "../schema/types.ts";
 import { type ArtifactRef, declareArtifact, publishArtifact, rememberArtifactRow } from "./artifacts.ts";
@@ -49,6 +50,7 @@ export class WorkflowEngine implements EngineSink {
   readonly #holes: HoleRegistry;
   readonly #phaseEntries = new Map<string, number>();
   readonly #actorsByName = new Map<string, string>();
+  readonly #logTally = { lines: 0, bytes: 0 };
   #askSpecs: ReadonlyMap<string, AskSpec>;
   #caps: RunCaps;
   #spentTokens: number;
@@ -125,6 +127,19 @@ export class WorkflowEngine implements EngineSink {
   }
 
   log(message: string): void {
+    if (this.#state.isRunSettled()) return;
+    const { maxLines, maxBytes } = LOG_CAPS;
+    this.#logTally.lines += 1;
+    this.#logTally.bytes += Buffer.byteLength(message);
+    if (this.#logTally.lines > maxLines || this.#logTally.bytes > maxBytes) {
+      const limits = `${maxLines} lines or ${maxBytes} bytes`;
+      throw this.#state.failRun(
+        new WorkflowError(
+          "ReportCapExceeded",
+          `This run logged more than ${limits}, the maximum. Log milestones only.`,
+        ),
+      );
+    }
     this.#tell({ type: "log", message });
   }
 

@@ -7,6 +7,9 @@ export const REPORT_CAPS = {
   maxBytesPerRun: 1024 * 1024 * 1024,
 } as const;
 
+/** Of one start of the script. All of it is kept. */
+export const LOG_CAPS = { maxLines: 65_536, maxBytes: 16 * 1024 * 1024 } as const;
+
 export const ARTIFACT_CAPS = {
   /** Distinct ids. */
   maxArtifactsPerRun: 32,

@@ -21,6 +21,7 @@ const PLAIN_FAILURES: Partial<Record<WorkflowErrorCode, string>> = {
   ResultNotSubmitted: "这一步没有交付结果，流程已停止。请打开专员过程查看原因，调整后重新运行。",
   DuplicateActorName: `流程里有两个角色用了同一个名称，流程已停止。${MEND_SCRIPT}`,
   ChannelDeadlock: `流程的几个环节在互相等待，无法继续，流程已停止。${MEND_SCRIPT}`,
+  ReportCapExceeded: `流程输出的内容超出了上限，流程已停止。${MEND_SCRIPT}`,
   ScriptStalled: `流程在等待一个不会出现的结果，无法继续，流程已停止。${MEND_SCRIPT}`,
 };
 const PATH_FIELDS = new Set(["artifactPath", "reportPath"]);
