@@ -118,8 +118,7 @@ test("a script that logs without end can be stopped, and one that eats memory en
 });
 
 test.runIf(process.platform === "linux")("typed arrays have a limit too", async () => {
-  const hungry =
-    "const all = []; try { for (;;) all.push(new Uint8Array(2 ** 26)); } catch (e) { return all.length; }";
+  const hungry = "const all = []; try { for (;;) all.push(new Uint8Array(2 ** 26)); } catch (e) { return all.length; }";
   expect(await run(hungry)).toBeLessThan(20);
 });
 
