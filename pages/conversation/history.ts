@@ -1,6 +1,7 @@
 // The stored messages of a work, as far as this page has read them. They live in cells, not in the view: a work that is
 // shown again is there at once, and a change made for a work that is no longer on the screen still reaches it.
 import type { SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-message.ts";
+import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import { atom, type Getter, type Setter } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { reduceFinishedRun, type SessionRuntimeState } from "../rules/session-runtime.ts";
@@ -19,6 +20,8 @@ interface LoadState {
 
 const loadStatesAtom = sessionMapAtom<LoadState>();
 const NO_MESSAGES: SDKMessage[] = [];
+/** Among the latest messages of the person, an answer may still find its place, and a failure go. */
+const SAID_IN_FLUX = 3;
 
 export interface SessionHistory {
   messages: SDKMessage[];
@@ -49,20 +52,36 @@ export async function loadSessionHistory(store: Store, sessionId: string): Promi
   setState(store.set, { current, hasFailed: store.get(loadStatesAtom).get(sessionId)?.hasFailed ?? false });
   const isCurrent = () => store.get(loadStatesAtom).get(sessionId)?.current === current;
   try {
-    const loaded = await pageBridge.getAgentSessionSDKMessages(sessionId);
+    const known = before ?? NO_MESSAGES;
+    const settled = countSettled(known);
+    const since = known[settled]?.uuid;
+    const loaded = await pageBridge.getAgentSessionSDKMessages(sessionId, since);
     if (!isCurrent()) return;
+    const earlier = since && loaded[0]?.uuid === since ? known.slice(0, settled) : NO_MESSAGES;
     batch(store, (get, set) => {
       setState(set, { hasFailed: false });
       // What was changed here meanwhile is newer than the answer.
       if (get(sessionMessageCacheAtom).get(sessionId) !== before) return;
-      const known = before ?? NO_MESSAGES;
-      writeHistory(set, sessionId, [...keepKnownMessages(loaded, known), ...notStoredYet(known, loaded)]);
+      const later = known.slice(earlier.length);
+      const read = [...keepKnownMessages(loaded, later), ...notStoredYet(later, loaded)];
+      writeHistory(set, sessionId, [...earlier, ...read]);
       tidyFinishedRun(get, set, sessionId);
     });
   } catch (error) {
     console.error("[AgentView] 加载消息失败:", error);
     if (isCurrent()) setState(store.set, { hasFailed: true });
   }
+}
+
+/**
+ * How many of the messages no run changes any more. A work may have grown long, and the core would be busy for seconds with
+ * reading all of it after each run.
+ */
+function countSettled(messages: SDKMessage[]): number {
+  const said = messages.flatMap((message, index) =>
+    message.type === "user" && !hasToolResult(message) ? [index] : [],
+  );
+  return said.at(-SAID_IN_FLUX) ?? 0;
 }
 
 /** Changes the messages on this page, ahead of the core. */

@@ -70,7 +70,8 @@ export function agentSessionHandlers({ services }: IpcContext): Handlers<Session
       return toSessionView(sessions.moveSessionToWorkspace(sessionId, targetWorkspaceId));
     },
 
-    "agent:get-sdk-messages": (_from, id) => sessions.getAgentSessionSDKMessages(id),
+    "agent:get-sdk-messages": (_from, id, sinceUuid) =>
+      sinceUuid ? sessions.messagesSince(id, sinceUuid) : sessions.getAgentSessionSDKMessages(id),
     "agent:list-session-media"(_from, id) {
       if (!sessions.getAgentSessionMeta(id)) throw new Error("会话不存在");
       return listSessionMedia(id);

@@ -88,6 +88,8 @@ export interface AgentSessionMeta {
   piSessionFile?: string;
   /** Transcript message uuid to the id of its entry in the agent loop's session file. Never sent to pages. */
   piEntryBindings?: Record<string, string>;
+  /** Which message has brought the agent each reply of a named specialist. */
+  toldSpecialistReplies?: Record<string, string>;
   /** True while the session's durable run holds unfinished work. */
   durablePending?: boolean;
   durableInput?: DurableRunInput;

@@ -1,4 +1,5 @@
 // One run of a child, and what its end does to the delegation's record.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSendMessageInput, DelegationStatus } from "@velmora/shared/types/agent-session.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { runRegisteredHeadlessAgent } from "../run/headless-runner-registry.ts";
@@ -36,7 +37,7 @@ export async function runChild(record: DelegationRecord, input: Partial<AgentSen
         onComplete(messages = [], { status }) {
           // A pause that came too early to leave anything to resume has not completed the task either.
           const reached = status === "stopped" ? "cancelled" : status === "paused" ? "interrupted" : "completed";
-          finish(reached, { resultSummary: summarizeChildResult(messages) });
+          finish(reached, { resultSummary: summarizeChildResult(latestOf(messages, childSessionId)) });
         },
         onTitleUpdated(title) {
           record.title = title;
@@ -47,6 +48,12 @@ export async function runChild(record: DelegationRecord, input: Partial<AgentSen
     finish("failed", { error: errorMessage(error, "未知错误") });
     throw error;
   }
+}
+
+/** A run that was ended before it had said anything leaves what the child had said before. */
+function* latestOf(messages: SDKMessage[], childSessionId: string): Generator<SDKMessage> {
+  yield* messages.toReversed();
+  yield* agentServices().sessions.latestMessages(childSessionId);
 }
 
 /** For a run that nobody waits for. The parent reads its failure from the record. */

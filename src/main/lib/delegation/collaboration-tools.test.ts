@@ -1,4 +1,5 @@
 // The tools and mentions on the real agent services, with a scripted run engine.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "../orchestrator/test-agent-services.ts";
 import { answer, reply, result, type Script, workUntilStopped } from "../orchestrator/test-scripted-adapter.ts";
@@ -232,7 +233,7 @@ describe("a mention", () => {
     play(reply("你好"), reply("先看看", "做好了"), reply("改好了"));
     await world.send(parent, "早");
     const id = hire("PPT 制作师", { defaultModelId: "gone" });
-    await mention(`&agent:${id}~x 做一份`, id, "velmora");
+    await mention(`&agent:${id}~PPT%20%E5%88%B6%E4%BD%9C%E5%B8%88 做一份`, id, "velmora");
     expect(children()).toMatchObject([
       {
         title: "PPT 制作师：做一份",
@@ -251,18 +252,41 @@ describe("a mention", () => {
     expect(world.adapter.queries[2]!.prompt).toContain("PPT 制作师的回复（任务：PPT 制作师：做一份）：\n做好了\n");
   });
 
+  test("tells the main agent each reply once, and again when a summary has replaced it", async () => {
+    const remembers: Script = (run) => {
+      const { initialUserMessageUuid: uuid = "", onSessionId, onPiEntryBindings } = run.query;
+      onSessionId?.("memory", "");
+      onPiEntryBindings?.({ [uuid]: "entry" });
+      return reply("好")(run);
+    };
+    play(reply("做好了"), remembers);
+    await mention("算账", hire("会计"));
+    const brings = async (text: string) => {
+      await world.send(parent, text);
+      return world.adapter.queries.at(-1)!.prompt!.includes("会计的回复");
+    };
+    expect([await brings("怎么说？"), await brings("再说说")]).toEqual([true, false]);
+    play((run) => {
+      run.push({ type: "system", subtype: "compact_boundary" } as SDKMessage);
+      return remembers(run);
+    }, remembers);
+    expect([await brings("继续"), await brings("再继续"), await brings("最后")]).toEqual([false, true, false]);
+  });
+
   test("joins a running conversation at once, below its own message", async () => {
     play(workUntilStopped(), reply("好"));
     void world.send(parent, "想想");
     await until(() => world.adapter.queries.length === 1);
-    const input = { sessionId: parent, channelId: "c1", userMessage: "算账", mentionedAgentIds: [hire("会计")] };
+    const other = world.newSession({ title: "去年的账" });
+    const mentions = { mentionedAgentIds: [hire("会计")], mentionedSessionIds: [other] };
+    const input = { sessionId: parent, channelId: "c1", userMessage: "算账", ...mentions };
     const message = { ...input, queueMessageId: "u1", dispatch: "after_current" } as const;
     const submitted = await world.agent.submitOrEnqueueAgentMessage(message, world.page);
     expect(submitted).toEqual({ disposition: "injected" });
-    expect([children()[0]?.sourceMentionMessageUuid, world.sessions.hasUserMessage(parent, "u1")]).toEqual([
-      "u1",
-      true,
-    ]);
+    await until(() => world.adapter.queries.length === 2);
+    expect(world.adapter.queries[1]!.prompt).toContain('title="去年的账"');
+    const child = children().find(({ parentSessionId }) => parentSessionId === parent);
+    expect([child?.sourceMentionMessageUuid, world.sessions.hasUserMessage(parent, "u1")]).toEqual(["u1", true]);
     expect(world.adapter.injected).toEqual([]);
   });
 

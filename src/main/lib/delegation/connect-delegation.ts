@@ -3,17 +3,19 @@ import type { AgentServices } from "../run/contracts.ts";
 import type { DelegationServices } from "../run/run-needs.ts";
 import { trackBlockedEvents } from "./blocked-events.ts";
 import {
-  buildMentionedSpecialistResults,
   buildMentionedSpecialistsPrompt,
+  forgetToldReplies,
   startMentionedSpecialist,
+  tellSpecialistReplies,
 } from "./mentioned-specialists.ts";
 import { resumePendingDelegation, resumePendingDelegations } from "./steer-delegation.ts";
 
 export function connectDelegation(events: AgentServices["events"]): DelegationServices {
   events.on(trackBlockedEvents);
+  events.on(forgetToldReplies);
   console.log("[协作工具] EventBus 阻塞事件监听已注册");
   return {
-    buildMentionedSpecialistResults,
+    tellSpecialistReplies,
     buildMentionedSpecialistsPrompt,
     startMentionedSpecialist: async (parent, mention) => startMentionedSpecialist(parent, mention),
     resumePendingDelegation,

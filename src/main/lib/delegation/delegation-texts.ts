@@ -73,8 +73,10 @@ export function spokenText(message: SDKMessage): string {
 }
 
 /** A child's answer is the last thing that it said, not what it remarked on the way. */
-export function summarizeChildResult(transcript: readonly SDKMessage[]): string {
-  const answer = transcript.findLast((message) => message.type === "assistant" && spokenText(message));
-  if (!answer) return "子会话已结束，但未找到可摘要的 assistant 文本。请打开子会话查看完整记录。";
-  return truncateText(spokenText(answer), RESULT_SUMMARY_CHAR_LIMIT);
+export function summarizeChildResult(newestFirst: Iterable<SDKMessage>): string {
+  for (const message of newestFirst) {
+    const text = message.type === "assistant" && spokenText(message);
+    if (text) return truncateText(text, RESULT_SUMMARY_CHAR_LIMIT);
+  }
+  return "子会话已结束，但未找到可摘要的 assistant 文本。请打开子会话查看完整记录。";
 }

@@ -114,7 +114,7 @@ export function getDelegationResult(parentSessionId: string, delegationId: strin
 }
 
 export function readChildResult(childSessionId: string): string {
-  return summarizeChildResult(agentServices().sessions.getAgentSessionSDKMessages(childSessionId));
+  return summarizeChildResult(agentServices().sessions.latestMessages(childSessionId));
 }
 
 /** The record in memory, or one that is put back there from its session. That one never counts as running. */

@@ -1,8 +1,11 @@
 // A message that names a specialist goes to that specialist at once, without the main agent. Later messages tell the main
 // agent what came of it.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
+import { tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { taskText } from "@velmora/shared/utils/task-text.ts";
 import { lines, paragraphs } from "../prompts/sections/markdown.ts";
+import { buildReferencedSessionsPrompt } from "../prompts/session-context.ts";
 import type { DelegationServices } from "../run/run-needs.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import { snapshotWorkingPersona } from "../specialists/specialist-runtime.ts";
@@ -13,7 +16,6 @@ import { assertCanCreateDelegation, startDelegation } from "./start-delegation.t
 
 const HISTORY_MESSAGES = 6;
 const REPORTED_RESULTS = 6;
-const MENTION = /&agent:\S+/g;
 const FIRST_MENTION = /&agent:\S+\s*/;
 
 type Mention = Parameters<DelegationServices["startMentionedSpecialist"]>[1];
@@ -28,20 +30,22 @@ export function startMentionedSpecialist(parent: AgentSessionMeta, mention: Ment
   if (parent.specialistId || parent.teamAgentId) throw new Error("请回到Velmora Agent 的对话里点名专员");
   const { name } = snapshotWorkingPersona(agentId);
 
-  const withName = (text: string) => text.replace(MENTION, () => `@${name}`);
-  const background = [describeHistory(sessionId, mention.messageUuid), buildMentionedSpecialistResults(sessionId)];
+  const background = [describeHistory(sessionId, mention.messageUuid), describeReplies(listDelivered(sessionId))];
   const task = buildDelegationTaskWithSharedContext(
     paragraphs(...background.filter(Boolean)),
     paragraphs(
       "用户点名了你，请直接处理以下请求。引用文件见请求原文；使用自己的技能与 MCP，在同一工作区交付。",
-      withName(mention.message),
+      ...[buildReferencedSessionsPrompt(agentServices().sessions, sessionId, mention.mentionedSessionIds)].filter(
+        Boolean,
+      ),
+      tellMentions(mention.message),
     ),
   );
   mention.beforeStart?.();
   const { record } = startDelegation(context, {
     agentId,
     // The token goes before it is rewritten: a name may have blanks.
-    title: `${name}：${withName(taskText(mention.message).replace(FIRST_MENTION, "")).trim()}`,
+    title: `${name}：${tellMentions(taskText(mention.message).replace(FIRST_MENTION, "")).trim()}`,
     task,
     expectedOutput: "直接回复用户，清楚给出结论、依据和成果文件路径。缺少必要信息时使用 AskUserQuestion 向用户提问。",
     sourceMentionMessageUuid: mention.messageUuid,
@@ -54,19 +58,23 @@ const specialistIds = (ids: readonly string[]) =>
   [...new Set(ids)].filter((id) => id.trim() && !isBuiltinAgentPersona(id.trim()));
 
 function describeHistory(sessionId: string, exceptUuid: string): string {
-  const said = agentServices()
-    .sessions.getAgentSessionSDKMessages(sessionId)
-    .filter((message) => message.uuid !== exceptUuid && spokenText(message))
-    .slice(-HISTORY_MESSAGES)
-    .map((message) => `${message.type === "user" ? "用户" : "Velmora Agent"}原文：\n${spokenText(message)}`);
+  const said: string[] = [];
+  for (const message of agentServices().sessions.latestMessages(sessionId)) {
+    if (said.length === HISTORY_MESSAGES) break;
+    const text = message.uuid !== exceptUuid && spokenText(message);
+    if (text) said.unshift(`${message.type === "user" ? "用户" : "Velmora Agent"}原文：\n${tellMentions(text)}`);
+  }
   return said.length > 0 ? lines("以下是主对话最近的原文，只作背景，以本次用户请求为准。", paragraphs(...said)) : "";
 }
 
-/** Empty when no mentioned specialist has delivered. */
-export function buildMentionedSpecialistResults(parentSessionId: string): string {
-  const replies = listChildSessions(parentSessionId)
+const listDelivered = (parentSessionId: string) =>
+  listChildSessions(parentSessionId)
     .filter((child) => child.sourceMentionMessageUuid && child.delegationStatus === "completed")
-    .sort((one, other) => one.createdAt - other.createdAt)
+    .sort((one, other) => one.createdAt - other.createdAt);
+
+/** Empty when there are none. */
+function describeReplies(delivered: readonly AgentSessionMeta[]): string {
+  const replies = delivered
     .slice(-REPORTED_RESULTS)
     .map(({ id, title, specialistSnapshot }) =>
       lines(`${specialistSnapshot?.name ?? "专员"}的回复（任务：${title}）：`, readChildResult(id)),
@@ -79,6 +87,35 @@ export function buildMentionedSpecialistResults(parentSessionId: string): string
     "</specialist_results>",
   );
 }
+
+/**
+ * For the main agent, which gets each reply once. It gets it again when the message that brought it is no longer in its memory:
+ * that was lost, cut back or summarised.
+ */
+export const tellSpecialistReplies: DelegationServices["tellSpecialistReplies"] = (sessionId, { uuid, joinsRun }) => {
+  const { toldSpecialistReplies: told = {}, piEntryBindings = {} } = sessionOf(sessionId) ?? {};
+  // What a run has brought stands in its memory, though the session hears of it only at its end.
+  const isKnown = (messageUuid: string | undefined) =>
+    messageUuid !== undefined && (joinsRun || Object.hasOwn(piEntryBindings, messageUuid));
+  const news = listDelivered(sessionId).filter((child) => !isKnown(told[replyKey(child)]));
+  if (uuid && news.length > 0) {
+    const toldNow = Object.fromEntries(news.map((child) => [replyKey(child), uuid]));
+    agentServices().sessions.updateAgentSessionMeta(sessionId, { toldSpecialistReplies: { ...told, ...toldNow } });
+  }
+  return describeReplies(news);
+};
+
+/** Another one once the specialist has gone on. */
+const replyKey = ({ id, piEntryBindings = {} }: AgentSessionMeta) => `${id} ${Object.keys(piEntryBindings).length}`;
+
+/** A summary keeps no reply as it was. Hears every event of every session. */
+export function forgetToldReplies(sessionId: string, payload: AgentStreamPayload): void {
+  if (payload.kind !== "sdk_message" || !isSummary(payload.message) || !sessionOf(sessionId)?.toldSpecialistReplies)
+    return;
+  agentServices().sessions.updateAgentSessionMeta(sessionId, { toldSpecialistReplies: undefined });
+}
+
+const isSummary = (message: object) => "subtype" in message && message.subtype === "compact_boundary";
 
 /** For a message whose specialists were not started at once: the main agent hands the work on. */
 export function buildMentionedSpecialistsPrompt(

@@ -112,6 +112,8 @@ export class AgentOrchestrator {
       session,
       workspaceSlug: workspace?.slug,
       collaborationAvailable: !session.parentSessionId,
+      messageUuid: uuid,
+      joinsRun: true,
       sessions,
       delegation: services.hooks.delegation,
     });
@@ -182,7 +184,14 @@ export class AgentOrchestrator {
 
   /** The message goes to a session of its own, whether or not this one is running. */
   async #startMentionedSpecialist(input: AgentQueueMessageInput, uuid: string): Promise<void> {
-    const { sessionId, userMessage, rawUserMessage, mentionedAgentIds = [], additionalDirectories } = input;
+    const {
+      sessionId,
+      userMessage,
+      rawUserMessage,
+      mentionedAgentIds = [],
+      mentionedSessionIds,
+      additionalDirectories,
+    } = input;
     const { sessions, services, events } = this.#needs;
     const session = sessions.getAgentSessionMeta(sessionId);
     if (!session?.channelId) throw new Error("点名专员需要先选择模型");
@@ -191,6 +200,7 @@ export class AgentOrchestrator {
       agentIds: mentionedAgentIds,
       messageUuid: uuid,
       message: userMessage,
+      mentionedSessionIds,
       additionalDirectories,
       beforeStart: () => sessions.appendSDKMessages(sessionId, [line]),
     });

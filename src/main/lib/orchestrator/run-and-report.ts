@@ -251,7 +251,7 @@ export class AgentRunner {
         services.recordUsage("run.error", { error, ...details }, sessionId);
         end.showError(error, details.runGeneration ?? input.runGeneration);
       },
-      onComplete: (readTranscript, details) => end.complete(readTranscript, details),
+      onComplete: (readMessages, details) => end.complete(readMessages, details),
       onTitleUpdated(title) {
         quietly("onTitleUpdated", () => caller.headless?.onTitleUpdated?.(title));
         events.emit(sessionId, eventPayload({ type: "title_updated", title }));
@@ -300,10 +300,7 @@ class RunEnd {
   }
 
   /** The order is fixed. A step that fails is logged, and the next ones still run. */
-  complete(
-    readTranscript: () => SDKMessage[],
-    { errorText = this.#errorText, ...details }: RunCompletionDetails,
-  ): void {
+  complete(readMessages: () => SDKMessage[], { errorText = this.#errorText, ...details }: RunCompletionDetails): void {
     if (this.#isComplete) return;
     this.#isComplete = !details.backgroundTasksPending;
     const { services, events, queue } = this.#needs;
@@ -321,7 +318,7 @@ class RunEnd {
         },
       ],
       ["onError", () => outcome.status === "failed" && headless?.onError(outcome.error)],
-      ["onComplete", () => headless?.onComplete(readTranscript(), outcome)],
+      ["onComplete", () => headless?.onComplete(readMessages(), outcome)],
       ["onRunEnded", () => !backgroundTasksPending && this.#tellEnd({ sessionId, source, startedAt, outcome })],
       ["发送完成", () => this.#showCompletion(details, outcome.status === "failed")],
       [

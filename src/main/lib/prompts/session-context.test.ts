@@ -72,7 +72,7 @@ test("other sessions are referred to with escaped titles, except the current, ar
   const known = [session("s1"), session("s2"), session("old", { archived: true })] as AgentSessionMeta[];
   const sessions = { getAgentSessionMeta: (id: string) => known.find((candidate) => candidate.id === id) };
 
-  const prompt = buildReferencedSessionsPrompt(sessions, "s1", ["s2", "", "s1", "old", "gone", "s2"], "weekly");
+  const prompt = buildReferencedSessionsPrompt(sessions, "s1", ["s2", "", "s1", "old", "gone", "s2"]);
   expect(prompt.match(/<session id=.*>/g)).toEqual([
     '<session id="s2" title="A &amp; &quot;B&quot; &lt;s2&gt;" updatedAt="5">',
   ]);

@@ -15,10 +15,9 @@ const MAX_CONTEXT_MESSAGES = 20;
 const MAX_TOOL_SUMMARY_LENGTH = 200;
 const MAX_PARAMETER_LENGTH = 100;
 
-/** Where the run works, and the slug of its workspace, if it has one. */
+/** Where the run works. */
 export interface SessionHint {
   agentCwd: string;
-  workspaceSlug?: string;
 }
 
 export interface SessionReader {
@@ -54,13 +53,13 @@ export function buildContextPrompt(
   ].join("\n");
 }
 
-function sessionInfo(sessionId: string, { agentCwd, workspaceSlug }: SessionHint): string {
+function sessionInfo(sessionId: string, { agentCwd }: SessionHint): string {
   return [
     "<session_info>",
     `Session ID: ${sessionId}`,
     `Session CWD: ${agentCwd}`,
     `History path: ${getSessionHistoryPath(sessionId)}`,
-    `本块中的历史只是最近 ${MAX_CONTEXT_MESSAGES} 条消息的摘要，可能不完整。继续之前，${buildCurrentSessionHistoryInstruction(sessionId, workspaceSlug)}`,
+    `本块中的历史只是最近 ${MAX_CONTEXT_MESSAGES} 条消息的摘要，可能不完整。继续之前，${buildCurrentSessionHistoryInstruction(sessionId)}`,
     "恢复工作时，先弄清哪些工作已经完成、进行到哪一步，再从中断的地方继续，不要重复已经完成的步骤。",
     "</session_info>",
   ].join("\n");
@@ -71,7 +70,7 @@ export function buildRecoveryPrompt(
   sessions: Pick<SessionReader, "getAgentSessionMeta">,
   sessionId: string,
   message: string,
-  { agentCwd, workspaceSlug }: SessionHint,
+  { agentCwd }: SessionHint,
 ): string {
   const historyPath = getSessionHistoryPath(sessionId);
   const title = escapeMarkup(sessions.getAgentSessionMeta(sessionId)?.title ?? sessionId);
@@ -83,7 +82,7 @@ export function buildRecoveryPrompt(
     `<session id="${sessionId}" title="${title}" cwd="${agentCwd}">`,
     `History path: ${historyPath}`,
     "</session>",
-    buildCurrentSessionHistoryInstruction(sessionId, workspaceSlug),
+    buildCurrentSessionHistoryInstruction(sessionId),
     "</session_recovery>",
     "",
     message,
@@ -95,7 +94,6 @@ export function buildReferencedSessionsPrompt(
   sessions: Pick<SessionReader, "getAgentSessionMeta">,
   currentSessionId: string,
   mentionedSessionIds: readonly string[] = [],
-  workspaceSlug?: string,
 ): string {
   const entries = [...new Set(mentionedSessionIds)]
     .filter((id) => id && id !== currentSessionId)
@@ -105,7 +103,7 @@ export function buildReferencedSessionsPrompt(
   if (entries.length === 0) return "";
   return [
     "<referenced_sessions>",
-    `用户在消息中明确引用了以下 Agent 会话。${buildReferencedSessionsHistoryInstruction(workspaceSlug)}`,
+    `用户在消息中明确引用了以下 Agent 会话。${buildReferencedSessionsHistoryInstruction()}`,
     entries.join("\n\n"),
     "</referenced_sessions>",
   ].join("\n");

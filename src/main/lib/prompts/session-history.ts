@@ -1,7 +1,6 @@
 // Tells the agent where the whole conversation of a session lies, and how to read it without drowning in it.
 import { getAgentSessionMessagesPath } from "../storage/config-paths.ts";
 import { getBundledCliPath } from "../storage/installation-paths.ts";
-import { qualifyWorkspaceSkillName } from "../workspaces/plugin-manifest.ts";
 
 /** The program's own command-line tool, as it is called in a run's shell. */
 const CLI = '"$VELMORA_CLI"';
@@ -9,16 +8,16 @@ const CLI = '"$VELMORA_CLI"';
 export const getSessionHistoryPath = getAgentSessionMessagesPath;
 
 /** How to read the session that the agent is in. */
-export function buildCurrentSessionHistoryInstruction(sessionId: string, workspaceSlug?: string): string {
+export function buildCurrentSessionHistoryInstruction(sessionId: string): string {
   const historyPath = getSessionHistoryPath(sessionId);
-  if (canUseSessionCleaner()) return buildSessionCliAccessGuide(sessionId, historyPath, workspaceSlug);
+  if (canUseSessionCleaner()) return buildSessionCliAccessGuide(sessionId, historyPath);
   return `请先读取上面的完整历史文件来恢复上下文。JSONL 历史可能包含大量消息和工具结果，文件会很大；整份读取有风险时，先用 Grep 按关键词搜索，找到相关消息后再读取对应片段。History path: ${historyPath}`;
 }
 
 /** How to read sessions that the user mentioned. */
-export function buildReferencedSessionsHistoryInstruction(workspaceSlug?: string): string {
+export function buildReferencedSessionsHistoryInstruction(): string {
   if (canUseSessionCleaner()) {
-    return `需要这些会话的上下文时，优先使用 ${cleanerSkill(workspaceSlug)} 技能或 Velmora 命令行工具读取清理后的历史，按 info、outline 或搜索、export 的顺序逐步深入；不要假设会话内容，也不要直接读取原始 JSONL 文件。`;
+    return `需要这些会话的上下文时，优先使用 session-cleaner 技能或 Velmora 命令行工具读取清理后的历史，按 info、outline 或搜索、export 的顺序逐步深入；不要假设会话内容，也不要直接读取原始 JSONL 文件。`;
   }
   return [
     "不要假设这些会话的内容。需要上下文时，先读取对应会话的 History path，再根据读到的内容继续。",
@@ -26,9 +25,9 @@ export function buildReferencedSessionsHistoryInstruction(workspaceSlug?: string
   ].join("\n\n");
 }
 
-function buildSessionCliAccessGuide(sessionId: string, historyPath: string, workspaceSlug?: string): string {
+function buildSessionCliAccessGuide(sessionId: string, historyPath: string): string {
   return [
-    `优先使用【${cleanerSkill(workspaceSlug)}】技能读取当前会话的历史；它是 Velmora 命令行工具的轻量封装，会把 Agent 的 JSONL 清理成干净的对话。`,
+    `优先使用【session-cleaner】技能读取当前会话的历史；它是 Velmora 命令行工具的轻量封装，会把 Agent 的 JSONL 清理成干净的对话。`,
     `可用 CLI 命令前缀: ${CLI}`,
     "建议流程:",
     `1. ${CLI} session info ${sessionId}`,
@@ -41,8 +40,4 @@ function buildSessionCliAccessGuide(sessionId: string, historyPath: string, work
 
 function canUseSessionCleaner(): boolean {
   return getBundledCliPath() !== undefined;
-}
-
-function cleanerSkill(workspaceSlug: string | undefined): string {
-  return qualifyWorkspaceSkillName(workspaceSlug, "session-cleaner");
 }

@@ -117,7 +117,7 @@ export interface HeadlessRunCallbacks {
   originSessionId?: string;
   /** At most once, just before `onComplete`; never for a run that was stopped or paused. */
   onError(text: string): void;
-  /** Exactly once. Without messages when the run never began. */
+  /** Exactly once. The run's own messages, its request included; none when it never began. */
   onComplete(messages: SDKMessage[] | undefined, outcome: RunOutcome): void;
   onTitleUpdated?(title: string): void;
 }

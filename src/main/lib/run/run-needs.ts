@@ -153,12 +153,14 @@ export interface DelegationServices {
       agentIds: string[];
       messageUuid: string;
       message: string;
+      mentionedSessionIds?: string[];
       additionalDirectories?: string[];
       beforeStart?: () => void;
     },
   ): Promise<AgentSessionMeta>;
   buildMentionedSpecialistsPrompt(agentIds: string[], options: { collaborationAvailable: boolean }): string;
-  buildMentionedSpecialistResults(sessionId: string): string;
+  /** What the message brings the agent of its specialists' replies: those that it doesn't know. */
+  tellSpecialistReplies(sessionId: string, message: { uuid?: string; joinsRun?: boolean }): string;
   resumePendingDelegation(childSessionId: string): Promise<void>;
   resumePendingDelegations(sessionId: string, exceptSessionIds: readonly string[]): Promise<void>;
 }

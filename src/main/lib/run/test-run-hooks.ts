@@ -12,7 +12,7 @@ export function createQuietHooks(): RunHooks {
     delegation: {
       startMentionedSpecialist: refuse,
       buildMentionedSpecialistsPrompt: () => "",
-      buildMentionedSpecialistResults: () => "",
+      tellSpecialistReplies: () => "",
       resumePendingDelegation: async () => {},
       resumePendingDelegations: async () => {},
     },

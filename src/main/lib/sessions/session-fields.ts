@@ -40,7 +40,14 @@ export const SESSION_FIELDS = defineFields<AgentSessionMeta>("会话", {
     "automationGraduated",
   ],
   texts: ["attachedDirectories", "attachedFiles"],
-  record: ["activeWorktree", "piEntryBindings", "durableInput", "legacyTranscript", "specialistSnapshot"],
+  record: [
+    "activeWorktree",
+    "piEntryBindings",
+    "durableInput",
+    "legacyTranscript",
+    "specialistSnapshot",
+    "toldSpecialistReplies",
+  ],
 });
 
 /** A stored record with a bad field loses that field. */

@@ -124,8 +124,16 @@ export interface SessionTranscripts {
   appendAgentMessage(id: string, message: LegacyAgentMessage): void;
   /** Lines that can't be read are left out. */
   getAgentSessionSDKMessages(id: string): SDKMessage[];
+  /** The same, newest first, and read only as far as the caller goes. The transcript of a long work has many megabytes. */
+  latestMessages(id: string): Iterable<SDKMessage>;
+  /** The same, oldest first. Other work goes on while they are read. */
+  readMessages(id: string): AsyncIterable<SDKMessage>;
+  /** From this message on; all of them when it isn't there. */
+  messagesSince(id: string, uuid: string | undefined): SDKMessage[];
   /** Whether a user message of that uuid is in the transcript. */
   hasUserMessage(id: string, uuid: string): boolean;
+  /** The same for one that is most likely new: the whole transcript is read, and other work goes on meanwhile. */
+  searchUserMessage(id: string, uuid: string): Promise<boolean>;
   /** The rewrites fail, and change nothing, when the transcript has a line that can't be read. */
   removeSDKMessageByUuid(id: string, uuid: string): void;
   truncateSDKMessages(id: string, upToUuidInclusive: string): SDKMessage[];

@@ -20,7 +20,7 @@ export const PROVIDERS_WITH_FALLBACK: readonly ModelProvider[] = ["opencode-go-o
 
 export interface TitleNeeds {
   sessions: Pick<SessionIndex, "getAgentSessionMeta" | "updateAgentSessionMeta"> &
-    Pick<SessionTranscripts, "getAgentSessionSDKMessages">;
+    Pick<SessionTranscripts, "readMessages">;
   listChannels(): ModelChannel[];
   /** The credential of one request, and its return. */
   authorize(channel: ModelChannel, sessionId: string | undefined): Promise<string>;
@@ -75,6 +75,14 @@ export function createSessionTitles(needs: TitleNeeds): SessionTitles {
     return isOfficial || PROVIDERS_WITH_FALLBACK.includes(channel.provider) ? createFallbackTitle(message) : null;
   };
 
+  const findQuestion = async (sessionId: string): Promise<string | undefined> => {
+    for await (const message of sessions.readMessages(sessionId)) {
+      const question = firstSubstantiveUserMessage([message]);
+      if (question) return question;
+    }
+    return undefined;
+  };
+
   return {
     generateTitle,
     async autoGenerateTitle(input, onTitleUpdated, signal) {
@@ -82,7 +90,7 @@ export function createSessionTitles(needs: TitleNeeds): SessionTitles {
       try {
         const session = sessions.getAgentSessionMeta(sessionId);
         if (signal?.aborted || !mayBeRenamed(session)) return;
-        const basis = firstSubstantiveUserMessage(sessions.getAgentSessionSDKMessages(sessionId)) ?? input.userMessage;
+        const basis = (await findQuestion(sessionId)) ?? input.userMessage;
         const isTrivial = isTrivialTitleMessage(basis);
         if (isTrivial && !isDefaultAgentSessionTitle(session.title)) return;
         const fallback = createFallbackTitle(basis);

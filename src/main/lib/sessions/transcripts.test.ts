@@ -126,6 +126,20 @@ test("a user message is found by its uuid alone", () => {
   ]);
 });
 
+test("a long transcript is read from its end, and changed there, with no line torn at the border of two blocks", async () => {
+  using sessions = openSession();
+  const lines = Array.from({ length: 90 }, (_, n) => userLine(`u${n}`, "第三季度".repeat(n === 40 ? 60_000 : n * 100)));
+  writeLines("s1", ["{ damaged", ...lines, ""]);
+  expect([...sessions.latestMessages("s1")]).toEqual(lines.toReversed());
+  expect(sessions.messagesSince("s1", "u38")).toEqual(lines.slice(38));
+  for (const { uuid } of lines) expect(await sessions.searchUserMessage("s1", uuid)).toBe(true);
+  expect(await sessions.searchUserMessage("s1", "u90")).toBe(false);
+  sessions.insertSDKMessagesBefore("s1", "u40", [assistantLine("a1")]);
+  sessions.removeSDKMessageByUuid("s1", "u41");
+  const changed = [...lines.slice(0, 40), assistantLine("a1"), lines[40], ...lines.slice(42)];
+  expect(sessions.getAgentSessionSDKMessages("s1")).toEqual(changed);
+});
+
 test.each(["../s1", "a/b", "..", ""])("the id %j reaches no file outside the sessions' folder", (id) => {
   using sessions = openSession();
   expect(() => sessions.truncateSDKMessages(id, "u1")).toThrow("名称不合法");

@@ -1,8 +1,10 @@
 // The transcript of a session: one file, one message a line. Lines are added at its end; the few changes of earlier lines
-// write the whole file anew beside the old one and rename it into place.
+// write the file anew beside the old one and rename it into place.
 import { randomUUID } from "node:crypto";
 import {
   closeSync,
+  constants,
+  copyFileSync,
   createReadStream,
   existsSync,
   fstatSync,
@@ -10,6 +12,7 @@ import {
   readFileSync,
   readSync,
   rmSync,
+  truncateSync,
   writeFileSync,
 } from "node:fs";
 import { normalizePersistedSDKMessage, parseJsonlLenient, splitTranscriptLines } from "@velmora/session-core/read.ts";
@@ -19,6 +22,7 @@ import { isFolderName, requireFolderName } from "../storage/folder-name.ts";
 import { renameWithRetry } from "../storage/fs-retry.ts";
 import type { SessionIndex, SessionTranscripts } from "./session-store.ts";
 import { serializeSDKMessageForStorage } from "./storage-line.ts";
+import { fileHolds, linesFromEnd, searchFile } from "./transcript-end.ts";
 
 const LINE_FEED = 0x0a;
 
@@ -48,10 +52,9 @@ export function createSessionTranscripts(
     insertSDKMessagesBefore(id, userMessageUuid, messages) {
       if (messages.length === 0 || !accepts(id)) return;
       const path = transcriptPath(id);
-      const lines = existsSync(path) ? splitTranscriptLines(readFileSync(path, "utf8")) : [];
-      const position = lines.findLastIndex((line) => isUserMessage(line, userMessageUuid));
       const added = messages.map((message) => serializeSDKMessageForStorage(message));
-      writeLines(path, lines.toSpliced(position < 0 ? lines.length : position, 0, ...added));
+      const isInserted = replaceMessage(path, userMessageUuid, isUserMessage, (line) => [...added, line]);
+      if (!isInserted) appendLines(path, added);
       for (const message of messages) recordUsage("message.saved", message, id);
     },
 
@@ -80,19 +83,37 @@ export function createSessionTranscripts(
       }
     },
 
-    hasUserMessage(id, uuid) {
+    latestMessages,
+
+    async *readMessages(id) {
       const path = transcriptPath(id);
-      if (!existsSync(path)) return false;
-      return linesWith(readFileSync(path), JSON.stringify(uuid)).some((line) => isUserMessage(line, uuid));
+      if (!existsSync(path)) return;
+      for await (const line of readTranscriptLines(path)) {
+        const message = parseLine(line);
+        if (message) yield message;
+      }
+    },
+
+    messagesSince(id, uuid) {
+      const since: SDKMessage[] = [];
+      for (const message of latestMessages(id)) {
+        since.push(message);
+        if (uuid && message.uuid === uuid) break;
+      }
+      return since.reverse();
+    },
+
+    hasUserMessage,
+
+    async searchUserMessage(id, uuid) {
+      const path = transcriptPath(id);
+      return existsSync(path) && (await searchFile(path, JSON.stringify(uuid))) && hasUserMessage(id, uuid);
     },
 
     removeSDKMessageByUuid(id, uuid) {
       const path = transcriptPath(id);
       if (!existsSync(path)) throw new Error("QUEUED_MESSAGE_ROLLBACK_SOURCE_MISSING");
-      const lines = readTranscript(path);
-      const position = lines.findLastIndex(({ message }) => message?.uuid === uuid);
-      if (position < 0) throw new Error("QUEUED_MESSAGE_ROLLBACK_UUID_MISSING");
-      writeTranscript(path, lines.toSpliced(position, 1));
+      if (!replaceMessage(path, uuid, () => true)) throw new Error("QUEUED_MESSAGE_ROLLBACK_UUID_MISSING");
     },
 
     truncateSDKMessages(id, upToUuidInclusive) {
@@ -111,13 +132,8 @@ export function createSessionTranscripts(
 
     removeSDKErrorMessage(id, errorUuid) {
       const path = transcriptPath(id);
-      if (!existsSync(path)) return false;
-      const lines = readTranscript(path);
-      const position = lines.findIndex(
-        ({ message }) => message?.type === "assistant" && message.uuid === errorUuid && message.error,
-      );
-      if (position < 0) return false;
-      writeTranscript(path, lines.toSpliced(position, 1));
+      const isError = (message: SDKMessage) => message.type === "assistant" && message.error !== undefined;
+      if (!existsSync(path) || !replaceMessage(path, errorUuid, isError)) return false;
       console.log(`[Agent 会话] 已删除重试前错误: sessionId=${id}, uuid=${errorUuid}`);
       return true;
     },
@@ -151,7 +167,7 @@ export function appendLines(path: string, lines: readonly string[]): void {
     const last = Buffer.alloc(1);
     if (size > 0) readSync(file, last, 0, 1, size - 1);
     const isCutOff = size > 0 && last[0] !== LINE_FEED;
-    writeFileSync(file, `${isCutOff ? "\n" : ""}${lines.map((line) => `${line}\n`).join("")}`);
+    writeFileSync(file, (isCutOff ? "\n" : "") + joinLines(lines));
   } finally {
     closeSync(file);
   }
@@ -164,13 +180,7 @@ export interface TranscriptLine {
 }
 
 export function readTranscript(path: string): TranscriptLine[] {
-  return splitTranscriptLines(readFileSync(path, "utf8")).map((text) => {
-    try {
-      return { text, message: normalizePersistedSDKMessage(JSON.parse(text)) };
-    } catch {
-      return { text };
-    }
-  });
+  return splitTranscriptLines(readFileSync(path, "utf8")).map((text) => ({ text, message: parseLine(text) }));
 }
 
 export function messagesOf(lines: readonly TranscriptLine[]): SDKMessage[] {
@@ -185,32 +195,75 @@ export function writeTranscript(path: string, lines: readonly TranscriptLine[]):
 }
 
 export function writeLines(path: string, lines: readonly string[]): void {
+  writeBeside(path, (temporary) => writeFileSync(temporary, joinLines(lines)));
+}
+
+const joinLines = (lines: readonly string[]) => lines.map((line) => `${line}\n`).join("");
+
+function writeBeside(path: string, write: (temporary: string) => void): void {
   const temporary = `${path}.${process.pid}.${randomUUID()}.tmp`;
   try {
-    writeFileSync(temporary, lines.map((line) => `${line}\n`).join(""));
+    write(temporary);
     renameWithRetry(temporary, path);
   } finally {
     rmSync(temporary, { force: true });
   }
 }
 
-/** The lines that hold `text`, without parsing the others: a transcript may be long. */
-function linesWith(file: Buffer, text: string): string[] {
-  const found: string[] = [];
-  for (let at = file.indexOf(text); at >= 0; ) {
-    const end = file.indexOf(LINE_FEED, at);
-    const stop = end < 0 ? file.length : end;
-    found.push(file.toString("utf8", file.lastIndexOf(LINE_FEED, at) + 1, stop));
-    at = file.indexOf(text, stop);
-  }
-  return found;
+function hasUserMessage(id: string, uuid: string): boolean {
+  const path = transcriptPath(id);
+  if (!existsSync(path) || !fileHolds(path, JSON.stringify(uuid))) return false;
+  for (const message of latestMessages(id)) if (message.uuid === uuid && isUserMessage(message)) return true;
+  return false;
 }
 
-function isUserMessage(line: string, uuid: string): boolean {
-  try {
-    const message: SDKMessage | null = JSON.parse(line);
-    return message?.type === "user" && message.uuid === uuid;
-  } catch {
-    return false;
+function* latestMessages(id: string): Generator<SDKMessage> {
+  const path = isFolderName(id) ? transcriptPath(id) : undefined;
+  if (!path || !existsSync(path)) return;
+  for (const { text } of linesFromEnd(path)) {
+    const message = parseLine(text);
+    if (message) yield message;
   }
 }
+
+/** Puts lines in the place of the last message of this uuid that is wanted; none take it away. False when there is none. */
+function replaceMessage(
+  path: string,
+  uuid: string,
+  isWanted: (message: SDKMessage) => boolean,
+  replace: (line: string) => string[] = () => [],
+): boolean {
+  const id = JSON.stringify(uuid);
+  if (!existsSync(path) || !fileHolds(path, id)) return false;
+  const later: string[] = [];
+  for (const { text, start } of linesFromEnd(path)) {
+    const message = text.includes(id) ? parseLine(text) : undefined;
+    if (message?.uuid === uuid && isWanted(message)) {
+      writeEnd(path, start, [...replace(text), ...later.reverse()]);
+      return true;
+    }
+    later.push(text);
+  }
+  return false;
+}
+
+/** These lines follow the first `start` bytes. */
+function writeEnd(path: string, start: number, lines: readonly string[]): void {
+  writeBeside(path, (temporary) => {
+    // To copy a long file takes the system a moment, where reading and writing it here would take a second.
+    copyFileSync(path, temporary, constants.COPYFILE_FICLONE);
+    truncateSync(temporary, start);
+    writeFileSync(temporary, joinLines(lines), { flag: "a" });
+  });
+}
+
+function parseLine(line: string): SDKMessage | undefined {
+  try {
+    const parsed: unknown = JSON.parse(line);
+    return typeof parsed === "object" && parsed !== null ? normalizePersistedSDKMessage(parsed) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+const isUserMessage = ({ type }: SDKMessage) => type === "user";

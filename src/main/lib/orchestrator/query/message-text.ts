@@ -1,30 +1,36 @@
 // The text that the model gets for a user's message: the message, behind blocks for what it points to.
 import type { AgentMessageMentions, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { buildReferencedSessionsPrompt, type SessionReader } from "../../prompts/session-context.ts";
 import type { DelegationServices } from "../../run/run-needs.ts";
+import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
 import { isAgentMarketPreviewEnabled } from "../../settings/settings-service.ts";
-import { qualifyWorkspaceSkillName } from "../../workspaces/plugin-manifest.ts";
+import { findRunSkillName } from "../../skills/run-skills.ts";
 
 export interface MessageTextContext {
   session: AgentSessionMeta;
   workspaceSlug: string | undefined;
   /** Whether the agent can hand work to specialists. */
   collaborationAvailable: boolean;
+  /** Absent when the agent won't get this text as a message of its own. */
+  messageUuid?: string;
+  /** The message joins the run that is under way. */
+  joinsRun?: boolean;
   sessions: SessionReader;
   delegation: DelegationServices;
 }
 
 export function buildMessageText(message: string, mentions: AgentMessageMentions, context: MessageTextContext): string {
-  const { session, workspaceSlug, collaborationAvailable, sessions, delegation } = context;
+  const { session, collaborationAvailable, messageUuid, joinsRun, sessions, delegation } = context;
   const knowsSpecialists = !session.teamAgentId && isAgentMarketPreviewEnabled();
   const { mentionedAgentIds = [], mentionedSessionIds = [] } = mentions;
   const blocks = [
     session.teamAgentId || mentionedAgentIds.length === 0
       ? ""
       : delegation.buildMentionedSpecialistsPrompt(mentionedAgentIds, { collaborationAvailable }),
-    buildMentionedToolsPrompt(mentions, workspaceSlug),
-    buildReferencedSessionsPrompt(sessions, session.id, mentionedSessionIds, workspaceSlug),
-    knowsSpecialists ? delegation.buildMentionedSpecialistResults(session.id) : "",
+    buildMentionedToolsPrompt(mentions, context),
+    buildReferencedSessionsPrompt(sessions, session.id, mentionedSessionIds),
+    knowsSpecialists ? delegation.tellSpecialistReplies(session.id, { uuid: messageUuid, joinsRun }) : "",
     message,
   ];
   return blocks.filter(Boolean).join("\n\n");
@@ -32,14 +38,18 @@ export function buildMessageText(message: string, mentions: AgentMessageMentions
 
 function buildMentionedToolsPrompt(
   { mentionedSkills = [], mentionedMcpServers = [] }: AgentMessageMentions,
-  workspaceSlug: string | undefined,
+  { session, workspaceSlug }: MessageTextContext,
 ): string {
   if (mentionedSkills.length + mentionedMcpServers.length === 0) return "";
   return [
     "<mentioned_tools>",
     "用户在消息中明确引用了以下工具，请在本次回复中主动调用：",
-    ...mentionedSkills.map((skill) => {
-      return `- Skill: ${qualifyWorkspaceSkillName(workspaceSlug, skill)}（请立即调用此 Skill）`;
+    // The agent loop puts the text of each in front of the message.
+    ...mentionedSkills.map((slug) => {
+      const name = workspaceSlug && findRunSkillName(slug, workspaceSlug, resolveSessionSpecialist(session));
+      return name
+        ? `- 技能「${name}」：它的说明已附在本条消息最前面的 <skill name="${escapeMarkup(name)}"> 中，请照它做。`
+        : `- 技能「${slug}」：现在不可用，请告诉用户。`;
     }),
     ...mentionedMcpServers.map((name) => `- MCP 服务器: ${name}（请使用此 MCP 服务器的工具来完成任务）`),
     "</mentioned_tools>",

@@ -1,4 +1,5 @@
 // What the run engine is given for a message.
+import { mkdirSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { getVelmoraUserAgent } from "@velmora/core/providers/user-agent.ts";
@@ -21,18 +22,20 @@ async function queryFor(world: TestWorld, id: string, text: string, fields: Para
   return world.adapter.queries.at(-1)!;
 }
 
+function writeSkill({ root }: TestWorld): void {
+  const folder = join(root, "agent-workspaces/site/skills/docx");
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, "SKILL.md"), "---\nname: 写公文\n---\n");
+}
+
 test("the message stands behind what it points to, and behind the history only when the agent has no memory", async () => {
   using world = openTestWorld({ scripts: [reply("Fine")] });
   const other = world.newSession({ title: "Earlier <work>" });
   const id = world.newSession({ workspaceId: WORKSPACE.id });
+  writeSkill(world);
   const mentions = { mentionedSkills: ["docx"], mentionedMcpServers: ["crm"], mentionedSessionIds: [other, id] };
   const { prompt = "" } = await queryFor(world, id, "write it", mentions);
-  const marks = [
-    "<working_directory>",
-    "<mentioned_tools>",
-    "- Skill: velmora-workspace-site:docx（",
-    "- MCP 服务器: crm（",
-  ];
+  const marks = ["<working_directory>", "<mentioned_tools>", "- 技能「写公文」：", "- MCP 服务器: crm（"];
   const order = [...marks, "<referenced_sessions>", 'title="Earlier &lt;work&gt;"', "write it"].map((mark) =>
     prompt.indexOf(mark),
   );
@@ -53,15 +56,16 @@ test("the message stands behind what it points to, and behind the history only w
 test("a message that is tried again brings along what it points to, unless the agent remembers it", async () => {
   using world = openTestWorld({ scripts: [reply("Fine")] });
   const id = world.newSession({ workspaceId: WORKSPACE.id });
+  writeSkill(world);
   const retry = { retryOfErrorUuid: "error", mentionedSkills: ["docx"] };
   await world.send(id, "write it", { userMessageUuid: "u1" });
   expect(await queryFor(world, id, "write it", retry)).toMatchObject({
-    prompt: expect.stringContaining(":docx"),
+    prompt: expect.stringContaining("「写公文」"),
     skillMentions: ["docx"],
   });
   world.sessions.updateAgentSessionMeta(id, { sdkSessionId: "memory", piEntryBindings: { u1: "e1" } });
   const { prompt, skillMentions } = await queryFor(world, id, "write it", retry);
-  expect([prompt?.includes(":docx"), skillMentions]).toEqual([false, undefined]);
+  expect([prompt?.includes("写公文"), skillMentions]).toEqual([false, undefined]);
 });
 
 test("a run works where its session says, and forgets a worktree that is gone", async () => {
@@ -81,8 +85,9 @@ test("a run works where its session says, and forgets a worktree that is gone", 
     "/data",
     files,
   ]);
-  expect(query.systemPrompt).toContain('<directory index="3">/data</directory>');
-  expect(query.systemPrompt).toContain("<attachment>/data/b.txt</attachment>");
+  const { directories } = query.systemPromptSections!;
+  expect(directories).toContain('<directory index="3">/data</directory>');
+  expect(directories).toContain("<attachment>/data/b.txt</attachment>");
   expect(query.runtimeEnv?.env).toMatchObject({
     VELMORA_WORKSPACE_SLUG: "site",
     VELMORA_NOWLEDGE_MEM_ENABLED: "0",

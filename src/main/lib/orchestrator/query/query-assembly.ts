@@ -115,7 +115,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
     builtin.tools.map((tool) => tool.name).filter((name) => name.startsWith("Computer")),
   );
 
-  const hint: SessionHint = { agentCwd, workspaceSlug: workspace?.slug };
+  const hint: SessionHint = { agentCwd };
   // A message that is tried again is in the agent's memory with all that it refers to, if it has reached the agent before.
   const isRemembered = input.retryOfErrorUuid && !order.message.uuid && remembersTranscript(session);
   const mentions: AgentMessageMentions = isRemembered ? {} : input;
@@ -123,6 +123,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
     session,
     workspaceSlug: workspace?.slug,
     collaborationAvailable: builtin.collaborationAvailable,
+    messageUuid: isCompactCommand(input.userMessage) ? undefined : order.message.uuid,
     sessions,
     delegation: services.hooks.delegation,
   });
@@ -138,11 +139,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
 
   const instructions = workspace && (await unlessStopped(stop, readInstructions(workspace, services)));
   const memory = await unlessStopped(stop, untilPaused(order.pause, memoryTurn, undefined));
-  const systemPrompt = [
-    buildRunSystemPrompt(order, { agentCwd, modelId, builtin, computerUseTools, instructions }),
-    memory?.prompt,
-    buildPiAdditionalDirectoriesPrompt(directories, collectAttachments({ session, workspace })),
-  ];
+  const attached = buildPiAdditionalDirectoriesPrompt(directories, collectAttachments({ session, workspace })).trim();
 
   const capability = await unlessStopped(
     stop,
@@ -170,7 +167,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
     initialUserMessageUuid: order.message.uuid,
     ...(input.resumePending && {
       durableResume: true,
-      persistedMessageUuids: uuidsOf(sessions.getAgentSessionSDKMessages(sessionId)),
+      persistedMessageUuids: uuidsOf(sessions.messagesSince(sessionId, input.userMessageUuid)),
       ...(input.userMessage.trim() && { resumeInstruction: input.userMessage }),
     }),
     ...(isCompactRequest && { compactRequest: true }),
@@ -189,7 +186,8 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
     runtimeEnv: buildRuntimeEnv(order, proxyUrl, services),
     cwd: agentCwd,
     ...(directories.length > 0 && { additionalDirectories: directories }),
-    systemPrompt: systemPrompt.filter(Boolean).join(""),
+    systemPrompt: buildRunSystemPrompt(order, { agentCwd, modelId, builtin, computerUseTools, instructions }),
+    systemPromptSections: { ...(memory && { memory: memory.prompt }), ...(attached && { directories: attached }) },
     ...(instructions && {
       projectInstructionScope: { projectRoot: instructions.projectRoot, initialSources: instructions.sources },
     }),

@@ -10,15 +10,17 @@ import { isCompactCommand } from "./message-text.ts";
 /** `prompt` is that of the person's newest message. */
 export function buildUnheardMessagesPrompt(sessions: SessionStore, sessionId: string, prompt: string): string {
   const bindings = sessions.getAgentSessionMeta(sessionId)?.piEntryBindings ?? {};
-  const transcript = sessions.getAgentSessionSDKMessages(sessionId);
-  const earlier = transcript.slice(
-    0,
-    transcript.findLastIndex((line) => userTextOf(line) !== undefined),
-  );
   const isKnown = (line: SDKMessage) =>
     cutReplyOf(line) === undefined && (isReply(line) || Object.hasOwn(bindings, line.uuid ?? ""));
+  const sinceKnown: SDKMessage[] = [];
+  let isEarlier = false;
+  for (const line of sessions.latestMessages(sessionId)) {
+    if (isEarlier && isKnown(line)) break;
+    if (isEarlier) sinceKnown.unshift(line);
+    else isEarlier = userTextOf(line) !== undefined;
+  }
   const forSpecialists = new Set(sessions.listAgentSessions().map((child) => child.sourceMentionMessageUuid));
-  const unheard = earlier.slice(earlier.findLastIndex(isKnown) + 1).flatMap((line) => {
+  const unheard = sinceKnown.flatMap((line) => {
     const reply = cutReplyOf(line);
     if (reply) return [`[assistant]: ${reply}`];
     const text = userTextOf(line);

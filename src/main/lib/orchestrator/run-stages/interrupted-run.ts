@@ -52,7 +52,8 @@ function saveShownMessages(
   transcripts: SessionTranscripts,
   newerMessage?: string,
 ): void {
-  const known = new Set(transcripts.getAgentSessionSDKMessages(sessionId).map((message) => message.uuid));
+  const saved = transcripts.messagesSince(sessionId, record.pending()?.userMessageUuid);
+  const known = new Set(saved.map((message) => message.uuid));
   const shown = record.savedMessages().map(({ message }) => message);
   const missing = shown.filter((message) => !known.has(message.uuid));
   persistSDKMessages(transcripts, sessionId, missing, { beforeMessage: newerMessage });

@@ -71,7 +71,7 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
 
   let message: RunMessage;
   try {
-    message = takeMessage(input, sessions);
+    message = await takeMessage(input, sessions);
   } catch (error) {
     console.error("[Agent 编排] 持久化用户消息失败:", error);
     callbacks.onError(`消息保存失败：${explainWriteFailure(error)}`, { runGeneration: identity.runGeneration });
@@ -130,12 +130,12 @@ function modeAfterChecks(input: AgentSendMessageInput, before: AgentSessionMeta,
 const noMessages = () => [];
 
 /** Saves the message, unless it is in the transcript already: as that of a failed run, or from before a crash. */
-function takeMessage(input: AgentSendMessageInput, sessions: SessionStore): RunMessage {
+async function takeMessage(input: AgentSendMessageInput, sessions: SessionStore): Promise<RunMessage> {
   const { sessionId, retryOfErrorUuid, userMessageUuid, rawUserMessage, userMessage } = input;
   const text = rawUserMessage || userMessage;
   if (input.resumePending) {
     // A run that goes on has not failed.
-    const last = sessions.getAgentSessionSDKMessages(sessionId).at(-1);
+    const [last] = sessions.latestMessages(sessionId);
     if (last?.type === "assistant" && last.error && last.uuid) removeFailure(sessions, sessionId, last.uuid);
     return { text };
   }
@@ -144,7 +144,7 @@ function takeMessage(input: AgentSendMessageInput, sessions: SessionStore): RunM
     return { text, uuid: findUnplacedMessage(sessions, sessionId) };
   }
   const uuid = userMessageUuid ?? randomUUID();
-  if (!userMessageUuid || !sessions.hasUserMessage(sessionId, uuid)) {
+  if (!userMessageUuid || !(await sessions.searchUserMessage(sessionId, uuid))) {
     sessions.appendSDKMessages(sessionId, [createUserMessage(text, uuid)]);
   }
   return { text, uuid };
@@ -160,11 +160,12 @@ function removeFailure(sessions: SessionStore, sessionId: string, uuid: string):
 
 /** The last user message, if its failed run never reached the agent loop. The new run then stands for it. */
 function findUnplacedMessage(sessions: SessionStore, sessionId: string): string | undefined {
-  const last = sessions
-    .getAgentSessionSDKMessages(sessionId)
-    .findLast((message) => message.type === "user" && !hasToolResult(message));
   const bindings = sessions.getAgentSessionMeta(sessionId)?.piEntryBindings;
-  return last?.uuid && !bindings?.[last.uuid] ? last.uuid : undefined;
+  for (const message of sessions.latestMessages(sessionId)) {
+    if (message.type !== "user" || hasToolResult(message)) continue;
+    return message.uuid && !bindings?.[message.uuid] ? message.uuid : undefined;
+  }
+  return undefined;
 }
 
 /** True when the message went to a specialist, in a session of its own. */
@@ -174,13 +175,14 @@ async function startMentionedSpecialist(
   message: RunMessage,
   { hooks }: RunServices,
 ): Promise<boolean> {
-  const { mentionedAgentIds: agentIds = [], resumePending, additionalDirectories, userMessage } = input;
+  const { mentionedAgentIds: agentIds = [], resumePending, userMessage } = input;
+  const { mentionedSessionIds, additionalDirectories } = input;
   if (resumePending || teamRuntime || agentIds.length === 0 || !isAgentMarketPreviewEnabled()) return false;
   if (stop.aborted) throw new RunStoppedError();
   const parent = { ...session, channelId: input.channelId, modelId: input.modelId };
   const messageUuid = message.uuid ?? input.userMessageUuid ?? randomUUID();
   try {
-    const order = { agentIds, messageUuid, message: userMessage, additionalDirectories };
+    const order = { agentIds, messageUuid, message: userMessage, mentionedSessionIds, additionalDirectories };
     await unlessStopped(stop, hooks.delegation.startMentionedSpecialist(parent, order));
   } catch (error) {
     if (error instanceof RunStoppedError) throw error;

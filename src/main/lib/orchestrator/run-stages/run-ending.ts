@@ -104,10 +104,10 @@ export class RunEnding {
   }
 
   #complete(details: RunCompletionDetails): void {
-    const { run, callbacks } = this.#order;
+    const { run, callbacks, message, input } = this.#order;
     const { sessionId, startedAt, runGeneration } = run;
-    const readTranscript = () => this.#needs.sessions.getAgentSessionSDKMessages(sessionId);
-    callbacks.onComplete(readTranscript, { startedAt, runGeneration, ...details });
+    const readMessages = () => this.#needs.sessions.messagesSince(sessionId, message.uuid ?? input.userMessageUuid);
+    callbacks.onComplete(readMessages, { startedAt, runGeneration, ...details });
   }
 
   /** A plan that nobody has approved yet can be carried out with one click. */

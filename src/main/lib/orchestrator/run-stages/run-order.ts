@@ -83,8 +83,8 @@ export interface AgentRunCallbacks {
   }): void;
   /** The user should be told. `onComplete` follows. */
   onError(text: string, details: { runGeneration?: number }): void;
-  /** Exactly once. `readTranscript` is for callers that need the messages: it takes long in a long session. */
-  onComplete(readTranscript: () => SDKMessage[], details: RunCompletionDetails): void;
+  /** Exactly once. `readMessages` gives the run's own from the transcript, its request included. */
+  onComplete(readMessages: () => SDKMessage[], details: RunCompletionDetails): void;
   onTitleUpdated?(title: string): void;
 }
 
