@@ -222,7 +222,7 @@ export class PiUtilityAdapter implements AgentAdapter {
       pending.serving.get(String(payload.requestId))?.abort();
       return { accepted: true };
     }
-    if (payload.queryId !== pending.queryId || !this.#queries.has(pending.queryId)) {
+    if (payload.queryId !== pending.queryId || !this.#queries.has(pending.queryId) || pending.runtimeFailed) {
       throw new Error(`No active Agent query: ${payload.queryId ?? "unknown"}`);
     }
     const { input, sessionId } = pending;

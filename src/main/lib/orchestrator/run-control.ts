@@ -50,17 +50,23 @@ export class RunControl {
     };
     const session = sessions.getAgentSessionMeta(sessionId);
     const admittedMessageId = session?.durableInput?.userMessageUuid;
-    const children = this.#childrenOf(sessionId).filter(
-      ({ id, durablePending }) => durablePending || starts.isReserved(id),
-    );
+    const stopped = new Set<string>();
+    const stopWhatItStarted = async () => {
+      const children = this.#childrenOf(sessionId).filter(
+        ({ id, durablePending }) => !stopped.has(id) && (durablePending || starts.isReserved(id)),
+      );
+      for (const { id } of children) stopped.add(id);
+      await Promise.all([
+        attempt(async () => {
+          if (session && !session.parentSessionId) await services.hooks.controlSessionWorkflows(sessionId, "cancel");
+        }),
+        ...children.map((child) => attempt(() => this.stop(child.id))),
+      ]);
+    };
 
-    await Promise.all([
-      attempt(() => orchestrator.stop(sessionId)),
-      attempt(async () => {
-        if (session && !session.parentSessionId) await services.hooks.controlSessionWorkflows(sessionId, "cancel");
-      }),
-      ...children.map((child) => attempt(() => this.stop(child.id))),
-    ]);
+    await Promise.all([attempt(() => orchestrator.stop(sessionId)), stopWhatItStarted()]);
+    // A tool that was under way may have started one more.
+    await stopWhatItStarted();
 
     let isAborted = true;
     await attempt(async () => {
@@ -88,9 +94,17 @@ export class RunControl {
     await withAgentDataScope(async () => {
       const { orchestrator, starts, services } = this.#needs;
       starts.pause(sessionId);
+      const paused = new Set<string>();
+      const pauseChildren = async () => {
+        const children = this.#childrenOf(sessionId).filter(({ id }) => !paused.has(id));
+        for (const { id } of children) paused.add(id);
+        await Promise.all(children.map(({ id }) => this.pause(id)));
+      };
       await services.hooks.controlSessionWorkflows(sessionId, "pause");
-      const children = this.#childrenOf(sessionId).map((child) => this.pause(child.id));
-      await Promise.all([orchestrator.pause(sessionId), ...children]);
+      await Promise.all([orchestrator.pause(sessionId), pauseChildren()]);
+      // A tool that was under way may have started one more.
+      await pauseChildren();
+      await services.hooks.controlSessionWorkflows(sessionId, "pause");
     });
   }
 

@@ -10,6 +10,7 @@ import type { AgentQueryInput } from "../../run/agent-adapter.ts";
 import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
 import { getWorkspaceSkillsDir } from "../../storage/config-paths.ts";
 import { type AssembledQuery, assembleQuery, ensurePlanFolder } from "../query/query-assembly.ts";
+import { holdWhenEnding } from "./held-tools.ts";
 import { abortInterruptedRun } from "./interrupted-run.ts";
 import { RunEnding } from "./run-ending.ts";
 import { followQuery, type LoopContext, type QueryOutcome } from "./run-loop.ts";
@@ -94,10 +95,11 @@ async function follow(
 ): Promise<QueryOutcome> {
   const { stop } = order.run;
   order.run.queryStartedAt = Date.now();
+  const canUseTool = createToolApproval(createApprovalContext(order, needs, runs, assembled));
   const query: AgentQueryInput = {
     ...assembled.query,
     ...createRunReports(order, needs, runs),
-    canUseTool: createToolApproval(createApprovalContext(order, needs, runs, assembled)),
+    ...holdWhenEnding({ canUseTool, customTools: assembled.query.customTools }, [stop, order.pause]),
   };
   const ask = (changes: Partial<AgentQueryInput> = {}) => {
     const beginsPaused = order.pause.aborted && { beginsPaused: true };
@@ -146,7 +148,7 @@ function withoutMemory(
   const uuid = query.initialUserMessageUuid ?? input.userMessageUuid;
   // A resumed run brings no message: it was to go on with this one.
   const resumed = input.resumePending
-    ? sessions.getAgentSessionSDKMessages(run.sessionId).find((message) => message.uuid === uuid)
+    ? sessions.messagesSince(run.sessionId, uuid).find((message) => message.uuid === uuid)
     : undefined;
   const content = resumed?.type === "user" && Array.isArray(resumed.message.content) ? resumed.message.content : [];
   const text = contentTexts(content).join("");
