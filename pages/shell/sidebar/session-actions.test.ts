@@ -84,8 +84,8 @@ it("moves a work with all that was delegated below it, and closes what was open 
   core.data.sessions.push(work("grandchild", { ...below, parentSessionId: "child", rootSessionId: "top" }));
   await reloadSessions(store);
   store.set(openTabAtom, { type: "agent", sessionId: "grandchild", title: "grandchild" });
-  store.set(agentDraftsAtom, new Map([["parent", "看 @file:%2Fold%2Fa.md"]]));
-  store.set(sessionPathAtom, new Map([["parent", "/old"]]));
+  store.set(agentDraftsAtom, new Map([["parent", "看 @file:%2Fold%2Fparent%2Fa.md"]]));
+  store.set(sessionPathAtom, new Map([["parent", "/old/parent"]]));
   await store.set(moveWorkAtom, "parent", "q");
   expect(store.get(agentDraftsAtom).get("parent")).toBe("看 @file:%2Fhome%2Fvelmora%2Fworks%2Fparent%2Fa.md");
   expect(listed((session) => session.workspaceId === "q")).toEqual(["child", "grandchild", "other", "parent"]);
