@@ -3,6 +3,7 @@
 import { onSessionForgotten } from "../state/session-cells.ts";
 import { dropSessionPreviewContent } from "./preview-contents.ts";
 import { RecentMap } from "./recent-map.ts";
+import { saveAtOnce } from "./unsaved-drafts.ts";
 
 export interface ScrollOffsets {
   top: number;
@@ -120,8 +121,9 @@ export function runSerializedPreviewSave<Result>(
   return result;
 }
 
-/** Forgets everything about the work's files. */
+/** Forgets everything about the work's files, but for what was typed and isn't saved yet. */
 export function purgeSessionPreviewCaches(sessionId: string): void {
+  saveAtOnce(sessionId);
   scrollPositions.delete(sessionId);
   dropSessionPreviewContent(sessionId);
   bumpSessionPreviewEpoch(sessionId);

@@ -6,6 +6,7 @@ import { isSameOrInside } from "../rules/paths.ts";
 export type SaveOutcome = "saved" | "failed" | "asked";
 
 interface UnsavedDraft {
+  readonly sessionId: string;
   readonly hasChanges: boolean;
   /** As it would be written; nothing once there is nothing to write any more. */
   unsaved(): { filePath: string; content: string } | undefined;
@@ -33,6 +34,9 @@ export function saveUnsavedDrafts(place?: string): Promise<SaveOutcome[]> {
   return Promise.all([...drafts].filter(isWanted).map((draft) => draft.saveNow()));
 }
 
-function saveAll(): void {
-  for (const draft of drafts) draft.saveAtOnce();
+const saveAll = () => saveAtOnce();
+
+/** Of one work, or of all. */
+export function saveAtOnce(sessionId?: string): void {
+  for (const draft of drafts) if (!sessionId || draft.sessionId === sessionId) draft.saveAtOnce();
 }

@@ -128,13 +128,16 @@ it.each([
   expect([writes, editor.getView().draft, editor.hasChanges]).toEqual([written, draft, false]);
 });
 
-it("answers no open question when the page closes, and asks it again at the next opening", async () => {
+it.each([
+  ["the page closes", () => page.dispatchEvent(new Event("beforeunload"))],
+  ["its work is archived", () => purgeSessionPreviewCaches("s")],
+])("answers no open question when %s, and asks it again at the next opening", async (_what, leave) => {
   const { editor, enter, unmount } = mount();
   await enter();
   disk = { content: "别人的" };
   editor.changeDraft("我的");
   await wait(1600);
-  page.dispatchEvent(new Event("beforeunload"));
+  leave();
   expect([disk.content, writes]).toEqual(["别人的", []]);
 
   purgeSessionPreviewCaches("s");

@@ -56,6 +56,10 @@ export class DraftEditor {
     this.#view = { editing, sourceMode, draft, saveStatus: "idle", saving: false, isLeaving: false };
   }
 
+  get sessionId(): string {
+    return this.#options.sessionId;
+  }
+
   get state(): PreviewEditorState {
     const { sessionId, cacheKey } = this.#options;
     return (!this.#isForgotten && getPreviewEditorState(sessionId, cacheKey)) || this.#ownState;
