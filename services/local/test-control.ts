@@ -1,6 +1,6 @@
 // What tests may do to the service: play scripts on its models, look at every request, and break things. Served only by
 // a service started for a test.
-import type { ModelDialect } from "@velmora/shared/types/model-channel.ts";
+import type { ModelDialect, OfficialCloudMetadata } from "@velmora/shared/types/model-channel.ts";
 import * as z from "zod";
 import type { Accounts } from "./accounts/accounts.ts";
 import type { Database } from "./database.ts";
@@ -59,6 +59,13 @@ export function scriptedDialect(provider = "openai", realModel?: string): ModelD
   const protocol = provider === "openai" || provider === "openai-responses" ? provider : "anthropic";
   const place = realModel ? { baseUrl: "https://relay.example/v1", id: realModel } : SCRIPTED_LIKE[protocol];
   return describeModel({ protocol, ...place }).dialect;
+}
+
+export function scriptedLimits(provider?: string, realModel?: string): OfficialCloudMetadata {
+  return {
+    ...{ ownerId: "1", keyId: "k", payer: "personal", contextWindow: 200_000, maxTokens: 64_000, reasoning: true },
+    dialect: scriptedDialect(provider, realModel),
+  };
 }
 
 const stateSchema = z.strictObject({

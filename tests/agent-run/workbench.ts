@@ -3,7 +3,7 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { type ModelServer, type ScriptedStep, startModelServer } from "../../services/local/models/model-server.ts";
-import { scriptedDialect } from "../../services/local/test-control.ts";
+import { scriptedLimits } from "../../services/local/test-control.ts";
 import type { Utility } from "../../src/host/host.ts";
 import { utility } from "../../src/host/utility/utility.ts";
 import { PiAgentAdapter } from "../../src/main/lib/adapters/pi-agent-adapter.ts";
@@ -65,11 +65,7 @@ export async function openWorkbench({ folder, steps, inProcess }: WorkbenchOptio
       piSessionDir,
       systemPrompt: "You are a careful assistant.",
       canUseTool: async () => ({ behavior: "allow" }),
-      officialModelLimits: {
-        ...{ ownerId: "1", keyId: "k", payer: "personal", contextWindow: 200_000, maxTokens: 64_000, reasoning: true },
-        dialect: scriptedDialect(changes.provider, changes.model),
-        ...officialModelLimits,
-      },
+      officialModelLimits: { ...scriptedLimits(changes.provider, changes.model), ...officialModelLimits },
       ...changes,
     }),
     async close() {

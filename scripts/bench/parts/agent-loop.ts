@@ -6,6 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ModelStep } from "../../../services/local/models/model-protocols.ts";
 import { type ModelServer, startModelServer } from "../../../services/local/models/model-server.ts";
+import { scriptedLimits } from "../../../services/local/test-control.ts";
 
 /** Milliseconds to the result, from the start and from the first model request. */
 export interface Times {
@@ -21,7 +22,7 @@ export async function runBare(folder: string, calls: number, request?: unknown):
   const start = Date.now();
   const run = fork(
     join(import.meta.dirname, "bare-run.ts"),
-    [JSON.stringify({ folder, url: model.url, requestFile })],
+    [JSON.stringify({ folder, url: model.url, limits: scriptedLimits(), requestFile })],
     {
       stdio: "ignore",
     },

@@ -2,6 +2,7 @@
 // them. Started as a process by the measurement; its one argument is JSON.
 import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import type { OfficialCloudMetadata } from "@velmora/shared/types/model-channel.ts";
 import { buildModel } from "../../../src/main/lib/adapters/models/pi-model-registry.ts";
 import { buildBuiltinToolDefinitions } from "../../../src/main/lib/adapters/tools/builtin-tools.ts";
 import { buildVelmoraProductToolDefinitions } from "../../../src/main/lib/adapters/tools/product-tools.ts";
@@ -14,9 +15,14 @@ interface Declared {
   tools: { name: string; description: string; input_schema: object }[];
 }
 
-const { folder, url, requestFile }: { folder: string; url: string; requestFile?: string } = JSON.parse(
-  process.argv[2]!,
-);
+interface Order {
+  folder: string;
+  url: string;
+  limits: OfficialCloudMetadata;
+  requestFile?: string;
+}
+
+const { folder, url, limits, requestFile }: Order = JSON.parse(process.argv[2]!);
 const declared: Declared = requestFile
   ? JSON.parse(readFileSync(requestFile, "utf8"))
   : { system: [{ text: "You are a careful assistant." }], tools: [] };
@@ -26,7 +32,10 @@ const sessionDir = join(agentDir, "sessions");
 mkdirSync(sessionDir, { recursive: true });
 
 const loop = await loadAgentLoop(agentDir);
-const input = { sessionId: "s", provider: "openai", model: "scripted", baseUrl: url, apiKey: "k" };
+const input = {
+  ...{ sessionId: "s", provider: "openai", model: "scripted", baseUrl: url, apiKey: "k" },
+  officialModelLimits: limits,
+};
 const { modelRuntime, model } = await buildModel(loop, input);
 const settingsManager = loop.SettingsManager.inMemory({ cacheWarming: "off" });
 const ownTools = [...buildBuiltinToolDefinitions(loop, cwd), ...buildVelmoraProductToolDefinitions()];

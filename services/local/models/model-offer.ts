@@ -233,6 +233,13 @@ function hasReasoningProfile(id: string, protocol: ModelProtocol): boolean {
   return Boolean(resolveReasoningProfile(id, protocol === "openai-responses" ? protocol : transports[protocol]));
 }
 
+/** Of models that think, as the person says. Only one protocol has a sure way to switch it off. */
+const UNKNOWN_LEVELS: Record<ModelProtocol, ReasoningLevel[]> = {
+  anthropic: ["off", "low", "medium", "high"],
+  openai: ["low", "medium", "high"],
+  "openai-responses": ["low", "medium", "high"],
+};
+
 type Thinking = Pick<PersonalCatalogModel, "dialect" | "reasoning_levels" | "reasoning_mode">;
 
 function describeThinking(
@@ -249,7 +256,8 @@ function describeThinking(
     );
     return { dialect: { ...dialect, thinkingLevelMap } };
   }
-  if (!reasoning || !isKnown) return { dialect };
+  if (!isKnown) return { dialect, reasoning_levels: named.reasoning ? UNKNOWN_LEVELS[named.protocol] : undefined };
+  if (!reasoning) return { dialect };
   const { supportsReasoningEffort, thinkingTokenBudgetField } = dialect.compat ?? {};
   const isSwitch = supportsReasoningEffort === false && !thinkingTokenBudgetField;
   const catalogLevels = getPiCatalogThinkingLevels({ reasoning, thinkingLevelMap: dialect.thinkingLevelMap });
