@@ -56,6 +56,7 @@ const RULES: FolderRule[] = [
     may: ["pages/ui", "pages/rules/platform.ts", "packages/shared/src"],
     packages: "no-node",
   },
+  { folder: "pages/rendering", may: ["pages/rendering", "pages/ui", ...PAGE_GROUND], packages: "no-node" },
   { folder: "pages/rules", may: PAGE_GROUND, packages: "no-node" },
   { folder: "pages/state", may: PAGE_GROUND, packages: "no-node" },
   { folder: "pages", may: ["pages", "packages/shared/src"], packages: "no-node" },

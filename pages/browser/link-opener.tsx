@@ -2,32 +2,19 @@
 import { hasAcknowledgedBrowserRiskDisclaimer } from "@velmora/shared/config/browser-risk-notice.ts";
 import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { useStore } from "jotai";
-import { createContext, type ReactElement, type ReactNode, use, useMemo } from "react";
+import { type ReactNode, useCallback } from "react";
+import { LinkOpenerContext } from "../rendering/chips/link-menu.tsx";
 import { setMapKey } from "../state/collections.ts";
-import { DropdownMenuItem } from "../ui/dropdown-menu.tsx";
-import { TextMenu } from "../ui/text-menu.tsx";
 import { applyBrowserChangeAtom, pendingBrowserLinkAtom, showBrowserAtom } from "./cells.ts";
 
 type Store = ReturnType<typeof useStore>;
 
-const LinkOpenerContext = createContext<{ openLink(url: string): void } | null>(null);
 const lastOpens = new Map<string, Promise<void>>();
 
 export function AgentLinkOpenerProvider({ sessionId, children }: { sessionId: string; children: ReactNode }) {
   const store = useStore();
-  const opener = useMemo(
-    () => ({ openLink: (url: string) => void openLink(store, sessionId, url) }),
-    [store, sessionId],
-  );
+  const opener = useCallback((url: string) => void openLink(store, sessionId, url), [store, sessionId]);
   return <LinkOpenerContext value={opener}>{children}</LinkOpenerContext>;
-}
-
-/** Gives a link its menu. Outside an agent's conversation it has none. */
-export function BrowserLinkMenu({ url, children }: { url: string; children: ReactElement }) {
-  const opener = use(LinkOpenerContext);
-  if (!opener) return children;
-  const open = <DropdownMenuItem onSelect={() => opener.openLink(url)}>在受管浏览器中打开</DropdownMenuItem>;
-  return <TextMenu items={open}>{children}</TextMenu>;
 }
 
 export async function openLink(store: Store, sessionId: string, url: string): Promise<void> {

@@ -1,6 +1,7 @@
 // The messages of a chat from top to bottom, and below them the reply that is being written.
 import { useAtomValue, useSetAtom } from "jotai";
 import { Fragment, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useFindInChat } from "../conversation/conversation-target.ts";
 import { GradualRow } from "../rendering/list/gradual-row.tsx";
 import {
   MessageListContent,
@@ -78,7 +79,7 @@ function MessageColumn({ chat }: { chat: OpenChat }) {
       <ScrollPositionKeeper id={chat.id} ready />
       <LoadMoreTrigger hasMore={hasMore} onLoadMore={chat.loadEarlier} />
       <FollowOwnMessage id={messages.findLast(isProvisional)?.id} />
-      <MessageNavigationRail side="right" items={railItems} />
+      <MessageNavigationRail side="right" items={railItems} useFindKeys={useFindInChat} />
       <ScrollToBottomButton />
     </MessageListScroller>
   );

@@ -1,6 +1,7 @@
 // Which conversation gets the commands that the whole window hears, such as the shortcut that stops a reply: the one that the
 // person last used.
 import type { TabEntry } from "../rules/tabs.ts";
+import { useShortcut } from "../shell/commands/shortcut-registry.ts";
 import { FOCUS_INPUT_EVENT } from "../shell/tabs/composer-focus.ts";
 
 export interface ConversationTarget {
@@ -38,4 +39,13 @@ export function parseConversationTargetEvent(event: Event): ConversationTarget |
   const { kind, sessionId } = detail as Partial<ConversationTarget>;
   const isTarget = (kind === "agent" || kind === "chat") && typeof sessionId === "string" && sessionId !== "";
   return isTarget ? { kind, sessionId } : undefined;
+}
+
+// A work and the chat beside it can each be searched. The one that the person last used hears the keys.
+export function useFindInWork(search: () => void): void {
+  useShortcut("file-find", () => active?.kind !== "chat" && search());
+}
+
+export function useFindInChat(search: () => void): void {
+  useShortcut("file-find", () => active?.kind === "chat" && search());
 }

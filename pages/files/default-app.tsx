@@ -3,6 +3,7 @@ import type { DefaultAppInfo, FileAccess } from "@velmora/shared/types/files.ts"
 import { getFileExtension } from "@velmora/shared/utils/file-extension.ts";
 import { ExternalLink } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
+import { openWithDefaultApp } from "../state/open-file.ts";
 import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
 import { Tooltip } from "../ui/tooltip.tsx";
@@ -35,12 +36,6 @@ export function useDefaultAppForFile(filePath?: string, access?: FileAccess): De
 
 export function getOpenWithLabel(app?: DefaultAppInfo | null): string {
   return app ? `用 ${app.name} 打开` : "用系统默认应用打开";
-}
-
-export function openWithDefaultApp(filePath: string, access?: FileAccess): void {
-  pageBridge
-    .systemOpenFile(filePath, undefined, access)
-    .catch((error) => console.error("[DefaultAppOpenButton] 打开文件失败:", error));
 }
 
 interface DefaultAppOpenButtonProps {

@@ -1,6 +1,6 @@
 // What previews have loaded, so that a file which is shown again appears at once. Each window has its own; nothing is written to
 // disk.
-import { RecentMap } from "./recent-map.ts";
+import { RecentMap } from "../rules/recent-map.ts";
 
 export interface PreviewContentKey {
   sessionId: string;

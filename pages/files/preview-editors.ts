@@ -1,8 +1,9 @@
 // How a person left the files that they were editing or reading in previews, and the order in which changes are saved. When a work
 // is forgotten, its epoch moves on: whatever began before that changes nothing any more.
+
+import { RecentMap } from "../rules/recent-map.ts";
 import { onSessionForgotten } from "../state/session-cells.ts";
 import { dropSessionPreviewContent } from "./preview-contents.ts";
-import { RecentMap } from "./recent-map.ts";
 import { saveAtOnce } from "./unsaved-drafts.ts";
 
 export interface ScrollOffsets {

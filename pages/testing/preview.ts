@@ -5,7 +5,7 @@
 // Messages are answered by a played run, `&pace=` milliseconds a piece; `&reply=run` plays a recorded one with its tools, and
 // `&reply=` a number a text of so many characters. In the console, `fakeCore` plays events: `fakeCore.emit("onMenuCloseTab")`.
 
-import { READING_THEMES } from "../shell/theme/theme-rules.ts";
+import { READING_THEMES } from "../state/theme/theme-rules.ts";
 import { serveFakeComposer } from "./fake-composer.ts";
 import { createFakeCore, type FakeCoreData, publishFakeCore } from "./fake-core.ts";
 import { readTranscript, serveFakeRuns } from "./fake-run.ts";

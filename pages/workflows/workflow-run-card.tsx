@@ -6,7 +6,7 @@ import { memo, useState } from "react";
 import { Disclosure } from "../capabilities/parts/controls.tsx";
 import { MessageLine } from "../capabilities/parts/states.tsx";
 import { formatElapsed } from "../conversation/delegation/background-run-status.ts";
-import { useOpenFilePreview } from "../files/open-file-preview.ts";
+import { useOpenFilePreview } from "../state/open-file.ts";
 import { openRememberedWorkAtom } from "../shell/tabs/open-remembered-work.ts";
 import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";

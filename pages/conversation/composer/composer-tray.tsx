@@ -1,7 +1,6 @@
 // What goes along with the next message: the files that wait for it, a quote, and the paths that the whole work may use.
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import type { ReactNode } from "react";
-import { useOpenFilePreview } from "../../files/open-file-preview.ts";
 import { AttachmentChip } from "../../rendering/parts/attachment-chip.tsx";
 import { isImageMediaType } from "../../rendering/parts/attachment-files.ts";
 import { parentDirectory } from "../../rules/paths.ts";
@@ -11,6 +10,7 @@ import {
   quotedSelectionAtom,
   sessionPendingAttachmentsAtomFamily,
 } from "../../state/composer.ts";
+import { useOpenFilePreview } from "../../state/open-file.ts";
 import { SINGLE_CLICKS } from "../../ui/single-clicks.ts";
 import { AttachedPathChip } from "./attachments/attached-path.tsx";
 import {

@@ -1,10 +1,10 @@
 // Says that a model channel does not accept some words, where they stand, and what one can do.
 import { useAtomValue, useSetAtom } from "jotai";
 import { useEffect, useState } from "react";
-import { useOpenFilePreview } from "../../files/open-file-preview.ts";
 import { uniqueNonEmptyStrings } from "../../rules/paths.ts";
 import { agentDraftAtomFamily } from "../../state/composer.ts";
 import { modelPickerOpenAtom } from "../../state/models.ts";
+import { useOpenFilePreview } from "../../state/open-file.ts";
 import { Button } from "../../ui/button.tsx";
 import { getComposerInput } from "../composer/composer-input.ts";
 import { workFoldersAtomFamily } from "../folders.ts";

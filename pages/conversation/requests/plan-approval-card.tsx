@@ -3,12 +3,12 @@ import type { ExitPlanRequest, ExitPlanResponse } from "@velmora/shared/types/ag
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { FileText, ListChecks, type LucideIcon, MessageSquarePlus, Send, X, Zap } from "lucide-react";
 import { type KeyboardEvent, useRef, useState } from "react";
-import { useOpenFilePreview } from "../../files/open-file-preview.ts";
 import { invalidateFilePreviewCache } from "../../files/preview-contents.ts";
 import { pathsEqual } from "../../rules/paths.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { removeMapKey, setMapKey } from "../../state/collections.ts";
 import { previewPanelOpenAtom, previewTargetAtom } from "../../state/files.ts";
+import { useOpenFilePreview } from "../../state/open-file.ts";
 import { type PlanFeedback, pendingPlanApprovalsAtom, planFeedbackAtom } from "../../state/requests.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";

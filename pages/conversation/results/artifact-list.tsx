@@ -3,8 +3,8 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { useAtomValue } from "jotai";
 import { ChevronRight, FileCog } from "lucide-react";
 import { memo, useMemo, useState } from "react";
-import { useOpenFilePreview } from "../../files/open-file-preview.ts";
-import { formatArtifactTime, isProcessArtifact } from "../../rules/artifacts.ts";
+import { formatArtifactTime } from "../../rules/artifacts.ts";
+import { useOpenFilePreview } from "../../state/open-file.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { workFoldersAtomFamily } from "../folders.ts";
 import { ArtifactCard } from "./artifact-card.tsx";
@@ -30,8 +30,8 @@ export const TurnArtifacts = memo(({ sessionId, turnMessages }: TurnArtifactsPro
     });
   return (
     <section aria-label="工作成果" className="mt-2 flex flex-col gap-2">
-      <DeliverableList files={artifacts.filter((artifact) => !isProcessArtifact(artifact))} onOpen={open} />
-      <ProcessFileList files={artifacts.filter(isProcessArtifact)} onOpen={open} />
+      <DeliverableList files={artifacts.filter(({ isResult }) => isResult)} onOpen={open} />
+      <ProcessFileList files={artifacts.filter(({ isResult }) => !isResult)} onOpen={open} />
     </section>
   );
 });

@@ -4,7 +4,7 @@ import { collectSkillActivations } from "@velmora/shared/utils/capabilities/skil
 import { useAtomValue } from "jotai";
 import { Sparkles } from "lucide-react";
 import { memo, useMemo } from "react";
-import { useOpenFilePreview } from "../../files/open-file-preview.ts";
+import { useOpenFilePreview } from "../../state/open-file.ts";
 import { skillNamesAtom } from "../../state/skill-names.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
 

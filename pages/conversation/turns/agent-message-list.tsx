@@ -29,6 +29,7 @@ import { userProfileAtom } from "../../state/sessions.ts";
 import { hasWorkflowCardsAtomFamily } from "../../workflows/cells.ts";
 import { UnplacedWorkflowCards, WorkflowDraftPlacement } from "../../workflows/placed-cards.tsx";
 import { HistorySelectionActions } from "../composer/quotes/history-selection-actions.tsx";
+import { useFindInWork } from "../conversation-target.ts";
 import { listBasePaths, workFoldersAtomFamily } from "../folders.ts";
 import { sessionHistoryAtomFamily, spokenCountsAtom } from "../history.ts";
 import { useMissingFiles } from "../results/turn-artifacts.ts";
@@ -88,7 +89,7 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
                 </WorkflowDraftPlacement>
               </MessageListContent>
               <ScrollPositionKeeper id={sessionId} ready={isLoaded} />
-              <MessageNavigationRail key={sessionId} items={railItems} />
+              <MessageNavigationRail key={sessionId} items={railItems} useFindKeys={useFindInWork} />
               {stickyMessages.length > 0 && <StickyUserBanner messages={stickyMessages} inFlow />}
               {!isEmpty && <RunProgress key={`${sessionId}:progress`} sessionId={sessionId} />}
               <HistorySelectionActions key={`${sessionId}:selection`} sessionId={sessionId} />

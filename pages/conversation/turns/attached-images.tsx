@@ -2,7 +2,7 @@
 import { useStore } from "jotai";
 import { Download } from "lucide-react";
 import { useEffect, useState } from "react";
-import { ImagePreviewDialog } from "../../files/image-preview-dialog.tsx";
+import { ImagePreviewDialog } from "../../rendering/pictures/image-preview-dialog.tsx";
 import type { AttachedFile } from "../../rules/message-parts.ts";
 import { getMimeTypeForFileName, isRootedPath } from "../../rules/paths.ts";
 import { setMapKey } from "../../state/collections.ts";

@@ -4,8 +4,8 @@ import { ArrowUp, File, FileImage } from "lucide-react";
 import { isImagePath } from "../../rendering/markdown/file-paths.ts";
 import { remarkMentionTokens } from "../../rendering/markdown/mention-tokens.ts";
 import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
-import { UserAvatar } from "../../settings/account/user-avatar.tsx";
 import { userProfileAtom } from "../../state/sessions.ts";
+import { UserAvatar } from "../../ui/user-avatar.tsx";
 
 const PLUGINS = [remarkMentionTokens];
 

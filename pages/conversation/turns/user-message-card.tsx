@@ -5,7 +5,6 @@ import { useAtomValue } from "jotai";
 import { File, FileImage, Pencil, TextQuote, Workflow } from "lucide-react";
 import { memo, use, useState } from "react";
 import { AutomationOriginBadge } from "../../automations/automation-origin-badge.tsx";
-import { useOpenFilePreview } from "../../files/open-file-preview.ts";
 import { isImagePath } from "../../rendering/markdown/file-paths.ts";
 import { getDirectoryName } from "../../rendering/parts/attachment-files.ts";
 import {
@@ -19,8 +18,9 @@ import { formatMessageTime } from "../../rendering/parts/message-time.ts";
 import { UserMessageContent } from "../../rendering/parts/user-message-content.tsx";
 import { type AttachedFile, readMessage } from "../../rules/message-parts.ts";
 import type { QuotedBlockChip } from "../../rules/selection-quotes.ts";
-import { UserAvatar } from "../../settings/account/user-avatar.tsx";
+import { useOpenFilePreview } from "../../state/open-file.ts";
 import { cloudUserAtom, userProfileAtom } from "../../state/sessions.ts";
+import { UserAvatar } from "../../ui/user-avatar.tsx";
 import { WorkBusyContext } from "../work-busy.ts";
 import { AttachedImages } from "./attached-images.tsx";
 import { useConversationActions } from "./conversation-actions.ts";

@@ -7,7 +7,7 @@ import { toast } from "sonner";
 import { type EditorSelection, MarkdownRichEditor } from "../../rendering/editor/markdown-rich-editor.tsx";
 import { parentDirectory, uniqueNonEmptyStrings } from "../../rules/paths.ts";
 import { fileBaseName } from "../../rules/tabs.ts";
-import { resolvedThemeAtom } from "../../shell/theme/theme.ts";
+import { resolvedThemeAtom } from "../../state/theme/theme.ts";
 import { mergeCandidateBasePaths } from "../preview-paths.ts";
 import type { PreviewedFile } from "./load-preview.ts";
 import type { PreviewEditing } from "./use-preview-editing.ts";

@@ -8,11 +8,10 @@ import { useAttachFileAndFocusComposer } from "../../shell/tabs/composer-focus.t
 import { setMapKey } from "../../state/collections.ts";
 import { type PreviewTarget, previewPanelOpenAtom, previewTargetAtom } from "../../state/files.ts";
 import { documentOutlineOpenAtom } from "../../state/layout.ts";
+import { openPreviewTab, openWithDefaultApp } from "../../state/open-file.ts";
 import { sessionPathAtom } from "../../state/sessions.ts";
 import { Button, type ButtonProps } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
-import { openWithDefaultApp } from "../default-app.tsx";
-import { openPreviewTab } from "../open-file-preview.ts";
 import { getParentDirectory } from "../preview-paths.ts";
 import { DiffTabContent } from "./diff-tab-content.tsx";
 import { PreviewNote } from "./preview-note.tsx";

@@ -2,7 +2,7 @@
 import type { Editor } from "@tiptap/core";
 import { useEffect, useState } from "react";
 import { EDIT_IMAGE_EVENT, type EditImageRequest } from "../../rendering/editor/media-views.ts";
-import { ImagePreviewDialog } from "../image-preview-dialog.tsx";
+import { ImagePreviewDialog } from "../../rendering/pictures/image-preview-dialog.tsx";
 
 export function PadPictureDialog({ editor }: { editor: Editor }) {
   const [request, setRequest] = useState<EditImageRequest | null>(null);

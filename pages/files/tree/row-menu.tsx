@@ -15,6 +15,7 @@ import {
 } from "lucide-react";
 import { useRef } from "react";
 import { isMacPlatform } from "../../rules/platform.ts";
+import { openWithDefaultApp } from "../../state/open-file.ts";
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -22,7 +23,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from "../../ui/dropdown-menu.tsx";
-import { openWithDefaultApp, useDefaultAppForFile } from "../default-app.tsx";
+import { useDefaultAppForFile } from "../default-app.tsx";
 import type { PathListener } from "./entry-changes.tsx";
 import type { FileTreeEntry } from "./tree-model.ts";
 

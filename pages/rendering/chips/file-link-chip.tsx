@@ -2,8 +2,7 @@
 import { useAtomValue } from "jotai";
 import { useRef } from "react";
 import { toast } from "sonner";
-import { openWithDefaultApp } from "../../files/default-app.tsx";
-import { useOpenFilePreview } from "../../files/open-file-preview.ts";
+import { openWithDefaultApp, useOpenFilePreview } from "../../state/open-file.ts";
 import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { DropdownMenuItem, DropdownMenuSeparator } from "../../ui/dropdown-menu.tsx";

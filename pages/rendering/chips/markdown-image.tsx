@@ -3,11 +3,11 @@
 import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
 import { useAtomValue, useStore } from "jotai";
 import { type ComponentProps, useEffect, useState } from "react";
-import { ImagePreviewDialog } from "../../files/image-preview-dialog.tsx";
-import { giveWidth } from "../../files/picture-width.ts";
 import { workspaceFilesVersionAtom } from "../../state/files.ts";
 import { currentAgentSessionAtom, currentAgentSessionIdAtom, workspacesAtom } from "../../state/sessions.ts";
 import { isAbsoluteFilePath, isRelativeFileLink } from "../markdown/file-paths.ts";
+import { ImagePreviewDialog } from "../pictures/image-preview-dialog.tsx";
+import { giveWidth } from "../pictures/picture-width.ts";
 import { useBasePaths } from "./base-paths.tsx";
 import { FileLinkChip } from "./file-link-chip.tsx";
 

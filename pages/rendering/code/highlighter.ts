@@ -1,6 +1,6 @@
 // Colours code. The grammars are heavy, so all of it happens in a worker: code in a message gets its colours without ever holding up
 // the page. The worker starts with the first code that comes into sight.
-import { RecentMap } from "../../files/recent-map.ts";
+import { RecentMap } from "../../rules/recent-map.ts";
 import type { HighlightedPart, HighlightRequest, HighlightResponse } from "./highlight-worker.ts";
 import { resolveLanguage } from "./languages.ts";
 

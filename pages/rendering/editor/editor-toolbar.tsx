@@ -24,7 +24,7 @@ import {
   Unlink,
 } from "lucide-react";
 import { Fragment, type KeyboardEvent, useState } from "react";
-import { isMac } from "../../shell/commands/key-combos.ts";
+import { isMacPlatform } from "../../rules/platform.ts";
 import { Button, type ButtonProps } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { ToolbarDivider } from "../../ui/icon-button.tsx";
@@ -133,7 +133,7 @@ export function EditorToolbar({ editor, disabled, isLinkOpen, onLinkOpenChange }
   );
 }
 
-const withCommandKey = (key: string) => (isMac() ? `⌘${key}` : `Ctrl+${key}`);
+const withCommandKey = (key: string) => (isMacPlatform() ? `⌘${key}` : `Ctrl+${key}`);
 
 interface EditorToolbarButtonProps extends ButtonProps {
   icon: LucideIcon;

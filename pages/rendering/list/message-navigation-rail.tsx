@@ -2,8 +2,6 @@
 // of a work they lead to any other, and open a panel with the question behind a marker, or with a search through all of them.
 // At the right of a chat they open the list of its messages, and have a scroll bar beside them.
 import { useEffect, useEffectEvent, useMemo, useState } from "react";
-import { getActiveConversationTarget } from "../../conversation/conversation-target.ts";
-import { useShortcut } from "../../shell/commands/shortcut-registry.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { useMessageList } from "./message-list-scroller.tsx";
 import { usePanelPhases } from "./panel-phases.ts";
@@ -25,16 +23,18 @@ const MAX_SEGMENTS = 20;
 interface RailProps {
   items: readonly NavigationRailItem[];
   side?: RailSide;
+  /** Has the rail search when the person presses the keys for it; always the same hook. */
+  useFindKeys(search: () => void): void;
 }
 
-export function MessageNavigationRail({ items, side = "left" }: RailProps) {
+export function MessageNavigationRail({ items, side = "left", useFindKeys }: RailProps) {
   const list = useMessageList();
   const isScrollable = useIsScrollable(list.scrollRef);
   const hasEntry = items.some(({ role }) => side === "right" || role === "user");
-  return isScrollable && hasEntry ? <Rail items={items} side={side} /> : null;
+  return isScrollable && hasEntry ? <Rail items={items} side={side} useFindKeys={useFindKeys} /> : null;
 }
 
-function Rail({ items, side }: Required<RailProps>) {
+function Rail({ items, side, useFindKeys }: Required<RailProps>) {
   const isRight = side === "right";
   const list = useMessageList();
   const turns = useMemo(() => listRailEntries(items, side), [items, side]);
@@ -68,8 +68,7 @@ function Rail({ items, side }: Required<RailProps>) {
     setSearches(searches + 1);
     panel.openNow();
   };
-  // A work and the chat beside it each have a rail.
-  useShortcut("file-find", () => (getActiveConversationTarget()?.kind === "chat") === isRight && search());
+  useFindKeys(search);
 
   const jumpTo = (id: string) => {
     const root = list.scrollRef.current;

@@ -5,12 +5,12 @@ import { memo, useEffect, useEffectEvent, useRef, useState } from "react";
 import Markdown, { type Components } from "react-markdown";
 import remarkGfm from "remark-gfm";
 import { getModelProvider } from "../../rules/channels.ts";
-import { UserAvatar } from "../../settings/account/user-avatar.tsx";
 import { modelChannelsAtom } from "../../state/models.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { useFocusBack } from "../../ui/focus-return.ts";
 import { ModelLogo } from "../../ui/model-logo.tsx";
 import { TextField } from "../../ui/text-field.tsx";
+import { UserAvatar } from "../../ui/user-avatar.tsx";
 import { MarkedText } from "../marked-text.tsx";
 import { type RailSide, type RailTurn, shouldShowReplyPreview, splitAtMatches } from "./rail-rules.ts";
 

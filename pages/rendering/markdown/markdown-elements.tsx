@@ -12,10 +12,10 @@ import {
   useRef,
   useState,
 } from "react";
-import { BrowserLinkMenu } from "../../browser/link-opener.tsx";
 import { useBasePaths, useFileNameMap } from "../chips/base-paths.tsx";
 import { FileLinkChip } from "../chips/file-link-chip.tsx";
 import { useFileResolution } from "../chips/file-resolution.ts";
+import { BrowserLinkMenu } from "../chips/link-menu.tsx";
 import { MentionChip } from "../chips/mention-chip.tsx";
 import { CodeBlock } from "../code/code-block.tsx";
 import { detectCodeLanguage, getDetectedLanguage } from "../code/detect-language.ts";

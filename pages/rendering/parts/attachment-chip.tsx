@@ -1,8 +1,8 @@
 // A file that goes along with the next message, above the composer.
 import { Paperclip, X } from "lucide-react";
 import { type MouseEvent, type ReactNode, useState } from "react";
-import { type GalleryItem, ImagePreviewDialog } from "../../files/image-preview-dialog.tsx";
 import { classNames } from "../../ui/class-names.ts";
+import { type GalleryItem, ImagePreviewDialog } from "../pictures/image-preview-dialog.tsx";
 import { isImageMediaType, truncateFileName } from "./attachment-files.ts";
 
 export interface AttachmentSibling {

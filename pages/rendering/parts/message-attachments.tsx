@@ -2,9 +2,9 @@
 import type { AttachmentRecord } from "@velmora/shared/types/chat.ts";
 import { Download, File } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { ImagePreviewDialog } from "../../files/image-preview-dialog.tsx";
-import { giveWidth } from "../../files/picture-width.ts";
 import { classNames } from "../../ui/class-names.ts";
+import { ImagePreviewDialog } from "../pictures/image-preview-dialog.tsx";
+import { giveWidth } from "../pictures/picture-width.ts";
 import { isImageMediaType, truncateFileName } from "./attachment-files.ts";
 
 const saveImage = ({ localPath, filename }: AttachmentRecord) => {

@@ -4,7 +4,7 @@ import { type FileDiffMetadata, parseDiffFromFile } from "@pierre/diffs";
 import { File, FileDiff, Virtualizer, WorkerPoolContextProvider } from "@pierre/diffs/react";
 import { useAtomValue } from "jotai";
 import { type ReactNode, useMemo } from "react";
-import { resolvedThemeAtom } from "../../shell/theme/theme.ts";
+import { resolvedThemeAtom } from "../../state/theme/theme.ts";
 import { offerCodeToFind } from "../editor/find-in-code.ts";
 import type { CodeExcerptProps, TextDiffProps } from "./code-viewer.tsx";
 import { hashText, shiftDiffLines } from "./edit-diff.ts";

@@ -1,6 +1,6 @@
 import { useAtomValue } from "jotai";
 import type { KeyboardEvent, SyntheticEvent } from "react";
-import { useOpenFilePreview } from "../../files/open-file-preview.ts";
+import { useOpenFilePreview } from "../../state/open-file.ts";
 import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
 import { useBasePaths } from "../chips/base-paths.tsx";

@@ -12,12 +12,12 @@ import { userProfileAtom, userProfileLoadedAtom } from "../../state/sessions.ts"
 import { checkForUpdatesAtom, updateAvailableAtom } from "../../state/updater.ts";
 import { Button } from "../../ui/button.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
+import { UserAvatar } from "../../ui/user-avatar.tsx";
 import { AppearanceChooser } from "../preferences/appearance-chooser.tsx";
 import { PreferenceField, PreferenceToggleField } from "../preferences/preference-fields.tsx";
 import { PREFERENCE_TOGGLES } from "../preferences/preference-toggles.ts";
 import { formatYuan, sumUpMonth } from "./billing-rules.ts";
 import { usePersonalAccount } from "./use-personal-account.ts";
-import { UserAvatar } from "./user-avatar.tsx";
 
 /** Opens the account's corner. `expanded` puts the person's name beside the picture. */
 export function AccountMenuButton({ expanded = false }: { expanded?: boolean }) {

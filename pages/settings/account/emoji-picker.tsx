@@ -5,7 +5,7 @@ import Picker from "emoji-picker-element/picker";
 import dataSource from "emoji-picker-element-data/zh/emojibase/data.json?url";
 import { useAtomValue } from "jotai";
 import { useEffect, useEffectEvent, useRef } from "react";
-import { resolvedThemeAtom } from "../../shell/theme/theme.ts";
+import { resolvedThemeAtom } from "../../state/theme/theme.ts";
 
 /** What the bundled font can draw. The picker would look before the font has loaded, and find none. */
 const EMOJI_VERSION = 15;

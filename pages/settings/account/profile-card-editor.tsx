@@ -9,8 +9,8 @@ import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { userProfileAtom } from "../../state/sessions.ts";
 import { Button } from "../../ui/button.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
+import { UserAvatar } from "../../ui/user-avatar.tsx";
 import { AccountBlock, RequiredField, RowForm } from "./account-form.tsx";
-import { UserAvatar } from "./user-avatar.tsx";
 
 const EmojiPicker = lazy(() => import("./emoji-picker.tsx"));
 

@@ -1,6 +1,6 @@
 import { useAtomValue, useSetAtom } from "jotai";
-import { chooseReadingThemeAtom, readingThemeAtom } from "../../shell/theme/theme.ts";
-import { READING_THEMES } from "../../shell/theme/theme-rules.ts";
+import { chooseReadingThemeAtom, readingThemeAtom } from "../../state/theme/theme.ts";
+import { READING_THEMES } from "../../state/theme/theme-rules.ts";
 import { PreferenceChoice } from "./preference-fields.tsx";
 
 const WITHOUT_SYSTEM = READING_THEMES.filter((theme) => theme.value !== "system");

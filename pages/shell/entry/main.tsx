@@ -5,8 +5,8 @@ import { getDefaultStore } from "jotai";
 import { type ComponentType, StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { isWindowsPlatform } from "../../rules/platform.ts";
-import { systemPrefersDark, themeModeAtom, themeStyleAtom } from "../theme/theme.ts";
-import { applyInterfaceVariantClass, applyThemeClasses } from "../theme/theme-rules.ts";
+import { systemPrefersDark, themeModeAtom, themeStyleAtom } from "../../state/theme/theme.ts";
+import { applyInterfaceVariantClass, applyThemeClasses } from "../../state/theme/theme-rules.ts";
 import { loadGatedWindow } from "./gated-window.tsx";
 
 /** The tree of each kind of window but the main one, which is what any other value, or none, gives. */

@@ -24,6 +24,7 @@ import {
   userProfileLoadedAtom,
 } from "../../state/sessions.ts";
 import { activeTabAtom } from "../../state/tabs.ts";
+import { interfaceVariantAtom } from "../../state/theme/theme.ts";
 import { NAVIGATE_EVENT } from "../../support/guide/companion-events.ts";
 import { ManualOverlayLoader } from "../../support/manual/manual-loaders.tsx";
 import { classNames } from "../../ui/class-names.ts";
@@ -32,7 +33,6 @@ import { ProjectDirectoryRail } from "../rail/project-directory-rail.tsx";
 import { PersonalSidebar } from "../sidebar/personal-sidebar.tsx";
 import { WorkList } from "../sidebar/work-list.tsx";
 import { FOCUS_INPUT_EVENT } from "../tabs/composer-focus.ts";
-import { interfaceVariantAtom } from "../theme/theme.ts";
 import { ContentSwitcher } from "./content-switcher.tsx";
 import { PersonalTopBar } from "./personal-top-bar.tsx";
 import { useSidePanelRequests } from "./side-panel-requests.ts";

@@ -1,6 +1,6 @@
 import { useAtomValue } from "jotai";
 import { type ReactNode, useEffect, useState } from "react";
-import { interfaceVariantAtom } from "../theme/theme.ts";
+import { interfaceVariantAtom } from "../../state/theme/theme.ts";
 
 /** The buttons of a Windows window that has no frame of its own. */
 export function WindowControls() {

@@ -3,7 +3,6 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { atom, useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
-import { useOpenFilePreview } from "../../files/open-file-preview.ts";
 import {
   buildFileActivity,
   classifyFileKind,
@@ -14,6 +13,7 @@ import {
 import { uniqueNonEmptyStrings } from "../../rules/paths.ts";
 import { fileBaseName } from "../../rules/tabs.ts";
 import { sessionFileChangesAtom, sessionLiveFileChangesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
+import { useOpenFilePreview } from "../../state/open-file.ts";
 import { agentSessionsAtom, sessionsByIdAtom, workspacesAtom } from "../../state/sessions.ts";
 import { openTabAtom } from "../tabs/navigation.ts";
 

@@ -12,7 +12,6 @@ import {
   placeOutlinePreview,
   type SessionOutlineItem,
 } from "../../rules/session-outline.ts";
-import { UserAvatar } from "../../settings/account/user-avatar.tsx";
 import { setMapKey } from "../../state/collections.ts";
 import { sessionMiniMapCacheAtom } from "../../state/messages.ts";
 import { modelChannelsAtom } from "../../state/models.ts";
@@ -21,6 +20,7 @@ import { sessionsByIdAtom, userProfileAtom } from "../../state/sessions.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { ModelLogo } from "../../ui/model-logo.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
+import { UserAvatar } from "../../ui/user-avatar.tsx";
 import { useHoverIntent } from "./use-hover-intent.ts";
 
 /** Comes with the first preview: the window's first paint needs no Markdown. */

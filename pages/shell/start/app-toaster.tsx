@@ -1,6 +1,6 @@
 import { useAtomValue } from "jotai";
 import { Toaster, type ToasterProps } from "sonner";
-import { resolvedThemeAtom } from "../theme/theme.ts";
+import { resolvedThemeAtom } from "../../state/theme/theme.ts";
 
 /** Where every page of the window shows its short notices. */
 export function AppToaster(props: ToasterProps) {

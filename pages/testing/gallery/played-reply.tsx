@@ -1,6 +1,7 @@
 // Plays a reply as it streams in, at a chosen speed, below as many finished turns as wanted. The measurement of streaming uses it
 // too: `window.playReply` answers when the reply is complete.
 import { type ReactNode, startTransition, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { useFindInWork } from "../../conversation/conversation-target.ts";
 import {
   MessageListContent,
   MessageListScroller,
@@ -80,7 +81,7 @@ export function PlayedReply({ turns = 0 }: { turns?: number }) {
             ...drawTurn("played", "播放一段回答。", <GrowingReply text={text} isStreaming={isStreaming} />),
           ])}
         </MessageListContent>
-        <MessageNavigationRail items={useMemo(() => railItems(shownTurns), [shownTurns])} />
+        <MessageNavigationRail items={useMemo(() => railItems(shownTurns), [shownTurns])} useFindKeys={useFindInWork} />
         <ScrollToBottomButton />
       </MessageListScroller>
     </section>

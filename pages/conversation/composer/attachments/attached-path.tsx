@@ -1,9 +1,9 @@
 // One attached file or folder, as a chip above the composer.
 import { FolderInput, X } from "lucide-react";
 import type { ReactNode } from "react";
-import { useOpenFilePreview } from "../../../files/open-file-preview.ts";
 import { FileIcon } from "../../../rendering/chips/file-icon.tsx";
 import { fileBaseName } from "../../../rules/tabs.ts";
+import { useOpenFilePreview } from "../../../state/open-file.ts";
 import { Button } from "../../../ui/button.tsx";
 import { Tooltip } from "../../../ui/tooltip.tsx";
 import { runAttachmentStep } from "./attachment-step.ts";

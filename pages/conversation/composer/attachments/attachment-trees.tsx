@@ -1,12 +1,12 @@
 // What is attached to a work, and below it what lies in the work's own folder.
 import { ChevronRight } from "lucide-react";
-import { useOpenFilePreview } from "../../../files/open-file-preview.ts";
 import { FileBrowser } from "../../../files/tree/file-browser.tsx";
 import type { FileTreeEntry, FileTreeRoot } from "../../../files/tree/tree-model.ts";
 import { isSamePath } from "../../../files/tree/tree-paths.ts";
 import { insertFileMention } from "../../../rules/file-drag.ts";
 import { isSameOrInside } from "../../../rules/paths.ts";
 import { FOCUS_INPUT_EVENT } from "../../../shell/tabs/composer-focus.ts";
+import { useOpenFilePreview } from "../../../state/open-file.ts";
 import { runAttachmentStep } from "./attachment-step.ts";
 import type { AttachedPath } from "./session-attachments.ts";
 import type { SessionAttachments } from "./use-session-attachments.ts";

@@ -1,7 +1,7 @@
 // The look of this window: its cells, and how a person changes it.
 import type { AppSettings } from "@velmora/shared/types/settings.ts";
 import { atom } from "jotai";
-import { lazyAtom } from "../../state/cells.ts";
+import { lazyAtom } from "../cells.ts";
 import {
   cacheInterfaceVariant,
   cacheThemeMode,

@@ -1,4 +1,4 @@
-import { classNames } from "../../ui/class-names.ts";
+import { classNames } from "./class-names.ts";
 
 interface UserAvatarProps {
   /** An emoji, or the address of a picture. */

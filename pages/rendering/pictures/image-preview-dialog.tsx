@@ -2,13 +2,13 @@
 import { ChevronLeft, ChevronRight, Download, Pencil, X } from "lucide-react";
 import { Dialog as Kit } from "radix-ui";
 import { type KeyboardEvent, lazy, type MouseEvent, Suspense, useState } from "react";
-import { Button } from "../ui/button.tsx";
-import { classNames } from "../ui/class-names.ts";
-import { Dialog, OVERLAY } from "../ui/dialog.tsx";
-import { useFocusReturn } from "../ui/focus-return.ts";
-import { IconButton, ToolbarDivider } from "../ui/icon-button.tsx";
+import { Button } from "../../ui/button.tsx";
+import { classNames } from "../../ui/class-names.ts";
+import { Dialog, OVERLAY } from "../../ui/dialog.tsx";
+import { useFocusReturn } from "../../ui/focus-return.ts";
+import { IconButton, ToolbarDivider } from "../../ui/icon-button.tsx";
 
-const ImageEditor = lazy(async () => ({ default: (await import("./images/image-editor.tsx")).ImageEditor }));
+const ImageEditor = lazy(async () => ({ default: (await import("./image-editor.tsx")).ImageEditor }));
 
 const LAYER = "col-start-1 row-start-1 flex flex-col items-center justify-center gap-4";
 

@@ -1,13 +1,14 @@
-// The one way in which pages open a file of a work. Where it opens is the person's choice: beside the conversation, or as a page of
+// The ways in which pages open a file. Where a work's file is read is the person's choice: beside the conversation, or as a page of
 // its own.
+import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useCallback } from "react";
 import { openTab, previewTabTitle } from "../rules/tabs.ts";
-import { setMapKey } from "../state/collections.ts";
-import { type PreviewTarget, previewPanelOpenAtom, previewTargetAtom } from "../state/files.ts";
-import { previewModePrefAtom } from "../state/layout.ts";
-import { activeTabIdAtom, tabsAtom } from "../state/tabs.ts";
+import { setMapKey } from "./collections.ts";
+import { type PreviewTarget, previewPanelOpenAtom, previewTargetAtom } from "./files.ts";
+import { previewModePrefAtom } from "./layout.ts";
+import { activeTabIdAtom, tabsAtom } from "./tabs.ts";
 
 export type OpenFilePreview = (sessionId: string, target: PreviewTarget) => void;
 
@@ -29,4 +30,10 @@ export function openPreviewTab(store: Store, sessionId: string, filePath: string
   const { tabs, activeTabId } = openTab(store.get(tabsAtom), { type: "preview", sessionId, title });
   store.set(tabsAtom, tabs);
   store.set(activeTabIdAtom, activeTabId);
+}
+
+export function openWithDefaultApp(filePath: string, access?: FileAccess): void {
+  pageBridge
+    .systemOpenFile(filePath, undefined, access)
+    .catch((error) => console.error("[DefaultAppOpenButton] 打开文件失败:", error));
 }

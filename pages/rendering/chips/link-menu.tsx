@@ -1,0 +1,14 @@
+import { createContext, type ReactElement, use } from "react";
+import { DropdownMenuItem } from "../../ui/dropdown-menu.tsx";
+import { TextMenu } from "../../ui/text-menu.tsx";
+
+/** Opens a web link in the managed browser of the conversation around it. */
+export const LinkOpenerContext = createContext<((url: string) => void) | null>(null);
+
+/** Gives a link its menu. Outside an agent's conversation it has none. */
+export function BrowserLinkMenu({ url, children }: { url: string; children: ReactElement }) {
+  const openLink = use(LinkOpenerContext);
+  if (!openLink) return children;
+  const open = <DropdownMenuItem onSelect={() => openLink(url)}>在受管浏览器中打开</DropdownMenuItem>;
+  return <TextMenu items={open}>{children}</TextMenu>;
+}
