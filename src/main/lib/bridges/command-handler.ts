@@ -97,8 +97,7 @@ export class BridgeCommandHandler {
     const workspaceName = getAgentWorkspace(announced.workspaceId)?.name ?? "默认";
     const title = needs.agents.sessions.getAgentSessionMeta(announced.sessionId)?.title || "新会话";
     const { sessionId } = announced;
-    const sealed = sealSecret(returnAddress);
-    const wait = waits.begin({ chatId, sessionId, since: Date.now(), senderId, returnAddress: sealed });
+    const wait = waits.begin({ chatId, sessionId, since: Date.now(), senderId, returnAddress: seal(returnAddress) });
     // The message counts, not its notice.
     await reply(`${workspaceName} → ${title}: ⏳ Agent 处理中...`).catch((error) => log.error("发送提示失败:", error));
 
@@ -279,6 +278,15 @@ export class BridgeCommandHandler {
 
   #save(): void {
     this.#config.bindingStore.save([...this.#bindings.values()]);
+  }
+}
+
+/** Without a secure storage only a later start is left without the way back. */
+function seal(returnAddress: string): string {
+  try {
+    return sealSecret(returnAddress);
+  } catch {
+    return "";
   }
 }
 
