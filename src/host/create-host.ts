@@ -3,6 +3,7 @@
 import { dirname, join } from "node:path";
 import { createApp, quitWhenAsked } from "./app.ts";
 import { applicationMenu } from "./application-menu.ts";
+import { createBadge } from "./badge.ts";
 import { createCapture } from "./capture.ts";
 import { createPageClipboard, systemClipboard } from "./clipboard.ts";
 import { watchColorScheme } from "./color-scheme.ts";
@@ -68,6 +69,7 @@ export async function createHost(options: HostOptions): Promise<Host> {
     power: createPower(browser),
     menu: applicationMenu,
     tray: createTray(process.platform, visible ? system : null),
+    badge: createBadge(process.platform, visible ? system : null),
     panels: createPanels(system, windows),
     shortcuts: createShortcuts(system),
     pointer: createPointer(system, displays),

@@ -22,6 +22,7 @@ export interface Host {
   partitions(): Promise<Partitions>;
   menu: ApplicationMenu;
   tray: Tray;
+  badge: Badge;
   panels: Panels;
   shortcuts: Shortcuts;
   pointer: Pointer;
@@ -391,6 +392,11 @@ export interface Tray {
   open(options: TrayOptions): Promise<{ close(): void } | null>;
   /** Whether an icon is there now, through which the program can be reached and ended. */
   isShown(): boolean;
+}
+
+export interface Badge {
+  /** The number on the program's icon; 0 takes it away. False where the desktop shows none. */
+  set(count: number, window: HostWindow): Promise<boolean>;
 }
 
 export interface TrayOptions {

@@ -118,6 +118,12 @@ export function createFakeHost(options: FakeHostOptions = {}): FakeHost {
     // The pointer is on the last display of the list.
     pointer: { available: () => true, display: async () => list.at(-1) ?? null },
     paste: createFakePaste(record),
+    badge: {
+      async set(count) {
+        record("badge.set", count);
+        return true;
+      },
+    },
     tray: {
       isShown: () => calls.findLast(({ name }) => name.startsWith("tray."))?.name === "tray.open",
       async open(options) {

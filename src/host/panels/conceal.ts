@@ -7,6 +7,20 @@ export type Conceal = (isHidden: boolean) => void;
 
 const FIND_LIMIT_MS = 2000;
 
+/** The browser's window that shows this page, by a title that it has for a moment; 0 when it isn't found. */
+export async function findSystemWindow(
+  system: SystemWindows,
+  page: Page,
+  onFound = (_window: number) => {},
+): Promise<number> {
+  const mark = JSON.stringify(` ${randomUUID()}`);
+  await page.run(`document.title += ${mark}`);
+  const window = await waitFor(() => system.find(JSON.parse(mark)), FIND_LIMIT_MS);
+  onFound(window);
+  await page.run(`document.title = document.title.replace(${mark}, "")`);
+  return window;
+}
+
 export function createConcealer(system: () => SystemWindows, page: Page): Conceal {
   let id = 0;
   let isFinding = false;
@@ -23,11 +37,10 @@ export function createConcealer(system: () => SystemWindows, page: Page): Concea
     if (isFinding) return;
     isFinding = true;
     try {
-      const mark = JSON.stringify(` ${randomUUID()}`);
-      await page.run(`document.title += ${mark}`);
-      id = await waitFor(() => system().find(JSON.parse(mark)), FIND_LIMIT_MS);
-      if (id && shouldHide) void system().hide(id, true);
-      await page.run(`document.title = document.title.replace(${mark}, "")`);
+      await findSystemWindow(system(), page, (found) => {
+        id = found;
+        if (id && shouldHide) void system().hide(id, true);
+      });
     } catch (error) {
       console.warn("[host] a window stays in the system's bar:", (error as Error).message);
     } finally {

@@ -17,6 +17,8 @@ export interface Native {
   callback(type: string, run: (...args: number[]) => number): unknown;
   /** A copy of memory that belongs to a library. */
   read(pointer: bigint, length: number): Buffer;
+  /** A method of one of Windows' objects, by its place in their table. The object itself is its first argument. */
+  method(object: bigint, place: number, type: string): NativeCall;
   /** The pointer that a library keeps in one of its variables. */
   constant(library: string, name: string): unknown;
 }
@@ -43,5 +45,11 @@ export const native: Native = {
     return register(run, pointer(proto(named(`Callback${++callbacks}`, type))));
   },
   read: (pointer, length) => Buffer.from(koffi().decode(pointer, "uint8", length)),
+  method(object, place, type) {
+    const { call, decode, proto } = koffi();
+    const method = decode(decode(object, "void *"), 8 * place, "void *");
+    const shape = proto(named(`Method${++callbacks}`, type));
+    return (...args) => call(method, shape, object, ...args);
+  },
   constant: (library, name) => koffi().decode(koffi().load(library).symbol(name), "void *"),
 };

@@ -20,6 +20,7 @@ export function createTestSystem(kind: DesktopKind | null, answers: Answers = {}
     record() {},
     callback: (_type, run) => run,
     read: () => Buffer.alloc(0),
+    method: (_object, place) => recorded(`method ${place}`) as NativeCall,
     constant: (_library, name) => name,
   };
   const system = createDesktopSystem(kind, {

@@ -11,7 +11,11 @@ export interface BusInterface {
 
 export interface SessionBus {
   name: string;
-  connection: { on(event: "error" | "connect" | "end", listener: (error: Error) => void): void; end(): void };
+  connection: {
+    on(event: "error" | "connect" | "end", listener: (error: Error) => void): void;
+    on(event: "message", listener: (message: { interface?: string; body?: unknown }) => void): void;
+    end(): void;
+  };
   exportInterface(object: object, path: string, description: BusInterface): void;
   sendSignal(path: string, interfaceName: string, name: string, signature: string, args: unknown[]): void;
   invoke(message: object, callback: (error: { message: string } | undefined, reply: unknown) => void): void;

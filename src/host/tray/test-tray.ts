@@ -1,10 +1,12 @@
-// A Linux desktop for tests: a message bus of its own, on which somebody takes icons for a tray, and shows notices.
+// A Linux desktop for tests: a message bus of its own, on which somebody takes icons for a tray, shows notices, and
+// the number on the program's icon.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { createInterface } from "node:readline";
 import { callBus, connectSessionBus } from "./session-bus.ts";
 
 const WATCHER = "org.kde.StatusNotifierWatcher";
+const LAUNCHER = "com.canonical.Unity.LauncherEntry";
 const NOTICES = "org.freedesktop.Notifications";
 const NOTICES_PATH = "/org/freedesktop/Notifications";
 const BUS = { destination: "org.freedesktop.DBus", path: "/org/freedesktop/DBus", interface: "org.freedesktop.DBus" };
@@ -49,6 +51,14 @@ export async function startTestTray(takesIcons = true) {
   });
   await callBus(bus, BUS, "RequestName", "su", [NOTICES, 0]);
 
+  const counts: number[] = [];
+  await callBus(bus, BUS, "AddMatch", "s", [`type='signal',interface='${LAUNCHER}'`]);
+  bus.connection.on("message", ({ interface: name, body }) => {
+    if (name !== LAUNCHER) return;
+    const [, [[, [, [count]]]]] = body as [string, [[string, [unknown, [number]]]]];
+    counts.push(Number(count));
+  });
+
   const callMenu = (member: string, signature: string, body: unknown[]) =>
     callBus(bus, { destination: item, path: "/MenuBar", interface: "com.canonical.dbusmenu" }, member, signature, body);
   /** Of the icon that came last. */
@@ -59,6 +69,8 @@ export async function startTestTray(takesIcons = true) {
 
   return {
     env,
+    /** The numbers that the program's icon has shown. */
+    counts,
     /** What stands in the notices so far. */
     notices,
     /** By its place among them. */

@@ -28,7 +28,6 @@ type SystemRequest =
 
 export function systemHandlers({ host, services: { guard } }: IpcContext): Handlers<SystemRequest> {
   const { app, shell, clipboard } = host;
-  console.log("[图标] 当前桌面不支持图标角标");
 
   return {
     "runtime:get-status": () => getRuntimeStatus() ?? null,
@@ -81,7 +80,7 @@ export function systemHandlers({ host, services: { guard } }: IpcContext): Handl
         return false;
       }
     },
-    /** No system shows a number on the icon of a browser's window. */
-    "dock-badge:set-count": () => false,
+    "dock-badge:set-count": ({ window }, count) =>
+      host.badge.set(Number.isFinite(count) ? Math.max(0, Math.floor(count)) : 0, window),
   };
 }
