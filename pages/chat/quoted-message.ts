@@ -1,8 +1,8 @@
-// The message that a quoted text comes from. A chat's model gets it along with the quote, since it knows nothing of the work.
+// The message or note that a quoted text comes from. A chat's model gets it along with the quote: it knows nothing of the work.
 import { atom } from "jotai";
 import { buildQuotedBlock, type QuotedSelection } from "../rules/selection-quotes.ts";
 
-const LABEL = "引用文字所在的整条消息";
+const LABEL = "引用文字的前后文";
 const MAX_CHARACTERS = 4000;
 /** Enough to find a quote again, and short enough to end before its first line break. */
 const BEGINNING = 12;

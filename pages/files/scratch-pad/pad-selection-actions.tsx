@@ -50,7 +50,7 @@ export function PadSelectionActions({ editor }: { editor: Editor }) {
   const openChat = withQuote((sessionId, quote) => {
     // The drawer stands beside the current work.
     store.set(currentAgentSessionIdAtom, sessionId);
-    void openSideQuestion(sessionId, "草稿选区问答", quote);
+    void openSideQuestion(sessionId, "草稿选区问答", quote, editor.getText());
   });
   return <SelectionActionPopover x={selected.x} y={selected.y} onAddToAgent={quoteToAgent} onOpenChat={openChat} />;
 }
