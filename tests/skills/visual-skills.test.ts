@@ -67,12 +67,23 @@ test("the example lesson works offline, also after a second build from the page 
   await succeed("study-explainer", "build 课.html 再.html");
   expect(bytesOf("再.html").equals(bytesOf("课.html"))).toBe(true);
   await succeed("study-explainer", "check 课.html 课.png");
+  // A corrected lesson is checked again, and its picture made anew.
+  await succeed("study-explainer", "check 课.html 课.png");
+  writeFileSync(join(project, "别的.png"), "mine");
+  expect((await runSkill("study-explainer", "check 课.html 别的.png")).failed).toBe(true);
 
   const page = await openOffline("课.html");
   const plot = await page.locator(".plot").innerHTML();
   await page.locator("input[name=h]").fill("0.5");
   expect(await page.locator(".plot").innerHTML()).not.toBe(plot);
   expect(await page.locator("output[name=secant]").innerText()).toBe("2.5");
+  // On a phone the letters of the plot keep their size, and a point's name stays inside.
+  await page.setViewportSize({ width: 400, height: 800 });
+  const [tick, frame] = [page.locator(".plot text").first(), page.locator(".plot > svg")];
+  await expect.poll(async () => Math.round((await tick.boundingBox())!.height)).toBeGreaterThanOrEqual(15);
+  await page.locator("input[name=a]").fill("-2");
+  const [name, border] = [await page.getByText("P", { exact: true }).boundingBox(), await frame.boundingBox()];
+  expect(name!.x).toBeGreaterThan(border!.x);
   const explanation = page.getByText("9 是函数值");
   expect(await explanation.isVisible()).toBe(false);
   await page.getByRole("button", { name: "9", exact: true }).click();

@@ -19,14 +19,16 @@ export interface Pen {
 type Cards = SlideDraft["cards"];
 
 export const CARD_LAYOUTS: Record<DeckStyle["cards"], (pen: Pen, cards: Cards, box: Box) => void> = {
-  /** Side by side, each on a panel with a bar. */
+  /** Side by side, each on a panel with a bar. Panels fill the slide, and short words stand in their middle. */
   panels(pen, cards, box) {
     const { accent, soft } = pen.colors;
     for (const { title, texts, x, y, w, h } of columns(pen, cards, box, 0.85)) {
-      pen.shape({ x, y, w, h, color: soft });
+      const above = Math.max(0, (box.h - h) / 2 - 0.1);
+      pen.shape({ x, y, w, h: box.h, color: soft });
       pen.shape({ x, y, w, h: 0.06, color: accent });
-      pen.heading(title, { x: x + 0.2, y: y + 0.22, w: w - 0.4, h: 0.55, fontSize: 20, color: accent });
-      pen.texts(texts, { x: x + 0.2, y: y + 0.85, w: w - 0.4, h: h - 1.05 });
+      const fontSize = above > 0.8 ? 24 : 20;
+      pen.heading(title, { x: x + 0.2, y: y + above + 0.22, w: w - 0.4, h: 0.55, fontSize, color: accent });
+      pen.texts(texts, { x: x + 0.2, y: y + above + 0.85, w: w - 0.4, h: h - 1.05 });
     }
   },
 

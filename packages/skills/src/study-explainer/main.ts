@@ -1,4 +1,5 @@
 // "study-explainer.mjs" of the skill "study-explainer".
+import { existsSync, readFileSync } from "node:fs";
 import { withPage } from "../shared/browser.ts";
 import { reportFaults, requireNames, runCommands } from "../shared/commands.ts";
 import { assertFree, readSkillFile, readText, writeResult } from "../shared/files.ts";
@@ -8,6 +9,11 @@ import { makeLesson } from "./page.ts";
 const WINDOW = { width: 900, height: 800 };
 /** A model sees little of a higher picture. */
 const HIGHEST_PICTURE = 6000;
+
+/** Behind a picture's end, where no program looks: a lesson is checked again and again. */
+const OWN_MARK = Buffer.from("study-explainer check");
+const isOwnPicture = (file: string) =>
+  existsSync(file) && readFileSync(file).subarray(-OWN_MARK.length).equals(OWN_MARK);
 
 await runCommands({
   build: {
@@ -24,11 +30,13 @@ await runCommands({
     usage: "<页面.html> <截图.png>",
     run(names, { overwrite }) {
       const [file, picture] = requireNames(names, ["页面", "截图文件"]);
-      assertFree(picture, overwrite);
+      const mayReplace = overwrite || isOwnPicture(picture);
+      assertFree(picture, mayReplace);
       return withPage({ page: { file }, purpose: "检查页面", size: WINDOW, offline: true }, async (page) => {
         const faults = await tryLesson(page);
         const height = Math.min(await page.evaluate<number>("document.documentElement.scrollHeight"), HIGHEST_PICTURE);
-        writeResult(picture, await page.picture({ ...WINDOW, height }), overwrite);
+        const bytes = await page.picture({ ...WINDOW, height });
+        writeResult(picture, Buffer.concat([bytes, OWN_MARK]), mayReplace);
         return reportFaults(faults, "没有脚本错误和网络请求，滑块和题目都能用。", [
           `截图（已展开步骤和解释）：${picture}`,
         ]);

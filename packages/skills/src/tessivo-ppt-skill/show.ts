@@ -32,7 +32,8 @@ export function makeShow(source: string, file: string, player: Player): { html: 
   const sections = slides.map((slide, index) => {
     const layout = layoutOf(slide, index);
     const footer = layout === "封面" ? details : `${index + 1} / ${slides.length}`;
-    return `<section class="${CLASSES[layout]}">
+    const isRoomy = layout !== "封面" && layout !== "章节" && isShort(slide);
+    return `<section class="${CLASSES[layout]}${isRoomy ? " few" : ""}">
 <h1>${escapeMarkup(slide.title)}</h1>
 <div class="body">${bodyOf(slide, file)}</div>
 <footer>${footer}</footer>
@@ -56,6 +57,18 @@ ${sections.join("\n")}
 </html>
 `;
   return { html, slides: slides.length };
+}
+
+/** So few words stand larger, in place of in the middle of an empty page. */
+const FEW = { lines: 4, letters: 22 };
+
+function isShort({ texts, cards, pictures, table, chart }: SlideDraft): boolean {
+  if (pictures.length > 0 || table || chart) return false;
+  const lines = (parts: Nodes[]) =>
+    parts.flatMap((part) => ("children" in part && part.type === "list" ? part.children : [part])).map(plainText);
+  const longest = FEW.letters / Math.max(1, cards.length - 1);
+  const columns = [lines(texts), ...cards.map((card) => lines(card.texts))];
+  return columns.every((column) => column.length <= FEW.lines && column.every((line) => line.length <= longest));
 }
 
 function bodyOf({ texts, cards, pictures, table, chart }: SlideDraft, file: string): string {

@@ -1,6 +1,7 @@
 // The controls of a lesson: sliders with a plot, steps that open one by one, questions that explain their answers.
 (() => {
-  const WIDTH = 720;
+  /** A narrower page gets a narrower plot, in which the letters keep their size. */
+  const WIDTH = { least: 300, most: 720 };
   const HEIGHT = 400;
   const EDGE = { left: 52, right: 20, top: 28, bottom: 44 };
   const SAMPLES = 480;
@@ -13,8 +14,8 @@
   };
   const escaped = (text) => String(text).replaceAll("&", "&amp;").replaceAll("<", "&lt;");
 
-  function ticks([low, high]) {
-    const rough = (high - low) / 9;
+  function ticks([low, high], most = 9) {
+    const rough = (high - low) / most;
     const power = 10 ** Math.floor(Math.log10(rough));
     const step = power * ([1, 2, 5].find((factor) => factor * power >= rough) ?? 10);
     const values = [];
@@ -22,8 +23,9 @@
     return values;
   }
 
-  function createPlot({ x: across = [-5, 5], y: up = [-5, 5], xLabel = "", yLabel = "" }) {
-    const width = WIDTH - EDGE.left - EDGE.right;
+  function createPlot({ x: across = [-5, 5], y: up = [-5, 5], xLabel = "", yLabel = "" }, room) {
+    const whole = Math.max(WIDTH.least, Math.min(WIDTH.most, room));
+    const width = whole - EDGE.left - EDGE.right;
     const height = HEIGHT - EDGE.top - EDGE.bottom;
     const toX = (x) => ((x - across[0]) / (across[1] - across[0])) * width;
     const toY = (y) => Math.max(-1e5, Math.min(1e5, ((up[1] - y) / (up[1] - up[0])) * height));
@@ -61,7 +63,10 @@
       bar: (x, y, w, options) => fill([[x - w / 2, 0], [x - w / 2, y], [x + w / 2, y], [x + w / 2, 0]], options),
       point(x, y, { color = 0, label = "" } = {}) {
         if (!Number.isFinite(x) || !Number.isFinite(y)) return;
-        const words = `<text x="${toX(x) - 9}" y="${toY(y) - 10}" text-anchor="end" font-size="16">${escaped(label)}</text>`;
+        // To the side and the height where the frame leaves it room.
+        const isLeft = toX(x) < width / 2;
+        const place = `x="${toX(x) + (isLeft ? 9 : -9)}" y="${toY(y) < 28 ? toY(y) + 22 : toY(y) - 10}"`;
+        const words = `<text ${place} text-anchor="${isLeft ? "start" : "end"}" font-size="16">${escaped(label)}</text>`;
         parts.push(`<g fill="var(--c${color})"><circle cx="${toX(x)}" cy="${toY(y)}" r="6"/>${words}</g>`);
       },
     };
@@ -70,14 +75,14 @@
       const rule = (value, way) => `<path d="${way}" stroke="var(--${value === 0 ? "muted" : "line"})"/>`;
       const text = (x, y, anchor, words) => `<text x="${x}" y="${y}" text-anchor="${anchor}">${escaped(words)}</text>`;
       const axes = [
-        ...ticks(across).map((x) => rule(x, `M${toX(x)},0V${height}`) + text(toX(x), height + 20, "middle", show(x))),
+        ...ticks(across, width / 70).map((x) => rule(x, `M${toX(x)},0V${height}`) + text(toX(x), height + 20, "middle", show(x))),
         ...ticks(up).map((y) => rule(y, `M0,${toY(y)}H${width}`) + text(-8, toY(y) + 5, "end", show(y))),
         text(width, height + 38, "end", xLabel) + text(0, -12, "start", yLabel),
       ];
       const names = [...legend].map(([label, color]) => `<span style="color:var(--c${color})">━ ${escaped(label)}</span>`);
       // The inner picture cuts off what leaves the frame.
       const picture = `${axes.join("")}<svg width="${width}" height="${height}">${parts.join("")}</svg>`;
-      return `<svg viewBox="${-EDGE.left} ${-EDGE.top} ${WIDTH} ${HEIGHT}">${picture}</svg><div class="legend">${names.join("")}</div>`;
+      return `<svg viewBox="${-EDGE.left} ${-EDGE.top} ${whole} ${HEIGHT}">${picture}</svg><div class="legend">${names.join("")}</div>`;
     }
     return { plot, html };
   }
@@ -93,12 +98,13 @@
 
     function update() {
       for (const slider of sliders) slider.nextElementSibling.textContent = show(Number(slider.value));
-      const { plot, html } = createPlot(frame);
+      const { plot, html } = createPlot(frame, root.querySelector(".plot")?.clientWidth || WIDTH.most);
       const results = draw(Object.fromEntries(controls.map((control) => [control.name, valueOf(control)])), plot) ?? {};
       for (const place of root.querySelectorAll(".plot")) place.innerHTML = html();
       for (const output of root.querySelectorAll("output[name]")) output.textContent = show(results[output.name]);
     }
     root.addEventListener("input", update);
+    addEventListener("resize", update);
     update();
   };
 

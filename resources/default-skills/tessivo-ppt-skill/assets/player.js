@@ -7,6 +7,8 @@
     `<div id="notes" hidden></div><nav><button name="back">上一页</button><button name="next">下一页</button><button name="notes" title="N">备注</button><button name="fullScreen" title="F">全屏</button></nav>`,
   );
   const notes = document.getElementById("notes");
+  // Some previews show the page in a frame that may not fill the screen.
+  if (!document.fullscreenEnabled) document.querySelector("[name=fullScreen]").remove();
   let current = 0;
 
   function show(index) {
