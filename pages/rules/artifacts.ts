@@ -1,5 +1,6 @@
 // The files that a run leaves behind: what kind each is, and how often the agent wrote it.
-import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { ChangedFile, ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import { decodePercent } from "@velmora/shared/utils/mention-tokens.ts";
 import type { FileChange } from "./file-changes.ts";
 import { getPathExtension, resolveAgainstBasePath } from "./paths.ts";
 
@@ -38,6 +39,29 @@ const WEB_PAGES = ["html", "htm"];
 /** Made on the way to the result: scripts, data, notes. */
 export function isProcessArtifact({ kind, path }: Artifact): boolean {
   return kind === "other" && !WEB_PAGES.includes(getPathExtension(path));
+}
+
+const SOURCES =
+  /\.(?:[cm]?[jt]sx?|py|go|rs|java|kt|swift|c|h|cc|cpp|hpp|cs|rb|php|vue|svelte|css|scss|less|sql|sh|ps1|lua|dart|scala)$/i;
+
+export const isSourceFile = (path: string): boolean => SOURCES.test(path);
+
+/** A link or picture, with or without a title, or a name between code signs. */
+const REFERENCE = /\]\((?:<([^>\n]+)>|([^)\n]+?)(?:\s+"[^"\n]*")?)\)|`([^`\n]+)`/g;
+
+/** The files that a reply points to, as it writes them. */
+export function listReferredFiles(reply: string): string[] {
+  return [...reply.matchAll(REFERENCE)].map(([, bracketed, plain, code]) =>
+    decodePercent(bracketed ?? plain ?? code ?? "")
+      .replace(/:\d+(?:-\d+)?$/, "")
+      .replaceAll("\\", "/")
+      .replace(/^\.\//, ""),
+  );
+}
+
+export function isReferredFile(path: string, reference: string): boolean {
+  const slashed = path.replaceAll("\\", "/");
+  return reference !== "" && (slashed === reference || slashed.endsWith(`/${reference}`));
 }
 
 export function getArtifactKindLabel(artifact: Artifact): string {
@@ -107,13 +131,20 @@ function blocksOf(messages: SDKMessage[], type: "user" | "assistant"): { block: 
   });
 }
 
+/** The files that changed during the runs, by whichever means, as the core has written them down. */
+export function listRecordedFiles(messages: SDKMessage[]): ChangedFile[] {
+  return messages.flatMap((message) =>
+    message.type === "system" && message.subtype === "files_changed" ? (message.files ?? []) : [],
+  );
+}
+
 export function buildFileActivity(
   messages: SDKMessage[],
-  changes: FileChange[],
+  changes: Pick<FileChange, "path" | "updatedAt">[],
   base?: string,
 ): Map<string, FileActivity> {
   const activity: Map<string, FileActivity> = collectEditedFileStats(messages, base);
-  for (const { path, updatedAt } of changes) {
+  for (const { path, updatedAt } of [...listRecordedFiles(messages), ...changes]) {
     const key = resolveAgainstBasePath(path, base);
     const known = activity.get(key);
     activity.set(key, { ...known, updatedAt: Math.max(known?.updatedAt ?? 0, updatedAt) });
@@ -127,6 +158,8 @@ export function collectRunArtifacts(
   changes: FileChange[],
   base?: string,
 ): Map<string, FileActivity> {
+  // What the core has written down is more exact than what this page has seen.
+  if (listRecordedFiles(messages).length > 0) return buildFileActivity(messages, [], base);
   const times = messages.flatMap((message) => message._createdAt ?? []);
   const begin = Math.min(...times);
   const end = Math.max(...times);

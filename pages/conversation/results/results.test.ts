@@ -1,4 +1,4 @@
-import type { ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { ChangedFile, ContentBlock, SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { formatImageMarker } from "@velmora/shared/utils/generated-images.ts";
 import { createStore } from "jotai";
 import { describe, expect, it } from "vitest";
@@ -6,6 +6,7 @@ import { sessionLiveFileChangesAtom } from "../../state/files.ts";
 import { sessionMessageCacheAtom } from "../../state/messages.ts";
 import { agentSessionsAtom, sessionPathAtom, workspacesAtom } from "../../state/sessions.ts";
 import { createFakeCore, publishFakeCore } from "../../testing/fake-core.ts";
+import { workspaceFilesPathsAtom } from "../folders.ts";
 import { type AssistantTurn, groupMessagesIntoTurns } from "../turns/messages/agent-turn.ts";
 import { answered, called, ended, noted, returned, said } from "../turns/messages/test-messages.ts";
 import { deriveCompactionProgress, deriveImageProgress } from "./compaction-progress.ts";
@@ -144,9 +145,35 @@ it("takes a file for one, however its path is written, counts its versions over 
   const made = ["p.png", "v.mp4"].map((name) => ({ ...seen, path: `/data/made/${name}` }));
   const ofOtherRun = { ...seen, path: "/data/other.md", runId: "900" };
   store.set(sessionLiveFileChangesAtom, new Map([["w", [seen, ofOtherRun, ...made]]]));
-  expect(store.get(createTurnArtifactsAtom("w", turn))).toEqual([
+  expect(store.get(createTurnArtifactsAtom("w", turn))).toMatchObject([
     { path: "/data/notes.md", name: "notes.md", kind: "document", versions: 3, changes: 3, updatedAt: 170 },
     { path: "/data/run.log", name: "run.log", kind: "other", versions: 1, changes: 1, updatedAt: 100 },
     { path: "/data/made/v.mp4", name: "v.mp4", kind: "video", updatedAt: 170 },
+  ]);
+});
+
+it("shows the results of an earlier day: first what the reply names, and no drafts", () => {
+  const core = createFakeCore({
+    sessions: [{ id: "w", title: "", workspaceId: "default", agentCwdMode: "project", createdAt: 1, updatedAt: 1 }],
+  });
+  publishFakeCore(core);
+  const store = createStore();
+  store.set(agentSessionsAtom, core.data.sessions);
+  store.set(workspacesAtom, core.data.workspaces);
+  store.set(sessionPathAtom, new Map([["w", "/own"]]));
+  store.set(workspaceFilesPathsAtom, new Map([["default", "/p"]]));
+  const list = (reply: string, files: ChangedFile[]) => {
+    const turn = [answered([called("b", "Bash")]), answered(reply), ended(), noted("files_changed", { files })];
+    return store.get(createTurnArtifactsAtom("w", turn)).map(({ path, isResult }) => (isResult ? path : `(${path})`));
+  };
+  const made = (path: string): ChangedFile => ({ path, updatedAt: 1, isNew: true });
+  const office = ["/p/底稿.md", "/p/make.py", "/p/季度 报告.docx", "/own/图.png", "/own/附表.xlsx"].map(made);
+  expect(list("见 [报告](<季度 报告.docx>) 和 `/own/附表.xlsx`。", office)).toEqual([
+    ...["/p/季度 报告.docx", "/own/附表.xlsx", "/p/底稿.md", "(/p/make.py)"],
+  ]);
+  const changed = { path: "/p/src/a.ts", updatedAt: 1 };
+  const plan = made("/p/.context/plan/计划.md");
+  expect(list("改好了。", [changed, made("/p/src/b.ts"), made("/p/run.log"), plan])).toEqual([
+    ...["/p/src/a.ts", "/p/src/b.ts", "(/p/run.log)"],
   ]);
 });

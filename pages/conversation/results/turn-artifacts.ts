@@ -3,26 +3,35 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { type Atom, atom, useAtomValue, useStore } from "jotai";
 import { useEffect } from "react";
 import {
+  buildFileActivity,
   classifyFileKind,
-  collectEditedFileStats,
   collectRunArtifacts,
   type FileActivity,
   type FileKind,
+  isProcessArtifact,
+  isReferredFile,
+  isSourceFile,
+  listRecordedFiles,
+  listReferredFiles,
 } from "../../rules/artifacts.ts";
-import { isRootedPath, resolveAgainstBasePath } from "../../rules/paths.ts";
+import { isRootedPath, isSameOrInside, resolveAgainstBasePath } from "../../rules/paths.ts";
 import { fileBaseName } from "../../rules/tabs.ts";
 import { steadyAtom } from "../../state/cells.ts";
 import { sameSet, setMapKey } from "../../state/collections.ts";
 import { sessionFileChangesAtom, sessionLiveFileChangesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
 import { sessionFamily, sessionMapAtom } from "../../state/session-cells.ts";
+import { sessionPathAtom } from "../../state/sessions.ts";
 import { workFoldersAtomFamily } from "../folders.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
+import { getMessageText } from "../turns/messages/message-text.ts";
 import { collectToolReports } from "../turns/messages/tool-results.ts";
 
 export interface Artifact extends FileActivity {
   path: string;
   name: string;
   kind: FileKind;
+  /** It was made for the person, and not on the way. */
+  isResult: boolean;
 }
 
 const NO_ARTIFACTS: Artifact[] = [];
@@ -34,6 +43,10 @@ const NO_ARTIFACTS: Artifact[] = [];
 export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMessage[]): Atom<Artifact[]> {
   const reports = [...collectToolReports(turnMessages).results.values()];
   const pictures = new Set(reports.flatMap(({ images = [] }) => images.map(({ filename }) => filename)));
+  const references = listReferredFiles(findReply(turnMessages));
+  const placeOf = (path: string) => references.findIndex((reference) => isReferredFile(path, reference));
+  // Whoever changes sources that were there before is programming. Otherwise a script is only a means.
+  const isProgramming = listRecordedFiles(turnMessages).some(({ path, isNew }) => !isNew && isSourceFile(path));
   return steadyAtom(
     (get) => {
       const base = get(workFoldersAtomFamily(sessionId)).workingFolder;
@@ -44,18 +57,42 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
       if (files.size === 0) return NO_ARTIFACTS;
       const versions = get(versionsAtomFamily(sessionId));
       const missing = get(missingFilesAtom).get(sessionId);
+      const ownFolder = get(sessionPathAtom).get(sessionId) ?? "";
+      // Beside the project, the work's own folder is for drafts.
+      const isDraft = (path: string) => ownFolder !== base && isSameOrInside(ownFolder, path) && placeOf(path) < 0;
       return [...files]
         .filter(([path]) => !missing?.has(path) && !pictures.has(fileBaseName(path)))
-        .map(([path, activity]) => ({
-          ...activity,
-          versions: versions.get(path)?.versions ?? activity.versions,
-          path: isRootedPath(path) || !base ? path : `${base}/${path}`,
-          name: fileBaseName(path),
-          kind: classifyFileKind(path),
-        }));
+        .map(([path, activity]) => {
+          const kind = classifyFileKind(path);
+          const isNamed = placeOf(path) >= 0;
+          return {
+            ...activity,
+            versions: versions.get(path)?.versions ?? activity.versions,
+            path: isRootedPath(path) || !base ? path : `${base}/${path}`,
+            name: fileBaseName(path),
+            kind,
+            isResult: isNamed || !isProcessArtifact({ path, kind }) || (isProgramming && isSourceFile(path)),
+          };
+        })
+        .filter(({ path }) => !isDraft(path) && !AGENT_NOTES.test(path))
+        .sort((a, b) => order(placeOf(a.path)) - order(placeOf(b.path)));
     },
     (a, b) => a.length === b.length && a.every((artifact, index) => sameArtifact(artifact, b[index]!)),
   );
+}
+
+/** Plans and the like. */
+const AGENT_NOTES = /[/\\]\.context[/\\]/;
+
+/** What the reply names comes first, in its order. */
+const order = (place: number) => (place < 0 ? Number.MAX_SAFE_INTEGER : place);
+
+/** The last that the agent itself has said. */
+function findReply(messages: SDKMessage[]): string {
+  const texts = messages.map((message) =>
+    message.type === "assistant" && !message.parent_tool_use_id ? (getMessageText(message)?.trim() ?? "") : "",
+  );
+  return texts.findLast((text) => text !== "") ?? "";
 }
 
 function sameArtifact(a: Artifact, b: Artifact): boolean {
@@ -66,7 +103,7 @@ function sameArtifact(a: Artifact, b: Artifact): boolean {
 const versionsAtomFamily = sessionFamily((sessionId) =>
   atom((get) => {
     const { messages } = get(sessionHistoryAtomFamily(sessionId));
-    return collectEditedFileStats(messages, get(workFoldersAtomFamily(sessionId)).workingFolder);
+    return buildFileActivity(messages, [], get(workFoldersAtomFamily(sessionId)).workingFolder);
   }),
 );
 

@@ -3,13 +3,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { atom, useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
-import {
-  buildFileActivity,
-  classifyFileKind,
-  collectEditedFileStats,
-  type FileActivity,
-  type FileKind,
-} from "../../rules/artifacts.ts";
+import { buildFileActivity, classifyFileKind, type FileActivity, type FileKind } from "../../rules/artifacts.ts";
 import { uniqueNonEmptyStrings } from "../../rules/paths.ts";
 import { fileBaseName } from "../../rules/tabs.ts";
 import { sessionFileChangesAtom, sessionLiveFileChangesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
@@ -79,7 +73,7 @@ async function readWork(store: Store, { id: sessionId, workspaceId, updatedAt }:
   const known = store.get(knownWorksAtom);
   let work = known.get(sessionId);
   if (work?.updatedAt !== updatedAt) {
-    const written = collectEditedFileStats(await pageBridge.getAgentSessionSDKMessages(sessionId));
+    const written = buildFileActivity(await pageBridge.getAgentSessionSDKMessages(sessionId), []);
     work = { updatedAt, written, files: work?.files ?? [] };
     known.set(sessionId, work);
   }

@@ -163,6 +163,7 @@ export interface SDKSystemMessage extends MessageBase {
     | "durable_paused"
     | "permission_denied"
     | "server_unavailable"
+    | "files_changed"
     | "task_notification"
     | (string & {});
   /** "init": the resolved model id. */
@@ -188,6 +189,15 @@ export interface SDKSystemMessage extends MessageBase {
   task_id?: string;
   tool_use_id?: string;
   usage?: { duration_ms?: number; total_tokens?: number; tool_uses?: number };
+  /** "files_changed": what has changed in the work's folders while the run worked. */
+  files?: ChangedFile[];
+}
+
+export interface ChangedFile {
+  path: string;
+  updatedAt: number;
+  /** It wasn't there before the run. */
+  isNew?: true;
 }
 
 export interface SDKToolProgressMessage extends MessageBase {

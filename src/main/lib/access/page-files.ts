@@ -4,6 +4,7 @@ import { readFile, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, isAbsolute, resolve } from "node:path";
 import type { TextToSave } from "@velmora/shared/types/files.ts";
+import { noteOwnChange } from "../files/changed-files.ts";
 import { exists, movePathSafely, renameEntry, rethrowExplained } from "../files/file-changes.ts";
 import { findFileToSave, stampFile } from "../files/find-file.ts";
 import { replaceFile } from "../storage/replace-file.ts";
@@ -48,6 +49,7 @@ export function createPageFiles(guard: PathGuard) {
       return false;
     }
     if (existing && stamp !== undefined && (await stampFile(existing)) !== stamp) return false;
+    noteOwnChange(path);
     await replaceFile(path, content);
     return (await stampFile(path)) ?? false;
   }

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { createFakeWindows, type FakeWindow } from "../../../host/fake/fake-windows.ts";
 import { getAgentWorkspacesDir } from "../storage/config-paths.ts";
 import { useTestDataRoot } from "../storage/test-data-root.ts";
+import { collectChanges, noteOwnChange } from "./changed-files.ts";
 import { createWorkspaceWatcher, type WorkspaceWatcher } from "./workspace-watcher.ts";
 
 const faults = vi.hoisted(() => ({ unwatchable: "" }));
@@ -50,6 +51,30 @@ function write(path: string, text = ""): string {
   writeFileSync(path, text);
   return path;
 }
+
+test("a run's record names what changed while it worked, but nothing of the person's or of two runs'", async () => {
+  watcher.start([project]);
+  write(join(project, "old.md"));
+  await pause();
+  const run = collectChanges([project]);
+  write(join(project, "old.md"), "new");
+  const made = write(join(project, "out/报告.docx"));
+  write(join(project, "gone.tmp"));
+  rmSync(join(project, "gone.tmp"));
+  noteOwnChange(join(project, "mine.md"));
+  write(join(project, "mine.md"));
+  await pause();
+  const other = collectChanges([folder]);
+  write(join(project, "whose.md"));
+  await pause();
+  expect(other.end()).toEqual([]);
+  const files = run.end().sort((a, b) => a.path.length - b.path.length);
+  expect(files.map(({ path, isNew }) => [path, isNew])).toEqual([
+    [join(project, "old.md"), undefined],
+    [made, true],
+  ]);
+  expect(run.end()).toEqual([]);
+});
 
 /** The paths of all news since the last call. */
 async function heard(): Promise<string[]> {

@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import type { HostWindow } from "../../../host/host.ts";
 import { getAgentWorkspacesDir } from "../storage/config-paths.ts";
+import { tellOfChange } from "./changed-files.ts";
 import { type TreeWatch, watchTree } from "./tree-watch.ts";
 import { changesCapabilities, projectRule, type WatchRule, workspacesRule } from "./watch-rules.ts";
 
@@ -46,6 +47,7 @@ export function createWorkspaceWatcher(options: WorkspaceWatcherOptions): Worksp
   const capabilities = collectNews(() => getMainWindow()?.page.send("agent:capabilities-changed"));
   /** News for nobody are not kept. */
   const tell = (news: typeof files, path?: string): void => {
+    if (path !== undefined) tellOfChange(path);
     if (active && getMainWindow()) news.add(path);
   };
 

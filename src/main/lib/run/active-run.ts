@@ -5,6 +5,7 @@ import type { SDKAssistantDeltaMessage, SDKAssistantMessage, SDKMessage } from "
 import { applyAssistantDeltasToPreview } from "@velmora/shared/utils/assistant-preview.ts";
 import { isPersistableSDKSystemMessage } from "@velmora/shared/utils/compact-status.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
+import type { ChangeCollection } from "../files/changed-files.ts";
 import type { SessionTranscripts } from "../sessions/session-store.ts";
 
 export interface RunIdentity {
@@ -37,6 +38,8 @@ export class ActiveRun implements RunIdentity {
   queryStartedAt = Date.now();
   /** What the core last wrote of the run's durable record. */
   durablePending: boolean | undefined;
+  /** Set as soon as its folders are known. */
+  changes: ChangeCollection | undefined;
   readonly #persist: PersistRunMessages;
   #unsaved: SDKMessage[] = [];
   /** Everything since the last result, saved or not. */
@@ -92,6 +95,12 @@ export class ActiveRun implements RunIdentity {
     this.#interrupted = undefined;
   }
 
+  /** Writes down which files have changed, for whoever looks for the run's results later. */
+  keepChangedFiles(): void {
+    const files = this.changes?.end() ?? [];
+    if (files.length > 0) this.keep({ type: "system", subtype: "files_changed", files });
+  }
+
   /** Brings the transcript up to date. What can't be saved stays unsaved. */
   save(beforeMessage?: string): void {
     this.#persist(this.#unsaved, { durationMs: Date.now() - this.queryStartedAt, beforeMessage });
@@ -112,7 +121,7 @@ export function belongsInTranscript(message: SDKMessage): boolean {
     case "user":
       return hasToolResult(message);
     case "system":
-      return isPersistableSDKSystemMessage(message);
+      return isPersistableSDKSystemMessage(message) || message.subtype === "files_changed";
     default:
       return false;
   }

@@ -10,6 +10,7 @@ import type {
 } from "@velmora/shared/types/files.ts";
 import { fsErrorCode } from "../../../host/busy-files.ts";
 import { estimateBytes, MAX_FILE_BYTES } from "../files/attachments.ts";
+import { noteOwnChange } from "../files/changed-files.ts";
 import { getAgentSessionWorkspacePath } from "../storage/config-paths.ts";
 import { requireFolderName } from "../storage/folder-name.ts";
 import { isPathWithinRoot, resolveGuardedRealPath } from "../storage/real-path.ts";
@@ -29,6 +30,7 @@ export function saveFilesToAgentSession({ workspaceSlug, sessionId, files }: Sav
     mkdirSync(dirname(targetPath), { recursive: true });
     if (isTooLarge({ filename, data }, "文件")) continue;
     const bytes = Buffer.from(data, "base64");
+    noteOwnChange(targetPath);
     writeFileSync(targetPath, bytes, { flag: "wx" });
     saved.push({ filename: relative(folder, targetPath), targetPath });
     console.log(`[Agent 服务] 文件已保存: ${targetPath} (${bytes.length} bytes)`);
@@ -73,6 +75,7 @@ async function writeUniqueWorkspaceFile(folder: string, filename: string, bytes:
     const path = resolveSafeWorkspaceFilePath(folder, numberedName(filename, count));
     await mkdir(dirname(path), { recursive: true });
     try {
+      noteOwnChange(path);
       await writeFile(path, bytes, { flag: "wx" });
       return path;
     } catch (error) {

@@ -5,6 +5,7 @@ import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isSessionNotFoundError } from "@velmora/shared/utils/errors/error-patterns.ts";
 import { UNFINISHED_RUN } from "../../adapters/record/durable-run.ts";
 import { type ApprovalContext, createToolApproval } from "../../approvals/tool-approval.ts";
+import { collectChanges } from "../../files/changed-files.ts";
 import { buildRecoveryPrompt } from "../../prompts/session-context.ts";
 import type { AgentQueryInput } from "../../run/agent-adapter.ts";
 import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
@@ -39,6 +40,7 @@ export async function executeRun(order: RunOrder, needs: OrchestratorNeeds, runs
       ending.stopped();
       return;
     }
+    run.changes = collectChanges(assembled.query.additionalDirectories ?? []);
     // The name comes when it comes; the run doesn't wait for it.
     void needs.titles.autoGenerateTitle(
       { sessionId, userMessage: message.text, channelId: channel.id, modelId: assembled.query.model ?? "" },

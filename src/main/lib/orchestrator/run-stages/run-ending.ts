@@ -62,6 +62,7 @@ export class RunEnding {
     const { run } = this.#order;
     if (!this.#runs.isRegistered(run)) return;
     this.#runs.release(run);
+    run.changes?.end();
     const { services, permissions, questions, plans } = this.#needs;
     for (const service of [permissions, questions, plans]) service.clearSessionPending(run.sessionId);
     attempt("隐藏电脑操作提示", () => services.hooks.hideComputerUseOverlay(run.sessionId));
@@ -93,6 +94,7 @@ export class RunEnding {
     const { sessions } = this.#needs;
     const { run } = this.#order;
     const { sessionId } = run;
+    attempt("记录改动的文件", () => run.keepChangedFiles());
     attempt("保存部分执行结果", () => run.save());
     if (failure) attempt("保存错误消息", () => sessions.appendSDKMessages(sessionId, [failure.record]));
     // A conversation that is too long can't be taken up again; the next message brings the recent history along.
