@@ -59,9 +59,13 @@ export function createIndexFile(): IndexFile {
     const stored = readJsonFileForUpdate<AgentSessionIndex>(path, {
       accepts: (value) => indexSchema.safeParse(value).success,
       rebuild(damaged) {
-        const isWhole = (record: unknown) => recordSchema.safeParse(record).success;
-        const sessions = findLostSessions(findWholeRecords(damaged, isWhole));
+        const sessions = findLostSessions(findWhole(damaged));
         return sessions.length > 0 ? newIndex(sessions) : null;
+      },
+      complete(backup, damaged) {
+        const whole = findWhole(damaged);
+        const older = backup.sessions.filter(({ id }) => !whole.some((session) => session.id === id));
+        return { ...backup, sessions: findLostSessions([...older, ...whole]) };
       },
     });
     if (!stored) return newIndex([]);
@@ -77,6 +81,10 @@ export function createIndexFile(): IndexFile {
   };
 
   return { load, write: (sessions) => save({ ...load(), sessions }) };
+}
+
+function findWhole(damaged: string): AgentSessionMeta[] {
+  return findWholeRecords(damaged, (record) => recordSchema.safeParse(record).success);
 }
 
 const newIndex = (sessions: AgentSessionMeta[]): AgentSessionIndex => ({

@@ -5,6 +5,16 @@ import { getSdkConfigDir } from "../storage/config-paths.ts";
 import { writeWorkspaces } from "../workspaces/workspace-index.ts";
 import { assistantLine, openTestSessions, userLine, workspace, writeIndex, writeLines } from "./test-sessions.ts";
 
+test("a damaged index gets the newest work too, which its backup lacks", () => {
+  using sessions = openTestSessions();
+  sessions.createAgentSession({ title: "旧" });
+  const newest = sessions.createAgentSession({ title: "新" }).id;
+  writeLines(newest, [userLine("u1", "做一个网站")]);
+  writeFileSync(join(sessions.root, "agent-sessions.json"), "{");
+  expect(sessions.getAgentSessionMeta(newest)?.title).toBe("做一个网站");
+  expect(sessions.listAgentSessions()).toHaveLength(2);
+});
+
 test("a damaged index keeps its whole records, and finds the other works by their transcripts", () => {
   using sessions = openTestSessions();
   writeWorkspaces([workspace]);
