@@ -82,7 +82,12 @@ const CALL = { tools: [{ name: "slow", args: {} }] };
 
 test.for<[how: string, step: ScriptedStep, end: string, reply: object | undefined]>([
   ["whole", { thinking: "想", text: "好" }, "complete", { content: "好", reasoning: "想" }],
-  ["blank", { thinking: "想", text: " " }, "complete", undefined],
+  [
+    "blank",
+    { thinking: "想", text: " " },
+    "error",
+    { content: "", stopped: true, error: expect.stringContaining("没有收到模型回复") },
+  ],
   [
     "refused",
     { status: 400, body: { error: { message: "温度太高" } } },

@@ -19,6 +19,8 @@ const SUBSCRIPTIONS: Partial<Record<ModelProvider, string>> = {
   xai: "xAI（Grok OAuth）",
 };
 
+const NO_ANSWER = "没有收到模型回复。你的消息已保留，可以直接重试或切换模型。";
+
 type Tell = <Name extends keyof ChatEvents>(name: Name, payload: Omit<ChatEvents[Name][0], "conversationId">) => void;
 
 /** Over when the reply has ended. It fails only when the person's message can't be stored. */
@@ -105,6 +107,8 @@ async function answer(
       if (!signals.stop.aborted) throw error;
       end = { stopped: true };
     });
+    // A tool may be all that there was to say.
+    if (!soFar.content.trim() && soFar.toolActivities.length === 0 && !signals.stop.aborted) throw new Error(NO_ANSWER);
     const messageId = soFar.content.trim() ? store(end) : undefined;
     signals.soFar = undefined;
     tell("chat:stream:complete", { model, ...(messageId && { messageId }) });
