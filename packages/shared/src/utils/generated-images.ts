@@ -1,21 +1,23 @@
-// How the result of the picture tool names the files that it has saved. Pages show the pictures, never the marker.
+// How the result of a tool names the files of the pictures that it brings. Pages show the pictures, never the marker.
 import { isRecord } from "./is-record.ts";
 
 export const IMAGE_GENERATION_TOOL = "mcp__velmora_image__generate_image";
 
 export interface GeneratedImage {
-  /** Below the attachments folder. */
+  /** Below the attachments folder, or a whole path. */
   localPath: string;
   filename: string;
   mediaType: string;
+  /** For the model. */
+  hint?: string;
 }
 
 const MARKER_START = "[VELMORA_IMAGE_ATTACHMENT:";
 /** Also one that a streaming text has only begun. */
 const MARKER = /\[VELMORA_IMAGE_ATTACHMENT:(?:(\{[^\n{}]*\})\]\n?|[^\n\]]*(?:\]\n?|$))/g;
 
-export function formatImageMarker({ localPath, filename, mediaType }: GeneratedImage): string {
-  return `${MARKER_START}${JSON.stringify({ localPath, filename, mediaType })}]`;
+export function formatImageMarker({ localPath, filename, mediaType, hint }: GeneratedImage): string {
+  return `${MARKER_START}${JSON.stringify({ localPath, filename, mediaType, hint })}]`;
 }
 
 export function withoutImageMarkers(text: string): string {

@@ -1,6 +1,7 @@
 // One call of a tool as a line, which opens to what came back.
 
 import type { ToolUseBlock } from "@velmora/shared/types/agent-message.ts";
+import { IMAGE_GENERATION_TOOL } from "@velmora/shared/utils/generated-images.ts";
 import { ChevronRight, CircleX } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { useBasePaths } from "../../../rendering/chips/base-paths.tsx";
@@ -17,6 +18,7 @@ import { ToolResultContent } from "../../../rendering/tools/tool-result-content.
 import { getToolCallTitle, shouldShowToolIntent } from "../../../rendering/tools/tool-titles.ts";
 import { classNames } from "../../../ui/class-names.ts";
 import { Spinner } from "../../../ui/spinner.tsx";
+import { AttachedImages } from "../attached-images.tsx";
 import { type ToolResult, useToolResults } from "../messages/tool-results.ts";
 
 const FILE_TOOLS = ["Read", "Edit", "Write"];
@@ -40,6 +42,8 @@ export function ToolCall({ call, index, isLive, isDimmed, children }: ToolCallPr
   const result = useToolResults()(call.id);
   const [basePath] = useBasePaths();
   const isRunning = !result && isLive;
+  // Generated pictures stand below the turn.
+  const images = (call.name !== IMAGE_GENERATION_TOOL && result?.images) || [];
   const hasFile = result && FILE_TOOLS.includes(shownToolName(call.name));
   return (
     <div
@@ -65,14 +69,20 @@ export function ToolCall({ call, index, isLive, isDimmed, children }: ToolCallPr
           )}
         />
       </button>
-      {isOpen && result?.text && (
-        <div className="mt-1 mb-2 ml-3.5 border-line border-l pl-4">
-          <ToolResultContent
-            toolName={call.name}
-            input={call.input}
-            result={result.text}
-            isError={result.isError}
-            basePath={basePath}
+      {isOpen && (result?.text || images.length > 0) && (
+        <div className="mt-1 mb-2 ml-3.5 flex flex-col gap-2 border-line border-l pl-4">
+          {result?.text && (
+            <ToolResultContent
+              toolName={call.name}
+              input={call.input}
+              result={result.text}
+              isError={result.isError}
+              basePath={basePath}
+            />
+          )}
+          <AttachedImages
+            images={images.map(({ localPath, filename }) => ({ path: localPath, filename }))}
+            sessionId={undefined}
           />
         </div>
       )}

@@ -9,6 +9,7 @@ import { type McpServerRuntimeConfig, runHolder, withProxy } from "./mcp-config.
 import type { McpCallResult, McpConnections, McpTool } from "./mcp-connections.ts";
 import { describeMcpFailure } from "./mcp-failure.ts";
 import { redactMcpError } from "./mcp-redaction.ts";
+import { withShownPictures } from "./shown-pictures.ts";
 
 /** All runs of the core share them. The client library is loaded with the first server. */
 let sharedConnections: Promise<McpConnections> | undefined;
@@ -73,7 +74,7 @@ export async function buildPiMcpTools(
     }
   }
   if (definitions.size > 0) console.log(`[Pi MCP] 已桥接 ${definitions.size} 个用户 MCP 工具到 Pi customTools`);
-  return [...definitions.values()];
+  return withShownPictures([...definitions.values()]);
 }
 
 function defineTool(

@@ -4,6 +4,7 @@ import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.t
 import { loadDesktop } from "../computer-use/computer-use.ts";
 import type { BuiltinToolContext, BuiltinTools } from "../run/run-tool-context.ts";
 import { isBuiltinMcpUserEnabled } from "./builtin-server-switches.ts";
+import { withShownPictures } from "./shown-pictures.ts";
 
 interface Family {
   family: string;
@@ -77,7 +78,7 @@ export async function buildPiBuiltinTools(context: BuiltinToolContext): Promise<
   const built = new Map<string, CustomToolDefinition[] | undefined>();
   for (const row of FAMILIES) built.set(row.family, await buildFamily(row, context));
   return {
-    tools: [...built.values()].flatMap((tools) => tools ?? []),
+    tools: withShownPictures([...built.values()].flatMap((tools) => tools ?? [])),
     // Also when building its tools has failed: the person has switched it on.
     collaborationAvailable: built.get("collaboration") !== undefined,
     workflowAvailable: Boolean(built.get("workflow")?.length),
