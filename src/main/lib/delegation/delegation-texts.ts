@@ -43,7 +43,12 @@ export function buildDelegationTaskWithSharedContext(sharedContext: string | und
 }
 
 /** A child's first message. The task cards find the task in it by its heading and the one after it. */
-export function buildDelegationPrompt(record: DelegationRecord, task: string, expectedOutput = ""): string {
+export function buildDelegationPrompt(
+  record: DelegationRecord,
+  task: string,
+  expectedOutput = "",
+  specialist?: string,
+): string {
   const limits = [
     "只处理这项子任务，不要扩展到父任务的其他部分。",
     "不要再创建新的协作子会话。",
@@ -54,7 +59,7 @@ export function buildDelegationPrompt(record: DelegationRecord, task: string, ex
     limits.push("你处于计划模式：在此期间不要做任何改动，把发现和计划写进最终回复，不要请求计划审批（ExitPlanMode）。");
   }
   return paragraphs(
-    `你是Velmora协作子 Agent。你由父 Agent 会话 ${record.parentSessionId} 委派创建，委派 ID 为 ${record.delegationId}。`,
+    `${specialist ? `你是专员「${specialist}」。` : "你是Velmora协作子 Agent。"}你由父 Agent 会话 ${record.parentSessionId} 委派创建，委派 ID 为 ${record.delegationId}。`,
     "## 工作边界",
     items(...limits),
     "## 子任务角色",

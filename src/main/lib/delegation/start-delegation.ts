@@ -89,7 +89,7 @@ export function startDelegation(context: CollaborationToolContext, request: Dele
   pruneFinishedDelegations();
 
   startChildRun(record, {
-    userMessage: texts.buildDelegationPrompt(record, task, request.expectedOutput),
+    userMessage: texts.buildDelegationPrompt(record, task, request.expectedOutput, specialist?.name),
     workspaceId,
     additionalDirectories: request.additionalDirectories,
     startedAt: record.startedAt,
