@@ -1,4 +1,5 @@
-// What a workbook's cell reads as. Of all formats, only those of dates are applied.
+// What a workbook's cell reads as.
+import { formatCodeOf, formatNumber } from "./number-format.ts";
 import { descendants, joinedText, type OfficePackage, type XmlElement } from "./office-package.ts";
 
 const BUILT_IN_DATE_FORMATS = [
@@ -14,7 +15,7 @@ const UNIX_EPOCH_DAY = { from1900: 25_569, from1904: 24_107 };
 export async function createCellReader(book: OfficePackage, countsFrom1904: boolean) {
   const strings: string[] = [];
   for await (const item of book.elements("xl/sharedStrings.xml", "si")) strings.push(joinedText(item));
-  const dateStyles = await readDateStyles(book);
+  const styles = await readStyles(book);
   const epochDay = countsFrom1904 ? UNIX_EPOCH_DAY.from1904 : UNIX_EPOCH_DAY.from1900;
 
   return (cell: XmlElement): string => {
@@ -24,22 +25,31 @@ export async function createCellReader(book: OfficePackage, countsFrom1904: bool
     if (!value) return "";
     if (type === "s") return strings[Number(value)] ?? "";
     if (type === "b") return value === "1" ? "TRUE" : "FALSE";
-    return (type === "n" && dateStyles[Number(style)] && formatDate(Number(value), epochDay)) || value;
+    if (type !== "n") return value;
+    const { isDate, code } = styles[Number(style)] ?? { isDate: false, code: "" };
+    const text = isDate ? formatDate(Number(value), epochDay) : formatNumber(Number(value), code);
+    // A computer's 0.1 + 0.2 is a little more than 0.3.
+    return text ?? (value.length > 15 && value.includes(".") ? String(Number(Number(value).toPrecision(12))) : value);
   };
 }
 
-/** For each style of cells, whether it shows a date. */
-async function readDateStyles(book: OfficePackage): Promise<boolean[]> {
+/** How each style of cells shows its numbers. */
+async function readStyles(book: OfficePackage): Promise<{ isDate: boolean; code: string }[]> {
   const elements = await book.allElements("xl/styles.xml", "numFmt", "cellXfs");
-  const ownFormats = new Set(
+  const ownFormats = new Map(
     elements
-      .filter(({ name, attributes }) => name === "numFmt" && isDateCode(attributes.formatCode ?? ""))
-      .map(({ attributes }) => Number.parseInt(attributes.numFmtId ?? "", 10)),
+      .filter(({ name }) => name === "numFmt")
+      .map(({ attributes }) => [Number.parseInt(attributes.numFmtId ?? "", 10), attributes.formatCode ?? ""]),
   );
   const styles = elements.find(({ name }) => name === "cellXfs")?.children.filter(({ name }) => name === "xf") ?? [];
   return styles
     .map(({ attributes }) => Number(attributes.numFmtId ?? 0))
-    .map((id) => ownFormats.has(id) || BUILT_IN_DATE_FORMATS.some(([first, last]) => id >= first && id <= last));
+    .map((id) => ({
+      isDate:
+        isDateCode(ownFormats.get(id) ?? "") ||
+        BUILT_IN_DATE_FORMATS.some(([first, last]) => id >= first && id <= last),
+      code: formatCodeOf(id, ownFormats),
+    }));
 }
 
 /** Quoted texts, escaped letters, colours and conditions say nothing about that. */

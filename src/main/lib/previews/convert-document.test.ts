@@ -39,7 +39,8 @@ test("cells read as their type and style say", async () => {
     [cell('r="A1" s="1"', 61.75), "1900-03-01 18:00"],
     [cell('r="A1" s="1" t="n"', 46_082), "2026-03-01"],
     [cell('r="A1" s="1"', 1), "1"],
-    [cell('r="A1" s="2"', 61), "61"],
+    [cell('r="A1" s="2"', 61), "61.00days"],
+    [cell('r="A1"', "0.30000000000000004"), "0.3"],
     [cell('r="A1" s="3"', 61), "1900-03-01"],
     [cell('r="A1" s="1" t="str"', 61), "61"],
     [cell("", 1) + cell("", 2), "1\t2"],
@@ -54,7 +55,12 @@ test("cells read as their type and style say", async () => {
   );
   expect(preview?.html).not.toContain("office-preview-notice");
 
-  const mac = await workbook([row(cell('r="A1" s="1"', 44_620))], STYLES, '<workbookPr date1904="1"/>');
+  const mac = await workbook(
+    [row(cell('r="A1" s="1"', 44_620))],
+    { ...STYLES, "xl/charts/chart1.xml": "<c/>" },
+    '<workbookPr date1904="1"/>',
+  );
+  expect(mac?.html).toContain("不显示图表");
   expect(mac?.text).toBe("[表1]\n2026-03-01");
 });
 

@@ -35,6 +35,7 @@ export async function convertSpreadsheet(book: OfficePackage, title: string): Pr
     listed.length > MAX_SHEETS ? `仅显示前 ${MAX_SHEETS} 个工作表` : "",
     sheets.some((sheet) => sheet.hasMoreRows) ? `每个工作表最多显示 ${MAX_ROWS} 行` : "",
     sheets.some((sheet) => sheet.hasMoreColumns) ? `每行最多显示 ${MAX_COLUMNS} 列` : "",
+    book.names.some((name) => /^xl\/charts\/chart[^/]*\.xml$/.test(name)) ? "不显示图表" : "",
   ].filter(Boolean);
   const sections = sheets.map(({ name, rows }) =>
     element("section", textElement("h3", name) + table(rows), "office-sheet"),
