@@ -42,6 +42,8 @@ export interface WorkflowDraft extends WorkflowDefinition {
   /** The saved workflow it came from, or was last saved as. */
   sourceWorkflowId?: string;
   sourceVersion?: number;
+  /** Of this run alone. They stand before the defaults, and are not saved. */
+  values?: WorkflowValues;
   /** Once there, the draft can no longer be changed. */
   runId?: string;
 }

@@ -1,5 +1,6 @@
 // The form that all collaboration tools have, and those for workflows too.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { type Static, type TObject, type TProperties, Type } from "typebox";
 import { createJsonToolResult } from "../adapters/tools/tool-results.ts";
 
@@ -19,8 +20,13 @@ export function jsonToolFamily(prefix: string) {
     label: tool.label,
     description: tool.description,
     parameters: Type.Object(tool.parameters),
-    execute: async (id, input, signal) =>
-      createJsonToolResult(await tool.run(input as Static<TObject<Properties>>, { id, signal })),
+    async execute(id, input, signal) {
+      const reply = await tool.run(input as Static<TObject<Properties>>, { id, signal });
+      const unknown = Object.keys(input).filter((name) => !Object.hasOwn(tool.parameters, name));
+      // Left out without a word, they would seem to have worked.
+      const isNamed = unknown.length > 0 && isRecord(reply);
+      return createJsonToolResult(isNamed ? { ...reply, ignored_arguments: unknown } : reply);
+    },
   });
 }
 

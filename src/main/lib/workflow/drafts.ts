@@ -2,7 +2,13 @@
 // saved in the library; a saved workflow is run through a new draft.
 import { randomUUID } from "node:crypto";
 import type { CompiledWorkflow } from "@velmora/dynamic-workflow/compiler/compiled-workflow.ts";
-import type { SavedWorkflow, WorkflowDefinition, WorkflowDraft } from "@velmora/shared/types/workflow.ts";
+import type {
+  SavedWorkflow,
+  WorkflowDefinition,
+  WorkflowDraft,
+  WorkflowParameter,
+  WorkflowValues,
+} from "@velmora/shared/types/workflow.ts";
 import { z } from "zod";
 import { resolveDelegationModel } from "../models/delegation-models.ts";
 import { agentServices } from "../run/service-access.ts";
@@ -13,14 +19,15 @@ import { runStore } from "./run-store.ts";
 import { compileWorkflow } from "./workflow-compiler.ts";
 import { mainConversation, notifyChanged } from "./workflow-context.ts";
 
-type Source = Pick<WorkflowDraft, "sourceWorkflowId" | "sourceVersion">;
+type Source = Pick<WorkflowDraft, "sourceWorkflowId" | "sourceVersion" | "values">;
 
 const objects = z.array(z.object({}));
 const storedSchema = specSchema.extend({
   preview: z.object({ phases: z.array(z.string()), actors: objects, steps: objects, dependencies: objects }),
   updatedAt: z.number(),
 });
-const draftSchema = storedSchema.extend({ sessionId: z.string() });
+const valuesSchema = z.record(z.string(), z.union([z.string(), z.number()]));
+const draftSchema = storedSchema.extend({ sessionId: z.string(), values: valuesSchema.optional() });
 const savedSchema = storedSchema.extend({ version: z.number() });
 
 const drafts = new RecordFolder<WorkflowDraft>({
@@ -69,11 +76,28 @@ export function prepareWorkflow(sessionId: string, given: unknown, draftId?: str
   return withAgentDataScope(() => prepare(sessionId, given, draftId));
 }
 
-export function prepareSavedWorkflow(sessionId: string, savedId: string): Promise<WorkflowDraft> {
+/** `values` are for this run, by the keys of the parameters. */
+export function prepareSavedWorkflow(
+  sessionId: string,
+  savedId: string,
+  values?: WorkflowValues,
+): Promise<WorkflowDraft> {
   return withAgentDataScope(async () => {
     const saved = library.read(savedId);
-    return prepare(sessionId, saved, undefined, { sourceWorkflowId: saved.id, sourceVersion: saved.version });
+    const keys = saved.parameters.map(({ key }) => key);
+    const unknown = Object.keys(values ?? {}).filter((key) => !keys.includes(key));
+    if (unknown.length > 0) {
+      throw new Error(`流程没有这些参数：${unknown.join("、")}。可用的参数：${keys.join("、") || "无"}`);
+    }
+    const source = { sourceWorkflowId: saved.id, sourceVersion: saved.version, values };
+    return prepare(sessionId, { ...saved, parameters: saved.parameters.map(withoutOldPath) }, undefined, source);
   });
+}
+
+/** Files and folders are other ones each time. */
+function withoutOldPath({ defaultValue, ...parameter }: WorkflowParameter): WorkflowParameter {
+  const isPath = parameter.type === "file" || parameter.type === "folder";
+  return isPath || defaultValue === undefined ? parameter : { ...parameter, defaultValue };
 }
 
 async function prepare(sessionId: string, given: unknown, draftId?: string, source?: Source): Promise<WorkflowDraft> {
@@ -93,7 +117,7 @@ async function prepare(sessionId: string, given: unknown, draftId?: string, sour
 
   // It may have been started, saved or dismissed during the compile.
   const previous = readAdjustable();
-  const { sourceWorkflowId, sourceVersion } = previous ?? source ?? {};
+  const { sourceWorkflowId, sourceVersion, values } = previous ?? source ?? {};
   const now = Date.now();
   return writeDraft({
     ...definition,
@@ -104,6 +128,7 @@ async function prepare(sessionId: string, given: unknown, draftId?: string, sour
     updatedAt: now,
     sourceWorkflowId,
     sourceVersion,
+    values,
   });
 }
 
@@ -148,7 +173,8 @@ export function saveWorkflowDraft(draftId: string, name?: string): SavedWorkflow
   const now = Date.now();
   const saved: SavedWorkflow = {
     name: name?.trim() || draft.name,
-    ...{ description, script, parameters, specialists, preview },
+    ...{ description, script, specialists, preview },
+    parameters: parameters.map(withoutOldPath),
     id: previous?.id ?? randomUUID(),
     version: (previous?.version ?? 0) + 1,
     createdAt: previous?.createdAt ?? now,

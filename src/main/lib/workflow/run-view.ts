@@ -1,6 +1,5 @@
 // A run as pages and agents see it, from its record, its journal and its step sessions.
 import { statSync } from "node:fs";
-import { resolve } from "node:path";
 import type { WorkflowErrorCode } from "@velmora/dynamic-workflow/engine/errors.ts";
 import type { RunRecord } from "@velmora/dynamic-workflow/engine/journal.ts";
 import { refToString } from "@velmora/dynamic-workflow/engine/types.ts";
@@ -10,6 +9,7 @@ import { collectWorkflowPendingActions } from "@velmora/shared/utils/workflow-pe
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import { isPathWithinRoot, realPath } from "../storage/real-path.ts";
 import { readWorkflowJournal } from "./journal-file.ts";
+import { listNamedFiles } from "./named-files.ts";
 import { type JournalFacts, RunProgress } from "./run-progress.ts";
 import { journalPathOf, type StoredWorkflowRun } from "./run-store.ts";
 import { type LiveWorkflowRun, liveRuns, pauseReasons } from "./workflow-context.ts";
@@ -24,7 +24,6 @@ const PLAIN_FAILURES: Partial<Record<WorkflowErrorCode, string>> = {
   ReportCapExceeded: `流程输出的内容超出了上限，流程已停止。${MEND_SCRIPT}`,
   ScriptStalled: `流程在等待一个不会出现的结果，无法继续，流程已停止。${MEND_SCRIPT}`,
 };
-const PATH_FIELDS = new Set(["artifactPath", "reportPath"]);
 
 type Facts = JournalFacts & { unreadable?: string };
 
@@ -117,16 +116,9 @@ function stepView({ actor, latest }: JournalFacts["actors"][number]): WorkflowSt
 
 /** A model names the files, so only those count that are really there, and really inside the working folder. */
 function findArtifacts(result: unknown, workingFolder: string): string[] {
-  const named = new Set<string>();
-  const walk = (value: unknown) => {
-    for (const [key, field] of typeof value === "object" && value ? Object.entries(value) : []) {
-      if (typeof field !== "string") walk(field);
-      else if (field && PATH_FIELDS.has(key)) named.add(resolve(workingFolder, field));
-    }
-  };
-  walk(result);
-  const root = named.size > 0 && realPath(workingFolder);
-  return [...named].filter((path) => {
+  const named = listNamedFiles(result, workingFolder);
+  const root = named.length > 0 && realPath(workingFolder);
+  return named.filter((path) => {
     const real = realPath(path);
     return root && real && isPathWithinRoot(real, root);
   });

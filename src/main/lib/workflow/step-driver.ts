@@ -163,7 +163,8 @@ export class StepDriver implements WorkflowDriver {
     const turn: { outcome: RunOutcome; errorCode?: string; submission?: Submission } = {
       outcome: { status: "finished" },
     };
-    const tool = createStepTool(refToString(instance), message.schema, (submission) => {
+    const { cwd } = this.#live.run;
+    const tool = createStepTool(refToString(instance), message.schema, cwd, (submission) => {
       turn.submission = submission;
     });
     const task = durablePending

@@ -1,5 +1,6 @@
 // What a step is told, and the tool with which it delivers. The tool's answer is a receipt in the step's transcript, from
 // which a result can be had again when the journal never heard of it.
+import { existsSync } from "node:fs";
 import type { AskMessage } from "@velmora/dynamic-workflow/engine/types.ts";
 import type { JsonSchema } from "@velmora/dynamic-workflow/schema/types.ts";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
@@ -7,6 +8,7 @@ import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.t
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { assertValidResult } from "../adapters/tools/result-check.ts";
 import { createTerminatingJsonToolResult } from "../adapters/tools/tool-results.ts";
+import { listNamedFiles } from "./named-files.ts";
 
 export interface Submission {
   result: unknown;
@@ -26,6 +28,7 @@ export function buildStepPrompt({ instructions, schema = {} }: AskMessage, role:
 export function createStepTool(
   workflowInstance: string,
   schema: JsonSchema | undefined,
+  workingFolder: string,
   onAccepted: (submission: Submission) => void,
 ): CustomToolDefinition {
   // References start at the root, so that is where the definitions must be.
@@ -39,6 +42,10 @@ export function createStepTool(
     resultSchema: schema ?? {},
     async execute(_toolCallId, input) {
       assertValidResult(schema ?? {}, input);
+      const missing = listNamedFiles(input.result, workingFolder).filter((path) => !existsSync(path));
+      if (missing.length > 0) {
+        throw new Error(`这些文件还不存在：${missing.join("、")}。请先生成文件，再用它的真实路径提交结果。`);
+      }
       onAccepted({ result: input.result });
       return createTerminatingJsonToolResult({ workflowInstance, result: input.result });
     },

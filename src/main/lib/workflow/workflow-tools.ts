@@ -1,5 +1,6 @@
 // The main agent's tools for workflows. None of them runs anything: that takes the person's word, on the card.
 import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import type { WorkflowValues } from "@velmora/shared/types/workflow.ts";
 import { Type } from "typebox";
 import { jsonToolFamily, oneOf, optionalText, text } from "../delegation/collaboration-tool.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
@@ -24,7 +25,11 @@ const DEFINITION = {
       type: oneOf(PARAMETER_TYPES, "file 和 folder 会让用户选择路径。"),
       description: optionalText("给用户的填写说明。"),
       required: Type.Optional(Type.Boolean({ description: "只有 false 表示选填。" })),
-      defaultValue: Type.Optional(Type.Union([Type.String(), Type.Number()])),
+      defaultValue: Type.Optional(
+        Type.Union([Type.String(), Type.Number()], {
+          description: "这次运行时卡片上先填好的值，用户可以修改。保存以便复用时，file 和 folder 的值不会保存。",
+        }),
+      ),
     }),
     { description: "用户在卡片上填写的输入；没有则传空数组。" },
   ),
@@ -74,10 +79,20 @@ export function buildPiWorkflowTools({
       name: "prepare_saved_workflow",
       label: "准备复用工作流",
       description: texts.PREPARE_SAVED_DESCRIPTION,
-      parameters: { workflowId: text("已保存工作流的 id。") },
-      async run({ workflowId }) {
-        const { id, name, parameters } = await drafts.prepareSavedWorkflow(sessionId, workflowId);
-        return { draftId: id, name, parameters, status: AWAITING };
+      parameters: {
+        workflowId: text("已保存工作流的 id。"),
+        values: Type.Optional(
+          Type.Unsafe<WorkflowValues>({
+            type: "object",
+            additionalProperties: { type: ["string", "number"] },
+            description:
+              "本次运行的值：键是参数的 key，值是用户这次给出的内容，例如这个月的文件夹。用户没有说明的不要猜，留给他在卡片上填写。",
+          }),
+        ),
+      },
+      async run({ workflowId, values: given }) {
+        const { id, name, parameters, values } = await drafts.prepareSavedWorkflow(sessionId, workflowId, given);
+        return { draftId: id, name, parameters, values, status: AWAITING };
       },
     }),
     workflowTool({
