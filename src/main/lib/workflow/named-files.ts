@@ -1,0 +1,17 @@
+// The files that a result names, in the fields that the rules of the script language keep for them.
+import { resolve } from "node:path";
+
+const PATH_FIELDS = new Set(["artifactPath", "reportPath"]);
+
+/** Whole paths. Whether anything lies there is another question. */
+export function listNamedFiles(result: unknown, workingFolder: string): string[] {
+  const named = new Set<string>();
+  const walk = (value: unknown) => {
+    for (const [key, field] of typeof value === "object" && value ? Object.entries(value) : []) {
+      if (typeof field !== "string") walk(field);
+      else if (field && PATH_FIELDS.has(key)) named.add(resolve(workingFolder, field));
+    }
+  };
+  walk(result);
+  return [...named];
+}
