@@ -109,3 +109,25 @@ it("gives the page a part of a file, and a served page no way to the core", asyn
   }, project);
   expect([status, part, bridge]).toEqual([206, "345", "undefined"]);
 });
+
+it("shows what a command has made also after a restart, the named file first", async () => {
+  await lin.newWork();
+  const command = "mkdir -p out && printf x > out/草稿.md && printf x > out/总结.docx";
+  await app.service.script(
+    { tools: [{ name: "bash", args: { command: `cd "${project}" && ${command}` } }] },
+    { text: "写好了：[总结](out/总结.docx)" },
+  );
+  await lin.say("总结一下");
+  await lin.sees("工作当前未运行", "总结一下");
+  const results = () =>
+    app.page
+      .getByRole("region", { name: "工作成果" })
+      .last()
+      .getByRole("button", { name: /^阅读成果：/ });
+  const names = () => results().evaluateAll((cards) => cards.map((card) => card.getAttribute("aria-label")));
+  const expected = ["阅读成果：总结.docx", "阅读成果：草稿.md"];
+  await expect.poll(names).toEqual(expected);
+  await app.restart();
+  await lin.button("工作当前未运行 总结一下").click();
+  await expect.poll(names).toEqual(expected);
+});

@@ -45,8 +45,10 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
   const pictures = new Set(reports.flatMap(({ images = [] }) => images.map(({ filename }) => filename)));
   const references = listReferredFiles(findReply(turnMessages));
   const placeOf = (path: string) => references.findIndex((reference) => isReferredFile(path, reference));
+  const recorded = listRecordedFiles(turnMessages);
+  const shared = new Set(recorded.flatMap(({ path, isShared }) => (isShared ? [path] : [])));
   // Whoever changes sources that were there before is programming. Otherwise a script is only a means.
-  const isProgramming = listRecordedFiles(turnMessages).some(({ path, isNew }) => !isNew && isSourceFile(path));
+  const isProgramming = recorded.some(({ path, isNew }) => !isNew && isSourceFile(path));
   return steadyAtom(
     (get) => {
       const base = get(workFoldersAtomFamily(sessionId)).workingFolder;
@@ -58,10 +60,15 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
       const versions = get(versionsAtomFamily(sessionId));
       const missing = get(missingFilesAtom).get(sessionId);
       const ownFolder = get(sessionPathAtom).get(sessionId) ?? "";
-      // Beside the project, the work's own folder is for drafts.
-      const isDraft = (path: string) => ownFolder !== base && isSameOrInside(ownFolder, path) && placeOf(path) < 0;
+      const isOfTurn = (path: string, activity: FileActivity) => {
+        if (missing?.has(path) || pictures.has(fileBaseName(path)) || AGENT_NOTES.test(path)) return false;
+        if (placeOf(path) >= 0) return true;
+        // Beside the project, the work's own folder is for drafts. What another run may have made belongs to whoever names it.
+        const isDraft = ownFolder !== base && isSameOrInside(ownFolder, path);
+        return !isDraft && (activity.versions !== undefined || !shared.has(path));
+      };
       return [...files]
-        .filter(([path]) => !missing?.has(path) && !pictures.has(fileBaseName(path)))
+        .filter(([path, activity]) => isOfTurn(path, activity))
         .map(([path, activity]) => {
           const kind = classifyFileKind(path);
           const isNamed = placeOf(path) >= 0;
@@ -74,7 +81,6 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
             isResult: isNamed || !isProcessArtifact({ path, kind }) || (isProgramming && isSourceFile(path)),
           };
         })
-        .filter(({ path }) => !isDraft(path) && !AGENT_NOTES.test(path))
         .sort((a, b) => order(placeOf(a.path)) - order(placeOf(b.path)));
     },
     (a, b) => a.length === b.length && a.every((artifact, index) => sameArtifact(artifact, b[index]!)),

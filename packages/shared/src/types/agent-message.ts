@@ -198,6 +198,8 @@ export interface ChangedFile {
   updatedAt: number;
   /** It wasn't there before the run. */
   isNew?: true;
+  /** Another run was at work there, too: a delegated one, for instance. Either may have changed the file. */
+  isShared?: true;
 }
 
 export interface SDKToolProgressMessage extends MessageBase {

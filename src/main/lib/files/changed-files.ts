@@ -15,7 +15,8 @@ const INTERNAL = /[/\\]\.(?:git|context)(?:[/\\]|$)/;
 
 interface Collection {
   folders: readonly string[];
-  paths: Set<string>;
+  /** Whether another run could have changed the file as well. */
+  paths: Map<string, boolean>;
 }
 
 const collections = new Set<Collection>();
@@ -28,13 +29,13 @@ export function noteOwnChange(path: string): void {
   ownChanges.set(key, setTimeout(() => ownChanges.delete(key), TOLD_WITHIN_MS).unref());
 }
 
-/** For the watcher. What two runs could have done belongs to neither. */
+/** For the watcher. */
 export function tellOfChange(path: string): void {
   if (collections.size === 0 || INTERNAL.test(path) || ownChanges.has(path)) return;
-  const [owner, ...others] = [...collections].filter(({ folders }) =>
-    folders.some((folder) => isPathWithinRoot(path, folder)),
-  );
-  if (owner && others.length === 0 && owner.paths.size < MOST_KEPT) owner.paths.add(path);
+  const owners = [...collections].filter(({ folders }) => folders.some((folder) => isPathWithinRoot(path, folder)));
+  for (const { paths } of owners) {
+    if (paths.size < MOST_KEPT || paths.has(path)) paths.set(path, owners.length > 1 && paths.get(path) !== false);
+  }
 }
 
 export interface ChangeCollection {
@@ -43,17 +44,18 @@ export interface ChangeCollection {
 }
 
 export function collectChanges(folders: readonly string[], startedAt = Date.now()): ChangeCollection {
-  const collection: Collection = { folders, paths: new Set() };
+  const collection: Collection = { folders, paths: new Map() };
   collections.add(collection);
   return {
     end() {
       if (!collections.delete(collection)) return [];
-      return [...collection.paths].flatMap((path) => {
+      return [...collection.paths].flatMap(([path, isShared]) => {
         const info = statSync(path, { throwIfNoEntry: false });
         if (!info?.isFile()) return [];
         // Some file systems know no time of birth.
         const isNew = info.birthtimeMs === 0 || info.birthtimeMs >= startedAt - CLOCK_TICK_MS;
-        return { path, updatedAt: Math.round(info.mtimeMs), ...(isNew && { isNew }) };
+        const marks = { ...(isNew && { isNew }), ...(isShared && { isShared }) };
+        return { path, updatedAt: Math.round(info.mtimeMs), ...marks };
       });
     },
   };

@@ -52,7 +52,7 @@ function write(path: string, text = ""): string {
   return path;
 }
 
-test("a run's record names what changed while it worked, but nothing of the person's or of two runs'", async () => {
+test("a run's record names what changed while it worked, but nothing of the person's", async () => {
   watcher.start([project]);
   write(join(project, "old.md"));
   await pause();
@@ -67,11 +67,12 @@ test("a run's record names what changed while it worked, but nothing of the pers
   const other = collectChanges([folder]);
   write(join(project, "whose.md"));
   await pause();
-  expect(other.end()).toEqual([]);
-  const files = run.end().sort((a, b) => a.path.length - b.path.length);
-  expect(files.map(({ path, isNew }) => [path, isNew])).toEqual([
-    [join(project, "old.md"), undefined],
-    [made, true],
+  const whose = { path: join(project, "whose.md"), updatedAt: expect.any(Number), isNew: true, isShared: true };
+  expect(other.end()).toEqual([whose]);
+  expect(run.end()).toEqual([
+    { path: join(project, "old.md"), updatedAt: expect.any(Number) },
+    { path: made, updatedAt: expect.any(Number), isNew: true },
+    whose,
   ]);
   expect(run.end()).toEqual([]);
 });
