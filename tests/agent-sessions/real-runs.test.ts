@@ -180,6 +180,21 @@ test("a run that was paused and then given up can be gone back to, and its messa
   expect(said(model.requests[1]!)).toEqual(["look there"]);
 });
 
+test("a summary that fails costs no memory: it can be made later, and the work goes on from it", async () => {
+  const refuse = (message: string) => ({ status: 400, body: { error: { message, type: "invalid_request_error" } } });
+  const tooLong = refuse("prompt is too long: 201000 tokens > 200000 maximum");
+  const noted = { text: "noted" };
+  await open([noted, noted, tooLong, refuse("no summary today"), { text: "SUMMARY" }, { text: "Here" }], true);
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const id = world.newSession();
+  for (const text of ["many words ".repeat(12_000), "more words ".repeat(12_000), "go on"]) await world.send(id, text);
+  const { _errorTitle } = world.sessions.getAgentSessionSDKMessages(id).at(-1) as { _errorTitle?: string };
+  expect(_errorTitle).toBe("上下文过长");
+  await world.send(id, "/compact");
+  await world.send(id, "and now?");
+  expect(JSON.stringify(model.requests.at(-1)!.body.messages).includes("SUMMARY")).toBe(true);
+});
+
 test("a planning run that is paused and resumed after a restart still changes no file outside its plans", async () => {
   const write = (path: string) => ({ tools: [{ name: "write", args: { path, content: "x" } }] });
   const slow: ScriptedStep = { tools: [{ name: "bash", args: { command: "sleep 30" } }] };

@@ -30,7 +30,7 @@ const assistant = (text: string, ...inputs: object[]) =>
   }) as SDKMessage;
 
 const buildHistory = (transcript: SDKMessage[], hint?: { agentCwd: string }) =>
-  buildContextPrompt({ getAgentSessionSDKMessages: () => transcript }, "s1", "继续", hint);
+  buildContextPrompt({ latestMessages: () => transcript.toReversed() }, "s1", "继续", hint);
 
 test("the history holds texts and tool activity, but not the message being sent", () => {
   const prompt = buildHistory([
@@ -50,9 +50,13 @@ test("what a failed answer has left is history when its message is sent again", 
   expect(prompt.match(/^\[.*/gm)).toEqual(["[user]: 写周报", "[assistant]: 好的", "[assistant]: 第一节写完了"]);
 });
 
-test("without earlier texts among the last messages, the message stays alone", () => {
+test("the history is made of the latest texts, however many tools have run since, and leaves room for the work", () => {
   expect(buildHistory([user("继续")])).toBe("继续");
-  expect(buildHistory([user("old"), ...Array(20).fill(toolResult), user("继续")])).toBe("继续");
+  expect(buildHistory([user("写周报"), ...Array(50).fill(toolResult), user("继续")])).toContain("[user]: 写周报");
+  const long = Array.from({ length: 30 }, (_, n) => user(`第${n}份${"字".repeat(n === 29 ? 900_000 : 9_000)}`));
+  const prompt = buildHistory([...long, user("继续")]);
+  expect(prompt.length).toBeLessThan(55_000);
+  expect(prompt).toMatch(/第27份[\s\S]*第28份[\s\S]*第29份字+\n\[……此处省略 \d+ 字……\]\n字+\n/);
 });
 
 test("the agent is told how to read the rest: with the program's tool when there is one", () => {

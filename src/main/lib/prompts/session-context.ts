@@ -12,6 +12,9 @@ import {
 } from "./session-history.ts";
 
 const MAX_CONTEXT_MESSAGES = 20;
+/** How many characters of history a prompt may bring for each token that the model can read. The rest is for the work. */
+const HISTORY_SHARE = 0.25;
+const MAX_SHARE_OF_ONE_MESSAGE = 0.25;
 const MAX_TOOL_SUMMARY_LENGTH = 200;
 const MAX_PARAMETER_LENGTH = 100;
 
@@ -22,27 +25,20 @@ export interface SessionHint {
 
 export interface SessionReader {
   getAgentSessionMeta(id: string): AgentSessionMeta | undefined;
-  getAgentSessionSDKMessages(id: string): SDKMessage[];
+  latestMessages(id: string): Iterable<SDKMessage>;
 }
 
-/**
- * The message behind a summary of the session's latest messages. The transcript holds the message that is being sent as its
- * newest one of the person's: in most cases at the end, but what a failed answer has left stands behind a repeated one.
- */
+/** The message behind the session's latest texts, as far as a model with this context window has room for them. */
 export function buildContextPrompt(
-  sessions: Pick<SessionReader, "getAgentSessionSDKMessages">,
+  sessions: Pick<SessionReader, "latestMessages">,
   sessionId: string,
   message: string,
   hint?: SessionHint,
+  contextWindow = 200_000,
 ): string {
-  const transcript = sessions.getAgentSessionSDKMessages(sessionId);
-  const sent = transcript.findLastIndex((entry) => entry.type === "user" && !hasToolResult(entry));
-  const earlier = transcript.filter((_, index) => index !== sent);
-  const history = earlier.slice(-MAX_CONTEXT_MESSAGES).flatMap(describeMessage);
+  const history = readHistory(sessions.latestMessages(sessionId), contextWindow * HISTORY_SHARE);
   if (history.length === 0) return message;
-  console.log(
-    `[Agent 编排] buildContextPrompt: 读取 ${transcript.length} 条消息，注入 ${history.length} 条历史${hint ? "（含 session 元信息）" : ""}`,
-  );
+  console.log(`[Agent 编排] buildContextPrompt: 注入 ${history.length} 条历史${hint ? "（含 session 元信息）" : ""}`);
   return [
     "<conversation_history>",
     ...(hint ? [sessionInfo(sessionId, hint), ""] : []),
@@ -51,6 +47,36 @@ export function buildContextPrompt(
     "",
     message,
   ].join("\n");
+}
+
+/**
+ * The transcript holds the message that is being sent as its newest one of the person's: in most cases at the end, but what a
+ * failed answer has left stands behind a repeated one.
+ */
+function readHistory(newestFirst: Iterable<SDKMessage>, room: number): string[] {
+  const history: string[] = [];
+  let left = room;
+  let isSentFound = false;
+  for (const message of newestFirst) {
+    if (!isSentFound && message.type === "user" && !hasToolResult(message)) {
+      isSentFound = true;
+      continue;
+    }
+    const [text] = describeMessage(message).map((whole) => shorten(whole, room * MAX_SHARE_OF_ONE_MESSAGE));
+    if (text === undefined) continue;
+    left -= text.length;
+    if (left < 0 || history.length === MAX_CONTEXT_MESSAGES) break;
+    history.unshift(text);
+  }
+  return history;
+}
+
+/** Keeps the beginning and the end. */
+function shorten(text: string, limit: number): string {
+  if (text.length <= limit) return text;
+  const half = Math.floor(limit / 2);
+  const [start, end] = [text.slice(0, half), text.slice(-half)].map((part) => part.toWellFormed());
+  return `${start}\n[……此处省略 ${text.length - 2 * half} 字……]\n${end}`;
 }
 
 function sessionInfo(sessionId: string, { agentCwd }: SessionHint): string {

@@ -163,7 +163,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
       ? COMPACT_COMMAND
       : remembersTranscript(session)
         ? buildUnheardMessagesPrompt(sessions, sessionId, contextualMessage)
-        : buildContextPrompt(sessions, sessionId, contextualMessage, hint),
+        : buildContextPrompt(sessions, sessionId, contextualMessage, hint, channel.officialCloud?.contextWindow),
     initialUserMessageUuid: order.message.uuid,
     ...(input.resumePending && {
       durableResume: true,

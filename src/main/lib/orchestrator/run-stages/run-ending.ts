@@ -3,6 +3,7 @@
 import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { CONTEXT_FULL_CODE } from "@velmora/shared/utils/errors/plain-failure.ts";
+import { isCompactCommand } from "../query/message-text.ts";
 import { emptyReplyFailure, engineFailure, executionFailure, type RunFailure } from "./run-failures.ts";
 import { type LoopContext, publishMessage, type QueryOutcome } from "./run-loop.ts";
 import type { OrchestratorNeeds, RunCompletionDetails, RunOrder, RunRegistry } from "./run-order.ts";
@@ -42,7 +43,7 @@ export class RunEnding {
 
   /** The query ended by itself. */
   finished(outcome: QueryOutcome): void {
-    if (outcome.failure) this.#reportedFailure(outcome.failure);
+    if (outcome.failure) this.#reportedFailure(outcome.failure, outcome);
     else if (isEmpty(outcome)) {
       const failure = emptyReplyFailure(outcome.subtype, outcome.errors);
       console.warn(
@@ -69,7 +70,7 @@ export class RunEnding {
   }
 
   /** The transcript tells the user, so there is no error beside the completion. */
-  #reportedFailure(failed: SDKAssistantMessage): void {
+  #reportedFailure(failed: SDKAssistantMessage, outcome: QueryOutcome): void {
     const { run } = this.#order;
     const { error: _, ...reply } = failed;
     // What the failed answer says already stays as an ordinary reply.
@@ -78,7 +79,7 @@ export class RunEnding {
       publishMessage(reply, run, this.#context.emit);
     }
     const failure = engineFailure(failed);
-    this.#close({}, failure);
+    this.#close({}, failure, outcome);
     console.log(`[Agent 编排] 已保存 TypedError 消息: ${failure.code} - ${failure.record._errorTitle}`);
     publishMessage(failure.record, run, this.#context.emit);
     this.#complete({ errorText: failure.text });
@@ -90,19 +91,27 @@ export class RunEnding {
     this.#complete({ ...details, errorText: failure.text });
   }
 
-  #close(changes: Partial<AgentSessionMeta>, failure?: RunFailure): void {
+  #close(changes: Partial<AgentSessionMeta>, failure?: RunFailure, outcome?: QueryOutcome): void {
     const { sessions } = this.#needs;
     const { run } = this.#order;
     const { sessionId } = run;
     attempt("记录改动的文件", () => run.keepChangedFiles());
     attempt("保存部分执行结果", () => run.save());
     if (failure) attempt("保存错误消息", () => sessions.appendSDKMessages(sessionId, [failure.record]));
-    // A conversation that is too long can't be taken up again; the next message brings the recent history along.
-    const forgotten = failure?.code === CONTEXT_FULL_CODE ? { sdkSessionId: undefined } : {};
+    const forgotten = failure && this.#hasOutgrownMemory(failure, outcome) ? { sdkSessionId: undefined } : {};
     if (!this.#isDeleting()) {
       attempt("更新会话状态", () => sessions.updateAgentSessionMeta(sessionId, { ...changes, ...forgotten }));
     }
     this.release();
+  }
+
+  /**
+   * A conversation that stays too long can't be taken up again; the next message brings the recent history along. Where only
+   * its summary has failed, the next attempt may make room.
+   */
+  #hasOutgrownMemory({ code }: RunFailure, outcome: QueryOutcome | undefined): boolean {
+    const hasFailedSummary = outcome?.compaction === "failed" || isCompactCommand(this.#order.input.userMessage);
+    return code === CONTEXT_FULL_CODE && !hasFailedSummary;
   }
 
   #complete(details: RunCompletionDetails): void {

@@ -1,6 +1,11 @@
 // Follows the messages of a query: shows them as they come, and saves them at each result.
 import { setImmediate } from "node:timers/promises";
-import type { SDKAssistantMessage, SDKMessage, SDKResultMessage } from "@velmora/shared/types/agent-message.ts";
+import type {
+  SDKAssistantMessage,
+  SDKMessage,
+  SDKResultMessage,
+  SDKSystemMessage,
+} from "@velmora/shared/types/agent-message.ts";
 import type { AgentStreamPayload, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import {
   collectSkillActivations,
@@ -26,6 +31,8 @@ export interface QueryOutcome {
   terminalReason?: SDKResultMessage["terminal_reason"];
   errors?: string[];
   hasVisibleMessages: boolean;
+  /** What became of the latest attempt to make room in the agent loop's memory. */
+  compaction?: "under way" | "done" | "failed";
   /** The run engine reported that the run has failed. What comes after it is not shown. */
   failure?: SDKAssistantMessage;
 }
@@ -104,6 +111,7 @@ function handleMessage(received: SDKMessage, context: LoopContext, outcome: Quer
       return;
     }
   }
+  if (message.type === "system") outcome.compaction = followCompaction(message, outcome.compaction);
   if (belongsInTranscript(message)) run.keep(message);
   if (message.type === "result") {
     outcome.subtype = message.subtype;
@@ -139,6 +147,16 @@ function stampMessage(message: SDKMessage, context: LoopContext): SDKMessage {
 
 function readErrors({ errors }: SDKResultMessage): string[] | undefined {
   return Array.isArray(errors) ? errors.filter((text) => typeof text === "string" && text.trim()) : undefined;
+}
+
+/** A failure is also told when the memory was still too long after a summary. */
+function followCompaction(
+  { subtype, compact_result }: SDKSystemMessage,
+  before: QueryOutcome["compaction"],
+): QueryOutcome["compaction"] {
+  if (subtype === "compacting") return "under way";
+  if (subtype === "compact_boundary") return "done";
+  return compact_result === "failed" && before === "under way" ? "failed" : before;
 }
 
 function followPlanMode(message: SDKAssistantMessage, run: ActiveRun, emit: (event: VelmoraEvent) => void): void {
