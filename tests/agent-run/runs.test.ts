@@ -202,7 +202,9 @@ describe("context", () => {
     };
     const options = { officialModelLimits: small, onSessionId };
     await readRun(bench.adapter.query(bench.query(long, options)));
-    const run = await readRun(bench.adapter.query(bench.query(long, { ...options, resumeSessionId: sessionId })));
+    const run = await readRun(
+      bench.adapter.query(bench.query(`${long}, in blue`, { ...options, resumeSessionId: sessionId })),
+    );
     expect(outline(run)).toEqual([
       "init",
       "-> Bash",
@@ -212,7 +214,8 @@ describe("context", () => {
       "finished",
       "result success completed",
     ]);
-    expect(lastRequest(bench).join("\n")).toContain("SUMMARY");
+    // The person's own words stand behind the summary.
+    expect(lastRequest(bench).join("\n")).toMatch(/SUMMARY[\s\S]*words , in blue\n/);
   });
 
   test("gets room again also where a window is small and the talk Chinese", async () => {

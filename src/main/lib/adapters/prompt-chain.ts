@@ -106,6 +106,9 @@ export class PromptChain {
       const prompt = messageAt(entryId);
       if (prompt) events.bind(prompt, uuid);
     }
+    for (const { message } of session.sessionManager.getBranch().filter(isMessageEntry)) {
+      state.requests.follow(message, message.role === "user" && events.uuidOf(message) !== undefined);
+    }
     const replies: unknown[] = [];
     for (const { entryId, message } of record.savedMessages()) {
       const isReply = message.type === "assistant" && message.parent_tool_use_id === null;
@@ -237,7 +240,7 @@ export class PromptChain {
 
   /** A prompt that the content review refused must not stand in the way of the next one. */
   #withdrawRefusedPrompt(firstNew: number): void {
-    const { session } = this.#options;
+    const { session, state } = this.#options;
     const manager = session.sessionManager;
     const added = manager.getEntries().slice(firstNew).filter(isMessageEntry);
     const wasRefused = added.some(
@@ -252,6 +255,7 @@ export class PromptChain {
     );
     if (!wasRefused || !isWithoutWork) return;
     for (const entry of added) if (entry.message.role !== "system") manager.appendContextEdit(entry.id, null);
+    state.requests.clear();
     session.refreshContext();
   }
 

@@ -9,6 +9,7 @@ import { type AgentQueryInput, createAbortError, type QueuedMessageSendOptions }
 import type { MessageQueue } from "../run/query-stream.ts";
 import { recordAgentRunError } from "../run/run-error-log.ts";
 import { compactCurrentSessionAfterTurn, createCompactionResult } from "./context/compaction.ts";
+import { OpenRequests } from "./context/open-requests.ts";
 import { preparePromptWithVelmoraSkills } from "./context/skills.ts";
 import { MessageInbox } from "./message-inbox.ts";
 import { contentToText, convertResultMessage } from "./messages/run-messages.ts";
@@ -75,6 +76,7 @@ export class AgentRun {
         fetch: (...request) => (this.#route?.fetch ?? fetch)(...request),
       }),
       inbox: new MessageInbox(),
+      requests: new OpenRequests(),
       credentials,
       startedAt: query.retryRunStartedAt ?? Date.now(),
       abortRequested: false,

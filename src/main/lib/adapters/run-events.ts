@@ -235,6 +235,7 @@ export class RunEvents {
     const isPrompt = message.role === "user";
     const promptUuid = isPrompt ? state.inbox.place(message) : undefined;
     if (promptUuid) this.#uuids.set(message, promptUuid);
+    state.requests.follow(message, promptUuid !== undefined);
     durable.checkpoint({ promptPlaced: isPrompt || undefined, promptUuid, message: this.#receipts.get(message) });
     this.#receipts.delete(message);
     // At a limit, queued messages would still bring one more request each.

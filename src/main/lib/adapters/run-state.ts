@@ -1,5 +1,6 @@
 // What the parts of one run know of each other.
 import type { AgentQueryInput } from "../run/agent-adapter.ts";
+import type { OpenRequests } from "./context/open-requests.ts";
 import type { MessageInbox } from "./message-inbox.ts";
 import type { CredentialAhead } from "./requests/credential-ahead.ts";
 import type { RunInputs } from "./run-inputs.ts";
@@ -8,6 +9,7 @@ export interface RunState {
   readonly query: AgentQueryInput;
   readonly inputs: RunInputs;
   readonly inbox: MessageInbox;
+  readonly requests: OpenRequests;
   /** Of a channel whose requests each have a credential of their own. */
   readonly credentials?: CredentialAhead;
   /** When the core began to count the run. */

@@ -151,6 +151,7 @@ export async function createLoopSession(
       extensionFactories: [
         ...inputs.extensionFactories,
         summaryRoomExtension(contextWindow),
+        state.requests.createExtension(contextWindow),
         scriptTools(loop, query.compactRequest ? undefined : durable),
         addPromptSections({ ...query.systemPromptSections, model: `You are powered by the model ${model.id}.` }),
         followRetryAfter({
