@@ -4,6 +4,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import type { TestStep } from "../../services/local/test-control.ts";
 import { createGate } from "./gate.ts";
 import { type App, launchApp, signIn } from "./index.ts";
+import { offersTools } from "./service-control.ts";
 
 let app: App;
 beforeAll(async () => {
@@ -31,7 +32,7 @@ const unfinished = (text: string): TestStep => ({ text, hang: true });
 
 /** What the person has said, as the model got it with its last request. */
 async function toldToModel(): Promise<string[]> {
-  const requests = (await app.service.requests()).filter(({ body }) => (body as { tools?: unknown[] })?.tools?.length);
+  const requests = (await app.service.requests()).filter(({ body }) => offersTools(body));
   const { messages } = requests.at(-1)!.body as { messages: { role: string; content: string | { text?: string }[] }[] };
   const said = messages.filter(({ role }) => role === "user").map(({ content }) => content);
   return said.flatMap((content) =>

@@ -36,6 +36,11 @@ export interface ServiceControl {
   }): Promise<void>;
 }
 
+/** Some models are told of their tools within the conversation. */
+export function offersTools(body: unknown): boolean {
+  return JSON.stringify(body)?.includes('"tools":[{') ?? false;
+}
+
 export function controlService(dataRoot: string): ServiceControl {
   const { port } = JSON.parse(readFileSync(join(dataRoot, "local-service/service.json"), "utf8"));
   const origin = `http://127.0.0.1:${port}`;
@@ -59,7 +64,7 @@ export function controlService(dataRoot: string): ServiceControl {
     script: async (...steps) => void (await call("POST", "script", { steps })),
     requests,
     async toldToModel() {
-      const asked = (await requests()).filter(({ body }) => /"tools":\[\{/.test(JSON.stringify(body)));
+      const asked = (await requests()).filter(({ body }) => offersTools(body));
       return JSON.stringify(asked.at(-1)?.body);
     },
     state: async (change) => void (await call("POST", "state", change)),

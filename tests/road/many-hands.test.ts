@@ -6,6 +6,7 @@ import type { PersonalQuota } from "@velmora/shared/types/personal.ts";
 import { expect } from "vitest";
 import type { TestStep } from "../../services/local/test-control.ts";
 import type { App } from "../app/index.ts";
+import { offersTools } from "../app/service-control.ts";
 import { startSite } from "../browser/site.ts";
 import { story } from "./story.ts";
 
@@ -54,7 +55,7 @@ const runCard = (app: App) => app.page.getByRole("region", { name: "工作流：
 
 async function requestsOf(app: App, model: string): Promise<ModelRequest[]> {
   const bodies = (await app.service.requests()).map(({ body }) => body as ModelRequest | null);
-  return bodies.filter((body): body is ModelRequest => body?.model === model && body.tools?.length > 0);
+  return bodies.filter((body): body is ModelRequest => body?.model === model && offersTools(body));
 }
 
 const lastTold = async (app: App, model: string) => JSON.stringify((await requestsOf(app, model)).at(-1));
@@ -195,7 +196,7 @@ story("a planning work changes nothing by any tool, nor through a child or a wor
   // Whatever the model is offered, so that a new tool has to be put on one side or the other.
   const offered = (await requestsOf(app, PARENT)).at(-1)!.tools;
   const tools = offered
-    .filter(({ name }) => !ALLOWED_WHILE_PLANNING.test(name))
+    .filter(({ name }) => !ALLOWED_WHILE_PLANNING.test(name) && !name.startsWith("__"))
     .map(({ name, input_schema }) => ({ id: `try_${name}`, name, args: sampleOf(input_schema) as object }));
   expect(tools.map(({ name }) => name).join()).toMatch(/create_automation.*generate_video.*generate_image.*Computer/);
   const code = `await tools.write({ path: ${JSON.stringify(ofChild)}, content: "" });`;

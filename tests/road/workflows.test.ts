@@ -7,6 +7,7 @@ import { expect } from "vitest";
 import { findMarkedProcesses } from "../../scripts/processes.ts";
 import type { TestStep } from "../../services/local/test-control.ts";
 import type { App } from "../app/index.ts";
+import { offersTools } from "../app/service-control.ts";
 import { story } from "./story.ts";
 
 /** Each role has a model of its own, by which its steps are told from the others'. */
@@ -40,8 +41,8 @@ const reads = (app: App, status: string) => runCard(app).locator("> header").get
 const press = (app: App, name: string) => runCard(app).getByRole("button", { name, exact: true }).click();
 
 async function requestsOf(app: App, model: string): Promise<string[]> {
-  const bodies = (await app.service.requests()).map(({ body }) => body as { model?: string; tools?: unknown[] } | null);
-  return bodies.filter((body) => body?.model === model && body.tools?.length).map((body) => JSON.stringify(body));
+  const bodies = (await app.service.requests()).map(({ body }) => body as { model?: string } | null);
+  return bodies.filter((body) => body?.model === model && offersTools(body)).map((body) => JSON.stringify(body));
 }
 
 const asked = (app: App, model: string, text: string) =>

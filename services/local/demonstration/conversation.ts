@@ -3,6 +3,7 @@
 import { taskText } from "@velmora/shared/utils/task-text.ts";
 import type { ModelBody } from "../models/gateway.ts";
 import type { ModelProtocol } from "../models/model-protocols.ts";
+import { toolsOf } from "../models/provider-rules.ts";
 
 export interface ToolCall {
   id: string;
@@ -23,7 +24,7 @@ export interface Conversation {
 }
 
 export function readConversation(protocol: ModelProtocol, body: ModelBody): Conversation {
-  return { system: systemText(body), turns: TURNS[protocol](body), tools: readTools(body) };
+  return { system: systemText(body), turns: TURNS[protocol](body), tools: readTools(protocol, body) };
 }
 
 /** Some protocols have a field for it, others put it among the messages. */
@@ -32,14 +33,8 @@ function systemText({ system, instructions, messages, input }: ModelBody): strin
   return [system ?? instructions, ...own.map(({ content }) => content)].map(textOf).filter(Boolean).join("\n\n");
 }
 
-function readTools(body: ModelBody): Conversation["tools"] {
-  const tools = new Map<string, string[]>();
-  for (const tool of list(body.tools)) {
-    const declared = tool.function ?? tool;
-    const schema = declared.input_schema ?? declared.parameters;
-    if (declared.name) tools.set(declared.name, Object.keys(schema?.properties ?? {}));
-  }
-  return tools;
+function readTools(protocol: ModelProtocol, body: ModelBody): Conversation["tools"] {
+  return new Map(toolsOf({ protocol, body }).map(({ name, schema }) => [name, Object.keys(schema?.properties ?? {})]));
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: pieces of bodies of three protocols
@@ -71,6 +66,7 @@ function personTurn(content: unknown): Turn[] {
 const TURNS: Record<ModelProtocol, (body: ModelBody) => Turn[]> = {
   anthropic: (body) =>
     list(body.messages).flatMap((message): Turn[] => {
+      if (message.role === "system") return [];
       if (message.role === "assistant") {
         const calls = list(message.content).filter((part) => part.type === "tool_use");
         return [

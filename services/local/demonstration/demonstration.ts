@@ -188,9 +188,11 @@ const PLAN = [
 const AGREEMENT =
   /^同意|^(?:可以|好的?|行|确认|没问题|批准|开始吧?|执行吧?|执行该计划|ok|okay|yes|agreed?|approved?|go ahead)(?:[，,、\s]|$)/i;
 
-/** In plan mode the run's instructions have a section that names a folder for plans. */
+/** In plan mode the run's instructions have a section that names a folder for plans. The last instructions hold. */
 function planFolder({ system }: Conversation): string | undefined {
-  const section = /^## 计划模式[ \t]*$([\s\S]*?)(?=^## |$(?![\s\S]))/m.exec(system)?.[1] ?? "";
+  const heading = [...system.matchAll(/^## 计划模式(文件路径)?[ \t]*$/gm)].at(-1);
+  if (!heading || heading[1]) return undefined;
+  const [section = ""] = system.slice(heading.index + heading[0].length).split(/^## /m);
   return /(?:[A-Za-z]:)?[\\/][^\n`]*?[\\/]plan[\\/]/.exec(section)?.[0];
 }
 

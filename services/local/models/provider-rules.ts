@@ -69,6 +69,9 @@ export function marksOf(family: ModelFamily, { body }: Pick<AskedRequest, "body"
 
 // --- What all of them want ---------------------------------------------------------------------------------------------
 
+/** With the agent loop's own, it keeps Claude's list of tools from being empty. Nobody calls it. */
+const PLACEHOLDER = /^__/;
+
 interface NamedTool {
   name: string;
   schema: Json;
@@ -82,10 +85,11 @@ export function toolsOf({ protocol, body }: Pick<AskedRequest, "protocol" | "bod
     const added = list(item.content).flatMap((block: Json) => block.tool?.definition ?? []);
     return [...list(item.tools), ...added];
   });
-  return [...list(body.tools), ...late].map((tool: Json) => {
+  const tools = [...list(body.tools), ...late].map((tool: Json) => {
     const described = tool.function ?? tool.custom ?? tool;
     return { name: described.name, schema: described.parameters ?? described.input_schema };
   });
+  return tools.filter(({ name }) => !PLACEHOLDER.test(name));
 }
 
 function list(value: unknown): Json[] {
