@@ -202,9 +202,7 @@ describe("context", () => {
     };
     const options = { officialModelLimits: small, onSessionId };
     await readRun(bench.adapter.query(bench.query(long, options)));
-    const run = await readRun(
-      bench.adapter.query(bench.query(`${long}, in blue`, { ...options, resumeSessionId: sessionId })),
-    );
+    const run = await readRun(bench.adapter.query(bench.query(long, { ...options, resumeSessionId: sessionId })));
     expect(outline(run)).toEqual([
       "init",
       "-> Bash",
@@ -214,8 +212,16 @@ describe("context", () => {
       "finished",
       "result success completed",
     ]);
-    // The person's own words stand behind the summary.
-    expect(lastRequest(bench).join("\n")).toMatch(/SUMMARY[\s\S]*words , in blue\n/);
+    expect(lastRequest(bench).join("\n")).toContain("SUMMARY");
+  });
+
+  test("that is compacted in the middle of the work keeps the person's own words", async () => {
+    const steps = [bash("seq 1 4000"), { ...bash("seq 1 4000", "c2"), usage: { input: 28_000 } }, { text: "finished" }];
+    const answer: ScriptedStep = ({ body }) => (body.tools?.length ? steps.shift()! : { text: "SUMMARY" });
+    const bench = await open(Array.from({ length: 6 }, () => answer));
+    const officialModelLimits = { contextWindow: 32_000 } as AgentQueryInput["officialModelLimits"];
+    await readRun(bench.adapter.query(bench.query("count, in blue", { officialModelLimits })));
+    expect(lastRequest(bench).join("\n")).toMatch(/SUMMARY[\s\S]*\nuser: count, in blue\n/);
   });
 
   test("gets room again also where a window is small and the talk Chinese", async () => {
