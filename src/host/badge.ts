@@ -36,7 +36,7 @@ export function createBadge(platform: NodeJS.Platform, system: DesktopSystem | n
   return { set: async () => false };
 }
 
-export function createLauncherBadge(): Badge {
+function createLauncherBadge(): Badge {
   /** It stays open: a launcher takes the number away together with whoever has sent it. */
   let bus: Promise<SessionBus | null> | undefined;
   return {
