@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { describeModel } from "./model-catalog.ts";
+import { builtInModelSchema, offeredModel } from "./model-offer.ts";
 import type { ModelProtocol } from "./model-protocols.ts";
 
 const describe = (protocol: ModelProtocol, baseUrl: string, id: string) => describeModel({ protocol, baseUrl, id });
@@ -78,4 +79,34 @@ test.each<[what: string, ModelProtocol, baseUrl: string, id: string, expected: o
   ],
 ])("%s", (_what, protocol, baseUrl, id, expected) => {
   expect(describe(protocol, baseUrl, id)).toMatchObject(expected);
+});
+
+test.each<[what: string, named: object, baseUrl: string, expected: object]>([
+  [
+    "a model by its id alone",
+    { id: "deepseek-flash" },
+    "https://api.deepseek.com",
+    { reasoning: true, reasoning_levels: ["off", "low", "high", "max"], max_output_tokens: 64_000 },
+  ],
+  [
+    "one that can only think or not",
+    { id: "kimi-k2.6" },
+    "https://api.moonshot.cn/v1",
+    { reasoning_levels: ["off", "high"], reasoning_mode: "toggle" },
+  ],
+  [
+    "what the person says of it holds",
+    { id: "deepseek-flash", max_input_tokens: 9, reasoning_levels: ["off", "max"] },
+    "https://api.deepseek.com",
+    { max_input_tokens: 9, dialect: { thinkingLevelMap: { off: "none", low: null, high: null, max: "max" } } },
+  ],
+  [
+    "an unknown one, which nobody asks to think",
+    { id: "my-model" },
+    "http://localhost:8000/v1",
+    { reasoning: false, max_input_tokens: 128_000, input_modalities: ["text", "image"] },
+  ],
+])("offered: %s", (_what, named, baseUrl, expected) => {
+  const model = builtInModelSchema.parse({ ...named, protocol: "openai" });
+  expect(offeredModel(model, describeModel({ ...model, baseUrl })).catalog).toMatchObject(expected);
 });
