@@ -2,14 +2,13 @@
 import { useAtomValue, useStore } from "jotai";
 import { ArrowLeft, X } from "lucide-react";
 import { useEffect } from "react";
-import { MarkdownRichEditor } from "../rendering/editor/markdown-rich-editor.tsx";
 import { isWindowsPlatform } from "../rules/platform.ts";
 import { automationEditorAtom, automationsAtom, CLOSED_AUTOMATION_EDITOR } from "../state/automations.ts";
 import { currentWorkspaceIdAtom, workspacesAtom } from "../state/sessions.ts";
 import { activeSessionIdAtom } from "../state/tabs.ts";
-import { resolvedThemeAtom } from "../state/theme/theme.ts";
 import { Button } from "../ui/button.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
+import { TextArea } from "../ui/text-field.tsx";
 import { RunHistory, RunOnceButton } from "./automation-runs.tsx";
 import { AutomationSettings } from "./automation-settings.tsx";
 import { AutosaveStatusBadge, TaskName } from "./editor-header.tsx";
@@ -28,7 +27,6 @@ function OpenEditor({ form }: { form: TaskForm }) {
   const store = useStore();
   const { draft } = form;
   const task = useAtomValue(automationsAtom).find(({ id }) => id === draft.id);
-  const theme = useAtomValue(resolvedThemeAtom);
   const close = () => store.set(automationEditorAtom, CLOSED_AUTOMATION_EDITOR);
   useEffect(() => form.show(), [form]);
   useEffect(
@@ -51,19 +49,13 @@ function OpenEditor({ form }: { form: TaskForm }) {
           </header>
           <h2 className="font-medium text-sm">任务编写</h2>
           <AutomationPromptGuide />
-          <section
+          {/* Agents get the text as it is typed, so nothing may take it for a document and respell it. */}
+          <TextArea
             aria-label="任务描述"
-            className="@max-3xl:h-96 min-h-72 flex-1 @max-3xl:flex-none overflow-hidden rounded-lg border border-line bg-raised"
-          >
-            <MarkdownRichEditor
-              editing
-              value={draft.prompt}
-              codeTheme={theme === "dark" ? "github-dark" : "github-light"}
-              onChange={(prompt) => form.change({ prompt })}
-              onSave={() => form.save()}
-              onCancel={() => {}}
-            />
-          </section>
+            className="@max-3xl:h-96 min-h-72 flex-1 @max-3xl:flex-none resize-none rounded-lg px-5 py-4 leading-6"
+            value={draft.prompt}
+            onChange={({ target }) => form.change({ prompt: target.value })}
+          />
         </div>
         <aside
           aria-label="配置"

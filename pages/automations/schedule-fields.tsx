@@ -1,6 +1,6 @@
 // When a task runs, and how often at most.
 import { WEEKDAY_NAMES } from "@velmora/shared/utils/automation-rules.ts";
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { Button } from "../ui/button.tsx";
 import { Popover, PopoverClose, PopoverContent, PopoverTrigger } from "../ui/popover.tsx";
 import { TextField } from "../ui/text-field.tsx";
@@ -24,7 +24,7 @@ const DAYS = Array.from({ length: 31 }, (_, index) => index + 1);
 
 export function ScheduleFields({ form }: { form: TaskForm }) {
   const { scheduleType, maxRuns } = form.draft;
-  const setLimit = (text: string) => form.change({ maxRuns: Number(text) >= 1 ? Math.floor(Number(text)) : undefined });
+  const setLimit = (limit: number) => form.change({ maxRuns: limit >= 1 ? Math.floor(limit) : undefined });
   return (
     <>
       <Field label="运行频率">
@@ -105,7 +105,7 @@ function FieldsOfKind({ form }: { form: TaskForm }) {
           <NumberField
             label="运行间隔（分钟）"
             value={intervalMinutes}
-            onChange={(text) => form.change({ intervalMinutes: Math.max(1, Number(text) || 1) })}
+            onChange={(minutes) => minutes >= 1 && form.change({ intervalMinutes: minutes })}
           />
           分钟一次
         </Field>
@@ -117,12 +117,19 @@ interface NumberFieldProps {
   label: string;
   placeholder?: string;
   value: number | undefined;
-  onChange(text: string): void;
+  /** Gets 0 for an empty field. */
+  onChange(value: number): void;
 }
 
-/** It shows what is typed until it is left: a field that jumps to 1 when it is emptied turns "30" into "130". */
+/** Its number counts once the field is left: on the way to "30" it is empty, and then 3, and a task would run by that. */
 function NumberField({ label, placeholder, value, onChange }: NumberFieldProps) {
   const [typed, setTyped] = useState<string>();
+  const commit = () => {
+    setTyped(undefined);
+    if (typed !== undefined) onChange(Number(typed));
+  };
+  const leave = useEffectEvent(commit);
+  useEffect(() => () => leave(), []);
   return (
     <TextField
       type="number"
@@ -130,11 +137,9 @@ function NumberField({ label, placeholder, value, onChange }: NumberFieldProps) 
       aria-label={label}
       placeholder={placeholder}
       value={typed ?? value ?? ""}
-      onBlur={() => setTyped(undefined)}
-      onChange={({ target }) => {
-        setTyped(target.value);
-        onChange(target.value);
-      }}
+      onBlur={commit}
+      onChange={({ target }) => setTyped(target.value)}
+      onKeyDown={({ key }) => key === "Enter" && commit()}
     />
   );
 }

@@ -37,12 +37,14 @@ story("a task is written without a save button, tried, and reports its failure",
   await openFromMenu(app, "定时任务");
   await page.getByText("暂无定时任务").waitFor();
   await lin.button("新建定时任务").click();
-  await page.getByRole("region", { name: "任务描述" }).locator("[contenteditable=true]").click();
-  await page.keyboard.insertText("整理邮件");
+  const prompt = "整理邮件\n只看 *.ts，<task> 不看，花费写成 $HOME、$";
+  await page.getByLabel("任务描述").fill(prompt);
   await page.getByText("补全模型后方可启用").waitFor();
+  await page.getByLabel("运行间隔（分钟）").fill("");
   await lin.button("重命名任务").click();
   await page.getByLabel("任务名称").fill(" 晨报 ");
   await page.keyboard.press("Enter");
+  await expect.poll(() => tasksOf(app)).toMatchObject([{ name: "晨报", prompt, intervalMinutes: 10 }]);
   await page.getByRole("combobox", { name: "运行频率" }).click();
   await page.getByRole("option", { name: "每月定点" }).click();
   await lin.button("1 号").click();
@@ -63,6 +65,7 @@ story("a task is written without a save button, tried, and reports its failure",
 
   await app.fillDisk(true);
   await page.getByLabel("运行次数上限").fill("7");
+  await page.keyboard.press("Enter");
   await page.getByRole("status").getByText("保存失败", { exact: true }).waitFor();
   await app.fillDisk(false);
   await moment("task-unsaved");
