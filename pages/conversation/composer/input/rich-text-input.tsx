@@ -130,7 +130,7 @@ function useImagePreview({ sessionId, workspacePath, attachedDirs = [], sessionA
 
 const FOCUS_DELAY_MS = 100;
 const HAS_THE_FOCUS =
-  "input, textarea, [role=dialog], [role=alertdialog], [role=menu], [data-radix-popper-content-wrapper]";
+  "input, textarea, [contenteditable=true], [role=dialog], [role=alertdialog], [role=menu], [data-radix-popper-content-wrapper]";
 
 /** Not while the person writes somewhere else, or is at an open dialog or menu. */
 function useAutoFocus(editor: Editor, isEnabled: boolean, trigger: unknown): void {
