@@ -31,6 +31,15 @@ describe("what a run's events change", () => {
     expect(reduce(running, end("failed"), toolResult).contextCompaction?.status).toBe("failed");
   });
 
+  it("is at work again after a compaction, unless nothing was to follow it", () => {
+    const compact = (afterCompletedTurn: boolean): SessionStreamEvent[] => [
+      { type: "compacting", afterCompletedTurn },
+      { type: "compact_complete", status: "success" },
+    ];
+    expect(reduce(running, ...compact(false)).compactInFlight).toBe(false);
+    expect(reduce(running, ...compact(true)).compactInFlight).toBe(true);
+  });
+
   it("counts a recovery from its first attempt", () => {
     const retrying = (attempt: number, scheduledAt: number, runStartedAt = 5): SessionStreamEvent => ({
       type: "retrying",

@@ -39,7 +39,7 @@ export interface SessionRuntimeState {
   /** `inputTokens` is what a compaction expects to have left. */
   contextUsageIsEstimated?: boolean;
   isCompacting?: boolean;
-  /** A compaction was started, and its outcome is still shown. */
+  /** The run does nothing more than compact, and the outcome is still shown. */
   compactInFlight?: boolean;
   contextCompaction?: ContextCompactionStatus;
   retrying?: RetryStatus;
@@ -69,6 +69,7 @@ export function freshRunState(
 /** A failed compaction stays until the next one or the next run, so that the person sees it. */
 export function clearSettledCompaction(state: SessionRuntimeState): SessionRuntimeState {
   const status = state.contextCompaction?.status;
+  if (status === "failed" && state.compactInFlight) return { ...state, compactInFlight: false };
   if (status !== "success" && status !== "noop") return state;
   const { contextCompaction: _settled, ...rest } = state;
   return { ...rest, compactInFlight: false };
@@ -143,7 +144,8 @@ export function reduceSessionRuntime(
       return {
         ...state,
         isCompacting: true,
-        compactInFlight: true,
+        // In the middle of a turn, the agent goes on with its work.
+        compactInFlight: state.compactInFlight === true || event.afterCompletedTurn === true,
         contextCompaction: { status: "running", afterCompletedTurn: event.afterCompletedTurn },
       };
     case "compact_complete":

@@ -47,7 +47,7 @@ beforeEach(async () => {
 });
 
 it("stops a reply, keeps what was said, and goes on", async () => {
-  await app.service.script(unfinished("一二三四五六"), { text: "第二个回答" });
+  await app.service.script(unfinished("一二三四五六"), { text: "第二个回答" }, { hang: true });
   await say("数到很多");
   await answers().getByText("一二三四五六").waitFor();
   await button("取消任务").click();
@@ -58,6 +58,12 @@ it("stops a reply, keeps what was said, and goes on", async () => {
   await answers().getByText("第二个回答").waitFor();
   await isRunning(false);
   expect(await texts(people())).toEqual(["数到很多", "接着来"]);
+  // What is stopped before its first word marks no earlier answer.
+  await say("算了");
+  await isRunning(true);
+  await button("取消任务").click();
+  await isRunning(false);
+  expect(await app.page.getByText("已被用户中断").count()).toBe(0);
 });
 
 it("sends with a double click, and stops nothing by it", async () => {

@@ -139,7 +139,9 @@ interface TurnRowsProps {
 /** A turn that ends moves from the live ones to the settled ones, and stays the same row there. The settled ones are made only once. */
 function TurnRows({ sessionId, turns: { settled, live }, run }: TurnRowsProps) {
   const { isRunning, isQuiet, isStopped, startedAt } = run;
-  const stoppedTurn = isStopped && !isRunning ? lastAnswer(settled) : undefined;
+  // A run that was stopped before its first word has left no answer.
+  const last = settled.findLast((turn) => turn.type !== "system");
+  const stoppedTurn = isStopped && !isRunning && last?.type === "assistant-turn" ? last : undefined;
   const latest = live.at(-1) ?? settled.at(-1);
   const latestSettled = live.length === 0 ? latest : undefined;
   const settledRows = useMemo(() => {

@@ -45,11 +45,11 @@ describe("groupTurnsIncrementally", () => {
   });
 });
 
-it("counts as live what the present run has written since the last compaction", () => {
+it("counts as live what the present run has written since its last whole turn, over a compaction in the middle", () => {
   const ofRun = (message: SDKMessage, startedAt = 2) => Object.assign(message, { _velmoraLiveRunStartedAt: startedAt });
   const old = ofRun(answered("旧"), 1);
   const before = ofRun(answered("甲"));
-  const notice = ofRun(noted("compact_boundary"));
+  const notice = ofRun(noted("compacting", { afterCompletedTurn: true }));
   const after = ofRun(answered("乙"));
   const live = [old, before, notice, after];
   const items = groupMessagesIntoTurns([said("一"), old, said("二"), before, notice, after]);
@@ -58,4 +58,5 @@ it("counts as live what the present run has written since the last compaction", 
   expect(keys(items, live, true, 2)).toEqual([5]);
   expect(keys(items, [old, before], true, 2)).toEqual([3]);
   expect(keys(items, live, false, 2)).toEqual([]);
+  expect(keys(items, [old, before, ofRun(noted("compacting")), after], true, 2)).toEqual([3, 5]);
 });

@@ -1,7 +1,6 @@
 // Groups a growing conversation without starting over: while a run streams, only what follows the last instruction is
 // grouped again, and every item that says the same as before stays the same object, so that its row is not drawn again.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
-import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
 import { sameList } from "../../../state/collections.ts";
 import { type AgentTurn, groupMessagesIntoTurns } from "./agent-turn.ts";
 import { isRealUserMessage } from "./message-text.ts";
@@ -85,8 +84,8 @@ export function collectLiveTurns(
     runStartedAt === undefined
       ? liveMessages
       : liveMessages.filter((message) => message._velmoraLiveRunStartedAt === runStartedAt);
-  // What stands before a compaction is finished.
-  const compaction = ofRun.findLastIndex((message) => message.type === "system" && getSDKCompactStatus(message));
+  // What stands before it is finished. After a compaction in the middle of a turn, the agent goes on with that turn.
+  const compaction = ofRun.findLastIndex((message) => message.type === "system" && message.afterCompletedTurn);
   const counted = new Set(ofRun.slice(compaction + 1));
   const isLive = (item: AgentTurn) =>
     item.type === "assistant-turn"
