@@ -1,8 +1,10 @@
-// Typed text that could not be saved before its page closed. It waits in the page's storage until the place where it was typed is
-// opened again.
+// Typed text that could not be saved before its form or its page closed. It waits until the place where it was typed is opened
+// again: in the page's storage, to outlast the page, and here, should the disk be full.
 const PREFIX = "velmora-draft:";
+const drafts = new Map<string, unknown>();
 
 export function keepDraft(place: string, draft: unknown): void {
+  drafts.set(place, draft);
   try {
     localStorage.setItem(PREFIX + place, JSON.stringify(draft));
   } catch (error) {
@@ -11,6 +13,7 @@ export function keepDraft(place: string, draft: unknown): void {
 }
 
 export function readKeptDraft(place: string): unknown {
+  if (drafts.has(place)) return drafts.get(place);
   try {
     return JSON.parse(localStorage.getItem(PREFIX + place) ?? "null");
   } catch {
@@ -20,5 +23,6 @@ export function readKeptDraft(place: string): unknown {
 }
 
 export function forgetKeptDraft(place: string): void {
+  drafts.delete(place);
   globalThis.localStorage?.removeItem(PREFIX + place);
 }

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createMemoryEditor } from "./memory-editor.ts";
 import { MEMORY_INDEX } from "./memory-files.ts";
 
-vi.mock("sonner", () => ({ toast: { error: vi.fn(), success: vi.fn() } }));
+vi.mock("sonner", () => ({ toast: { error: vi.fn(), success: vi.fn(), warning: vi.fn() } }));
 
 const WRITE_MS = 100;
 /** By project and file. */
@@ -18,17 +18,19 @@ beforeEach(() => {
   isFull = false;
   const read = async (slug: string, path = "AGENTS.md") =>
     path.endsWith(".png") ? { isText: false } : { isText: true, content: disk[`${slug}/${path}`] };
-  const write = async (slug: string, path: string, text: string) => {
+  const write = async (slug: string, path: string, text: string, expected?: string) => {
     await new Promise((resolve) => setTimeout(resolve, WRITE_MS));
     if (isFull) throw new Error("磁盘已满");
+    if (expected !== undefined && expected !== (disk[`${slug}/${path}`] ?? "")) return false;
     disk[`${slug}/${path}`] = text;
+    return true;
   };
   vi.stubGlobal("pageBridge", {
     getWorkspaceMemorySummary: async () => ({}),
     listWorkspaceAutoMemoryFiles: async () => [],
     readWorkspaceClaudeMd: read,
     readWorkspaceAutoMemoryFile: read,
-    writeWorkspaceClaudeMd: (slug: string, text: string) => write(slug, "AGENTS.md", text),
+    writeWorkspaceClaudeMd: (slug: string, text: string, expected?: string) => write(slug, "AGENTS.md", text, expected),
     writeWorkspaceAutoMemoryFile: write,
   });
 });
@@ -93,6 +95,34 @@ test("text that can't be saved stays, is told of once, and comes back with its p
   isFull = false;
   await pass(1000);
   expect(disk).toEqual({ "a/MEMORY.md": "重要" });
+});
+
+test("what an agent writes meanwhile takes the place of an unchanged text, and is never written over unasked", async () => {
+  disk["a/AGENTS.md"] = "旧";
+  const editor = await show("a");
+  const shown = () => editor.getState().file?.text;
+  disk["a/AGENTS.md"] = "代理写的";
+  await Promise.all([editor.save(), pass(500)]);
+  expect([shown(), disk["a/AGENTS.md"]]).toEqual(["代理写的", "代理写的"]);
+  disk["a/AGENTS.md"] = "代理又写了";
+  editor.follow();
+  await pass(0);
+  expect(shown()).toBe("代理又写了");
+
+  for (const choice of ["action", "cancel"] as const) {
+    const [mine, theirs] = [`我的 ${choice}`, `他的 ${choice}`];
+    editor.edit(mine);
+    disk["a/AGENTS.md"] = theirs;
+    await pass(2000);
+    void editor.open(MEMORY_INDEX);
+    await pass(500);
+    expect([shown(), disk["a/AGENTS.md"]]).toEqual([mine, theirs]);
+    const question = vi.mocked(toast.warning).mock.lastCall![1] as Record<string, { onClick(): void }>;
+    question[choice]!.onClick();
+    await pass(500);
+    const kept = choice === "action" ? mine : theirs;
+    expect([shown(), disk["a/AGENTS.md"]]).toEqual([kept, kept]);
+  }
 });
 
 test("a file that is no text is never written", async () => {

@@ -1,12 +1,14 @@
 // Opens and saves the memory files of one project. Typed text is saved a moment after the last key, and before anything
-// takes its place. Text that can't be saved stays: in the editor, or here until the project's panel is shown again.
+// takes its place. Text that can't be saved stays: in the editor, and for the next time that the project's panel is shown.
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
 import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { forgetKeptDraft, keepDraft, readKeptDraft } from "../../state/kept-drafts.ts";
+import { saveTyped } from "../../ui/save-typed.ts";
 import { showFailure, showTitledFailure } from "../parts/failures.ts";
 import { createTurns } from "../parts/turns.ts";
-import { INSTRUCTION_FILE, type MemoryFile, readMemoryFile, writeMemoryFile } from "./memory-files.ts";
+import { INSTRUCTION_FILE, type MemoryFile, readMemoryFile, readMemoryText, writeMemoryFile } from "./memory-files.ts";
 
 const AUTOSAVE_MS = 800;
 const SAVING_SHOWN_MS = 450;
@@ -15,6 +17,8 @@ const FAILURE_NOTICE = "memory-not-saved";
 export interface OpenMemoryFile extends MemoryFile {
   text: string;
   isText: boolean;
+  /** What is on disk, as far as the editor knows. Nothing when the file is gone. All states of an open file share it. */
+  stored: { text?: string };
 }
 
 export interface MemoryState {
@@ -34,18 +38,19 @@ export interface MemoryEditor {
   open(file: MemoryFile): Promise<void>;
   refresh(): Promise<void>;
   edit(text: string): void;
-  /** Writes now, whether or not anything has changed. */
   save(): Promise<void>;
-  /** True when all that was typed is on disk. */
-  flush(): Promise<boolean>;
+  /** Files have changed on disk: a text that nobody is editing follows. */
+  follow(): void;
+  /** Before the page closes. What can't be written any more is there at the next opening. */
+  saveAtOnce(): void;
 }
 
 /** By project. A panel that opens reads after what the one before it has written. */
 const inTurn = createTurns();
-/** By project. There is at most one, since no other file opens while a text is unsaved. */
-const unsaved = new Map<string, OpenMemoryFile>();
 
 export function createMemoryEditor(slug: string): MemoryEditor {
+  /** There is at most one draft, since no other file opens while a text is unsaved. */
+  const place = `memory:${slug}`;
   let state: MemoryState = { tree: [], loading: true, reading: false, saving: false };
   const listeners = new Set<() => void>();
   let isStarted = false;
@@ -70,6 +75,37 @@ export function createMemoryEditor(slug: string): MemoryEditor {
     return { summary, tree };
   }
 
+  /** False when the person has to choose first between two texts. */
+  async function store(file: OpenMemoryFile): Promise<boolean> {
+    const { stored } = file;
+    const goOn = (text: string) => {
+      stored.text = text;
+      if (!isDirty) forgetKeptDraft(place);
+      if (!isDirty && text !== file.text && state.file?.stored === stored) set({ file: { ...state.file, text } });
+    };
+    const text = await saveTyped({
+      id: `${place}/${file.relativePath}`,
+      name: file.relativePath,
+      read: stored.text,
+      typed: file.text,
+      write: (typed, expected) => writeMemoryFile(slug, file, typed, expected),
+      load: () => readMemoryText(slug, file),
+      keepMine(now) {
+        stored.text = now;
+        void write("保存");
+      },
+      takeTheirs(now) {
+        isDirty = false;
+        if (now !== undefined) return goOn(now);
+        forgetKeptDraft(place);
+        void read(INSTRUCTION_FILE);
+      },
+    });
+    if (text === undefined) return false;
+    goOn(text);
+    return true;
+  }
+
   function markDirty(): void {
     isDirty = true;
     clearTimeout(timer);
@@ -83,11 +119,14 @@ export function createMemoryEditor(slug: string): MemoryEditor {
     const file = state.file!;
     clearTimeout(timer);
     isDirty = false;
+    keepDraft(place, file);
     const writing: Promise<boolean> = inTurn(slug, async () => {
       try {
-        await writeMemoryFile(slug, file, file.text);
+        if (!(await store(file))) {
+          if (lastWrite === writing) isDirty = true;
+          return false;
+        }
       } catch (error) {
-        unsaved.set(slug, file);
         if (name) {
           console.error(`[工作区记忆] ${name}失败:`, error);
           const fallback = name === "保存" ? "这次修改没能记下" : "自动保存失败";
@@ -97,7 +136,6 @@ export function createMemoryEditor(slug: string): MemoryEditor {
         if (lastWrite === writing) markDirty();
         return false;
       }
-      unsaved.delete(slug);
       isFailing = false;
       await readOverview().then(set, (error) => console.error("[工作区记忆] 刷新失败:", error));
       return true;
@@ -136,7 +174,7 @@ export function createMemoryEditor(slug: string): MemoryEditor {
 
   async function load(): Promise<void> {
     try {
-      const kept = unsaved.get(slug);
+      const kept = readKeptFile(place);
       const [overview, file] = await Promise.all([
         readOverview(),
         kept ?? readMemoryFile(slug, INSTRUCTION_FILE).then((result) => toOpenFile(INSTRUCTION_FILE, result)),
@@ -182,16 +220,34 @@ export function createMemoryEditor(slug: string): MemoryEditor {
       set({ file: { ...state.file, text } });
       markDirty();
     },
+    follow() {
+      if (!isStarted || isDirty || state.loading || state.reading) return;
+      void inTurn(slug, async () => {
+        const { file } = state;
+        if (!file) return;
+        const [overview, result] = await Promise.all([readOverview(), readMemoryFile(slug, file)]);
+        if (!isStarted || isDirty || state.file !== file) return;
+        const isSame = result.isText === file.isText && (result.content ?? "") === file.text;
+        set(isSame ? overview : { ...overview, file: toOpenFile(file, result) });
+      }).catch((error) => console.error("[工作区记忆] 刷新失败:", error));
+    },
+    saveAtOnce() {
+      if (isDirty) void write();
+    },
     async save() {
       if (!state.file?.isText || state.reading) return;
       const writing = write("保存");
       await showSaving(writing, 0);
       if (await writing) toast.success("记忆文件已保存");
     },
-    flush,
   };
 }
 
+function readKeptFile(place: string): OpenMemoryFile | undefined {
+  const kept = readKeptDraft(place) as OpenMemoryFile | null;
+  return typeof kept?.text === "string" && kept.stored ? kept : undefined;
+}
+
 function toOpenFile({ kind, relativePath }: MemoryFile, { isText, content = "" }: FileReadResult): OpenMemoryFile {
-  return { kind, relativePath, isText, text: content };
+  return { kind, relativePath, isText, text: content, stored: { text: content } };
 }

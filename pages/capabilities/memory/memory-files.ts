@@ -18,10 +18,26 @@ export function readMemoryFile(slug: string, { kind, relativePath }: MemoryFile)
     : pageBridge.readWorkspaceAutoMemoryFile(slug, relativePath);
 }
 
-export async function writeMemoryFile(slug: string, { kind, relativePath }: MemoryFile, text: string): Promise<void> {
-  await (kind === "claude"
-    ? pageBridge.writeWorkspaceClaudeMd(slug, text)
-    : pageBridge.writeWorkspaceAutoMemoryFile(slug, relativePath, text));
+/** Nothing when the file is gone. */
+export async function readMemoryText(slug: string, file: MemoryFile): Promise<string | undefined> {
+  try {
+    return (await readMemoryFile(slug, file)).content ?? "";
+  } catch (error) {
+    const tree = await pageBridge.listWorkspaceAutoMemoryFiles(slug);
+    if (file.kind === "claude" || hasFile(tree, file.relativePath)) throw error;
+    return undefined;
+  }
+}
+
+function hasFile(nodes: FileTreeNode[], path: string): boolean {
+  return nodes.some((node) => (node.type === "file" ? node.relativePath === path : hasFile(node.children, path)));
+}
+
+/** False when the file no longer holds the `expected` text. */
+export function writeMemoryFile(slug: string, file: MemoryFile, text: string, expected?: string): Promise<boolean> {
+  return file.kind === "claude"
+    ? pageBridge.writeWorkspaceClaudeMd(slug, text, expected)
+    : pageBridge.writeWorkspaceAutoMemoryFile(slug, file.relativePath, text, expected);
 }
 
 export function absoluteMemoryPath({ claudeMd, autoMemory }: WorkspaceMemorySummary, file: MemoryFile): string {

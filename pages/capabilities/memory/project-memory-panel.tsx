@@ -1,11 +1,13 @@
 // What agents remember of a project, to read and to edit.
 import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
-import { useSetAtom } from "jotai";
+import { useAtomValue, useSetAtom } from "jotai";
 import { BookOpenText, Brain, Sparkles } from "lucide-react";
 import { type ReactNode, useEffect, useMemo, useState, useSyncExternalStore } from "react";
+import { workspaceFilesVersionAtom } from "../../state/files.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { SettingsCard } from "../../ui/settings-layout.tsx";
+import { useWindowEvent } from "../../ui/window-event.ts";
 import { IconTile } from "../parts/cards.tsx";
 import { Choice } from "../parts/controls.tsx";
 import { LoadingLine } from "../parts/states.tsx";
@@ -23,10 +25,10 @@ export function ProjectMemoryPanel({ workspaceSlug, search }: { workspaceSlug: s
   const [mode, setMode] = useState<MemoryViewMode>("preview");
   const [period, setPeriod] = useState<MemoryInitPeriod>("1m");
   useEffect(() => editor.start(), [editor]);
-  useEffect(() => {
-    window.addEventListener("pagehide", editor.flush);
-    return () => window.removeEventListener("pagehide", editor.flush);
-  }, [editor]);
+  useWindowEvent("pagehide", editor.saveAtOnce);
+  const version = useAtomValue(workspaceFilesVersionAtom);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: for each version anew
+  useEffect(() => editor.follow(), [editor, version]);
 
   const { summary, file, loading } = state;
   return (

@@ -75,12 +75,12 @@ export const agentCapabilityHandlers = ({ services }: IpcContext): Handlers<Capa
   "agent:update-skill-from-source": (_from, slug, skill) => skillImports.updateSkillFromSource(slug, skill),
 
   "agent:read-skill-content": (_from, slug, skill) => skillEditing.readWorkspaceSkillContent(slug, skill),
-  "agent:write-skill-content": (_from, slug, skill, content) =>
-    skillEditing.writeWorkspaceSkillContent(slug, skill, content),
+  "agent:write-skill-content": (_from, slug, skill, content, expected) =>
+    skillEditing.writeWorkspaceSkillContent(slug, skill, content, expected),
   "agent:list-skill-files": (_from, slug, skill) => skillEditing.listSkillFiles(slug, skill),
   "agent:read-skill-file": (_from, slug, skill, path) => skillEditing.readSkillFile(slug, skill, path),
-  "agent:write-skill-file": (_from, slug, skill, path, content) =>
-    skillEditing.writeSkillFile(slug, skill, path, content),
+  "agent:write-skill-file": (_from, slug, skill, path, content, expected) =>
+    skillEditing.writeSkillFile(slug, skill, path, content, expected),
   "agent:create-skill-entry": (_from, slug, skill, path, type) =>
     skillEditing.createSkillEntry(slug, skill, path, type),
   "agent:delete-skill-entry": (_from, slug, skill, path) => skillEditing.deleteSkillEntry(slug, skill, path),

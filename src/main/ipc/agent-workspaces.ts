@@ -69,11 +69,12 @@ export function agentWorkspaceHandlers({ services }: IpcContext): Handlers<Works
 
     "agent:get-workspace-memory-summary": (_from, slug) => autoMemory.getWorkspaceMemorySummary(slug),
     "agent:read-workspace-claude-md": (_from, slug) => readWorkspaceClaudeMd(slug),
-    "agent:write-workspace-claude-md": (_from, slug, content) => writeWorkspaceClaudeMd(slug, content),
+    "agent:write-workspace-claude-md": (_from, slug, content, expected) =>
+      writeWorkspaceClaudeMd(slug, content, expected),
     "agent:list-workspace-auto-memory-files": (_from, slug) => autoMemory.listWorkspaceAutoMemoryFiles(slug),
     "agent:read-workspace-auto-memory-file": (_from, slug, path) => autoMemory.readWorkspaceAutoMemoryFile(slug, path),
-    "agent:write-workspace-auto-memory-file": (_from, slug, path, content) =>
-      autoMemory.writeWorkspaceAutoMemoryFile(slug, path, content),
+    "agent:write-workspace-auto-memory-file": (_from, slug, path, content, expected) =>
+      autoMemory.writeWorkspaceAutoMemoryFile(slug, path, content, expected),
 
     "agent:attach-workspace-directory"(_from, { workspaceSlug, directoryPath }) {
       const paths = attachedPaths.attachWorkspaceDirectory(workspaceSlug, directoryPath);

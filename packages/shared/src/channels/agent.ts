@@ -328,15 +328,18 @@ export interface AgentRequests {
   };
   "agent:update-skill-from-source": { args: [targetSlug: string, skillSlug: string]; reply: SkillMeta };
   "agent:read-skill-content": { args: [workspaceSlug: string, skillSlug: string]; reply: string };
-  "agent:write-skill-content": { args: [workspaceSlug: string, skillSlug: string, content: string]; reply: Nothing };
+  "agent:write-skill-content": {
+    args: [workspaceSlug: string, skillSlug: string, content: string, expected?: string];
+    reply: boolean;
+  };
   "agent:list-skill-files": { args: [workspaceSlug: string, skillSlug: string]; reply: FileTreeNode[] };
   "agent:read-skill-file": {
     args: [workspaceSlug: string, skillSlug: string, relativePath: string];
     reply: FileReadResult;
   };
   "agent:write-skill-file": {
-    args: [workspaceSlug: string, skillSlug: string, relativePath: string, content: string];
-    reply: Nothing;
+    args: [workspaceSlug: string, skillSlug: string, relativePath: string, content: string, expected?: string];
+    reply: boolean;
   };
   "agent:create-skill-entry": {
     args: [workspaceSlug: string, skillSlug: string, relativePath: string, type: "directory" | "file"];
@@ -354,15 +357,18 @@ export interface AgentRequests {
   // Instruction and memory files of a workspace
   "agent:get-workspace-memory-summary": { args: [workspaceSlug: string]; reply: WorkspaceMemorySummary };
   "agent:read-workspace-claude-md": { args: [workspaceSlug: string]; reply: FileReadResult };
-  "agent:write-workspace-claude-md": { args: [workspaceSlug: string, content: string]; reply: Nothing };
+  "agent:write-workspace-claude-md": {
+    args: [workspaceSlug: string, content: string, expected?: string];
+    reply: boolean;
+  };
   "agent:list-workspace-auto-memory-files": { args: [workspaceSlug: string]; reply: FileTreeNode[] };
   "agent:read-workspace-auto-memory-file": {
     args: [workspaceSlug: string, relativePath: string];
     reply: FileReadResult;
   };
   "agent:write-workspace-auto-memory-file": {
-    args: [workspaceSlug: string, relativePath: string, content: string];
-    reply: Nothing;
+    args: [workspaceSlug: string, relativePath: string, content: string, expected?: string];
+    reply: boolean;
   };
 
   // Files, folders and attachments

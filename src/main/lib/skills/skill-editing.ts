@@ -11,6 +11,7 @@ import {
   readEditedText,
   refuseLargeContent,
   resolveChildPath,
+  writeAsExpected,
   writeChildFile,
 } from "../workspaces/edited-folder.ts";
 import { resolveSkillFile } from "./skill-folders.ts";
@@ -24,9 +25,21 @@ export function readWorkspaceSkillContent(workspaceSlug: string, skillSlug: stri
   return readEditedText(path);
 }
 
-export function writeWorkspaceSkillContent(workspaceSlug: string, skillSlug: string, content: string): void {
-  replaceTextFile(resolveSkillFile(skillFolder(workspaceSlug, skillSlug).path), content);
-  console.log(`[Agent 工作区] 已更新 SKILL.md: ${workspaceSlug}/${skillSlug}`);
+export function writeWorkspaceSkillContent(
+  workspaceSlug: string,
+  skillSlug: string,
+  content: string,
+  expected?: string,
+): boolean {
+  const { path } = skillFolder(workspaceSlug, skillSlug);
+  return writeAsExpected(
+    expected,
+    () => readWorkspaceSkillContent(workspaceSlug, skillSlug),
+    () => {
+      replaceTextFile(resolveSkillFile(path), content);
+      console.log(`[Agent 工作区] 已更新 SKILL.md: ${workspaceSlug}/${skillSlug}`);
+    },
+  );
 }
 
 /** All files but "SKILL.md". */
@@ -39,14 +52,26 @@ export function readSkillFile(workspaceSlug: string, skillSlug: string, relative
   return readChildFile(folder, resolveSkillChildPath(folder, relativePath), relativePath);
 }
 
-export function writeSkillFile(workspaceSlug: string, skillSlug: string, relativePath: string, content: string): void {
+export function writeSkillFile(
+  workspaceSlug: string,
+  skillSlug: string,
+  relativePath: string,
+  content: string,
+  expected?: string,
+): boolean {
   const path = resolveSkillChildPath(skillFolder(workspaceSlug, skillSlug), relativePath);
   refuseLargeContent(content);
   if (statSync(path, { throwIfNoEntry: false })?.isDirectory()) {
     throw new Error(`目标是目录，无法写入文件内容: ${relativePath}`);
   }
-  writeChildFile(path, content);
-  console.log(`[Agent 工作区] 已更新 Skill 子文件: ${workspaceSlug}/${skillSlug}/${relativePath}`);
+  return writeAsExpected(
+    expected,
+    () => readSkillFile(workspaceSlug, skillSlug, relativePath).content,
+    () => {
+      writeChildFile(path, content);
+      console.log(`[Agent 工作区] 已更新 Skill 子文件: ${workspaceSlug}/${skillSlug}/${relativePath}`);
+    },
+  );
 }
 
 export function createSkillEntry(

@@ -13,6 +13,7 @@ import {
   readChildFile,
   refuseLargeContent,
   resolveChildPath,
+  writeAsExpected,
   writeChildFile,
 } from "./edited-folder.ts";
 import { getWorkspaceAgentsMdPath } from "./instruction-file.ts";
@@ -36,11 +37,22 @@ export function readWorkspaceAutoMemoryFile(workspaceSlug: string, relativePath:
   return readChildFile(folder, path, relativePath);
 }
 
-export function writeWorkspaceAutoMemoryFile(workspaceSlug: string, relativePath: string, content: string): void {
+export function writeWorkspaceAutoMemoryFile(
+  workspaceSlug: string,
+  relativePath: string,
+  content: string,
+  expected?: string,
+): boolean {
   const path = resolveChildPath(memoryFolder(workspaceSlug), relativePath);
   refuseLargeContent(content);
-  writeChildFile(path, content);
-  console.log(`[Agent 工作区] 已更新 auto memory 文件: ${workspaceSlug}/${relativePath}`);
+  return writeAsExpected(
+    expected,
+    () => readWorkspaceAutoMemoryFile(workspaceSlug, relativePath).content,
+    () => {
+      writeChildFile(path, content);
+      console.log(`[Agent 工作区] 已更新 auto memory 文件: ${workspaceSlug}/${relativePath}`);
+    },
+  );
 }
 
 function memoryFolder(workspaceSlug: string): EditedFolder {

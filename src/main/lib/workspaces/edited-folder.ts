@@ -61,6 +61,25 @@ export function writeChildFile(path: string, content: string): void {
   replaceTextFile(path, content);
 }
 
+/** False, and nothing is written, when a page has read something else than what is there now. A file that is gone holds nothing. */
+export function writeAsExpected(
+  expected: string | undefined,
+  read: () => string | undefined,
+  write: () => void,
+): boolean {
+  if (expected !== undefined && readOrNothing(read) !== expected) return false;
+  write();
+  return true;
+}
+
+function readOrNothing(read: () => string | undefined): string | undefined {
+  try {
+    return read();
+  } catch {
+    return undefined;
+  }
+}
+
 export function refuseLargeContent(content: string): void {
   const size = Buffer.byteLength(content);
   if (size > FILE_SIZE_LIMIT) throw new Error(`内容过大（${toMegabytes(size)} MB），超过 10 MB 限制`);

@@ -3,7 +3,7 @@
 import { lstatSync, readFileSync, statSync } from "node:fs";
 import type { FileReadResult } from "@velmora/shared/types/skill.ts";
 import { renameIfDestinationAbsentWithRetry, rmSyncWithRetry } from "../storage/fs-retry.ts";
-import { readChildFile, refuseLargeContent, writeChildFile } from "./edited-folder.ts";
+import { readChildFile, refuseLargeContent, writeAsExpected, writeChildFile } from "./edited-folder.ts";
 import { listAgentWorkspaces } from "./workspace-index.ts";
 import { workspacePath } from "./workspace-paths.ts";
 
@@ -29,10 +29,16 @@ export function readWorkspaceClaudeMd(workspaceSlug: string): FileReadResult {
   return { relativePath: LEGACY_MD, isText: true, size: content.length, content: content.toString("utf8") };
 }
 
-export function writeWorkspaceClaudeMd(workspaceSlug: string, content: string): void {
+export function writeWorkspaceClaudeMd(workspaceSlug: string, content: string, expected?: string): boolean {
   refuseLargeContent(content);
-  writeChildFile(getWorkspaceAgentsMdPath(workspaceSlug), content);
-  console.log(`[Agent 工作区] 已更新工作区 AGENTS.md: ${workspaceSlug}`);
+  return writeAsExpected(
+    expected,
+    () => readWorkspaceClaudeMd(workspaceSlug).content,
+    () => {
+      writeChildFile(getWorkspaceAgentsMdPath(workspaceSlug), content);
+      console.log(`[Agent 工作区] 已更新工作区 AGENTS.md: ${workspaceSlug}`);
+    },
+  );
 }
 
 /** At start: gives the files of earlier versions their present name. Two that differ both stay. Never fails. */

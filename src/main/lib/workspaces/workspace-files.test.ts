@@ -155,6 +155,15 @@ test("notes are listed with their index first, and counted as far as they are te
     "b.md",
   ]);
   expect(getWorkspaceMemorySummary("default").autoMemory).toMatchObject({ fileCount: 3, totalSize: 12 });
+  // Another program has written or removed what the page has read.
+  expect(["text", "other"].map((old) => writeWorkspaceAutoMemoryFile("default", "b.md", "new", old))).toEqual([
+    true,
+    false,
+  ]);
+  expect([
+    writeWorkspaceAutoMemoryFile("default", "gone.md", "new", "old"),
+    existsSync(at(".claude/memory/gone.md")),
+  ]).toEqual([false, false]);
   expect(() => readWorkspaceAutoMemoryFile("default", "../x")).toThrow("禁止访问 auto memory 目录外");
 });
 

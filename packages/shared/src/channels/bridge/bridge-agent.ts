@@ -146,11 +146,12 @@ export const AGENT_MEMBERS = {
   updateSkillFromSource: ["agent:update-skill-from-source", 2],
   /** The text of the skill's "SKILL.md". */
   readSkillContent: ["agent:read-skill-content", 2],
-  writeSkillContent: ["agent:write-skill-content", 3],
+  /** This and the writes below do nothing, and say so, when the file no longer holds the `expected` text. */
+  writeSkillContent: ["agent:write-skill-content", 4],
   /** All but "SKILL.md" and hidden files. */
   listSkillFiles: ["agent:list-skill-files", 2],
   readSkillFile: ["agent:read-skill-file", 3],
-  writeSkillFile: ["agent:write-skill-file", 4],
+  writeSkillFile: ["agent:write-skill-file", 5],
   createSkillEntry: ["agent:create-skill-entry", 4],
   deleteSkillEntry: ["agent:delete-skill-entry", 3],
   renameSkillEntry: ["agent:rename-skill-entry", 4],
@@ -159,11 +160,11 @@ export const AGENT_MEMBERS = {
   getWorkspaceMemorySummary: ["agent:get-workspace-memory-summary", 1],
   /** The project's standing instructions for agents, "AGENTS.md". */
   readWorkspaceClaudeMd: ["agent:read-workspace-claude-md", 1],
-  writeWorkspaceClaudeMd: ["agent:write-workspace-claude-md", 2],
+  writeWorkspaceClaudeMd: ["agent:write-workspace-claude-md", 3],
   /** The notes that agents keep between sessions. */
   listWorkspaceAutoMemoryFiles: ["agent:list-workspace-auto-memory-files", 1],
   readWorkspaceAutoMemoryFile: ["agent:read-workspace-auto-memory-file", 2],
-  writeWorkspaceAutoMemoryFile: ["agent:write-workspace-auto-memory-file", 3],
+  writeWorkspaceAutoMemoryFile: ["agent:write-workspace-auto-memory-file", 4],
 
   // Files, folders and attachments
   /** Pictures and videos of the session. */
