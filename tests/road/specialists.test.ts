@@ -60,7 +60,7 @@ story("a named specialist asks, answers and delivers on its card", async ({ app,
       { tools: [{ name: "write", args: { path: "账目/三月.md", content: "42" } }] },
       { text: "三月共支出 **42** 元。" },
     ),
-    ...by(PARENT, { text: "会计说是 42 元。" }),
+    ...by(PARENT, { text: "会计说是 42 元。" }, { text: "一起看过了。" }),
   );
   await lin.chooseModel(PARENT);
   await askSpecialist(app, lin, "会计", "算一下支出");
@@ -94,12 +94,10 @@ story("a named specialist asks, answers and delivers on its card", async ({ app,
     /<specialist_results>.*会计的回复（任务：会计：算一下支出）：\\n三月共支出/,
   );
   await lin.sees("工作当前未运行", "算一下支出");
+  // Whoever names another one means that one.
   await card.getByRole("button", { name: "继续问这位专员" }).click();
-  await mention(app, lin, "学习讲解员");
-  await app.page.keyboard.insertText("一起看看");
-  await lin.button("交给专员").click();
-  await lin.conversation.getByText("点名未派出").waitFor();
-  await lin.conversation.getByText("一次请点名一位专员").waitFor();
+  await askSpecialist(app, lin, "学习讲解员", "一起看看");
+  await cardOf(app, "学习讲解员").getByText("一起看过了。").waitFor();
 });
 
 story("children are paused, continued and cancelled with their parent, over restarts", async ({ app, lin, moment }) => {
