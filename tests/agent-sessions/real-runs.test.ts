@@ -180,6 +180,25 @@ test("a run that was paused and then given up can be gone back to, and its messa
   expect(said(model.requests[1]!)).toEqual(["look there"]);
 });
 
+test("a fork or a way back to a reply that was cut short takes along what its tools have found", async () => {
+  const reply = { text: "Let me see.", tools: [{ name: "bash", args: { command: "echo $((6 * 7))" } }] };
+  await open([reply, { hang: true }, { text: "F" }, { text: "B" }], true);
+  const id = world.newSession();
+  const run = world.send(id, "look");
+  await until(() => model.requests.length === 2);
+  await world.agent.stopAgent(id);
+  await run;
+  const { uuid = "" } = world.sessions.getAgentSessionSDKMessages(id).find(({ type }) => type === "assistant")!;
+  const fork = await world.sessions.forkAgentSession({ sessionId: id, upToMessageUuid: uuid });
+  await world.send(fork.id, "and?");
+  await world.agent.rewindAgentSession(id, uuid);
+  await world.send(id, "and?");
+  for (const { body } of model.requests.slice(2)) {
+    expect(body.messages.find(({ role }: { role: string }) => role === "tool").content).toMatch(/^42/);
+  }
+  for (const session of [id, fork.id]) expect(world.transcript(session)).toContain("user: tool_result");
+});
+
 test("a summary that fails costs no memory: it can be made later, and the work goes on from it", async () => {
   const refuse = (message: string) => ({ status: 400, body: { error: { message, type: "invalid_request_error" } } });
   const tooLong = refuse("prompt is too long: 201000 tokens > 200000 maximum");

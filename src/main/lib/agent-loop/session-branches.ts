@@ -13,7 +13,7 @@ export interface ConversationFile {
 }
 
 export interface ConversationBranches {
-  /** The conversation up to this entry, and with it. Nothing when the agent loop made no branch. */
+  /** The conversation up to this entry, with it and with the results of the tools that it has called. Nothing when the agent loop made no branch. */
   upTo(file: string, cwd: string, entryId: string): ConversationFile | undefined;
   /** The conversation before this entry, which must be a message of the user. */
   before(file: string, cwd: string, entryId: string): ConversationFile | undefined;
@@ -30,7 +30,8 @@ export async function loadConversationBranches(): Promise<ConversationBranches> 
   const open = (file: string, cwd: string) => SessionManager.open(file, folder, cwd);
 
   const upTo: ConversationBranches["upTo"] = (file, cwd, entryId) => {
-    const branch = open(file, cwd).createBranchedSession(entryId);
+    const manager = open(file, cwd);
+    const branch = manager.createBranchedSession(findLastResult(manager, entryId));
     return branch && existsSync(branch) ? describe(open(branch, cwd)) : undefined;
   };
 
@@ -57,6 +58,15 @@ export async function loadConversationBranches(): Promise<ConversationBranches> 
       return entry?.type === "message" && entry.message.role === "user";
     },
   };
+}
+
+/** Without them, the model would be told that nothing came of its calls. */
+function findLastResult(manager: SessionManager, entryId: string): string {
+  let last = entryId;
+  for (const entry of manager.getEntries()) {
+    if (entry.type === "message" && entry.message.role === "toolResult" && entry.parentId === last) last = entry.id;
+  }
+  return last;
 }
 
 /** Thoughts stay as they are: they are signed. */

@@ -8,6 +8,7 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { rewriteSourceToDest } from "@velmora/shared/utils/moved-folder.ts";
 import { serializeSDKMessageForStorage } from "./storage-line.ts";
+import { isStep } from "./transcript-lines.ts";
 import { readTranscriptLines, transcriptPath } from "./transcripts.ts";
 
 /** Can be made again, or belongs to the source alone. At any depth. */
@@ -53,17 +54,19 @@ export interface TranscriptCopy {
   destDir: string;
 }
 
-/** Copies the messages up to this one, and with it. */
+/** Copies the messages up to this one, with it and with the results of its tools. */
 export async function copyForkStoredSDKMessages(copy: TranscriptCopy): Promise<void> {
   const { sourceSessionId, destSessionId, upToMessageUuid, sourceDir, destDir } = copy;
   const source = transcriptPath(sourceSessionId);
   if (!existsSync(source)) return;
   const destination = await open(transcriptPath(destSessionId), "a");
   try {
+    let isPast = false;
     for await (const message of readStoredSDKMessages(source)) {
+      if (isPast && !isStep(message)) break;
       const line = serializeSDKMessageForStorage(message, (text) => rewriteSourceToDest(text, sourceDir, destDir));
       await destination.write(`${line}\n`);
-      if (message.uuid === upToMessageUuid) break;
+      isPast ||= message.uuid === upToMessageUuid;
     }
   } finally {
     await destination.close();

@@ -8,7 +8,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { ConversationFile, loadConversationBranches } from "../agent-loop/session-branches.ts";
 import type { SessionFolders, SessionIndex } from "./session-store.ts";
-import { isReply, userTextOf } from "./transcript-lines.ts";
+import { isReply, isStep, userTextOf } from "./transcript-lines.ts";
 import { messagesOf, readTranscript, type TranscriptLine, transcriptPath, writeTranscript } from "./transcripts.ts";
 
 export interface BranchNeeds {
@@ -45,7 +45,8 @@ export async function rewindPiAgentSession(
   }
   const branch = branches.upTo(file, workingFolder(session, needs), entryId);
   if (!branch) throw new Error("Pi 未能生成回退 session artifact");
-  const kept = lines.slice(0, position + 1);
+  const next = lines.findIndex(({ message }, index) => index > position && !isStep(message));
+  const kept = next < 0 ? lines : lines.slice(0, next);
   changeBoth(session, branch, kept, {}, needs.index);
   console.log(`[Agent 会话] 消息已截断: sessionId=${sessionId}, 保留 ${kept.length}/${lines.length} 条`);
   return messagesOf(kept);

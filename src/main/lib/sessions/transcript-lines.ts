@@ -1,6 +1,7 @@
 // What a line of a transcript is.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
+import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 
 /** The text of a message that a person has written; undefined for every other line. */
 export function userTextOf(line: SDKMessage | undefined): string | undefined {
@@ -8,6 +9,13 @@ export function userTextOf(line: SDKMessage | undefined): string | undefined {
   const { content } = line.message;
   if (typeof content === "string") return content;
   return content.some((block) => block.type === "tool_result") ? undefined : contentTexts(content).join("");
+}
+
+/** What came of a call in the reply before it. */
+export function isStep(line: SDKMessage | undefined): boolean {
+  return (
+    line !== undefined && (hasToolResult(line) || ("parent_tool_use_id" in line && Boolean(line.parent_tool_use_id)))
+  );
 }
 
 /** Something that the model has said, and not the card of a failure. */
