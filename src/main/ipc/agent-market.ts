@@ -16,6 +16,8 @@ import * as libraryStore from "../lib/skills/library-store.ts";
 import { getLibrarySkillDetail, getLibrarySkillView, listLibrarySkillViews } from "../lib/specialists/library-views.ts";
 import { snapshotWorkingPersona } from "../lib/specialists/specialist-runtime.ts";
 import * as specialists from "../lib/specialists/specialist-store.ts";
+import { specialistHolder } from "../lib/tools/mcp-config.ts";
+import { releaseMcpServers } from "../lib/tools/mcp-tools.ts";
 import { getAgentWorkspaceBySlug } from "../lib/workspaces/workspace-index.ts";
 import { normalizeWorkspaceMcpConfig } from "../lib/workspaces/workspace-mcp.ts";
 import { type Handlers, type IpcContext, isFromMainWindow } from "./handlers.ts";
@@ -57,10 +59,15 @@ export function agentMarketHandlers(context: IpcContext): Handlers<keyof AgentMa
     "agent-market:agents:create": change(specialist.createAgentPersonaInputSchema, (input) =>
       asPersona(specialists.createAgentPersona(withNormalServers(input))),
     ),
-    "agent-market:agents:update": change(specialist.updateAgentPersonaInputSchema, ({ id, updates }) =>
-      asPersona(specialists.updateAgentPersona(id, withNormalServers(updates))),
-    ),
-    "agent-market:agents:delete": change(specialist.agentIdInputSchema, ({ id }) => specialists.deleteAgentPersona(id)),
+    "agent-market:agents:update": change(specialist.updateAgentPersonaInputSchema, async ({ id, updates }) => {
+      const persona = asPersona(specialists.updateAgentPersona(id, withNormalServers(updates)));
+      if (updates.mcpServers) await releaseMcpServers(specialistHolder(id));
+      return persona;
+    }),
+    "agent-market:agents:delete": change(specialist.agentIdInputSchema, async ({ id }) => {
+      specialists.deleteAgentPersona(id);
+      await releaseMcpServers(specialistHolder(id));
+    }),
 
     "agent-market:library:list": request(anything, () => listLibrarySkillViews().map(asSkillView)),
     "agent-market:library:create": change(library.createLibrarySkillInputSchema, (texts) => {

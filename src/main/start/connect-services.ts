@@ -21,7 +21,7 @@ import { resolveProjectInstructions } from "../lib/run/project-instructions.ts";
 import type { InputServices, RunHooks, RunServices } from "../lib/run/run-needs.ts";
 import { connectSpecialists } from "../lib/specialists/connect-specialists.ts";
 import { runHolder } from "../lib/tools/mcp-config.ts";
-import { buildPiMcpTools, holdMcpServers } from "../lib/tools/mcp-tools.ts";
+import { buildPiMcpTools, releaseMcpServers } from "../lib/tools/mcp-tools.ts";
 import { buildPiBuiltinTools } from "../lib/tools/run-tools.ts";
 import { connectWorkflows } from "../lib/workflow/workflow-context.ts";
 import { authorizePersonalChannel } from "./account.ts";
@@ -54,7 +54,7 @@ export async function connectServices({
   agent.setOfficialModelAuthorizer(authorizePersonalChannel);
   const watcher = createWorkspaceWatcher({ getMainWindow, isNamed: (folder) => isNamedFolder(folder, sessions) });
   agent.onRunEnded(watcher.flush);
-  agent.onRunEnded(({ sessionId }) => void holdMcpServers(runHolder(sessionId)));
+  agent.onRunEnded(({ sessionId }) => void releaseMcpServers(runHolder(sessionId)));
   agents.events.on(bringBackAskingWorks(sessions));
   const bots = createBots({ agents, getMainWindow }, host.power);
   connectWorkflows(agents.events);

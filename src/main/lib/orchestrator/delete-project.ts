@@ -2,6 +2,8 @@
 import { setImmediate } from "node:timers/promises";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import type { RunHooks } from "../run/run-needs.ts";
+import { projectHolder } from "../tools/mcp-config.ts";
+import { releaseMcpServers } from "../tools/mcp-tools.ts";
 import { deleteAgentWorkspace, requireDeletableWorkspace } from "../workspace-setup/workspace-lifecycle.ts";
 import { getWorkspaceAttachedDirectories } from "../workspaces/attached-paths.ts";
 import { deleteSession, type SessionDeletionNeeds } from "./delete-session.ts";
@@ -13,6 +15,7 @@ const STEPS: readonly ((project: AgentWorkspace, needs: ProjectDeletionNeeds) =>
   (project, needs) => needs.hooks.bots.removeChatBindings(project.id, sessionsOf(project, needs)),
   deleteSessions,
   ({ id }, needs) => needs.hooks.deleteProjectAutomations(id),
+  ({ slug }) => releaseMcpServers(projectHolder(slug)),
   ({ id }) => deleteAgentWorkspace(id),
 ];
 

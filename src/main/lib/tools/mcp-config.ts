@@ -40,6 +40,10 @@ export function isLocalMcpUrl(url: unknown): boolean {
   return /^(?:localhost|::1|0\.0\.0\.0|127\..*|.*\.localhost|.*\.local)$/.test(host);
 }
 
+// Who may hold servers open. The blank at the end keeps one name from being the beginning of another.
+
 /** What a run holds stays open until it ends, whatever becomes of the entries. */
-export const runHolder = (sessionId: string) => `run ${sessionId}`;
-export const projectHolder = (workspaceSlug: string) => `project ${workspaceSlug}`;
+export const runHolder = (sessionId: string) => `run ${sessionId} `;
+/** Without a project, all runs of the specialist are meant. */
+export const specialistHolder = (id: string, workspaceSlug = "") => `specialist ${id} ${workspaceSlug}`;
+export const projectHolder = (workspaceSlug: string) => `project ${workspaceSlug} `;

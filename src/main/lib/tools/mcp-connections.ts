@@ -51,6 +51,8 @@ export interface McpConnections {
    * call, and a server of the same name waits for that: both may want the same port.
    */
   hold(holder: string, servers: Readonly<Record<string, McpServerRuntimeConfig>>): void;
+  /** Holders whose names begin so need nothing any more; their next run tells anew. */
+  release(holders: string): void;
   /** Makes room for a trial of this server: gives the running one if it is the same, and else closes what no run uses. */
   takeForTrial(name: string, config: McpServerRuntimeConfig): Promise<Client | undefined>;
   /** Closes everything, connections under way included. Never fails. */
@@ -102,6 +104,9 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
   };
   const isNeeded = (key: string, by = (_holder: string) => true) =>
     [...needs].some(([holder, keys]) => keys.has(key) && by(holder));
+  const closeUnneeded = () => {
+    for (const key of [...connections.keys()]) if (!isNeeded(key)) close(nameOf(key), key);
+  };
 
   const open = async (name: string, config: McpServerRuntimeConfig, forget: () => void): Promise<McpConnection> => {
     await closing.get(name);
@@ -191,7 +196,11 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
       const keys = new Set(Object.entries(servers).map(([name, config]) => keyOf(name, config)));
       if (keys.size > 0) needs.set(holder, keys);
       else needs.delete(holder);
-      for (const key of [...connections.keys()]) if (!isNeeded(key)) close(nameOf(key), key);
+      closeUnneeded();
+    },
+    release(holders) {
+      for (const holder of needs.keys()) if (holder.startsWith(holders)) needs.delete(holder);
+      closeUnneeded();
     },
     async takeForTrial(name, config) {
       const wanted = identityOf(config);
@@ -305,7 +314,7 @@ async function callMcpTool(
   );
 }
 
-const isRun = (holder: string) => holder.startsWith(runHolder(""));
+const isRun = (holder: string) => holder.startsWith(runHolder("").trimEnd());
 
 /** The server itself, wherever it was started from. */
 const identityOf = ({ cwd: _, proxyUrl: __, ...config }: McpServerRuntimeConfig) => stableStringify(config);

@@ -95,7 +95,7 @@ test("a server ends when its entry has changed and no run uses it any more, and 
   connections.hold("project site", changed);
   expect(await call(tools[0]!)).toBe(`${pid} old`);
 
-  connections.hold(runHolder("one"), {});
+  connections.release(runHolder("one"));
   expect(await call((await build(changed, use("two")))[0]!)).toMatch(/ new$/);
   expect(isAlive(pid)).toBe(false);
   expect(unavailable).toEqual(["broken: 找不到命令“npx-of-nobody”，请检查拼写，或先安装它"]);

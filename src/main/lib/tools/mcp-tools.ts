@@ -19,6 +19,11 @@ async function openSharedConnections(): Promise<McpConnections> {
   return sharedConnections;
 }
 
+/** When a run has ended, or entries are gone. All holders are meant whose names begin so. */
+export async function releaseMcpServers(holders: string): Promise<void> {
+  (await sharedConnections)?.release(holders);
+}
+
 /** Those that some run has connected to; none are opened for this. */
 export const runningMcpServers = async () => sharedConnections;
 
@@ -26,10 +31,10 @@ export async function disposePiMcpConnections(): Promise<void> {
   await (await sharedConnections)?.dispose();
 }
 
-/** When a run ends, or the entries of a project have changed: what nobody needs any more is closed. */
+/** When the entries of a project have changed: what nobody needs any more is closed. */
 export async function holdMcpServers(
   holder: string,
-  servers: Readonly<Record<string, McpServerRuntimeConfig>> = {},
+  servers: Readonly<Record<string, McpServerRuntimeConfig>>,
   proxyUrl?: string,
 ): Promise<void> {
   (await sharedConnections)?.hold(holder, Object.fromEntries(reachableServers(servers, proxyUrl)));

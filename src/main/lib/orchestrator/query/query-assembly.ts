@@ -26,7 +26,7 @@ import { getSettings } from "../../settings/settings-service.ts";
 import { resolveAgentSkillPaths } from "../../skills/run-skills.ts";
 import { getAgentSessionWorkspacePath, getAgentWorkspacePath, getSdkConfigDir } from "../../storage/config-paths.ts";
 import { getBundledOfficePythonPath } from "../../storage/installation-paths.ts";
-import { projectHolder } from "../../tools/mcp-config.ts";
+import { projectHolder, specialistHolder } from "../../tools/mcp-config.ts";
 import { getProjectFilesPath } from "../../workspaces/workspace-index.ts";
 import { getWorkspaceMcpConfig } from "../../workspaces/workspace-mcp.ts";
 import type { OrchestratorNeeds, RunOrder } from "../run-stages/run-order.ts";
@@ -101,7 +101,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
         {
           sessionId,
           owner: specialistServers
-            ? `specialist ${session.specialistId} ${workspace?.slug}`
+            ? specialistHolder(session.specialistId ?? "", workspace?.slug)
             : teamRuntime
               ? `team agent ${sessionId}`
               : projectHolder(workspace?.slug ?? ""),
