@@ -12,7 +12,7 @@ import {
   type ScriptedStep,
   startModelServer,
 } from "../../services/local/models/model-server.ts";
-import { countDroppedThoughts, type ModelFamily, toolsOf } from "../../services/local/models/provider-rules.ts";
+import { type ModelFamily, toolsOf } from "../../services/local/models/provider-rules.ts";
 import { PiAgentAdapter } from "../../src/main/lib/adapters/pi-agent-adapter.ts";
 import { sendMessage } from "../../src/main/lib/chat/chat-service.ts";
 import { generateTitle } from "../../src/main/lib/chat/chat-title.ts";
@@ -78,7 +78,7 @@ test("no maker refuses a request", { timeout: 240_000 }, async () => {
   writeWorkspaces([WORKSPACE]);
   const channelOf = (model: string) => channelManager.listChannels().find(({ models }) => models[0]?.id === model)!;
 
-  for (const [index, [family, protocol, , model]] of FAMILIES.entries()) {
+  for (const [index, [, protocol, , model]] of FAMILIES.entries()) {
     const server = servers[index]!;
     const other = (index + 1) % FAMILIES.length;
     const id = world.newSession({ workspaceId: WORKSPACE.id });
@@ -101,8 +101,12 @@ test("no maker refuses a request", { timeout: 240_000 }, async () => {
     await world.agent.resumeAgent(id, world.page);
     expectAnswer("Seen.");
     // Nothing before a thought has changed, or its maker would leave it out.
-    const dropped = server.requests.map(({ body }) => countDroppedThoughts({ protocol: "anthropic", body }));
-    if (family === "claude") expect.soft(Math.max(...dropped), model).toBe(0);
+    expect
+      .soft(
+        server.requests.filter(({ droppedThoughts }) => droppedThoughts),
+        model,
+      )
+      .toEqual([]);
 
     server.push({ thinking, text: "A summary." });
     await send("/compact");

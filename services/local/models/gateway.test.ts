@@ -5,8 +5,8 @@ import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import { authorize, openService, type Person, registerPerson, type TestService } from "../test-service.ts";
 import type { ModelProtocol } from "./model-protocols.ts";
 import { type ModelServer, startModelServer } from "./model-server.ts";
-import { providerSays } from "./provider-rules.ts";
 import { askModel, question } from "./test-model-client.ts";
+import { providerSays } from "./test-refusals.ts";
 
 const KEY = "sk-provider-secret-1";
 const PROTOCOLS: ModelProtocol[] = ["anthropic", "openai", "openai-responses"];

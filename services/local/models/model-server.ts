@@ -36,7 +36,7 @@ import {
   wholeAnswer,
 } from "./model-protocols.ts";
 
-import { familyOf, type ModelFamily, marksOf, refusalOf } from "./provider-rules.ts";
+import { countDroppedThoughts, familyOf, type ModelFamily, marksOf, refusalOf } from "./provider-rules.ts";
 
 export type { ModelStep } from "./model-protocols.ts";
 
@@ -54,6 +54,8 @@ export interface ModelRequest {
   closedEarly: boolean;
   /** What was wrong with the request. It took no step. */
   refusal?: string;
+  /** Thoughts that Claude leaves out, because the conversation before them has changed. */
+  droppedThoughts?: number;
 }
 
 /** A step, or a function that looks at the request first. */
@@ -88,6 +90,7 @@ export async function startModelServer(
     const maker = isQuestion(request) ? (family ?? familyOf(protocol, request.body.model)) : undefined;
     const refusal = maker && refusalOf(maker, asked);
     if (refusal) request.refusal = JSON.stringify(refusal.body);
+    if (maker === "claude") request.droppedThoughts = countDroppedThoughts(request.body);
     const step = refusal ?? (await chooseStep(queue.shift(), request));
     await sendStep(response, protocol, step, request.body, maker && marksOf(maker, asked));
   });

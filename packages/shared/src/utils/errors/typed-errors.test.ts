@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { providerSays } from "../../../../../services/local/models/provider-rules.ts";
+import { providerSays } from "../../../../../services/local/models/test-refusals.ts";
 import { isPromptTooLongError } from "./error-patterns.ts";
 import { friendlyErrorMessage } from "./friendly-error.ts";
 import { mapSDKErrorToTypedError } from "./typed-errors.ts";
