@@ -185,6 +185,25 @@ test("a skill named in a prompt is read by the model once", async () => {
   for (const text of ["Text of alpha.", "Text of beta."]) expect(request.split(text)).toHaveLength(2);
 });
 
+test.each(["openai", "anthropic", "openai-responses"])(
+  "an answer that comes together with its last task update is not asked for again: %s",
+  async (provider) => {
+    const answer = { text: "All done.", tools: [{ name: "TaskCreate", args: { subject: "Report" } }] };
+    const bench = await open([answer, {}, { text: "You are welcome." }], true);
+    const options: Partial<AgentQueryInput> = {
+      provider,
+      onSessionId: (id) => {
+        options.resumeSessionId = id;
+      },
+    };
+    const run = await readRun(bench.adapter.query(bench.query("go", options)));
+    expect(outline(run).at(-1)).toBe("result success completed");
+    const next = await readRun(bench.adapter.query(bench.query("thanks", options)));
+    expect(outline(next).slice(-2)).toEqual(["You are welcome.", "result success completed"]);
+    expect(bench.model.requests).toHaveLength(3);
+  },
+);
+
 describe("context", () => {
   const long = "many words ".repeat(12_000);
   const small = { contextWindow: 100_000 } as AgentQueryInput["officialModelLimits"];

@@ -21,6 +21,9 @@ const CONTINUATION_PROMPTS = [
   "Your reply was empty again. Do not end the turn silently: either call the next tool needed for the current task, or write the reply to the user now.",
 ];
 
+/** Calls that only tell the person how far the work is. Some models make them together with their last words. */
+const TASK_TOOLS: readonly string[] = ["TaskCreate", "TaskUpdate"];
+
 /** What the gateway answers when the provider behind it sent nothing. */
 const GATEWAY_EMPTY_OUTPUT = /^Upstream returned no valid output(?:\n\[pi-error-meta type=empty_output\])?$/;
 
@@ -50,6 +53,10 @@ export function wrapStreamWithEmptyResponseRetry(
           return output.end(message);
         }
 
+        if (hasAnsweredAlready(context)) {
+          return finish(output, { ...message, stopReason: "stop", errorMessage: undefined });
+        }
+
         const attempts = attempt + 1;
         const reply = message.responseId ?? "unknown";
         console.warn(`[Pi 空响应] 模型返回空内容 (attempt ${attempts}/${maxRetries + 1}, responseId=${reply})`);
@@ -74,6 +81,15 @@ export function isEmptyAssistantResponse(message: AssistantMessage): boolean {
     if (block.type === "thinking") return block.thinking.trim() !== "";
     return block.type === "toolCall";
   });
+}
+
+/** The reply before said something, and called nothing whose result would have to be told. */
+function hasAnsweredAlready({ messages }: TranscriptContext): boolean {
+  const last = messages.findLast(({ role }) => role !== "toolResult" && role !== "system");
+  if (last?.role !== "assistant") return false;
+  const calls = last.content.filter((block) => block.type === "toolCall");
+  const hasText = last.content.some((block) => block.type === "text" && block.text.trim() !== "");
+  return hasText && calls.length > 0 && calls.every(({ name }) => TASK_TOOLS.includes(name));
 }
 
 export function carriesVisibleContent(event: AssistantMessageEvent): boolean {
