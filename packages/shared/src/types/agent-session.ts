@@ -157,6 +157,12 @@ export interface AgentMessageMentions {
   mentionedAgentIds?: string[];
 }
 
+/** What a message to a specialist takes along into the specialist's session. */
+export type MessageReferences = Pick<
+  AgentSendMessageInput,
+  "mentionedSkills" | "mentionedMcpServers" | "mentionedSessionIds" | "additionalDirectories"
+>;
+
 /** A request to run one user message in a session. */
 export interface AgentSendMessageInput extends AgentMessageMentions {
   sessionId: string;

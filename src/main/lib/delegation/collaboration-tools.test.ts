@@ -279,13 +279,16 @@ describe("a mention", () => {
     void world.send(parent, "想想");
     await until(() => world.adapter.queries.length === 1);
     const other = world.newSession({ title: "去年的账" });
-    const mentions = { mentionedAgentIds: [hire("会计")], mentionedSessionIds: [other] };
+    const mentions = { mentionedAgentIds: [hire("会计")], mentionedSessionIds: [other], mentionedSkills: ["pdf"] };
     const input = { sessionId: parent, channelId: "c1", userMessage: "算账", ...mentions };
     const message = { ...input, queueMessageId: "u1", dispatch: "after_current" } as const;
     const submitted = await world.agent.submitOrEnqueueAgentMessage(message, world.page);
     expect(submitted).toEqual({ disposition: "injected" });
     await until(() => world.adapter.queries.length === 2);
-    expect(world.adapter.queries[1]!.prompt).toContain('title="去年的账"');
+    expect(world.adapter.queries[1]).toMatchObject({
+      prompt: expect.stringContaining('title="去年的账"'),
+      skillMentions: ["pdf"],
+    });
     const child = children().find(({ parentSessionId }) => parentSessionId === parent);
     expect([child?.sourceMentionMessageUuid, world.sessions.hasUserMessage(parent, "u1")]).toEqual(["u1", true]);
     expect(world.adapter.injected).toEqual([]);

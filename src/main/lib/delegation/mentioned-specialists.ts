@@ -5,7 +5,6 @@ import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { taskText } from "@velmora/shared/utils/task-text.ts";
 import { lines, paragraphs } from "../prompts/sections/markdown.ts";
-import { buildReferencedSessionsPrompt } from "../prompts/session-context.ts";
 import type { DelegationServices } from "../run/run-needs.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
 import { snapshotWorkingPersona } from "../specialists/specialist-runtime.ts";
@@ -35,9 +34,6 @@ export function startMentionedSpecialist(parent: AgentSessionMeta, mention: Ment
     paragraphs(...background.filter(Boolean)),
     paragraphs(
       "用户点名了你，请直接处理以下请求。引用文件见请求原文；使用自己的技能与 MCP，在同一工作区交付。",
-      ...[buildReferencedSessionsPrompt(agentServices().sessions, sessionId, mention.mentionedSessionIds)].filter(
-        Boolean,
-      ),
       tellMentions(mention.message),
     ),
   );
@@ -49,7 +45,7 @@ export function startMentionedSpecialist(parent: AgentSessionMeta, mention: Ment
     task,
     expectedOutput: "直接回复用户，清楚给出结论、依据和成果文件路径。缺少必要信息时使用 AskUserQuestion 向用户提问。",
     sourceMentionMessageUuid: mention.messageUuid,
-    additionalDirectories: mention.additionalDirectories,
+    references: mention.references,
   });
   return sessionOf(record.childSessionId)!;
 }

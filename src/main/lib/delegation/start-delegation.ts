@@ -1,6 +1,6 @@
 // Hands a task to a new session of the parent's workspace, which the person can see and open like any other.
 import { randomUUID } from "node:crypto";
-import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { AgentSessionMeta, MessageReferences } from "@velmora/shared/types/agent-session.ts";
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
 import { resolveDelegationModel } from "../models/delegation-models.ts";
 import { agentServices, sessionOf } from "../run/service-access.ts";
@@ -31,7 +31,7 @@ export interface DelegationRequest {
   thinkingLevel?: unknown;
   /** These two come with a mention only. */
   sourceMentionMessageUuid?: string;
-  additionalDirectories?: string[];
+  references?: MessageReferences;
 }
 
 export interface StartedDelegation {
@@ -57,6 +57,7 @@ export function assertCanCreateDelegation(context: CollaborationToolContext, cou
 /** After `assertCanCreateDelegation`. The child's run is started, not awaited. */
 export function startDelegation(context: CollaborationToolContext, request: DelegationRequest): StartedDelegation {
   const { sessionId: parentSessionId, workspaceId } = context;
+  const { mentionedSkills, mentionedMcpServers, mentionedSessionIds, additionalDirectories } = request.references ?? {};
   const task = texts.assertNonBlank(request.task, "task");
   const specialist = resolveDelegationSpecialist(request.agentId);
   const reasoningLevel = texts.assertThinkingLevel(request.thinkingLevel);
@@ -91,7 +92,10 @@ export function startDelegation(context: CollaborationToolContext, request: Dele
   startChildRun(record, {
     userMessage: texts.buildDelegationPrompt(record, task, request.expectedOutput, specialist?.name),
     workspaceId,
-    additionalDirectories: request.additionalDirectories,
+    mentionedSkills,
+    mentionedMcpServers,
+    mentionedSessionIds,
+    additionalDirectories,
     startedAt: record.startedAt,
   });
   return { record, modelFallbackNote };

@@ -184,14 +184,7 @@ export class AgentOrchestrator {
 
   /** The message goes to a session of its own, whether or not this one is running. */
   async #startMentionedSpecialist(input: AgentQueueMessageInput, uuid: string): Promise<void> {
-    const {
-      sessionId,
-      userMessage,
-      rawUserMessage,
-      mentionedAgentIds = [],
-      mentionedSessionIds,
-      additionalDirectories,
-    } = input;
+    const { sessionId, userMessage, rawUserMessage, mentionedAgentIds = [] } = input;
     const { sessions, services, events } = this.#needs;
     const session = sessions.getAgentSessionMeta(sessionId);
     if (!session?.channelId) throw new Error("点名专员需要先选择模型");
@@ -200,8 +193,7 @@ export class AgentOrchestrator {
       agentIds: mentionedAgentIds,
       messageUuid: uuid,
       message: userMessage,
-      mentionedSessionIds,
-      additionalDirectories,
+      references: input,
       beforeStart: () => sessions.appendSDKMessages(sessionId, [line]),
     });
     events.emit(sessionId, { kind: "sdk_message", message: line });

@@ -4,7 +4,7 @@ import type {
   CustomToolDefinition,
   ProjectInstructionSource,
 } from "@velmora/shared/types/agent-runtime.ts";
-import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import type { AgentSessionMeta, MessageReferences } from "@velmora/shared/types/agent-session.ts";
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { WindowsShellPreference } from "@velmora/shared/types/settings.ts";
@@ -153,8 +153,7 @@ export interface DelegationServices {
       agentIds: string[];
       messageUuid: string;
       message: string;
-      mentionedSessionIds?: string[];
-      additionalDirectories?: string[];
+      references: MessageReferences;
       beforeStart?: () => void;
     },
   ): Promise<AgentSessionMeta>;

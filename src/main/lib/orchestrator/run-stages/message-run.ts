@@ -176,13 +176,12 @@ async function startMentionedSpecialist(
   { hooks }: RunServices,
 ): Promise<boolean> {
   const { mentionedAgentIds: agentIds = [], resumePending, userMessage } = input;
-  const { mentionedSessionIds, additionalDirectories } = input;
   if (resumePending || teamRuntime || agentIds.length === 0 || !isAgentMarketPreviewEnabled()) return false;
   if (stop.aborted) throw new RunStoppedError();
   const parent = { ...session, channelId: input.channelId, modelId: input.modelId };
   const messageUuid = message.uuid ?? input.userMessageUuid ?? randomUUID();
   try {
-    const order = { agentIds, messageUuid, message: userMessage, mentionedSessionIds, additionalDirectories };
+    const order = { agentIds, messageUuid, message: userMessage, references: input };
     await unlessStopped(stop, hooks.delegation.startMentionedSpecialist(parent, order));
   } catch (error) {
     if (error instanceof RunStoppedError) throw error;
