@@ -1,5 +1,6 @@
 // Requests about the records of agent sessions.
 import type { AgentRequests } from "@velmora/shared/channels/agent.ts";
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { PI_EXTENDED_THINKING_LEVELS } from "@velmora/shared/utils/models/reasoning-profiles.ts";
 import { resolvePiReasoningCapability } from "../lib/adapters/models/pi-model-defaults.ts";
@@ -70,8 +71,12 @@ export function agentSessionHandlers({ services }: IpcContext): Handlers<Session
       return toSessionView(sessions.moveSessionToWorkspace(sessionId, targetWorkspaceId));
     },
 
-    "agent:get-sdk-messages": (_from, id, sinceUuid) =>
-      sinceUuid ? sessions.messagesSince(id, sinceUuid) : sessions.getAgentSessionSDKMessages(id),
+    async "agent:get-sdk-messages"(_from, id, sinceUuid) {
+      if (sinceUuid) return sessions.messagesSince(id, sinceUuid);
+      const messages: SDKMessage[] = [];
+      for await (const message of sessions.readMessages(id)) messages.push(message);
+      return messages;
+    },
     "agent:list-session-media"(_from, id) {
       if (!sessions.getAgentSessionMeta(id)) throw new Error("会话不存在");
       return listSessionMedia(id);

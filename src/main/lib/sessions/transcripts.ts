@@ -12,6 +12,7 @@ import {
   readFileSync,
   readSync,
   rmSync,
+  statSync,
   truncateSync,
   writeFileSync,
 } from "node:fs";
@@ -86,9 +87,11 @@ export function createSessionTranscripts(
     latestMessages,
 
     async *readMessages(id) {
-      const path = transcriptPath(id);
-      if (!existsSync(path)) return;
-      for await (const line of readTranscriptLines(path)) {
+      const path = isFolderName(id) ? transcriptPath(id) : undefined;
+      const { size = 0 } = (path && statSync(path, { throwIfNoEntry: false })) || {};
+      if (!path || size === 0) return;
+      // What is added meanwhile could be read in half.
+      for await (const line of readTranscriptLines(path, size)) {
         const message = parseLine(line);
         if (message) yield message;
       }
