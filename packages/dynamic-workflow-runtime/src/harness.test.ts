@@ -13,7 +13,7 @@ afterAll(() => rmSync(root, { recursive: true, force: true }));
 
 const ASK = 'const ask = (text) => __host.ask("ask", __host.createActor("actor"), text);';
 
-/** A subagent answers with its instructions, and fails on "fail". Gives the result, or how the run has ended. */
+/** A subagent answers with its instructions, fails on "fail", and is silent on "never". Gives the result, or how the run has ended. */
 async function run(
   lowered: string | undefined,
   options: Partial<RunScriptOptions> = {},
@@ -31,7 +31,7 @@ async function run(
       createActorSession: async () => ({ id: "s" }),
       startAsk(_session, instance, { instructions }) {
         if (instructions === "fail") sink.askFailed(instance, new WorkflowError("ResultNotSubmitted", "nothing came"));
-        else setTimeout(() => sink.askTurnEnded(instance, instructions), 20);
+        else if (instructions !== "never") setTimeout(() => sink.askTurnEnded(instance, instructions), 20);
       },
       respondToSubmit() {},
       cancelAsk() {},
@@ -58,7 +58,7 @@ test.each<[string, unknown]>([
     [4_498_500, "ChannelClosed"],
   ],
   ['return await Promise.race([ask("first"), ask("second")]);', "first"],
-  ['const main = async () => await ask("x"); main();', expect.stringMatching(/^errored .*没有等任何一个步骤/)],
+  ['const main = async () => await ask("never"); main();', expect.stringMatching(/^errored .*没有等任何一个步骤/)],
   ['await ask("fail");', "errored ResultNotSubmitted: nothing came"],
   ['throw Object.assign(new Error("own"), { code: "Cancelled" });', "errored DriverError: own"],
   ["await ask('x'); await new Promise(() => {});", expect.stringContaining("errored ScriptStalled: Stalled: ")],
