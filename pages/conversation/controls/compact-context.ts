@@ -6,6 +6,7 @@ import { setMapKey, setMapList } from "../../state/collections.ts";
 import { queuedMessagesAtomFamily } from "../../state/composer.ts";
 import { agentMessagesAtom } from "../../state/messages.ts";
 import { sessionRunningAtomFamily, sessionRuntimeAtomFamily } from "../../state/run-state.ts";
+import { until } from "../../state/until.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { requestRun, runInput } from "../sending/start-run.ts";
 import { syncWithCore } from "../sending/sync-with-core.ts";
@@ -19,21 +20,12 @@ export async function compactAndRetry(store: Store, sessionId: string): Promise<
   const { messages } = store.get(sessionHistoryAtomFamily(sessionId));
   const failed = messages.findLast((message) => message.type === "assistant");
   if (!(await compactSession(store, sessionId))) return;
-  await runEnd(store, sessionId);
+  await until(store, sessionRunningAtomFamily(sessionId), ({ running }) => !running);
   const status = store.get(sessionRuntimeAtomFamily(sessionId))?.contextCompaction?.status;
   // A waiting message goes on from here by itself. What the core holds to be small enough may still be too much for the model:
   // then the person sees that again.
   const isNext = store.get(queuedMessagesAtomFamily(sessionId)).length === 0;
   if (isNext && (status === "success" || status === "noop")) await retryLastMessage(store, sessionId, failed?.uuid);
-}
-
-function runEnd(store: Store, sessionId: string): Promise<void> {
-  const cell = sessionRunningAtomFamily(sessionId);
-  const { promise, resolve } = Promise.withResolvers<void>();
-  const check = () => !store.get(cell).running && resolve();
-  const unsubscribe = store.sub(cell, check);
-  check();
-  return promise.finally(unsubscribe);
 }
 
 /** Makes room in the model's context. It is a run of its own, shown as progress and not as a message. True when it has begun. */

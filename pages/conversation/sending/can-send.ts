@@ -13,7 +13,7 @@ import { readyWork } from "../work.ts";
 export const canSendAtomFamily = sessionFamily((sessionId) =>
   atom((get) => {
     const work = readyWork(get, sessionId);
-    const { isLoaded, isLoading } = get(sessionHistoryAtomFamily(sessionId));
+    const { isLoaded } = get(sessionHistoryAtomFamily(sessionId));
     const { running } = get(sessionRunningAtomFamily(sessionId));
     const hasDraft = get(agentDraftAtomFamily(sessionId)).trim() !== "";
     if (!work || !isLoaded) return false;
@@ -22,6 +22,6 @@ export const canSendAtomFamily = sessionFamily((sessionId) =>
       hasDraft ||
       get(sessionPendingAttachmentsAtomFamily(sessionId)).length > 0 ||
       get(sessionInitialMessageAtom).has(sessionId);
-    return hasContent && !isLoading && !work.isInterrupted;
+    return hasContent && !work.isInterrupted;
   }),
 );

@@ -10,6 +10,7 @@ import { batch } from "../../state/batch.ts";
 import { removeMapKey } from "../../state/collections.ts";
 import { queuedMessagesAtomFamily, sessionInitialMessageAtom } from "../../state/composer.ts";
 import { sessionRunningAtomFamily } from "../../state/run-state.ts";
+import { until } from "../../state/until.ts";
 import { saveAttachments } from "../composer/attachments/save-attachments.ts";
 import { isHeldBack, rememberSent } from "../content-review/content-review.ts";
 import { listExtraFolders, workFoldersAtomFamily } from "../folders.ts";
@@ -43,30 +44,25 @@ export async function sendComposerMessage(store: Store, sessionId: string, sugge
   }
 
   // From here on the message is fixed: a second press of the key finds an empty composer.
-  batch(store, (get, set) => {
-    rememberSent({ get, set }, sessionId);
-    takeFromComposer({ set }, sessionId, content);
-  });
+  batch(store, (_get, set) => takeFromComposer({ set }, sessionId, content));
   await inTurn(sessionId, async () => {
     const saved = await saveAttachments(sessionId, work.workspace, content.attachments);
     if (!saved) {
       giveBack(store, sessionId, content);
       return;
     }
+    // The history is read again after every run. Whoever is quick doesn't have to press the key twice.
+    await until(store, sessionHistoryAtomFamily(sessionId), ({ isLoaded, isLoading }) => isLoaded && !isLoading);
+    rememberSent(store, sessionId);
     const message = createQueuedMessage(content.text, crypto.randomUUID(), Date.now(), content.quote, saved);
     handOver(store, work, message, content);
   });
 }
 
 function isTimeToSend(store: Store, { sessionId, isInterrupted }: ReadyWork): boolean {
-  const { isLoaded, isLoading } = store.get(sessionHistoryAtomFamily(sessionId));
-  const { running } = store.get(sessionRunningAtomFamily(sessionId));
-  if (running || !isLoaded) return isLoaded;
-  if (isInterrupted) toast.info("请先继续或取消当前任务。");
-  else if (isLoading) {
-    toast.info("上一轮消息正在同步", { description: "请稍等片刻再发送；队列会在同步完成后继续。" });
-  }
-  return !isInterrupted && !isLoading;
+  if (store.get(sessionRunningAtomFamily(sessionId)).running || !isInterrupted) return true;
+  toast.info("请先继续或取消当前任务。");
+  return false;
 }
 
 const turns = new Map<string, Promise<void>>();

@@ -94,6 +94,20 @@ describe("a message", () => {
     expect(store.get(sessionPendingAttachmentsAtomFamily(ID)).map(({ id }) => id)).toEqual(["b"]);
   });
 
+  it("is sent by one press of the key, also while the history is being read", async () => {
+    acceptRuns();
+    const reading = Promise.withResolvers<SDKMessage[]>();
+    core.answer({ getAgentSessionSDKMessages: () => reading.promise });
+    const loading = loadSessionHistory(store, ID);
+    write("同意");
+    const sending = sendComposerMessage(store, ID);
+    expect([draft(), sent()]).toEqual(["", []]);
+    reading.resolve([createUserMessage("先前", "u")]);
+    await Promise.all([loading, sending]);
+    expect(sent()).toMatchObject([{ userMessage: "同意" }]);
+    expect(shownTexts()).toBe(2);
+  });
+
   it("keeps its place behind one whose files take long", async () => {
     acceptRuns();
     core.answer({ submitOrEnqueueAgentMessage: async () => ({ disposition: "queued" }) });
