@@ -147,6 +147,19 @@ test("messages that wait during a pause are answered after it, and nothing is sh
   expect(outline(restored).slice(-3)).toEqual(["one", "two", "result success restored_completion"]);
 });
 
+test("a resumed run goes on behind an unchanged beginning, whatever was learned meanwhile", async () => {
+  await open([bash("echo $$ > shell; sleep 60"), { text: "one" }, { text: "two" }]);
+  const remembering = (memory: string) => ({ systemPromptSections: { memory } });
+  const running = run("go", remembering("Likes tea."));
+  await pidFrom("shell");
+  await bench.adapter.pause("session-1");
+  await running;
+  await resume(remembering("Likes coffee."));
+  const [first, second] = bench.model.requests.map(({ body }) => body.messages);
+  expect(second.slice(0, first.length)).toEqual(first);
+  expect(requestText(bench.model.requests[1])).not.toContain("coffee");
+});
+
 test("a question that was open at a pause is asked again after it", async () => {
   const questions = [{ question: "When?" }];
   await open([{ tools: [{ name: "AskUserQuestion", args: { questions } }] }, { text: "Noted." }]);

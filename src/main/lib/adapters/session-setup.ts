@@ -153,7 +153,7 @@ export async function createLoopSession(
         summaryRoomExtension(contextWindow),
         state.requests.createExtension(contextWindow),
         scriptTools(loop, query.compactRequest ? undefined : durable),
-        addPromptSections({ ...query.systemPromptSections, model: `You are powered by the model ${model.id}.` }),
+        addPromptSections({ ...promptSections(manager, query), model: `You are powered by the model ${model.id}.` }),
         followRetryAfter({
           settings: settingsManager,
           baseMs: PI_NATIVE_RETRY_BASE_DELAY_MS,
@@ -233,6 +233,16 @@ function scriptTools(loop: AgentLoop, durable: PiDurableSession | undefined): Ex
     await loop.createCodemodeExtension({ mode: "on", models: false })(durableApi);
     await loop.createToolSearchExtension()(durableApi);
   };
+}
+
+/** A resumed run keeps the memory with which it began: a change would cost what the provider has cached of the whole talk. */
+function promptSections(manager: SessionManager, { systemPromptSections, durableResume }: AgentQueryInput) {
+  const told = manager
+    .getBranch()
+    .flatMap((entry) => (entry.type === "message" && entry.message.role === "system" ? [entry.message.sections] : []))
+    .findLast((sections) => sections?.memory !== undefined)?.memory;
+  const [, memory] = /^<memory>\n([\s\S]*)\n<\/memory>$/.exec(told ?? "") ?? [];
+  return { ...systemPromptSections, ...(durableResume && memory && { memory }) };
 }
 
 /** Also in place of the agent loop's own: it would tell the model who serves it, by a name that is ours and internal. */
