@@ -185,7 +185,7 @@ test("a skill named in a prompt is read by the model once", async () => {
   for (const text of ["Text of alpha.", "Text of beta."]) expect(request.split(text)).toHaveLength(2);
 });
 
-test.each(["openai", "anthropic", "openai-responses"])(
+test.each(["openai", "anthropic", "openai-responses"] as const)(
   "an answer that comes together with its last task update is not asked for again: %s",
   async (provider) => {
     const answer = { text: "All done.", tools: [{ name: "TaskCreate", args: { subject: "Report" } }] };
