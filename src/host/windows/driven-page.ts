@@ -35,6 +35,9 @@ interface Frame {
   unreachableUrl?: string;
 }
 
+/** A page that hangs is not asked to save any longer. */
+export const SAVE_PATIENCE_MS = 4000;
+
 /** Another load has taken the place of this one. */
 const ABORTED = "net::ERR_ABORTED";
 
@@ -91,13 +94,23 @@ export class DrivenPage implements Page {
     reloading.catch(() => {});
   }
 
-  /** Its old window stays until the new one has opened, since the browser ends with its last window. */
-  moveToNewWindow(): void {
+  /** Its old window stays until the new one has opened, since the browser ends with its last window. Then it may save. */
+  async moveToNewWindow(): Promise<void> {
     const old = this.#session;
     this.#session = null;
-    this.load(this.#url)
-      .catch(() => {})
-      .finally(() => old?.end());
+    this.#loads++;
+    this.#options.link.expectPage();
+    try {
+      await this.#options.openWindow();
+      if (old) await endInOrder(old);
+      // Listeners of "failed" hear of it.
+      await this.load(this.#url).catch(() => {});
+    } catch (error) {
+      old?.end();
+      this.#events.emit("failed", (error as Error).message);
+    } finally {
+      this.#loads--;
+    }
   }
 
   async run(script: string): Promise<unknown> {
@@ -221,6 +234,14 @@ export class DrivenPage implements Page {
     const { origin } = this.#options;
     return url.startsWith(`${origin}/`) ? url.slice(origin.length) : url;
   }
+}
+
+async function endInOrder(session: PageSession): Promise<void> {
+  const ended = new Promise<void>((resolve) => session.events.on("end", () => resolve()));
+  const force = setTimeout(() => session.end(), SAVE_PATIENCE_MS);
+  session.send("Page.close").catch(() => {});
+  await ended;
+  clearTimeout(force);
 }
 
 function describeException(details: unknown): string {

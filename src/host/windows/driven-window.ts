@@ -6,7 +6,7 @@ import type { PageSession, WindowBrowser } from "../browser/window-browser.ts";
 import { askListeners, Emitter } from "../emitter.ts";
 import type { Holdable, HostWindow, Off, Page, Rect, WindowOptions } from "../host.ts";
 import type { Conceal } from "../panels/conceal.ts";
-import { DrivenPage, type DrivenPageOptions } from "./driven-page.ts";
+import { DrivenPage, type DrivenPageOptions, SAVE_PATIENCE_MS } from "./driven-page.ts";
 import { type FrameChange, WindowFrame } from "./window-frame.ts";
 
 type WindowEvents = {
@@ -15,8 +15,6 @@ type WindowEvents = {
 
 /** The protocol tells of no move, so the window is looked at this often. */
 const LOOK_MS = 500;
-/** A page that hangs is not asked to save any longer. */
-const SAVE_PATIENCE_MS = 4000;
 
 export interface DrivenWindowOptions {
   window: WindowOptions;
@@ -94,7 +92,7 @@ export class DrivenWindow implements HostWindow {
     const isStuck = this.#hidden && this.#staysMinimized;
     this.#hidden = false;
     this.#conceal?.(false);
-    if (isStuck && this.page.session) this.page.moveToNewWindow();
+    if (isStuck && this.page.session) void this.page.moveToNewWindow();
     else if (!this.page.session && !this.#opening) this.page.reload();
     this.focus();
     this.#events.emit("show");
