@@ -6,7 +6,7 @@ import { defaultHandlers, type Handle, type Options, type State, toMarkdown } fr
 import { cjkFriendlyToMarkdown } from "mdast-util-to-markdown-cjk-friendly";
 import { imageTag, linkTarget, videoTag } from "../markdown-escapes.ts";
 import { markdownToEditorHtml, readFrontMatter } from "./markdown-to-editor-html.ts";
-import { hasContent, isList, type SourceBlock, type SourceText, writeWithSource } from "./source-text.ts";
+import { hasContent, isList, readSource, type SourceBlock, type SourceText, writeWithSource } from "./source-text.ts";
 
 /** Every typed letter writes all that was changed since. The blocks that it left alone are the same objects as before. */
 const written = new WeakMap<Node, string>();
@@ -15,8 +15,13 @@ export function documentToMarkdown(doc: Node, source?: SourceText): string {
   const text = writeWithSource(doc, {
     source,
     write([block, ...lists], replaced) {
-      if (lists.length > 0) return write([block!, ...lists], replaced);
-      if (!written.has(block!)) written.set(block!, write([block!], replaced));
+      if (lists.length > 0) return write([block!, ...lists], replaced?.text);
+      if (!written.has(block!)) {
+        const whole = write([block!], replaced?.text);
+        // The definitions of links, which say what the text of a part means.
+        const hidden = source?.blocks.filter(({ nodes }) => nodes.length === 0).map(({ text }) => text) ?? [];
+        written.set(block!, (replaced && writeParts(block!, replaced, whole, hidden.join("\n\n"))) ?? whole);
+      }
       return written.get(block!)!;
     },
   });
@@ -26,13 +31,46 @@ export function documentToMarkdown(doc: Node, source?: SourceText): string {
 }
 
 /** A list keeps its bullets. */
-function write(blocks: Node[], replaced?: SourceBlock): string {
-  const [, bullet, , mark] = /^ {0,3}(?:([-+*])|(\d+)([.)]))\s/.exec(replaced?.text ?? "") ?? [];
+function write(blocks: Node[], replaced = ""): string {
+  const [, bullet, , mark] = /^ {0,3}(?:([-+*])|(\d+)([.)]))\s/.exec(replaced) ?? [];
   const bullets = { bullet: bullet ?? "-", bulletOrdered: mark ?? "." } as Pick<Options, "bullet" | "bulletOrdered">;
   const text = toMarkdown({ type: "root", children: toBlocks(blocks) }, { ...OPTIONS, ...bullets }).replace(/\n$/, "");
   // The writer guards every sign that might mean something. Prices, addresses and names stay as people write them.
   const plain = text.replace(/\\(?=[$:_])/g, "");
   return plain === text || markdownToEditorHtml(plain) !== markdownToEditorHtml(text) ? text : plain;
+}
+
+/** Longer ones would be felt at every letter. */
+const MAX_LENGTH_IN_PARTS = 50_000;
+
+/** Of a list or a table only the items or rows that were changed, unless that would read as something else. */
+function writeParts(
+  block: Node,
+  { nodes: [before], parts }: SourceBlock,
+  whole: string,
+  hidden: string,
+): string | undefined {
+  if (!before?.sameMarkup(block) || whole.length > MAX_LENGTH_IN_PARTS) return undefined;
+  if (before.childCount !== block.childCount || parts.length !== block.childCount) return undefined;
+  const text = parts
+    .map((part, index) => {
+      const isSame = block.child(index).eq(before.child(index));
+      return part.before + (isSame ? part.text : writePart(block, index, part.text));
+    })
+    .join("");
+  const read = (markdown: string) => readSource(block.type.schema, `${markdown}\n\n${hidden}`).doc.firstChild!;
+  return read(text).eq(read(whole)) ? text : undefined;
+}
+
+function writePart(block: Node, index: number, replaced: string): string {
+  const part = block.child(index);
+  if (isList(block)) {
+    const start = Number(/^\s*(\d+)/.exec(replaced)?.[1] ?? 1);
+    return write([block.type.create({ ...block.attrs, start }, part)], replaced);
+  }
+  // Below its head and the line under that.
+  const lines = write([block.type.create(block.attrs, index > 0 ? [block.firstChild!, part] : part)]).split("\n");
+  return lines[index > 0 ? 2 : 0]!;
 }
 
 const html = (value: string): Tree.Html => ({ type: "html", value });

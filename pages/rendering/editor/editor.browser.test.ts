@@ -51,6 +51,18 @@ describe("Markdown on its way through an editor", () => {
     expect(await page.evaluate((text) => editorTrial.rewrite(text), markdown)).toBe(markdown);
   });
 
+  it.each([
+    [
+      "an item",
+      "*   _a_\n*   here\n\n\n*   [b][]\n    c\n\n[b]: d",
+      "*   _a_\n* herex\n\n\n*   [b][]\n    c\n\n[b]: d",
+    ],
+    ["an item with a number", "3) a\n4) here\n9) _b_", "3) a\n4) herex\n9) _b_"],
+    ["a row", "a  |b\n---|:-:\n1  |_2_\nhere|\n 5 | 6", "a  |b\n---|:-:\n1  |_2_\n| herex | |\n 5 | 6"],
+  ])("writes only %s of a list or table that was changed", async (_what, markdown, written) => {
+    expect(await page.evaluate((text) => editorTrial.typeBehind(text, "here"), markdown)).toBe(written);
+  });
+
   it("writes only the block that was changed", async () => {
     const markdown = `---
 a: 1

@@ -27,11 +27,16 @@ export function markdownToEditorHtml(markdown: string | null | undefined, option
     .join("");
 }
 
-/** A top-level block, or several that share a line. */
-export interface MarkdownBlock {
-  /** The line breaks and blanks above it. */
+export interface TextPart {
+  /** What stands between it and the one above. */
   before: string;
   text: string;
+}
+
+/** A top-level block, or several that share a line. */
+export interface MarkdownBlock extends TextPart {
+  /** The items of a list, or the rows of a table. */
+  parts: TextPart[];
   /** Empty for what is not shown, such as the definition of a link. */
   html: string;
 }
@@ -43,8 +48,8 @@ export function readMarkdownBlocks(
   const text = markdown.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n");
   const blocks: MarkdownBlock[] = [];
   let done = 0;
-  const add = (start: number, own: string, html: string) => {
-    blocks.push({ before: text.slice(done, start), text: own, html });
+  const add = (start: number, own: string, html: string, parts: TextPart[] = []) => {
+    blocks.push({ before: text.slice(done, start), text: own, html, parts });
     done = start + own.length;
   };
   const addUntil = (start: number) => {
@@ -62,14 +67,28 @@ export function readMarkdownBlocks(
   const lineStarts = [0, ...Array.from(body.matchAll(/\n/g), ({ index }) => index + 1)];
   const placeOf = (line: number) => bodyStart + (lineStarts[line] ?? body.length);
   const environment: Environment = { ...options };
+  const linesOf = (first: number, next: number) => text.slice(placeOf(first), placeOf(next)).replace(/\n\s*$/, "");
+  const cutParts = (from: number, tokens: Token[]) => {
+    let end = from;
+    return tokens.filter(isPart).map(({ map }): TextPart => {
+      const [start, own] = [placeOf(map![0]), linesOf(...map!)];
+      const before = text.slice(end, start);
+      end = start + own.length;
+      return { before, text: own };
+    });
+  };
   for (const { first, next, tokens } of groupTokens(parser.parse(body, environment))) {
-    const [start, own] = [placeOf(first), text.slice(placeOf(first), placeOf(next)).replace(/\n\s*$/, "")];
+    const start = placeOf(first);
     addUntil(start);
-    add(start, own, parser.renderer.render(tokens, parser.options, environment));
+    const html = parser.renderer.render(tokens, parser.options, environment);
+    add(start, linesOf(first, next), html, cutParts(start, tokens));
   }
   addUntil(text.length);
   return { blocks, end: text.slice(done) };
 }
+
+const isPart = ({ type, level, map }: Token) =>
+  map !== null && ((type === "list_item_open" && level === 1) || (type === "tr_open" && level === 2));
 
 /** The tokens of each top-level block, with the numbers of its first line and of the first one behind it. */
 function groupTokens(tokens: Token[]): { first: number; next: number; tokens: Token[] }[] {

@@ -4,7 +4,7 @@ import type { Editor } from "@tiptap/core";
 import { Fragment, type Node, DOMParser as NodeParser, type Schema } from "@tiptap/pm/model";
 import { type MarkdownBlock, readMarkdownBlocks } from "./markdown-to-editor-html.ts";
 
-export interface SourceBlock extends Pick<MarkdownBlock, "before" | "text"> {
+export interface SourceBlock extends Omit<MarkdownBlock, "html"> {
   /** None for what is not shown, such as the definition of a link. That stays wherever it stands. */
   nodes: readonly Node[];
 }
@@ -26,9 +26,9 @@ export function readSource(schema: Schema, markdown: string): { doc: Node; sourc
   // In a document of its own nothing runs or loads. Blanks stay as they are: in code they count.
   const sections = new DOMParser().parseFromString(html, "text/html").body.children;
   const parser = NodeParser.fromSchema(schema);
-  const blocks = read.map(({ before, text, html }, index): SourceBlock => {
+  const blocks = read.map(({ html, ...block }, index): SourceBlock => {
     const nodes = html ? parser.parse(sections[index]!, { preserveWhitespace: true }).children : [];
-    return { before, text, nodes: nodes.filter(hasContent) };
+    return { ...block, nodes: nodes.filter(hasContent) };
   });
   const nodes = blocks.flatMap((block) => block.nodes);
   const { topNodeType } = schema;

@@ -63,6 +63,14 @@ globalThis.editorTrial = {
     ...findStray(richSchema, documentToMarkdown, markdown, count),
     ...findStray(padSchema, (doc, source) => toEdit(doc, source).toMarkdown().join(""), markdown, count),
   ],
+  typeBehind(markdown, word) {
+    const { doc, source } = readSource(richSchema, markdown);
+    let end = 0;
+    doc.descendants(({ text = "" }, place) => {
+      if (!end && text.includes(word)) end = place + text.indexOf(word) + word.length;
+    });
+    return documentToMarkdown(EditorState.create({ doc }).tr.insertText("x", end).doc, source);
+  },
   outline: (markdown) => read(markdown).toString(),
   rawBlocks(markdown) {
     const texts: string[] = [];

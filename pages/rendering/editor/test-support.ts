@@ -29,6 +29,8 @@ declare global {
     rewrite(markdown: string): string;
     /** Types a letter into each of the first so many blocks of text, and gives the texts that differ elsewhere too. */
     strayChanges(markdown: string, count: number): string[];
+    /** With an "x" typed behind this word. */
+    typeBehind(markdown: string, word: string): string;
     outline(markdown: string): string;
     rawBlocks(markdown: string): string[];
     /** Through the scratch pad's document. */
