@@ -54,6 +54,6 @@ test("a run is offered every skill, and in plan mode reads a work that is still 
 
   expect([...shipped, ...curated].filter((skill) => !told.includes(`/${skill}/SKILL.md`))).toEqual([]);
   expect(told).toMatch(/<referenced_sessions>[^<]*session-cleaner/);
-  for (const part of ["标题：盘点", "1. 先 rm 旧表", "1. 用户：先 rm 旧表", "## 第 1 轮", "计划模式下不允许"])
+  for (const part of ["标题：盘点", "1. 先 rm 旧表", "1. 用户：先 rm 旧表", "## 第 1 轮", "计划模式下只能运行只读命令"])
     expect(told).toContain(part);
 });
