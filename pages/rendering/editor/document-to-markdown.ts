@@ -20,7 +20,7 @@ export function documentToMarkdown(doc: Node, source?: SourceText): string {
         const whole = write([block!], replaced?.text);
         // The definitions of links, which say what the text of a part means.
         const hidden = source?.blocks.filter(({ nodes }) => nodes.length === 0).map(({ text }) => text) ?? [];
-        written.set(block!, (replaced && writeParts(block!, replaced, whole, hidden.join("\n\n"))) ?? whole);
+        written.set(block!, replaced ? keepUnchanged(block!, replaced, whole, hidden.join("\n\n")) : whole);
       }
       return written.get(block!)!;
     },
@@ -41,36 +41,51 @@ function write(blocks: Node[], replaced = ""): string {
 }
 
 /** Longer ones would be felt at every letter. */
-const MAX_LENGTH_IN_PARTS = 50_000;
+const MAX_KEPT_LENGTH = 50_000;
 
-/** Of a list or a table only the items or rows that were changed, unless that would read as something else. */
-function writeParts(
+/** What of the block was not changed stays as it was read, unless that would read as something else. */
+function keepUnchanged(
   block: Node,
-  { nodes: [before], parts }: SourceBlock,
+  { nodes: [before], parts, text: source }: SourceBlock,
   whole: string,
   hidden: string,
-): string | undefined {
-  if (!before?.sameMarkup(block) || whole.length > MAX_LENGTH_IN_PARTS) return undefined;
-  if (before.childCount !== block.childCount || parts.length !== block.childCount) return undefined;
-  const text = parts
-    .map((part, index) => {
-      const isSame = block.child(index).eq(before.child(index));
-      return part.before + (isSame ? part.text : writePart(block, index, part.text));
-    })
-    .join("");
+): string {
+  if (!before || whole.length > MAX_KEPT_LENGTH) return whole;
+  const hasSameParts = before.sameMarkup(block) && before.childCount === block.childCount;
+  const text =
+    hasSameParts && parts.length === block.childCount
+      ? parts.map((part, index) => part.before + writePart(block, before, index, part.text)).join("")
+      : keepWords(source, write([before], source), whole);
   const read = (markdown: string) => readSource(block.type.schema, `${markdown}\n\n${hidden}`).doc.firstChild!;
-  return read(text).eq(read(whole)) ? text : undefined;
+  return text === whole || read(text).eq(read(whole)) ? text : whole;
 }
 
-function writePart(block: Node, index: number, replaced: string): string {
-  const part = block.child(index);
-  if (isList(block)) {
-    const start = Number(/^\s*(\d+)/.exec(replaced)?.[1] ?? 1);
-    return write([block.type.create({ ...block.attrs, start }, part)], replaced);
-  }
-  // Below its head and the line under that.
-  const lines = write([block.type.create(block.attrs, index > 0 ? [block.firstChild!, part] : part)]).split("\n");
-  return lines[index > 0 ? 2 : 0]!;
+/** An item of a list, or a row of a table. */
+function writePart(block: Node, before: Node, index: number, source: string): string {
+  if (block.child(index).eq(before.child(index))) return source;
+  const writeFrom = (whole: Node) => {
+    const part = whole.child(index);
+    if (isList(whole)) {
+      const start = Number(/^\s*(\d+)/.exec(source)?.[1] ?? 1);
+      return write([whole.type.create({ ...whole.attrs, start }, part)], source);
+    }
+    // Below its head and the line under that.
+    const rows = index > 0 ? [whole.firstChild!, part] : part;
+    return write([whole.type.create(whole.attrs, rows)]).split("\n")[index > 0 ? 2 : 0]!;
+  };
+  return keepWords(source, writeFrom(before), writeFrom(block));
+}
+
+/** The words around a change stay as they were read, with the breaks of their lines. */
+function keepWords(source: string, before: string, after: string): string {
+  const [read, old, now] = [source, before, after].map((text) => text.split(/(\s+)/)) as [string[], string[], string[]];
+  if (read.length !== old.length) return after;
+  const shorter = Math.min(old.length, now.length);
+  let head = 0;
+  while (head < shorter && old[head] === now[head]) head++;
+  let tail = 0;
+  while (tail < shorter - head && old.at(-1 - tail) === now.at(-1 - tail)) tail++;
+  return [...read.slice(0, head), ...now.slice(head, now.length - tail), ...read.slice(read.length - tail)].join("");
 }
 
 const html = (value: string): Tree.Html => ({ type: "html", value });

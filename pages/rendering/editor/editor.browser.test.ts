@@ -55,11 +55,12 @@ describe("Markdown on its way through an editor", () => {
     [
       "an item",
       "*   _a_\n*   here\n\n\n*   [b][]\n    c\n\n[b]: d",
-      "*   _a_\n* herex\n\n\n*   [b][]\n    c\n\n[b]: d",
+      "*   _a_\n*   herex\n\n\n*   [b][]\n    c\n\n[b]: d",
     ],
+    ["a word", "one _two_\nthree here\nfour", "one _two_\nthree herex\nfour"],
     ["an item with a number", "3) a\n4) here\n9) _b_", "3) a\n4) herex\n9) _b_"],
     ["a row", "a  |b\n---|:-:\n1  |_2_\nhere|\n 5 | 6", "a  |b\n---|:-:\n1  |_2_\n| herex | |\n 5 | 6"],
-  ])("writes only %s of a list or table that was changed", async (_what, markdown, written) => {
+  ])("writes only %s that was changed", async (_what, markdown, written) => {
     expect(await page.evaluate((text) => editorTrial.typeBehind(text, "here"), markdown)).toBe(written);
   });
 
