@@ -1,5 +1,6 @@
 // The one HTTP server of the host. It listens on this computer only, answers for its own host names only, and hands each
 // request to the application's pages or to the local files.
+import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
@@ -84,10 +85,9 @@ async function listen(
   const end = performance.now() + (wanted ? PATIENCE_MS : 0);
   for (let port = wanted ?? drawPort(); ; ) {
     try {
-      await new Promise<void>((resolve, reject) => {
-        server.once("error", reject);
-        server.listen(port, "127.0.0.1", resolve);
-      });
+      const listening = once(server, "listening");
+      server.listen(port, "127.0.0.1");
+      await listening;
       return;
     } catch (error) {
       if (port === 0 || !TAKEN.includes((error as NodeJS.ErrnoException).code ?? "")) throw error;

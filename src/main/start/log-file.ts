@@ -13,23 +13,26 @@ export function writeOutputToFile(
 ): string {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const path = join(folder, "velmora.log");
-  let file = openSync(path, "a", 0o600);
+  const open = () => openSync(path, "a", 0o600);
+  /** Undefined while it can't be opened: its old number may mean another file by then. */
+  let file: number | undefined = open();
   /** When it can't be moved, the next attempt waits until it has grown as much again. */
   let limit = maxBytes;
 
   function write(text: string): void {
-    if (fstatSync(file).size > limit) {
+    if (file !== undefined && fstatSync(file).size > limit) {
       limit += maxBytes;
       // Windows renames no open file.
       closeSync(file);
+      file = undefined;
       try {
         renameWhenFree(path, join(folder, "velmora.old.log"));
         limit = maxBytes;
       } catch {
         // Then it goes on growing.
       }
-      file = openSync(path, "a", 0o600);
     }
+    file ??= open();
     writeSync(file, text);
   }
 
