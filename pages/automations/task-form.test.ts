@@ -1,6 +1,7 @@
 // The form against the core's own requests and store.
 import { createStore } from "jotai";
-import { afterEach, expect, test, vi } from "vitest";
+import { toast } from "sonner";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { automationHandlers } from "../../src/main/ipc/automation.ts";
 import { openAutomations, type TASK } from "../../src/main/lib/automations/test-automations.ts";
 import {
@@ -13,6 +14,8 @@ import { withScheduleType } from "./automation-draft.ts";
 import { formOf } from "./task-form.ts";
 
 afterEach(() => vi.unstubAllGlobals());
+
+vi.mock("sonner", () => ({ toast: { error: vi.fn(), info: vi.fn(), warning: vi.fn() } }));
 
 function openEditor(stored?: Partial<typeof TASK>) {
   const core = openAutomations();
@@ -83,4 +86,24 @@ test("what the form shows is saved, and a slip fails without losing the edits", 
   form.change(withScheduleType(form.draft, "weekly"));
   await form.save();
   expect(tasks()).toMatchObject([{ scheduleType: "weekly", timeOfDay: "09:00", dayOfWeek: 1, maxRuns: undefined }]);
+});
+
+test("a text whose last save has failed is there at the next opening, and meets what an agent has written meanwhile", async () => {
+  const { core, store, gate, form, hide, refresh, shown, tasks } = openEditor({ prompt: "旧" });
+  const { id } = tasks()[0]!;
+  gate.open = Promise.reject(new Error("磁盘已满"));
+  form.change({ prompt: "我的" });
+  hide();
+  await expect.poll(() => vi.mocked(toast.info).mock.calls).toHaveLength(1);
+  gate.open = Promise.resolve();
+
+  core.store.updateAutomation({ id, prompt: "代理写的", maxRuns: 5 });
+  refresh();
+  store.set(editAutomationAtom, tasks()[0]!);
+  onTestFinished(shown().show());
+  await shown().save();
+  expect([shown().draft, tasks()[0]]).toMatchObject([{ prompt: "我的", maxRuns: 5 }, { prompt: "代理写的" }]);
+  const question = vi.mocked(toast.warning).mock.lastCall![1] as Record<string, { onClick(): void }>;
+  question.action!.onClick();
+  await expect.poll(tasks).toMatchObject([{ prompt: "我的", maxRuns: 5 }]);
 });

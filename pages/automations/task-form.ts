@@ -4,12 +4,16 @@ import type { Automation } from "@velmora/shared/types/automation.ts";
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { toast } from "sonner";
+import { isSameData, tellKept } from "../drafts/use-draft.ts";
+import { meetStored } from "../rules/draft-meeting.ts";
 import {
   type AutomationDraft,
   automationEditorAtom,
   automationsAtom,
   toAutomationDraft,
 } from "../state/automations.ts";
+import { forgetKeptDraft, keepDraft, readKeptDraft } from "../state/kept-drafts.ts";
+import { askWhichVersion } from "../ui/ask-which-version.ts";
 import {
   automationDraftFingerprint,
   hasAutomationContent,
@@ -23,6 +27,11 @@ const JUST_SAVED_MS = 3000;
 
 /** "settled": saved a while ago. */
 export type SaveStatus = "idle" | "dirty" | "saving" | "saved" | "settled" | "error";
+
+interface KeptTask {
+  read?: AutomationDraft;
+  typed: AutomationDraft;
+}
 
 const FORMS = new WeakMap<AutomationDraft, TaskForm>();
 
@@ -48,6 +57,8 @@ export class TaskForm {
   #isSaving = false;
   #hasSaved = false;
   #isShown = false;
+  /** The task of which the person and somebody else have changed the text, until the person has chosen. */
+  #disputed: AutomationDraft | undefined;
   #autosave: ReturnType<typeof setTimeout> | undefined;
   #settling: ReturnType<typeof setTimeout> | undefined;
 
@@ -60,6 +71,10 @@ export class TaskForm {
     this.#stored = draft;
   }
 
+  get #place(): string {
+    return `automation:${this.#draft.id ?? "new"}`;
+  }
+
   get draft(): AutomationDraft {
     return this.#draft;
   }
@@ -68,12 +83,39 @@ export class TaskForm {
   show(): () => void {
     this.#isShown = true;
     this.#followStore();
+    this.#restoreKept();
     const off = this.#store.sub(automationsAtom, () => this.#followStore());
+    const onPageHide = () => {
+      this.#keep();
+      // What creates a task may not be sent twice.
+      if (this.#draft.id) void this.save();
+    };
+    globalThis.addEventListener?.("pagehide", onPageHide);
     return () => {
       off();
+      globalThis.removeEventListener?.("pagehide", onPageHide);
       this.#isShown = false;
-      void this.save();
+      void this.save().then(() => this.#keep() && !this.#isShown && tellKept());
     };
+  }
+
+  /** What can't be saved is there when the task, or the form of a new one, is opened again. */
+  #keep(): boolean {
+    const { prompt } = this.#draft;
+    const isNewText = prompt.trim() !== "" && prompt !== this.#saved?.prompt;
+    const isLost = this.#isChanged() && (isNewText || hasAutomationContent(this.#draft));
+    if (isLost) keepDraft(this.#place, { read: this.#disputed ?? this.#saved, typed: this.#draft } satisfies KeptTask);
+    return isLost;
+  }
+
+  #restoreKept(): void {
+    const kept = readKeptDraft(this.#place) as KeptTask | null;
+    if (typeof kept?.typed?.prompt !== "string" || (this.#saved && this.#isChanged())) return;
+    const now = this.#saved;
+    this.#saved = kept.read;
+    this.#setDraft({ ...kept.typed, id: this.#draft.id });
+    if (now) this.#meet(now);
+    this.change({});
   }
 
   change(fields: Partial<AutomationDraft>): void {
@@ -95,6 +137,7 @@ export class TaskForm {
   }
 
   async #saveNow(): Promise<string | undefined> {
+    if (this.#disputed) return undefined;
     const typed = this.#draft;
     if (!hasAutomationContent(typed) || !this.#isChanged()) {
       this.#settleIfUnsaved();
@@ -130,6 +173,7 @@ export class TaskForm {
 
   #take(task: Automation, typed: AutomationDraft): void {
     const { id } = task;
+    forgetKeptDraft(this.#place);
     this.#saved = { ...typed, id };
     // With the switch as it was sent, so that a difference counts as the store's news.
     this.#stored = { ...toAutomationDraft(task), active: prepareAutomationDraft(typed).active };
@@ -141,18 +185,45 @@ export class TaskForm {
     this.#setStatus(this.#isChanged() && hasAutomationContent(this.#draft) ? "dirty" : "saved");
   }
 
-  /** The scheduler or an agent has changed the task. A form with edits of its own takes over only the switch. */
+  /** The scheduler or an agent has changed the task. */
   #followStore(): void {
     const task = this.#store.get(automationsAtom).find(({ id }) => id === this.#draft.id);
     const known = this.#stored;
     if (!task || !known || !this.#saved || this.#isSaving) return;
     const stored = toAutomationDraft(task);
     if (automationDraftFingerprint(stored) === automationDraftFingerprint(known)) return;
-    const hasEdits = this.#isChanged();
     this.#stored = stored;
-    this.#saved = withScheduleType(stored, stored.scheduleType);
-    if (!hasEdits) this.#setDraft(this.#saved);
-    else if (stored.active !== known.active) this.#setDraft({ ...this.#draft, active: stored.active });
+    // The form may show another switch than what it has sent.
+    if (!this.#isChanged() || stored.active !== known.active) this.#draft = { ...this.#draft, active: stored.active };
+    this.#meet(withScheduleType(stored, stored.scheduleType));
+  }
+
+  /** What nobody has typed here follows the task as it is now. */
+  #meet(now: AutomationDraft): void {
+    const read = this.#saved;
+    const draft: Record<string, unknown> = { ...this.#draft };
+    for (const key of Object.keys({ ...now, ...draft }) as (keyof AutomationDraft)[]) {
+      const outcome = meetStored<unknown>({ read: read?.[key], now: now[key], typed: draft[key] }, isSameData);
+      if (outcome === "take" && key !== "active") draft[key] = now[key];
+      if (outcome === "ask" && key === "prompt") this.#disputed = read;
+    }
+    this.#saved = now;
+    this.#setDraft(draft as unknown as AutomationDraft);
+    if (this.#disputed) this.#ask(now);
+  }
+
+  #ask(now: AutomationDraft): void {
+    const settle = (draft: AutomationDraft) => {
+      this.#disputed = undefined;
+      this.change(draft);
+      void this.save();
+    };
+    askWhichVersion({
+      id: this.#place,
+      name: now.name,
+      keepMine: () => settle(this.#draft),
+      takeTheirs: () => settle({ ...this.#draft, prompt: now.prompt }),
+    });
   }
 
   #isChanged(): boolean {

@@ -3,10 +3,11 @@
 const PREFIX = "velmora-draft:";
 const drafts = new Map<string, unknown>();
 
-export function keepDraft(place: string, draft: unknown): void {
+/** Keys and passwords have no place in the page's storage: `stored` is the draft without them, or nothing. */
+export function keepDraft(place: string, draft: unknown, stored: unknown = draft): void {
   drafts.set(place, draft);
   try {
-    localStorage.setItem(PREFIX + place, JSON.stringify(draft));
+    if (stored) localStorage.setItem(PREFIX + place, JSON.stringify(stored));
   } catch (error) {
     console.error(`[页面存储] 无法保留草稿 ${place}:`, error);
   }

@@ -4,6 +4,7 @@ import type { ComponentProps } from "react";
 import { Button } from "./button.tsx";
 import { classNames } from "./class-names.ts";
 import { useFocusReturn } from "./focus-return.ts";
+import { TypedForms, useClosing } from "./stays-open.ts";
 
 export const Dialog = Kit.Root;
 export const DialogTrigger = Kit.Trigger;
@@ -22,34 +23,17 @@ interface DialogContentProps extends ComponentProps<typeof Kit.Content> {
 }
 
 export function DialogContent({ className, children, hideClose = false, ...props }: DialogContentProps) {
+  const { forms, handlers } = useClosing();
   return (
     <Kit.Portal>
       <Kit.Overlay className={OVERLAY} />
-      <Kit.Content className={classNames(DIALOG_BOX, className)} {...STAYS_OPEN} {...props} {...useFocusReturn(props)}>
-        {children}
+      <Kit.Content className={classNames(DIALOG_BOX, className)} {...handlers} {...props} {...useFocusReturn(props)}>
+        <TypedForms value={forms}>{children}</TypedForms>
         {!hideClose && <DialogCloseButton />}
       </Kit.Content>
     </Kit.Portal>
   );
 }
-
-/**
- * When a dialog stays open. What is marked `data-draft` isn't lost by a click beside it or by Escape: its buttons close it. An
- * input method takes Escape for itself, and so does a field that is marked `data-own-escape`.
- */
-export const STAYS_OPEN = {
-  onInteractOutside(event: Event) {
-    if (document.querySelector("[role=dialog] [data-draft]")) event.preventDefault();
-  },
-  onEscapeKeyDown(event: KeyboardEvent) {
-    const { isComposing, target } = event;
-    const field = target instanceof Element ? target : undefined;
-    // A click beside the dialog has taken the focus out of it.
-    const dialog = field?.closest("[role=dialog], [role=alertdialog]") ?? document;
-    const isTaken = isComposing || field?.closest("[data-own-escape]") || dialog.querySelector("[data-draft]");
-    if (isTaken) event.preventDefault();
-  },
-};
 
 /** The cross in the corner. A dialog that gives it a name of its own draws it itself, with `hideClose`. */
 export function DialogCloseButton({ label = "Close", disabled }: { label?: string; disabled?: boolean }) {

@@ -4,8 +4,9 @@ import { Dialog as Kit } from "radix-ui";
 import type { ComponentProps } from "react";
 import { isWindowsPlatform } from "../rules/platform.ts";
 import { classNames } from "./class-names.ts";
-import { DialogCloseButton, OVERLAY, STAYS_OPEN } from "./dialog.tsx";
+import { DialogCloseButton, OVERLAY } from "./dialog.tsx";
 import { useFocusReturn } from "./focus-return.ts";
+import { TypedForms, useClosing } from "./stays-open.ts";
 
 export { DialogDescription as SideSheetDescription, DialogTitle as SideSheetTitle } from "./dialog.tsx";
 
@@ -33,6 +34,7 @@ export function SideSheet({
   ...props
 }: SideSheetProps) {
   const focusReturn = useFocusReturn(props);
+  const { forms, handlers } = useClosing();
   // On Windows that corner belongs to the window's own close button.
   const showsClose = !hideClose && !(side === "right" && isWindowsPlatform());
   return (
@@ -45,11 +47,11 @@ export function SideSheet({
             SIDES[side],
             className,
           )}
-          {...STAYS_OPEN}
+          {...handlers}
           {...props}
           {...focusReturn}
         >
-          {children}
+          <TypedForms value={forms}>{children}</TypedForms>
           {showsClose && <DialogCloseButton />}
         </Kit.Content>
       </Kit.Portal>

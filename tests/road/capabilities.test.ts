@@ -141,7 +141,7 @@ story("a project's servers stay its own, and a damaged file is left alone", asyn
 
 story(
   "a skill is imported, updated and edited with its files, and an agent is asked to group it",
-  async ({ app, lin }) => {
+  async ({ app, lin, moment }) => {
     const { page } = app;
     const [source, project] = [await makeProject(app, "来源"), await makeProject(app, "周报")];
     const skillText = (version: number) => `---\nname: 写周报\nversion: ${version}.0.0\n---\n第 ${version} 版`;
@@ -159,12 +159,25 @@ story(
     // A draft outlives the reload that a change on disk brings.
     await lin.button("编辑名称和描述").click();
     await field(page, "描述").fill("每周五用");
+    await page.keyboard.press("Escape");
     project.write("skills/weekly/refs/a.md", "甲");
     await page.getByRole("tab", { name: "资源文件 1" }).click();
     await lin.button("记下修改").click();
     await expect.poll(() => project.read("skills/weekly/SKILL.md")).toContain("description: 每周五用\n---\n第 2 版");
 
+    // An agent writes what the person is just editing.
     const sheet = page.getByRole("dialog");
+    await page.getByRole("tab", { name: "说明" }).click();
+    await lin.button("编辑技能正文").click();
+    await field(sheet, "技能内容").fill("我写的");
+    project.write("skills/weekly/SKILL.md", skillText(3));
+    await lin.button("记下修改").click();
+    await sees(page, /的说明”被其他程序改过/);
+    expect(project.read("skills/weekly/SKILL.md")).toBe(skillText(3));
+    await moment("two-versions");
+    await lin.button("保存我的").click();
+    await expect.poll(() => project.read("skills/weekly/SKILL.md")).toMatch(/version: 3.*---\n我写的$/s);
+    await page.getByRole("tab", { name: /资源文件/ }).click();
     await lin.button("新建目录（根目录）").click();
     await page.keyboard.press("Escape");
     await lin.button("refs").click();
@@ -176,6 +189,12 @@ story(
     // Neither loses what is written.
     await page.mouse.click(5, 400);
     await page.keyboard.press("Escape");
+    await lin.button("a.md").click();
+    await lin.button("返回技能列表").click();
+    await lin.button("写周报").click();
+    await page.getByRole("tab", { name: /资源文件/ }).click();
+    await lin.button("refs").click();
+    await lin.button("b.md 没有保存").click();
     await lin.button("refs").focus();
     await lin.button("重命名").first().click();
     await field(sheet, "目录名").fill("notes");
@@ -278,7 +297,7 @@ story(
 
 story(
   "specialists come from the market or are written, and keep their own servers over a restart",
-  async ({ app, lin }) => {
+  async ({ app, lin, moment }) => {
     let { page } = app;
     const dialog = page.getByRole("dialog");
     const project = await makeProject(app, "投标");
@@ -304,8 +323,19 @@ story(
     await choose(page, "从哪个工作区导入", "投标（1 个 MCP）");
     await dialog.getByRole("checkbox", { name: "books" }).check();
     await lin.button("导入 1 个").click();
+    // What is typed in the small form belongs to the specialist, and comes back with the dialog.
+    await lin.button("新建 MCP").click();
+    await field(dialog, "MCP 名称").fill("terms");
     await lin.button("添加到我的专员").click();
-    await card(page, "校对员").getByText("技能：Word 文档 · 自带 1 个 MCP").waitFor();
+    await sees(page, "打开的 MCP 配置还没填好：请填写启动命令");
+    await lin.button("收起来").click();
+    await lin.button("新建专员").click();
+    await sees(page, "这是上次没有保存的内容。");
+    await moment("restored-specialist");
+    await lin.button("新建 MCP").click();
+    await field(dialog, "启动命令").fill("run");
+    await lin.button("添加到我的专员").click();
+    await card(page, "校对员").getByText("技能：Word 文档 · 自带 2 个 MCP").waitFor();
     await button(card(page, "校对员"), "停用").click();
     await button(card(page, "校对员"), "启用").waitFor();
     await button(card(page, "校对员"), "编辑").click();

@@ -1,6 +1,7 @@
 // Writes a new skill of the library by hand, or hands what was typed so far to the agent.
 import type { LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
 import { Sparkles } from "lucide-react";
+import { bindText, useDraft } from "../../drafts/use-draft.ts";
 import { Button } from "../../ui/button.tsx";
 import {
   Dialog,
@@ -12,8 +13,8 @@ import {
 } from "../../ui/dialog.tsx";
 import { TextArea, TextField } from "../../ui/text-field.tsx";
 import { Field } from "../parts/controls.tsx";
-import { MessageLine } from "../parts/states.tsx";
-import { useDraftMark, useSubmit, useTexts } from "../parts/use-form.ts";
+import { DraftNote, MessageLine } from "../parts/states.tsx";
+import { useSubmit } from "../parts/use-form.ts";
 
 const WISH_HEADINGS = [
   ["name", "技能名称："],
@@ -29,11 +30,13 @@ interface CreateLibrarySkillDialogProps {
 }
 
 export function CreateLibrarySkillDialog({ onClose, onCreated, onAgentHelp }: CreateLibrarySkillDialogProps) {
-  const [texts, bind] = useTexts({ name: "", description: "", instructions: "" });
-  const { busy, error, submit } = useSubmit("技能没能保存", () =>
-    pageBridge.agentMarket.createLibrarySkill(texts).then(onCreated),
-  );
-  const draftMark = useDraftMark(texts);
+  const draft = useDraft("library-skill:new", { name: "", description: "", instructions: "" });
+  const texts = draft.value;
+  const { busy, error, submit } = useSubmit("技能没能保存", async () => {
+    const skill = await pageBridge.agentMarket.createLibrarySkill(texts);
+    draft.end();
+    await onCreated(skill);
+  });
   const wishes = WISH_HEADINGS.filter(([key]) => texts[key].trim()).map(
     ([key, heading]) => heading + texts[key].trim(),
   );
@@ -44,10 +47,19 @@ export function CreateLibrarySkillDialog({ onClose, onCreated, onAgentHelp }: Cr
           <DialogTitle>创建技能</DialogTitle>
           <DialogDescription>自己编写技能，保存到当前账号的技能库，供工作区和专员使用。</DialogDescription>
         </DialogHeader>
-        <form onSubmit={submit} {...draftMark}>
+        <form onSubmit={submit}>
           <fieldset disabled={busy} className="flex min-w-0 flex-col gap-3.5">
+            <DraftNote draft={draft} />
             <Field label="技能名称">
-              {(id) => <TextField id={id} required maxLength={40} placeholder="例如：测试记录整理" {...bind("name")} />}
+              {(id) => (
+                <TextField
+                  id={id}
+                  required
+                  maxLength={40}
+                  placeholder="例如：测试记录整理"
+                  {...bindText(draft, "name")}
+                />
+              )}
             </Field>
             <Field label="用途说明">
               {(id) => (
@@ -57,7 +69,7 @@ export function CreateLibrarySkillDialog({ onClose, onCreated, onAgentHelp }: Cr
                   rows={2}
                   maxLength={500}
                   placeholder="这个技能适合什么时候使用"
-                  {...bind("description")}
+                  {...bindText(draft, "description")}
                 />
               )}
             </Field>
@@ -69,13 +81,19 @@ export function CreateLibrarySkillDialog({ onClose, onCreated, onAgentHelp }: Cr
                   rows={7}
                   maxLength={20_000}
                   placeholder="写清具体步骤、规则和交付要求，支持 Markdown。"
-                  {...bind("instructions")}
+                  {...bindText(draft, "instructions")}
                 />
               )}
             </Field>
             <MessageLine>{error}</MessageLine>
             <div className="flex justify-end gap-2">
-              <Button variant="outline" onClick={onClose}>
+              <Button
+                variant="outline"
+                onClick={() => {
+                  draft.end();
+                  onClose();
+                }}
+              >
                 先不改
               </Button>
               <Button type="submit" disabled={wishes.length < WISH_HEADINGS.length}>

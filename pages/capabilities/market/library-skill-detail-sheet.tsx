@@ -2,12 +2,13 @@
 import type { LibrarySkillView, UpdateLibrarySkillInput } from "@velmora/shared/types/skill-library.ts";
 import { Plus } from "lucide-react";
 import { type ReactNode, useCallback } from "react";
+import { isSameData } from "../../drafts/use-draft.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
 import { DetailSheet } from "../parts/detail-sheet.tsx";
 import { Placeholder } from "../parts/states.tsx";
 import { useLiveLoad } from "../parts/use-load.ts";
-import { DetailRow, SkillDetail, type SkillDetailProps } from "../skills/skill-detail.tsx";
+import { DetailRow, SkillDetail, type SkillDetailProps, type SkillPart } from "../skills/skill-detail.tsx";
 
 const LIBRARY_SKILL_ORIGIN_LABELS: Record<LibrarySkillView["origin"], string> = {
   default: "Velmora内置",
@@ -44,11 +45,24 @@ export function LibrarySkillDetailSheet({
   } = useLiveLoad(useCallback(() => pageBridge.agentMarket.getLibrarySkill(slug), [slug]));
   const shown = { ...(detail ?? skill), enabled };
 
-  const save = async (changes: Partial<UpdateLibrarySkillInput>) => {
-    if (!detail) return;
-    const { name, description = "", instructions } = detail;
-    await pageBridge.agentMarket.updateLibrarySkill({ slug, name, description, instructions, ...changes });
-    await Promise.all([reload(), onChanged()]);
+  const part = <Value,>(
+    readFrom: (texts: Omit<UpdateLibrarySkillInput, "slug">) => Value,
+    toChanges: (value: Value) => Partial<UpdateLibrarySkillInput>,
+  ): SkillPart<Value> => {
+    const readTexts = async () => {
+      const { name, description = "", instructions } = await pageBridge.agentMarket.getLibrarySkill(slug);
+      return { name, description, instructions };
+    };
+    return {
+      load: async () => readFrom(await readTexts()),
+      async write(value, expected) {
+        const texts = await readTexts();
+        if (!isSameData(readFrom(texts), expected)) return false;
+        await pageBridge.agentMarket.updateLibrarySkill({ slug, ...texts, ...toChanges(value) });
+        await Promise.all([reload(), onChanged()]);
+        return true;
+      },
+    };
   };
   const users = [
     ...shown.usedByWorkspaces.map((label) => `${label}（工作区）`),
@@ -67,13 +81,20 @@ export function LibrarySkillDetailSheet({
         <SkillDetail
           {...props}
           skill={shown}
+          place={`library-skill:${slug}`}
           body={detail?.instructions ?? ""}
           loadingContent={!detail}
           sourceLabel={LIBRARY_SKILL_ORIGIN_LABELS[shown.origin]}
           locationLabel={`技能库 / ${slug}`}
           onOpenChange={onClose}
-          onSaveMeta={(name, description) => save({ name, description })}
-          onSaveBody={(instructions) => save({ instructions })}
+          storedHead={part(
+            ({ name, description }) => ({ name, description }),
+            (head) => head,
+          )}
+          storedBody={part(
+            ({ instructions }) => instructions,
+            (instructions) => ({ instructions }),
+          )}
           metadata={
             <>
               <DetailRow label="用在哪里">{users.join("、") || "尚未分配到工作区或智能体"}</DetailRow>

@@ -8,6 +8,7 @@ import { parseWithSchema } from "@velmora/shared/utils/schema.ts";
 import { splitArguments } from "./argument-text.ts";
 import {
   copyMcpServerEntry,
+  foreignMembers,
   isReservedMcpName,
   isWebAddress,
   type NamedMcpEntry,
@@ -35,7 +36,7 @@ export function checkPresetForm(values: PresetFormValues, taken: readonly string
   const type = raw.type === undefined ? inferMcpTransportType(raw) : normalizeMcpTransportType(raw.type);
   const entry = parseWithSchema(mcpServerEntrySchema, { ...raw, type, enabled: values.enabled });
   if (entry.type !== "stdio" && !isWebAddress(entry.url)) throw new Error("MCP 地址需要以 http:// 或 https:// 开头");
-  return { name, entry };
+  return { name, entry: { ...foreignMembers(raw), ...entry } };
 }
 
 function readRawEntry({ preset, fields, json }: PresetFormValues): unknown {

@@ -2,6 +2,8 @@
 import { HIDDEN_MCP_SERVER_NAME, RESERVED_BUILTIN_KEYS } from "@velmora/shared/config/reserved-mcp-names.ts";
 import type { McpServerEntry, McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import type { AgentPersona } from "@velmora/shared/types/specialist.ts";
+import { isSameData } from "../../drafts/use-draft.ts";
+import { meetStored } from "../../rules/draft-meeting.ts";
 
 export interface McpTestResult extends McpServerTestResult {
   timestamp?: number;
@@ -45,6 +47,32 @@ export function findMcpEntry(servers: McpSet, name: string): StoredMcpEntry | un
 export function withMcpEntry(servers: McpSet, name: string, entry: StoredMcpEntry | undefined): McpSet {
   if (entry) return { ...servers, [name]: entry };
   return Object.fromEntries(Object.entries(servers).filter(([other]) => other !== name));
+}
+
+type Member = keyof StoredMcpEntry;
+const SWITCHES: Member[] = ["type", "enabled", "isBuiltin", "lastTestResult"];
+const CONNECTION: Member[] = ["command", "args", "env", "timeout", "url", "headers"];
+const OWN_MEMBERS: ReadonlySet<string> = new Set([...SWITCHES, ...CONNECTION]);
+
+/** What other programs have written into an entry, and no form knows of. It stays. */
+export function foreignMembers(entry: object = {}): Record<string, unknown> {
+  return Object.fromEntries(Object.entries(entry).filter(([key]) => !OWN_MEMBERS.has(key)));
+}
+
+/** What was typed, in the entry as it is stored now. Nothing when somebody else has changed the same members. */
+export function mergeMcpEntry(
+  read: StoredMcpEntry,
+  typed: StoredMcpEntry,
+  now: StoredMcpEntry,
+): StoredMcpEntry | undefined {
+  const merged: Record<string, unknown> = { ...now };
+  for (const key of Object.keys({ ...read, ...typed }) as Member[]) {
+    const outcome = meetStored({ read: read[key], now: now[key], typed: typed[key] }, isSameData);
+    if (outcome === "ask" && key !== "lastTestResult") return undefined;
+    if (outcome === "write" || outcome === "ask") merged[key] = typed[key];
+    if (merged[key] === undefined) delete merged[key];
+  }
+  return merged as unknown as StoredMcpEntry;
 }
 
 /** Only what says how to reach the server, and nothing that is empty. */

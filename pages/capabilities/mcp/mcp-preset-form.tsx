@@ -3,17 +3,18 @@ import { MCP_PRESETS, type McpPreset } from "@velmora/shared/config/mcp-presets.
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { ExternalLink } from "lucide-react";
-import { useState } from "react";
+import { type Ref, useState } from "react";
+import { useDraft } from "../../drafts/use-draft.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextField } from "../../ui/text-field.tsx";
 import { Badge } from "../parts/cards.tsx";
 import { CheckRow, Choice, CodeArea, Disclosure, Field } from "../parts/controls.tsx";
 import { openInBrowser } from "../parts/failures.ts";
-import { MessageLine } from "../parts/states.tsx";
+import { DraftNote, MessageLine } from "../parts/states.tsx";
 import { useBusy } from "../parts/use-busy.ts";
 import { checkPresetForm, type PresetFormValues } from "./form-checks.ts";
-import { InnerForm, InnerFormButtons } from "./inner-form.tsx";
+import { InnerForm, InnerFormButtons, type OpenInnerForm, useOpenInnerForm, withEnd } from "./inner-form.tsx";
 import type { NamedMcpEntry } from "./mcp-entries.ts";
 
 /** Also the name that such a server gets at first. */
@@ -27,6 +28,9 @@ const SERVICES = [
 export const findMcpPreset = (id: string | undefined) => MCP_PRESETS.find((preset) => preset.id === id);
 
 interface McpPresetFormProps {
+  /** Names what the server is for, so that a draft finds its form again. */
+  place: string;
+  openForm?: Ref<OpenInnerForm>;
   /** The empty id means a server without a preset. */
   presetId?: string;
   /** The server to edit. */
@@ -38,21 +42,27 @@ interface McpPresetFormProps {
   onSave: (server: NamedMcpEntry) => Promise<void> | void;
 }
 
-export function McpPresetForm({ presetId = "github", initial, taken = [], onCancel, onSave }: McpPresetFormProps) {
-  const [values, setValues] = useState<PresetFormValues>(() => ({
+export function McpPresetForm({ presetId = "github", initial, taken = [], ...props }: McpPresetFormProps) {
+  const [stored] = useState<PresetFormValues>(() => ({
     preset: initial ? undefined : findMcpPreset(presetId),
     name: initial?.name ?? (presetId || CUSTOM),
     fields: {},
     json: initial ? JSON.stringify(initial.entry, null, 2) : "",
     enabled: initial?.entry.enabled === true,
   }));
+  const draft = useDraft(`mcp:${props.place}/${stored.name}`, stored, { secrets: "all" });
+  const { value: values } = draft;
+  useOpenInnerForm(props.openForm, draft.isTyped, () => {
+    void props.onSave(checkPresetForm(values, taken));
+    draft.end();
+  });
   const [result, setResult] = useState<McpServerTestResult>();
   const [error, setError] = useState("");
   const [busy, run] = useBusy();
   const { preset, fields } = values;
 
   const edit = (changes: Partial<PresetFormValues>) => {
-    setValues({ ...values, ...changes });
+    draft.change({ ...values, ...changes });
     setResult(undefined);
     setError("");
   };
@@ -66,6 +76,10 @@ export function McpPresetForm({ presetId = "github", initial, taken = [], onCanc
     setError("");
     run(async () => action(server)).catch((failure) => setError(getIpcErrorMessage(failure, fallback)));
   };
+  const save = async (server: NamedMcpEntry) => {
+    await props.onSave(server);
+    draft.end();
+  };
   const test = async ({ name, entry }: NamedMcpEntry) => {
     setResult(undefined);
     setResult(await pageBridge.testMcpServer(name, entry));
@@ -75,6 +89,7 @@ export function McpPresetForm({ presetId = "github", initial, taken = [], onCanc
   return (
     <InnerForm aria-label={title} disabled={busy}>
       <h4 className="font-semibold">{title}</h4>
+      <DraftNote draft={draft} />
       {!initial && (
         <Field label="选择服务">
           {(id) => (
@@ -129,19 +144,19 @@ export function McpPresetForm({ presetId = "github", initial, taken = [], onCanc
           onChange={({ target }) => edit({ json: target.value })}
         />
       </Disclosure>
-      <CheckRow checked={values.enabled} onChange={(enabled) => setValues({ ...values, enabled })}>
+      <CheckRow checked={values.enabled} onChange={(enabled) => draft.change({ ...values, enabled })}>
         启用此 MCP
       </CheckRow>
       <MessageLine tone={result?.success ? "success" : "danger"}>{result?.message}</MessageLine>
       <MessageLine>{error}</MessageLine>
       <InnerFormButtons>
-        <Button variant="ghost" size="sm" onClick={onCancel}>
+        <Button variant="ghost" size="sm" onClick={withEnd(draft, props.onCancel)}>
           取消配置
         </Button>
         <Button variant="outline" size="sm" onClick={withChecked(test, "测试失败")}>
           {busy ? "处理中…" : "测试连接"}
         </Button>
-        <Button size="sm" onClick={withChecked(onSave, "保存 MCP 配置失败")}>
+        <Button size="sm" onClick={withChecked(save, "保存 MCP 配置失败")}>
           保存配置
         </Button>
       </InnerFormButtons>

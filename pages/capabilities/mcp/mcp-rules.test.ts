@@ -2,7 +2,7 @@ import { MCP_PRESETS } from "@velmora/shared/config/mcp-presets.ts";
 import type { WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { checkPresetForm, checkQuickForm } from "./form-checks.ts";
-import { RESERVED_NAME_REFUSAL, type StoredMcpEntry, uniqueMcpName } from "./mcp-entries.ts";
+import { mergeMcpEntry, RESERVED_NAME_REFUSAL, type StoredMcpEntry, uniqueMcpName } from "./mcp-entries.ts";
 import { saveToMcpScope } from "./mcp-scopes.ts";
 import { buildMcpServerEntry, isValidServer, toFormValues } from "./server-form-values.ts";
 import { changeWorkspaceMcpServer, readWorkspaceMcpServers } from "./workspace-mcp.ts";
@@ -14,22 +14,36 @@ const preset = { name: "docs", fields: {}, json: "", enabled: true };
 const quick = { name: "docs", type: "stdio" as const, command: " npx  -y pkg ", url: "", lines: "" };
 
 test("what wasn't touched keeps its blanks and lines, and what was is read from its text", () => {
-  const server = { name: "a", entry: { ...command, args: ["--ids=1,2", "a b"], env: { KEY: "一\n二" } } };
+  const foreign = { startup_timeout_sec: 90 };
+  const server = { name: "a", entry: { ...command, ...foreign, args: ["--ids=1,2", "a b"], env: { KEY: "一\n二" } } };
   const values = toFormValues(server.name, server.entry);
   expect(buildMcpServerEntry({ ...values, timeout: "9s" }, server)).toEqual({ ...server.entry, timeout: 9 });
   const typed = { ...values, args: `-y @scope/server "my folder" --ids=1,2`, env: "=a\nnone\nA=b=c\nB=", timeout: "0" };
   expect(buildMcpServerEntry(typed, server)).toEqual({
     ...command,
+    ...foreign,
     args: ["-y", "@scope/server", "my folder", "--ids=1,2"],
     env: { A: "b=c", B: "" },
   });
   const moved = { ...values, type: "http" as const, url: " http://a ", headers: "K: a:b" };
   expect(buildMcpServerEntry(moved, server)).toEqual({
+    ...foreign,
     type: "http",
     enabled: false,
     url: "http://a",
     headers: { K: "a:b" },
   });
+});
+
+test("what was typed joins what somebody else has changed in the same entry, unless it is the same member", () => {
+  const typed = { ...command, command: "mine", timeout: 9 };
+  const theirs = { ...command, enabled: true, env: { A: "b" } };
+  expect(mergeMcpEntry({ ...command, url: "old" }, typed, { ...theirs, url: "old" })).toEqual({
+    ...typed,
+    ...theirs,
+    command: "mine",
+  });
+  expect(mergeMcpEntry(command, typed, { ...command, command: "theirs" })).toBeUndefined();
 });
 
 test.each([" automation ", "velmora_video", "zodev-arere"])("every form refuses the name %j", (name) => {
@@ -52,7 +66,10 @@ test.each([
 
 test("the small forms make whole entries", () => {
   const json = '{"type":"streamable-http","url":"https://a/mcp","enabled":false,"other":1}';
-  expect(checkPresetForm({ ...preset, json }, []).entry).toEqual({ type: "http", url: "https://a/mcp", enabled: true });
+  expect(checkPresetForm({ ...preset, json }, []).entry).toEqual({
+    ...{ type: "http", url: "https://a/mcp", enabled: true },
+    other: 1,
+  });
   expect(checkQuickForm(quick, []).entry).toEqual({
     type: "stdio",
     command: "npx",
@@ -74,10 +91,10 @@ test("quick changes of one project's servers all arrive, whatever is refused bet
   const scope = { scope: "workspace" as const, scopeId: "p", scopeName: "" };
   const results = await Promise.allSettled([
     changeWorkspaceMcpServer("p", "a", (entry) => entry && { ...entry, enabled: true }),
-    saveToMcpScope(scope, { name: "a", entry: command }, true),
+    saveToMcpScope(scope, { name: "a", entry: command }),
     changeWorkspaceMcpServer("p", "b", () => undefined),
-    saveToMcpScope(scope, { name: "b", entry: command }, false),
-    saveToMcpScope(scope, { name: "constructor", entry: command }, true),
+    saveToMcpScope(scope, { name: "b", entry: command }, command),
+    saveToMcpScope(scope, { name: "constructor", entry: command }),
     readWorkspaceMcpServers("p"),
   ]);
   expect(results.flatMap((result) => (result.status === "rejected" ? result.reason.message : []))).toEqual([

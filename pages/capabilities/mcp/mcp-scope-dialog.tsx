@@ -71,12 +71,12 @@ export function McpScopeDialog({ presetId, existing, onClose, onSaved }: McpScop
           <MessageLine>{Boolean(failure) && getIpcErrorMessage(failure, "读取能力失败，请刷新重试。")}</MessageLine>
           {chosen && (
             <McpPresetForm
-              key={scopeKey(chosen)}
+              place={existing ? scopeKey(existing) : "new"}
               presetId={presetId}
               initial={data?.initial}
               onCancel={onClose}
               onSave={async (server) => {
-                await saveToMcpScope(chosen, server, !existing);
+                await saveToMcpScope(chosen, server, data?.initial?.entry);
                 onSaved(`MCP 配置已保存到「${chosen.scopeName}」`);
               }}
             />

@@ -6,7 +6,9 @@ import {
   findMcpEntry,
   listMcpServers,
   type McpSet,
+  mergeMcpEntry,
   type NamedMcpEntry,
+  type StoredMcpEntry,
   serversOf,
   withMcpEntry,
 } from "./mcp-entries.ts";
@@ -64,13 +66,25 @@ function toMcpConfigRows(scope: McpScope, servers: McpSet): McpConfigRow[] {
   return listMcpServers(servers).map(({ name, entry }) => ({ ...scope, name, enabled: entry.enabled === true }));
 }
 
-/** Changes this one entry of what the scope holds now. A new server never replaces one, and a deleted one doesn't come back. */
-export async function saveToMcpScope({ scope, scopeId }: McpScope, { name, entry }: NamedMcpEntry, isNew: boolean) {
-  const replace = (stored: unknown) => {
+/**
+ * Changes this one entry of what the scope holds now. A new server, which has no `read` entry, never replaces one; and one that
+ * was deleted, or in which somebody else has changed the same, is left as it is.
+ */
+export async function saveToMcpScope(
+  { scope, scopeId }: McpScope,
+  { name, entry }: NamedMcpEntry,
+  read?: StoredMcpEntry,
+): Promise<void> {
+  const replace = (stored: StoredMcpEntry | undefined) => {
     const label = SCOPE_LABELS[scope];
-    if (isNew && stored) throw new Error(`这个${label}已经有同名的 MCP；请修改名称或在${label}设置中编辑`);
-    if (!isNew && !stored) throw new Error("这项配置已被删除，请返回列表刷新。");
-    return entry;
+    if (!read && stored) throw new Error(`这个${label}已经有同名的 MCP；请修改名称或在${label}设置中编辑`);
+    if (!read || !stored) {
+      if (read) throw new Error("这项配置已被删除，请返回列表刷新。");
+      return entry;
+    }
+    const merged = mergeMcpEntry(read, entry, stored);
+    if (!merged) throw new Error("这项配置刚刚在别处改过。你填的内容会留着，请关闭后重新打开，核对后再保存。");
+    return merged;
   };
   if (scope === "workspace") {
     await changeWorkspaceMcpServer(scopeId, name, replace);

@@ -2,6 +2,7 @@
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import { Check } from "lucide-react";
 import { type FormEvent, useRef, useState } from "react";
+import { useDraft } from "../../drafts/use-draft.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
 import {
@@ -17,7 +18,7 @@ import { Spinner } from "../../ui/spinner.tsx";
 import { CodeArea } from "../parts/controls.tsx";
 import { DetailSheet, SheetBody, SheetHeader } from "../parts/detail-sheet.tsx";
 import { showFailure } from "../parts/failures.ts";
-import { MessageLine } from "../parts/states.tsx";
+import { DraftNote, MessageLine } from "../parts/states.tsx";
 import { useBusy } from "../parts/use-busy.ts";
 import { isReservedMcpName, type NamedMcpEntry, RESERVED_NAME_REFUSAL } from "./mcp-entries.ts";
 import {
@@ -36,6 +37,7 @@ const MCP_TRANSPORT_OPTIONS = [
   { value: "sse", label: "SSE（Server-Sent Events）" },
 ] as const;
 
+const NEW_SERVER = toFormValues("");
 const LOADED_IN_SESSIONS = "开启后该 MCP 服务器将在 Agent 会话中加载";
 
 interface McpServerFormProps {
@@ -71,36 +73,46 @@ export function McpServerSheet({ open, onOpenChange, ...form }: McpServerSheetPr
 }
 
 function McpServerForm({ server, workspaceSlug, onSaved, onChanged, onCancel }: McpServerFormProps) {
-  const [values, setValues] = useState(() => toFormValues(server?.name ?? "", server?.entry));
+  const autosave = useServerAutosave(workspaceSlug, server, onChanged, onCancel);
+  const { start } = autosave;
+  /** Of a new server. An existing one saves itself, and has nothing in here. */
+  const draft = useDraft(`new-mcp-server:${workspaceSlug}/${server?.name ?? ""}`, NEW_SERVER, { secrets: "all" });
+  const [edited, setEdited] = useState(() => toFormValues(start?.name ?? "", start?.entry));
+  const values = server ? edited : draft.value;
+  const newest = useRef(edited);
   /** For a test that ends after further changes. */
-  const latest = useRef(values);
-  const autosave = useServerAutosave(workspaceSlug, server, onChanged);
+  const latest = () => (server ? newest.current : draft.latest().typed);
   const [creating, runCreate] = useBusy();
   const [testing, runTest] = useBusy();
   const isValid = isValidServer(values);
   const { testResult } = values;
 
   const change = (changes: Partial<ServerFormValues>) => {
-    const next = { ...latest.current, ...changes };
-    if (server && !isSameConnection(next, latest.current)) next.testResult = undefined;
-    latest.current = next;
-    setValues(next);
-    if (server) autosave.schedule(isValidServer(next) ? buildMcpServerEntry(next, server) : undefined);
+    const next = { ...latest(), ...changes };
+    if (!server) return draft.change(next);
+    if (!isSameConnection(next, latest())) next.testResult = undefined;
+    newest.current = next;
+    setEdited(next);
+    autosave.schedule(isValidServer(next) ? buildMcpServerEntry(next, start) : undefined);
   };
 
   const test = async () => {
     change({ testResult: undefined });
-    const tested = latest.current;
+    const tested = latest();
     const { success, message } = await pageBridge
       .testMcpServer(tested.name.trim(), buildMcpServerEntry(tested, server), workspaceSlug)
       .catch((error): McpServerTestResult => ({ success: false, message: getIpcErrorMessage(error, "测试失败") }));
-    if (server && !isSameConnection(tested, latest.current)) return;
+    if (server && !isSameConnection(tested, latest())) return;
     change({ testResult: { success, message, timestamp: Date.now() } });
   };
 
   const create = async () => {
     try {
-      await changeWorkspaceMcpServer(workspaceSlug, values.name.trim(), () => buildMcpServerEntry(values));
+      await changeWorkspaceMcpServer(workspaceSlug, values.name.trim(), (stored) => {
+        if (stored) throw new Error("已经有同名的 MCP，请换一个名称");
+        return buildMcpServerEntry(values);
+      });
+      draft.end();
       onSaved();
     } catch (error) {
       showFailure("[MCP 表单] 保存失败:", error, "保存 MCP 配置失败");
@@ -127,6 +139,7 @@ function McpServerForm({ server, workspaceSlug, onSaved, onChanged, onCancel }: 
         )}
       </SheetHeader>
       <SheetBody>
+        {!server && <DraftNote draft={draft} />}
         <SettingsSection title="基本信息">
           <SettingsCard>
             <ServerFields values={values} server={server} onChange={change} />

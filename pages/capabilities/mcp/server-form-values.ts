@@ -2,6 +2,7 @@
 import type { McpTransport } from "@velmora/shared/types/mcp.ts";
 import { joinArguments, splitArguments } from "./argument-text.ts";
 import {
+  foreignMembers,
   formatKeyValueLines,
   hasMembers,
   isReservedMcpName,
@@ -56,7 +57,7 @@ export function isSameConnection(one: ServerFormValues, other: ServerFormValues)
 export function buildMcpServerEntry(values: ServerFormValues, edited?: NamedMcpEntry): StoredMcpEntry {
   const { type, enabled, testResult } = values;
   const start = toFormValues("", edited?.entry);
-  const entry: StoredMcpEntry = { type, enabled };
+  const entry: StoredMcpEntry = { ...foreignMembers(edited?.entry), type, enabled };
   const put = <Key extends "args" | "env" | "headers">(key: Key, typed: StoredMcpEntry[Key]) => {
     const value = values[key] === start[key] ? edited?.entry[key] : typed;
     if (hasMembers(value)) entry[key] = value;

@@ -1,7 +1,8 @@
 // The servers that a specialist brings along. It changes only the set that its owner holds; the owner saves.
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { Blocks, Download, Plus, Trash2 } from "lucide-react";
-import { useState } from "react";
+import { type Ref, useState } from "react";
+import { bindText, useDraft } from "../../drafts/use-draft.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextField } from "../../ui/text-field.tsx";
@@ -10,7 +11,7 @@ import { MessageLine } from "../parts/states.tsx";
 import { toggled, workspaceLabel } from "../parts/texts.ts";
 import { useLoad } from "../parts/use-load.ts";
 import { checkQuickForm, type QuickFormValues } from "./form-checks.ts";
-import { InnerForm, InnerFormButtons } from "./inner-form.tsx";
+import { InnerForm, InnerFormButtons, type OpenInnerForm, useOpenInnerForm, withEnd } from "./inner-form.tsx";
 import {
   copyMcpServerEntry,
   describeMcpEntry,
@@ -34,7 +35,15 @@ interface OpenForm {
   edited?: NamedMcpEntry;
 }
 
-export function SpecialistMcpEditor({ value, onChange }: { value: McpSet; onChange: (servers: McpSet) => void }) {
+interface SpecialistMcpEditorProps {
+  value: McpSet;
+  onChange: (servers: McpSet) => void;
+  /** Names the specialist. */
+  place: string;
+  openForm: Ref<OpenInnerForm>;
+}
+
+export function SpecialistMcpEditor({ value, onChange, place, openForm }: SpecialistMcpEditorProps) {
   const [form, setForm] = useState<OpenForm>();
   const close = () => setForm(undefined);
   const taken = Object.keys(value).filter((name) => name !== form?.edited?.name);
@@ -46,6 +55,7 @@ export function SpecialistMcpEditor({ value, onChange }: { value: McpSet; onChan
     onChange(withMcpEntry(value, name, undefined));
     if (form?.edited?.name === name) close();
   };
+  const adding = { taken, place, openForm, onCancel: close, onAdd: put };
   return (
     <fieldset className="flex min-w-0 flex-col gap-2">
       <legend className="font-medium">自带的 MCP（{Object.keys(value).length}）</legend>
@@ -77,10 +87,17 @@ export function SpecialistMcpEditor({ value, onChange }: { value: McpSet; onChan
           className="focus-visible:outline-none"
         >
           {form.mode === "preset" && (
-            <McpPresetForm initial={form.edited} taken={taken} onCancel={close} onSave={put} />
+            <McpPresetForm
+              place={`${place}/${form.edited?.name ?? ""}`}
+              initial={form.edited}
+              taken={taken}
+              onCancel={close}
+              onSave={put}
+              openForm={openForm}
+            />
           )}
-          {form.mode === "new" && <NewMcpServerForm taken={taken} onCancel={close} onAdd={put} />}
-          {form.mode === "import" && <ImportMcpFromWorkspaceForm taken={taken} onCancel={close} onAdd={put} />}
+          {form.mode === "new" && <NewMcpServerForm {...adding} />}
+          {form.mode === "import" && <ImportMcpFromWorkspaceForm {...adding} />}
         </div>
       )}
       {!form && (
@@ -112,7 +129,7 @@ function ServerSummary({ name, entry }: NamedMcpEntry) {
   );
 }
 
-interface AddingFormProps {
+interface AddingFormProps extends Pick<SpecialistMcpEditorProps, "place" | "openForm"> {
   taken: readonly string[];
   onCancel: () => void;
   onAdd: (...servers: NamedMcpEntry[]) => void;
@@ -124,19 +141,26 @@ const CONNECTION_KINDS = [
   { value: "sse", label: "网址（SSE）" },
 ] as const;
 
-function NewMcpServerForm({ taken, onCancel, onAdd }: AddingFormProps) {
-  const [values, setValues] = useState<QuickFormValues>({ name: "", type: "stdio", command: "", url: "", lines: "" });
+const NO_SERVER: QuickFormValues = { name: "", type: "stdio", command: "", url: "", lines: "" };
+
+function NewMcpServerForm({ taken, place, openForm, onCancel, onAdd }: AddingFormProps) {
+  const draft = useDraft(`${place}/new-server`, NO_SERVER, { secrets: "all" });
+  const { value: values, change } = draft;
   const [error, setError] = useState("");
   const text = (key: Exclude<keyof QuickFormValues, "type">, label: string, placeholder: string) => ({
     "aria-label": label,
     placeholder,
     spellCheck: false,
-    value: values[key],
-    onChange: ({ target }: { target: { value: string } }) => setValues({ ...values, [key]: target.value }),
+    ...bindText(draft, key),
   });
   const add = () => {
+    onAdd(checkQuickForm(values, taken));
+    draft.end();
+  };
+  useOpenInnerForm(openForm, draft.isTyped, add);
+  const tryToAdd = () => {
     try {
-      onAdd(checkQuickForm(values, taken));
+      add();
     } catch (refusal) {
       setError(errorMessage(refusal));
     }
@@ -149,7 +173,7 @@ function NewMcpServerForm({ taken, onCancel, onAdd }: AddingFormProps) {
           aria-label="连接方式"
           options={CONNECTION_KINDS}
           value={values.type}
-          onChange={(type) => setValues({ ...values, type })}
+          onChange={(type) => change({ ...values, type })}
         />
       </div>
       {values.type === "stdio" ? (
@@ -164,7 +188,7 @@ function NewMcpServerForm({ taken, onCancel, onAdd }: AddingFormProps) {
         </>
       )}
       <MessageLine>{error}</MessageLine>
-      <AddingButtons label="添加" onCancel={onCancel} onAdd={add} />
+      <AddingButtons label="添加" onCancel={withEnd(draft, onCancel)} onAdd={tryToAdd} />
     </InnerForm>
   );
 }
@@ -181,7 +205,7 @@ async function loadImportSources() {
   return sources.sort((one, other) => Math.sign(other.servers.length) - Math.sign(one.servers.length));
 }
 
-function ImportMcpFromWorkspaceForm({ taken, onCancel, onAdd }: AddingFormProps) {
+function ImportMcpFromWorkspaceForm({ taken, openForm, onCancel, onAdd }: AddingFormProps) {
   const { data: sources = [], failure } = useLoad(loadImportSources);
   const [slug, setSlug] = useState("");
   const [ticked, setTicked] = useState<NamedMcpEntry[]>([]);
@@ -195,6 +219,7 @@ function ImportMcpFromWorkspaceForm({ taken, onCancel, onAdd }: AddingFormProps)
     });
     onAdd(...copies);
   };
+  useOpenInnerForm(openForm, ticked.length > 0, add);
   return (
     <InnerForm aria-label="从工作区导入">
       <Choice

@@ -1,8 +1,12 @@
-// Saves an existing server a moment after its form has changed. No way of leaving the form loses a change.
+// Saves an existing server a moment after its form has changed. No way of leaving the form loses a change: what can't be saved
+// is there again at the next opening.
 import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { saveTyped } from "../../drafts/save-typed.ts";
+import { isSameData, tellKept } from "../../drafts/use-draft.ts";
+import { forgetKeptDraft, keepDraft, readKeptDraft } from "../../state/kept-drafts.ts";
 import { showTitledFailure } from "../parts/failures.ts";
-import type { NamedMcpEntry, StoredMcpEntry } from "./mcp-entries.ts";
-import { changeWorkspaceMcpServer } from "./workspace-mcp.ts";
+import { findMcpEntry, mergeMcpEntry, type NamedMcpEntry, type StoredMcpEntry } from "./mcp-entries.ts";
+import { changeWorkspaceMcpServer, readWorkspaceMcpServers } from "./workspace-mcp.ts";
 
 const DELAY_MS = 600;
 const SAVED_SHOWN_MS = 3000;
@@ -11,18 +15,30 @@ export type AutosaveState = "idle" | "saved" | "error";
 
 interface ServerAutosave {
   state: AutosaveState;
+  /** What the form begins with: the server, or what an earlier opening could not save of it. */
+  start?: NamedMcpEntry;
   /** Without an entry, the form is not valid: what was waiting is dropped. */
   schedule(entry: StoredMcpEntry | undefined): void;
   /** Saves what is waiting, and ends when the last save has. Never rejects. */
   flush(): Promise<void>;
 }
 
+interface Unsaved {
+  /** The entry as the form last knew it to be stored. Nothing when it is gone, and the person wants it back. */
+  read?: StoredMcpEntry;
+  typed: StoredMcpEntry;
+}
+
 export function useServerAutosave(
   workspaceSlug: string,
   server: NamedMcpEntry | undefined,
   onSwitched: () => void,
+  onTakeTheirs: () => void,
 ): ServerAutosave {
+  const place = `mcp-server:${workspaceSlug}/${server?.name}`;
+  const [kept] = useState(() => (server ? (readKeptDraft(place) as Unsaved | null) : null));
   const [state, setState] = useState<AutosaveState>("idle");
+  const read = useRef(kept ? kept.read : server?.entry);
   const waiting = useRef<{ entry: StoredMcpEntry; timer?: number }>(undefined);
   const lastSave = useRef(Promise.resolve());
   const savedEnabled = useRef(server?.entry.enabled);
@@ -34,31 +50,83 @@ export function useServerAutosave(
     waiting.current = undefined;
     return entry;
   };
-  const saveWaiting = ({ keepsFailed }: { keepsFailed: boolean }) => {
-    const entry = takeWaiting();
-    if (!entry || !server) return lastSave.current;
-    const save: Promise<void> = changeWorkspaceMcpServer(workspaceSlug, server.name, () => entry).then(
-      () => {
-        if (lastSave.current !== save || !isShown.current) return;
-        if (entry.enabled !== savedEnabled.current) onSwitched();
-        savedEnabled.current = entry.enabled;
-        if (!waiting.current) setState("saved");
+
+  /** False when the person has to choose first. */
+  const store = async (name: string, typed: StoredMcpEntry): Promise<boolean> => {
+    const stored = await saveTyped({
+      id: place,
+      name,
+      read: read.current,
+      typed,
+      isSame: isSameData,
+      async write(_, expected) {
+        let isMerged = false;
+        await changeWorkspaceMcpServer(workspaceSlug, name, (now) => {
+          const merged = !expected ? typed : now && mergeMcpEntry(expected, typed, now);
+          isMerged = merged !== undefined;
+          return merged ?? now;
+        });
+        return isMerged;
       },
-      (error) => {
-        if (lastSave.current !== save) return console.error("[MCP 表单] 自动保存失败:", error);
-        showTitledFailure("[MCP 表单] 自动保存失败:", error, "自动保存失败", "");
-        setState("error");
-        if (keepsFailed) waiting.current ??= { entry };
+      load: async () => findMcpEntry(await readWorkspaceMcpServers(workspaceSlug), name),
+      keepMine(now) {
+        read.current = now;
+        waiting.current ??= { entry: typed };
+        void save();
       },
-    );
-    lastSave.current = save;
-    return save;
+      takeTheirs() {
+        takeWaiting();
+        forgetKeptDraft(place);
+        if (isShown.current) onTakeTheirs();
+      },
+    });
+    if (stored) read.current = typed;
+    return stored !== undefined;
   };
 
-  const flush = () => saveWaiting({ keepsFailed: false });
-  const leave = useEffectEvent(flush);
+  const save = (): Promise<void> => {
+    const entry = takeWaiting();
+    if (!entry || !server) return lastSave.current;
+    // Each save meets what the one before it has left.
+    const saving: Promise<void> = lastSave.current
+      .then(() => store(server.name, entry))
+      .then(
+        (isSaved) => {
+          if (lastSave.current !== saving) return;
+          if (!isSaved) return setState("error");
+          if (!waiting.current) forgetKeptDraft(place);
+          if (!isShown.current) return;
+          if (entry.enabled !== savedEnabled.current) onSwitched();
+          savedEnabled.current = entry.enabled;
+          if (!waiting.current) setState("saved");
+        },
+        (error) => {
+          if (lastSave.current !== saving) return console.error("[MCP 表单] 自动保存失败:", error);
+          showTitledFailure("[MCP 表单] 自动保存失败:", error, "自动保存失败", "");
+          setState("error");
+          // It gets one more try when the form is left.
+          if (isShown.current) waiting.current ??= { entry };
+          else tellKept();
+        },
+      );
+    lastSave.current = saving;
+    return saving;
+  };
+
+  const schedule = (entry: StoredMcpEntry | undefined) => {
+    takeWaiting();
+    if (!entry || !isShown.current) return;
+    setState("idle");
+    // Servers hold keys, which have no place in the page's storage.
+    keepDraft(place, { read: read.current, typed: entry } satisfies Unsaved, null);
+    waiting.current = { entry, timer: window.setTimeout(save, DELAY_MS) };
+  };
+
+  const begin = useEffectEvent(() => kept && schedule(kept.typed));
+  const leave = useEffectEvent(save);
   useEffect(() => {
     isShown.current = true;
+    begin();
     return () => {
       isShown.current = false;
       void leave();
@@ -71,15 +139,5 @@ export function useServerAutosave(
     return () => clearTimeout(timer);
   }, [state]);
 
-  return {
-    state,
-    flush,
-    schedule(entry) {
-      takeWaiting();
-      if (!entry || !isShown.current) return;
-      setState("idle");
-      // What can't be saved now gets one more try when the form is left.
-      waiting.current = { entry, timer: window.setTimeout(() => saveWaiting({ keepsFailed: true }), DELAY_MS) };
-    },
-  };
+  return { state, start: server && kept ? { ...server, entry: kept.typed } : server, schedule, flush: save };
 }

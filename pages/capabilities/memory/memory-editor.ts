@@ -3,9 +3,9 @@
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
 import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
 import { toast } from "sonner";
+import { saveTyped } from "../../drafts/save-typed.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { forgetKeptDraft, keepDraft, readKeptDraft } from "../../state/kept-drafts.ts";
-import { saveTyped } from "../../ui/save-typed.ts";
 import { showFailure, showTitledFailure } from "../parts/failures.ts";
 import { createTurns } from "../parts/turns.ts";
 import { INSTRUCTION_FILE, type MemoryFile, readMemoryFile, readMemoryText, writeMemoryFile } from "./memory-files.ts";

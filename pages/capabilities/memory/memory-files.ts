@@ -1,6 +1,7 @@
 // The files of a project's memory: its "AGENTS.md", and the notes that agents keep in a folder of their own.
 import type { FileReadResult, FileTreeNode } from "@velmora/shared/types/skill.ts";
 import type { WorkspaceMemorySummary } from "@velmora/shared/types/workspace.ts";
+import { readTextIfThere } from "../parts/text-if-there.ts";
 import { formatFileSize, matchesQuery } from "../parts/texts.ts";
 
 export interface MemoryFile {
@@ -19,18 +20,9 @@ export function readMemoryFile(slug: string, { kind, relativePath }: MemoryFile)
 }
 
 /** Nothing when the file is gone. */
-export async function readMemoryText(slug: string, file: MemoryFile): Promise<string | undefined> {
-  try {
-    return (await readMemoryFile(slug, file)).content ?? "";
-  } catch (error) {
-    const tree = await pageBridge.listWorkspaceAutoMemoryFiles(slug);
-    if (file.kind === "claude" || hasFile(tree, file.relativePath)) throw error;
-    return undefined;
-  }
-}
-
-function hasFile(nodes: FileTreeNode[], path: string): boolean {
-  return nodes.some((node) => (node.type === "file" ? node.relativePath === path : hasFile(node.children, path)));
+export function readMemoryText(slug: string, file: MemoryFile): Promise<string | undefined> {
+  const list = () => pageBridge.listWorkspaceAutoMemoryFiles(slug);
+  return readTextIfThere(file.relativePath, () => readMemoryFile(slug, file), list);
 }
 
 /** False when the file no longer holds the `expected` text. */

@@ -1,8 +1,11 @@
 // What a page shows in place of its list, or above it: nothing there, not there yet, done, failed.
 import { Check, CircleAlert } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
+import type { Draft } from "../../drafts/use-draft.ts";
+import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { Spinner } from "../../ui/spinner.tsx";
+import { useStaysOpen } from "../../ui/stays-open.ts";
 import { type Tone, toneStyles } from "./cards.tsx";
 
 /** A quiet sentence in the middle of a free place. */
@@ -80,6 +83,25 @@ export function MessageLine({ tone = "danger", children, action }: MessageLinePr
       <div className="wrap-anywhere min-w-0 flex-1 select-text whitespace-pre-wrap">{children}</div>
       {action}
     </div>
+  );
+}
+
+type AnyDraft = Pick<Draft<unknown>, "isTyped" | "isRestored" | "end">;
+
+/** Stands in each form: it says when the form shows what was typed in an earlier opening, and keeps the dialog around it open. */
+export function DraftNote({ draft: { isTyped, isRestored, end } }: { draft: AnyDraft }) {
+  // The draft's owner may be what draws the dialog, and so stand outside.
+  useStaysOpen(isTyped);
+  if (!isRestored) return null;
+  const button = (
+    <Button variant="ghost" size="sm" className="-my-1 h-7" onClick={end}>
+      不要了
+    </Button>
+  );
+  return (
+    <MessageLine tone="accent" action={button}>
+      这是上次没有保存的内容。
+    </MessageLine>
   );
 }
 

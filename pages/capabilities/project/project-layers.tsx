@@ -65,6 +65,15 @@ export function ProjectLayers({ layer, project, onClose }: LayerProps & { layer?
           onCancel={onClose}
         />
       )}
+      {project.editedSkill && (
+        <Question
+          title="用来源的新版本替换这里的改动？"
+          description="这个技能导入以后，在这个项目里改过。更新会换成来源的新版本，这里的改动不会保留。"
+          confirmLabel="替换并更新"
+          onConfirm={() => project.updateSkill(project.editedSkill!, true)}
+          onCancel={project.keepEditedSkill}
+        />
+      )}
       {layer?.kind === "computer-use" && <ComputerUseQuestion project={project} onClose={onClose} />}
     </>
   );

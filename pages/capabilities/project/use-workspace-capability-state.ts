@@ -24,6 +24,7 @@ export function useWorkspaceCapabilityState() {
   const workspaceSlug = workspace?.slug ?? "";
   const announce = useSetAtom(capabilitiesChangedAtom);
   const [updatingSkill, setUpdatingSkill] = useState<string>();
+  const [edited, setEdited] = useState<{ workspaceSlug: string; slug: string }>();
   const load = useCallback(async () => (workspaceSlug ? loadProject(workspaceSlug) : undefined), [workspaceSlug]);
   const { data, loading, update } = useLiveLoad(load, (error) =>
     console.error("[Agent 技能] 加载工作区配置失败:", error),
@@ -82,11 +83,16 @@ export function useWorkspaceCapabilityState() {
         toast.success(`已删除 Skill：${name}`);
         return changeSkill(slug, () => []);
       }),
-    async updateSkill(slug: string) {
+    /** Its update would replace what the project has changed in it: the person is asked first. */
+    editedSkill: edited?.workspaceSlug === workspaceSlug ? edited.slug : undefined,
+    keepEditedSkill: () => setEdited(undefined),
+    async updateSkill(slug: string, replacesEdits?: boolean) {
       if (!workspaceSlug || updatingSkill) return;
       setUpdatingSkill(slug);
       const request = async () => {
-        const updated = await pageBridge.updateSkillFromSource(workspaceSlug, slug);
+        const updated = await pageBridge.updateSkillFromSource(workspaceSlug, slug, replacesEdits);
+        setEdited(updated ? undefined : { workspaceSlug, slug });
+        if (!updated) return () => ({});
         toast.success(`已同步更新 Skill：${updated.name}`);
         return changeSkill(slug, () => updated);
       };

@@ -56,5 +56,5 @@ export function builtinSkillGroup(slug: string): string | undefined {
 export function localizeBuiltinSkillText(skill: SkillMeta, isBuiltin: boolean, text: string): string {
   if (!isBuiltin || !BUILTIN_SKILL_CATALOG.has(skill.slug)) return text;
   const reworded = text.replaceAll("Chat 模式", "当前工作").replaceAll("Chat 工具", "工具");
-  return ROWS.reduce((shown, [slug, name]) => shown.replaceAll(slug, name), reworded);
+  return ROWS.reduce((shown, [slug]) => shown.replaceAll(slug, DEFAULT_SKILL_NAMES[slug]), reworded);
 }

@@ -1,9 +1,11 @@
 // A skill of the project in its sheet: its "SKILL.md" and its other files.
 import type { SkillMeta } from "@velmora/shared/types/skill.ts";
+import { parseSkillFrontmatter } from "@velmora/shared/utils/capabilities/skill-front-matter.ts";
 import { useCallback, useState } from "react";
+import { isSameData } from "../../drafts/use-draft.ts";
 import { DetailSheet } from "../parts/detail-sheet.tsx";
 import { useLiveLoad } from "../parts/use-load.ts";
-import { SkillDetail, type SkillDetailProps } from "./skill-detail.tsx";
+import { SkillDetail, type SkillDetailProps, type SkillPart } from "./skill-detail.tsx";
 import { SkillFiles } from "./skill-files.tsx";
 import { type SkillTextChanges, stripSkillFrontmatter, updateSkillFrontmatter } from "./skill-text.ts";
 
@@ -36,25 +38,43 @@ function WorkspaceSkillDetail({
   const read = useCallback(() => pageBridge.readSkillContent(workspaceSlug, slug), [workspaceSlug, slug]);
   const content = useLiveLoad(read, (error) => console.error("[SkillDetail] 加载内容失败:", error));
 
-  const save = async (changes: SkillTextChanges) => {
-    if (content.data === undefined) throw new Error("SKILL.md 没能读取");
-    const text = updateSkillFrontmatter(content.data, changes);
-    await pageBridge.writeSkillContent(workspaceSlug, slug, text);
-    content.update(() => text);
-    onChanged();
-  };
+  /** Head and body lie in the same file: each is written into the text that is there now. */
+  const part = <Value,>(
+    readFrom: (text: string) => Value,
+    toChanges: (value: Value) => SkillTextChanges,
+  ): SkillPart<Value> => ({
+    load: async () => readFrom(await read()),
+    async write(value, expected) {
+      const old = await read();
+      if (!isSameData(readFrom(old), expected)) return false;
+      const text = updateSkillFrontmatter(old, toChanges(value));
+      const isWritten = await pageBridge.writeSkillContent(workspaceSlug, slug, text, old);
+      if (isWritten) {
+        content.update(() => text);
+        onChanged();
+      }
+      return isWritten;
+    },
+  });
   const source = importSource ? `从 ${importSource.sourceWorkspaceName} 导入` : "当前项目";
   return (
     <SkillDetail
       {...props}
       skill={skill}
+      place={`skill:${workspaceSlug}/${slug}`}
       body={stripSkillFrontmatter(content.data ?? "")}
       loadingContent={content.data === undefined && !content.failure}
       sourceLabel={props.isBuiltin ? "Velmora内置" : source}
       locationLabel={`skills/${slug}`}
       onRequestDelete={props.isBuiltin ? undefined : onRequestDelete}
-      onSaveMeta={(name, description) => save({ name, description })}
-      onSaveBody={(body) => save({ body })}
+      storedHead={part(
+        (text) => {
+          const { name, description = "" } = parseSkillFrontmatter(text, slug, true);
+          return { name, description };
+        },
+        (head) => head,
+      )}
+      storedBody={part(stripSkillFrontmatter, (body) => ({ body }))}
       fileCount={fileCount}
       resources={<SkillFiles workspaceSlug={workspaceSlug} skillSlug={slug} onFileCountChange={setFileCount} />}
     />

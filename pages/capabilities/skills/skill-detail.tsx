@@ -3,6 +3,8 @@ import type { SkillMeta } from "@velmora/shared/types/skill.ts";
 import { FolderOpen, PencilLine, Trash2 } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { toast } from "sonner";
+import type { TypedSave } from "../../drafts/save-typed.ts";
+import { bindText, type Draft, saveDraft, useDraft } from "../../drafts/use-draft.ts";
 import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
 import { Button } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -18,8 +20,15 @@ import { useBusy } from "../parts/use-busy.ts";
 import { localizeBuiltinSkillText, skillDisplayInfo } from "./builtin-skills.ts";
 import { SkillIdentity, UpdateIcon } from "./skill-card.tsx";
 
+/** How the owner stores one part of the skill, which an agent may change at the same time. */
+export type SkillPart<Value> = Pick<TypedSave<Value>, "load" | "write">;
+
+export interface SkillHead extends Record<"name" | "description", string> {}
+
 export interface SkillDetailProps {
   skill: SkillMeta;
+  /** Tells it from the skills of other owners. */
+  place: string;
   /** The name by which the list shows it, when that isn't the skill's own. */
   listedName?: string;
   body: string;
@@ -34,9 +43,8 @@ export interface SkillDetailProps {
   onUpdate?: () => void;
   onRequestDelete?: () => void;
   onOpenFolder?: () => void;
-  /** Both reject when nothing was saved. */
-  onSaveMeta: (name: string, description: string) => Promise<void>;
-  onSaveBody: (body: string) => Promise<void>;
+  storedHead: SkillPart<SkillHead>;
+  storedBody: SkillPart<string>;
   /** The content of the second tab. */
   resources?: ReactNode;
   fileCount?: number;
@@ -52,10 +60,13 @@ export function SkillDetail(props: SkillDetailProps) {
   const { skill, isBuiltin = false, updating = false, onUpdate, onOpenFolder, onRequestDelete } = props;
   const [saving, run] = useBusy();
   const locked = saving || Boolean(props.busy);
-  const save: Saving["save"] = (what, write) =>
+  const save: Saving["save"] = (what, draft, part, onSaved) =>
     run(async () => {
+      const again = () => save(what, draft, part, onSaved);
       try {
-        await write();
+        const id = `${props.place}/${what}`;
+        if (!(await saveDraft(draft, { ...part, id, name: `${skill.name}的${what}`, again }))) return;
+        onSaved();
         toast.success(`${what}已保存`);
       } catch (error) {
         showTitledFailure(`[SkillDetail] 保存${what}失败:`, error, "这次修改没能记下", "");
@@ -110,48 +121,59 @@ export function SkillDetail(props: SkillDetailProps) {
 interface Saving {
   saving: boolean;
   locked: boolean;
-  save: (what: "元数据" | "说明", write: () => Promise<void>) => Promise<void>;
+  save: <Value>(
+    what: "元数据" | "说明",
+    draft: Draft<Value>,
+    part: SkillPart<Value>,
+    onSaved: () => void,
+  ) => Promise<void>;
+}
+
+/** Editing lasts as long as there is an unsaved text, also from an earlier opening. */
+function useEditing<Value>(place: string, stored: Value) {
+  const draft = useDraft(place, stored);
+  const [isOpen, setOpen] = useState(false);
+  const close = () => setOpen(false);
+  const giveUp = () => {
+    draft.end();
+    close();
+  };
+  return { draft, isEditing: isOpen || draft.isTyped, open: () => setOpen(true), close, giveUp };
 }
 
 function Metadata({ skill, isBuiltin = false, saving, locked, save, ...props }: SkillDetailProps & Saving) {
-  const [draft, setDraft] = useState<{ name: string; description: string }>();
+  const stored: SkillHead = { name: skill.name, description: skill.description ?? "" };
+  const { draft, isEditing, ...editing } = useEditing(`${props.place}/head`, stored);
   const shown = skillDisplayInfo(skill, isBuiltin);
   const buttons = (
     <EditButtons
       label="编辑名称和描述"
-      editing={draft !== undefined}
+      editing={isEditing}
       saving={saving}
       disabled={locked}
-      onEdit={() => setDraft({ name: skill.name, description: skill.description ?? "" })}
-      onCancel={() => setDraft(undefined)}
-      onSave={() =>
-        save("元数据", () => props.onSaveMeta(draft!.name, draft!.description).then(() => setDraft(undefined)))
-      }
+      onEdit={editing.open}
+      onCancel={editing.giveUp}
+      onSave={() => save("元数据", draft, props.storedHead, editing.close)}
     />
   );
   return (
     <SettingsSection title="元数据" action={buttons}>
       <SettingsCard>
         <DetailRow label="名称">
-          {draft ? (
-            <TextField
-              autoFocus
-              aria-label="名称"
-              value={draft.name}
-              onChange={({ target }) => setDraft({ ...draft, name: target.value })}
-            />
+          {isEditing ? (
+            <TextField autoFocus aria-label="名称" disabled={locked} {...bindText(draft, "name")} />
           ) : (
             shown.name
           )}
         </DetailRow>
         <DetailRow label="描述">
-          {draft ? (
+          {isEditing ? (
             <TextArea
               aria-label="描述"
               rows={3}
               className="align-top"
-              value={draft.description}
-              onChange={({ target }) => setDraft({ ...draft, description: target.value })}
+              disabled={locked}
+              {...bindText(draft, "description")}
             />
           ) : (
             shown.description
@@ -166,7 +188,7 @@ function Metadata({ skill, isBuiltin = false, saving, locked, save, ...props }: 
 }
 
 function Contents({ skill, isBuiltin = false, body, saving, locked, save, ...props }: SkillDetailProps & Saving) {
-  const [draft, setDraft] = useState<string>();
+  const { draft, isEditing, ...editing } = useEditing(`${props.place}/body`, body);
   return (
     <Tabs defaultValue="body" className="flex flex-col gap-3">
       <TabsList className="self-start">
@@ -185,15 +207,15 @@ function Contents({ skill, isBuiltin = false, body, saving, locked, save, ...pro
           <span className="flex-1 font-mono text-ink-soft text-xs">SKILL.md</span>
           <EditButtons
             label="编辑技能正文"
-            editing={draft !== undefined}
+            editing={isEditing}
             saving={saving}
             disabled={locked}
-            onEdit={() => setDraft(body)}
-            onCancel={() => setDraft(undefined)}
-            onSave={() => save("说明", () => props.onSaveBody(draft!).then(() => setDraft(undefined)))}
+            onEdit={editing.open}
+            onCancel={editing.giveUp}
+            onSave={() => save("说明", draft, props.storedBody, editing.close)}
           />
         </div>
-        {draft === undefined ? (
+        {!isEditing ? (
           <SettingsCard divided={false} className="px-5 py-4">
             <MessageMarkdown text={localizeBuiltinSkillText(skill, isBuiltin, body) || "暂无说明内容"} />
           </SettingsCard>
@@ -204,9 +226,8 @@ function Contents({ skill, isBuiltin = false, body, saving, locked, save, ...pro
             placeholder="输入 Skill 说明内容（支持 Markdown）..."
             className="min-h-105"
             disabled={locked}
-            value={draft}
-            onChange={({ target }) => setDraft(target.value)}
-            data-draft={draft !== body || undefined}
+            value={draft.value}
+            onChange={({ target }) => draft.change(target.value)}
           />
         )}
       </TabsContent>

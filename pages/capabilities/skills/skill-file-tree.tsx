@@ -26,6 +26,7 @@ export interface NameInput {
 export interface SkillTreeControl {
   expanded: readonly string[];
   selectedPath?: string;
+  unsavedPaths: readonly string[];
   input?: NameInput;
   open(node: FileTreeNode): void;
   startInput(input: NameInput): void;
@@ -86,6 +87,9 @@ function SkillFileTreeNode({ node, control, parent, level }: Required<Place> & {
             <Chevron className={classNames(!isFolder && "invisible")} />
             <Icon />
             <span className="truncate">{node.name}</span>
+            {control.unsavedPaths.includes(path) && (
+              <span role="img" aria-label="没有保存" className="size-1.5 shrink-0 rounded-full bg-waiting" />
+            )}
           </button>
           <span className="hidden shrink-0 group-focus-within/row:flex group-hover/row:flex">
             {actions.map(([name, ActionIcon, act]) => (

@@ -1,31 +1,34 @@
 import { FileText } from "lucide-react";
 import { useCallback } from "react";
 import { toast } from "sonner";
+import { saveTyped } from "../../drafts/save-typed.ts";
 import { Button } from "../../ui/button.tsx";
 import { CodeArea } from "../parts/controls.tsx";
 import { showFailure } from "../parts/failures.ts";
 import { Placeholder } from "../parts/states.tsx";
+import { readTextIfThere } from "../parts/text-if-there.ts";
 import { formatFileSize } from "../parts/texts.ts";
 import { useBusy } from "../parts/use-busy.ts";
 import { useLiveLoad } from "../parts/use-load.ts";
+import type { SkillFileDrafts } from "./skill-file-drafts.ts";
 
-/** The draft lies beside its path, so that it can't be saved into another file. */
 export interface OpenSkillFile {
   path: string;
-  /** Present while the file is being edited. */
-  draft?: string;
+  isEditing?: boolean;
 }
 
 interface SkillFileViewProps {
   workspaceSlug: string;
   skillSlug: string;
   file: OpenSkillFile;
-  onDraftChange: (draft: string | undefined) => void;
+  /** Those of all files of the skill, by path. */
+  drafts: SkillFileDrafts;
+  onEditingChange: (isEditing: boolean) => void;
   onSaved: () => void;
 }
 
-export function SkillFileView({ workspaceSlug, skillSlug, file, onDraftChange, onSaved }: SkillFileViewProps) {
-  const { path, draft } = file;
+export function SkillFileView({ workspaceSlug, skillSlug, file, drafts, ...props }: SkillFileViewProps) {
+  const { path } = file;
   const read = useCallback(
     () => pageBridge.readSkillFile(workspaceSlug, skillSlug, path),
     [workspaceSlug, skillSlug, path],
@@ -34,20 +37,40 @@ export function SkillFileView({ workspaceSlug, skillSlug, file, onDraftChange, o
     showFailure("[SkillFiles] 读取文件失败:", error, "读取文件失败"),
   );
   const [saving, run] = useBusy();
+  const draft = drafts.of(path);
+  const isEditing = file.isEditing || draft !== undefined;
+  const endEditing = () => {
+    drafts.put(path, undefined);
+    props.onEditingChange(false);
+  };
 
-  const save = async (content: string) => {
+  const save = async () => {
+    const { read: old, typed } = drafts.of(path) ?? { read: data?.content, typed: data?.content ?? "" };
     try {
-      await pageBridge.writeSkillFile(workspaceSlug, skillSlug, path, content);
-      update((old) => ({ ...old, content, size: new Blob([content]).size }));
-      onDraftChange(undefined);
+      const content = await saveTyped({
+        id: `skill:${workspaceSlug}/${skillSlug}/${path}`,
+        name: path,
+        read: old,
+        typed,
+        write: (text, expected) => pageBridge.writeSkillFile(workspaceSlug, skillSlug, path, text, expected),
+        load: () => readTextIfThere(path, read, () => pageBridge.listSkillFiles(workspaceSlug, skillSlug)),
+        keepMine(now) {
+          drafts.put(path, { read: now, typed: drafts.of(path)?.typed ?? typed });
+          run(save);
+        },
+        takeTheirs: endEditing,
+      });
+      if (content === undefined) return;
+      update((shown) => ({ ...shown, content, size: new Blob([content]).size }));
+      endEditing();
       toast.success("已保存");
-      onSaved();
+      props.onSaved();
     } catch (error) {
       showFailure("[SkillFiles] 保存文件失败:", error, "保存失败");
     }
   };
 
-  if (failure && (!data || draft === undefined)) return <Placeholder>无法加载该文件</Placeholder>;
+  if (failure && (!data || !isEditing)) return <Placeholder>无法加载该文件</Placeholder>;
   if (!data) return <Placeholder>加载中...</Placeholder>;
   if (!data.isText) {
     return (
@@ -63,22 +86,22 @@ export function SkillFileView({ workspaceSlug, skillSlug, file, onDraftChange, o
       <div className="flex h-11 shrink-0 items-center gap-2 border-line border-b pr-1.5 pl-3 text-xs">
         <span className="truncate font-mono">{path}</span>
         <span className="mr-auto shrink-0 text-ink-soft">{formatFileSize(data.size)}</span>
-        {draft === undefined ? (
-          <Button variant="ghost" size="sm" onClick={() => onDraftChange(data.content ?? "")}>
+        {!isEditing ? (
+          <Button variant="ghost" size="sm" onClick={() => props.onEditingChange(true)}>
             编辑
           </Button>
         ) : (
           <>
-            <Button variant="ghost" size="sm" disabled={saving} onClick={() => onDraftChange(undefined)}>
+            <Button variant="ghost" size="sm" disabled={saving} onClick={endEditing}>
               取消
             </Button>
-            <Button size="sm" disabled={saving} onClick={() => run(() => save(draft))}>
+            <Button size="sm" disabled={saving} onClick={() => run(save)}>
               {saving ? "保存中..." : "保存"}
             </Button>
           </>
         )}
       </div>
-      {draft === undefined ? (
+      {!isEditing ? (
         <pre className="wrap-anywhere flex-1 select-text overflow-y-auto whitespace-pre-wrap px-3 py-2 text-xs leading-5">
           {data.content}
         </pre>
@@ -88,9 +111,8 @@ export function SkillFileView({ workspaceSlug, skillSlug, file, onDraftChange, o
           aria-label={`${path} 的内容`}
           className="flex-1 resize-none rounded-none border-0 focus-visible:outline-none"
           readOnly={saving}
-          value={draft}
-          onChange={({ target }) => onDraftChange(target.value)}
-          data-draft={draft !== data.content || undefined}
+          value={draft?.typed ?? data.content ?? ""}
+          onChange={({ target }) => drafts.type(path, target.value, data.content)}
         />
       )}
     </>

@@ -11,6 +11,7 @@ import { showFailure, showTitledFailure } from "../parts/failures.ts";
 import { Placeholder } from "../parts/states.tsx";
 import { toggled } from "../parts/texts.ts";
 import { useLiveLoad } from "../parts/use-load.ts";
+import { movePath, useSkillFileDrafts } from "./skill-file-drafts.ts";
 import { type NameInput, SkillFileTree, type SkillTreeControl } from "./skill-file-tree.tsx";
 import { type OpenSkillFile, SkillFileView } from "./skill-file-view.tsx";
 
@@ -27,6 +28,7 @@ export function SkillFiles({ workspaceSlug, skillSlug, onFileCountChange }: Skil
   );
   const [expanded, setExpanded] = useState<string[]>([]);
   const [file, setFile] = useState<OpenSkillFile>();
+  const drafts = useSkillFileDrafts(`skill-files:${workspaceSlug}/${skillSlug}`);
   const [input, setInput] = useState<NameInput>();
   const [doomed, setDoomed] = useState<FileTreeNode>();
 
@@ -45,7 +47,8 @@ export function SkillFiles({ workspaceSlug, skillSlug, onFileCountChange }: Skil
   const rename = async (from: string, to: string) => {
     await pageBridge.renameSkillEntry(workspaceSlug, skillSlug, from, to);
     toast.success("已重命名");
-    const moved = (path: string) => (isSameOrInside(from, path) ? to + path.slice(from.length) : path);
+    const moved = movePath(from, to);
+    drafts.move(moved);
     setFile((open) => open && { ...open, path: moved(open.path) });
     setExpanded((paths) => paths.map(moved));
   };
@@ -53,6 +56,7 @@ export function SkillFiles({ workspaceSlug, skillSlug, onFileCountChange }: Skil
     try {
       await pageBridge.deleteSkillEntry(workspaceSlug, skillSlug, relativePath);
       toast.success("已删除");
+      drafts.move((path) => (isSameOrInside(relativePath, path) ? undefined : path));
       setFile((open) => (open && isSameOrInside(relativePath, open.path) ? undefined : open));
       void tree.reload();
     } catch (error) {
@@ -64,6 +68,7 @@ export function SkillFiles({ workspaceSlug, skillSlug, onFileCountChange }: Skil
   const control: SkillTreeControl = {
     expanded,
     selectedPath: file?.path,
+    unsavedPaths: drafts.paths,
     input,
     open({ type, relativePath: path }) {
       if (type === "directory") setExpanded(toggled(expanded, path));
@@ -136,7 +141,10 @@ export function SkillFiles({ workspaceSlug, skillSlug, onFileCountChange }: Skil
               workspaceSlug={workspaceSlug}
               skillSlug={skillSlug}
               file={file}
-              onDraftChange={(draft) => setFile((open) => (open?.path === file.path ? { ...open, draft } : open))}
+              drafts={drafts}
+              onEditingChange={(isEditing) =>
+                setFile((open) => (open?.path === file.path ? { ...open, isEditing } : open))
+              }
               onSaved={tree.reload}
             />
           ) : (

@@ -1,7 +1,8 @@
 // Writes a new specialist, or changes one.
 import type { LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
 import type { AgentPersona, CreateAgentPersonaInput } from "@velmora/shared/types/specialist.ts";
-import { useRef, useState } from "react";
+import { useRef } from "react";
+import { bindText, isSameData, saveDraft, useDraft } from "../../drafts/use-draft.ts";
 import { Button } from "../../ui/button.tsx";
 import {
   Dialog,
@@ -12,12 +13,13 @@ import {
   DialogTitle,
 } from "../../ui/dialog.tsx";
 import { TextArea, TextField } from "../../ui/text-field.tsx";
+import type { OpenInnerForm } from "../mcp/inner-form.tsx";
 import { copyMcpServerEntry, serversOf } from "../mcp/mcp-entries.ts";
 import { SpecialistMcpEditor } from "../mcp/specialist-mcp-editor.tsx";
 import { CheckRow, Field } from "../parts/controls.tsx";
-import { MessageLine } from "../parts/states.tsx";
+import { DraftNote, MessageLine } from "../parts/states.tsx";
 import { toggled } from "../parts/texts.ts";
-import { useDraftMark, useSubmit, useTexts } from "../parts/use-form.ts";
+import { useSubmit } from "../parts/use-form.ts";
 import { listSkillChoices } from "./specialist-skills.ts";
 
 const OFFICE_WORKER = "\u{1F9D1}\u200D\u{1F4BC}";
@@ -25,6 +27,23 @@ const OFFICE_WORKER = "\u{1F9D1}\u200D\u{1F4BC}";
 const EXAMPLE_INSTRUCTIONS = `它是谁：一位熟悉招投标规则的标书撰写员。
 怎么干活：先通读招标文件并列出评分点，再逐条响应，缺材料时先问我。
 交付什么：一份结构完整、可以直接修改的 Word 标书。`;
+
+const readForm = (agent?: AgentPersona) => ({
+  avatar: agent?.avatar ?? OFFICE_WORKER,
+  name: agent?.name ?? "",
+  description: agent?.description ?? "",
+  instructions: agent?.instructions ?? "",
+  skills: Array.isArray(agent?.skills) ? agent.skills : [],
+  servers: serversOf(agent),
+});
+
+const toInput = ({ servers, ...typed }: ReturnType<typeof readForm>): CreateAgentPersonaInput => ({
+  ...typed,
+  name: typed.name.trim(),
+  avatar: typed.avatar.trim(),
+  description: typed.description.trim(),
+  mcpServers: Object.fromEntries(Object.entries(servers).map(([name, entry]) => [name, copyMcpServerEntry(entry)])),
+});
 
 interface SpecialistEditorDialogProps {
   /** None for a new specialist. */
@@ -36,26 +55,33 @@ interface SpecialistEditorDialogProps {
 }
 
 export function SpecialistEditorDialog({ agent, library, onClose, onSubmit }: SpecialistEditorDialogProps) {
-  const [texts, bind] = useTexts({
-    avatar: agent?.avatar ?? OFFICE_WORKER,
-    name: agent?.name ?? "",
-    description: agent?.description ?? "",
-    instructions: agent?.instructions ?? "",
-  });
-  const [skills, setSkills] = useState(Array.isArray(agent?.skills) ? agent.skills : []);
-  const [servers, setServers] = useState(serversOf(agent));
+  const place = `specialist:${agent?.id ?? "new"}`;
+  // Servers hold keys.
+  const draft = useDraft(place, readForm(agent), { secrets: ["servers"] });
+  const { skills, servers, name } = draft.value;
+  const openServer = useRef<OpenInnerForm>(null);
   const nameInput = useRef<HTMLInputElement>(null);
-  const { busy, error, submit } = useSubmit("专员没能保存", () =>
-    onSubmit({
-      name: texts.name.trim(),
-      avatar: texts.avatar.trim(),
-      description: texts.description.trim(),
-      instructions: texts.instructions,
-      skills,
-      mcpServers: Object.fromEntries(Object.entries(servers).map(([name, entry]) => [name, copyMcpServerEntry(entry)])),
-    }),
-  );
-  const draftMark = useDraftMark([texts, skills, servers]);
+  const load = async () => {
+    const now = (await pageBridge.agentMarket.listAgents()).find(({ id }) => id === agent?.id);
+    if (!now) throw new Error("这位专员已经被删除了");
+    return readForm(now);
+  };
+  const { busy, error, submit } = useSubmit("专员没能保存", async () => {
+    openServer.current?.confirm();
+    if (!agent) return onSubmit(toInput(draft.latest().typed)).then(draft.end);
+    const isSaved = await saveDraft(draft, {
+      id: place,
+      name: agent.name,
+      load,
+      async write(typed, expected) {
+        if (!isSameData(await load(), expected)) return false;
+        await onSubmit(toInput(typed));
+        return true;
+      },
+      again: () => submit(),
+    });
+    if (isSaved) onClose();
+  });
   const choices = listSkillChoices(library, skills);
   return (
     <Dialog open onOpenChange={() => busy || onClose()}>
@@ -76,11 +102,12 @@ export function SpecialistEditorDialog({ agent, library, onClose, onSubmit }: Sp
             MCP，在哪个工作区都一样。工作说明和技能的修改不影响已经开始的对话；MCP 改了立刻生效。
           </DialogDescription>
         </DialogHeader>
-        <form className="flex min-h-0 flex-col gap-4" onSubmit={submit} {...draftMark}>
+        <form className="flex min-h-0 flex-col gap-4" onSubmit={submit}>
           <div className="-mx-6 flex flex-col gap-4 overflow-y-auto px-6 py-1">
+            <DraftNote draft={draft} />
             <div className="grid grid-cols-[5rem_1fr] gap-3">
               <Field label="头像">
-                {(id) => <TextField id={id} maxLength={8} className="text-center" {...bind("avatar")} />}
+                {(id) => <TextField id={id} maxLength={8} className="text-center" {...bindText(draft, "avatar")} />}
               </Field>
               <Field label="名字">
                 {(id) => (
@@ -90,18 +117,25 @@ export function SpecialistEditorDialog({ agent, library, onClose, onSubmit }: Sp
                     required
                     maxLength={40}
                     placeholder="例如：标书撰写员"
-                    {...bind("name")}
+                    {...bindText(draft, "name")}
                   />
                 )}
               </Field>
             </div>
             <Field label="一句话简介">
               {(id) => (
-                <TextField id={id} maxLength={200} placeholder="在选择个人专员时显示" {...bind("description")} />
+                <TextField
+                  id={id}
+                  maxLength={200}
+                  placeholder="在选择个人专员时显示"
+                  {...bindText(draft, "description")}
+                />
               )}
             </Field>
             <Field label="工作说明">
-              {(id) => <TextArea id={id} rows={6} placeholder={EXAMPLE_INSTRUCTIONS} {...bind("instructions")} />}
+              {(id) => (
+                <TextArea id={id} rows={6} placeholder={EXAMPLE_INSTRUCTIONS} {...bindText(draft, "instructions")} />
+              )}
             </Field>
             <fieldset className="min-w-0">
               <legend className="mb-2 font-medium">能用的技能（{skills.length}）</legend>
@@ -111,17 +145,22 @@ export function SpecialistEditorDialog({ agent, library, onClose, onSubmit }: Sp
                   <CheckRow
                     key={slug}
                     checked={skills.includes(slug)}
-                    onChange={() => setSkills(toggled(skills, slug))}
+                    onChange={() => draft.change({ ...draft.value, skills: toggled(skills, slug) })}
                   >
                     {label}
                   </CheckRow>
                 ))}
               </div>
             </fieldset>
-            <SpecialistMcpEditor value={servers} onChange={setServers} />
+            <SpecialistMcpEditor
+              value={servers}
+              onChange={(next) => draft.change({ ...draft.latest().typed, servers: next })}
+              place={place}
+              openForm={openServer}
+            />
           </div>
           <MessageLine>{error}</MessageLine>
-          <Button type="submit" className="self-end" disabled={busy || !texts.name.trim()}>
+          <Button type="submit" className="self-end" disabled={busy || !name.trim()}>
             {busy ? "正在保存…" : agent ? "记下修改" : "添加到我的专员"}
           </Button>
         </form>

@@ -1,8 +1,14 @@
 import { MessagesSquare } from "lucide-react";
 import { classNames } from "../../ui/class-names.ts";
 
+interface WelcomeEmptyStateProps {
+  /** Who listens in place of the main agent. */
+  specialist?: { name: string; avatar: string };
+  className?: string;
+}
+
 /** Stands in a conversation that has no message yet. */
-export function WelcomeEmptyState({ className }: { className?: string }) {
+export function WelcomeEmptyState({ specialist, className }: WelcomeEmptyStateProps) {
   return (
     <div
       className={classNames(
@@ -10,8 +16,13 @@ export function WelcomeEmptyState({ className }: { className?: string }) {
         className,
       )}
     >
-      <p className="text-ink-soft text-xs">你的个人智能体</p>
-      <h2 className="font-semibold text-2xl text-ink">你想让Velmora做什么？</h2>
+      {specialist?.avatar && (
+        <span aria-hidden className="text-4xl">
+          {specialist.avatar}
+        </span>
+      )}
+      <p className="text-ink-soft text-xs">{specialist ? "你的专员" : "你的个人智能体"}</p>
+      <h2 className="wrap-anywhere font-semibold text-2xl text-ink">你想让{specialist?.name ?? "Velmora"}做什么？</h2>
       <p className="text-ink-soft text-sm leading-6">直接提问或交代一件事。需要时再添加文件、选择文件夹。</p>
       <p className="mt-2 flex items-center gap-2 text-ink-soft text-xs">
         <MessagesSquare aria-hidden className="size-3.5" />

@@ -1,11 +1,12 @@
-// One memory: its text, where it comes from, and what it said before. The editor works on a copy, which no reload touches.
-import type { PersonalRequest } from "@velmora/shared/channels/personal.ts";
+// One memory: its text, where it comes from, and what it said before.
 import { MEMORY_TOPICS, type PersonalMemoryEntry, type PersonalMemorySource } from "@velmora/shared/types/personal.ts";
 import { MEMORY_LIMITS, type MemoryVersion } from "@velmora/shared/types/personal-memory.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { type ReactNode, useState } from "react";
 import { Choice, Disclosure, Field } from "../../capabilities/parts/controls.tsx";
+import { DraftNote } from "../../capabilities/parts/states.tsx";
+import { bindText, isSameData, saveDraft, useDraft } from "../../drafts/use-draft.ts";
 import { openTabAtom } from "../../shell/tabs/navigation.ts";
 import { sessionsByIdAtom } from "../../state/sessions.ts";
 import { Button } from "../../ui/button.tsx";
@@ -20,24 +21,56 @@ const ORIGINS: Record<PersonalMemorySource["kind"], string> = {
   explicit: "你明确要求记住",
   automatic: "从工作中自动学习",
 };
+/** The page's error line tells it already. */
+const REPORTED = new Error("reported");
 const NO_HISTORY = "读取历史失败";
 
 interface MemoryEditorProps {
+  /** As it is stored now: Velmora goes on learning while the person types. */
   entry: PersonalMemoryEntry;
   revision: number;
   memory: PersonalMemory;
   onClose: () => void;
 }
 
+const textsOf = ({ topic, content }: PersonalMemoryEntry) => ({ topic, content });
+
 export function MemoryEditor({ entry, revision, memory: { busy, send, setError }, onClose }: MemoryEditorProps) {
   const { id } = entry;
-  const [topic, setTopic] = useState(entry.topic);
-  const [content, setContent] = useState(entry.content);
+  const draft = useDraft(`personal-memory:${id}`, textsOf(entry));
+  const { topic, content } = draft.value;
   const [history, setHistory] = useState<MemoryVersion[]>([]);
   const [isForgetting, setForgetting] = useState(false);
 
-  const finish = async (request: PersonalRequest) => {
-    if (await send(request)) onClose();
+  const load = async () => {
+    const { memory } = await askAccount({ action: "memory" }, "操作未完成，请重试");
+    const now = memory?.entries.find((one) => one.id === id);
+    if (!memory || !now) throw new Error("这条记忆已经被忘记了");
+    return { texts: textsOf(now), revision: memory.revision };
+  };
+  const save = async () => {
+    try {
+      const isSaved = await saveDraft(draft, {
+        id: `personal-memory:${id}`,
+        name: "这条记忆",
+        load: async () => (await load()).texts,
+        async write(typed, expected) {
+          const now = await load();
+          if (!isSameData(now.texts, expected)) return false;
+          if (await send({ action: "memory-update", revision: now.revision, id, ...typed })) return true;
+          throw REPORTED;
+        },
+        again: save,
+      });
+      if (isSaved) onClose();
+    } catch (error) {
+      if (error !== REPORTED) setError(errorMessage(error, "操作未完成，请重试"));
+    }
+  };
+  const forget = async () => {
+    if (!(await send({ action: "memory-delete", revision, id }))) return;
+    draft.end();
+    onClose();
   };
   const loadHistory = () =>
     askAccount({ action: "memory-history", id }, NO_HISTORY).then(
@@ -54,9 +87,17 @@ export function MemoryEditor({ entry, revision, memory: { busy, send, setError }
         <h4 className="font-semibold text-base">编辑记忆</h4>
         <p className="mt-1 text-ink-soft">纠正Velmora对你的了解，之后的工作会使用更新后的内容。</p>
       </header>
+      <DraftNote draft={draft} />
       <Field label="所属主题">
         {(field) => (
-          <Choice id={field} className="w-48" value={topic} options={TOPICS} disabled={busy} onChange={setTopic} />
+          <Choice
+            id={field}
+            className="w-48"
+            value={topic}
+            options={TOPICS}
+            disabled={busy}
+            onChange={(next) => draft.change({ ...draft.value, topic: next })}
+          />
         )}
       </Field>
       <Field label="记忆内容">
@@ -68,8 +109,7 @@ export function MemoryEditor({ entry, revision, memory: { busy, send, setError }
               rows={5}
               maxLength={MEMORY_LIMITS.content}
               disabled={busy}
-              value={content}
-              onChange={({ target }) => setContent(target.value)}
+              {...bindText(draft, "content")}
             />
             <small className="text-ink-soft text-xs">
               {content.length}/{MEMORY_LIMITS.content} · 更新于 {formatDateTime(entry.updatedAt)}
@@ -95,7 +135,7 @@ export function MemoryEditor({ entry, revision, memory: { busy, send, setError }
               size="sm"
               className="h-5 px-0"
               disabled={busy}
-              onClick={() => setContent(version.content)}
+              onClick={() => draft.change({ ...draft.value, content: version.content })}
             >
               使用此版本
             </Button>
@@ -110,7 +150,7 @@ export function MemoryEditor({ entry, revision, memory: { busy, send, setError }
         {isForgetting ? (
           <>
             <p className="mr-auto">忘记这条记忆？内容及其历史版本都会删除，之后不会从旧工作自动恢复。</p>
-            <Button variant="destructive" onClick={() => finish({ action: "memory-delete", revision, id })}>
+            <Button variant="destructive" onClick={forget}>
               确认忘记
             </Button>
             <Button variant="outline" onClick={() => setForgetting(false)}>
@@ -122,13 +162,16 @@ export function MemoryEditor({ entry, revision, memory: { busy, send, setError }
             <Button variant="link" className="mr-auto px-0 text-danger" onClick={() => setForgetting(true)}>
               忘记这条记忆
             </Button>
-            <Button variant="outline" onClick={onClose}>
+            <Button
+              variant="outline"
+              onClick={() => {
+                draft.end();
+                onClose();
+              }}
+            >
               取消
             </Button>
-            <Button
-              disabled={content.trim() === ""}
-              onClick={() => finish({ action: "memory-update", revision, id, topic, content })}
-            >
+            <Button disabled={content.trim() === ""} onClick={save}>
               保存修改
             </Button>
           </>

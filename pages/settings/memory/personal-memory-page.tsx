@@ -57,7 +57,12 @@ export default function PersonalMemoryPage() {
       {!state ? (
         <p className="py-12 text-center text-ink-soft">{busy ? "正在读取记忆…" : "暂时无法读取记忆，请重试。"}</p>
       ) : edited ? (
-        <MemoryEditor entry={edited} revision={state.revision} memory={memory} onClose={() => setEdited(undefined)} />
+        <MemoryEditor
+          entry={state.entries.find(({ id }) => id === edited.id) ?? edited}
+          revision={state.revision}
+          memory={memory}
+          onClose={() => setEdited(undefined)}
+        />
       ) : (
         <>
           <MemorySwitches state={state} memory={memory} />

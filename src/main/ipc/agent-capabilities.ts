@@ -72,7 +72,8 @@ export const agentCapabilityHandlers = ({ services }: IpcContext): Handlers<Capa
     skillImports.importSkillFromWorkspace(target, source, skill),
   "agent:batch-import-skills-from-workspaces": (_from, target, selections) =>
     skillImports.batchImportSkillsFromWorkspaces(target, selections),
-  "agent:update-skill-from-source": (_from, slug, skill) => skillImports.updateSkillFromSource(slug, skill),
+  "agent:update-skill-from-source": (_from, slug, skill, replacesEdits) =>
+    skillImports.updateSkillFromSource(slug, skill, replacesEdits),
 
   "agent:read-skill-content": (_from, slug, skill) => skillEditing.readWorkspaceSkillContent(slug, skill),
   "agent:write-skill-content": (_from, slug, skill, content, expected) =>

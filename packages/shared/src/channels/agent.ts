@@ -326,7 +326,10 @@ export interface AgentRequests {
     args: [targetSlug: string, selections: SkillImportSelection[]];
     reply: BulkImportSummary;
   };
-  "agent:update-skill-from-source": { args: [targetSlug: string, skillSlug: string]; reply: SkillMeta };
+  "agent:update-skill-from-source": {
+    args: [targetSlug: string, skillSlug: string, replacesEdits?: boolean];
+    reply: SkillMeta | null;
+  };
   "agent:read-skill-content": { args: [workspaceSlug: string, skillSlug: string]; reply: string };
   "agent:write-skill-content": {
     args: [workspaceSlug: string, skillSlug: string, content: string, expected?: string];

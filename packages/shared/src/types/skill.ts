@@ -11,6 +11,8 @@ export interface SkillImportSource {
   importedAt: string;
   /** Version of the source when it was last copied. */
   sourceVersion: string;
+  /** The fingerprint of that copy. Older records have none. */
+  contentHash?: string;
 }
 
 /** One skill as every listing gives it. */

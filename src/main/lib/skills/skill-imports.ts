@@ -23,6 +23,7 @@ import { hasSkillEntry } from "./skill-folders.ts";
 import { copySkillFolder, replaceSkillFolder } from "./skill-replacement.ts";
 import {
   getAllWorkspaceSkills,
+  isEditedSinceImport,
   readSkillImportSource,
   resolveSkillDir,
   writeSkillImportSource,
@@ -149,8 +150,12 @@ async function withSkillImportLock<Result>(targetDir: string, operation: () => P
   }
 }
 
-/** Replaces an imported skill by its source as it is now. Changes made to the copy are lost. */
-export function updateSkillFromSource(workspaceSlug: string, skillSlug: string): SkillMeta {
+/** Replaces an imported skill by its source as it is now. Nothing happens to a copy with edits of its own, unless they may go. */
+export function updateSkillFromSource(
+  workspaceSlug: string,
+  skillSlug: string,
+  replacesEdits = false,
+): SkillMeta | null {
   const skillDir = resolveSkillDir(workspaceSlug, skillSlug);
   if (!skillDir) throw new Error(`当前项目中不存在 Skill: ${skillSlug}`);
   const recorded = readSkillImportSource(skillDir);
@@ -160,6 +165,8 @@ export function updateSkillFromSource(workspaceSlug: string, skillSlug: string):
     throw new Error(`来源项目中不再存在 Skill: ${skillSlug}（来源: ${recorded.sourceWorkspaceName}）`);
   }
   if (!hasSkillEntry(sourceDir)) throw new Error(`源 Skill 缺少 SKILL.md: ${skillSlug}`);
+
+  if (!replacesEdits && isEditedSinceImport(skillDir)) return null;
 
   const importSource = describeSource(recorded.sourceWorkspaceSlug, sourceDir, recorded);
   replaceSkillFolder(skillDir, (newDir) => {

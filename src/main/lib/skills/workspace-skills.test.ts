@@ -99,6 +99,13 @@ test("skills are imported from other projects and renewed from there", async () 
   expect(updateSkillFromSource("default", "weekly")).toMatchObject({ version: "1.10.0", enabled: false });
   expect(imported()).toMatchObject({ hasUpdate: false, importSource: { importedAt, sourceVersion: "1.10.0" } });
 
+  // The project's own edits go only when the person says so.
+  write("default/skills-inactive/weekly/own.md", "mine");
+  expect([updateSkillFromSource("default", "weekly"), existsSync(at("default/skills-inactive/weekly/own.md"))]).toEqual(
+    [null, true],
+  );
+  expect(updateSkillFromSource("default", "weekly", true)).toMatchObject({ version: "1.10.0" });
+
   deleteAgentWorkspace(other);
   expect(imported()).not.toHaveProperty("hasUpdate");
   expect(() => updateSkillFromSource("default", "weekly")).toThrow(

@@ -9,7 +9,7 @@ import { parseSkillVersion } from "../storage/default-skills.ts";
 import { isFolderName, requireFolderName } from "../storage/folder-name.ts";
 import { renameWithRetry, rmSyncWithRetry } from "../storage/fs-retry.ts";
 import { workspacePath } from "../workspaces/workspace-paths.ts";
-import { listSkillSlugs } from "./skill-folders.ts";
+import { hashSkillDir, listSkillFiles, listSkillSlugs } from "./skill-folders.ts";
 import { isNewerVersion } from "./skill-version.ts";
 
 /** In an imported skill's folder. */
@@ -66,8 +66,17 @@ export function readSkillImportSource(skillDir: string): SkillImportSource | und
   }
 }
 
+/** Right after the copy. */
 export function writeSkillImportSource(skillDir: string, source: SkillImportSource): void {
-  writeFileSync(join(skillDir, IMPORT_RECORD), JSON.stringify(source, null, 2), "utf8");
+  const record: SkillImportSource = { ...source, contentHash: hashSkillDir(skillDir) };
+  writeFileSync(join(skillDir, IMPORT_RECORD), JSON.stringify(record, null, 2), "utf8");
+}
+
+export function isEditedSinceImport(skillDir: string): boolean {
+  const hash = readSkillImportSource(skillDir)?.contentHash;
+  if (hash) return hashSkillDir(skillDir) !== hash;
+  const changedAt = (name: string) => statSync(join(skillDir, name)).mtimeMs;
+  return listSkillFiles(skillDir).some((name) => changedAt(name) > changedAt(IMPORT_RECORD));
 }
 
 /** The skill's folder, whether it is active or not. Creates nothing, also for a workspace that is gone. */

@@ -142,8 +142,8 @@ export const AGENT_MEMBERS = {
   importSkillFromWorkspace: ["agent:import-skill-from-workspace", 3],
   /** Skills that exist already are skipped. */
   batchImportSkillsFromWorkspaces: ["agent:batch-import-skills-from-workspaces", 2],
-  /** Copies an imported skill again from where it came. */
-  updateSkillFromSource: ["agent:update-skill-from-source", 2],
+  /** Copies an imported skill again from where it came. Nothing when the project has edits of its own, and may lose them. */
+  updateSkillFromSource: ["agent:update-skill-from-source", 3],
   /** The text of the skill's "SKILL.md". */
   readSkillContent: ["agent:read-skill-content", 2],
   /** This and the writes below do nothing, and say so, when the file no longer holds the `expected` text. */

@@ -1,7 +1,7 @@
 // Saves what a person has typed to a place where an agent or another program may have written meanwhile. Neither side is lost
 // without a question.
 import { meetStored } from "../rules/draft-meeting.ts";
-import { askWhichVersion } from "./ask-which-version.ts";
+import { askWhichVersion } from "../ui/ask-which-version.ts";
 
 export interface TypedSave<Value> {
   /** For the question: two about the same thing are one. */
@@ -9,7 +9,7 @@ export interface TypedSave<Value> {
   /** What is written here, as the person knows it. */
   name: string;
   /** What was stored when the draft began, as far as there was anything. */
-  read: Value | undefined;
+  read?: Value;
   typed: Value;
   /** Writes nothing, and says false, unless `expected` is still what is stored. Without it, whatever is there is replaced. */
   write(typed: Value, expected: Value | undefined): Promise<boolean>;
@@ -29,7 +29,10 @@ export async function saveTyped<Value>(save: TypedSave<Value>): Promise<Value | 
   const stored = await save.load();
   if (stored !== undefined) {
     const outcome = read === undefined ? "ask" : meetStored({ read, now: stored, typed }, isSame);
-    if (outcome === "write") return saveTyped(save);
+    if (outcome === "write") {
+      if (await save.write(typed, stored)) return typed;
+      throw new Error("这里的内容正在变化，请稍后再保存");
+    }
     if (outcome !== "ask") return stored;
   }
   askWhichVersion({

@@ -1,0 +1,100 @@
+// What every form can count on. Its places differ only in how they load and write.
+import { parseHTML } from "linkedom";
+import { act } from "react";
+import { createRoot } from "react-dom/client";
+import { toast } from "sonner";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { type Draft, saveDraft, useDraft } from "./use-draft.ts";
+
+vi.mock("sonner", () => ({ toast: { info: vi.fn(), warning: vi.fn() } }));
+
+interface Person {
+  name: string;
+  key: string;
+}
+
+const STORED: Person = { name: "旧", key: "" };
+let storage: Map<string, string>;
+let form: Draft<Person>;
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  const { window } = parseHTML("<html><body></body></html>");
+  storage = new Map();
+  vi.stubGlobal("window", window);
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => storage.get(key) ?? null,
+    setItem: (key: string, text: string) => storage.set(key, text),
+    removeItem: (key: string) => storage.delete(key),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+});
+
+function Form({ place, stored }: { place: string; stored: Person }) {
+  form = useDraft(place, stored, { secrets: ["key"] });
+  return null;
+}
+
+async function open(place: string, first = STORED) {
+  const root = createRoot(window.document.createElement("div"));
+  const show = (stored: Person) => act(async () => root.render(<Form place={place} stored={stored} />));
+  await show(first);
+  return { show, close: () => act(async () => root.unmount()) };
+}
+
+const type = (value: Person) => act(async () => form.change(value));
+
+test("a text that closes unsaved says so and comes back, until it is saved or given up; a key never reaches the disk", async () => {
+  const typed = { name: "新", key: "secret" };
+  const first = await open("a");
+  await type(typed);
+  expect([...storage.values()].join()).toMatch(/^(?!.*secret).*新/);
+  await first.close();
+  await vi.waitFor(() => expect(toast.info).toHaveBeenCalledOnce());
+
+  const second = await open("a");
+  expect(form).toMatchObject({ value: typed, isRestored: true });
+  await act(async () => form.end());
+  expect([form.value, storage.size]).toEqual([STORED, 0]);
+  await second.close();
+  await open("a");
+  expect(form.isTyped).toBe(false);
+});
+
+test("a new page has the text, without its keys", async () => {
+  storage.set("velmora-draft:b", JSON.stringify({ read: { name: "旧" }, typed: { name: "新" } }));
+  await open("b");
+  expect(form.value).toEqual({ name: "新", key: "" });
+});
+
+test.each([
+  ["nobody", undefined],
+  ["somebody else, and the person keeps their own text", "action"],
+  ["somebody else, and the person takes the other text", "cancel"],
+])("%s has written meanwhile", async (who, choice) => {
+  let stored = STORED;
+  const save = () =>
+    saveDraft(form, {
+      ...{ id: "c", name: "c" },
+      load: async () => stored,
+      async write(typed, expected) {
+        if (JSON.stringify(stored) !== JSON.stringify(expected)) return false;
+        stored = typed;
+        return true;
+      },
+      again: () => void save(),
+    });
+  const { show } = await open(`c ${who}`, { ...STORED, name: "更旧" });
+  await show(STORED);
+  expect(form.value).toBe(STORED);
+  await type({ name: "我的", key: "" });
+  if (choice) stored = { name: "他的", key: "" };
+  await act(save);
+  if (choice) {
+    expect([stored.name, form.value.name]).toEqual(["他的", "我的"]);
+    const question = vi.mocked(toast.warning).mock.lastCall![1] as Record<string, { onClick(): void }>;
+    await act(async () => question[choice]!.onClick());
+  }
+  expect([stored.name, form.isTyped]).toEqual([choice === "cancel" ? "他的" : "我的", false]);
+});
