@@ -65,7 +65,7 @@ function OpenEditor({ form }: { form: TaskForm }) {
             <h2 className="font-semibold text-sm">配置</h2>
             {!isWindowsPlatform() && <IconButton label="关闭" icon={X} className="@max-3xl:hidden" onClick={close} />}
           </div>
-          <div className="flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto px-4 pb-4 [anchor-name:--above-controls]">
+          <div className="flex min-h-0 flex-1 flex-col gap-5 overflow-y-auto px-4 pb-4 above-controls">
             <AutomationSettings form={form} task={task} />
             {task && <RunHistory runs={task.runHistory} />}
           </div>

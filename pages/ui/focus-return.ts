@@ -2,7 +2,7 @@
 // shortcuts, where the kit knows of no trigger. And where a view has gone with its focused button, Tab goes on in what took its place.
 import { useEffect, useLayoutEffect, useRef } from "react";
 
-const FLOATING = "[role=dialog], [role=alertdialog], [role=menu], [role=listbox]";
+export const FLOATING = "[role=dialog], [role=alertdialog], [role=menu], [role=listbox]";
 
 /** The place in the page itself: a menu that opened the dialog is gone by the time that this closes. */
 let lastInPage: HTMLElement | null = null;

@@ -59,7 +59,12 @@ export default function WorkflowLibraryPanel() {
   return (
     <PageFrame>
       <PageHeader title="工作流" subtitle="把专员的协作步骤保存下来，供以后复用。">
-        <Button size="sm" data-companion="workflows-create" onClick={() => setDesigning(!isDesigning)}>
+        <Button
+          size="sm"
+          data-companion="workflows-create"
+          aria-expanded={isDesigning}
+          onClick={() => setDesigning(!isDesigning)}
+        >
           <Plus />
           新建工作流
         </Button>

@@ -34,8 +34,6 @@ async function overlap(one: Locator, other: Locator): Promise<boolean> {
 async function follow(target: Locator): Promise<void> {
   await expect
     .poll(async () => {
-      // The ring leaves someone in peace who is writing.
-      await app.page.evaluate(() => document.querySelector<HTMLElement>(":is(.ProseMirror, textarea):focus")?.blur());
       const ring = await layer().locator(".guide-ring").boundingBox({ timeout: 1000 });
       const { x, y } = await box(target);
       return Math.hypot(ring!.x + 5 - x, ring!.y + 5 - y);
@@ -95,11 +93,13 @@ test("the other tutorials can be walked, one of them through a failure, a restar
   expect(pointedAt).toEqual(new Set(listCompanionTargets("personal")));
   const send = app.page.locator('[data-companion="send"]');
   await openMenu();
+  expect(await overlap(layer().getByLabel("选择陪办教程"), send)).toBe(false);
   await press(/^带上资料/);
   await follow(lin.button("新工作"));
   await app.page.getByRole("heading", { name: "你想让Velmora做什么？" }).waitFor();
   await follow(lin.button("管理附件"));
   await follow(lin.button("模型与运行设置"));
+  await expect.poll(() => overlap(layer().locator(".guide-card"), app.page.getByRole("dialog"))).toBe(false);
   await moment("model-list");
   await app.page.keyboard.press("Escape");
   await app.service.script({ status: 400, body: { error: { type: "invalid_request_error", message: "refused" } } });
@@ -169,6 +169,8 @@ test("a typed goal leads on, and the guide works over a dialog", async () => {
   await app.page.keyboard.press("Control+,");
   const preferences = app.page.getByRole("dialog", { name: "我的工作偏好" });
   await preferences.waitFor();
+  await layer().getByLabel("Quibby随行陪办").waitFor({ state: "hidden" });
+  await press("打开Velmora陪办");
   await layer().getByRole("textbox", { name: "问Quibby或调整需求" }).click();
   await app.page.keyboard.insertText("只做一次呢？");
   await app.page.keyboard.press("Enter");
@@ -228,7 +230,7 @@ test("the manual's jumps open their screens, and its pill leads back", async () 
     [/^02/, "配置 MCP", page.getByRole("tab", { name: /MCP/, selected: true })],
     [/^04/, "安排按时工作", lin.button("新建定时任务").first()],
     [/^04/, "打开远程连接", page.getByRole("dialog").getByText("飞书").first()],
-    [/^04/, "Quibby带你实操一遍", layer().getByLabel("选择陪办教程")],
+    [/^04/, "Quibby带你实操一遍", layer().locator("input:focus")],
   ];
   for (const [chapter, label, screen] of jumps) {
     await inManual(chapter).click();
@@ -239,7 +241,6 @@ test("the manual's jumps open their screens, and its pill leads back", async () 
     await pill.click();
   }
   await page.keyboard.press("Escape");
-  await press("关闭教程目录");
   await lin.button("关闭返回手册提示").click();
   await pill.waitFor({ state: "detached" });
 });

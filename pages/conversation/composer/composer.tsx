@@ -28,6 +28,12 @@ import { PlanModeOutline } from "./models/plan-mode-outline.tsx";
 import { QUEUE, QueuedMessageList } from "./queue/queued-message-list.tsx";
 import { ContextUsageMeter } from "./usage/context-usage-meter.tsx";
 
+/** As long as the composer, but for what the guide's button needs of the window's corner. */
+const LINE_BESIDE_GUIDE = [
+  "fixed top-[anchor(--composer-line_top)] bottom-[anchor(--composer-line_bottom)] left-[anchor(--composer-line_left)]",
+  "right-[max(anchor(--composer-line_right),var(--spacing-corner-side))] flex items-center justify-end gap-2 pb-4",
+].join(" ");
+
 interface ComposerProps {
   sessionId: string;
   /** The buttons at its end, which send or steer the run. */
@@ -56,7 +62,7 @@ export function Composer({ sessionId, runControls, notice, children }: ComposerP
   );
   const attachments = <AttachmentsPopover sessionId={sessionId} isOpen={isListOpen} onOpenChange={setIsListOpen} />;
   return (
-    <div data-input-mode="agent" className="px-6">
+    <div data-input-mode="agent" className="px-6 [anchor-scope:--composer-line]">
       {isNewWork && <ProjectPicker sessionId={sessionId} />}
       {children}
       <div
@@ -83,12 +89,14 @@ export function Composer({ sessionId, runControls, notice, children }: ComposerP
       </div>
       <section
         aria-label="工作费用与上下文"
-        className="flex h-corner items-center justify-end gap-2 whitespace-nowrap pr-corner-side pb-4 text-ink-soft text-xs"
+        className="h-corner whitespace-nowrap text-ink-soft text-xs [anchor-name:--composer-line]"
       >
-        {!isNewWork && record && channel?.officialCloud && (
-          <WorkCostBadge key={sessionId + channel.id} sessionId={sessionId} />
-        )}
-        {!isNewWork && <ContextUsageMeter sessionId={sessionId} />}
+        <div className={LINE_BESIDE_GUIDE}>
+          {!isNewWork && record && channel?.officialCloud && (
+            <WorkCostBadge key={sessionId + channel.id} sessionId={sessionId} />
+          )}
+          {!isNewWork && <ContextUsageMeter sessionId={sessionId} />}
+        </div>
       </section>
     </div>
   );

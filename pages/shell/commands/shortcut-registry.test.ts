@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { formatShortcutKeys, parseKeyCombo } from "./key-combos.ts";
 import {
+  coverShortcuts,
   dispatchShortcut,
   findShortcutConflict,
   getShortcutCombo,
@@ -41,6 +42,19 @@ describe("a key press", () => {
     expect(press("n")).toBe(false);
     expect(later).not.toHaveBeenCalled();
     cleanUp();
+  });
+
+  it("opens nothing behind what covers the page, and still closes that", () => {
+    const calls: string[] = [];
+    const ids = { n: "new-session", w: "close-tab" };
+    const cleanUps = Object.values(ids).map((id) => registerShortcutHandler(id, () => calls.push(id)));
+    const uncover = coverShortcuts();
+    setShortcutOverrides({});
+    expect(Object.keys(ids).map((key) => press(key))).toEqual([true, true]);
+    uncover();
+    press("n");
+    expect(calls).toEqual(["close-tab", "new-session"]);
+    for (const cleanUp of cleanUps) cleanUp();
   });
 
   it("leaves global shortcuts to the system", () => {

@@ -24,6 +24,7 @@ let overrides: ShortcutOverrides = {};
 let combos: [id: string, combo: KeyCombo][] = [];
 let installed = false;
 let recorders = 0;
+let covers = 0;
 
 /** The keys that count right now; null when the person switched the shortcut off. */
 export function getShortcutCombo(id: string): string | null {
@@ -78,9 +79,17 @@ export function restShortcuts(): () => void {
   };
 }
 
+/** Until the returned function is called, something lies over the page. The keys close it, and open nothing behind it. */
+export function coverShortcuts(): () => void {
+  covers++;
+  return () => {
+    covers--;
+  };
+}
+
 /** For those who listen to keys themselves. */
 export function areShortcutsResting(): boolean {
-  return recorders > 0;
+  return recorders + covers > 0;
 }
 
 /** Another shortcut that has the same keys. Global and fixed ones count too. */
@@ -105,12 +114,13 @@ function indexCombos(): void {
  * now and another later.
  */
 export function dispatchShortcut(event: KeyboardEvent): void {
-  if (event.isComposing || areShortcutsResting() || isKeyOfEditor(event)) return;
+  if (event.isComposing || recorders > 0 || isKeyOfEditor(event)) return;
   const id = combos.find(([, combo]) => matchesCombo(event, combo))?.[0];
   const registered = id && handlers.get(id);
   if (!registered) return;
   event.preventDefault();
   event.stopPropagation();
+  if (covers > 0 && id !== "close-tab") return;
   const exclusive = [...registered].findLast((handler) => handler.exclusive);
   for (const handler of exclusive ? [exclusive] : [...registered]) handler.callback();
 }

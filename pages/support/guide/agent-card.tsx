@@ -11,7 +11,6 @@ import {
   ErrorLine,
   type GuideView,
   Note,
-  PlacedCard,
   ProgressBar,
   ReplyStatusLine,
   type ReplyTexts,
@@ -21,6 +20,9 @@ import {
 } from "./card-parts.tsx";
 import type { Companion, CompanionAgentState } from "./companion.ts";
 import { navigateCompanionView } from "./companion-events.ts";
+import { onTargetUsed } from "./evaluation.ts";
+import type { Box } from "./placement.ts";
+import { isMenuEntry } from "./targets.ts";
 import { getCompanionIntentHint } from "./texts.ts";
 
 const DRAFT_HINTS = {
@@ -40,14 +42,24 @@ function backToMenu(guide: Companion): void {
   guide.openMenu();
 }
 
-export function AgentCard({ guide, state, agent: { goal, turn } }: GuideView & { agent: CompanionAgentState }) {
+interface AgentCardProps extends GuideView {
+  agent: CompanionAgentState;
+  target: Box | null;
+}
+
+export function AgentCard({ guide, state, agent: { goal, turn }, target }: AgentCardProps) {
   const { targetStatus, replyText } = state;
   const isBusy = state.thinking !== null;
   const isComplete = turn.action === "complete";
   const isElsewhere = targetStatus.missing || (targetStatus.view !== "" && targetStatus.view !== turn.navigate_view);
   const say = (text: string) => void guide.sendTurn(text, "user_message");
+  const goThere = () => {
+    navigateCompanionView(turn.navigate_view);
+    // The menu's entry leads to the same page, so this step is done.
+    if (state.step && isMenuEntry(state.step.target)) onTargetUsed(guide, state.step);
+  };
   return (
-    <PlacedCard aria-label="Quibby随行陪办" aria-busy={isBusy} state={state} className="guide-card-wide">
+    <Card guide={guide} aria-label="Quibby随行陪办" aria-busy={isBusy} target={target} className="guide-card-wide">
       {isBusy && <ProgressBar />}
       <CardHeader
         title={turn.model_used ? `Quibby陪你办 · ${turn.model_used}` : "Quibby陪你办"}
@@ -85,12 +97,7 @@ export function AgentCard({ guide, state, agent: { goal, turn } }: GuideView & {
       {turn.action === "guide_element" && turn.navigate_view && isElsewhere && (
         <Note>
           这一步在另一个页面，点下面我直接带你过去。
-          <Button
-            variant="outline"
-            size="sm"
-            data-companion-nav-btn
-            onClick={() => navigateCompanionView(turn.navigate_view)}
-          >
+          <Button variant="outline" size="sm" data-companion-nav-btn onClick={goThere}>
             带我去这一步
           </Button>
         </Note>
@@ -123,13 +130,13 @@ export function AgentCard({ guide, state, agent: { goal, turn } }: GuideView & {
           </Button>
         </footer>
       )}
-    </PlacedCard>
+    </Card>
   );
 }
 
 export function ThinkingCard({ guide, goal }: { guide: Companion; goal: string }) {
   return (
-    <Card aria-label="Quibby正在规划陪办步骤" aria-busy>
+    <Card guide={guide} aria-label="Quibby正在规划陪办步骤" aria-busy>
       <ProgressBar />
       <CardHeader title="Quibby正在为你规划…" face="rocking">
         <IconButton label="收起思考卡片" icon={Minus} onClick={() => guide.set({ isCollapsed: true })} />

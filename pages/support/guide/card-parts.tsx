@@ -6,7 +6,6 @@ import {
   type MouseEvent,
   type ReactNode,
   useEffect,
-  useLayoutEffect,
   useRef,
   useState,
 } from "react";
@@ -15,44 +14,27 @@ import { classNames } from "../../ui/class-names.ts";
 import { QuibbyFace } from "../../ui/quibby-face.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { TextField } from "../../ui/text-field.tsx";
-import { useWindowEvent } from "../../ui/window-event.ts";
 import type { Companion, CompanionState } from "./companion.ts";
-import { awaitsReply, type CompanionReplyStatus } from "./evaluation.ts";
+import type { CompanionReplyStatus } from "./evaluation.ts";
 import { fillCompanionSample } from "./fill-sample.ts";
-import { placeCompanionCard } from "./placement.ts";
+import type { Box } from "./placement.ts";
 import { getCompanionWaitingText } from "./texts.ts";
+import { useClearPlace } from "./use-clear-place.ts";
 
 export interface GuideView {
   guide: Companion;
   state: CompanionState;
 }
 
-export function Card({ className, ...props }: ComponentProps<"section">) {
-  return <section className={classNames("guide-card no-drag", className)} {...props} />;
+interface CardProps extends ComponentProps<"section"> {
+  guide: Companion;
+  /** Where the guide points meanwhile. */
+  target?: Box | null;
 }
 
-/** The composer's row of buttons lies below its text. */
-const COMPOSER_TOOLS_HEIGHT = 72;
-
-/** A card that keeps clear of the active step's target, or else of the composer, whose buttons send again and stop a run. */
-export function PlacedCard({
-  state: { step, targetStatus },
-  ...props
-}: ComponentProps<"section"> & { state: CompanionState }) {
-  const card = useRef<HTMLElement>(null);
-  const [height, setHeight] = useState(280);
-  const readWindow = () => [innerWidth, innerHeight] as const;
-  const [windowSize, setWindowSize] = useState(readWindow);
-  useWindowEvent("resize", () => setWindowSize(readWindow()));
-  // Its content is measured, which no place changes; so measuring and placing cannot feed each other.
-  useLayoutEffect(() => {
-    const measured = Math.min(600, Math.ceil(card.current!.scrollHeight));
-    if (measured > 0 && Math.abs(measured - height) > 2) setHeight(measured);
-  });
-  const pointedAt = step && !awaitsReply(step) ? targetStatus.rect : null;
-  const target = pointedAt ?? document.querySelector('[data-input-mode="agent"]')?.getBoundingClientRect() ?? null;
-  const extraBelow = step?.target.endsWith("chat.input") ? COMPOSER_TOOLS_HEIGHT : 0;
-  return <Card ref={card} style={placeCompanionCard(target, ...windowSize, height, extraBelow)} {...props} />;
+export function Card({ guide, target, className, ...props }: CardProps) {
+  const card = useClearPlace<HTMLElement>(guide, target);
+  return <section {...card} className={classNames("guide-card no-drag", className)} {...props} />;
 }
 
 interface CardHeaderProps {
@@ -189,9 +171,27 @@ interface AskFormProps {
   isBusy: boolean;
   onChange(value: string): void;
   onSend(): void;
+  /** Each further one puts the focus into the field. */
+  focusCalls?: number;
 }
 
-export function AskForm({ label, placeholder, sendLabel, value, isBusy, onChange, onSend }: AskFormProps) {
+export function AskForm({
+  label,
+  placeholder,
+  sendLabel,
+  value,
+  isBusy,
+  onChange,
+  onSend,
+  focusCalls = 0,
+}: AskFormProps) {
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    if (focusCalls === 0) return;
+    // The manual, from which one may come, gives the focus back as it closes.
+    const frame = requestAnimationFrame(() => field.current?.focus());
+    return () => cancelAnimationFrame(frame);
+  }, [focusCalls]);
   const submit = (event: FormEvent) => {
     event.preventDefault();
     onSend();
@@ -199,6 +199,7 @@ export function AskForm({ label, placeholder, sendLabel, value, isBusy, onChange
   return (
     <form className="flex gap-2" onSubmit={submit}>
       <TextField
+        ref={field}
         aria-label={label}
         placeholder={placeholder}
         value={value}

@@ -8,7 +8,7 @@ import type {
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Companion } from "./companion.ts";
 import { type CompanionPage, evaluateCompanionPage, handleCompanionClick, type Reply } from "./evaluation.ts";
-import { placeCompanionCard } from "./placement.ts";
+import { type Box, placeCard } from "./placement.ts";
 import { findResumeIndex } from "./progress.ts";
 import { describeTurnFailure, makeWaitTurn } from "./texts.ts";
 
@@ -45,7 +45,15 @@ const reply = (id: string, marks: Partial<Reply> = {}): Reply => ({ id, isEmptyR
 async function openGuide() {
   const stored = new Map<string, string>();
   const account = { identity: "personal:local:1" };
-  const shown = { session: "s", running: false, error: false, cancelled: false, rows: [reply("old")] };
+  const shown = {
+    session: "s",
+    running: false,
+    error: false,
+    cancelled: false,
+    rows: [reply("old")],
+    isOpen: false,
+    isCovered: false,
+  };
   const conversation = () => ({ ...shown, replies: () => shown.rows });
   const page: CompanionPage = {
     conversations: () => [conversation()],
@@ -55,10 +63,13 @@ async function openGuide() {
         isFallback: false,
         hasValue: true,
         disabled: false,
+        isOpen: shown.isOpen,
+        hasFocus: false,
+        isCovered: shown.isCovered,
         contains: (node) => wanted.target === `personal.${node}`,
         conversation: conversation(),
       },
-    isTextFocused: () => false,
+    isTextFocused: () => true,
     view: () => "work",
     canStartWork: () => true,
   };
@@ -79,9 +90,9 @@ async function openGuide() {
     guide,
     account,
     asked,
-    show(changes: Partial<typeof shown> = {}) {
+    show(changes: Partial<typeof shown> = {}, isTyping = false) {
       Object.assign(shown, changes);
-      evaluateCompanionPage(guide, page);
+      evaluateCompanionPage(guide, page, isTyping);
     },
     click: (key: string) => handleCompanionClick(guide, page, key as unknown as Node),
     async answer(turn: CompanionTurn) {
@@ -146,17 +157,60 @@ test("a cancelled turn's answer changes nothing, and requests stay short", async
   expect(asked.at(-1)!.request).toMatchObject({ goal: "第 0 句", messages: { length: 19 } });
 });
 
-test("a dismissed menu and greeting stay away, but not for another account", async () => {
+test("a menu that was closed stays away, and what was put aside stays on offer; another account starts afresh", async () => {
   const { guide, account } = await openGuide();
-  expect(guide.state.isMenuOpen).toBe(true);
-  guide.dismissMenu();
-  guide.markGreeted();
+  expect(guide.state).toMatchObject({ isMenuOpen: true, isGreeted: false });
+  guide.pressPet();
   await guide.refreshCatalog();
   expect(guide.state).toMatchObject({ isMenuOpen: false, isGreeted: true });
+  expect(guide.listUnopened()).toHaveLength(1);
+  guide.dismissMenu();
+  expect(guide.listUnopened()).toEqual([]);
   guide.startTutorial(TUTORIAL);
   account.identity = "personal:local:2";
   await guide.refreshCatalog();
   expect(guide.state).toMatchObject({ isMenuOpen: true, isGreeted: false, step: undefined });
+});
+
+test("a card that a dialog leaves no room comes over it when it is called", async () => {
+  const { guide } = await openGuide();
+  guide.startTutorial(TUTORIAL);
+  guide.noteRoom(false);
+  expect(guide.state).toMatchObject({ isAside: true, isCalled: false });
+  guide.pressPet();
+  guide.noteRoom(false);
+  expect(guide.state).toMatchObject({ isAside: false, isCalled: true, isCollapsed: false });
+  guide.noteRoom(true);
+  expect(guide.state).toMatchObject({ isAside: false, isCalled: false });
+});
+
+test("the guide points on while a text has the focus, until the person types or chooses", async () => {
+  const { guide, show } = await openGuide();
+  guide.startTutorial(TUTORIAL);
+  show();
+  expect(guide.state.targetStatus.input).toBe(false);
+  show({ isCovered: true });
+  expect(guide.state.targetStatus.input).toBe(true);
+  show({ isCovered: false }, true);
+  expect(guide.state.targetStatus.input).toBe(true);
+});
+
+test("a click on what is open already ends the step, and is held back from closing it", async () => {
+  const { guide, show, click } = await openGuide();
+  guide.startTutorial({ ...TUTORIAL, steps: [step("chat.files", "click"), step("chat.model", "click")] });
+  show({ isOpen: true });
+  expect(click("chat.files")).toBe("held");
+  show({ isOpen: false });
+  expect([guide.step?.id, click("chat.model"), guide.step]).toEqual(["chat.model", undefined, undefined]);
+});
+
+test("what is wished for after a finished goal is the next goal", async () => {
+  const { guide, asked, answer } = await openGuide();
+  for (const wish of ["写周报", "短一些", "订机票"]) {
+    void guide.sendTurn(wish, "user_message");
+    await answer(wish === "短一些" ? { ...WAIT, action: "complete" } : WRITE);
+  }
+  expect(asked.map(({ request }) => request.goal)).toEqual(["写周报", "写周报", "订机票"]);
 });
 
 test.each([
@@ -171,13 +225,16 @@ test.each([
   expect(findResumeIndex(TUTORIAL, stored)).toBe(index);
 });
 
-test.each([
-  ["far from the corner", { left: 0, top: 600, width: 200, height: 30 }, 800, { bottom: 96, maxHeight: 688 }],
-  ["in the corner", { left: 1100, top: 660, width: 40, height: 40 }, 800, { bottom: 156, maxHeight: 628 }],
-  ["high in a low window", { left: 1100, top: 120, width: 40, height: 40 }, 480, { bottom: 80, maxHeight: 224 }],
-  ["with no room around it", { left: 900, top: 100, width: 300, height: 600 }, 800, { bottom: 96, maxHeight: 688 }],
-])("the card's place for a target %s", (_name, target, height, place) => {
-  expect(placeCompanionCard(target, 1280, height)).toEqual({ right: 28, ...place });
+const WINDOW = { width: 1280, height: 800 };
+const COMPOSER = { left: 264, top: 577, width: 972, height: 223 };
+const RAIL = { left: 940, top: 48, width: 340, height: 752 };
+test.each<[string, Box[][], object]>([
+  ["with nothing in its way", [[]], { right: 28, bottom: 96, maxHeight: 692 }],
+  ["above the composer", [[COMPOSER]], { right: 28, bottom: 235, maxHeight: 553 }],
+  ["beside the files", [[COMPOSER, RAIL]], { right: 352, bottom: 235, maxHeight: 553 }],
+  ["over a dialog, but not over its fields", [[{ ...WINDOW, left: 0, top: 0 }], [RAIL]], { right: 352, bottom: 96 }],
+])("a card stands %s", (_name, keepClear, place) => {
+  expect(placeCard({ width: 336, height: 280 }, WINDOW, keepClear)).toMatchObject(place);
 });
 
 test.each([

@@ -40,7 +40,13 @@ export interface CompanionState {
   catalog: CompanionCatalog;
   catalogError: string;
   isMenuOpen: boolean;
+  /** How often it was asked for. */
+  menuCalls: number;
   isCollapsed: boolean;
+  /** Hidden, since an open dialog leaves it no room. */
+  isAside: boolean;
+  /** The person wants it over that dialog. */
+  isCalled: boolean;
   isGreeted: boolean;
   tutorial: CompanionTutorial | null;
   /** The number of steps when the tutorial is finished. */
@@ -74,7 +80,10 @@ export class Companion implements Guidance {
     catalog: { identity: null, tutorials: [] },
     catalogError: "",
     isMenuOpen: false,
+    menuCalls: 0,
     isCollapsed: false,
+    isAside: false,
+    isCalled: false,
     isGreeted: false,
     tutorial: null,
     stepIndex: 0,
@@ -95,6 +104,8 @@ export class Companion implements Guidance {
 
   readonly #around: CompanionSurroundings;
   readonly #listeners = new Set<() => void>();
+  /** The menu opens unasked once in a start, so that it can be closed. */
+  #hasOffered = false;
   /** Only the latest request of each kind counts. */
   #catalogGeneration = 0;
   #turnGeneration = 0;
@@ -177,6 +188,7 @@ export class Companion implements Guidance {
     if (identity !== this.state.catalog.identity) {
       this.end();
       this.snapshots.clear();
+      this.#hasOffered = false;
       const isGreeted = this.#around.storage.getItem(companionGreetedKey(identity)) === "1";
       this.set({ startText: "", replyText: "", isMenuOpen: false, stepIndex: 0, isGreeted });
     }
@@ -188,7 +200,9 @@ export class Companion implements Guidance {
       agentEnabled: isKnown && this.hasAgentCall,
     });
     // Not over a card: the person has taken up the offer by then.
-    if (isKnown && this.listUnopened().length > 0 && !this.isUnderWay) this.set({ isMenuOpen: true });
+    if (!isKnown || this.#hasOffered || this.isUnderWay || this.listUnopened().length === 0) return;
+    this.#hasOffered = true;
+    this.set({ isMenuOpen: true });
   }
 
   /** The tutorials for a first run that the person has neither started nor turned down. */
@@ -210,24 +224,43 @@ export class Companion implements Guidance {
     else this.openMenu();
   }
 
+  /** Whoever asks for it writes in it next. */
   openMenu(): void {
     this.markGreeted();
-    this.set({ isMenuOpen: true });
+    this.set({ isMenuOpen: true, isCalled: true, menuCalls: this.state.menuCalls + 1 });
+  }
+
+  /** The offer of a first tutorial stays, as the dot on the pet button. */
+  putMenuAway(): void {
+    this.markGreeted();
+    this.set({ isMenuOpen: false });
   }
 
   dismissMenu(): void {
     for (const tutorial of this.listUnopened()) this.#writeProgress(tutorial, 0);
-    this.set({ isMenuOpen: false });
+    this.putMenuAway();
+  }
+
+  noteRoom(hasRoom: boolean): void {
+    const isCalled = this.state.isCalled && !hasRoom;
+    const isAside = !hasRoom && !isCalled;
+    if (isAside !== this.state.isAside || isCalled !== this.state.isCalled) this.set({ isAside, isCalled });
   }
 
   pressPet(): void {
     this.markGreeted();
+    if (this.state.isAside) {
+      this.set({ isCalled: true });
+      return;
+    }
     if (this.isUnderWay) {
       this.set({ isCollapsed: !this.state.isCollapsed });
       return;
     }
     this.watch = undefined;
-    this.set({ tutorial: null, isMenuOpen: !this.state.isMenuOpen });
+    this.set({ tutorial: null });
+    if (this.state.isMenuOpen) this.putMenuAway();
+    else this.openMenu();
     void this.refreshCatalog();
   }
 
@@ -301,7 +334,8 @@ export class Companion implements Guidance {
     clearTimeout(this.#autoTurn);
     const generation = ++this.#turnGeneration;
     const previous = isFresh ? null : this.state.agent;
-    const goal = previous?.goal || content;
+    const isNextGoal = previous?.turn.action === "complete" && lastEvent === "user_message";
+    const goal = (!isNextGoal && previous?.goal) || content;
     const messages: CompanionMessage[] = [
       ...(previous?.messages.slice(-KEPT_MESSAGES) ?? []),
       { role: "user", content },

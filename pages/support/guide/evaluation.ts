@@ -25,6 +25,11 @@ export interface Target {
   isFallback: boolean;
   hasValue: boolean;
   disabled: boolean;
+  /** What it opens is open. */
+  isOpen: boolean;
+  hasFocus: boolean;
+  /** An open list or dialog lies over it. */
+  isCovered: boolean;
   contains(node: Node): boolean;
   conversation?: Conversation;
 }
@@ -56,7 +61,7 @@ export type CompanionReplyStatus = "idle" | "running" | "error" | "cancelled";
 
 export interface CompanionTargetStatus {
   rect: Box | null;
-  /** A text field of the page has the focus. */
+  /** The person is writing, or choosing from a list over the target, and is left in peace. */
   input: boolean;
   missing: boolean;
   canQuickNewWork: boolean;
@@ -83,7 +88,8 @@ const idsOf = (replies: Reply[]) => new Set(replies.map(({ id }) => id));
 const targetOf = (guide: Guidance, page: CompanionPage, step = guide.step) =>
   page.findTarget(step, guide.watch?.session);
 
-export function evaluateCompanionPage(guide: Guidance, page: CompanionPage): void {
+/** The focus alone tells nothing: it returns to the composer with each new work and each message. */
+export function evaluateCompanionPage(guide: Guidance, page: CompanionPage, isTyping = false): void {
   const conversations = page.conversations();
   noticeRunStarts(guide, conversations);
   followReply(guide, conversations);
@@ -93,7 +99,7 @@ export function evaluateCompanionPage(guide: Guidance, page: CompanionPage): voi
     reply: awaitsReply(step) ? replyStatusOf(findWatched(guide, conversations) ?? conversations[0]) : "idle",
     target: {
       rect: target?.rect ?? null,
-      input: page.isTextFocused(),
+      input: target?.isCovered || (page.isTextFocused() && (isTyping || target?.hasFocus === true)),
       missing: !target,
       canQuickNewWork: !target && /^\w+\.chat\./.test(step?.target ?? "") && page.canStartWork(),
       view: page.view(),
@@ -176,8 +182,11 @@ export function watchFromNow({ session, running, replies }: Conversation): Compa
   return { session, previous: idsOf(replies().filter(({ isLive }) => !isLive)), started: running };
 }
 
-/** Comes before the page's own handlers, so a conversation is still idle at the click that sends. */
-export function handleCompanionClick(guide: Guidance, page: CompanionPage, clicked: Node): void {
+/**
+ * Comes before the page's own handlers, so a conversation is still idle at the click that sends. A click that would close what the
+ * step wants open is to be held back from the page.
+ */
+export function handleCompanionClick(guide: Guidance, page: CompanionPage, clicked: Node): "held" | undefined {
   const isOn = (target?: Target) =>
     target !== undefined && !target.disabled && !target.isFallback && target.contains(clicked);
   const goesOnToSend = !guide.isAgent && guide.step?.completion === "input" && isSend(guide.nextStep);
@@ -189,11 +198,15 @@ export function handleCompanionClick(guide: Guidance, page: CompanionPage, click
   if (step?.completion !== "click" || !isOn(target)) return;
   if (isSend(step)) {
     if (target?.conversation?.running === false) guide.watch = watchFromNow(target.conversation);
-  } else if (guide.isAgent) {
-    guide.scheduleAutoTurn(`我已经点击了「${step.title}」，请根据当前页面继续指导下一步。`, "target_clicked");
   } else {
-    guide.advanceStep();
+    onTargetUsed(guide, step);
+    if (target?.isOpen) return "held";
   }
+}
+
+export function onTargetUsed(guide: Guidance, { title }: CompanionStep): void {
+  if (!guide.isAgent) guide.advanceStep();
+  else guide.scheduleAutoTurn(`我已经点击了「${title}」，请根据当前页面继续指导下一步。`, "target_clicked");
 }
 
 export function handleCompanionFocusOut(guide: Guidance, page: CompanionPage, left: Node): void {

@@ -27,22 +27,24 @@ export default function GuidedCompanion({ edition }: { edition: CompanionEdition
 
   const isGuiding = agent ? isPointing(agent.turn) : step !== undefined;
   const isActive = isGuiding || (thinking !== null && !isCollapsed);
-  const pointedAt = step && !awaitsReply(step) && !isCollapsed && !targetStatus.input ? targetStatus.rect : null;
+  const target = step && !awaitsReply(step) ? targetStatus.rect : null;
+  const pointedAt = isCollapsed || targetStatus.input ? null : target;
   const isGreeting = guide.hasAgentCall && !state.isGreeted && !isMenuOpen && !tutorial && !agent && !thinking;
+  const hasCard = isGreeting || isMenuOpen || (!isCollapsed && (tutorial ?? agent ?? thinking) !== null);
   const view = { guide, state };
   return (
-    <OverDialogs data-companion-layer inert={isManualOpen} className="guide-layer">
+    <OverDialogs data-companion-layer data-resting={!isActive && !hasCard} inert={isManualOpen} className="guide-layer">
       {isActive && <div className="guide-glow" data-faint={!isGuiding && !agent} />}
       {pointedAt && <FocusRing target={pointedAt} />}
       {!isCollapsed && (
         <>
-          {tutorial && step && <StepCard {...view} tutorial={tutorial} step={step} />}
-          {tutorial && !step && <FinishedCard {...view} tutorial={tutorial} />}
+          {tutorial && step && <StepCard {...view} tutorial={tutorial} step={step} target={target} />}
+          {tutorial && !step && <FinishedCard guide={guide} tutorial={tutorial} />}
           {thinking && !agent && <ThinkingCard guide={guide} goal={thinking.goal} />}
-          {agent && <AgentCard {...view} agent={agent} />}
+          {agent && <AgentCard {...view} agent={agent} target={target} />}
         </>
       )}
-      {isGuiding && <GuideCursor target={pointedAt} hidden={isCollapsed} />}
+      {isGuiding && <GuideCursor target={pointedAt} />}
       {isMenuOpen && <TutorialMenu {...view} />}
       {isGreeting && <Greeting guide={guide} />}
       <PetButton {...view} isActive={isActive} />

@@ -17,6 +17,8 @@ import {
   isInLayer,
   readReplies,
 } from "./inspection.ts";
+import { boxOf, findFloating } from "./needed-places.ts";
+import { overlaps } from "./placement.ts";
 import {
   AGENT_EDITOR,
   CONVERSATION,
@@ -36,14 +38,20 @@ export function createLivePage(edition: CompanionEdition): CompanionPage {
       const element = findCompanionTarget(step, edition, watchedSession);
       if (!element) return undefined;
       const root = element.closest<HTMLElement>(CONVERSATION);
-      const { left, top, width, height } = element.getBoundingClientRect();
+      const rect = boxOf(element);
       return {
-        rect: { left, top, width, height },
+        rect,
         isFallback: element.matches(marked("nav-tools")),
         get hasValue() {
           return hasTextOrValue(element);
         },
         disabled: isDisabled(element),
+        isOpen: element.matches('[aria-expanded="true"], [aria-pressed="true"]'),
+        hasFocus: element.contains(document.activeElement),
+        get isCovered() {
+          const covers = (list: Element) => !list.contains(element) && overlaps(list.getBoundingClientRect(), rect);
+          return findFloating().some(covers);
+        },
         contains: (node) => element.contains(node),
         conversation: root ? readConversation(root) : undefined,
       };

@@ -1,4 +1,4 @@
-// Follows the page while a step is active, and has it evaluated at most once a frame.
+// Follows the page, at most once a frame: a card keeps clear of what is there, and an active step is evaluated.
 import {
   type CompanionPage,
   evaluateCompanionPage,
@@ -27,39 +27,54 @@ function matters(node: EventTarget | null): boolean {
 }
 
 /** Gives what ends it. */
-export function watchCompanionPage(guide: Guidance, page: CompanionPage): () => void {
+export function followPage(onChange: () => void): () => void {
   let frame: number | undefined;
-  const evaluate = () => {
-    frame = undefined;
-    evaluateCompanionPage(guide, page);
-  };
   const schedule = () => {
-    frame ??= requestAnimationFrame(evaluate);
+    frame ??= requestAnimationFrame(() => {
+      frame = undefined;
+      onChange();
+    });
   };
   const observer = new MutationObserver((changes) => changes.some(({ target }) => matters(target)) && schedule());
   observer.observe(document.body, { subtree: true, childList: true, characterData: true, attributeFilter: ATTRIBUTES });
 
   const ended = new AbortController();
   const options = { capture: true, signal: ended.signal };
-  for (const [type, handle] of [
-    ["click", handleCompanionClick],
-    ["focusout", handleCompanionFocusOut],
-  ] as const) {
-    const listener = ({ target }: Event) => {
-      if (target instanceof Node) handle(guide, page, target);
-      schedule();
-    };
-    document.addEventListener(type, listener, options);
-  }
-  document.addEventListener("focusin", schedule, options);
-  // A target may have slid into its place without any change of the page.
+  for (const type of ["click", "focusin", "focusout"]) document.addEventListener(type, schedule, options);
+  // Something may have slid into its place without any change of the page.
   for (const type of ["resize", "scroll", "animationend", "transitionend"]) {
     window.addEventListener(type, ({ target }) => matters(target) && schedule(), options);
   }
-  evaluate();
   return () => {
     observer.disconnect();
     ended.abort();
     if (frame !== undefined) cancelAnimationFrame(frame);
+  };
+}
+
+/** Watches over one step, and gives what ends it. */
+export function watchCompanionPage(guide: Guidance, page: CompanionPage): () => void {
+  let isTyping = false;
+  const evaluate = () => evaluateCompanionPage(guide, page, isTyping);
+  const ended = new AbortController();
+  const options = { capture: true, signal: ended.signal };
+  const listen = (type: string, handle: (event: Event, target: Node) => void) =>
+    document.addEventListener(type, (event) => event.target instanceof Node && handle(event, event.target), options);
+  listen("click", (event, target) => {
+    if (handleCompanionClick(guide, page, target) !== "held") return;
+    event.preventDefault();
+    event.stopPropagation();
+  });
+  listen("focusout", (_event, target) => handleCompanionFocusOut(guide, page, target));
+  listen("keydown", () => {
+    if (isTyping || !page.isTextFocused()) return;
+    isTyping = true;
+    evaluate();
+  });
+  const stopFollowing = followPage(evaluate);
+  evaluate();
+  return () => {
+    stopFollowing();
+    ended.abort();
   };
 }

@@ -4,6 +4,7 @@ import { IconButton } from "../../ui/icon-button.tsx";
 import { QuibbyFace } from "../../ui/quibby-face.tsx";
 import type { GuideView } from "./card-parts.tsx";
 import type { Companion, CompanionState } from "./companion.ts";
+import { useClearPlace } from "./use-clear-place.ts";
 
 export function PetButton({ guide, state, isActive }: GuideView & { isActive: boolean }) {
   const isResting = !state.tutorial && !guide.isUnderWay && !state.isMenuOpen;
@@ -25,7 +26,8 @@ export function PetButton({ guide, state, isActive }: GuideView & { isActive: bo
   );
 }
 
-function captionOf({ agent, thinking, tutorial, step, stepIndex, isCollapsed }: CompanionState): string {
+function captionOf({ agent, thinking, tutorial, step, stepIndex, ...state }: CompanionState): string {
+  const isCollapsed = state.isCollapsed || state.isAside;
   if (agent && isCollapsed) return "继续陪办";
   if (agent) return thinking ? "思考下一步…" : "陪办中";
   if (thinking) return isCollapsed ? "规划中…" : "思考中…";
@@ -34,8 +36,9 @@ function captionOf({ agent, thinking, tutorial, step, stepIndex, isCollapsed }: 
 }
 
 export function Greeting({ guide }: { guide: Companion }) {
+  const card = useClearPlace<HTMLDivElement>(guide);
   return (
-    <div role="status" className="guide-greeting no-drag">
+    <div {...card} role="status" className="guide-greeting no-drag">
       <button type="button" className="py-1 text-left" onClick={() => guide.openMenu()}>
         <b className="block font-semibold">嗨！想先办成哪件事？</b>
         <span className="text-ink-soft text-xs">直接告诉我，Quibby在页面里一步步带你做完</span>

@@ -1,4 +1,4 @@
-// Where the card and the cursor stand, in pixels of the window.
+// Where the cards and the cursor stand, in pixels of the window.
 
 export interface Box {
   left: number;
@@ -7,49 +7,55 @@ export interface Box {
   height: number;
 }
 
+export type Size = Pick<Box, "width" | "height">;
+
 export interface Placement {
   right: number;
   bottom: number;
   maxHeight: number;
 }
 
-const NARROW_WINDOW = 580;
-const CORNER_BOTTOM = 96;
-/** Just above the pet button. */
-const LOWEST_BOTTOM = 80;
-const GAP = 16;
-const CLEARANCE = 8;
-const LEAST_ROOM = 160;
+/** From the window's side, from the pet button in the corner, and from whatever else is to stay in sight. */
+const [SIDE, CORNER_BOTTOM, GAP] = [28, 96, 12];
+const LEAST_HEIGHT = 160;
 
-/** In the corner, unless it would cover the target there. `extraBelow` counts as a part of the target. */
-export function placeCompanionCard(
-  target: Box | null,
-  width: number,
-  height: number,
-  cardHeight = 280,
-  extraBelow = 0,
-): Placement {
-  const isNarrow = width <= NARROW_WINDOW;
-  const right = isNarrow ? 12 : 28;
-  const corner = { right, bottom: CORNER_BOTTOM, maxHeight: Math.max(LEAST_ROOM, height - CORNER_BOTTOM - GAP) };
-  if (!target) return corner;
-
-  const targetBottom = Math.min(height, target.top + target.height + extraBelow);
-  const cardWidth = Math.min(isNarrow ? 296 : 336, width - 24);
-  const needed = Math.max(180, cardHeight);
-  const overlaps =
-    target.left + target.width + CLEARANCE > width - right - cardWidth &&
-    target.left - CLEARANCE < width - right &&
-    targetBottom + CLEARANCE > height - CORNER_BOTTOM - needed &&
-    target.top - CLEARANCE < height - CORNER_BOTTOM;
-  const above = Math.floor(target.top - 2 * GAP);
-  const below = Math.floor(height - targetBottom - GAP - LOWEST_BOTTOM);
-  if (!overlaps || below >= needed) return corner;
-  if (above >= needed || (above >= below && above >= LEAST_ROOM)) {
-    return { right, bottom: Math.ceil(height - target.top + GAP), maxHeight: Math.max(LEAST_ROOM, above) };
+/**
+ * As near to the lower right corner as there is room. Each list of `keepClear` holds what must not be covered, and a later one
+ * holds less: it counts only when the ones before it leave no room. Nothing when none does.
+ */
+export function placeCard(card: Size, window: Size, keepClear: Iterable<Box[]>): Placement | undefined {
+  for (const boxes of keepClear) {
+    const place = findRoom(card, window, boxes);
+    if (place) return place;
   }
-  return below >= LEAST_ROOM ? { right, bottom: LOWEST_BOTTOM, maxHeight: below } : corner;
 }
+
+function findRoom(card: Size, window: Size, boxes: Box[]): Placement | undefined {
+  const side = Math.min(SIDE, (window.width - card.width) / 2);
+  const ends = [window.width - side, ...boxes.map(({ left }) => left - GAP)];
+  const feet = [window.height - CORNER_BOTTOM, ...boxes.map(({ top }) => top - GAP)];
+  const places = ends.flatMap((end) => {
+    if (end > ends[0]! || end - card.width < side) return [];
+    const inColumn = boxes.filter(({ left, width }) => left < end + GAP && left + width > end - card.width - GAP);
+    return feet.flatMap((foot) => {
+      const above = inColumn.filter(({ top }) => top < foot + GAP);
+      const ceiling = Math.max(GAP, ...above.map(({ top, height }) => top + height + GAP));
+      const room = Math.floor(foot - ceiling);
+      if (foot > feet[0]! || room < Math.min(LEAST_HEIGHT, card.height)) return [];
+      const missing = Math.max(0, card.height - room);
+      const way = ends[0]! - end + feet[0]! - foot;
+      const place = { right: Math.round(window.width - end), bottom: Math.ceil(window.height - foot), maxHeight: room };
+      return [{ place, missing, way }];
+    });
+  });
+  return places.sort((a, b) => a.missing - b.missing || a.way - b.way)[0]?.place;
+}
+
+export const overlaps = (one: Box, other: Box) =>
+  one.left < other.left + other.width &&
+  other.left < one.left + one.width &&
+  one.top < other.top + other.height &&
+  other.top < one.top + one.height;
 
 /** Nothing for a target that is scrolled out of the window. */
 export function placeCompanionCursor(target: Box, width: number, height: number): { x: number; y: number } | null {

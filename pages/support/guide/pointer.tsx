@@ -16,14 +16,16 @@ export function FocusRing({ target: { left, top, width, height } }: { target: Bo
   return <div className="guide-ring" style={style} />;
 }
 
-/** Without a target it stays where it is, also in the middle of its way. */
-export function GuideCursor({ target, hidden }: { target: Box | null; hidden: boolean }) {
+/** Without a target it can't be seen, and sets out from where it was. */
+export function GuideCursor({ target }: { target: Box | null }) {
   const element = useRef<HTMLDivElement>(null);
   const place = useRef({ x: 0.7 * innerWidth, y: 0.7 * innerHeight });
   useLayoutEffect(() => {
     const cursor = element.current!;
     const from = place.current;
-    const to = (target && placeCompanionCursor(target, innerWidth, innerHeight)) ?? from;
+    const aim = target && placeCompanionCursor(target, innerWidth, innerHeight);
+    cursor.hidden = !aim;
+    const to = aim ?? from;
     const distance = Math.hypot(to.x - from.x, to.y - from.y);
     cursor.style.translate = translation(to);
     place.current = to;
@@ -39,7 +41,7 @@ export function GuideCursor({ target, hidden }: { target: Box | null; hidden: bo
     };
   }, [target]);
   return (
-    <div ref={element} aria-hidden hidden={hidden} className="guide-cursor">
+    <div ref={element} aria-hidden className="guide-cursor">
       <MousePointer2 size={38} strokeWidth={1.4} />
     </div>
   );

@@ -5,20 +5,22 @@ import { Button } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { useWindowEvent } from "../../ui/window-event.ts";
 import {
+  Card,
   CardHeader,
   CardText,
   CardTitle,
   type GuideView,
   keepFocus,
   Note,
-  PlacedCard,
   ProgressBar,
   ReplyStatusLine,
   type ReplyTexts,
   SampleBlock,
 } from "./card-parts.tsx";
+import type { Companion } from "./companion.ts";
 import { awaitsReply } from "./evaluation.ts";
 import { findNewWorkButton } from "./live-page.ts";
+import type { Box } from "./placement.ts";
 import { isMenuEntry, LAYER } from "./targets.ts";
 import { companionDefaultSamples } from "./texts.ts";
 
@@ -40,11 +42,12 @@ export function StepCard({
   state,
   tutorial,
   step,
-}: GuideView & { tutorial: CompanionTutorial; step: CompanionStep }) {
+  target,
+}: GuideView & { tutorial: CompanionTutorial; step: CompanionStep; target: Box | null }) {
   const { stepIndex, targetStatus, replyStatus } = state;
   const [number, count] = [stepIndex + 1, tutorial.steps.length];
   return (
-    <PlacedCard aria-label="陪办提示" state={state}>
+    <Card guide={guide} aria-label="陪办提示" target={target}>
       <ProgressBar percent={Math.round((100 * number) / count)} />
       <CardHeader title={`${number} / ${count} · ${tutorial.title}`}>
         <IconButton
@@ -101,17 +104,17 @@ export function StepCard({
           跳过此步
         </Button>
       </footer>
-    </PlacedCard>
+    </Card>
   );
 }
 
 /** A press anywhere else puts it away: it may lie over what the person wants to do next. */
-export function FinishedCard({ guide, state, tutorial }: GuideView & { tutorial: CompanionTutorial }) {
+export function FinishedCard({ guide, tutorial }: { guide: Companion; tutorial: CompanionTutorial }) {
   useWindowEvent("pointerdown", ({ target }) => {
     if (!(target as Element).closest(LAYER)) guide.set({ isCollapsed: true });
   });
   return (
-    <PlacedCard aria-label="本次陪办已完成" state={state}>
+    <Card guide={guide} aria-label="本次陪办已完成">
       <CardHeader title="本次陪办已完成" face="still">
         <IconButton label="收起完成提示" icon={X} onClick={() => guide.set({ isCollapsed: true })} />
       </CardHeader>
@@ -120,6 +123,6 @@ export function FinishedCard({ guide, state, tutorial }: GuideView & { tutorial:
       <Button variant="outline" size="sm" className="self-start" onClick={() => guide.startTutorial(tutorial)}>
         再体验一次
       </Button>
-    </PlacedCard>
+    </Card>
   );
 }

@@ -1,16 +1,28 @@
 import { RefreshCw, X } from "lucide-react";
 import { Button } from "../../ui/button.tsx";
+import { useFocusBack } from "../../ui/focus-return.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { useWindowEvent } from "../../ui/window-event.ts";
 import { AskForm, Card, CardHeader, CardText, ErrorLine, type GuideView, Suggestions } from "./card-parts.tsx";
+import { findFloating } from "./needed-places.ts";
+import { LAYER } from "./targets.ts";
 import { companionStarterChips } from "./texts.ts";
 
-/** Where a person names a goal, or chooses a tutorial. */
+/** Where a person names a goal, or chooses a tutorial. A press beside it or Escape puts it away. */
 export function TutorialMenu({ guide, state }: GuideView) {
   const { tutorials } = state.catalog;
   const isBusy = state.thinking !== null;
   const start = (goal: string) => void guide.sendTurn(goal, "user_message", true);
+  useFocusBack(true);
+  useWindowEvent("pointerdown", ({ target }) => {
+    if (!(target as Element).closest(LAYER)) guide.putMenuAway();
+  });
+  useWindowEvent("keydown", (event) => {
+    // An editor takes every Escape for its own. An open list or dialog goes first.
+    if ((event as KeyboardEvent).key === "Escape" && !findFloating().length) guide.putMenuAway();
+  });
   return (
-    <Card aria-label="选择陪办教程" className="guide-menu">
+    <Card guide={guide} aria-label="选择陪办教程" className="guide-menu">
       <CardHeader title="Velmora陪你办" face="still">
         <IconButton label="关闭教程目录" icon={X} onClick={() => guide.dismissMenu()} />
       </CardHeader>
@@ -27,6 +39,7 @@ export function TutorialMenu({ guide, state }: GuideView) {
             isBusy={isBusy}
             onChange={(startText) => guide.set({ startText })}
             onSend={() => start(state.startText)}
+            focusCalls={state.menuCalls}
           />
           <Suggestions texts={companionStarterChips[guide.edition]} disabled={isBusy} onChoose={start} />
           <ErrorLine>{state.agentError}</ErrorLine>

@@ -4,6 +4,7 @@ import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { FocusScope } from "radix-ui/internal";
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { createPortal, flushSync } from "react-dom";
+import { coverShortcuts } from "../../shell/commands/shortcut-registry.ts";
 import {
   manualChapterAtom,
   manualJumpAtom,
@@ -42,6 +43,7 @@ function Overlay({ isOpen, onGone }: { isOpen: boolean; onGone(): void }) {
     leave();
   };
   useModalKeys(panel, isOpen, close);
+  useEffect(() => (isOpen ? coverShortcuts() : undefined), [isOpen]);
   const state = isOpen ? "open" : "closing";
   return (
     <div className="personal-guide-overlay no-drag" data-state={state} data-motion={origin} inert={!isOpen}>

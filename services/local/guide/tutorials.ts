@@ -41,6 +41,7 @@ export const TUTORIALS: readonly CompanionTutorial[] = [
   {
     ...PERSONAL,
     id: "material-and-model",
+    revision: 2,
     title: "带上资料，选好模型",
     description: "把手头的文件交给Velmora，并为这份工作挑一个模型。",
     steps: [
@@ -54,7 +55,7 @@ export const TUTORIALS: readonly CompanionTutorial[] = [
       step(
         "chat.input",
         "说清怎么用这些资料",
-        "在列表里选好模型，按 Esc 收起列表；它被这张卡片挡住时，可以先收起卡片。然后写下要求并发送。读懂资料需要真正的模型，演示模型只会介绍自己。",
+        "在列表里选好模型，按 Esc 收起列表。然后写下要求并发送。读懂资料需要真正的模型，演示模型只会介绍自己。",
         "请阅读我添加的资料，把主要结论和待办事项整理成 摘要.md，不要补充资料里没有的内容。",
       ),
       step("chat.send", "连同资料一起发送", "点发送按钮。附件会留在这份工作里，之后不用再添加一遍。"),
