@@ -172,7 +172,10 @@ test("a client that leaves ends the provider's request, and a stream that breaks
 
 test("models.json is read again, and its faults are told", async () => {
   const models = join(service.folder, "models.json");
-  const { apiKey } = await authorize(service, person, "model-openai");
+  const { apiKey, rootId: key_id } = await authorize(service, person, "model-openai");
+  const post = (path: string, body: object) =>
+    service.call("POST", `/api/model-cloud/work-items${path}`, body, person.access_token);
+  const { id } = (await post("", { key_id, reference: "session-1", label: "工作" })).body;
   writeFileSync(models, JSON.stringify(offer("http://127.0.0.1:1")));
   expect(await askWhole("openai", apiKey)).toMatchObject({
     status: 502,
@@ -190,6 +193,8 @@ test("models.json is read again, and its faults are told", async () => {
     writeFileSync(models, content);
     const { status, body } = await service.call("GET", "/api/model-cloud/models", undefined, person.access_token);
     expect(status).toBe(503);
+    // A run with a model that was used before hears of it, too.
+    expect(await post(`/${id}/credentials`, { key_id })).toMatchObject({ status: 503, body });
     return body.detail;
   };
   const twice = { protocol: "openai", base_url: "https://a.example/v1", models: ["a", "a"] };
