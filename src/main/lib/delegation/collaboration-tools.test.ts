@@ -248,7 +248,8 @@ describe("a mention", () => {
     // The work gets its name from it as from any other message.
     await until(() => world.sessions.getAgentSessionMeta(parent)?.title === "一个标题");
 
-    await mention("再改改", id);
+    await mention("<quoted_context>\n好\n</quoted_context>\n\n照 @file:%2Fp%2Fa%20b.md 再改改", id);
+    expect(children().map(({ title }) => title)).toContain("PPT 制作师：照 @a b.md 再改改");
     expect(world.adapter.queries.map(({ sessionId }) => sessionId === parent)).toEqual([true, false, false]);
     expect(world.adapter.queries[2]!.prompt).toContain("PPT 制作师的回复（任务：PPT 制作师：做一份）：\n做好了\n");
   });

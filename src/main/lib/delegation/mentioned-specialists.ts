@@ -2,7 +2,7 @@
 // agent what came of it.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
-import { tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
+import { nameMentions, tellMentions } from "@velmora/shared/utils/mention-tokens.ts";
 import { taskText } from "@velmora/shared/utils/task-text.ts";
 import { lines, paragraphs } from "../prompts/sections/markdown.ts";
 import type { DelegationServices } from "../run/run-needs.ts";
@@ -16,6 +16,7 @@ import { assertCanCreateDelegation, startDelegation } from "./start-delegation.t
 const HISTORY_MESSAGES = 6;
 const REPORTED_RESULTS = 6;
 const FIRST_MENTION = /&agent:\S+\s*/;
+const QUOTES = /<(quoted_file|quoted_context)[^>]*>[\s\S]*?<\/\1>\s*/g;
 
 type Mention = Parameters<DelegationServices["startMentionedSpecialist"]>[1];
 
@@ -40,8 +41,7 @@ export function startMentionedSpecialist(parent: AgentSessionMeta, mention: Ment
   mention.beforeStart?.();
   const { record } = startDelegation(context, {
     agentId,
-    // The token goes before it is rewritten: a name may have blanks.
-    title: `${name}：${tellMentions(taskText(mention.message).replace(FIRST_MENTION, "")).trim()}`,
+    title: `${name}：${nameTask(mention.rawMessage)}`,
     task,
     expectedOutput: "直接回复用户，清楚给出结论、依据和成果文件路径。缺少必要信息时使用 AskUserQuestion 向用户提问。",
     sourceMentionMessageUuid: mention.messageUuid,
@@ -49,6 +49,10 @@ export function startMentionedSpecialist(parent: AgentSessionMeta, mention: Ment
   });
   return sessionOf(record.childSessionId)!;
 }
+
+/** The specialist's token goes before it is rewritten: a name may have blanks. */
+const nameTask = (rawMessage: string) =>
+  nameMentions(taskText(rawMessage).replace(QUOTES, "").replace(FIRST_MENTION, "")).trim();
 
 const specialistIds = (ids: readonly string[]) =>
   [...new Set(ids)].filter((id) => id.trim() && !isBuiltinAgentPersona(id.trim()));

@@ -188,11 +188,13 @@ export class AgentOrchestrator {
     const { sessions, services, events } = this.#needs;
     const session = sessions.getAgentSessionMeta(sessionId);
     if (!session?.channelId) throw new Error("点名专员需要先选择模型");
-    const line = createUserMessage(rawUserMessage || userMessage, uuid);
+    const rawMessage = rawUserMessage || userMessage;
+    const line = createUserMessage(rawMessage, uuid);
     const child = await services.hooks.delegation.startMentionedSpecialist(session, {
       agentIds: mentionedAgentIds,
       messageUuid: uuid,
       message: userMessage,
+      rawMessage,
       references: input,
       beforeStart: () => sessions.appendSDKMessages(sessionId, [line]),
     });

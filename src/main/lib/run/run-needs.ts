@@ -153,6 +153,8 @@ export interface DelegationServices {
       agentIds: string[];
       messageUuid: string;
       message: string;
+      /** With the tokens of its chips. */
+      rawMessage: string;
       references: MessageReferences;
       beforeStart?: () => void;
     },

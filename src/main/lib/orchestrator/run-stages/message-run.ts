@@ -181,7 +181,7 @@ async function startMentionedSpecialist(
   const parent = { ...session, channelId: input.channelId, modelId: input.modelId };
   const messageUuid = message.uuid ?? input.userMessageUuid ?? randomUUID();
   try {
-    const order = { agentIds, messageUuid, message: userMessage, references: input };
+    const order = { agentIds, messageUuid, message: userMessage, rawMessage: message.text, references: input };
     await unlessStopped(stop, hooks.delegation.startMentionedSpecialist(parent, order));
   } catch (error) {
     if (error instanceof RunStoppedError) throw error;
