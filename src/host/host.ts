@@ -125,6 +125,7 @@ export interface HostWindow {
   restore(): void;
   isVisible(): boolean;
   isMinimized(): boolean;
+  /** Also of a window that is hidden or minimised, and comes back so. */
   isMaximized(): boolean;
   isFocused(): boolean;
   isFullScreen(): boolean;

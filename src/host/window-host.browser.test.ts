@@ -243,6 +243,10 @@ describe("a window", () => {
     window.maximize();
     await expect.poll(() => window.page.run("outerWidth"), PATIENTLY).toBeGreaterThan(700);
     expect([window.isMaximized(), window.bounds().width]).toEqual([true, 700]);
+    // It may end while it is hidden, and its next start must find it as it was.
+    window.hide();
+    expect(window.isMaximized()).toBe(true);
+    window.show();
     window.restore();
     await expect.poll(() => window.page.run(place), PATIENTLY).toEqual([40, 30, 700, 600, false]);
   });

@@ -130,7 +130,7 @@ export class DrivenWindow implements HostWindow {
   }
 
   isMaximized(): boolean {
-    return this.#frame.state === "maximized";
+    return this.#frame.openState === "maximized";
   }
 
   isFocused(): boolean {

@@ -49,6 +49,11 @@ export class WindowFrame {
     return this.#state;
   }
 
+  /** What the person sees, or will see again once it is no longer minimized. */
+  get openState(): State {
+    return this.#state === "minimized" ? this.#openState : this.#state;
+  }
+
   get place(): Place {
     return this.#place;
   }
