@@ -13,10 +13,11 @@ import { addCustomTool } from "../chat-tools/tool-settings.ts";
 import { saveAttachment } from "../files/attachments.ts";
 import { setPersonalRuntimeAuthorizer, setPersonalRuntimeReleaser } from "../models/channel-credentials.ts";
 import * as channelManager from "../models/channel-manager.ts";
+import { followModelList } from "../models/offered-model.ts";
 import { useTestChannels } from "../models/test-channels.ts";
 import { sendMessage } from "./chat-service.ts";
 import { generateTitle } from "./chat-title.ts";
-import { createConversation } from "./conversation-index.ts";
+import { createConversation, listConversations } from "./conversation-index.ts";
 import { getConversationMessages } from "./conversation-messages.ts";
 import { runReply, stopAllGenerations, stopGeneration } from "./running-replies.ts";
 
@@ -166,6 +167,17 @@ test("a second send ends the first before it begins, and can be stopped itself",
     { content: "一半", stopped: true },
     { content: "二" },
   ]);
+});
+
+test("a chat whose model is offered no longer goes on with another, and says so", async () => {
+  const chat = await openChat({ text: "好" });
+  const place = { protocol: "openai", baseUrl: "https://api.deepseek.com", id: "deepseek-v4-pro" } as const;
+  const { catalog } = offeredModel(place, describeModel(place));
+  followModelList(async () => void syncModelChannels(channelManager, "7", chat.model.url, [catalog]));
+  onTestFinished(() => followModelList(undefined));
+  await chat.send("在吗");
+  expect(chat.messages().at(-1)).toMatchObject({ content: "好", model: place.id });
+  expect(listConversations()).toMatchObject([{ modelId: place.id }]);
 });
 
 test("a model that sees no pictures is not sent any", async () => {

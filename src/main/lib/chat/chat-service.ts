@@ -7,6 +7,7 @@ import type { Page } from "../../../host/host.ts";
 import { listChannels } from "../models/channel-manager.ts";
 import { findOfferedModel } from "../models/offered-model.ts";
 import { explainLackOfRoom } from "../storage/write-failure.ts";
+import { touchConversation } from "./conversation-index.ts";
 import { among, appendMessage, storeUserMessage } from "./conversation-messages.ts";
 import { filterHistory } from "./history.ts";
 import { obtainReplyCredential, type ReplyCredential } from "./reply-credential.ts";
@@ -30,7 +31,7 @@ export async function sendMessage(
   signals: ReplySignals,
 ): Promise<void> {
   const input = await findOfferedModel(asked);
-  const { conversationId, channelId, replaceFromMessageId, attachments } = input;
+  const { conversationId, channelId, modelId, replaceFromMessageId, attachments } = input;
   // A reply whose page is gone is stored all the same.
   const tell: Tell = (name, payload) => void (page.alive() && page.send(name, { conversationId, ...payload }));
   const refuse = (error: string) => tell("chat:stream:error", { error });
@@ -51,6 +52,8 @@ export async function sendMessage(
     const message = newMessage("user", { content: input.userMessage, ...(attachments?.length && { attachments }) });
     let earlier: ConversationMessage[];
     try {
+      // The page shows which model answers now.
+      if (input !== asked) touchConversation(conversationId, { channelId, modelId });
       earlier = storeUserMessage(conversationId, message, replaceFromMessageId);
     } catch (error) {
       throw new Error(explainLackOfRoom(error) ?? "发送失败，请重试", { cause: error });
