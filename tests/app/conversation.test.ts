@@ -60,7 +60,7 @@ it("stops a reply, keeps what was said, and goes on", async () => {
   expect(await texts(people())).toEqual(["数到很多", "接着来"]);
   // What is stopped before its first word marks no earlier answer.
   await say("算了");
-  await isRunning(true);
+  await expect.poll(async () => (await toldToModel()).join()).toContain("算了");
   await button("取消任务").click();
   await isRunning(false);
   expect(await app.page.getByText("已被用户中断").count()).toBe(0);
