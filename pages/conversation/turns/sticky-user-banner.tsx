@@ -7,6 +7,7 @@ import { useMessageList } from "../../rendering/list/message-list-scroller.tsx";
 import { goTo } from "../../rendering/list/scroll-position-keeper.ts";
 import { findDrawnMessage, findRowAt, findRowBefore, useListLook } from "../../rendering/list/visible-messages.ts";
 import { stickyUserMessageAtom } from "../../state/preferences.ts";
+import { sessionsByIdAtom } from "../../state/sessions.ts";
 
 /** One for each message of the person, in the order of the list. */
 export interface StickyMessage {
@@ -36,6 +37,7 @@ function Banner({ messages, inFlow }: StickyUserBannerProps) {
   const messageList = useMessageList();
   const stickyId = useStickyMessageId();
   const message = messages.find(({ id }) => id === stickyId);
+  const works = useAtomValue(sessionsByIdAtom);
   const goBack = () => {
     const list = messageList.scrollRef.current;
     const row = list && findDrawnMessage(list, stickyId ?? "");
@@ -50,7 +52,9 @@ function Banner({ messages, inFlow }: StickyUserBannerProps) {
       </Suspense>
     );
   }
-  const text = nameMentions(masked).replace(/\s+/g, " ").trim();
+  const text = nameMentions(masked, (id) => works.get(id)?.title)
+    .replace(/\s+/g, " ")
+    .trim();
   const attachmentCount = message.attachments.length;
   return (
     <div data-sticky-message-id={stickyId} className="pointer-events-none absolute inset-x-0 top-0 z-5 px-6">

@@ -30,4 +30,5 @@ it("names the files of an earlier message by their paths, and people by their na
   const text = "看 @file:%2Fhome%2F%E6%9E%97%2Fa%20b.md，问 &agent:a1~%E5%B0%8F%E6%9D%8E，像 &session:s-1 那样";
   expect(tellMentions(text)).toBe("看 @file:/home/林/a b.md，问 @小李，像 &session:s-1 那样");
   expect(nameMentions(text)).toBe("看 @a b.md，问 @小李，像 会话 s-1 那样");
+  expect(nameMentions(text, (id) => `“${id}”`)).toBe("看 @a b.md，问 @小李，像 “s-1” 那样");
 });

@@ -116,11 +116,12 @@ export function tellMentions(text: string): string {
   });
 }
 
-/** For a person, where there is no room for chips: a file and the like by its name alone. */
-export function nameMentions(text: string): string {
-  return replaceTokens(text, findTokens(text), ({ kind, label }) =>
-    kind === "file" || kind === "agent" ? `@${label}` : label,
-  );
+/** For a person, where there is no room for chips: a file and the like by its name alone. A token knows no title of a work. */
+export function nameMentions(text: string, titleOf?: (sessionId: string) => string | undefined): string {
+  return replaceTokens(text, findTokens(text), ({ kind, value, label }) => {
+    if (kind === "file" || kind === "agent") return `@${label}`;
+    return (kind === "session" && titleOf?.(value)) || label;
+  });
 }
 
 const sayFile = ({ value }: Token) => `@file:${decodePercent(value)}`;

@@ -38,11 +38,17 @@ export async function searchWorkspaceFiles(search: FileSearch): Promise<FileSear
   await scanAll(additionalPaths, "workspace", workspace);
   const total = session.total + workspace.total;
   const [sessionShare, workspaceShare] = query ? sharePlaces(session, workspace, limit) : [perGroup, perGroup];
-  const sessionEntries = session.first().slice(0, sessionShare);
+  const sessionEntries = eachOnce(session.first(), resolve(rootPath)).slice(0, sessionShare);
   const workspaceEntries = workspace.first().slice(0, workspaceShare);
   const both = createGroup(query, query ? total : BROWSE_LIMIT);
   for (const entry of [...sessionEntries, ...workspaceEntries]) both.add(entry);
   return { entries: both.first(), total, sessionEntries, workspaceEntries };
+}
+
+/** What the person has attached mostly lies in the work's own folder, too. */
+function eachOnce(entries: readonly FileSearchEntry[], root: string): FileSearchEntry[] {
+  const seen = new Set<string>();
+  return entries.filter(({ path }) => seen.size < seen.add(resolve(root, path)).size);
 }
 
 /** Both groups share the places in proportion to their matches; a group with any match gets at least one. */
