@@ -53,7 +53,7 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
   const live = useAtomValue(sessionAgentMessagesAtomFamily(sessionId));
   const run = useAtomValue(shownRunAtomFamily(sessionId));
   const { isRunning, startedAt } = run;
-  const { modelId } = useAtomValue(workAtomFamily(sessionId));
+  const { modelId, record } = useAtomValue(workAtomFamily(sessionId));
   const folders = useAtomValue(workFoldersAtomFamily(sessionId));
   const isBusy = useDeferredValue(useAtomValue(isWorkBusyAtomFamily(sessionId)));
   const basePaths = useMemo(() => listBasePaths(folders), [folders]);
@@ -71,13 +71,13 @@ export const AgentMessageList = memo(({ sessionId }: { sessionId: string }) => {
   useMissingFiles(sessionId);
 
   return (
-    <div data-agent-presentation="default" className="flex min-h-0 flex-1 flex-col [anchor-name:--above-controls]">
+    <div data-agent-presentation="default" className="flex min-h-0 flex-1 flex-col above-controls">
       <BasePathsProvider basePaths={basePaths}>
         <ToolReportsProvider value={reports}>
           <ProcessExpansionProvider value={sessionId}>
             <MessageListScroller contextRef={list} resize="instant" className={isLoaded ? undefined : "opacity-0"}>
               <MessageListContent className="min-h-full gap-8 px-8 pt-6 pb-8">
-                {isEmpty && <WelcomeEmptyState />}
+                {isEmpty && <WelcomeEmptyState specialist={record?.specialistSnapshot} />}
                 <WorkflowDraftPlacement messages={messages}>
                   <WorkBusyContext value={isBusy}>
                     <AgentLinkOpenerProvider sessionId={sessionId}>
