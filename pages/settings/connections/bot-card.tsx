@@ -2,6 +2,7 @@
 import type { BotConnectionTest, BridgeStatus } from "@velmora/shared/types/chat-bridges.ts";
 import { useState } from "react";
 import { toast } from "sonner";
+import { bindText, useDraft } from "../../drafts/use-draft.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
@@ -20,8 +21,8 @@ interface BotCardProps {
   onStart: (bot: Bot) => void;
   /** Resolves when the bot is stopped. */
   onStop: (bot: Bot) => Promise<unknown>;
-  /** It was saved or removed. */
-  onChanged: () => void;
+  /** It was saved or removed. Ends when the list shows it. */
+  onChanged: () => Promise<unknown>;
 }
 
 export function BotCard({ platform, bot, state, onStart, onStop, onChanged }: BotCardProps) {
@@ -71,10 +72,16 @@ export function BotCard({ platform, bot, state, onStart, onStop, onChanged }: Bo
 }
 
 function BotForm({ platform, bot, onChanged }: Pick<BotCardProps, "platform" | "bot" | "onChanged">) {
-  const [name, setName] = useState(bot.name);
-  const [typedId, setTypedId] = useState(bot.credentialId);
-  const [secret, setSecret] = useState("");
-  const [senders, setSenders] = useState(bot.allowedSenderIds?.join("\n") ?? "");
+  const stored = {
+    ...{ name: bot.name, typedId: bot.credentialId, secret: "" },
+    senders: bot.allowedSenderIds?.join("\n") ?? "",
+  };
+  const draft = useDraft(`bot:${bot.id}`, stored, { secrets: ["secret"] });
+  const { name, typedId, secret, senders } = draft.value;
+  const bind = (key: keyof typeof stored) => ({
+    value: draft.value[key],
+    onChange: (text: string) => draft.change({ ...draft.value, [key]: text }),
+  });
   const [test, setTest] = useState<BotConnectionTest | "running">();
   const [isAsking, setAsking] = useState(false);
   const credentialId = typedId.trim();
@@ -94,11 +101,11 @@ function BotForm({ platform, bot, onChanged }: Pick<BotCardProps, "platform" | "
     const allowedSenderIds = senders.split(/\s+/).filter(Boolean);
     try {
       await platform.save({ ...stored, name: name.trim(), enabled: true, credentialId, secret, allowedSenderIds });
-      setSecret("");
       // It may be about other credentials. From now on the status tells.
       setTest(undefined);
       toast.success(aboutBot(name, "已保存"));
-      onChanged();
+      await onChanged();
+      draft.end();
     } catch {
       toast.error("连接信息没能保存，请再试一次");
     }
@@ -108,7 +115,8 @@ function BotForm({ platform, bot, onChanged }: Pick<BotCardProps, "platform" | "
     try {
       await platform.remove(bot.id);
       toast.success(aboutBot(bot.name, "已删除"));
-      onChanged();
+      draft.end();
+      await onChanged();
     } catch {
       toast.error("连接没能移除，请再试一次");
     }
@@ -116,13 +124,12 @@ function BotForm({ platform, bot, onChanged }: Pick<BotCardProps, "platform" | "
 
   return (
     <>
-      <SettingsInputField label="给连接取个名字" placeholder="例如：我的办公伙伴" value={name} onChange={setName} />
-      <SettingsInputField {...platform.idField} value={typedId} onChange={setTypedId} />
+      <SettingsInputField label="给连接取个名字" placeholder="例如：我的办公伙伴" {...bind("name")} />
+      <SettingsInputField {...platform.idField} {...bind("typedId")} />
       <SettingsSecretField
         label={platform.secretField.label}
         placeholder={bot.hasSecret ? "已保存，留空则不修改" : platform.secretField.placeholder}
-        value={secret}
-        onChange={setSecret}
+        {...bind("secret")}
       />
       <SettingsField
         label="允许使用的成员 ID"
@@ -135,8 +142,7 @@ function BotForm({ platform, bot, onChanged }: Pick<BotCardProps, "platform" | "
             spellCheck={false}
             placeholder="每行一个 ID"
             className="font-mono text-xs"
-            value={senders}
-            onChange={(event) => setSenders(event.target.value)}
+            {...bindText(draft, "senders")}
           />
         )}
       </SettingsField>

@@ -86,8 +86,8 @@ export const START_FAILED = "连接没能启动，请检查填写的信息";
 /** The bots of a platform; none until they are loaded. */
 export function useBots(platform: BotPlatform) {
   const [bots, setBots] = useState<Bot[]>();
-  const reload = useCallback(() => void loadBots(platform).then(setBots), [platform]);
-  useEffect(reload, [reload]);
+  const reload = useCallback(() => loadBots(platform).then(setBots), [platform]);
+  useEffect(() => void reload(), [reload]);
 
   async function add(fields: Pick<BotInput, "enabled" | "credentialId" | "secret" | "operatorOpenId">): Promise<Bot> {
     const bot = await platform.save({ ...fields, name: `${platform.botName}${(bots?.length ?? 0) + 1}` });
