@@ -136,8 +136,10 @@ test("both versions come whole, or not at all", async () => {
   expect(await ask("get-diff-contents", "new.md")).toEqual({ oldContent: "", newContent: "新\n" });
   expect(await ask("get-untracked-content", "new.md")).toBe("新\n");
 
-  put("project", { "图.png": "\x89PNG\0" });
-  expect(await ask("get-diff-contents", "图.png")).toEqual({ oldContent: "", newContent: "", isBinary: true });
+  put("project", { "图.png": "\x89PNG\0", "小.pdf": "%PDF-1.4\n" });
+  for (const name of ["图.png", "小.pdf"]) {
+    expect(await ask("get-diff-contents", name)).toEqual({ oldContent: "", newContent: "", isBinary: true });
+  }
 
   commit("project", { "was-large.log": "x".repeat(10 * 1024 * 1024 + 1) });
   put("project", { "was-large.log": "", "notes.md": "x".repeat(10 * 1024 * 1024 + 1) });

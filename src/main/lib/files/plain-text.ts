@@ -52,8 +52,9 @@ function isMostlyBroken(text: string): boolean {
   return surplus > 0;
 }
 
+/** A small PDF file may have no zero byte. */
 export function isBinary(bytes: Uint8Array): boolean {
-  return !findMark(bytes) && bytes.includes(0);
+  return !findMark(bytes) && (bytes.includes(0) || Buffer.from(bytes.subarray(0, 5)).toString("latin1") === "%PDF-");
 }
 
 function findMark(bytes: Uint8Array) {
