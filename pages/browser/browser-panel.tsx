@@ -78,10 +78,13 @@ function ActivityLine({ trace }: Partial<Pick<BrowserState, "trace">>) {
   return (
     <p className="flex h-8 shrink-0 items-center gap-2 border-line border-t pr-11 pl-3 text-ink-soft text-xs">
       <span className="shrink-0 font-medium text-ink">Velmora 操作</span>
-      <span title={last.summary} className={`min-w-0 flex-1 truncate ${last.status === "failed" ? "text-danger" : ""}`}>
+      <span
+        title={last.summary}
+        className={`min-w-0 flex-auto truncate ${last.status === "failed" ? "text-danger" : ""}`}
+      >
         {last.summary}
       </span>
-      <span className="@xl:inline hidden shrink-0">点击与输入目标会短暂高亮</span>
+      <span className="@xl:inline hidden min-w-0 shrink-[99] truncate">点击与输入目标会短暂高亮</span>
     </p>
   );
 }

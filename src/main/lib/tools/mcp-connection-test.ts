@@ -1,6 +1,7 @@
 // Tries one MCP server for the page on which a person writes its entry. A server that runs already is asked in place of a
 // second one, which might find its port or its files taken.
 import { stripVTControlCharacters } from "node:util";
+import { ErrorCode } from "@modelcontextprotocol/sdk/types.js";
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import { type McpServerRuntimeConfig, startLimitMs, withProxy } from "./mcp-config.ts";
 import { closeTransport, connectClient, listAllMcpTools, type McpConnections } from "./mcp-connections.ts";
@@ -12,6 +13,7 @@ const MAX_NAMES = 20;
 const KEPT_OUTPUT = 32_000;
 const SHOWN_LINES = 8;
 const SHOWN_OUTPUT = 600;
+const OLD_IN_USE = "有工作还在用这个服务器原来的进程，它可能占着端口或文件。等这项工作结束后再测试一次。";
 /** Such lines would push the reason out of sight. */
 const STACK_FRAME = /^\s+at\s/;
 
@@ -23,9 +25,9 @@ export async function testMcpServerConnection(
   running?: Pick<McpConnections, "takeForTrial">,
 ): Promise<McpServerTestResult> {
   const config = withProxy(entry, proxyUrl);
-  const known = await running?.takeForTrial(name, config);
+  const { client, isOldInUse } = (await running?.takeForTrial(name, config)) ?? {};
   // A running one that doesn't answer says nothing about the entry.
-  const found = known && (await listAllMcpTools(known, startLimitMs(config)).catch(() => undefined));
+  const found = client && (await listAllMcpTools(client, startLimitMs(config)).catch(() => undefined));
   if (found) return { success: true, message: describeTools(found) };
   const errorOutput = collectErrorOutput(config);
   try {
@@ -38,7 +40,9 @@ export async function testMcpServerConnection(
       await closeTransport(open);
     }
   } catch (error) {
-    const message = `连接失败：${describeMcpFailure(error, config)}\n${errorOutput.lastLines()}`;
+    const hasEnded = (error as { code?: unknown }).code === ErrorCode.ConnectionClosed;
+    const hint = isOldInUse && hasEnded ? `${OLD_IN_USE}\n` : "";
+    const message = `连接失败：${describeMcpFailure(error, config)}\n${hint}${errorOutput.lastLines()}`;
     return { success: false, message: message.trimEnd() };
   }
 }

@@ -54,7 +54,7 @@ export interface McpConnections {
   /** Holders whose names begin so need nothing any more; their next run tells anew. */
   release(holders: string): void;
   /** Makes room for a trial of this server: gives the running one if it is the same, and else closes what no run uses. */
-  takeForTrial(name: string, config: McpServerRuntimeConfig): Promise<Client | undefined>;
+  takeForTrial(name: string, config: McpServerRuntimeConfig): Promise<{ client?: Client; isOldInUse?: boolean }>;
   /** Closes everything, connections under way included. Never fails. */
   dispose(): Promise<void>;
 }
@@ -204,14 +204,16 @@ export function createMcpConnections(requestLimitMs = REQUEST_LIMIT_MS): McpConn
     },
     async takeForTrial(name, config) {
       const wanted = identityOf(config);
+      let isOldInUse = false;
       for (const [key, attempt] of [...connections]) {
         if (nameOf(key) !== name) continue;
         const connection = await attempt.catch(() => undefined);
-        if (connection && identityOf(connection.config) === wanted) return connection.client;
-        if (!isNeeded(key, isRun)) close(name, key);
+        if (connection && identityOf(connection.config) === wanted) return { client: connection.client };
+        if (isNeeded(key, isRun)) isOldInUse = true;
+        else close(name, key);
       }
       await closing.get(name);
-      return undefined;
+      return { isOldInUse };
     },
     async dispose() {
       isDisposed = true;

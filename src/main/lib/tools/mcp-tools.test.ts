@@ -109,6 +109,9 @@ test("a trial asks the running server, and a changed one gets the place of the o
   expect(process.kill(pid, 0)).toBe(true);
   expect((await trial(stdio({ label: "new" }))).message).toMatch(/^连接成功/);
   expect(() => process.kill(pid, 0)).toThrow("ESRCH");
+
+  await build({ local: config }, { sessionId: "one", owner: "project site", onUnavailable() {} });
+  expect((await trial(stdio({}, { args: ["--eval", "process.exit(1)"] }))).message).toContain("有工作还在用");
 });
 
 test("a server that never answers holds up one run for its own time, and the next ones hardly", async () => {
