@@ -2,7 +2,7 @@
 import type { SavedWorkflow, WorkflowRunView } from "@velmora/shared/types/workflow.ts";
 import { useSetAtom } from "jotai";
 import { ArrowRight, Clock, Pencil, Plus, Trash2, Workflow } from "lucide-react";
-import { type FormEvent, type ReactNode, useEffect, useId, useState } from "react";
+import { type FormEvent, type ReactNode, type RefObject, useEffect, useId, useRef, useState } from "react";
 import { toast } from "sonner";
 import { Badge, Card, CardFooter, CardSection, CardText, IconTile } from "../capabilities/parts/cards.tsx";
 import { MessageLine } from "../capabilities/parts/states.tsx";
@@ -51,6 +51,9 @@ export default function WorkflowLibraryPanel() {
     );
   const remove = (id: string) =>
     void send(() => pageBridge.deleteSavedWorkflow(id).then(() => setRemovingId(undefined)));
+  // The form then stands there anyway.
+  const isEmpty = saved?.length === 0;
+  const goalField = useRef<HTMLTextAreaElement>(null);
   const wanted = search.toLowerCase();
   const found = saved?.filter(({ name, description }) =>
     `${name} ${description}`.toLowerCase().includes(wanted.trim()),
@@ -62,18 +65,24 @@ export default function WorkflowLibraryPanel() {
         <Button
           size="sm"
           data-companion="workflows-create"
-          aria-expanded={isDesigning}
-          onClick={() => setDesigning(!isDesigning)}
+          aria-expanded={isEmpty ? undefined : isDesigning}
+          onClick={() => (isEmpty ? goalField.current?.focus() : setDesigning(!isDesigning))}
         >
           <Plus />
           新建工作流
         </Button>
       </PageHeader>
-      {(isDesigning || saved?.length === 0) && (
-        <DesignForm goal={goal} onChange={setGoal} isBusy={isBusy} onSubmit={() => open({ goal: goal.trim() })} />
+      {(isDesigning || isEmpty) && (
+        <DesignForm
+          field={goalField}
+          goal={goal}
+          onChange={setGoal}
+          isBusy={isBusy}
+          onSubmit={() => open({ goal: goal.trim() })}
+        />
       )}
       <MessageLine>{error}</MessageLine>
-      {found && saved?.length !== 0 && (
+      {found && !isEmpty && (
         <>
           <SearchBox
             aria-label="搜索已保存工作流"
@@ -145,13 +154,14 @@ function useFollowedList<Item>({ load, onChanged }: FollowedList<Item>, onFailur
 }
 
 interface DesignFormProps {
+  field: RefObject<HTMLTextAreaElement | null>;
   goal: string;
   isBusy: boolean;
   onChange(goal: string): void;
   onSubmit(): void;
 }
 
-function DesignForm({ goal, isBusy, onChange, onSubmit }: DesignFormProps) {
+function DesignForm({ field, goal, isBusy, onChange, onSubmit }: DesignFormProps) {
   const id = useId();
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -163,6 +173,7 @@ function DesignForm({ goal, isBusy, onChange, onSubmit }: DesignFormProps) {
         你希望重复完成什么工作？
       </label>
       <TextArea
+        ref={field}
         id={id}
         rows={3}
         required

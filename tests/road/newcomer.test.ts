@@ -136,7 +136,9 @@ test("the other tutorials can be walked, one of them through a failure, a restar
   await openMenu();
   await press(/^让重复的事/);
   for (const entry of ["定时任务", "工作流"]) await followIntoMenu(entry);
+  expect(await app.page.getByLabel("个人工作台").locator("[aria-current]").count()).toBe(0);
   await follow(lin.button("新建工作流"));
+  await app.page.locator("textarea:focus").waitFor();
   await shown("这件事，你已经做到了。");
 });
 
@@ -192,6 +194,7 @@ test("a typed goal leads on, and the guide works over a dialog", async () => {
       observation: { last_event },
     })),
   );
+  expect(JSON.stringify(turns.at(-1)!.body)).toMatch(/"新工作".*"发送".*"附件".*"项目资料"/);
   await press("结束陪办");
 });
 

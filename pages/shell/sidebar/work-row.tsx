@@ -2,12 +2,16 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { atom, useAtomValue } from "jotai";
 import { ChevronRight, Ellipsis, Pin, Star } from "lucide-react";
 import { memo, useMemo } from "react";
+import { sidebarSectionAtom } from "../../state/navigation.ts";
 import { sessionHoverPreviewAtom } from "../../state/preferences.ts";
 import { sessionStatusMapAtom } from "../../state/run-state.ts";
-import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
+import { activeSessionIdAtom } from "../../state/tabs.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { StatusMark } from "../../ui/status-mark.tsx";
+
+/** Nothing while another page or the notes are shown. */
+const shownWorkIdAtom = atom((get) => (get(sidebarSectionAtom) === "work" ? get(activeSessionIdAtom) : null));
 
 interface WorkRowProps {
   session: AgentSessionMeta;
@@ -24,7 +28,7 @@ interface WorkRowProps {
 export const WorkRow = memo(function WorkRow(props: WorkRowProps) {
   const { session, isSubWork = false, childCount = 0, isOpen = false, childrenId, onToggle, onSelect } = props;
   const { id, title } = session;
-  const isCurrent = useAtomValue(useMemo(() => atom((get) => get(currentAgentSessionIdAtom) === id), [id]));
+  const isCurrent = useAtomValue(useMemo(() => atom((get) => get(shownWorkIdAtom) === id), [id]));
   const hasPreview = useAtomValue(sessionHoverPreviewAtom);
   return (
     <div

@@ -140,10 +140,11 @@ function kindOf(key: CompanionTargetKey): CompanionVisibleTarget["kind"] {
   return key === "chat.reply" ? "area" : "button";
 }
 
-/** Never what the person or the agent has written. */
+/** As the person sees it, and never what they or the agent have written. */
 function labelOf(key: CompanionTargetKey, element: HTMLElement): string {
   if (key === "chat.reply") return "当前工作对话区";
+  if (key === "chat.send") return "发送";
   const name = element.ariaLabel || element.title;
   if (key === "chat.input") return name || "工作对话输入框";
-  return (name || element.textContent || key).replace(/\s+/g, " ").trim();
+  return (element.textContent.trim() || name || key).replace(/\s+/g, " ").trim();
 }

@@ -8,6 +8,7 @@ const HEADERS = "header.drag-region";
 const PANELS = "aside[aria-label]";
 /** A view with controls at its foot marks what stands above them. */
 const ABOVE_CONTROLS = ".above-controls";
+const FORMS = "main form";
 const CHAT_INPUT = '[data-input-mode="chat"]';
 
 /** Less and less of the page, since a small window may have no room beside it all; but always the open lists and dialogs. */
@@ -18,6 +19,8 @@ export function* listNeededPlaces(target: Box | null): Generator<Box[]> {
   const headers = findShown(HEADERS).map(boxOf);
   const [works, ...panels] = findShown(PANELS).map(boxOf);
   const page = [...open, ...feet, ...headers];
+  const forms = findShown(FORMS).map(boxOf);
+  if (works) yield [...page, ...panels, works, ...forms];
   if (works) yield [...page, ...panels, works];
   yield [...page, ...panels];
   yield page;

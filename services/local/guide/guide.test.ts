@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { companionAgentTurnResponseSchema, companionCatalogSchema } from "@velmora/shared/types/companion.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -8,7 +8,9 @@ import type { ModelProtocol } from "../models/model-protocols.ts";
 import { startModelServer } from "../models/model-server.ts";
 import { openService, registerPerson } from "../test-service.ts";
 import { requestFor } from "./ask-model.ts";
+import { GUIDE_PROMPT } from "./prompt.ts";
 import { readTurn } from "./read-turn.ts";
+import { TUTORIALS } from "./tutorials.ts";
 
 const KEY = "sk-provider-secret-1";
 const TURN_PATH = "/api/companion/agent/turn?edition=personal";
@@ -66,6 +68,26 @@ test.each(["anthropic", "openai", "openai-responses"] as const)(
     expect(readFileSync(join(service.folder, "service.log"), "utf8")).not.toContain("写周报");
   },
 );
+
+test("the pages have every control that the guide names, under that name", () => {
+  const pages = join(import.meta.dirname, "../../../pages");
+  const sources = readdirSync(pages, { recursive: true, encoding: "utf8" })
+    .filter((path) => /(?<!\.test)\.tsx?$/.test(path) && !path.startsWith("testing"))
+    .map((path) => readFileSync(join(pages, path), "utf8").replace(/^\s*(\/\/|\/?\*).*$/gm, ""));
+  const guidance = [GUIDE_PROMPT, ...TUTORIALS.flatMap(({ steps }) => steps.map(({ body }) => body))].join("\n");
+  // A name with a dot is a file's.
+  const names = new Set([...guidance.matchAll(/「([^」.]+)」/g)].map(([, name]) => name!));
+  // Label, text or table entry: the name stands alone.
+  const isOnPage = (name: string) =>
+    sources.some((source) => new RegExp(`["'>\`\n]\\s*${name}\\s*["'<\`\n]`).test(source));
+  expect([...names].filter((name) => !isOnPage(name))).toEqual([]);
+});
+
+test("a second answer in plain words is said to the person", async () => {
+  const { provider, turn } = await openGuide();
+  provider.push({ text: "好的" }, { text: "<think>{}</think>先告诉我，资料放在哪里？" });
+  expect((await turn()).body).toMatchObject({ action: "ask_user", reply: "先告诉我，资料放在哪里？", target: null });
+});
 
 test("nobody waits for long thoughts", () => {
   const asked = (protocol: ModelProtocol, baseUrl: string, id: string) =>

@@ -1,5 +1,5 @@
 // The guide's half of the service: its tutorials, and its turns, which the person's own model takes. No goal and no dialogue is logged.
-import { companionAgentTurnRequestSchema } from "@velmora/shared/types/companion.ts";
+import { type CompanionTurnRequest, companionAgentTurnRequestSchema } from "@velmora/shared/types/companion.ts";
 import * as z from "zod";
 import type { Login } from "../accounts/logins.ts";
 import type { Database } from "../database.ts";
@@ -39,12 +39,18 @@ export interface GuideOptions {
 export function createGuideRoutes({ db, ledger, signedIn, offer, modelsFile, takeStep }: GuideOptions): Routes {
   const isForTeam = (call: Call) => call.query.get("edition") === "team";
 
-  const ask = (call: Call, accountId: number, question: string, signal: AbortSignal) => {
+  const ask = (
+    call: Call,
+    accountId: number,
+    request: CompanionTurnRequest,
+    isSecondTry: boolean,
+    signal: AbortSignal,
+  ) => {
     const { models, credit } = offer();
     const offered = [...models.values()];
     const model = offered.find(({ provider }) => provider) ?? offered[0]!;
     const { id: modelId, protocol, name } = model.catalog;
-    const body = requestFor(model, question);
+    const body = requestFor(model, describeTurn(request, isSecondTry));
     const step = model.provider ? undefined : takeStep?.({ protocol, modelId, session: WORK_REFERENCE, body });
     if (!model.provider && !step) {
       throw new ServiceError(
@@ -56,7 +62,7 @@ export function createGuideRoutes({ db, ledger, signedIn, offer, modelsFile, tak
     call.notes.model = modelId;
     const workId = openWorkItem(db, accountId, WORK_REFERENCE, "Quibby陪你办");
     const entry = ledger.open({ accountId, workId, modelId }, model.price);
-    return askModel({ model, body, step, entry, signal }).then((answer) => readTurn(answer, name));
+    return askModel({ model, body, step, entry, signal }).then((answer) => readTurn(answer, name, isSecondTry));
   };
 
   return {
@@ -84,7 +90,7 @@ export function createGuideRoutes({ db, ledger, signedIn, offer, modelsFile, tak
       });
       const request = await readBody(call, companionAgentTurnRequestSchema);
       for (const isSecondTry of [false, true]) {
-        const turn = await ask(call, accountId, describeTurn(request, isSecondTry), ended.signal);
+        const turn = await ask(call, accountId, request, isSecondTry, ended.signal);
         if (turn) return turn;
       }
       throw new ServiceError(502, "模型这次没有给出可用的指引，请再试一次");

@@ -10,10 +10,12 @@ import { VIEW_USES } from "./prompt.ts";
 
 type Fields = Record<string, unknown>;
 
-/** Nothing when the answer holds no object with an action and a reply. */
-export function readTurn(answer: string, modelName: string): CompanionTurn | undefined {
+/** Nothing when the answer holds no object with an action and a reply. Plain words, where they are taken, are a reply. */
+export function readTurn(answer: string, modelName: string, takesWords = false): CompanionTurn | undefined {
   // Some models think aloud first, and draft objects while they do.
-  for (const fields of objectsIn(answer.split("</think>").at(-1)!)) {
+  const said = answer.split("</think>").at(-1)!;
+  const words = takesWords && !said.includes("{") ? [{ action: "ask_user", reply: said }] : [];
+  for (const fields of [...objectsIn(said), ...words] as Fields[]) {
     const action = companionActionSchema.safeParse(fields.action).data;
     const reply = cut(fields.reply, TURN_LIMITS.reply);
     if (!action || !reply) continue;
