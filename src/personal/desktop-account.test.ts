@@ -5,7 +5,7 @@ import * as z from "zod";
 import { registerPersonalDesktopIpc } from "../main/ipc/personal.ts";
 import * as credentials from "../main/lib/models/channel-credentials.ts";
 import * as channelManager from "../main/lib/models/channel-manager.ts";
-import { findOfferedModel } from "../main/lib/models/offered-model.ts";
+import { findOfferedModel, listChannelsNow } from "../main/lib/models/offered-model.ts";
 import { installSecureStorage } from "../main/lib/models/safe-storage.ts";
 import { configureVelmoraDataPaths, getConfigDir, getCurrentDataPaths } from "../main/lib/storage/config-paths.ts";
 import { dataPathsBelow } from "../main/lib/storage/data-paths.ts";
@@ -120,6 +120,7 @@ describe("the start", () => {
     const asked = { channelId: first!.id, modelId: "scripted-anthropic", sessionId: "s1" };
     expect(await findOfferedModel(asked)).toBe(asked);
     await service.control("PUT", "models", { models: [{ id: "scripted-openai", protocol: "openai" }] });
+    expect((await listChannelsNow()).map(({ enabled }) => enabled)).toEqual([false, true, false]);
     expect(await findOfferedModel(asked)).toEqual({ ...asked, channelId: second!.id, modelId: "scripted-openai" });
   });
 

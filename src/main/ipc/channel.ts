@@ -3,7 +3,8 @@
 import type { ChannelRequests } from "@velmora/shared/channels/channel.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import { testChannel } from "../lib/models/channel-check.ts";
-import { createChannel, deleteChannel, listChannels, updateChannel } from "../lib/models/channel-manager.ts";
+import { createChannel, deleteChannel, updateChannel } from "../lib/models/channel-manager.ts";
+import { listChannelsNow } from "../lib/models/offered-model.ts";
 import { getChannelPlanQuota } from "../lib/models/subscription-oauth.ts";
 import type { Handlers } from "./handlers.ts";
 
@@ -11,7 +12,7 @@ const NO_SUBSCRIPTIONS = "订阅模型直连已停用，请选择Velmora云模�
 const NO_PROVIDERS = "不支持供应商直连，请使用Velmora云模型目录与云预检";
 
 export const channelHandlers = (): Handlers<keyof ChannelRequests> => ({
-  "channel:list": () => listChannels().map(withoutKey),
+  "channel:list": async () => (await listChannelsNow()).map(withoutKey),
   "channel:update": (_from, id, input) => withoutKey(updateChannel(id, input)),
   "channel:delete": (_from, id) => deleteChannel(id),
   "channel:test": (_from, id) => testChannel(id),
