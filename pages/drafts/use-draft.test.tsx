@@ -4,6 +4,7 @@ import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { toast } from "sonner";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { setDraftOwner } from "../state/kept-drafts.ts";
 import { type Draft, saveDraft, useDraft } from "./use-draft.ts";
 
 vi.mock("sonner", () => ({ toast: { info: vi.fn(), warning: vi.fn() } }));
@@ -62,10 +63,15 @@ test("a text that closes unsaved says so and comes back, until it is saved or gi
   expect(form.isTyped).toBe(false);
 });
 
-test("a new page has the text, without its keys", async () => {
-  storage.set("velmora-draft:b", JSON.stringify({ read: { name: "旧" }, typed: { name: "新" } }));
+test("a new page has the text, without its keys, for whoever has typed it", async () => {
+  const kept = JSON.stringify({ read: { name: "旧" }, typed: { name: "新" } });
+  setDraftOwner("lin");
+  storage.set("velmora-draft:lin:b", kept);
+  storage.set("velmora-draft:wang:c", kept);
   await open("b");
   expect(form.value).toEqual({ name: "新", key: "" });
+  await open("c");
+  expect(form.isTyped).toBe(false);
 });
 
 test.each([

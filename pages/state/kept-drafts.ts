@@ -1,13 +1,29 @@
 // Typed text that could not be saved before its form or its page closed. It waits until the place where it was typed is opened
 // again: in the page's storage, to outlast the page, and here, should the disk be full.
 const PREFIX = "velmora-draft:";
+/** The accounts of one machine share the page's storage, and each has projects of the same names. */
+const OWNER = "velmora-draft-owner";
 const drafts = new Map<string, unknown>();
+
+/** For this window and those that it opens. */
+export function setDraftOwner(account: string): void {
+  try {
+    localStorage.setItem(OWNER, account);
+  } catch (error) {
+    console.error("[页面存储] 无法记下草稿的账号:", error);
+  }
+}
+
+function keyOf(place: string): string {
+  const owner = globalThis.localStorage?.getItem(OWNER);
+  return owner ? `${PREFIX}${owner}:${place}` : PREFIX + place;
+}
 
 /** Keys and passwords have no place in the page's storage: `stored` is the draft without them, or nothing. */
 export function keepDraft(place: string, draft: unknown, stored: unknown = draft): void {
   drafts.set(place, draft);
   try {
-    if (stored) localStorage.setItem(PREFIX + place, JSON.stringify(stored));
+    if (stored) localStorage.setItem(keyOf(place), JSON.stringify(stored));
   } catch (error) {
     console.error(`[页面存储] 无法保留草稿 ${place}:`, error);
   }
@@ -16,7 +32,7 @@ export function keepDraft(place: string, draft: unknown, stored: unknown = draft
 export function readKeptDraft(place: string): unknown {
   if (drafts.has(place)) return drafts.get(place);
   try {
-    return JSON.parse(localStorage.getItem(PREFIX + place) ?? "null");
+    return JSON.parse(localStorage.getItem(keyOf(place)) ?? "null");
   } catch {
     // Without storage nothing was kept.
     return null;
@@ -25,5 +41,5 @@ export function readKeptDraft(place: string): unknown {
 
 export function forgetKeptDraft(place: string): void {
   drafts.delete(place);
-  globalThis.localStorage?.removeItem(PREFIX + place);
+  globalThis.localStorage?.removeItem(keyOf(place));
 }

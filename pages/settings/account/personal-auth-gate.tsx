@@ -1,6 +1,7 @@
 import type { PersonalAccountSnapshot } from "@velmora/shared/types/personal.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { type ReactNode, useState } from "react";
+import { setDraftOwner } from "../../state/kept-drafts.ts";
 import { SignInScreen } from "./sign-in-screen.tsx";
 import { StartupNotice } from "./startup-notice.tsx";
 
@@ -38,6 +39,7 @@ export async function requestAccount(): Promise<AccountAnswer> {
     }
     const { snapshot } = reply;
     const { notice = "", user } = snapshot;
+    if (user) setDraftOwner(`${user.id} ${user.data_origin ?? ""}`);
     const offline = user ? "暂时无法连接个人服务，请检查网络。" : "暂时无法连接登录服务，请检查网络后重新登录。";
     const problem = notice === "fetch failed" ? offline : notice;
     return { snapshot, problem };
