@@ -2,9 +2,11 @@ import { useAtomValue } from "jotai";
 import { Toaster, type ToasterProps } from "sonner";
 import { resolvedThemeAtom } from "../../state/theme/theme.ts";
 import { OverDialogs } from "../../ui/over-dialogs.tsx";
+import { useNoticeLift } from "./notice-place.ts";
 
 /** Where every page of the window shows its short notices. */
 export function AppToaster(props: ToasterProps) {
+  const lift = useNoticeLift();
   return (
     // A notice may ask something about the very form in a dialog.
     <OverDialogs>
@@ -12,7 +14,7 @@ export function AppToaster(props: ToasterProps) {
         theme={useAtomValue(resolvedThemeAtom)}
         offset={58}
         // Above dialogs, and below the list of models, which opens in the same corner.
-        style={{ fontFamily: "inherit", zIndex: 300 }}
+        style={{ fontFamily: "inherit", zIndex: 300, translate: `0 ${-lift}px` }}
         toastOptions={{
           unstyled: true,
           classNames: {

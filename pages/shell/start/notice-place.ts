@@ -1,0 +1,51 @@
+// A notice often speaks of the very control that was pressed, and would appear over it: it moves up to where it covers none.
+import { useEffect, useEffectEvent, useState } from "react";
+import { useSonner } from "sonner";
+
+type Box = Pick<DOMRect, "left" | "right" | "top" | "bottom">;
+
+const CONTROLS = "button, input, select, textarea, [contenteditable=true]";
+const STEP = 8;
+
+/** How far a notice has to move up to cover nothing of this. Nothing when the lower half of the window has no such place. */
+export function findClearLift(notice: Box, needed: readonly Box[], windowHeight: number): number | undefined {
+  const covers = (lift: number) =>
+    needed.some(
+      ({ left, right, top, bottom }) =>
+        left < notice.right && right > notice.left && top < notice.bottom - lift && bottom > notice.top - lift,
+    );
+  for (let lift = 0; notice.top - lift > windowHeight / 2; lift += STEP) if (!covers(lift)) return lift;
+  return undefined;
+}
+
+/** In pixels, anew with each notice. Where a page is full of controls, at least the one that was pressed stays free. */
+export function useNoticeLift(): number {
+  const newest = useSonner().toasts[0]?.id;
+  const [lift, setLift] = useState(0);
+  const place = useEffectEvent(() => {
+    const list = document.querySelector("[data-sonner-toaster]");
+    const notice = list?.querySelector<HTMLElement>("[data-sonner-toast][data-front=true]");
+    if (!list || !notice) return setLift(0);
+    const { left, right, bottom: lifted } = list.getBoundingClientRect();
+    const bottom = lifted + lift;
+    const box = { left, right, bottom, top: bottom - notice.offsetHeight };
+    const isNeeded = (control: Element) =>
+      !list.contains(control) && control.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+    const controls = [...document.querySelectorAll(CONTROLS)].filter(isNeeded);
+    const pressed = controls.filter((control) => control === document.activeElement);
+    const ways = [controls, pressed].map((needed) =>
+      findClearLift(
+        box,
+        needed.map((control) => control.getBoundingClientRect()),
+        innerHeight,
+      ),
+    );
+    setLift(ways.find((way) => way !== undefined) ?? 0);
+  });
+  useEffect(() => {
+    // The list draws the notice a moment after it is told here.
+    const frame = newest === undefined ? undefined : requestAnimationFrame(place);
+    return () => cancelAnimationFrame(frame ?? 0);
+  }, [newest]);
+  return lift;
+}
