@@ -1,5 +1,6 @@
 import type { TextToSave } from "@velmora/shared/types/files.ts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { keepDraft } from "../../state/kept-drafts.ts";
 import { purgeSessionPreviewCaches } from "../preview-editors.ts";
 import { getUnsavedText } from "../unsaved-drafts.ts";
 import { DraftEditor } from "./draft-editor.ts";
@@ -146,6 +147,23 @@ it.each([
   expect(next.editor.getView()).toMatchObject({ editing: true, draft: "我的" });
   await wait(1600);
   next.onConflict.mock.lastCall![0].keepMine();
+  await wait(100);
+  expect([writes, kept.size]).toEqual([["我的"], 0]);
+});
+
+it.each([
+  ["comes back to it", ({ editor }: ReturnType<typeof mount>) => editor.adoptLoadedContent(loaded("别人的"))],
+  ["edits it again", ({ enter }: ReturnType<typeof mount>) => enter()],
+])("goes on with the draft of a window that has closed when the person %s", async (_what, goOn) => {
+  const reader = mount();
+  await reader.enter();
+  reader.editor.exitEdit();
+  disk = { content: "别人的" };
+  keepDraft(PATH, { draft: "我的", file: { path: PATH, raw: "旧", stamp: "旧" } });
+  await goOn(reader);
+  await wait(1600);
+  expect(reader.editor.getView()).toMatchObject({ editing: true, draft: "我的" });
+  reader.onConflict.mock.lastCall![0].keepMine();
   await wait(100);
   expect([writes, kept.size]).toEqual([["我的"], 0]);
 });

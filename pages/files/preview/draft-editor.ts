@@ -87,7 +87,7 @@ export class DraftEditor {
 
   /** The file is read afresh: what is shown may be older than what the first letter would replace. */
   async enterEdit(shown: { path: string; stamp?: string }, scroll: ScrollOffsets): Promise<void> {
-    if (!this.hasChanges) {
+    if (!this.hasChanges && !this.#restoreKept()) {
       const file = await pageBridge.resolveAndReadFile(shown.path, this.#access).catch(() => null);
       if (this.#listeners.size === 0 || this.state.editing) return;
       if (file?.resolvedPath !== shown.path || file.isBinary || file.isNotUtf8) return this.#options.onFileChanged();
@@ -109,6 +109,11 @@ export class DraftEditor {
 
   /** What was loaded while editing replaces a draft without changes, and never one with. */
   async adoptLoadedContent(loaded: ResolvedTextFile): Promise<void> {
+    // The file's own window may have closed meanwhile.
+    if (this.#restoreKept()) {
+      this.#show();
+      return this.#scheduleAutosave();
+    }
     const { editing, file: edited } = this.state;
     if (!editing || this.hasChanges || loaded.resolvedPath !== edited?.path || loaded.stamp === edited.stamp) return;
     const file = loaded.isCut ? await pageBridge.resolveAndReadFile(edited.path, this.#access) : loaded;
@@ -176,13 +181,13 @@ export class DraftEditor {
     this.remember({ draft, lastSavedDraft: draft, file: { path: resolvedPath, raw: content, stamp } });
   }
 
-  /** A draft that an earlier page could not save goes on where it was left. */
-  #restoreKept(): void {
-    const { sessionId, cacheKey } = this.#options;
-    const kept = getPreviewEditorState(sessionId, cacheKey) ? null : readKeptDraft(cacheKey);
-    if (!isKeptDraft(kept)) return;
+  /** A draft that another page could not save goes on where it was left. */
+  #restoreKept(): boolean {
+    const kept = this.hasChanges ? null : readKeptDraft(this.#options.cacheKey);
+    if (!isKeptDraft(kept)) return false;
     const { draft, file } = kept;
     this.remember({ editing: true, draft, lastSavedDraft: toEditorText(file.raw), file });
+    return true;
   }
 
   #show(change: Partial<EditorView> = {}): void {
