@@ -1,6 +1,7 @@
 // The account around the work: what it costs and how it is paid, what is remembered and recorded, a report, the keys.
 import { globSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { PersonalSuccess } from "@velmora/shared/channels/personal.ts";
 import jsQR from "jsqr";
 import sharp from "sharp";
 import { expect } from "vitest";
@@ -83,11 +84,19 @@ story(
     await page.getByLabel("搜索个人记忆").fill("工作背景");
     await press(app, /我是一名编辑/);
     await content.fill("我是一名译者");
+    // Velmora has learnt something else meanwhile, which the page hears of.
+    await page.evaluate(async () => {
+      const { memory } = (await personalAPI.request({ action: "memory" })) as PersonalSuccess;
+      const { id, topic } = memory!.entries.find((entry) => entry.content === "我是一名编辑")!;
+      const change = { id, topic, content: "我是主编", revision: memory!.revision };
+      await personalAPI.request({ action: "memory-update", ...change });
+    });
     await page.evaluate("window.dispatchEvent(new Event('focus'))");
     await press(app, "保存修改");
+    await press(app, "保存我的");
     await press(app, /我是一名译者/);
     await page.getByText("历史版本").click();
-    await press(app, "使用此版本");
+    await page.getByRole("button", { name: "使用此版本" }).last().click();
     expect(await content.inputValue()).toBe("我是一名编辑");
     await page.getByText("记忆来源").click();
     await moment("memory-editor");
