@@ -51,7 +51,7 @@ async function makeProject({ page }: App, name: string) {
   };
 }
 
-story("servers of each kind are added, tested and switched on, and the agent calls them", async ({ app, lin }) => {
+story("each kind of server is added, tested, switched on and called by the agent", async ({ app, lin, moment }) => {
   const { page } = app;
   const web = await listenForMcp({ label: "网上的" });
   onTestFinished(web.close);
@@ -89,6 +89,8 @@ story("servers of each kind are added, tested and switched on, and the agent cal
   await page.getByRole("switch", { name: /^启用 (http|sse)$/ }).evaluateAll((all) => {
     for (const one of all) (one as unknown as { click(): void }).click();
   });
+  await sees(page, "MCP 服务器已启用");
+  await moment("switched-servers");
   await lin.button("local").click();
   await sheet.getByRole("switch").click();
   await page.keyboard.press("Escape");
@@ -370,6 +372,7 @@ story(
     const prompt = await example.innerText();
     await example.click();
     await lin.composer.getByText(prompt).waitFor();
+    await sees(page, "你想让合同审查员做什么？");
     const works = await page.evaluate(() => pageBridge.listAgentSessions());
     expect(works.flatMap((work) => work.specialistSnapshot?.name ?? [])).toEqual(["合同审查员"]);
 

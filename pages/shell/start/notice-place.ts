@@ -1,6 +1,7 @@
 // A notice often speaks of the very control that was pressed, and would appear over it: it moves up to where it covers none.
 import { useEffect, useEffectEvent, useState } from "react";
 import { useSonner } from "sonner";
+import { useWindowEvent } from "../../ui/window-event.ts";
 
 type Box = Pick<DOMRect, "left" | "right" | "top" | "bottom">;
 
@@ -42,6 +43,7 @@ export function useNoticeLift(): number {
     );
     setLift(ways.find((way) => way !== undefined) ?? 0);
   });
+  useWindowEvent("resize", place);
   useEffect(() => {
     // The list draws the notice a moment after it is told here.
     const frame = newest === undefined ? undefined : requestAnimationFrame(place);
