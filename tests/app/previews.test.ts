@@ -17,7 +17,14 @@ import sharp from "sharp";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { paste } from "../../pages/conversation/composer/test-paste.ts";
 import { findMarkedProcesses } from "../../scripts/processes.ts";
-import { pdfOf, slidesOf, spreadsheetOf, wordOf } from "../../src/main/lib/files/test-documents.ts";
+import {
+  pdfOf,
+  slidesOf,
+  spreadsheetOf,
+  wordOf,
+  workbookParts,
+  zipOf,
+} from "../../src/main/lib/files/test-documents.ts";
 import { type App, launchApp, signIn } from "./index.ts";
 import { type Person, personAt } from "./person.ts";
 
@@ -179,6 +186,21 @@ it("follows the agent's and other programs' edits, and shows a nested repository
     { text: "改好了" },
   );
   await reader().getByText("byAgent").waitFor();
+
+  const tableOf = (word: string) =>
+    zipOf(workbookParts([`<row><c t="inlineStr"><is><t>${word}</t></is></c></row>`.repeat(100)]));
+  put("预算.xlsx", tableOf("旧价"));
+  await open("预算.xlsx");
+  await reader().getByText("旧价").last().scrollIntoViewIfNeeded();
+  put("预算.xlsx", tableOf("新价"));
+  await app.page.evaluate(() => dispatchEvent(new Event("focus")));
+  await reader().getByText("新价").last().waitFor();
+  expect(
+    await reader()
+      .locator(".office-table-wrap")
+      .evaluate(({ scrollTop }) => scrollTop),
+  ).toBeGreaterThan(500);
+
   await open("notes.txt");
   await reader().getByText("笔记").waitFor();
   await lin.button("执行记录 · 1 项操作 写入文件").click();

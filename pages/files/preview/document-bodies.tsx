@@ -1,17 +1,31 @@
 // Word, Excel and PowerPoint files, as the HTML that the core made of them and that has been sanitised since.
 import "../../rendering/markdown/markdown.css";
-import { type MouseEvent, memo } from "react";
+import { type MouseEvent, memo, useLayoutEffect, useRef } from "react";
 import { followDocumentLink } from "../../rendering/editor/document-links.ts";
+import type { ScrollOffsets } from "../preview-editors.ts";
+import { offsetsOf } from "./use-preview-scroll.ts";
 
 const followLink = ({ nativeEvent, currentTarget }: MouseEvent) => followDocumentLink(nativeEvent, currentTarget);
+const tablesIn = (host: Element) => [...host.querySelectorAll(".office-table-wrap")];
 
-export const DocumentBody = memo(({ html, kind }: { html: string; kind: "word" | "office" }) => (
-  // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: it hears the links inside it
-  <div
-    className={kind === "word" ? "word-preview markdown reading-text" : "office-preview-host"}
-    onClick={followLink}
-    onAuxClick={followLink}
-    // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised when it was loaded
-    dangerouslySetInnerHTML={{ __html: html }}
-  />
-));
+export const DocumentBody = memo(({ html, kind }: { html: string; kind: "word" | "office" }) => {
+  const host = useRef<HTMLDivElement>(null);
+  /** Each table scrolls by itself. A file that was written anew is read on from there. */
+  const places = useRef<ScrollOffsets[]>([]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the tables are new with each text
+  useLayoutEffect(() => {
+    for (const [index, table] of tablesIn(host.current!).entries()) table.scrollTo(places.current[index]);
+  }, [html]);
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: it hears the links inside it
+    <div
+      ref={host}
+      className={kind === "word" ? "word-preview markdown reading-text" : "office-preview-host"}
+      onClick={followLink}
+      onAuxClick={followLink}
+      onScrollCapture={({ currentTarget }) => (places.current = tablesIn(currentTarget).map(offsetsOf))}
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised when it was loaded
+      dangerouslySetInnerHTML={{ __html: html }}
+    />
+  );
+});
