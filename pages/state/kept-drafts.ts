@@ -1,5 +1,5 @@
 // Typed text that could not be saved before its form or its page closed. It waits until the place where it was typed is opened
-// again: in the page's storage, to outlast the page, and here, should the disk be full.
+// again: in the page's storage, to outlast the page, or else here.
 const PREFIX = "velmora-draft:";
 /** The accounts of one machine share the page's storage, and each has projects of the same names. */
 const OWNER = "velmora-draft-owner";
@@ -24,6 +24,8 @@ export function keepDraft(place: string, draft: unknown, stored: unknown = draft
   drafts.set(place, draft);
   try {
     if (stored) localStorage.setItem(keyOf(place), JSON.stringify(stored));
+    // Another window may go on with it, and end it.
+    if (stored === draft) drafts.delete(place);
   } catch (error) {
     console.error(`[页面存储] 无法保留草稿 ${place}:`, error);
   }
