@@ -21,11 +21,16 @@ export function readGitOutput(args: readonly string[], cwd: string, { quiet = fa
       env: { ...process.env, GIT_TERMINAL_PROMPT: "0", GIT_OPTIONAL_LOCKS: "0" },
     };
     // Names of files in other scripts come as they are, not as escape sequences.
-    execFile("git", ["-c", "core.quotePath=false", "-c", "core.longpaths=true", ...args], options, (error, stdout, stderr) => {
-      if (error?.killed) console.warn("[git-diff-service] git 命令超时:", args.join(" "));
-      else if (error && !quiet)
-        console.error("[git-diff-service] git 命令失败:", args.join(" "), stderr.toString().trim() || error);
-      resolve(error ? undefined : stdout);
-    });
+    execFile(
+      "git",
+      ["-c", "core.quotePath=false", "-c", "core.longpaths=true", ...args],
+      options,
+      (error, stdout, stderr) => {
+        if (error?.killed) console.warn("[git-diff-service] git 命令超时:", args.join(" "));
+        else if (error && !quiet)
+          console.error("[git-diff-service] git 命令失败:", args.join(" "), stderr.toString().trim() || error);
+        resolve(error ? undefined : stdout);
+      },
+    );
   });
 }
