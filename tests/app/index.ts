@@ -179,7 +179,7 @@ export async function signIn(app: App, username = "lin", { asNewcomer = false } 
   if (!asNewcomer) await putGuideAway(app);
 }
 
-export async function putGuideAway(app: App): Promise<void> {
+async function putGuideAway(app: App): Promise<void> {
   for (const name of ["关闭教程目录", "新工作"]) {
     await app.page.getByRole("button", { name, exact: true }).click({ timeout: 60_000 });
   }

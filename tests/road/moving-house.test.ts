@@ -15,7 +15,7 @@ import {
   whyNoArchivePrograms,
   writeFiles,
 } from "../../src/main/lib/migration/test-archives.ts";
-import { type App, launchApp, putGuideAway, signIn } from "../app/index.ts";
+import { type App, launchApp, signIn } from "../app/index.ts";
 import { personAt } from "../app/person.ts";
 import { startProgram } from "../program.ts";
 
@@ -171,7 +171,9 @@ async function unpack(app: App): Promise<void> {
   await sees(app, /^2 个项目，.*1 个 Velmora 工作，.*，1 个我的智能体，1 条个人记忆$/);
   await moment(app, "import-done");
   await press(app, "收起来");
-  await putGuideAway(app);
+  // The guide's menu has gone with the first press beside it.
+  await press(app, "新工作");
+  await app.page.getByRole("textbox", { name: "交代工作" }).waitFor();
 
   expect(readFiles(dataOf(app, "agent-workspaces/default"))).toMatchObject({
     "workspace-files/资料/三月.md": "42",
