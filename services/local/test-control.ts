@@ -37,6 +37,9 @@ export interface TestRequest {
   leftEarly: boolean;
 }
 
+/** A server of nobody in particular, which knows real models by their names. */
+const RELAY = "https://relay.example/v1";
+
 /** The scripted models are asked like these. */
 const SCRIPTED_LIKE = {
   anthropic: { baseUrl: "https://api.anthropic.com/v1", id: "claude-opus-5" },
@@ -57,7 +60,7 @@ export function scriptedModels(): OfferedModel[] {
 /** For tests without the service: what a channel would know of its model, which a relay serves if the model is a real one. */
 export function scriptedDialect(provider = "openai", realModel?: string): ModelDialect {
   const protocol = provider === "openai" || provider === "openai-responses" ? provider : "anthropic";
-  const place = realModel ? { baseUrl: "https://relay.example/v1", id: realModel } : SCRIPTED_LIKE[protocol];
+  const place = realModel ? { baseUrl: RELAY, id: realModel } : SCRIPTED_LIKE[protocol];
   return describeModel({ protocol, ...place }).dialect;
 }
 
@@ -137,7 +140,9 @@ export function createTestControl({ db, accounts, wallet, offer, answerBuiltIn }
     },
     "PUT /test/models": async (call) => {
       const body = await readBody(call, modelsSchema);
-      models = new Map(body.models.map((model) => [model.id, offeredModel(model)]));
+      models = new Map(
+        body.models.map((model) => [model.id, offeredModel(model, describeModel({ ...model, baseUrl: RELAY }))]),
+      );
     },
     "POST /test/reset": () => {
       steps = [];
