@@ -32,11 +32,17 @@ test.for<object>([
   { description: `我的 token：${SECRET}\n或者用 sk-${SECRET}，或者 bearer ${SECRET}，password = ${SECRET}` },
   { args: ["--pwd", SECRET, "--pat", SECRET, "--pass", SECRET, "-p", SECRET, "-u", `lin:${SECRET}`, `-p${SECRET}`] },
   { command: `mysql -u root -p${SECRET} && curl -u lin:${SECRET} -p '${SECRET} x' --user=lin:${SECRET}` },
+  { args: ["-u", `https://lin:${SECRET}@x.example.com`, "--user", `ghp_${SECRET}`, "-u", `sk-${SECRET}:`] },
   { description: `账号 lin，密码：${SECRET}；口令是 ${SECRET}`, name: `eyJhbGciOiJIUzI1NiJ9.${SECRET}.${SECRET}` },
   { url: `https://hooks.example.com/services/T0/${SECRET}`, args: [`https://a.example/bot/v2/hook/${SECRET}`] },
   { url: `https://mcp.example.com/u/${SECRET}${SECRET}/sse` },
 ])("no secret is left of %j", (server) => {
   expect(JSON.stringify(scrub(server))).not.toContain(SECRET);
+});
+
+test("a password of digits behind a user's name is one, too", () => {
+  const server = { command: "curl -u lin:12345678", args: ["-u", "lin:12345678"] };
+  expect(scrub(server)).toEqual({ command: "curl -u lin:", args: ["-u", "lin:"] });
 });
 
 test("what is no secret stays, so that the server can be set up again", () => {

@@ -92,7 +92,11 @@ function scrubText(text: string): string {
 
 /** Gives what may stay of the value. */
 function scrubShortOption(option: string, gap: string, value: string): string {
-  if (option !== "-p") return value.includes("://") ? value : value.replace(/^([^\s:]+:)(?!\d+$).*/s, "$1");
+  if (option !== "-p") {
+    // Two numbers are ids of a user and a group.
+    const staysWhole = value.includes("://") || /^\d+:\d+$/.test(value);
+    return scrubText(staysWhole ? value : value.replace(/^([^\s:]+:).*/s, "$1"));
+  }
   return NO_PASSWORD.test(value) || (!gap && /^[a-z-]+(?:=.*)?$/.test(value)) ? scrubText(value) : "";
 }
 
