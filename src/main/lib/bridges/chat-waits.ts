@@ -119,7 +119,13 @@ export class ChatWaits {
   /** What earlier starts of the program have left. Each is given once. */
   takeOver(): (ChatWait & OpenWait)[] {
     const { start } = this.#lastWords;
-    const left = this.#read().filter((wait) => wait.start !== start);
+    let left: StoredWait[];
+    try {
+      left = this.#read().filter((wait) => wait.start !== start);
+    } catch (error) {
+      this.#log.error("读取等待中的聊天失败:", describeFailure(error));
+      return [];
+    }
     if (left.length > 0) this.#update((waits) => waits.map((wait) => ({ ...wait, start })));
     return left.map((wait) => ({ ...wait, ...this.#open(wait.id) }));
   }
@@ -141,14 +147,10 @@ export class ChatWaits {
     };
   }
 
+  /** Throws when the file can't be read: taken for empty, it would lose whoever waits in it. */
   #read(): StoredWait[] {
-    try {
-      const stored = readJsonFileForUpdate(this.#path, { accepts: Array.isArray });
-      return ((stored ?? []) as unknown[]).filter(isStoredWait);
-    } catch (error) {
-      this.#log.error("读取等待中的聊天失败:", describeFailure(error));
-      return [];
-    }
+    const stored = readJsonFileForUpdate(this.#path, { accepts: Array.isArray });
+    return ((stored ?? []) as unknown[]).filter(isStoredWait);
   }
 
   #update(change: (waits: StoredWait[]) => StoredWait[]): void {
