@@ -25,11 +25,11 @@ const LONGEST_LINE = 500;
 export function searchingGbkToo(tool: LoopTool, cwd: string): LoopTool {
   return {
     ...tool,
-    async execute(id, input, ...rest) {
-      const result = await tool.execute(id, input, ...rest);
+    async execute(id, input, signal, ...rest) {
+      const result = await tool.execute(id, input, signal, ...rest);
       const search = input as Search;
       if (!/\P{ASCII}/u.test(search.pattern)) return result;
-      const found = await findInGbk(search, resolveToolPath(search.path ?? ".", cwd));
+      const found = await findInGbk(search, resolveToolPath(search.path ?? ".", cwd), signal);
       if (found.length === 0) return result;
       const text = result.content.flatMap((part) => (part.type === "text" && part.text !== NOTHING ? part.text : []));
       return { ...result, content: [{ type: "text", text: [...text, ...found].join("\n") }] };
@@ -38,27 +38,36 @@ export function searchingGbkToo(tool: LoopTool, cwd: string): LoopTool {
 }
 
 /** As the tool writes its lines. */
-async function findInGbk({ pattern, glob, ignoreCase, literal, limit }: Search, place: string): Promise<string[]> {
+async function findInGbk(
+  { pattern, glob, ignoreCase, literal, limit }: Search,
+  place: string,
+  signal?: AbortSignal,
+): Promise<string[]> {
   const folder = (await stat(place)).isDirectory() ? place : dirname(place);
   const options = ["--no-config", "--hidden", "--null", "--line-number", "--with-filename", "--encoding=gb18030"];
   if (ignoreCase) options.push("--ignore-case");
   if (literal) options.push("--fixed-strings");
   if (glob) options.push("--glob", glob.replace(/^(!?)(?:\.\/)+/, "$1"));
-  const output = await run([...options, "--", pattern, relative(folder, place) || "."], folder);
+  const output = await run([...options, "--", pattern, relative(folder, place) || "."], folder, signal);
   const inUtf8 = new Map<string, boolean>();
   const lines: string[] = [];
   for (const line of output.split("\n")) {
     const [, file, number, text = ""] = /^([^\0]+)\0(\d+):(.*?)\r?$/s.exec(line) ?? [];
     if (!file || lines.length >= (limit ?? DEFAULT_LIMIT)) continue;
-    if (!inUtf8.has(file)) inUtf8.set(file, isUtf8(await readFile(join(folder, file))));
+    if (!inUtf8.has(file)) inUtf8.set(file, await isInUtf8(join(folder, file)));
     if (!inUtf8.get(file)) lines.push(`${file.replace(/^\.[/\\]/, "")}:${number}: ${text.slice(0, LONGEST_LINE)}`);
   }
   return lines;
 }
 
+/** Also what is gone by now, or too large to be a text: it must not cost what the first search has found. */
+function isInUtf8(file: string): Promise<boolean> {
+  return readFile(file).then(isUtf8, () => true);
+}
+
 /** What fails here has been told by the first search. */
-function run(args: string[], cwd: string): Promise<string> {
+function run(args: string[], cwd: string, signal?: AbortSignal): Promise<string> {
   return new Promise((resolve) => {
-    execFile(rgPath, args, { cwd, maxBuffer: 2 ** 26, windowsHide: true }, (_error, output) => resolve(output));
+    execFile(rgPath, args, { cwd, maxBuffer: 2 ** 26, windowsHide: true, signal }, (_error, output) => resolve(output));
   });
 }
