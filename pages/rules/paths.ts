@@ -4,8 +4,9 @@ export function isRootedPath(path: string): boolean {
   return /^(?:\/|[A-Za-z]:[/\\])/.test(path);
 }
 
+/** The last name in a path, also of a folder that ends in a slash. */
 export function baseName(path: string): string {
-  return path.split(/[/\\]/).at(-1) || path;
+  return path.split(/[/\\]/).findLast((part) => part !== "") ?? path;
 }
 
 /** Everything before the last slash; empty at the top. */

@@ -2,6 +2,7 @@
 // comes first; beside it stands the manual, or one work with its file preview.
 import type { PreviewTarget } from "../state/files.ts";
 import type { PreviewTabState } from "../state/tabs.ts";
+import { baseName } from "./paths.ts";
 import { uiCopy } from "./ui-copy.ts";
 
 export type TabType = "scratch" | "tutorial" | "chat" | "agent" | "preview";
@@ -34,12 +35,8 @@ export function previewTabId(sessionId: string): string {
   return PREVIEW_TAB_PREFIX + sessionId;
 }
 
-export function fileBaseName(path: string): string {
-  return path.split(/[/\\]/).findLast((part) => part !== "") ?? path;
-}
-
 export function previewTabTitle(path: string): string {
-  return `预览：${fileBaseName(path)}`;
+  return `预览：${baseName(path)}`;
 }
 
 export function isPreviewTab(tab: TabEntry): boolean {

@@ -6,6 +6,7 @@ import { memo, useState } from "react";
 import { Disclosure } from "../capabilities/parts/controls.tsx";
 import { MessageLine } from "../capabilities/parts/states.tsx";
 import { formatElapsed } from "../conversation/delegation/background-run-status.ts";
+import { baseName } from "../rules/paths.ts";
 import { openRememberedWorkAtom } from "../shell/tabs/open-remembered-work.ts";
 import { useOpenFilePreview } from "../state/open-file.ts";
 import { Button } from "../ui/button.tsx";
@@ -166,7 +167,7 @@ function Results({ run: { sessionId, artifacts } }: { run: WorkflowRunView }) {
   return (
     <div className="flex flex-wrap gap-2">
       {artifacts.map((filePath) => {
-        const fileName = filePath.split(/[/\\]/).at(-1);
+        const fileName = baseName(filePath);
         return (
           <Button
             key={filePath}

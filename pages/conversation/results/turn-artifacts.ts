@@ -14,8 +14,7 @@ import {
   listRecordedFiles,
   listReferredFiles,
 } from "../../rules/artifacts.ts";
-import { isRootedPath, isSameOrInside, resolveAgainstBasePath } from "../../rules/paths.ts";
-import { fileBaseName } from "../../rules/tabs.ts";
+import { baseName, isRootedPath, isSameOrInside, resolveAgainstBasePath } from "../../rules/paths.ts";
 import { steadyAtom } from "../../state/cells.ts";
 import { sameSet, setMapKey } from "../../state/collections.ts";
 import { sessionFileChangesAtom, sessionLiveFileChangesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
@@ -61,7 +60,7 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
       const missing = get(missingFilesAtom).get(sessionId);
       const ownFolder = get(sessionPathAtom).get(sessionId) ?? "";
       const isOfTurn = (path: string, activity: FileActivity) => {
-        if (missing?.has(path) || pictures.has(fileBaseName(path)) || AGENT_NOTES.test(path)) return false;
+        if (missing?.has(path) || pictures.has(baseName(path)) || AGENT_NOTES.test(path)) return false;
         if (placeOf(path) >= 0) return true;
         // Beside the project, the work's own folder is for drafts. What another run may have made belongs to whoever names it.
         const isDraft = ownFolder !== base && isSameOrInside(ownFolder, path);
@@ -76,7 +75,7 @@ export function createTurnArtifactsAtom(sessionId: string, turnMessages: SDKMess
             ...activity,
             versions: versions.get(path)?.versions ?? activity.versions,
             path: isRootedPath(path) || !base ? path : `${base}/${path}`,
-            name: fileBaseName(path),
+            name: baseName(path),
             kind,
             isResult: isNamed || !isProcessArtifact({ path, kind }) || (isProgramming && isSourceFile(path)),
           };

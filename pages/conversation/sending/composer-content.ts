@@ -4,8 +4,8 @@ import { escapeMarkup } from "@velmora/shared/utils/escape-markup.ts";
 import { rewriteSourceToDest } from "@velmora/shared/utils/moved-folder.ts";
 import type { Getter, Setter } from "jotai";
 import type { MessageParts } from "../../rules/message-parts.ts";
+import { baseName } from "../../rules/paths.ts";
 import type { QuotedSelection } from "../../rules/selection-quotes.ts";
-import { fileBaseName } from "../../rules/tabs.ts";
 import { bumpMapKey, removeMapKey, setMapKey } from "../../state/collections.ts";
 import {
   agentDraftHtmlAtom,
@@ -76,7 +76,7 @@ export function returnToComposer(cells: Cells, sessionId: string, content: Compo
 /** The work's own folder has moved, and files of it are named in what the person has prepared. */
 export function moveContent({ get, set }: Cells, sessionId: string, source: string, target: string): void {
   // A project's own folder stays where it is.
-  if (fileBaseName(source) !== sessionId) return;
+  if (baseName(source) !== sessionId) return;
   const follow = (text: string) => rewriteSourceToDest(text, source, target);
   const draft = get(agentDraftsAtom).get(sessionId);
   if (draft && follow(draft) !== draft) {

@@ -4,7 +4,7 @@ import { useStore } from "jotai";
 import { CircleAlert, RefreshCw } from "lucide-react";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
-import { fileBaseName } from "../../rules/tabs.ts";
+import { baseName } from "../../rules/paths.ts";
 import { AppToaster } from "../../shell/start/app-toaster.tsx";
 import { PreferencesInitializer } from "../../shell/start/preferences-initializer.tsx";
 import { TabErrorBoundary } from "../../shell/tabs/tab-error-boundary.tsx";
@@ -73,7 +73,7 @@ async function loadRequest(): Promise<DetachedPreviewData | string> {
   if (!id) return "缺少预览窗口 ID";
   try {
     const request = await pageBridge.getDetachedPreviewData(id);
-    if (request) document.title = request.title || fileBaseName(request.filePath);
+    if (request) document.title = request.title || baseName(request.filePath);
     return request ?? "预览数据已失效";
   } catch (error) {
     console.error("[DetachedPreviewApp] 加载预览数据失败:", error);
@@ -93,7 +93,7 @@ function OpenFile({ request }: { request: DetachedPreviewData }) {
     <div className="flex h-full flex-col">
       <header className="flex shrink-0 items-center gap-1 border-line border-b bg-side py-2 pr-2 pl-4">
         <div className="min-w-0 flex-1">
-          <h1 className="truncate font-medium text-sm">{fileBaseName(filePath)}</h1>
+          <h1 className="truncate font-medium text-sm">{baseName(filePath)}</h1>
           <p title={filePath} className="truncate text-ink-soft text-xs">
             {filePath}
           </p>

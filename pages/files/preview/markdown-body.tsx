@@ -5,8 +5,7 @@ import { useAtomValue } from "jotai";
 import { useMemo } from "react";
 import { toast } from "sonner";
 import { type EditorSelection, MarkdownRichEditor } from "../../rendering/editor/markdown-rich-editor.tsx";
-import { parentDirectory, uniqueNonEmptyStrings } from "../../rules/paths.ts";
-import { fileBaseName } from "../../rules/tabs.ts";
+import { baseName, parentDirectory, uniqueNonEmptyStrings } from "../../rules/paths.ts";
 import { resolvedThemeAtom } from "../../state/theme/theme.ts";
 import { mergeCandidateBasePaths } from "../preview-paths.ts";
 import type { PreviewedFile } from "./load-preview.ts";
@@ -31,7 +30,7 @@ async function findLinkedFile(target: string, access: FileAccess): Promise<strin
     const found = /^[/\\]{2}/.test(candidate) ? null : await pageBridge.findFile(candidate, access).catch(() => null);
     if (found) return found.resolvedPath;
   }
-  toast.error(`未找到文件：${fileBaseName(decodePercent(path))}`);
+  toast.error(`未找到文件：${baseName(decodePercent(path))}`);
 }
 
 export default function MarkdownBody({ file, path, text, editing, openFile, onExit }: MarkdownBodyProps) {

@@ -1,6 +1,6 @@
 // Chooses what stands in a preview: the view of the file's kind, an editor, or why there is neither.
 import { lazy } from "react";
-import { fileBaseName } from "../../rules/tabs.ts";
+import { baseName } from "../../rules/paths.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import type { PreviewContentEntry } from "../preview-contents.ts";
 import { DocumentBody } from "./document-bodies.tsx";
@@ -35,7 +35,7 @@ interface PreviewBodyProps {
 
 export function PreviewBody({ shown, openFile, onExit }: PreviewBodyProps) {
   const { file, kind, entry, text, editing } = shown;
-  const name = fileBaseName(file.filePath);
+  const name = baseName(file.filePath);
   if (editing?.editing && (kind !== "markdown" || editing.sourceMode))
     return <SourceField editing={editing} onExit={onExit} />;
   if (kind === "markdown" && (editing?.editing || (entry && text))) {
@@ -61,7 +61,7 @@ export function LoadingNote() {
 /** What the person is warned of, once the file has been loaded. */
 export function findProblem({ file, kind, entry }: Shown): string | undefined {
   if (!entry) return undefined;
-  const format = fileBaseName(file.filePath).split(".").at(-1)!.toUpperCase();
+  const format = baseName(file.filePath).split(".").at(-1)!.toUpperCase();
   const unlessLoaded = (content: string | undefined, problem: string) => {
     if (content) return undefined;
     return entry.resolvedPath ? problem : UNREADABLE;

@@ -3,7 +3,7 @@ import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { AppWindow, Maximize2, X } from "lucide-react";
 import { type ReactNode, useLayoutEffect, useRef } from "react";
 import { artifactKindLabels, classifyFileKind } from "../../rules/artifacts.ts";
-import { fileBaseName } from "../../rules/tabs.ts";
+import { baseName } from "../../rules/paths.ts";
 import { useAttachFileAndFocusComposer } from "../../shell/tabs/composer-focus.ts";
 import { setMapKey } from "../../state/collections.ts";
 import { type PreviewTarget, previewPanelOpenAtom, previewTargetAtom } from "../../state/files.ts";
@@ -51,7 +51,7 @@ function OpenFile({ sessionId, target, close }: { sessionId: string; target: Pre
   const attachFile = useAttachFileAndFocusComposer();
   const { filePath, previewOnly = false, readOnly } = target;
   const file = { ...target, sessionId, dirPath: target.dirPath || folder || getParentDirectory(filePath, folder) };
-  const name = fileBaseName(filePath);
+  const name = baseName(filePath);
   const kind = classifyFileKind(filePath);
 
   const showVersion = (previewOnly: boolean) =>

@@ -2,7 +2,7 @@
 import { useStore } from "jotai";
 import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import { toast } from "sonner";
-import { fileBaseName } from "../../rules/tabs.ts";
+import { baseName } from "../../rules/paths.ts";
 import { askWhichVersion } from "../../ui/ask-which-version.ts";
 import { resolvePreviewCacheKey } from "../preview-paths.ts";
 import { DraftEditor, type EditorView } from "./draft-editor.ts";
@@ -30,9 +30,9 @@ export function usePreviewEditing(file: PreviewedFile, { entry, isStale }: Previ
       sessionId: file.sessionId,
       cacheKey: resolvePreviewCacheKey(file),
       onFileChanged: (text) => refreshPreviews(store, file, text && toTextEntry(text)),
-      onUnseenFailure: () => toast.error(SAVE_FAILURE, { id: file.filePath, description: fileBaseName(file.filePath) }),
+      onUnseenFailure: () => toast.error(SAVE_FAILURE, { id: file.filePath, description: baseName(file.filePath) }),
       onConflict: (ways, isGone) =>
-        askWhichVersion({ ...ways, isGone, id: file.filePath, name: fileBaseName(file.filePath) }),
+        askWhichVersion({ ...ways, isGone, id: file.filePath, name: baseName(file.filePath) }),
     });
   }, [store, file]);
   const view = useSyncExternalStore(editor?.subscribe ?? listenToNothing, () => editor?.getView());

@@ -3,8 +3,7 @@ import type { FileAccess } from "@velmora/shared/types/files.ts";
 import { useState } from "react";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
-import { parentDirectory } from "../../rules/paths.ts";
-import { fileBaseName } from "../../rules/tabs.ts";
+import { baseName, parentDirectory } from "../../rules/paths.ts";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
 import { saveUnsavedDrafts } from "../unsaved-drafts.ts";
 import { type FileTreeEntry, outermostPaths } from "./tree-model.ts";
@@ -43,7 +42,7 @@ export async function moveEntries(paths: string[], access: FileAccess, onLeft?: 
   await changeEach(paths, "移动失败", async (path) => {
     await saveBeforeLeaving(path);
     await pageBridge.moveFile(path, folder.path, access);
-    await onLeft?.(path, toAbsolutePath(folder.path, fileBaseName(path)));
+    await onLeft?.(path, toAbsolutePath(folder.path, baseName(path)));
   });
   return true;
 }
@@ -60,7 +59,7 @@ async function changeEach(paths: string[], failure: string, change: (path: strin
 
 function report(failure: string, path: string, error: unknown): undefined {
   console.error(`[FileBrowser] ${failure}:`, error);
-  toast.error(`资料没能更新：${fileBaseName(path)}，${getIpcErrorMessage(error, failure)}`);
+  toast.error(`资料没能更新：${baseName(path)}，${getIpcErrorMessage(error, failure)}`);
 }
 
 interface DeleteQuestionProps {

@@ -2,8 +2,7 @@
 import type { DirectoryEntry } from "@velmora/shared/types/files.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import type { FileDragEntry } from "../../rules/file-drag.ts";
-import { isSameOrInside } from "../../rules/paths.ts";
-import { fileBaseName } from "../../rules/tabs.ts";
+import { baseName, isSameOrInside } from "../../rules/paths.ts";
 import { dedupeByPath, getAncestorDirectories, sortDirectoryEntries } from "./tree-paths.ts";
 
 export interface FileTreeRoot {
@@ -129,7 +128,7 @@ export class TreeModel {
   async #listTop(): Promise<void> {
     const { roots, list, filterEntry = () => true } = this.#source;
     const rowsOf = async ({ path, scope, showSelf, isDirectory = true }: FileTreeRoot) => {
-      const entries = showSelf ? [{ path, name: fileBaseName(path) || path, isDirectory }] : await list(path);
+      const entries = showSelf ? [{ path, name: baseName(path) || path, isDirectory }] : await list(path);
       return entries.map((entry) => ({ ...entry, scope, rootPath: path }));
     };
     try {

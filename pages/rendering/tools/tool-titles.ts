@@ -1,8 +1,8 @@
 // The one line that says what a tool call does: the agent's own words for it when there are any, else the tool and what it
 // works on.
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
-import { baseName } from "../../rules/paths.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
+import { lastSegment } from "../markdown/file-paths.ts";
 import {
   countLines,
   cutText,
@@ -14,6 +14,9 @@ import {
   shownToolName,
   type ToolInput,
 } from "./tool-input.ts";
+
+/** A path that ends in a slash stays whole. */
+const nameOf = (path: string) => lastSegment(path) || path;
 
 export interface ToolCallTitle {
   label: string;
@@ -103,7 +106,7 @@ const TITLES = new Map<string, (input: ToolInput) => string>(
     Skill: (input) => titled("使用技能 ", readText(input, "skill"), "使用技能"),
     NotebookEdit(input) {
       const path = readText(input, "notebook_path");
-      return path === undefined ? "编辑笔记本" : `编辑笔记本 ${baseName(path)}`;
+      return path === undefined ? "编辑笔记本" : `编辑笔记本 ${nameOf(path)}`;
     },
     Task: (input) => titled("子任务 ", readText(input, "description", "prompt"), "子任务", 80),
     Agent(input) {
@@ -147,7 +150,7 @@ const TITLES = new Map<string, (input: ToolInput) => string>(
     },
     Workflow(input) {
       const script = readText(input, "scriptPath");
-      return titled("运行工作流 ", readText(input, "name") ?? (script && baseName(script)), "运行工作流");
+      return titled("运行工作流 ", readText(input, "name") ?? (script && nameOf(script)), "运行工作流");
     },
     ScheduleWakeup(input) {
       const [delay, reason] = [readNumber(input, "delaySeconds"), readText(input, "reason")];
@@ -190,7 +193,7 @@ const TITLES = new Map<string, (input: ToolInput) => string>(
 
 function fileName(input: ToolInput): string | undefined {
   const path = readText(input, "file_path", "filePath");
-  return path && baseName(path);
+  return path && nameOf(path);
 }
 
 function describeRead(input: ToolInput): string {
@@ -199,7 +202,7 @@ function describeRead(input: ToolInput): string {
   const skill = getSkillNameFromPath(path);
   if (skill) return `读取技能 ${skill}`;
   const [offset, limit] = [readNumber(input, "offset"), readNumber(input, "limit")];
-  const title = `读取 ${baseName(path)}`;
+  const title = `读取 ${nameOf(path)}`;
   if (offset === undefined) return title;
   return limit === undefined ? `${title} 从第 ${offset} 行` : `${title} 第 ${offset}-${offset + limit - 1} 行`;
 }

@@ -4,8 +4,7 @@ import { atom, useAtomValue, useStore } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
 import { buildFileActivity, classifyFileKind, type FileActivity, type FileKind } from "../../rules/artifacts.ts";
-import { uniqueNonEmptyStrings } from "../../rules/paths.ts";
-import { fileBaseName } from "../../rules/tabs.ts";
+import { baseName, uniqueNonEmptyStrings } from "../../rules/paths.ts";
 import { sessionFileChangesAtom, sessionLiveFileChangesAtom, workspaceFilesVersionAtom } from "../../state/files.ts";
 import { useOpenFilePreview } from "../../state/open-file.ts";
 import { agentSessionsAtom, sessionsByIdAtom, workspacesAtom } from "../../state/sessions.ts";
@@ -112,7 +111,7 @@ async function readWork(store: Store, { id: sessionId, workspaceId, updatedAt }:
       ...counts,
       ...origin,
       path,
-      name: fileBaseName(path),
+      name: baseName(path),
       kind: classifyFileKind(written),
       updatedAt: counts.updatedAt || updatedAt,
     };

@@ -2,7 +2,7 @@
 import { FolderInput, X } from "lucide-react";
 import type { ReactNode } from "react";
 import { FileIcon } from "../../../rendering/chips/file-icon.tsx";
-import { fileBaseName } from "../../../rules/tabs.ts";
+import { baseName } from "../../../rules/paths.ts";
 import { useOpenFilePreview } from "../../../state/open-file.ts";
 import { Button } from "../../../ui/button.tsx";
 import { Tooltip } from "../../../ui/tooltip.tsx";
@@ -20,7 +20,7 @@ export function AttachedPathChip({ sessionId, attached, onOpenList }: AttachedPa
   const { path, kind } = attached;
   const { project, basePaths, attach, saveToProject } = useSessionAttachments(sessionId);
   const openFilePreview = useOpenFilePreview();
-  const name = fileBaseName(path);
+  const name = baseName(path);
   const open = () => openFilePreview(sessionId, { filePath: path, previewOnly: true, basePaths });
   const detach = () => void runAttachmentStep(() => attach(path, kind, "session", true));
   const copy = kind === "file" && project && (() => void runAttachmentStep(() => saveToProject(path)));

@@ -4,7 +4,7 @@ import { toast } from "sonner";
 import { MAX_ATTACHMENT_BYTES, readFileAsBase64 } from "../../../rendering/parts/attachment-files.ts";
 import { getIpcErrorMessage } from "../../../rules/errors.ts";
 import { readFileDragData } from "../../../rules/file-drag.ts";
-import { fileBaseName } from "../../../rules/tabs.ts";
+import { baseName } from "../../../rules/paths.ts";
 import { batch } from "../../../state/batch.ts";
 import { placeInWork } from "../../../state/placed-files.ts";
 import { addToDraft } from "../../sending/composer-content.ts";
@@ -94,7 +94,7 @@ async function attachFolders<Folder extends FileToMention>(
       attached.push(folder);
     } catch (error) {
       console.error("[AgentView] 拖拽附加文件夹失败:", error);
-      toast.error(`没能附加文件夹：${folder.name || fileBaseName(folder.path)}`, {
+      toast.error(`没能附加文件夹：${folder.name || baseName(folder.path)}`, {
         description: getIpcErrorMessage(error, ""),
       });
     }

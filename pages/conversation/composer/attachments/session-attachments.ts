@@ -3,7 +3,7 @@ import type { FilePickResult, FileUpload } from "@velmora/shared/types/files.ts"
 import { atom } from "jotai";
 import type { Store } from "jotai/vanilla";
 import { MAX_ATTACHMENT_BYTES } from "../../../rendering/parts/attachment-files.ts";
-import { fileBaseName } from "../../../rules/tabs.ts";
+import { baseName } from "../../../rules/paths.ts";
 import { batch } from "../../../state/batch.ts";
 import { setMapKey, setMember } from "../../../state/collections.ts";
 import { sessionAttachedDirsAtom, sessionAttachedFilesAtom } from "../../../state/composer.ts";
@@ -82,7 +82,7 @@ export async function copyToProject(
 ): Promise<void> {
   const data = await pageBridge.readBinaryBase64(path, { sessionId }, MAX_ATTACHMENT_BYTES);
   if (data === null) throw new Error("文件无法读取，未保存到项目");
-  const files = [{ filename: fileBaseName(path), data }];
+  const files = [{ filename: baseName(path), data }];
   const saved = await placeInProject({ workspaceSlug, files });
   if (saved.length === 0) throw new Error("文件未保存到项目");
   store.set(workspaceFilesVersionAtom, (version) => version + 1);

@@ -1,5 +1,5 @@
 import { Quote, X } from "lucide-react";
-import { fileBaseName } from "../../../rules/tabs.ts";
+import { baseName } from "../../../rules/paths.ts";
 import { classNames } from "../../../ui/class-names.ts";
 
 interface QuoteChipProps {
@@ -23,7 +23,7 @@ export function QuoteChip({ text, filePath = "", sourceLabel, onRemove, classNam
       <Quote aria-hidden className="mt-0.5 size-3.5 shrink-0 text-accent" />
       <div className="min-w-0">
         <p className="line-clamp-2 break-all">{text.replace(/\s+/g, " ").trim()}</p>
-        <p className="truncate text-ink-soft">{sourceLabel ?? fileBaseName(filePath)}</p>
+        <p className="truncate text-ink-soft">{sourceLabel ?? baseName(filePath)}</p>
       </div>
       <button
         type="button"
