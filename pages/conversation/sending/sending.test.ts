@@ -15,6 +15,7 @@ import {
   sessionInitialMessageAtom,
   sessionPendingAttachmentsAtomFamily,
 } from "../../state/composer.ts";
+import { agentMessagesAtom } from "../../state/messages.ts";
 import { modelChannelsAtom } from "../../state/models.ts";
 import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../state/run-state.ts";
 import { agentSessionsAtom, sessionPathAtom, workspacesAtom } from "../../state/sessions.ts";
@@ -237,6 +238,25 @@ describe("a waiting message", () => {
     expect(sent("submitOrEnqueueAgentMessage")).toHaveLength(2);
     expect([queue(), draft()]).toEqual([[], "等一等"]);
   });
+
+  it.each([
+    { disposition: "queued", waiting: 1, shown: 0 },
+    { disposition: "injected", waiting: 0, shown: 1 },
+  ] as const)(
+    "that is sent at once goes where the core puts it: $disposition",
+    async ({ disposition, waiting, shown }) => {
+      await wait("等一等");
+      core.answer({
+        cancelAgentQueuedMessage: async () => true,
+        submitOrEnqueueAgentMessage: async () => ({ disposition }),
+      });
+      await sendQueuedMessageNow(store, ID, queue()[0]!.id);
+      expect([queue(), store.get(agentMessagesAtom).get(ID) ?? []]).toMatchObject([
+        { length: waiting },
+        { length: shown },
+      ]);
+    },
+  );
 
   it("stays where it is when it can't be taken back", async () => {
     await wait("等一等");

@@ -73,6 +73,9 @@ describe.each(PROTOCOLS)("%s", (provider, path) => {
     server.push({ text: "Let me", error: { type: "overloaded_error", message: "We are overloaded" } });
     await expect(ask(provider, path)).rejects.toThrow(new ProviderStreamError("We are overloaded"));
     expect(server.requests).toHaveLength(1);
+    server.push({ error: { type: "overloaded_error", message: "At once" } });
+    await expect(ask(provider, path)).rejects.toThrow(new ProviderStreamError("At once"));
+    expect(server.requests).toHaveLength(2);
   });
 });
 
