@@ -16,7 +16,7 @@ import {
   sessionRunningAtomFamily,
   sessionSendCounterAtom,
   stoppedByUserAtom,
-} from "../state/run-state.ts";
+} from "../state/runs.ts";
 import { newWorkSessionIdAtom } from "../state/sessions.ts";
 import { SessionWorkflowProvider } from "../workflows/session-workflow-provider.tsx";
 import { AgentHeader } from "./agent-header.tsx";

@@ -4,11 +4,11 @@ import type { SDKMessage, SDKUserMessage } from "@velmora/shared/types/agent-mes
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import { atom, type Getter, type Setter } from "jotai";
 import type { Store } from "jotai/vanilla";
-import { reduceFinishedRun, type SessionRuntimeState } from "../rules/session-runtime.ts";
+import { type RunState, reduceFinishedRun } from "../rules/run-state.ts";
 import { batch } from "../state/batch.ts";
 import { bumpMapKey, removeMapKey, setBoundedMapEntry, setMapKey } from "../state/collections.ts";
 import { agentMessagesAtom, sessionMessageCacheAtom } from "../state/messages.ts";
-import { sessionRuntimeAtomFamily } from "../state/run-state.ts";
+import { runStateAtomFamily } from "../state/runs.ts";
 import { sessionFamily, sessionMapAtom } from "../state/session-cells.ts";
 import { keepKnownMessages } from "./turns/messages/known-messages.ts";
 
@@ -128,14 +128,14 @@ function writeHistory(set: Setter, sessionId: string, messages: SDKMessage[]): v
 
 /** The messages of a finished run are part of the history now. */
 function tidyFinishedRun(get: Getter, set: Setter, sessionId: string): void {
-  const runtime = sessionRuntimeAtomFamily(sessionId);
-  const state = get(runtime);
+  const runState = runStateAtomFamily(sessionId);
+  const state = get(runState);
   if (state?.running) return;
-  if (state) set(runtime, reduceIdleState(state));
+  if (state) set(runState, reduceIdleState(state));
   set(agentMessagesAtom, (all) => removeMapKey(all, sessionId));
 }
 
-function reduceIdleState(state: SessionRuntimeState): SessionRuntimeState | undefined {
+function reduceIdleState(state: RunState): RunState | undefined {
   const reduced = reduceFinishedRun(state);
   return state.backgroundWaiting ? { running: false, ...reduced, backgroundWaiting: true } : reduced;
 }

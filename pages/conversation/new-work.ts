@@ -1,5 +1,5 @@
 import { atom } from "jotai";
-import { agentStreamErrorsAtom, sessionRunningAtomFamily } from "../state/run-state.ts";
+import { agentStreamErrorsAtom, sessionRunningAtomFamily } from "../state/runs.ts";
 import { sessionFamily } from "../state/session-cells.ts";
 import { hasWorkflowCardsAtomFamily } from "../workflows/cells.ts";
 import { sessionHistoryAtomFamily } from "./history.ts";

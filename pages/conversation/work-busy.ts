@@ -1,6 +1,6 @@
 import { atom } from "jotai";
 import { createContext } from "react";
-import { sessionRunningAtomFamily } from "../state/run-state.ts";
+import { sessionRunningAtomFamily } from "../state/runs.ts";
 import { sessionFamily } from "../state/session-cells.ts";
 import { isRunControlPendingAtomFamily } from "./controls/pause-run.ts";
 import { workAtomFamily } from "./work.ts";

@@ -1,5 +1,5 @@
 // Which run an event belongs to. A run is known by its generation when both sides have one, else by its start time.
-import { freshRunState, type SessionRuntimeState } from "./session-runtime.ts";
+import { freshRunState, type RunState } from "./run-state.ts";
 
 export interface RunIdentity {
   startedAt?: number;
@@ -21,7 +21,7 @@ export function isEventOfCurrentRun(state: RunIdentity | undefined, event: RunId
 
 /** Whether a run that someone else started (a bot, a scheduled task, the phone) is news to this page. */
 export function shouldApplyExternalRunStart(
-  state: SessionRuntimeState | undefined,
+  state: RunState | undefined,
   startedAt: number,
   runGeneration?: number,
 ): boolean {
@@ -36,17 +36,17 @@ export function shouldApplyExternalRunStart(
 
 /** Takes over a run that was already under way when this page started to listen. */
 export function mergeRunStarted(
-  state: SessionRuntimeState | undefined,
+  state: RunState | undefined,
   run: RunIdentity,
   lastCompleted: RunIdentity | undefined,
-): SessionRuntimeState | undefined {
+): RunState | undefined {
   if (lastCompleted && isRunAtOrAfter(lastCompleted, run)) return state;
   if (state && isRunAtOrAfter(state, run)) return adoptGeneration(state, run);
   return freshRunState(state, run.startedAt, run.runGeneration);
 }
 
 /** The same for the event that announces a run. An older or an already running one changes nothing. */
-export function applyRunStart(state: SessionRuntimeState | undefined, run: RunIdentity): SessionRuntimeState {
+export function applyRunStart(state: RunState | undefined, run: RunIdentity): RunState {
   if (state) {
     const { startedAt, runGeneration } = state;
     if (runGeneration !== undefined && run.runGeneration !== undefined && runGeneration >= run.runGeneration) {
@@ -60,7 +60,7 @@ export function applyRunStart(state: SessionRuntimeState | undefined, run: RunId
   return freshRunState(state, run.startedAt, run.runGeneration);
 }
 
-function adoptGeneration(state: SessionRuntimeState, run: RunIdentity): SessionRuntimeState {
+function adoptGeneration(state: RunState, run: RunIdentity): RunState {
   if (state.runGeneration !== undefined || run.runGeneration === undefined || state.startedAt !== run.startedAt) {
     return state;
   }

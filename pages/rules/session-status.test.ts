@@ -14,7 +14,7 @@ const RUNS = { running: { running: true }, ended: { running: false } };
 const compacting = { running: true, contextCompaction: { status: "running" as const, afterCompletedTurn: true } };
 
 it.each<
-  [string, Parameters<typeof computeSessionStatuses>[0]["runtimes"], string[], string[], [string, SessionStatus][]]
+  [string, Parameters<typeof computeSessionStatuses>[0]["runStates"], string[], string[], [string, SessionStatus][]]
 >([
   ["a work that runs", [["forked", RUNS.running]], [], [], [["forked", "running"]]],
   [
@@ -57,11 +57,11 @@ it.each<
       ["parent", "blocked"],
     ],
   ],
-])("%s", (_case, runtimes, waiting, unviewedCompletions, expected) => {
+])("%s", (_case, runStates, waiting, unviewedCompletions, expected) => {
   const isWaitingForPerson = (id: string) => waiting.includes(id);
   const hasFailed = (id: string) => id === "broken";
   const statuses = computeSessionStatuses({
-    ...{ runtimes, isWaitingForPerson, unviewedCompletions, hasFailed, sessionsById },
+    ...{ runStates, isWaitingForPerson, unviewedCompletions, hasFailed, sessionsById },
   });
   expect(statuses).toEqual(new Map(expected));
 });

@@ -1,6 +1,6 @@
 // What the work list shows for each work: it runs, it waits for the person, or it has ended and was not yet looked at.
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
-import type { SessionRuntimeState } from "./session-runtime.ts";
+import type { RunState } from "./run-state.ts";
 
 export type SessionStatus = "running" | "blocked" | "completed" | "failed";
 
@@ -10,7 +10,7 @@ type StatusFields = Pick<
 >;
 
 interface StatusInput {
-  runtimes: Iterable<[sessionId: string, state: SessionRuntimeState]>;
+  runStates: Iterable<[sessionId: string, state: RunState]>;
   isWaitingForPerson: (sessionId: string) => boolean;
   unviewedCompletions: Iterable<string>;
   hasFailed: (sessionId: string) => boolean;
@@ -20,7 +20,7 @@ interface StatusInput {
 /** Works without an entry are idle. */
 export function computeSessionStatuses(input: StatusInput): Map<string, SessionStatus> {
   const statuses = new Map<string, SessionStatus>();
-  for (const [id, state] of input.runtimes) {
+  for (const [id, state] of input.runStates) {
     if (state.running) statuses.set(id, statusOfRun(state, input.isWaitingForPerson(id)));
   }
   for (const id of input.unviewedCompletions) {
@@ -40,7 +40,7 @@ function wasCutShort({ stoppedByUser, durablePending, delegationStatus }: Status
   return wasEnded || stoppedByUser === true || durablePending === true;
 }
 
-function statusOfRun(state: SessionRuntimeState, waits: boolean): SessionStatus {
+function statusOfRun(state: RunState, waits: boolean): SessionStatus {
   if (waits) return "blocked";
   const { contextCompaction } = state;
   return contextCompaction?.status === "running" && contextCompaction.afterCompletedTurn ? "completed" : "running";

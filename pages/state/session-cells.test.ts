@@ -9,7 +9,7 @@ import * as layout from "./layout.ts";
 import * as messages from "./messages.ts";
 import * as models from "./models.ts";
 import * as requests from "./requests.ts";
-import * as runState from "./run-state.ts";
+import * as runs from "./runs.ts";
 import { forgetSessionsAtom, sessionFamily, sessionMapAtom } from "./session-cells.ts";
 import * as sessions from "./sessions.ts";
 import * as tabs from "./tabs.ts";
@@ -21,7 +21,7 @@ const cells: Record<string, unknown> = {
   ...messages,
   ...models,
   ...requests,
-  ...runState,
+  ...runs,
   ...sessions,
   ...tabs,
 };
@@ -58,7 +58,7 @@ it("forgets a deleted work in every cell, and a put-away one as far as the core 
     }
   }
   store.set(layout.sidePanelOpenAtomFamily(id), true);
-  store.set(runState.sessionRuntimeAtomFamily(id), { running: false });
+  store.set(runs.runStateAtomFamily(id), { running: false });
   expect(tracesOf(id, store).length).toBeGreaterThan(30);
 
   store.set(closeWorksAtom, [id]);

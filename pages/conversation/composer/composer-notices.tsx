@@ -4,7 +4,7 @@ import { Lightbulb, X } from "lucide-react";
 import { removeMapKey } from "../../state/collections.ts";
 import { sessionInitialMessageAtom } from "../../state/composer.ts";
 import { modelPickerOpenAtom } from "../../state/models.ts";
-import { sessionRunningAtomFamily } from "../../state/run-state.ts";
+import { sessionRunningAtomFamily } from "../../state/runs.ts";
 import { Button } from "../../ui/button.tsx";
 import { sendComposerMessage } from "../sending/send-message.ts";
 import { workAtomFamily } from "../work.ts";

@@ -11,7 +11,7 @@ import {
   agentDraftsAtom,
 } from "../../state/composer.ts";
 import { longPasteAsAttachmentAtom } from "../../state/preferences.ts";
-import { sessionRunningAtomFamily } from "../../state/run-state.ts";
+import { sessionRunningAtomFamily } from "../../state/runs.ts";
 import { isNewWorkAtomFamily } from "../new-work.ts";
 import { sendComposerMessage } from "../sending/send-message.ts";
 import { workAtomFamily } from "../work.ts";

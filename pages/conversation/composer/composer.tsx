@@ -6,7 +6,7 @@ import { WorkCostBadge } from "../../settings/account/work-cost-badge.tsx";
 import { FOCUS_INPUT_EVENT } from "../../shell/tabs/composer-focus.ts";
 import { setMember } from "../../state/collections.ts";
 import { queuedMessagesAtomFamily } from "../../state/composer.ts";
-import { sessionRunningAtomFamily } from "../../state/run-state.ts";
+import { sessionRunningAtomFamily } from "../../state/runs.ts";
 import { draftSessionIdsAtom } from "../../state/sessions.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { useWindowEvent } from "../../ui/window-event.ts";

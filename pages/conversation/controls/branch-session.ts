@@ -9,7 +9,7 @@ import { openTabAtom } from "../../shell/tabs/navigation.ts";
 import { batch } from "../../state/batch.ts";
 import { bumpMapKey } from "../../state/collections.ts";
 import { sessionPreviewVersionAtom } from "../../state/files.ts";
-import { sessionSendCounterAtom } from "../../state/run-state.ts";
+import { sessionSendCounterAtom } from "../../state/runs.ts";
 import { agentSessionsAtom } from "../../state/sessions.ts";
 import { workAtomFamily } from "../work.ts";
 

@@ -5,7 +5,7 @@ import { batch } from "../../state/batch.ts";
 import { setMapKey, setMapList } from "../../state/collections.ts";
 import { queuedMessagesAtomFamily } from "../../state/composer.ts";
 import { agentMessagesAtom } from "../../state/messages.ts";
-import { sessionRunningAtomFamily, sessionRuntimeAtomFamily } from "../../state/run-state.ts";
+import { runStateAtomFamily, sessionRunningAtomFamily } from "../../state/runs.ts";
 import { until } from "../../state/until.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { requestRun, runInput } from "../sending/start-run.ts";
@@ -21,7 +21,7 @@ export async function compactAndRetry(store: Store, sessionId: string): Promise<
   const failed = messages.findLast((message) => message.type === "assistant");
   if (!(await compactSession(store, sessionId))) return;
   await until(store, sessionRunningAtomFamily(sessionId), ({ running }) => !running);
-  const status = store.get(sessionRuntimeAtomFamily(sessionId))?.contextCompaction?.status;
+  const status = store.get(runStateAtomFamily(sessionId))?.contextCompaction?.status;
   // A waiting message goes on from here by itself. What the core holds to be small enough may still be too much for the model:
   // then the person sees that again.
   const isNext = store.get(queuedMessagesAtomFamily(sessionId)).length === 0;
@@ -34,11 +34,11 @@ export async function compactSession(store: Store, sessionId: string): Promise<b
   if (!work || store.get(sessionRunningAtomFamily(sessionId)).running) return false;
   const startedAt = Date.now();
   const command = createUserMessage(COMPACT_COMMAND, crypto.randomUUID());
-  const runtime = sessionRuntimeAtomFamily(sessionId);
-  const before = store.get(runtime);
+  const runState = runStateAtomFamily(sessionId);
+  const before = store.get(runState);
   batch(store, (_get, set) => {
     set(agentMessagesAtom, (all) => setMapKey(all, sessionId, [...(all.get(sessionId) ?? []), command]));
-    set(runtime, {
+    set(runState, {
       model: work.modelId,
       ...before,
       running: true,
@@ -63,7 +63,7 @@ export async function compactSession(store: Store, sessionId: string): Promise<b
         (all.get(sessionId) ?? []).filter((message) => message !== command),
       ),
     );
-    set(runtime, (state) => (state?.startedAt === startedAt ? before : state));
+    set(runState, (state) => (state?.startedAt === startedAt ? before : state));
   });
   toast.error("上下文未能压缩", { description: outcome.reason || "请稍后再试" });
   await syncWithCore(store, sessionId);

@@ -5,7 +5,7 @@ import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { batch } from "../../state/batch.ts";
 import { removeMapKey, setMapKey, setMember } from "../../state/collections.ts";
-import { agentStreamErrorsAtom, sessionRunningAtomFamily, stoppedByUserAtom } from "../../state/run-state.ts";
+import { agentStreamErrorsAtom, sessionRunningAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { sessionFamily, sessionMapAtom } from "../../state/session-cells.ts";
 import { backgroundRunStatusAtomFamily } from "../delegation/background-run-status.ts";
 import { changeHistory, loadSessionHistory } from "../history.ts";

@@ -8,7 +8,7 @@ import { prependSession } from "../../rules/session-list.ts";
 import { openTabAtom } from "../../shell/tabs/navigation.ts";
 import { batch } from "../../state/batch.ts";
 import { removeMapKey, setMember } from "../../state/collections.ts";
-import { agentStreamErrorsAtom, sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../state/run-state.ts";
+import { agentStreamErrorsAtom, runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { agentSessionsAtom } from "../../state/sessions.ts";
 import { changeHistory, loadSessionHistory, sessionHistoryAtomFamily } from "../history.ts";
 import { returnToComposer } from "../sending/composer-content.ts";
@@ -21,8 +21,8 @@ import { isRunControlPendingAtomFamily, resumeSessionRun } from "./pause-run.ts"
 /** Sends the last instruction again in place of the failed reply. */
 export async function retryLastMessage(store: Store, sessionId: string, errorUuid?: string): Promise<void> {
   const work = readyWork(store.get, sessionId);
-  const runtime = sessionRuntimeAtomFamily(sessionId);
-  const before = store.get(runtime);
+  const runState = runStateAtomFamily(sessionId);
+  const before = store.get(runState);
   if (!work || before?.running || store.get(isRunControlPendingAtomFamily(sessionId))) return;
   if (work.isInterrupted) return resumeSessionRun(store, sessionId);
   const { messages } = store.get(sessionHistoryAtomFamily(sessionId));
@@ -44,7 +44,7 @@ export async function retryLastMessage(store: Store, sessionId: string, errorUui
     changeHistory({ get, set }, sessionId, (all) => dropErroredAssistantMessage(all, errorUuid));
     set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
     set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, false));
-    set(runtime, beginRun(work, before, startedAt));
+    set(runState, beginRun(work, before, startedAt));
   });
   try {
     // A retry is not announced; the request settles when it is over.
@@ -54,7 +54,7 @@ export async function retryLastMessage(store: Store, sessionId: string, errorUui
     toast.error("未能重试", { description: getIpcErrorMessage(error, "请稍后再试") });
     batch(store, (_get, set) => {
       set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, wasStopped));
-      set(runtime, (state) => (state?.startedAt === startedAt ? before : state));
+      set(runState, (state) => (state?.startedAt === startedAt ? before : state));
     });
     await Promise.all([syncWithCore(store, sessionId), loadSessionHistory(store, sessionId)]);
   }

@@ -7,7 +7,7 @@ import { uiCopy } from "../../rules/ui-copy.ts";
 import { formatShortcutKeys } from "../../shell/commands/key-combos.ts";
 import { getShortcutCombo } from "../../shell/commands/shortcut-registry.ts";
 import { agentDraftAtomFamily } from "../../state/composer.ts";
-import { sessionRunningAtomFamily } from "../../state/run-state.ts";
+import { sessionRunningAtomFamily } from "../../state/runs.ts";
 import { Button } from "../../ui/button.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
 import { getComposerInput } from "../composer/composer-input.ts";

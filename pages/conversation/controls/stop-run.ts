@@ -4,18 +4,18 @@ import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { batch } from "../../state/batch.ts";
 import { setMember } from "../../state/collections.ts";
 import { reloadSessions } from "../../state/reload-sessions.ts";
-import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../state/run-state.ts";
+import { runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { syncWithCore } from "../sending/sync-with-core.ts";
 
 /** Ends the work's run. The work looks idle at once, and its waiting messages stay until the person goes on. */
 export async function stopSessionRun(store: Store, sessionId: string): Promise<void> {
-  const runtime = sessionRuntimeAtomFamily(sessionId);
-  const before = store.get(runtime);
+  const runState = runStateAtomFamily(sessionId);
+  const before = store.get(runState);
   const wasStopped = store.get(stoppedByUserAtom).has(sessionId);
   const stopped = before?.running ? { ...before, running: false } : before;
   batch(store, (_get, set) => {
     set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, true));
-    set(runtime, stopped);
+    set(runState, stopped);
   });
   try {
     await pageBridge.stopAgent(sessionId);
@@ -23,7 +23,7 @@ export async function stopSessionRun(store: Store, sessionId: string): Promise<v
     // Both at once: a work that looked idle for a moment would send its next waiting message.
     batch(store, (_get, set) => {
       set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, wasStopped));
-      set(runtime, (state) => (state === stopped ? before : state));
+      set(runState, (state) => (state === stopped ? before : state));
     });
     toast.error(getIpcErrorMessage(error, "任务未能停止，请再试一次"));
     await syncWithCore(store, sessionId);

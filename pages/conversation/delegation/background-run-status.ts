@@ -8,7 +8,7 @@ import {
   pendingPermissionRequestsAtom,
   pendingPlanApprovalsAtom,
 } from "../../state/requests.ts";
-import { delegationGroupStatusAtomFamily, sessionStatusMapAtom } from "../../state/run-state.ts";
+import { delegationGroupStatusAtomFamily, sessionStatusMapAtom } from "../../state/runs.ts";
 import { sessionFamily, sessionMapAtom } from "../../state/session-cells.ts";
 import { delegatedChildrenAtom } from "../../state/sessions.ts";
 

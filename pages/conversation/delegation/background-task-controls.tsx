@@ -2,7 +2,7 @@
 import { useAtomValue } from "jotai";
 import type { ReactNode } from "react";
 import { agentDraftAtomFamily } from "../../state/composer.ts";
-import { sessionRunningAtomFamily } from "../../state/run-state.ts";
+import { sessionRunningAtomFamily } from "../../state/runs.ts";
 import { CancelButton, PauseButton, ResumeButton, SendButton } from "../controls/run-controls.tsx";
 import { useBackgroundRunStatus } from "./background-run-status.ts";
 

@@ -7,7 +7,7 @@ import { memo, useState } from "react";
 import { toast } from "sonner";
 import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
-import { agentStreamErrorsAtom, sessionRuntimeAtomFamily } from "../../state/run-state.ts";
+import { agentStreamErrorsAtom, runStateAtomFamily } from "../../state/runs.ts";
 import { workspacesAtom } from "../../state/sessions.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
@@ -141,7 +141,7 @@ function Failure({ text }: { text: string }) {
 }
 
 function Progress({ sessionId, isRunning }: { sessionId: string; isRunning: boolean }) {
-  const phase = useAtomValue(sessionRuntimeAtomFamily(sessionId))?.retrying?.phase;
+  const phase = useAtomValue(runStateAtomFamily(sessionId))?.retrying?.phase;
   const isRetrying = phase === "scheduled" || phase === "running";
   const atWork = isRetrying ? "专员正在重试模型请求…" : "已交给专员，正在处理你的请求…";
   return <p className="text-ink-soft text-sm">{isRunning ? atWork : "专员没有返回文本，请查看处理过程。"}</p>;

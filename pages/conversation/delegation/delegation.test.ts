@@ -2,7 +2,7 @@ import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { createStore } from "jotai";
 import { expect, test } from "vitest";
 import { pendingAskUserRequestsAtom } from "../../state/requests.ts";
-import { sessionRuntimeAtomFamily } from "../../state/run-state.ts";
+import { runStateAtomFamily } from "../../state/runs.ts";
 import { agentSessionsAtom } from "../../state/sessions.ts";
 import {
   type BackgroundWorkflowRun,
@@ -20,7 +20,7 @@ function withChild(running: boolean) {
     { id: "p", title: "", createdAt: 1, updatedAt: 1 },
     { ...child, parentSessionId: "p", sourceDelegationId: "d" },
   ]);
-  store.set(sessionRuntimeAtomFamily("c"), { running });
+  store.set(runStateAtomFamily("c"), { running });
   return store;
 }
 

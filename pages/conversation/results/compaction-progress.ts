@@ -2,7 +2,7 @@
 import type { SDKMessage, SDKSystemMessage } from "@velmora/shared/types/agent-message.ts";
 import { getSDKCompactStatus } from "@velmora/shared/utils/compact-status.ts";
 import { parseContentError } from "@velmora/shared/utils/content-scan.ts";
-import type { SessionRuntimeState } from "../../rules/session-runtime.ts";
+import type { RunState } from "../../rules/run-state.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 
 /** Something that is under way beside the answer, or has just ended. */
@@ -13,7 +13,7 @@ export interface SideProgress {
   summary?: string;
 }
 
-type CompactionState = Pick<SessionRuntimeState, "isCompacting" | "contextCompaction">;
+type CompactionState = Pick<RunState, "isCompacting" | "contextCompaction">;
 
 /** A success is worth a word only until the run has gone on. */
 export function deriveCompactionProgress(

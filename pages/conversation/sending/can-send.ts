@@ -4,7 +4,7 @@ import {
   sessionInitialMessageAtom,
   sessionPendingAttachmentsAtomFamily,
 } from "../../state/composer.ts";
-import { sessionRunningAtomFamily } from "../../state/run-state.ts";
+import { sessionRunningAtomFamily } from "../../state/runs.ts";
 import { sessionFamily } from "../../state/session-cells.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { readyWork } from "../work.ts";

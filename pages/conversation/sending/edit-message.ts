@@ -3,7 +3,7 @@ import type { Store } from "jotai/vanilla";
 import { composeMessage, type MessageParts } from "../../rules/message-parts.ts";
 import { batch } from "../../state/batch.ts";
 import { removeMapKey, setMember } from "../../state/collections.ts";
-import { agentStreamErrorsAtom, sessionRunningAtomFamily, stoppedByUserAtom } from "../../state/run-state.ts";
+import { agentStreamErrorsAtom, sessionRunningAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { isRunControlPendingAtomFamily } from "../controls/pause-run.ts";
 import { changeHistory, loadSessionHistory, sessionHistoryAtomFamily, showAhead } from "../history.ts";
 import { workAtomFamily } from "../work.ts";

@@ -3,7 +3,7 @@
 // the queue.
 import { atom, type Getter, type Setter } from "jotai";
 import { removeMapKey, setMapKey } from "../../state/collections.ts";
-import { sessionSendCounterAtom } from "../../state/run-state.ts";
+import { sessionSendCounterAtom } from "../../state/runs.ts";
 import { sessionFamily, sessionMapAtom } from "../../state/session-cells.ts";
 
 /** The count of ended runs at which each queue came to rest. */

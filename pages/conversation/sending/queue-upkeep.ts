@@ -14,7 +14,7 @@ import {
   pendingPermissionRequestsAtom,
   pendingPlanApprovalsAtom,
 } from "../../state/requests.ts";
-import { sessionRunningAtomFamily, stoppedByUserAtom } from "../../state/run-state.ts";
+import { sessionRunningAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { sessionFamily } from "../../state/session-cells.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { readyWork } from "../work.ts";

@@ -14,10 +14,10 @@ import { queuedMessagesAtomFamily } from "../../state/composer.ts";
 import { agentMessagesAtom } from "../../state/messages.ts";
 import {
   agentStreamErrorsAtom,
+  runStateAtomFamily,
   sessionRunningAtomFamily,
-  sessionRuntimeAtomFamily,
   stoppedByUserAtom,
-} from "../../state/run-state.ts";
+} from "../../state/runs.ts";
 import { reorderQueuedMessages, withoutQueuedMessage } from "../composer/queued-messages.ts";
 import { type ReadyWork, readyWork } from "../work.ts";
 import { returnToComposer, toComposerContent } from "./composer-content.ts";
@@ -93,7 +93,7 @@ export async function dispatchQueuedMessage(
 function showInjectedMessage({ get, set }: Cells, sessionId: string, message: QueuedMessage): void {
   const { rawUserMessage = "" } = composeMessage(message);
   const shown = createUserMessage(rawUserMessage, message.id);
-  shown._velmoraLiveRunStartedAt = get(sessionRuntimeAtomFamily(sessionId))?.startedAt;
+  shown._velmoraLiveRunStartedAt = get(runStateAtomFamily(sessionId))?.startedAt;
   set(agentMessagesAtom, (all) => setMapKey(all, sessionId, appendOnce(all.get(sessionId) ?? [], shown)));
 }
 

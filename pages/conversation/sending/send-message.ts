@@ -9,7 +9,7 @@ import { createQueuedMessage, type QueuedMessage } from "../../rules/queued-mess
 import { batch } from "../../state/batch.ts";
 import { removeMapKey } from "../../state/collections.ts";
 import { queuedMessagesAtomFamily, sessionInitialMessageAtom } from "../../state/composer.ts";
-import { sessionRunningAtomFamily } from "../../state/run-state.ts";
+import { sessionRunningAtomFamily } from "../../state/runs.ts";
 import { until } from "../../state/until.ts";
 import { saveAttachments } from "../composer/attachments/save-attachments.ts";
 import { isHeldBack, rememberSent } from "../content-review/content-review.ts";

@@ -17,7 +17,7 @@ import {
 } from "../../state/composer.ts";
 import { agentMessagesAtom } from "../../state/messages.ts";
 import { modelChannelsAtom } from "../../state/models.ts";
-import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../state/run-state.ts";
+import { runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { agentSessionsAtom, sessionPathAtom, workspacesAtom } from "../../state/sessions.ts";
 import { createFakeCore, type FakeCore, publishFakeCore } from "../../testing/fake-core.ts";
 import { moveWork } from "../composer/attachments/move-work.ts";
@@ -128,7 +128,7 @@ describe("a message", () => {
     { road: "waits behind a run", ...refuse },
     { road: "joins a run's background tasks", ...refuse, state: { running: false, backgroundWaiting: true } },
   ] as const)("that $road comes back whole when it is refused", async ({ member, state }) => {
-    store.set(sessionRuntimeAtomFamily(ID), state);
+    store.set(runStateAtomFamily(ID), state);
     if (state?.running) core.data.runs = [{ sessionId: ID, startedAt: 1, runGeneration: 1 }];
     core.refuseNext(member, "额度不足");
     write("看 /skill:pdf");
@@ -145,7 +145,7 @@ describe("a message", () => {
     expect(store.get(sessionPendingAttachmentsAtomFamily(ID))).toMatchObject([{ id: "a" }]);
     expect(store.get(queuedMessagesAtomFamily(ID))).toEqual([]);
     expect(shownTexts()).toBe(0);
-    expect(store.get(sessionRuntimeAtomFamily(ID))?.running ?? false).toBe(state?.running ?? false);
+    expect(store.get(runStateAtomFamily(ID))?.running ?? false).toBe(state?.running ?? false);
   });
 
   it("comes back when the run ends before it began, and a suggestion as a suggestion", async () => {
@@ -191,12 +191,12 @@ it("takes what is prepared along to another project", async () => {
 
 it("shows a run that could not be stopped as running", async () => {
   core.data.runs = [{ sessionId: ID, startedAt: 1, runGeneration: 1 }];
-  store.set(sessionRuntimeAtomFamily(ID), { running: true, startedAt: 1, runGeneration: 1 });
+  store.set(runStateAtomFamily(ID), { running: true, startedAt: 1, runGeneration: 1 });
   core.refuseNext("stopAgent", "工具还在收尾");
   const stopping = stopSessionRun(store, ID);
-  expect(store.get(sessionRuntimeAtomFamily(ID))?.running).toBe(false);
+  expect(store.get(runStateAtomFamily(ID))?.running).toBe(false);
   await stopping;
-  expect(store.get(sessionRuntimeAtomFamily(ID))?.running).toBe(true);
+  expect(store.get(runStateAtomFamily(ID))?.running).toBe(true);
   expect(store.get(stoppedByUserAtom).has(ID)).toBe(false);
 });
 
@@ -212,7 +212,7 @@ it("does not take a work for new when its history can't be read", async () => {
 describe("a waiting message", () => {
   const queue = () => store.get(queuedMessagesAtomFamily(ID));
   const wait = async (text: string) => {
-    store.set(sessionRuntimeAtomFamily(ID), { running: true, startedAt: 1 });
+    store.set(runStateAtomFamily(ID), { running: true, startedAt: 1 });
     core.answer({ submitOrEnqueueAgentMessage: async () => ({ disposition: "queued" }) });
     write(text);
     await sendComposerMessage(store, ID);

@@ -5,49 +5,49 @@ import { inferAgentSdkContextWindow, inferContextWindow } from "@velmora/shared/
 import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
 import type { Store } from "jotai/vanilla";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
-import type { SessionRuntimeState } from "../../rules/session-runtime.ts";
+import type { RunState } from "../../rules/run-state.ts";
 import { batch } from "../../state/batch.ts";
 import { removeMapKey, setMember } from "../../state/collections.ts";
-import { agentStreamErrorsAtom, sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../state/run-state.ts";
+import { agentStreamErrorsAtom, runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { draftSessionIdsAtom } from "../../state/sessions.ts";
 import { showAhead, takeBack } from "../history.ts";
 import type { ReadyWork, Work } from "../work.ts";
 import { syncWithCore } from "./sync-with-core.ts";
 
 /** What differs from run to run. The rest follows from the work. */
-export type RunOrder = Omit<
+export type SentMessage = Omit<
   AgentSendMessageInput,
   "sessionId" | "channelId" | "modelId" | "agentRuntime" | "workspaceId" | "startedAt" | "permissionModeOverride"
 >;
 
-export type RunOutcome =
+export type StartResult =
   | { isTaken: true }
   /** No run has begun, and the core has not stored the message. */
   | { isTaken: false; reason: string };
 
 /** Shows the message and starts its run. It settles when the run has begun, or when it is clear that it won't. */
-export async function startRun(store: Store, work: ReadyWork, order: RunOrder): Promise<RunOutcome> {
+export async function startRun(store: Store, work: ReadyWork, message: SentMessage): Promise<StartResult> {
   const { sessionId } = work;
   const startedAt = Date.now();
   const uuid = crypto.randomUUID();
-  const runtime = sessionRuntimeAtomFamily(sessionId);
-  const before = store.get(runtime);
+  const runState = runStateAtomFamily(sessionId);
+  const before = store.get(runState);
   const wasDraft = store.get(draftSessionIdsAtom).has(sessionId);
   const wasStopped = store.get(stoppedByUserAtom).has(sessionId);
   batch(store, (get, set) => {
     set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
     set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, false));
     set(draftSessionIdsAtom, (ids) => setMember(ids, sessionId, false));
-    set(runtime, beginRun(work, before, startedAt));
-    showAhead({ get, set }, sessionId, createUserMessage(order.rawUserMessage ?? order.userMessage, uuid));
+    set(runState, beginRun(work, before, startedAt));
+    showAhead({ get, set }, sessionId, createUserMessage(message.rawUserMessage ?? message.userMessage, uuid));
   });
-  const outcome = await requestRun({ ...runInput(work, startedAt), ...order, userMessageUuid: uuid });
+  const outcome = await requestRun({ ...runInput(work, startedAt), ...message, userMessageUuid: uuid });
   if (!outcome.isTaken) {
     batch(store, (get, set) => {
       set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
       set(stoppedByUserAtom, (ids) => setMember(ids, sessionId, wasStopped));
       set(draftSessionIdsAtom, (ids) => (wasDraft ? setMember(ids, sessionId, true) : ids));
-      set(runtime, (state) => (state?.startedAt === startedAt ? before : state));
+      set(runState, (state) => (state?.startedAt === startedAt ? before : state));
       takeBack({ get, set }, sessionId, uuid);
     });
     await syncWithCore(store, sessionId);
@@ -68,7 +68,7 @@ export function runInput(work: ReadyWork, startedAt: number) {
   } as const;
 }
 
-export function beginRun(work: Work, before: SessionRuntimeState | undefined, startedAt: number): SessionRuntimeState {
+export function beginRun(work: Work, before: RunState | undefined, startedAt: number): RunState {
   return {
     running: true,
     model: work.modelId,
@@ -86,9 +86,9 @@ function estimateContextWindow({ modelId, channel }: Work): number | undefined {
  * The request itself stays open until the run is over, maybe for hours. A refusal may also come as an error and an end without
  * a beginning, so only a run that was announced counts as begun: what fails afterwards is part of the conversation.
  */
-export function requestRun(input: AgentSendMessageInput): Promise<RunOutcome> {
+export function requestRun(input: AgentSendMessageInput): Promise<StartResult> {
   const { sessionId, startedAt } = input;
-  const { promise, resolve } = Promise.withResolvers<RunOutcome>();
+  const { promise, resolve } = Promise.withResolvers<StartResult>();
   let reason = "";
   const unsubscribers = [
     pageBridge.onAgentStreamEvent(({ sessionId: source, payload }) => {

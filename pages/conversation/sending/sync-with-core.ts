@@ -1,7 +1,7 @@
 import type { AgentSessionSnapshot } from "@velmora/shared/types/agent-session.ts";
 import type { PrimitiveAtom, Setter } from "jotai";
 import type { Store } from "jotai/vanilla";
-import { freshRunState, type SessionRuntimeState } from "../../rules/session-runtime.ts";
+import { freshRunState, type RunState } from "../../rules/run-state.ts";
 import { batch } from "../../state/batch.ts";
 import { setMapList } from "../../state/collections.ts";
 import {
@@ -9,20 +9,20 @@ import {
   pendingPermissionRequestsAtom,
   pendingPlanApprovalsAtom,
 } from "../../state/requests.ts";
-import { sessionRuntimeAtomFamily } from "../../state/run-state.ts";
+import { runStateAtomFamily } from "../../state/runs.ts";
 
 /**
  * After the core has refused something, the page no longer knows how the work stands. This reads whether it runs and what it
  * asks, and shows that. Each answer is applied as it comes, so that later events are not undone.
  */
 export async function syncWithCore(store: Store, sessionId: string): Promise<void> {
-  const runtime = sessionRuntimeAtomFamily(sessionId);
-  const asked = store.get(runtime)?.startedAt;
+  const runState = runStateAtomFamily(sessionId);
+  const asked = store.get(runState)?.startedAt;
   const showRun = (runs: AgentSessionSnapshot[]) => {
     // A run that this page has started meanwhile is newer than the answer.
-    if (store.get(runtime)?.startedAt !== asked) return;
+    if (store.get(runState)?.startedAt !== asked) return;
     const run = runs.find((candidate) => candidate.sessionId === sessionId);
-    store.set(runtime, (state) =>
+    store.set(runState, (state) =>
       run ? followRun(state, run) : state?.running ? { ...state, running: false } : state,
     );
   };
@@ -42,7 +42,7 @@ export async function syncWithCore(store: Store, sessionId: string): Promise<voi
   }
 }
 
-function followRun(state: SessionRuntimeState | undefined, run: AgentSessionSnapshot): SessionRuntimeState {
+function followRun(state: RunState | undefined, run: AgentSessionSnapshot): RunState {
   if (state?.startedAt !== run.startedAt) return freshRunState(state, run.startedAt, run.runGeneration);
   return state.backgroundWaiting ? state : { ...state, running: true, runGeneration: run.runGeneration };
 }

@@ -3,7 +3,7 @@ import type { Store } from "jotai/vanilla";
 import { useEffect } from "react";
 import { createQueuedMessage } from "../../rules/queued-message.ts";
 import { pendingAutoSendAtomFamily } from "../../state/composer.ts";
-import { sessionRunningAtomFamily } from "../../state/run-state.ts";
+import { sessionRunningAtomFamily } from "../../state/runs.ts";
 import { sessionHistoryAtomFamily } from "../history.ts";
 import { readyWork, workAtomFamily } from "../work.ts";
 import { handOver } from "./send-message.ts";

@@ -1,6 +1,6 @@
 import type { Atom } from "jotai";
 import { steadyAtom } from "../../state/cells.ts";
-import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../state/run-state.ts";
+import { runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import { sessionFamily } from "../../state/session-cells.ts";
 
 /** What the list shows of the run. Token counts change with every answer and are none of its business. */
@@ -8,7 +8,7 @@ export const shownRunAtomFamily = sessionFamily((sessionId) =>
   steadyAtom(
     (get) => {
       const { running, startedAt, model, retrying, isCompacting, compactInFlight, contextCompaction } =
-        get(sessionRuntimeAtomFamily(sessionId)) ?? {};
+        get(runStateAtomFamily(sessionId)) ?? {};
       return {
         isRunning: running === true,
         isStopped: get(stoppedByUserAtom).has(sessionId),

@@ -2,7 +2,7 @@
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { useAtomValue, useStore } from "jotai";
 import { useEffect, useState } from "react";
-import { sessionRunningAtomFamily } from "../../state/run-state.ts";
+import { sessionRunningAtomFamily } from "../../state/runs.ts";
 import { agentSessionsAtom } from "../../state/sessions.ts";
 import { readAccount } from "./ask-account.ts";
 import { formatYuan } from "./billing-rules.ts";

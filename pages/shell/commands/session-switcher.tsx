@@ -8,7 +8,7 @@ import {
   type SwitcherSection,
 } from "../../rules/session-switcher.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
-import { sessionStatusMapAtom } from "../../state/run-state.ts";
+import { sessionStatusMapAtom } from "../../state/runs.ts";
 import { agentSessionsAtom, draftSessionIdsAtom, recentSessionIdsAtom, workspacesAtom } from "../../state/sessions.ts";
 import { activeSessionIdAtom } from "../../state/tabs.ts";
 import { classNames } from "../../ui/class-names.ts";

@@ -25,7 +25,7 @@ import {
   sessionPreviewVersionAtom,
 } from "../../state/files.ts";
 import { forgetPlaced } from "../../state/placed-files.ts";
-import { runningSessionIdsAtom, sessionRuntimeAtomFamily } from "../../state/run-state.ts";
+import { runningSessionIdsAtom, runStateAtomFamily } from "../../state/runs.ts";
 import { sessionPathAtom, sessionsByIdAtom } from "../../state/sessions.ts";
 import { type ListenerContext, workspaceOfSession } from "./listener-context.ts";
 
@@ -109,7 +109,7 @@ function markRecent(set: Setter, sessionId: string, path: string): void {
 }
 
 function runIdOf(get: Getter, sessionId: string): string {
-  const startedAt = get(sessionRuntimeAtomFamily(sessionId))?.startedAt ?? Date.now();
+  const startedAt = get(runStateAtomFamily(sessionId))?.startedAt ?? Date.now();
   return get(sessionCurrentRunIdAtom).get(sessionId) ?? String(startedAt);
 }
 

@@ -9,10 +9,10 @@ import { agentMessagesAtom } from "../../state/messages.ts";
 import { pendingPermissionRequestsAtom } from "../../state/requests.ts";
 import {
   runningSessionIdsAtom,
-  sessionRuntimeAtomFamily,
+  runStateAtomFamily,
   sessionStatusMapAtom,
   stoppedByUserAtom,
-} from "../../state/run-state.ts";
+} from "../../state/runs.ts";
 import { agentSessionsAtom, currentAgentSessionIdAtom, deletedSessionIdsAtom } from "../../state/sessions.ts";
 import { createFakeCore, type FakeCore, type FakeCoreData, publishFakeCore } from "../../testing/fake-core.ts";
 import { installAgentListeners } from "./global-agent-listeners.tsx";
@@ -42,7 +42,7 @@ function start(data: Partial<FakeCoreData> = {}) {
 const send = (sessionId: string, payload: AgentStreamPayload) =>
   core.emit("onAgentStreamEvent", { sessionId, payload });
 const tell = (sessionId: string, event: VelmoraEvent) => send(sessionId, { kind: "velmora_event", event });
-const runtimeOf = (id: string) => store.get(sessionRuntimeAtomFamily(id));
+const runStateOf = (id: string) => store.get(runStateAtomFamily(id));
 const settle = () => vi.advanceTimersByTimeAsync(50);
 
 beforeEach(() => {
@@ -80,7 +80,7 @@ describe("what was going on before the page opened", () => {
       queues: new Map([["a", [waiting]]]),
     });
     await settle();
-    expect(runtimeOf("a")).toMatchObject({ running: true, runGeneration: 3 });
+    expect(runStateOf("a")).toMatchObject({ running: true, runGeneration: 3 });
     expect(store.get(sessionStatusMapAtom).get("a")).toBe("blocked");
     expect(store.get(queuedMessagesAtom).get("a")).toEqual([{ id: "q1", text: "然后呢", createdAt: 5 }]);
   });
@@ -156,7 +156,7 @@ describe("a run", () => {
     begin();
     tell("a", { type: "permission_resolved", requestId: "r", behavior: "deny" });
     await settle();
-    expect(runtimeOf("a")?.running ?? false).toBe(false);
+    expect(runStateOf("a")?.running ?? false).toBe(false);
     expect(store.get(stoppedByUserAtom).has("a")).toBe(true);
   });
 
@@ -164,7 +164,7 @@ describe("a run", () => {
     start();
     begin();
     core.emit("onAgentStreamComplete", { sessionId: "a", startedAt: 5, runGeneration: 1 });
-    expect(runtimeOf("a")?.running).toBe(true);
+    expect(runStateOf("a")?.running).toBe(true);
   });
 
   it("records the files that its tools wrote", async () => {
@@ -219,7 +219,7 @@ it("starts a waiting message: it leaves the queue and stands among the live ones
   core.emit("onAgentQueuedMessageStatus", { ...status, startedAt: 20, runGeneration: 4 });
   expect(store.get(queuedMessagesAtom).has("a")).toBe(false);
   expect(store.get(agentMessagesAtom).get("a")).toMatchObject([{ uuid: "q1", type: "user" }]);
-  expect(runtimeOf("a")).toMatchObject({ running: true, runGeneration: 4 });
+  expect(runStateOf("a")).toMatchObject({ running: true, runGeneration: 4 });
 });
 
 it("adds a work that a bot has started, and forgets what still arrives about a deleted one", async () => {
@@ -239,5 +239,5 @@ it("adds a work that a bot has started, and forgets what still arrives about a d
   store.set(deletedSessionIdsAtom, new Set(["b"]));
   tell("b", { type: "run_started", startedAt: 10, runGeneration: 1 });
   core.emit("onAgentStreamComplete", { sessionId: "b", session: session("b") });
-  expect(runtimeOf("b")).toBeUndefined();
+  expect(runStateOf("b")).toBeUndefined();
 });

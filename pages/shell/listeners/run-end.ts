@@ -9,8 +9,8 @@ import { toast } from "sonner";
 import { describeCompletion, endToRemindOf, isViewingSession } from "../../rules/completion.ts";
 import { appendOnce } from "../../rules/live-messages.ts";
 import { isEventOfCurrentRun, isRunAtOrAfter } from "../../rules/run-identity.ts";
+import { freshRunState, reduceFinishedRun } from "../../rules/run-state.ts";
 import { upsertSession } from "../../rules/session-list.ts";
-import { freshRunState, reduceFinishedRun } from "../../rules/session-runtime.ts";
 import { renameSessionTabs } from "../../rules/tabs.ts";
 import { batch } from "../../state/batch.ts";
 import { bumpMapKey, removeMapKey, setMapKey, setMapList, setMember } from "../../state/collections.ts";
@@ -21,11 +21,11 @@ import {
   agentStreamErrorsAtom,
   delegationGroupStatusAtomFamily,
   failedSessionIdsAtom,
-  sessionRuntimeAtomFamily,
+  runStateAtomFamily,
   sessionSendCounterAtom,
   stoppedByUserAtom,
   unviewedCompletionsAtom,
-} from "../../state/run-state.ts";
+} from "../../state/runs.ts";
 import {
   agentSessionsAtom,
   currentAgentSessionIdAtom,
@@ -42,9 +42,9 @@ const WARNING_DURATION = 8000;
 export function handleStreamComplete(context: ListenerContext, completion: AgentStreamCompletePayload): boolean {
   const { store, completedRuns } = context;
   const { sessionId, startedAt, runGeneration, backgroundTasksPending: goesOn = false } = completion;
-  const runtime = sessionRuntimeAtomFamily(sessionId);
+  const runState = runStateAtomFamily(sessionId);
   if (store.get(deletedSessionIdsAtom).has(sessionId)) return false;
-  if (!isEventOfCurrentRun(store.get(runtime), completion)) return false;
+  if (!isEventOfCurrentRun(store.get(runState), completion)) return false;
 
   const known = completedRuns.get(sessionId);
   const hasIdentity = startedAt !== undefined || runGeneration !== undefined;
@@ -63,7 +63,7 @@ export function handleStreamComplete(context: ListenerContext, completion: Agent
     });
     if (end === "success") remindOfCompletion(context, sessionId);
     if (end === "failure") remindOfFailure(context, sessionId, describeCompletion(completion)?.text);
-    set(runtime, (state) =>
+    set(runState, (state) =>
       state?.running || state?.backgroundWaiting ? { ...state, running: false, backgroundWaiting: goesOn } : state,
     );
     const isViewed = isViewingSession({
@@ -81,7 +81,7 @@ export function handleStreamComplete(context: ListenerContext, completion: Agent
     // The view of the active work keeps the live messages until it has read the stored ones.
     if (!goesOn && get(activeSessionIdAtom) !== sessionId) {
       set(agentMessagesAtom, (all) => removeMapKey(all, sessionId));
-      set(runtime, (state) => state && reduceFinishedRun(state));
+      set(runState, (state) => state && reduceFinishedRun(state));
     }
   });
   if (!goesOn) forgetToolCalls(context, sessionId);
@@ -102,7 +102,7 @@ function forgetToolCalls({ fileCalls, gitCalls }: ListenerContext, sessionId: st
 
 export function handleStreamError({ store }: ListenerContext, failure: AgentStreamErrorPayload): void {
   const { sessionId, error, runGeneration } = failure;
-  const state = store.get(sessionRuntimeAtomFamily(sessionId));
+  const state = store.get(runStateAtomFamily(sessionId));
   if (runGeneration !== undefined && !isEventOfCurrentRun(state, failure)) return;
   console.error("[GlobalAgentListeners] 流式错误:", error);
   batch(store, (_get, set) => {
@@ -115,7 +115,7 @@ export function handleQueuedMessageStarted({ store, settledIds }: ListenerContex
   const { sessionId, messageId, startedAt, runGeneration } = started;
   settledIds.add(messageId);
   batch(store, (_get, set) => {
-    set(sessionRuntimeAtomFamily(sessionId), (state) => {
+    set(runStateAtomFamily(sessionId), (state) => {
       const isOlder =
         state?.runGeneration !== undefined && runGeneration !== undefined
           ? state.runGeneration > runGeneration

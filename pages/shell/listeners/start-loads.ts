@@ -13,7 +13,7 @@ import {
   pendingPermissionRequestsAtom,
   pendingPlanApprovalsAtom,
 } from "../../state/requests.ts";
-import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../state/run-state.ts";
+import { runStateAtomFamily, stoppedByUserAtom } from "../../state/runs.ts";
 import type { ListenerContext } from "./listener-context.ts";
 
 /** `flushStream` applies the events that have arrived and still wait for a frame. */
@@ -43,9 +43,7 @@ async function loadActiveRuns({ store, completedRuns }: ListenerContext, flushSt
           setMapKey(all, run.sessionId, catchUp(all.get(run.sessionId) ?? [], messages, run.startedAt)),
         );
       }
-      set(sessionRuntimeAtomFamily(run.sessionId), (state) =>
-        mergeRunStarted(state, run, completedRuns.get(run.sessionId)),
-      );
+      set(runStateAtomFamily(run.sessionId), (state) => mergeRunStarted(state, run, completedRuns.get(run.sessionId)));
     }
   });
 }

@@ -12,8 +12,8 @@ import {
   storeMessage,
 } from "../../rules/live-messages.ts";
 import { applyRunStart, isRunAtOrAfter, shouldApplyExternalRunStart } from "../../rules/run-identity.ts";
+import { clearSettledRetry, type RunState, reduceRunState } from "../../rules/run-state.ts";
 import { upsertSession } from "../../rules/session-list.ts";
-import { clearSettledRetry, reduceSessionRuntime, type SessionRuntimeState } from "../../rules/session-runtime.ts";
 import { isRetryEvent, type SessionStreamEvent, streamPayloadToEvents } from "../../rules/stream-events.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { batch } from "../../state/batch.ts";
@@ -37,7 +37,7 @@ import {
   planFeedbackAtom,
   removeRequest,
 } from "../../state/requests.ts";
-import { agentStreamErrorsAtom, sessionRuntimeAtomFamily, unviewedCompletionsAtom } from "../../state/run-state.ts";
+import { agentStreamErrorsAtom, runStateAtomFamily, unviewedCompletionsAtom } from "../../state/runs.ts";
 import { agentSessionsAtom, deletedSessionIdsAtom, sessionsByIdAtom } from "../../state/sessions.ts";
 import { trackFileEvent } from "./file-tracking.ts";
 import type { ListenerContext } from "./listener-context.ts";
@@ -85,9 +85,9 @@ function startRun(
   const completed = completedRuns.get(sessionId);
   if (completed && isRunAtOrAfter(completed, run)) return false;
   completedRuns.delete(sessionId);
-  const before = get(sessionRuntimeAtomFamily(sessionId));
+  const before = get(runStateAtomFamily(sessionId));
   const after = applyRunStart(before, run);
-  set(sessionRuntimeAtomFamily(sessionId), after);
+  set(runStateAtomFamily(sessionId), after);
   // An error of the last run says nothing about this one.
   if (after !== before) set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
   set(unviewedCompletionsAtom, (ids) => setMember(ids, sessionId, false));
@@ -101,7 +101,7 @@ function startExternalRun(
   set: Setter,
 ): void {
   const { sessionId, startedAt, runGeneration, modelId } = event;
-  const state = get(sessionRuntimeAtomFamily(sessionId));
+  const state = get(runStateAtomFamily(sessionId));
   if (!shouldApplyExternalRunStart(state, startedAt, runGeneration)) return;
   const known = event.session ?? get(sessionsByIdAtom).get(sessionId);
   const record = known ?? {
@@ -116,7 +116,7 @@ function startExternalRun(
   if (modelId) set(sessionModelIdAtom, (models) => setMapKey(models, sessionId, modelId));
   set(agentStreamErrorsAtom, (errors) => removeMapKey(errors, sessionId));
   set(unviewedCompletionsAtom, (ids) => setMember(ids, sessionId, false));
-  set(sessionRuntimeAtomFamily(sessionId), {
+  set(runStateAtomFamily(sessionId), {
     ...state,
     running: true,
     model: modelId ?? state?.model,
@@ -139,23 +139,23 @@ function originOf(get: Getter, sessionId: string, modelId?: string): MessageOrig
   return { ...(_channelModelId && { _channelModelId }), ...(_channelProvider && { _channelProvider }) };
 }
 
-function isOfAnotherRun(state: SessionRuntimeState | undefined, startedAt?: number, runGeneration?: number): boolean {
+function isOfAnotherRun(state: RunState | undefined, startedAt?: number, runGeneration?: number): boolean {
   if (!state) return false;
   if (state.runGeneration !== undefined && runGeneration !== undefined) return state.runGeneration !== runGeneration;
   return state.startedAt !== undefined && startedAt !== undefined && state.startedAt !== startedAt;
 }
 
 function takeDelta(sessionId: string, delta: AgentStreamDelta, get: Getter, set: Setter): boolean {
-  const runtime = sessionRuntimeAtomFamily(sessionId);
-  if (isOfAnotherRun(get(runtime), delta.runStartedAt, delta.runGeneration)) return false;
+  const runState = runStateAtomFamily(sessionId);
+  if (isOfAnotherRun(get(runState), delta.runStartedAt, delta.runGeneration)) return false;
   const origin = originOf(get, sessionId, delta._channelModelId);
   changeMessages(set, sessionId, (messages) => applyDelta(messages, delta, origin));
-  if (delta.deltas.some((piece) => piece.type !== "start")) set(runtime, (state) => state && clearSettledRetry(state));
+  if (delta.deltas.some((piece) => piece.type !== "start")) set(runState, (state) => state && clearSettledRetry(state));
   return true;
 }
 
 function takeMessage(sessionId: string, message: SDKMessage, get: Getter, set: Setter): boolean {
-  const state = get(sessionRuntimeAtomFamily(sessionId));
+  const state = get(runStateAtomFamily(sessionId));
   const { _velmoraLiveRunStartedAt: startedAt, _velmoraLiveRunGeneration: generation } = message;
   if (isOfAnotherRun(state, startedAt, generation)) return false;
   const isReplay = "isReplay" in message && message.isReplay;
@@ -166,7 +166,7 @@ function takeMessage(sessionId: string, message: SDKMessage, get: Getter, set: S
 }
 
 /** Fills in what the views read. The message is this page's own copy, and nobody has seen it yet. */
-function completeMessage(message: SDKMessage, state: SessionRuntimeState | undefined, origin: MessageOrigin): void {
+function completeMessage(message: SDKMessage, state: RunState | undefined, origin: MessageOrigin): void {
   message._createdAt ??= (message.type === "assistant" ? state?.startedAt : undefined) ?? Date.now();
   message._velmoraLiveRunStartedAt ??= state?.startedAt;
   if (message.type === "assistant") {
@@ -182,17 +182,17 @@ function applySessionEvent(
   get: Getter,
   set: Setter,
 ): void {
-  const runtime = sessionRuntimeAtomFamily(sessionId);
-  const before = get(runtime);
+  const runState = runStateAtomFamily(sessionId);
+  const before = get(runState);
   if (isRetryEvent(event) && event.runStartedAt !== undefined && before?.startedAt !== event.runStartedAt) return;
 
   if (event.type !== "prompt_suggestion") {
     if (!before?.running) set(unviewedCompletionsAtom, (ids) => setMember(ids, sessionId, false));
     // A late word about a run that has ended must not make the work look busy for ever.
     if (before || !context.completedRuns.has(sessionId)) {
-      set(runtime, reduceSessionRuntime(before ?? { running: true }, event));
+      set(runState, reduceRunState(before ?? { running: true }, event));
     }
-    const startedAt = get(runtime)?.startedAt;
+    const startedAt = get(runState)?.startedAt;
     if (startedAt !== undefined) {
       set(sessionCurrentRunIdAtom, (ids) => setMapKey(ids, sessionId, String(startedAt)));
     }

@@ -6,7 +6,7 @@ import { groupWorksByProject, isSubWork, listPinnedSessions, TEMPORARY_GROUP_ID 
 import { setMember } from "../../state/collections.ts";
 import { showArchivedWorksAtom, sidebarSectionAtom } from "../../state/navigation.ts";
 import { reloadSessions } from "../../state/reload-sessions.ts";
-import { sessionStatusMapAtom } from "../../state/run-state.ts";
+import { sessionStatusMapAtom } from "../../state/runs.ts";
 import {
   agentSessionsAtom,
   currentAgentSessionIdAtom,

@@ -3,7 +3,7 @@ import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { Archive, ArchiveRestore, FolderInput, PencilLine, Pin, PinOff, Star, StarOff, Trash2 } from "lucide-react";
 import { type ComponentType, type ReactNode, useRef, useState } from "react";
-import { sessionStatusMapAtom } from "../../state/run-state.ts";
+import { sessionStatusMapAtom } from "../../state/runs.ts";
 import { sessionsByIdAtom } from "../../state/sessions.ts";
 import {
   ContextMenu,

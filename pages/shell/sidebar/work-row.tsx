@@ -4,7 +4,7 @@ import { ChevronRight, Ellipsis, Pin, Star } from "lucide-react";
 import { memo, useMemo } from "react";
 import { sidebarSectionAtom } from "../../state/navigation.ts";
 import { sessionHoverPreviewAtom } from "../../state/preferences.ts";
-import { sessionStatusMapAtom } from "../../state/run-state.ts";
+import { sessionStatusMapAtom } from "../../state/runs.ts";
 import { activeSessionIdAtom } from "../../state/tabs.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";

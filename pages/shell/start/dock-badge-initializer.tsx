@@ -2,7 +2,7 @@ import { useAtomValue, useSetAtom } from "jotai";
 import { useEffect } from "react";
 import { setMember } from "../../state/collections.ts";
 import { notificationsEnabledAtom } from "../../state/preferences.ts";
-import { dockBadgeCountAtom, unviewedCompletionsAtom } from "../../state/run-state.ts";
+import { dockBadgeCountAtom, unviewedCompletionsAtom } from "../../state/runs.ts";
 import { currentAgentSessionIdAtom } from "../../state/sessions.ts";
 
 /** Shows on the program's icon what waits for the person, and counts a work as seen once it is looked at. */

@@ -1,7 +1,7 @@
 import { atom } from "jotai";
 import { closeTab } from "../../rules/tabs.ts";
 import { setMember } from "../../state/collections.ts";
-import { runningSessionIdsAtom } from "../../state/run-state.ts";
+import { runningSessionIdsAtom } from "../../state/runs.ts";
 import { forgetSessionsAtom } from "../../state/session-cells.ts";
 import {
   agentSessionsAtom,

@@ -14,7 +14,7 @@ import { currentConversationIdAtom } from "../../state/chat.ts";
 import { removeMapKey, setMapKey, setMember } from "../../state/collections.ts";
 import { previewPanelOpenAtom, previewTargetAtom } from "../../state/files.ts";
 import { mainViewAtom, preferencesOpenAtom } from "../../state/navigation.ts";
-import { sessionStatusMapAtom, unviewedCompletionsAtom } from "../../state/run-state.ts";
+import { sessionStatusMapAtom, unviewedCompletionsAtom } from "../../state/runs.ts";
 import { scratchPadSplitOpenAtom } from "../../state/scratch-pad.ts";
 import {
   agentSessionsAtom,

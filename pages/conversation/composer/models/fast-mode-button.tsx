@@ -1,7 +1,7 @@
 import { useAtomValue, useStore } from "jotai";
 import { Gauge } from "lucide-react";
 import { uiCopy } from "../../../rules/ui-copy.ts";
-import { sessionRunningAtomFamily } from "../../../state/run-state.ts";
+import { sessionRunningAtomFamily } from "../../../state/runs.ts";
 import { Button } from "../../../ui/button.tsx";
 import { classNames } from "../../../ui/class-names.ts";
 import { Tooltip } from "../../../ui/tooltip.tsx";

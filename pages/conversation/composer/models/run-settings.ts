@@ -17,7 +17,7 @@ import {
   sessionChannelIdAtom,
   sessionModelIdAtom,
 } from "../../../state/models.ts";
-import { sessionRunningAtomFamily, sessionRuntimeAtomFamily } from "../../../state/run-state.ts";
+import { runStateAtomFamily, sessionRunningAtomFamily } from "../../../state/runs.ts";
 import { agentSessionsAtom, sessionsByIdAtom } from "../../../state/sessions.ts";
 import { workAtomFamily } from "../../work.ts";
 import { isFastModeOfferedAtomFamily, reasoningAtomFamily } from "./reasoning.ts";
@@ -39,7 +39,7 @@ export function selectSessionModel(store: Store, sessionId: string, { channelId,
   if (isDeferred(store, sessionId)) {
     toast.info("模型已切换，本轮结束后生效");
   } else {
-    store.set(sessionRuntimeAtomFamily(sessionId), (state) => state && { ...state, contextWindow: undefined });
+    store.set(runStateAtomFamily(sessionId), (state) => state && { ...state, contextWindow: undefined });
   }
   // The choice goes along with every message, so it holds here even when it can't be written down.
   const report = (error: unknown) => {

@@ -2,8 +2,8 @@
 import { useAtomValue, useStore } from "jotai";
 import { FoldVertical } from "lucide-react";
 import { useEffect, useState } from "react";
-import type { SessionRuntimeState } from "../../../rules/session-runtime.ts";
-import { sessionUsageAtomFamily } from "../../../state/run-state.ts";
+import type { RunState } from "../../../rules/run-state.ts";
+import { sessionUsageAtomFamily } from "../../../state/runs.ts";
 import { Button } from "../../../ui/button.tsx";
 import { classNames } from "../../../ui/class-names.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../ui/popover.tsx";
@@ -89,7 +89,7 @@ export function ContextUsageMeter({ sessionId }: { sessionId: string }) {
 }
 
 /** A run that has not counted yet leaves the last counts standing. */
-function useLastCounts(state: SessionRuntimeState): TokenCounts {
+function useLastCounts(state: RunState): TokenCounts {
   const [last, setLast] = useState<TokenCounts>(state);
   const isCounted = (state.inputTokens ?? 0) > 0;
   if (isCounted && last !== state) setLast(state);

@@ -1,9 +1,9 @@
 // How full the model's context is, from what the last run has reported.
 import { calculatePiAutoCompactionThreshold } from "@velmora/shared/utils/models/context-window.ts";
-import type { SessionRuntimeState } from "../../../rules/session-runtime.ts";
+import type { RunState } from "../../../rules/run-state.ts";
 
 export type TokenCounts = Pick<
-  SessionRuntimeState,
+  RunState,
   | "inputTokens"
   | "outputTokens"
   | "cacheReadTokens"

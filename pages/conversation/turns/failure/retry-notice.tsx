@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import type { RetryStatus } from "../../../rules/session-runtime.ts";
+import type { RetryStatus } from "../../../rules/run-state.ts";
 
 const PATIENCE_MS = 30_000;
 

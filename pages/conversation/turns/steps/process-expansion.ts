@@ -3,7 +3,7 @@ import { atom, useAtom, useAtomValue, useStore } from "jotai";
 import { createContext, use, useEffect } from "react";
 import { setMapKey, setMember } from "../../../state/collections.ts";
 import { processGroupsKeepExpandedAtom } from "../../../state/layout.ts";
-import { sessionRuntimeAtomFamily } from "../../../state/run-state.ts";
+import { runStateAtomFamily } from "../../../state/runs.ts";
 import { sessionFamily, sessionMapAtom } from "../../../state/session-cells.ts";
 
 interface OpenedGroups {
@@ -48,7 +48,7 @@ export function useFreshExpansion(sessionId: string): void {
 /** Undefined while nothing runs. */
 const runningSinceAtomFamily = sessionFamily((sessionId) =>
   atom((get) => {
-    const state = get(sessionRuntimeAtomFamily(sessionId));
+    const state = get(runStateAtomFamily(sessionId));
     return state?.running ? state.startedAt : undefined;
   }),
 );

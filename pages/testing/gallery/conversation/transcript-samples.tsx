@@ -6,10 +6,10 @@ import {
   type ConversationActions,
   ConversationActionsProvider,
 } from "../../../conversation/turns/conversation-actions.ts";
-import type { SessionRuntimeState } from "../../../rules/session-runtime.ts";
+import type { RunState } from "../../../rules/run-state.ts";
 import { setMapKey, setMember } from "../../../state/collections.ts";
 import { agentMessagesAtom, sessionMessageCacheAtom } from "../../../state/messages.ts";
-import { sessionRuntimeAtomFamily, stoppedByUserAtom } from "../../../state/run-state.ts";
+import { runStateAtomFamily, stoppedByUserAtom } from "../../../state/runs.ts";
 import { readTranscript } from "../../fake-run.ts";
 import people from "../transcripts/people.jsonl?raw";
 import replies from "../transcripts/replies.jsonl?raw";
@@ -21,7 +21,7 @@ interface Sample {
   stored?: SDKMessage[];
   /** What the present run has said so far. */
   live?: SDKMessage;
-  runtime?: SessionRuntimeState;
+  runState?: RunState;
   isStopped?: boolean;
 }
 
@@ -52,7 +52,7 @@ const TRANSCRIPTS: Sample[] = [
 ];
 
 const STATES: Sample[] = [
-  { title: "刚刚开始", stored: [asked], runtime: { running: true, startedAt } },
+  { title: "刚刚开始", stored: [asked], runState: { running: true, startedAt } },
   {
     title: "正在做，带有任务",
     stored: [asked],
@@ -64,12 +64,12 @@ const STATES: Sample[] = [
       call("s3", "TaskUpdate", { taskId: "s1", status: "in_progress" }),
       call("s4", "Read", { file_path: "发布会流程.md" }),
     ),
-    runtime: { running: true, startedAt },
+    runState: { running: true, startedAt },
   },
   {
     title: "这一步用时很长",
     stored: [asked],
-    runtime: {
+    runState: {
       running: true,
       startedAt,
       retrying: {
@@ -84,12 +84,12 @@ const STATES: Sample[] = [
   {
     title: "正在整理上下文",
     stored: [asked],
-    runtime: { running: true, startedAt, isCompacting: true, contextCompaction: { status: "running" } },
+    runState: { running: true, startedAt, isCompacting: true, contextCompaction: { status: "running" } },
   },
   {
     title: "上下文没能整理",
     stored: [asked, say("assistant", text("资料已经整理好。"))],
-    runtime: { running: false, contextCompaction: { status: "failed", message: "模型服务没有回应。" } },
+    runState: { running: false, contextCompaction: { status: "failed", message: "模型服务没有回应。" } },
   },
   {
     title: "被中断的回答",
@@ -105,13 +105,13 @@ const prepared = new Map(
   [...TRANSCRIPTS, ...STATES].map((sample, index) => [sample, prepare(`gallery-transcript-${index}`, sample)]),
 );
 
-function prepare(sessionId: string, { stored = [], live, runtime, isStopped = false }: Sample): ConversationActions {
+function prepare(sessionId: string, { stored = [], live, runState, isStopped = false }: Sample): ConversationActions {
   store.set(sessionMessageCacheAtom, (all) => setMapKey(all, sessionId, stored));
   if (live) {
     const message = { ...live, _velmoraLiveRunStartedAt: startedAt };
     store.set(agentMessagesAtom, (all) => setMapKey(all, sessionId, [message]));
   }
-  if (runtime) store.set(sessionRuntimeAtomFamily(sessionId), runtime);
+  if (runState) store.set(runStateAtomFamily(sessionId), runState);
   store.set(stoppedByUserAtom, (all) => setMember(all, sessionId, isStopped));
   return {
     sessionId,

@@ -1,6 +1,6 @@
 // What is known about the runs of all works, each work in a cell of its own, and what follows from it.
 import { atom, type WritableAtom } from "jotai";
-import { IDLE_RUNTIME, type SessionRuntimeState, sameSessionRuntimeSummary } from "../rules/session-runtime.ts";
+import { IDLE_RUN, type RunState, sameRunSummary } from "../rules/run-state.ts";
 import { computeSessionStatuses } from "../rules/session-status.ts";
 import { applyUpdate, steadyAtom, type Update } from "./cells.ts";
 import { sameMap, sameSet, setMember } from "./collections.ts";
@@ -8,14 +8,14 @@ import { pendingAskUserRequestsAtom, pendingPermissionRequestsAtom, pendingPlanA
 import { onSessionForgotten, sessionFamily, sessionMapAtom, sessionSetAtom } from "./session-cells.ts";
 import { delegatedChildrenAtom, sessionsByIdAtom } from "./sessions.ts";
 
-type Runtime = SessionRuntimeState | undefined;
+type KnownRun = RunState | undefined;
 
-const sessionRuntimeIdsCell = atom(new Set<string>());
+const runStateIdsCell = atom(new Set<string>());
 /** The works that have a state at all. */
-export const sessionRuntimeIdsAtom = atom((get) => get(sessionRuntimeIdsCell));
+export const runStateIdsAtom = atom((get) => get(runStateIdsCell));
 
-export const sessionRuntimeAtomFamily = sessionFamily((id): WritableAtom<Runtime, [Update<Runtime>], void> => {
-  const cell = atom<Runtime>(undefined);
+export const runStateAtomFamily = sessionFamily((id): WritableAtom<KnownRun, [Update<KnownRun>], void> => {
+  const cell = atom<KnownRun>(undefined);
   return atom(
     (get) => get(cell),
     (get, set, update) => {
@@ -23,42 +23,42 @@ export const sessionRuntimeAtomFamily = sessionFamily((id): WritableAtom<Runtime
       const next = applyUpdate(previous, update);
       if (next === previous) return;
       set(cell, next);
-      set(sessionRuntimeIdsCell, (ids) => setMember(ids, id, next !== undefined));
+      set(runStateIdsCell, (ids) => setMember(ids, id, next !== undefined));
     },
   );
 });
-onSessionForgotten((set, id) => set(sessionRuntimeAtomFamily(id), undefined));
+onSessionForgotten((set, id) => set(runStateAtomFamily(id), undefined));
 
 /** All states at once. It changes with every token count: views read the families or the cells below instead. */
-export const sessionRuntimeMapAtom = atom(
+export const runStatesAtom = atom(
   (get) => {
-    const states = new Map<string, SessionRuntimeState>();
-    for (const id of get(sessionRuntimeIdsAtom)) {
-      const state = get(sessionRuntimeAtomFamily(id));
+    const states = new Map<string, RunState>();
+    for (const id of get(runStateIdsAtom)) {
+      const state = get(runStateAtomFamily(id));
       if (state) states.set(id, state);
     }
     return states;
   },
-  (get, set, update: Update<Map<string, SessionRuntimeState>>) => {
-    const previous = get(sessionRuntimeMapAtom);
+  (get, set, update: Update<Map<string, RunState>>) => {
+    const previous = get(runStatesAtom);
     const next = applyUpdate(previous, update);
-    for (const id of new Set([...previous.keys(), ...next.keys()])) set(sessionRuntimeAtomFamily(id), next.get(id));
+    for (const id of new Set([...previous.keys(), ...next.keys()])) set(runStateAtomFamily(id), next.get(id));
   },
 );
 
 export const sessionUsageAtomFamily = sessionFamily((id) =>
-  steadyAtom((get) => get(sessionRuntimeAtomFamily(id)) ?? IDLE_RUNTIME, sameSessionRuntimeSummary),
+  steadyAtom((get) => get(runStateAtomFamily(id)) ?? IDLE_RUN, sameRunSummary),
 );
 
 export const sessionRunningAtomFamily = sessionFamily((id) =>
   steadyAtom(
-    (get) => get(sessionRuntimeAtomFamily(id)) ?? IDLE_RUNTIME,
+    (get) => get(runStateAtomFamily(id)) ?? IDLE_RUN,
     (a, b) => a.running === b.running && a.backgroundWaiting === b.backgroundWaiting,
   ),
 );
 
 export const runningSessionIdsAtom = steadyAtom((get) => {
-  const ids = [...get(sessionRuntimeIdsAtom)].filter((id) => get(sessionRunningAtomFamily(id)).running);
+  const ids = [...get(runStateIdsAtom)].filter((id) => get(sessionRunningAtomFamily(id)).running);
   return new Set(ids);
 }, sameSet);
 
@@ -77,7 +77,7 @@ export const sessionStatusMapAtom = steadyAtom((get) => {
   ] as const;
   const failed = get(failedSessionIdsAtom);
   return computeSessionStatuses({
-    runtimes: get(sessionRuntimeMapAtom),
+    runStates: get(runStatesAtom),
     isWaitingForPerson: (id) => waiting.some((requests) => (requests.get(id)?.length ?? 0) > 0),
     unviewedCompletions: get(unviewedCompletionsAtom),
     hasFailed: (id) => failed.has(id),

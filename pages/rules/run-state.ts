@@ -21,7 +21,7 @@ export interface RetryStatus {
 }
 
 /** A work without a state is idle. */
-export interface SessionRuntimeState {
+export interface RunState {
   running: boolean;
   /** The last run ended while background tasks were still at work. */
   backgroundWaiting?: boolean;
@@ -45,16 +45,16 @@ export interface SessionRuntimeState {
   retrying?: RetryStatus;
 }
 
-export const IDLE_RUNTIME: SessionRuntimeState = Object.freeze({ running: false });
+export const IDLE_RUN: RunState = Object.freeze({ running: false });
 
 const DEFAULT_MAX_ATTEMPTS = 3;
 
 /** The state of a run that begins now. */
 export function freshRunState(
-  previous: SessionRuntimeState | undefined,
+  previous: RunState | undefined,
   startedAt: number | undefined,
   runGeneration?: number,
-): SessionRuntimeState {
+): RunState {
   return {
     running: true,
     backgroundWaiting: false,
@@ -67,7 +67,7 @@ export function freshRunState(
 }
 
 /** A failed compaction stays until the next one or the next run, so that the person sees it. */
-export function clearSettledCompaction(state: SessionRuntimeState): SessionRuntimeState {
+export function clearSettledCompaction(state: RunState): RunState {
   const status = state.contextCompaction?.status;
   if (status === "failed" && state.compactInFlight) return { ...state, compactInFlight: false };
   if (status !== "success" && status !== "noop") return state;
@@ -75,14 +75,14 @@ export function clearSettledCompaction(state: SessionRuntimeState): SessionRunti
   return { ...rest, compactInFlight: false };
 }
 
-export function clearSettledRetry(state: SessionRuntimeState): SessionRuntimeState {
+export function clearSettledRetry(state: RunState): RunState {
   const cleared = clearSettledCompaction(state);
   if (!cleared.retrying) return cleared;
   const { retrying: _settled, ...rest } = cleared;
   return rest;
 }
 
-export function isSameRunRetry(state: SessionRuntimeState | undefined, event: { runStartedAt?: number }): boolean {
+export function isSameRunRetry(state: RunState | undefined, event: { runStartedAt?: number }): boolean {
   return event.runStartedAt === undefined || event.runStartedAt === state?.startedAt;
 }
 
@@ -96,15 +96,15 @@ const SUMMARY_FIELDS = [
   "contextWindow",
   "contextUsageIsEstimated",
   "isCompacting",
-] as const satisfies readonly (keyof SessionRuntimeState)[];
+] as const satisfies readonly (keyof RunState)[];
 
 /** Whether the readers of a summary (the context meter, delegations) would see any difference. */
-export function sameSessionRuntimeSummary(a: SessionRuntimeState, b: SessionRuntimeState): boolean {
+export function sameRunSummary(a: RunState, b: RunState): boolean {
   return SUMMARY_FIELDS.every((field) => a[field] === b[field]);
 }
 
 /** What stays of a finished run that nobody looks at: enough for the context meter, or nothing. */
-export function reduceFinishedRun(state: SessionRuntimeState): SessionRuntimeState | undefined {
+export function reduceFinishedRun(state: RunState): RunState | undefined {
   const { contextCompaction } = state;
   if (state.inputTokens === undefined) return contextCompaction && { running: false, contextCompaction };
   return {
@@ -120,11 +120,7 @@ export function reduceFinishedRun(state: SessionRuntimeState): SessionRuntimeSta
   };
 }
 
-export function reduceSessionRuntime(
-  state: SessionRuntimeState,
-  event: SessionStreamEvent,
-  now: () => number = Date.now,
-): SessionRuntimeState {
+export function reduceRunState(state: RunState, event: SessionStreamEvent, now: () => number = Date.now): RunState {
   switch (event.type) {
     case "tool_start":
       return clearSettledRetry(state);
@@ -157,7 +153,7 @@ export function reduceSessionRuntime(
 
 type EventOf<Type extends SessionStreamEvent["type"]> = Extract<SessionStreamEvent, { type: Type }>;
 
-function updateUsage(state: SessionRuntimeState, usage: EventOf<"usage_update">["usage"]): SessionRuntimeState {
+function updateUsage(state: RunState, usage: EventOf<"usage_update">["usage"]): RunState {
   const next = { ...state };
   for (const field of ["inputTokens", "outputTokens", "cacheReadTokens", "cacheCreationTokens", "costUsd"] as const) {
     if (usage[field] !== undefined) next[field] = usage[field];
@@ -167,12 +163,12 @@ function updateUsage(state: SessionRuntimeState, usage: EventOf<"usage_update">[
   return sameFields(state, next) ? state : next;
 }
 
-function sameFields(a: SessionRuntimeState, b: SessionRuntimeState): boolean {
-  return (Object.keys(b) as (keyof SessionRuntimeState)[]).every((field) => a[field] === b[field]);
+function sameFields(a: RunState, b: RunState): boolean {
+  return (Object.keys(b) as (keyof RunState)[]).every((field) => a[field] === b[field]);
 }
 
 /** The result sums up the whole run, so its counts only stand in where the last turn's own are missing. */
-function completeRun(state: SessionRuntimeState, usage: EventOf<"complete">["usage"]): SessionRuntimeState {
+function completeRun(state: RunState, usage: EventOf<"complete">["usage"]): RunState {
   const { retrying: _over, ...next } = state;
   if (usage?.costUsd !== undefined) next.costUsd = usage.costUsd;
   if (usage?.contextWindow) next.contextWindow = Math.max(state.contextWindow ?? 0, usage.contextWindow);
@@ -189,8 +185,8 @@ function completeRun(state: SessionRuntimeState, usage: EventOf<"complete">["usa
   return next;
 }
 
-function finishCompaction(state: SessionRuntimeState, event: EventOf<"compact_complete">): SessionRuntimeState {
-  const next: SessionRuntimeState = {
+function finishCompaction(state: RunState, event: EventOf<"compact_complete">): RunState {
+  const next: RunState = {
     ...state,
     isCompacting: false,
     contextCompaction: { status: event.status, summary: event.summary, message: event.message },
@@ -200,9 +196,9 @@ function finishCompaction(state: SessionRuntimeState, event: EventOf<"compact_co
   return { ...rest, inputTokens: event.estimatedTokensAfter, contextUsageIsEstimated: true };
 }
 
-function reduceRetry(state: SessionRuntimeState, event: SessionStreamEvent, now: () => number): SessionRuntimeState {
+function reduceRetry(state: RunState, event: SessionStreamEvent, now: () => number): RunState {
   const previous = state.retrying;
-  const withRetry = (retrying: RetryStatus): SessionRuntimeState => ({ ...state, retrying });
+  const withRetry = (retrying: RetryStatus): RunState => ({ ...state, retrying });
   if (!("runStartedAt" in event) || !isSameRunRetry(state, event)) return state;
   switch (event.type) {
     case "retrying":

@@ -1,10 +1,10 @@
 import { describe, expect, it } from "vitest";
-import { reduceFinishedRun, reduceSessionRuntime, type SessionRuntimeState } from "./session-runtime.ts";
+import { type RunState, reduceFinishedRun, reduceRunState } from "./run-state.ts";
 import type { SessionStreamEvent } from "./stream-events.ts";
 
-const reduce = (state: SessionRuntimeState, ...events: SessionStreamEvent[]) =>
-  events.reduce((current, event) => reduceSessionRuntime(current, event, () => 1000), state);
-const running: SessionRuntimeState = { running: true, startedAt: 5 };
+const reduce = (state: RunState, ...events: SessionStreamEvent[]) =>
+  events.reduce((current, event) => reduceRunState(current, event, () => 1000), state);
+const running: RunState = { running: true, startedAt: 5 };
 const toolResult: SessionStreamEvent = { type: "tool_result", toolUseId: "t", isError: false };
 
 describe("what a run's events change", () => {
