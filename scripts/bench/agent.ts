@@ -1,4 +1,4 @@
-// What the run engine adds to the agent loop: a run of many small tool calls, once with the library alone in a fresh
+// What the adapter adds to the agent loop: a run of many small tool calls, once with the library alone in a fresh
 // process and once through an agent process, with approvals and the durable record. Both are made in turn, and the middle
 // of several rounds counts.
 import { StatementSync } from "node:sqlite";

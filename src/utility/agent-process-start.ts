@@ -1,4 +1,4 @@
-// Puts an agent process together: its data folders, the run driver, and the line to the core, which hands it a message port.
+// Puts an agent process together: its data folders, the adapter, and the line to the core, which hands it a message port.
 import { isAbsolute } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { AGENT_RUNTIME_PORT_MESSAGE, AGENT_RUNTIME_PROTOCOL_VERSION } from "@velmora/shared/types/agent-runtime.ts";

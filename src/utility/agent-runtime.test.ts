@@ -6,12 +6,12 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { createFakeUtility, type FakeProcess } from "../host/fake/fake-utility.ts";
 import { createPortPair } from "../host/utility/port.ts";
 import { PiUtilityAdapter } from "../main/lib/adapters/pi-utility-adapter.ts";
-import type { AgentAdapter, AgentQueryInput } from "../main/lib/run/agent-adapter.ts";
+import type { AgentAdapter, AgentQuery } from "../main/lib/run/agent-adapter.ts";
 import { useTestDataRoot } from "../main/lib/storage/test-data-root.ts";
 import { AgentRuntime } from "./agent-runtime.ts";
 import { getParentRequestTimeoutMs } from "./request-timeout.ts";
 
-type Script = (input: AgentQueryInput, driver: FakeDriver) => AsyncGenerator<SDKMessage>;
+type Script = (input: AgentQuery, driver: FakeDriver) => AsyncGenerator<SDKMessage>;
 
 /** Plays the run of each query. */
 class FakeDriver implements AgentAdapter {
@@ -21,7 +21,7 @@ class FakeDriver implements AgentAdapter {
   constructor(script: Script) {
     this.#script = script;
   }
-  query(input: AgentQueryInput) {
+  query(input: AgentQuery) {
     return this.#script(input, this);
   }
   async abort(sessionId: string) {
@@ -72,7 +72,7 @@ function startCore(script: Script) {
   return { adapter: new PiUtilityAdapter(utility), utility, drivers };
 }
 
-function query(sessionId: string, functions: Partial<AgentQueryInput> = {}): AgentQueryInput {
+function query(sessionId: string, functions: Partial<AgentQuery> = {}): AgentQuery {
   return { sessionId, piSessionDir: "/sessions", ...functions };
 }
 

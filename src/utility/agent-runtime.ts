@@ -26,7 +26,7 @@ import {
   toPayload,
 } from "@velmora/shared/utils/agent-runtime.ts";
 import type { Port } from "../host/host.ts";
-import type { AgentAdapter, AgentQueryFunctions, AgentQueryInput } from "../main/lib/run/agent-adapter.ts";
+import type { AgentAdapter, AgentQuery, AgentQueryFunctions } from "../main/lib/run/agent-adapter.ts";
 import { WaitingRequests } from "../main/lib/run/waiting-requests.ts";
 import { getParentRequestTimeoutMs } from "./request-timeout.ts";
 
@@ -241,7 +241,7 @@ export class AgentRuntime {
     }
   }
 
-  #buildInput(query: ActiveQuery, { customTools, ...data }: SerializedAgentQuery): AgentQueryInput {
+  #buildInput(query: ActiveQuery, { customTools, ...data }: SerializedAgentQuery): AgentQuery {
     const ids = { queryId: query.queryId, sessionId: query.sessionId };
     const report = (callback: string, payload: Payload) => {
       if (query === this.#active) {
@@ -269,7 +269,7 @@ export class AgentRuntime {
       onContextWindow: (contextWindow) => report("context_window", { contextWindow }),
       onRetry: (update) => report("retry", { update }),
     };
-    const input: AgentQueryInput = { ...data, ...functions };
+    const input: AgentQuery = { ...data, ...functions };
     if (!data.hasFreshOfficialApiKey) delete input.freshOfficialApiKey;
     if (Array.isArray(customTools)) input.customTools = customTools.map((tool) => this.#proxyTool(ids, tool));
     return input;

@@ -1,4 +1,4 @@
-// The run driver without a process around it, where limits and time can be played.
+// The adapter without a process around it, where limits and time can be played.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -6,7 +6,7 @@ import type { RetryUpdate } from "@velmora/shared/types/agent-stream.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ScriptedStep } from "../../services/local/models/model-server.ts";
 import { startProxy } from "../../src/main/lib/models/test-proxy-server.ts";
-import type { AgentQueryInput } from "../../src/main/lib/run/agent-adapter.ts";
+import type { AgentQuery } from "../../src/main/lib/run/agent-adapter.ts";
 import { outline, readRun, textOf } from "./reading.ts";
 import { openWorkbench, type Workbench } from "./workbench.ts";
 
@@ -144,7 +144,7 @@ test("a summary doesn't take out what the channel refuses", async () => {
   for (const text of [`${long} forbidden`, long]) {
     await readRun(bench.adapter.query(bench.query(text, { resumeSessionId, onSessionId })));
   }
-  const officialModelLimits: AgentQueryInput["officialModelLimits"] = {
+  const officialModelLimits: AgentQuery["officialModelLimits"] = {
     ownerId: "1",
     keyId: "k",
     payer: "personal",
@@ -175,7 +175,7 @@ test("model requests take the run's own proxy, else the one of its tools", async
   await open([{ text: "hi" }, { text: "hi" }, { text: "hi" }]);
   const proxy = await startProxy();
   const https_proxy = proxy.address;
-  const routes: Partial<AgentQueryInput>[] = [
+  const routes: Partial<AgentQuery>[] = [
     { proxyUrl: proxy.address },
     { proxyUrl: " ", runtimeEnv: { env: { https_proxy } } },
     { runtimeEnv: { env: { https_proxy, NO_PROXY: "127.0.0.1" } } },

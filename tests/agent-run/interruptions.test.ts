@@ -7,8 +7,8 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import type { ModelRequest, ScriptedStep } from "../../services/local/models/model-server.ts";
-import { durableFolder, PiDurableRun } from "../../src/main/lib/adapters/record/durable-run.ts";
-import type { AgentQueryInput } from "../../src/main/lib/run/agent-adapter.ts";
+import { RunRecord, recordFolder } from "../../src/main/lib/adapters/record/run-record.ts";
+import type { AgentQuery } from "../../src/main/lib/run/agent-adapter.ts";
 import { outline, type ReadRun, readRun } from "./reading.ts";
 import { openWorkbench, type Workbench } from "./workbench.ts";
 
@@ -27,9 +27,9 @@ async function open(steps: readonly ScriptedStep[]): Promise<Workbench> {
   return bench;
 }
 
-const run = (prompt: string, changes?: Partial<AgentQueryInput>) =>
+const run = (prompt: string, changes?: Partial<AgentQuery>) =>
   readRun(bench.adapter.query(bench.query(prompt, changes)));
-const resume = (changes?: Partial<AgentQueryInput>) => run("", { durableResume: true, ...changes });
+const resume = (changes?: Partial<AgentQuery>) => run("", { durableResume: true, ...changes });
 const bash = (command: string) => ({ tools: [{ name: "bash", args: { command } }] });
 const requestText = (request: ModelRequest | undefined) => JSON.stringify(request?.body.messages.slice(1));
 const user = (content: string, uuid: string) =>
@@ -164,7 +164,7 @@ test("a question that was open at a pause is asked again after it", async () => 
   const questions = [{ question: "When?" }];
   await open([{ tools: [{ name: "AskUserQuestion", args: { questions } }] }, { text: "Noted." }]);
   const asked = Promise.withResolvers<void>();
-  const canUseTool: AgentQueryInput["canUseTool"] = async (_name, _input, { signal }) => {
+  const canUseTool: AgentQuery["canUseTool"] = async (_name, _input, { signal }) => {
     asked.resolve();
     await once(signal, "abort");
     return { behavior: "deny", message: "aborted" };
@@ -216,7 +216,7 @@ describe("an open tool call of a reply", () => {
   async function dieAfter(stopReason: string): Promise<void> {
     await open([{ text: "hello" }, { text: "going on" }]);
     await run("hello");
-    const record = await PiDurableRun.open(durableFolder(bench.piSessionDir, "session-1"));
+    const record = await RunRecord.open(recordFolder(bench.piSessionDir, "session-1"));
     const { sessionId, sessionFile, leafId } = record.completed()!;
     const entry = (id: string, parentId: string | undefined, message: object) =>
       JSON.stringify({ type: "message", id, parentId, timestamp: new Date().toISOString(), message });

@@ -11,7 +11,7 @@ import { startModelServer } from "../../services/local/models/model-server.ts";
 import { scriptedDialect, type TestRequest, type TestStep } from "../../services/local/test-control.ts";
 import { authorize, openService, registerPerson, type TestService } from "../../services/local/test-service.ts";
 import { listSessionMedia } from "../../src/main/lib/media/media-registry.ts";
-import type { AgentQueryInput } from "../../src/main/lib/run/agent-adapter.ts";
+import type { AgentQuery } from "../../src/main/lib/run/agent-adapter.ts";
 import { outline, type ReadRun, readRun } from "./reading.ts";
 import { openWorkbench, type Workbench } from "./workbench.ts";
 
@@ -20,7 +20,7 @@ const LINK = /https:\/\/media\.velmora\.invalid\/\w+/g;
 let folder: string;
 let bench: Workbench;
 let service: TestService;
-let common: Partial<AgentQueryInput>;
+let common: Partial<AgentQuery>;
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "agent-media-"));
   bench = await openWorkbench({ folder, steps: [] });
@@ -61,7 +61,7 @@ async function open(steps: TestStep[], options: { models?: unknown; model?: stri
 }
 
 const script = (steps: TestStep[]) => service.call("POST", "/test/script", { steps });
-const run = (prompt: string, changes?: Partial<AgentQueryInput>): Promise<ReadRun> =>
+const run = (prompt: string, changes?: Partial<AgentQuery>): Promise<ReadRun> =>
   readRun(bench.adapter.query(bench.query(prompt, { ...common, ...changes })));
 
 /** Writes a small picture of one colour. Gives its id. */

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import type { ScriptedStep } from "../../services/local/models/model-server.ts";
-import type { AgentQueryInput } from "../../src/main/lib/run/agent-adapter.ts";
+import type { AgentQuery } from "../../src/main/lib/run/agent-adapter.ts";
 import { outline, readRun } from "./reading.ts";
 import { openWorkbench, type Workbench } from "./workbench.ts";
 
@@ -190,7 +190,7 @@ test.each(["openai", "anthropic", "openai-responses"] as const)(
   async (provider) => {
     const answer = { text: "All done.", tools: [{ name: "TaskCreate", args: { subject: "Report" } }] };
     const bench = await open([answer, {}, { text: "You are welcome." }], true);
-    const options: Partial<AgentQueryInput> = {
+    const options: Partial<AgentQuery> = {
       provider,
       onSessionId: (id) => {
         options.resumeSessionId = id;
@@ -206,7 +206,7 @@ test.each(["openai", "anthropic", "openai-responses"] as const)(
 
 describe("context", () => {
   const long = "many words ".repeat(12_000);
-  const small = { contextWindow: 100_000 } as AgentQueryInput["officialModelLimits"];
+  const small = { contextWindow: 100_000 } as AgentQuery["officialModelLimits"];
 
   test("is compacted when it is nearly full, and the task goes on", async () => {
     const bench = await open([
@@ -238,7 +238,7 @@ describe("context", () => {
     const steps = [bash("seq 1 4000"), { ...bash("seq 1 4000", "c2"), usage: { input: 28_000 } }, { text: "finished" }];
     const answer: ScriptedStep = ({ body }) => (body.tools?.length ? steps.shift()! : { text: "SUMMARY" });
     const bench = await open(Array.from({ length: 6 }, () => answer));
-    const officialModelLimits = { contextWindow: 32_000 } as AgentQueryInput["officialModelLimits"];
+    const officialModelLimits = { contextWindow: 32_000 } as AgentQuery["officialModelLimits"];
     await readRun(bench.adapter.query(bench.query("count, in blue", { officialModelLimits })));
     expect(lastRequest(bench).join("\n")).toMatch(/SUMMARY[\s\S]*\nuser: count, in blue\n/);
   });
@@ -251,8 +251,8 @@ describe("context", () => {
       { text: "SUMMARY" },
       { text: "SUMMARY" },
     ]);
-    const options: Partial<AgentQueryInput> = {
-      officialModelLimits: { contextWindow: 32_000 } as AgentQueryInput["officialModelLimits"],
+    const options: Partial<AgentQuery> = {
+      officialModelLimits: { contextWindow: 32_000 } as AgentQuery["officialModelLimits"],
       onSessionId: (id) => {
         options.resumeSessionId = id;
       },
@@ -339,7 +339,7 @@ describe("failures", () => {
 
   test("of names: a session that is gone or without its content, and one that would lead elsewhere", async () => {
     const bench = await open([]);
-    const run = async (changes: Partial<AgentQueryInput>) =>
+    const run = async (changes: Partial<AgentQuery>) =>
       (await readRun(bench.adapter.query(bench.query("go", changes)))).error?.message;
     mkdirSync(bench.piSessionDir, { recursive: true });
     writeFileSync(join(bench.piSessionDir, "1_emptied.jsonl"), "");

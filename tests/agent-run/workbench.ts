@@ -1,4 +1,4 @@
-// A place to run queries of the agent against a scripted model: the real engine, real files, and everything below one
+// A place to run queries of the agent against a scripted model: the real adapter, real files, and everything below one
 // folder. Tests use it, and so does `npm run try-run`.
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
@@ -8,7 +8,7 @@ import type { Utility } from "../../src/host/host.ts";
 import { utility } from "../../src/host/utility/utility.ts";
 import { PiAgentAdapter } from "../../src/main/lib/adapters/pi-agent-adapter.ts";
 import { PiUtilityAdapter } from "../../src/main/lib/adapters/pi-utility-adapter.ts";
-import type { AgentAdapter, AgentQueryInput } from "../../src/main/lib/run/agent-adapter.ts";
+import type { AgentAdapter, AgentQuery } from "../../src/main/lib/run/agent-adapter.ts";
 import { configureVelmoraDataPaths } from "../../src/main/lib/storage/config-paths.ts";
 import { dataPathsBelow } from "../../src/main/lib/storage/data-paths.ts";
 
@@ -19,7 +19,7 @@ export interface Workbench {
   model: ModelServer;
   adapter: AgentAdapter;
   /** A query that allows every tool call; `changes` are laid over it. */
-  query(prompt: string, changes?: Partial<AgentQueryInput>): AgentQueryInput;
+  query(prompt: string, changes?: Partial<AgentQuery>): AgentQuery;
   close(): Promise<void>;
 }
 

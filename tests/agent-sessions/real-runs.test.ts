@@ -1,4 +1,4 @@
-// Sessions with the real run engine and a scripted model: what the model is asked must be what the page shows.
+// Sessions with the real adapter and a scripted model: what the model is asked must be what the page shows.
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";

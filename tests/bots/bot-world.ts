@@ -1,4 +1,4 @@
-// The bots inside the test's own process: the real services and SDKs, a scripted run engine, and the played platforms.
+// The bots inside the test's own process: the real services and SDKs, a scripted adapter, and the played platforms.
 import { format } from "node:util";
 import type { SaveDingTalkBotInput, SaveFeishuBotInput } from "@velmora/shared/types/chat-bridges.ts";
 import { expect, vi } from "vitest";

@@ -1,4 +1,4 @@
-// The requests about sessions, runs and projects, with the real services and a scripted run engine.
+// The requests about sessions, runs and projects, with the real services and a scripted adapter.
 
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, realpathSync, rmSync, writeFileSync } from "node:fs";

@@ -84,7 +84,7 @@ export interface AgentRuntimeHandshake {
 // --- A query -----------------------------------------------------------------------------------------------------------
 
 /**
- * The half of a query that is plain data. Its other half, the functions, and the whole `AgentQueryInput` are declared in
+ * The half of a query that is plain data. Its other half, the functions, and the whole `AgentQuery` are declared in
  * `src/main/lib/run/agent-adapter.ts`.
  */
 export interface AgentQueryData {

@@ -2,7 +2,7 @@
 // keeps the id under which it was accepted, until the conversation holds it.
 import type { AgentMessage, AgentSession } from "../agent-loop/agent-loop.ts";
 import { createAbortError } from "../run/agent-adapter.ts";
-import type { QueuedInput } from "./record/durable-run.ts";
+import type { QueuedInput } from "./record/run-record.ts";
 
 export interface InterruptPrompt {
   input: QueuedInput;

@@ -1,39 +1,39 @@
 // Runs queries in this process: inside an agent process one at a time, in the core (when runs stay there) one per session.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { QueuedUserMessage } from "@velmora/shared/types/agent-runtime.ts";
-import type { AgentAdapter, AgentQueryInput, QueuedMessageSendOptions } from "../run/agent-adapter.ts";
+import type { AgentAdapter, AgentQuery, QueuedMessageSendOptions } from "../run/agent-adapter.ts";
 import { createQueryStream } from "../run/query-stream.ts";
-import { AgentRun } from "./query-lifecycle.ts";
+import { LoopQuery } from "./loop-query.ts";
 
 export class PiAgentAdapter implements AgentAdapter {
-  readonly #runs = new Map<string, AgentRun>();
+  readonly #queries = new Map<string, LoopQuery>();
 
-  query(input: AgentQueryInput): AsyncIterableIterator<SDKMessage> {
-    let run: AgentRun;
+  query(input: AgentQuery): AsyncIterableIterator<SDKMessage> {
+    let query: LoopQuery;
     return createQueryStream<SDKMessage>({
       start: (queue) => {
-        run = new AgentRun(input, queue);
+        query = new LoopQuery(input, queue);
         // Before anything is awaited, so that a stop right after the start finds it.
-        this.#runs.set(input.sessionId, run);
-        run.start();
+        this.#queries.set(input.sessionId, query);
+        query.start();
       },
       cleanUp: async () => {
-        await run.cleanUp();
-        if (this.#runs.get(input.sessionId) === run) this.#runs.delete(input.sessionId);
+        await query.cleanUp();
+        if (this.#queries.get(input.sessionId) === query) this.#queries.delete(input.sessionId);
       },
     });
   }
 
   async abort(sessionId: string): Promise<void> {
-    await this.#runs.get(sessionId)?.abort();
+    await this.#queries.get(sessionId)?.abort();
   }
 
   async pause(sessionId: string): Promise<void> {
-    await this.#runs.get(sessionId)?.pause();
+    await this.#queries.get(sessionId)?.pause();
   }
 
   async suspendAll(): Promise<void> {
-    await Promise.all([...this.#runs.values()].map((run) => run.pause()));
+    await Promise.all([...this.#queries.values()].map((query) => query.pause()));
   }
 
   async sendQueuedMessage(
@@ -41,16 +41,16 @@ export class PiAgentAdapter implements AgentAdapter {
     message: QueuedUserMessage,
     options?: QueuedMessageSendOptions,
   ): Promise<void> {
-    const run = this.#runs.get(sessionId);
-    if (!run) throw new Error("当前会话没有正在运行的 Agent");
-    await run.sendQueuedMessage(message, options);
+    const query = this.#queries.get(sessionId);
+    if (!query) throw new Error("当前会话没有正在运行的 Agent");
+    await query.sendQueuedMessage(message, options);
   }
 
   /** The core decides about approvals, so there is nothing to change here. */
   async setPermissionMode(): Promise<void> {}
 
   dispose(): void {
-    for (const run of this.#runs.values()) run.dispose();
-    this.#runs.clear();
+    for (const query of this.#queries.values()) query.dispose();
+    this.#queries.clear();
   }
 }

@@ -16,12 +16,7 @@ import {
 import type { RetryUpdate } from "@velmora/shared/types/agent-stream.ts";
 import { serializeAgentRuntimeError, toError, toPayload } from "@velmora/shared/utils/agent-runtime.ts";
 import type { Utility } from "../../../host/host.ts";
-import type {
-  AgentAdapter,
-  AgentQueryFunctions,
-  AgentQueryInput,
-  QueuedMessageSendOptions,
-} from "../run/agent-adapter.ts";
+import type { AgentAdapter, AgentQuery, AgentQueryFunctions, QueuedMessageSendOptions } from "../run/agent-adapter.ts";
 import type { AgentRuntimeClient } from "../run/agent-runtime-client.ts";
 import { createQueryStream, type MessageQueue } from "../run/query-stream.ts";
 import { SpareProcess } from "../run/spare-process.ts";
@@ -32,7 +27,7 @@ const ABORT_TIMEOUT_MS = 5_000;
 interface PendingQuery {
   queryId: string;
   sessionId: string;
-  input: AgentQueryInput;
+  input: AgentQuery;
   client: AgentRuntimeClient;
   queue: MessageQueue<SDKMessage>;
   /** Settles when the process has taken the query. */
@@ -58,7 +53,7 @@ const CROSSES_AS: Record<keyof AgentQueryFunctions, "request" | "callback"> = {
 };
 
 /** What the process reports beside its messages, by the name that it uses. */
-const CALLBACKS: Record<string, (query: AgentQueryInput, payload: Record<string, unknown>) => void> = {
+const CALLBACKS: Record<string, (query: AgentQuery, payload: Record<string, unknown>) => void> = {
   session_id: (query, { sdkSessionId, sessionFile }) =>
     query.onSessionId?.(String(sdkSessionId ?? ""), sessionFile as string | undefined),
   durable_pending: (query, { pending }) => query.onDurablePending?.(pending === true),
@@ -80,7 +75,7 @@ export class PiUtilityAdapter implements AgentAdapter {
     this.#spare.prepare();
   }
 
-  query(input: AgentQueryInput): AsyncIterableIterator<SDKMessage> {
+  query(input: AgentQuery): AsyncIterableIterator<SDKMessage> {
     let pending: PendingQuery;
     return createQueryStream<SDKMessage>({
       start: (queue) => {
@@ -145,7 +140,7 @@ export class PiUtilityAdapter implements AgentAdapter {
     return [...this.#queries.values()].filter((pending) => pending.sessionId === sessionId);
   }
 
-  #start(input: AgentQueryInput, queue: MessageQueue<SDKMessage>): PendingQuery {
+  #start(input: AgentQuery, queue: MessageQueue<SDKMessage>): PendingQuery {
     const queryId = randomUUID();
     const { sessionId } = input;
     const client = this.#spare.take();
@@ -292,7 +287,7 @@ export class PiUtilityAdapter implements AgentAdapter {
   }
 }
 
-export function serializeQueryInput(input: AgentQueryInput): SerializedAgentQuery {
+export function serializeQueryInput(input: AgentQuery): SerializedAgentQuery {
   const data = Object.fromEntries(
     Object.entries(input).filter(([name]) => !(name in CROSSES_AS) && name !== "customTools"),
   ) as unknown as SerializedAgentQuery;

@@ -12,21 +12,21 @@ import {
   planPiCompactionContinuation,
 } from "./context/compaction.ts";
 import { preparePromptWithVelmoraSkills } from "./context/skills.ts";
+import type { LoopEvents } from "./loop-events.ts";
 import type { InterruptPrompt } from "./message-inbox.ts";
-import { convertResultMessage, isAssistantPiMessage } from "./messages/run-messages.ts";
-import type { PiDurableRun, QueuedInput, StoredRun } from "./record/durable-run.ts";
-import type { PiDurableSession } from "./record/durable-session.ts";
-import type { RunEvents } from "./run-events.ts";
-import { isEnding, type RunState } from "./run-state.ts";
+import { convertResultMessage, isAssistantPiMessage } from "./messages/loop-messages.ts";
+import { isEnding, type QueryState } from "./query-state.ts";
+import type { QueuedInput, RunRecord, StoredRun } from "./record/run-record.ts";
+import type { SessionRecorder } from "./record/session-recorder.ts";
 
 export interface PromptChainOptions {
-  state: RunState;
+  state: QueryState;
   loop: AgentLoop;
   session: AgentSession;
   loader: ResourceLoader;
-  record: PiDurableRun;
-  durable: PiDurableSession;
-  events: RunEvents;
+  record: RunRecord;
+  recorder: SessionRecorder;
+  events: LoopEvents;
   push: (message: SDKMessage) => void;
 }
 
@@ -70,7 +70,7 @@ export class PromptChain {
 
   /** Executes the stored run; `isResumed` when an earlier process began it. */
   async execute(run: StoredRun, isResumed: boolean, signal: AbortSignal): Promise<void> {
-    const { state, session, durable } = this.#options;
+    const { state, session, recorder } = this.#options;
     const stop = () => void session.abort();
     signal.addEventListener("abort", stop, { once: true });
     const offStart = session.subscribe((event) => {
@@ -85,7 +85,7 @@ export class PromptChain {
         this.accept({ id: randomUUID(), content, priority: "now" });
       }
       await this.#run(await this.#firstPrompt(run, signal));
-      if (!isEnding(state)) durable.checkpoint();
+      if (!isEnding(state)) recorder.checkpoint();
     } finally {
       state.inbox.isOpen = false;
       state.inbox.rejectInterrupts();
@@ -117,7 +117,7 @@ export class PromptChain {
         events.bind(reply, message.uuid);
         replies.push(reply);
         // Limits count on over a resume.
-        state.inputs.guard.recordMessage(reply);
+        state.additions.guard.recordMessage(reply);
       }
       if (!message.uuid || !persisted.has(message.uuid)) push(message);
     }
@@ -151,12 +151,12 @@ export class PromptChain {
   }
 
   async #firstPrompt(run: StoredRun, signal: AbortSignal): Promise<Prompt | undefined> {
-    const { state, session, durable, loop, push } = this.#options;
-    const { guard, appendOutputFormat } = state.inputs;
+    const { state, session, recorder, loop, push } = this.#options;
+    const { guard, appendOutputFormat } = state.additions;
     if (!run.promptPlaced) {
       return { content: appendOutputFormat(run.prompt), id: run.userMessageUuid, needsSkills: true };
     }
-    const wasFinished = await durable.restoreTools(loop, session, signal, push);
+    const wasFinished = await recorder.restoreTools(loop, session, signal, push);
     if (guard.shouldStopBeforeNextTurn()) {
       push(convertResultMessage(session.messages, session.sessionId, guard.getLimitResultOverride()));
       return undefined;
@@ -166,7 +166,7 @@ export class PromptChain {
 
   async #run(first: Prompt | undefined): Promise<void> {
     const { state, events } = this.#options;
-    const mustStop = () => isEnding(state) || state.inputs.guard.shouldStopBeforeNextTurn();
+    const mustStop = () => isEnding(state) || state.additions.guard.shouldStopBeforeNextTurn();
     for (let prompt = first; prompt; prompt = this.#next()) {
       const text = await this.#prepare(prompt);
       if (mustStop()) {
@@ -208,7 +208,7 @@ export class PromptChain {
 
   async #prepare(prompt: Prompt): Promise<string> {
     try {
-      const text = await this.#options.state.inputs.prepareMedia(prompt.content);
+      const text = await this.#options.state.additions.prepareMedia(prompt.content);
       return prompt.needsSkills ? await this.#addSkills(text) : text;
     } catch (error) {
       prompt.interrupt?.accepted.reject(error);
@@ -273,11 +273,11 @@ export class PromptChain {
     const plan = planPiCompactionContinuation({
       continuationCount: this.#continuations,
       abortRequested: isEnding(state),
-      runtimeLimitReached: state.inputs.guard.shouldStopBeforeNextTurn(),
+      runtimeLimitReached: state.additions.guard.shouldStopBeforeNextTurn(),
     });
     if (plan.shouldContinue) {
       this.#continuations++;
-      this.#continuation = { content: state.inputs.appendOutputFormat(plan.prompt) };
+      this.#continuation = { content: state.additions.appendOutputFormat(plan.prompt) };
       events.forgetOutcome();
     } else if (plan.reason === "continuation_limit") {
       events.setResult(createCompactionContinuationLimitResult(session.sessionId));

@@ -14,7 +14,7 @@ import type {
   SessionManager,
 } from "../agent-loop/agent-loop.ts";
 import { createPlainSession } from "../agent-loop/plain-session.ts";
-import type { AgentQueryInput } from "../run/agent-adapter.ts";
+import type { AgentQuery } from "../run/agent-adapter.ts";
 import { buildCurrentSessionCompactionTool, installCurrentSessionCompactionHooks } from "./context/compaction.ts";
 import { createVelmoraSkillsOverride } from "./context/skills.ts";
 import { summaryRoomExtension } from "./context/summary-room.ts";
@@ -23,12 +23,12 @@ import {
   createDeepSeekReasoningRequestExtension,
   createOpenAIReasoningRequestExtension,
 } from "./models/reasoning-extensions.ts";
-import type { PiDurableRun, StoredRun } from "./record/durable-run.ts";
-import type { PiDurableSession } from "./record/durable-session.ts";
+import type { QueryState } from "./query-state.ts";
+import type { RunRecord, StoredRun } from "./record/run-record.ts";
+import type { SessionRecorder } from "./record/session-recorder.ts";
 import { wrapStreamWithEmptyResponseRetry } from "./requests/empty-response-retry.ts";
 import type { RequestRoute } from "./requests/request-route.ts";
 import { followRetryAfter } from "./requests/retry-after.ts";
-import type { RunState } from "./run-state.ts";
 import { buildBuiltinToolDefinitions } from "./tools/builtin-tools.ts";
 import { normalizePiToolResultDetails } from "./tools/plain-data.ts";
 import { buildVelmoraProductToolDefinitions } from "./tools/product-tools.ts";
@@ -44,15 +44,15 @@ const CODEMODE_GUIDANCE =
   "多个独立查询、文件读取或大结果筛选时，使用 codemode 组合工具调用，只输出任务需要的信息。可在脚本中用 searchTools / describeTool 按需查找工具。写入、发送、提交等有依赖的操作按顺序 await；审批、用户提问、计划切换和压缩单独调用对应工具。每个脚本内工具调用仍受当前会话权限约束。文件 JSON 或工具结果的字段未知时，先用脚本输出必要的键名、类型或少量样本，供后续脚本依据实际结构计算；store/load 只保存数据，不会让你自动看到其结构。不要猜字段，也不要把缺失单价等必要字段默认为 0；发现缺失时明确报错并检查输入。计算后输出并核对实际结果，最终交付说明只能引用已验证的工具结果。";
 
 /** The folder that the agent loop may use as its own. */
-export function agentDirOf(query: AgentQueryInput): string {
+export function agentDirOf(query: AgentQuery): string {
   return query.piAgentDir ?? dirname(query.piSessionDir);
 }
 
 /** Opens the session to continue, or makes a new one. After an interruption the record, not the file, is the truth. */
 export async function openSessionManager(
   loop: AgentLoop,
-  query: AgentQueryInput,
-  record: PiDurableRun,
+  query: AgentQuery,
+  record: RunRecord,
   recovery: StoredRun | undefined,
 ): Promise<SessionManager> {
   const { piSessionDir, cwd = process.cwd() } = query;
@@ -101,17 +101,17 @@ async function holdsSession(path: string): Promise<boolean> {
 
 export interface SessionSetup {
   loop: AgentLoop;
-  state: RunState;
+  state: QueryState;
   manager: SessionManager;
-  durable: PiDurableSession;
+  recorder: SessionRecorder;
   route: RequestRoute | undefined;
 }
 
 export async function createLoopSession(
   setup: SessionSetup,
 ): Promise<{ session: AgentSession; loader: ResourceLoader }> {
-  const { loop, state, manager, durable, route } = setup;
-  const { query, inputs } = state;
+  const { loop, state, manager, recorder, route } = setup;
+  const { query, additions } = state;
   const { cwd = process.cwd() } = query;
   const agentDir = agentDirOf(query);
   const { modelRuntime, model } = await buildModel(loop, query);
@@ -149,10 +149,10 @@ export async function createLoopSession(
       agentsFilesOverride: () => ({ agentsFiles: query.projectInstructionFiles ?? [] }),
       systemPromptOverride: () => [query.systemPrompt, CODEMODE_GUIDANCE].filter(Boolean).join("\n\n"),
       extensionFactories: [
-        ...inputs.extensionFactories,
+        ...additions.extensionFactories,
         summaryRoomExtension(contextWindow),
         state.requests.createExtension(contextWindow),
-        scriptTools(loop, query.compactRequest ? undefined : durable),
+        scriptTools(loop, query.compactRequest ? undefined : recorder),
         addPromptSections({ ...promptSections(manager, query), model: `You are powered by the model ${model.id}.` }),
         followRetryAfter({
           settings: settingsManager,
@@ -178,7 +178,7 @@ export async function createLoopSession(
 }
 
 /** The deferred tools that a search has found in this conversation, as far as their servers are still on. */
-function foundTools(manager: SessionManager, { customTools = [] }: AgentQueryInput): string[] {
+function foundTools(manager: SessionManager, { customTools = [] }: AgentQuery): string[] {
   const declared = manager
     .getBranch()
     .flatMap((entry) =>
@@ -189,7 +189,7 @@ function foundTools(manager: SessionManager, { customTools = [] }: AgentQueryInp
 }
 
 export function buildPiRemoteConnectionSettings(
-  query: Pick<AgentQueryInput, "transport" | "httpIdleTimeoutMs" | "websocketConnectTimeoutMs">,
+  query: Pick<AgentQuery, "transport" | "httpIdleTimeoutMs" | "websocketConnectTimeoutMs">,
 ) {
   const { transport, httpIdleTimeoutMs, websocketConnectTimeoutMs } = query;
   return {
@@ -203,7 +203,7 @@ function isNonNegativeFiniteNumber(value: unknown): value is number {
   return typeof value === "number" && Number.isFinite(value) && value >= 0;
 }
 
-function buildTools({ loop, state, manager, durable }: SessionSetup, cwd: string) {
+function buildTools({ loop, state, manager, recorder }: SessionSetup, cwd: string) {
   const { canUseTool, runtimeEnv, customTools, compactRequest } = state.query;
   const requestCompaction = () => {
     state.compactRequested = true;
@@ -214,29 +214,29 @@ function buildTools({ loop, state, manager, durable }: SessionSetup, cwd: string
     ...buildVelmoraProductToolDefinitions(canUseTool, readEarlierTasks(manager)),
     ...wrapCustomToolDefinitions(customTools, canUseTool),
   ];
-  return compactRequest ? tools : tools.map((tool) => durable.wrap(tool));
+  return compactRequest ? tools : tools.map((tool) => recorder.wrap(tool));
 }
 
 /** Scripts that call tools, and the search for deferred tools. What they register becomes durable like the rest. */
-function scriptTools(loop: AgentLoop, durable: PiDurableSession | undefined): ExtensionFactory {
+function scriptTools(loop: AgentLoop, recorder: SessionRecorder | undefined): ExtensionFactory {
   return async (api) => {
-    const durableApi = new Proxy(api, {
+    const recordingApi = new Proxy(api, {
       get(target, name) {
-        if (name === "registerTool" && durable) {
-          return (tool: Parameters<typeof api.registerTool>[0]) => target.registerTool(durable.wrap(tool));
+        if (name === "registerTool" && recorder) {
+          return (tool: Parameters<typeof api.registerTool>[0]) => target.registerTool(recorder.wrap(tool));
         }
         const member = Reflect.get(target, name);
         return typeof member === "function" ? member.bind(target) : member;
       },
     });
     // Without `models`: scripts would call other providers with keys that they find in the person's environment.
-    await loop.createCodemodeExtension({ mode: "on", models: false })(durableApi);
-    await loop.createToolSearchExtension()(durableApi);
+    await loop.createCodemodeExtension({ mode: "on", models: false })(recordingApi);
+    await loop.createToolSearchExtension()(recordingApi);
   };
 }
 
 /** A resumed run keeps the memory with which it began: a change would cost what the provider has cached of the whole talk. */
-function promptSections(manager: SessionManager, { systemPromptSections, durableResume }: AgentQueryInput) {
+function promptSections(manager: SessionManager, { systemPromptSections, durableResume }: AgentQuery) {
   const told = manager
     .getBranch()
     .flatMap((entry) => (entry.type === "message" && entry.message.role === "system" ? [entry.message.sections] : []))
@@ -255,7 +255,7 @@ function addPromptSections(sections: Record<string, string>): ExtensionFactory {
 }
 
 /** For providers whose reasoning fields the agent loop doesn't fill itself. */
-function reasoningExtensions(query: AgentQueryInput): ExtensionFactory[] {
+function reasoningExtensions(query: AgentQuery): ExtensionFactory[] {
   const { provider = "", model, thinkingLevel, openAIThinkingLevel, officialModelLimits } = query;
   if (officialModelLimits?.dialect) return [];
   const transport = inferReasoningTransport(provider);
@@ -272,23 +272,23 @@ function reasoningExtensions(query: AgentQueryInput): ExtensionFactory[] {
 function installStreamLayers(
   loop: AgentLoop,
   { agent }: AgentSession,
-  { inputs }: RunState,
+  { additions }: QueryState,
   route: RequestRoute | undefined,
 ): void {
   const { createAssistantMessageEventStream } = loop;
   const provider = wrapStreamWithEmptyResponseRetry(route?.layer(agent.streamFunction) ?? agent.streamFunction, {
     createEventStream: createAssistantMessageEventStream,
   });
-  agent.streamFunction = inputs.wrapStream(provider, loop);
+  agent.streamFunction = additions.wrapStream(provider, loop);
 }
 
 /** At a limit, the results of the tools under way end the turn. */
-function installRuntimeGuardHooks({ agent }: AgentSession, { inputs }: RunState): void {
+function installRuntimeGuardHooks({ agent }: AgentSession, { additions }: QueryState): void {
   const earlier = agent.afterToolCall;
   agent.afterToolCall = async (call, signal) => {
     const changed = await earlier?.(call, signal);
     const result = { ...call.result, ...definedMembers(changed) };
-    const { terminate } = inputs.guard.applyToolResult({ terminate: result.terminate });
+    const { terminate } = additions.guard.applyToolResult({ terminate: result.terminate });
     if (!changed && terminate === call.result.terminate) return undefined;
     return { ...changed, details: normalizePiToolResultDetails(result.details), terminate };
   };

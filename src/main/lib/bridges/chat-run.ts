@@ -5,7 +5,7 @@ import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.
 import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
-import { UNFINISHED_RUN } from "../adapters/record/durable-run.ts";
+import { UNFINISHED_RUN } from "../adapters/record/run-record.ts";
 import type { RunExtensions, RunOutcome } from "../run/contracts.ts";
 import type { BridgeNeeds } from "./bridge-needs.ts";
 

@@ -2,14 +2,14 @@
 import { HTTPError } from "@velmora/core/providers/stream-reader.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { preflightErrors } from "../orchestrator/run-stages/preflight-errors.ts";
-import { engineFailure, preflightFailure } from "../orchestrator/run-stages/run-failures.ts";
+import { preflightFailure, reportedFailure } from "../orchestrator/run-stages/run-failures.ts";
 import { explainLackOfRoom } from "../storage/write-failure.ts";
 
 /** The request to the model has failed, and the message says so to the person. */
 export class ModelFailure extends Error {
   constructor(cause: unknown) {
     const said = cause instanceof HTTPError ? `${cause.status} ${cause.body}` : errorMessage(cause);
-    const { code, text } = engineFailure({
+    const { code, text } = reportedFailure({
       type: "assistant",
       message: { content: [{ type: "text", text: said }] },
       parent_tool_use_id: null,

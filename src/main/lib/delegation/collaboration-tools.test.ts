@@ -1,4 +1,4 @@
-// The tools and mentions on the real agent services, with a scripted run engine.
+// The tools and mentions on the real agent services, with a scripted adapter.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { openTestWorld, type TestWorld, until, WORKSPACE } from "../orchestrator/test-agent-services.ts";

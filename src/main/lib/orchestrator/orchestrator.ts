@@ -93,7 +93,7 @@ export class AgentOrchestrator {
     this.#runs.clear();
   }
 
-  /** Puts a message into the running turn. It is saved first, and taken back when the run engine refuses it. */
+  /** Puts a message into the running turn. It is saved first, and taken back when the adapter refuses it. */
   async queueMessage(input: AgentQueueMessageInput): Promise<string> {
     const { sessionId, userMessage, rawUserMessage, interrupt, mentionedSkills, mentionedAgentIds } = input;
     const { adapter, sessions, services } = this.#needs;

@@ -1,4 +1,4 @@
-// All agent services on a data root of their own, with one workspace, one model channel and a scripted run engine.
+// All agent services on a data root of their own, with one workspace, one model channel and a scripted adapter.
 
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
@@ -45,13 +45,13 @@ export const CHANNEL: ModelChannel = {
 export const WORKSPACE: AgentWorkspace = { id: "w1", name: "网站", slug: "site", createdAt: 1, updatedAt: 1 };
 
 export interface TestWorldOptions<Adapter> {
-  /** The scripted run engine when absent. */
+  /** The scripted adapter when absent. */
   adapter?: Adapter;
   scripts?: Script[];
   /** Keeps the data of an earlier world, as after a restart. */
   root?: string;
   host?: ReturnType<typeof createFakeHost>;
-  /** Of a model server, for a real run engine. */
+  /** Of a model server, for a real adapter. */
   modelUrl?: string;
   resolveTeamRuntime?: TeamAgentRuntimeResolver;
 }

@@ -1,12 +1,12 @@
-// A run engine for tests: each query plays the next script, which reports messages as the real one would.
+// An adapter for tests: each query plays the next script, which reports messages as the real one would.
 import { randomUUID } from "node:crypto";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { QueuedUserMessage } from "@velmora/shared/types/agent-runtime.ts";
-import type { AgentAdapter, AgentQueryInput, QueuedMessageSendOptions } from "../run/agent-adapter.ts";
+import type { AgentAdapter, AgentQuery, QueuedMessageSendOptions } from "../run/agent-adapter.ts";
 import { createQueryStream } from "../run/query-stream.ts";
 
 export interface ScriptedRun {
-  query: AgentQueryInput;
+  query: AgentQuery;
   push(message: SDKMessage): void;
   /** Fires when the run is aborted or paused. */
   signal: AbortSignal;
@@ -19,9 +19,9 @@ export type Script = (run: ScriptedRun) => Promise<void> | void;
 export interface ScriptedAdapter extends AgentAdapter {
   /** Played one after another; the last one again and again. */
   scripts: Script[];
-  queries: AgentQueryInput[];
+  queries: AgentQuery[];
   injected: QueuedUserMessage[];
-  /** Set to make the engine refuse further messages. */
+  /** Set to make the adapter refuse further messages. */
   refusal?: Error;
 }
 
@@ -113,7 +113,7 @@ export function reply(...texts: string[]): Script {
   };
 }
 
-/** Works until it is stopped or paused, and then ends as the real engine does. */
+/** Works until it is stopped or paused, and then ends as the real adapter does. */
 export function workUntilStopped(text = "working"): Script {
   return async ({ push, signal, isPaused, query }) => {
     query.onDurablePending?.(true);

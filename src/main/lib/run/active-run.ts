@@ -34,7 +34,7 @@ export class ActiveRun implements RunIdentity {
   /** The agent is planning. With `beganPlanning`, it decides only what is offered at the end of the run. */
   isPlanning: boolean;
   readonly beganPlanning: boolean;
-  /** When the run engine was given the query. */
+  /** When the adapter was given the query. */
   queryStartedAt = Date.now();
   /** What the core last wrote of the run's durable record. */
   durablePending: boolean | undefined;

@@ -1,4 +1,4 @@
-// What the sessions of the application know of the run engine: one query goes in, a stream of messages comes out, and
+// What the sessions of the application know of the adapter: one query goes in, a stream of messages comes out, and
 // while it runs it can be fed, paused and stopped. `PiUtilityAdapter` runs each query in a process of its own,
 // `PiAgentAdapter` runs it right here.
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
@@ -17,7 +17,7 @@ export interface AgentAdapter {
    * Nothing happens before the first message is asked for. The end of the stream ends the run, a result alone does not.
    * Whoever stops reading stops the run.
    */
-  query(input: AgentQueryInput): AsyncIterableIterator<SDKMessage>;
+  query(input: AgentQuery): AsyncIterableIterator<SDKMessage>;
   /** Ends the session's run for good. */
   abort(sessionId: string): Promise<void>;
   /** Ends the session's run so that a later query with `durableResume` continues it. */
@@ -39,7 +39,7 @@ export interface QueuedMessageSendOptions extends QueuedMessageOptions {
   onAccepted?: () => void;
 }
 
-export type AgentQueryInput = AgentQueryData & AgentQueryFunctions & { customTools?: CustomToolDefinition[] };
+export type AgentQuery = AgentQueryData & AgentQueryFunctions & { customTools?: CustomToolDefinition[] };
 
 /**
  * The half of a query that stays in the core. For each function here, `PiUtilityAdapter` and the agent process say how it

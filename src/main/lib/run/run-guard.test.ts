@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createAgentRuntimeGuard } from "./run-guard.ts";
+import { createRunGuard } from "./run-guard.ts";
 
 const reply = (total?: unknown) => ({ role: "assistant", content: [], usage: { cost: { total } } });
 
@@ -9,7 +9,7 @@ test.each([
   ["little money", { maxBudgetUsd: 0.5 }, [0.5], "max_budget_usd", "（$0.5000）"],
   ["both at once", { maxTurns: 1, maxBudgetUsd: 1 }, [1], "max_budget_usd", "预算"],
 ])("a run ends at its limit of %s", (_name, limits, costs, reason, text) => {
-  const guard = createAgentRuntimeGuard(limits);
+  const guard = createRunGuard(limits);
   for (const cost of costs) {
     expect(guard.shouldStopBeforeNextTurn()).toBe(false);
     expect(guard.applyToolResult({ terminate: undefined })).toEqual({});
@@ -26,7 +26,7 @@ test.each([
 });
 
 test("the reason that ended a run stays, whatever is reached later", () => {
-  const guard = createAgentRuntimeGuard({ maxTurns: 1, maxBudgetUsd: 1, outputFormat: { schema: {} } });
+  const guard = createRunGuard({ maxTurns: 1, maxBudgetUsd: 1, outputFormat: { schema: {} } });
   guard.recordMessage(reply(-1));
   expect(guard.getLimitResultOverride()?.subtype).toBe("error_max_turns");
   guard.recordMessage(reply(2));
@@ -34,14 +34,14 @@ test("the reason that ended a run stays, whatever is reached later", () => {
 });
 
 test("without usable limits a run never stops", () => {
-  const guard = createAgentRuntimeGuard({ maxTurns: -1, maxBudgetUsd: "1" as never });
+  const guard = createRunGuard({ maxTurns: -1, maxBudgetUsd: "1" as never });
   for (let turn = 0; turn < 9; turn++) guard.recordMessage(reply(9));
   expect(guard.getResultOverride([])).toBeUndefined();
 });
 
 test("a final answer outside its format ends the run with an error for each fault", () => {
   const schema = { type: "object", required: ["name"], properties: { size: { type: "integer" } } };
-  const guard = createAgentRuntimeGuard({ outputFormat: { schema } });
+  const guard = createRunGuard({ outputFormat: { schema } });
   const answer = { role: "assistant", content: [{ type: "text", text: '{"size": 1.5}' }] };
   expect(guard.getResultOverride([answer])).toEqual({
     subtype: "error_during_execution",

@@ -5,7 +5,7 @@ import type { AgentQueryData } from "@velmora/shared/types/agent-runtime.ts";
 import { isRecord } from "@velmora/shared/utils/is-record.ts";
 import { validateFinalOutput } from "./output-format.ts";
 
-export interface AgentRuntimeGuard {
+export interface RunGuard {
   /** Counts a finished message of the agent loop; only those of the assistant matter. */
   recordMessage(message: unknown): void;
   /** True from the moment a limit is reached. */
@@ -20,7 +20,7 @@ export interface AgentRuntimeGuard {
 
 type Limits = Pick<AgentQueryData, "maxTurns" | "maxBudgetUsd" | "outputFormat">;
 
-export function createAgentRuntimeGuard({ maxTurns, maxBudgetUsd, outputFormat }: Limits): AgentRuntimeGuard {
+export function createRunGuard({ maxTurns, maxBudgetUsd, outputFormat }: Limits): RunGuard {
   let turns = 0;
   let costUsd = 0;
   /** The first one that is found reached, for good. */

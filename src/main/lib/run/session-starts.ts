@@ -6,7 +6,7 @@ export interface SessionStart {
   readonly sessionId: string;
   /** Aborted by the user's stop of this start. */
   readonly stop: AbortSignal;
-  /** Aborted by a pause, which the run engine can't hear of while the run is being prepared. */
+  /** Aborted by a pause, which the adapter can't hear of while the run is being prepared. */
   readonly pause: AbortSignal;
   /** Resolves when everything before this start is over. */
   readonly ready: Promise<void>;

@@ -1,7 +1,7 @@
 // What the person has asked for in a run and not been answered yet. A summary made in the middle of the work tells it in words
 // of its own, and may leave out what mattered to the person, so the messages stand behind it as they were.
 import type { AgentMessage, ExtensionFactory } from "../../agent-loop/agent-loop.ts";
-import { isAssistantPiMessage } from "../messages/run-messages.ts";
+import { isAssistantPiMessage } from "../messages/loop-messages.ts";
 import { fitIntoWindow } from "./summary-room.ts";
 
 /** Of the context window. A long message may be why there was no room left. */

@@ -1,8 +1,8 @@
 // The way that the model requests of one run take: through the run's own proxy, or directly.
 import type { StreamFn } from "../../agent-loop/agent-loop.ts";
-import type { AgentQueryInput } from "../../run/agent-adapter.ts";
+import type { AgentQuery } from "../../run/agent-adapter.ts";
 
-type RouteQuery = Pick<AgentQueryInput, "proxyUrl" | "runtimeEnv" | "httpIdleTimeoutMs">;
+type RouteQuery = Pick<AgentQuery, "proxyUrl" | "runtimeEnv" | "httpIdleTimeoutMs">;
 
 export interface RequestRoute {
   layer(inner: StreamFn): StreamFn;

@@ -1,4 +1,4 @@
-// What the run engine is given for a message.
+// What the adapter is given for a message.
 import { mkdirSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";

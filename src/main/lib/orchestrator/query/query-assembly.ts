@@ -1,4 +1,4 @@
-// Makes a query for the run engine out of a message and its session: working folder, tools, prompts, limits.
+// Makes a query for the adapter out of a message and its session: working folder, tools, prompts, limits.
 
 import { mkdirSync } from "node:fs";
 import { homedir } from "node:os";
@@ -17,7 +17,7 @@ import { getMainRepoRoot } from "../../files/git-roots.ts";
 import { buildDynamicContext } from "../../prompts/dynamic-context.ts";
 import { buildContextPrompt, type SessionHint } from "../../prompts/session-context.ts";
 import { buildSystemPrompt } from "../../prompts/system-prompt.ts";
-import type { AgentQueryInput } from "../../run/agent-adapter.ts";
+import type { AgentQuery } from "../../run/agent-adapter.ts";
 import type { McpToolsUse, ProjectInstructions, RunServices } from "../../run/run-needs.ts";
 import type { BuiltinTools } from "../../run/run-tool-context.ts";
 import type { TeamAgentRuntime } from "../../run/team-agent-runtime.ts";
@@ -46,7 +46,7 @@ import { buildUnheardMessagesPrompt } from "./unheard-messages.ts";
 const DEFAULT_MODEL_ID = "claude-sonnet-5";
 
 export interface AssembledQuery {
-  query: AgentQueryInput;
+  query: AgentQuery;
   /** The message with everything in front of it but the history. */
   contextualMessage: string;
   hint: SessionHint;
@@ -156,7 +156,7 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
   ];
   const piAgentDir = getSdkConfigDir();
 
-  const query: AgentQueryInput = {
+  const query: AgentQuery = {
     agentRuntime: "pi",
     sessionId,
     prompt: isCompactRequest
@@ -341,7 +341,7 @@ function buildRuntimeEnv(
   { channel, apiKey, workspace }: RunOrder,
   proxyUrl: string | undefined,
   services: RunServices,
-): AgentQueryInput["runtimeEnv"] {
+): AgentQuery["runtimeEnv"] {
   const { provider, baseUrl } = channel;
   const environment = buildSdkRuntimeEnv({ apiKey, provider, baseUrl, proxyUrl }, services);
   if (!workspace) return environment;

@@ -3,11 +3,11 @@ import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { contentTexts } from "@velmora/shared/utils/content-texts.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { isSessionNotFoundError } from "@velmora/shared/utils/errors/error-patterns.ts";
-import { UNFINISHED_RUN } from "../../adapters/record/durable-run.ts";
+import { UNFINISHED_RUN } from "../../adapters/record/run-record.ts";
 import { type ApprovalContext, createToolApproval } from "../../approvals/tool-approval.ts";
 import { collectChanges } from "../../files/changed-files.ts";
 import { buildRecoveryPrompt } from "../../prompts/session-context.ts";
-import type { AgentQueryInput } from "../../run/agent-adapter.ts";
+import type { AgentQuery } from "../../run/agent-adapter.ts";
 import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
 import { getWorkspaceSkillsDir } from "../../storage/config-paths.ts";
 import { type AssembledQuery, assembleQuery, ensurePlanFolder } from "../query/query-assembly.ts";
@@ -98,12 +98,12 @@ async function follow(
   const { stop } = order.run;
   order.run.queryStartedAt = Date.now();
   const canUseTool = createToolApproval(createApprovalContext(order, needs, runs, assembled));
-  const query: AgentQueryInput = {
+  const query: AgentQuery = {
     ...assembled.query,
     ...createRunReports(order, needs, runs),
     ...holdWhenEnding({ canUseTool, customTools: assembled.query.customTools }, [stop, order.pause]),
   };
-  const ask = (changes: Partial<AgentQueryInput> = {}) => {
+  const ask = (changes: Partial<AgentQuery> = {}) => {
     const beginsPaused = order.pause.aborted && { beginsPaused: true };
     return followQuery(needs.adapter.query({ ...query, ...changes, ...beginsPaused }), context);
   };
@@ -123,7 +123,7 @@ async function clearTheWay(
   assembled: AssembledQuery,
   order: RunOrder,
   needs: OrchestratorNeeds,
-): Promise<Partial<AgentQueryInput> | undefined> {
+): Promise<Partial<AgentQuery> | undefined> {
   const { sessions } = needs;
   const { sessionId } = order.run;
   if (errorMessage(error) === UNFINISHED_RUN) {
@@ -144,7 +144,7 @@ function withoutMemory(
   { query, contextualMessage, hint }: AssembledQuery,
   { input, run }: RunOrder,
   { sessions }: OrchestratorNeeds,
-): Partial<AgentQueryInput> {
+): Partial<AgentQuery> {
   const fresh = { resumeSessionId: undefined, durableResume: undefined, persistedMessageUuids: undefined };
   if (query.compactRequest) return fresh;
   const uuid = query.initialUserMessageUuid ?? input.userMessageUuid;

@@ -1,8 +1,8 @@
 // A run that a person has stopped or paused is still at work for a moment, and may ask for the next tool.
 import { once } from "node:events";
-import { type AgentQueryInput, createAbortError } from "../../run/agent-adapter.ts";
+import { type AgentQuery, createAbortError } from "../../run/agent-adapter.ts";
 
-type Tools = Pick<AgentQueryInput, "canUseTool" | "customTools">;
+type Tools = Pick<AgentQuery, "canUseTool" | "customTools">;
 
 /**
  * From the moment when one of the signals fires, no tool and no approval begins. The call gets no answer: a refusal would be

@@ -2,8 +2,8 @@
 // transcript gets a run's messages at each result.
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import type { OpenRecordOptions } from "../../adapters/record/durable-file.ts";
-import { durableFolder, PiDurableRun } from "../../adapters/record/durable-run.ts";
+import type { OpenRecordOptions } from "../../adapters/record/record-file.ts";
+import { RunRecord, recordFolder } from "../../adapters/record/run-record.ts";
 import { persistSDKMessages } from "../../run/active-run.ts";
 import type { SessionStore, SessionTranscripts } from "../../sessions/session-store.ts";
 import { getSdkConfigDir } from "../../storage/config-paths.ts";
@@ -33,12 +33,12 @@ export async function saveStepsOfInterruptedRuns(sessions: SessionStore): Promis
 
 async function withPendingRecord(
   sessionId: string,
-  use: (record: PiDurableRun) => void | Promise<void>,
+  use: (record: RunRecord) => void | Promise<void>,
   options?: OpenRecordOptions,
 ): Promise<void> {
-  const folder = durableFolder(join(getSdkConfigDir(), "sessions"), sessionId);
+  const folder = recordFolder(join(getSdkConfigDir(), "sessions"), sessionId);
   if (!existsSync(folder)) return;
-  const record = await PiDurableRun.open(folder, options);
+  const record = await RunRecord.open(folder, options);
   try {
     if (record.pending()) await use(record);
   } finally {
@@ -48,7 +48,7 @@ async function withPendingRecord(
 
 function saveShownMessages(
   sessionId: string,
-  record: PiDurableRun,
+  record: RunRecord,
   transcripts: SessionTranscripts,
   newerMessage?: string,
 ): void {
@@ -60,7 +60,7 @@ function saveShownMessages(
 }
 
 /** A run that comes to its end tells them itself. Without them its messages can't be edited or gone back to. */
-function saveEntryBindings(sessionId: string, record: PiDurableRun, sessions: SessionStore): void {
+function saveEntryBindings(sessionId: string, record: RunRecord, sessions: SessionStore): void {
   const session = sessions.getAgentSessionMeta(sessionId);
   if (!session?.piSessionFile || session.piSessionFile !== record.pending()?.sessionFile) return;
   const prompts = record.placedPrompts().map(({ uuid, entryId }) => [uuid, entryId]);

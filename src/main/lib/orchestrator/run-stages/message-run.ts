@@ -8,7 +8,7 @@ import type { TypedError } from "@velmora/shared/types/typed-error.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import { createUserMessage } from "@velmora/shared/utils/user-message.ts";
-import { UNFINISHED_RUN } from "../../adapters/record/durable-run.ts";
+import { UNFINISHED_RUN } from "../../adapters/record/run-record.ts";
 import { ActiveRun, persistSDKMessages, type RunIdentity } from "../../run/active-run.ts";
 import type { RunServices } from "../../run/run-needs.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
@@ -50,7 +50,7 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
 
   const stored = sessions.getAgentSessionMeta(sessionId);
   if (!stored) throw new Error(`Agent 会话不存在: ${sessionId}`);
-  // The run engine would refuse it too, but only after it was saved.
+  // The adapter would refuse it too, but only after it was saved.
   if (stored.durablePending && !input.resumePending && !isCompactCommand(input.userMessage)) {
     callbacks.onError(UNFINISHED_RUN, { runGeneration: reserved });
     callbacks.onComplete(noMessages, { startedAt, runGeneration: reserved });

@@ -4,7 +4,7 @@ import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { CONTEXT_FULL_CODE } from "@velmora/shared/utils/errors/plain-failure.ts";
 import { isCompactCommand } from "../query/message-text.ts";
-import { emptyReplyFailure, engineFailure, executionFailure, type RunFailure } from "./run-failures.ts";
+import { emptyReplyFailure, executionFailure, type RunFailure, reportedFailure } from "./run-failures.ts";
 import { type LoopContext, publishMessage, type QueryOutcome } from "./run-loop.ts";
 import type { OrchestratorNeeds, RunCompletionDetails, RunOrder, RunRegistry } from "./run-order.ts";
 
@@ -78,7 +78,7 @@ export class RunEnding {
       run.keep(reply);
       publishMessage(reply, run, this.#context.emit);
     }
-    const failure = engineFailure(failed);
+    const failure = reportedFailure(failed);
     this.#close({}, failure, outcome);
     console.log(`[Agent 编排] 已保存 TypedError 消息: ${failure.code} - ${failure.record._errorTitle}`);
     publishMessage(failure.record, run, this.#context.emit);

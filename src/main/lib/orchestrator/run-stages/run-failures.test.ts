@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { answer } from "../test-scripted-adapter.ts";
 import { preflightErrors } from "./preflight-errors.ts";
-import { engineFailure, executionFailure } from "./run-failures.ts";
+import { executionFailure, reportedFailure } from "./run-failures.ts";
 
 const BODY = '{"error":{"message":"温度太高"}}';
 
@@ -11,7 +11,7 @@ test.each([
   [`400 ${BODY}`, "invalid_request", "请求无效: 温度太高"],
 ])("a refusal is told by its status and its sentence, with the JSON in the details: %s", (message, code, text) => {
   const failed = answer("", { error: { message, errorType: "provider_error" } });
-  const failure = engineFailure(failed as Parameters<typeof engineFailure>[0]);
+  const failure = reportedFailure(failed as Parameters<typeof reportedFailure>[0]);
   expect(failure).toMatchObject({ code, text: expect.stringContaining(text) });
   expect(failure.record._errorDetails).toEqual([expect.stringContaining(BODY)]);
   expect(JSON.stringify(failure)).not.toContain("velmora-1f");
@@ -35,12 +35,12 @@ test.each([
 
 test.each([
   [executionFailure, "Agent runtime exited (code=null)", "执行这项工作的进程意外退出了，已完成的步骤都已保留。"],
-  [engineFailure, "terminated", "网络异常：已完成的内容已保留。可以继续尝试，或切换模型后继续。"],
-  [engineFailure, "prompt is too long: 9 > 8", "当前对话已经超出模型的上下文。"],
+  [reportedFailure, "terminated", "网络异常：已完成的内容已保留。可以继续尝试，或切换模型后继续。"],
+  [reportedFailure, "prompt is too long: 9 > 8", "当前对话已经超出模型的上下文。"],
 ])("whoever waits outside the desktop reads plain words, the record keeps the others", (fail, message, told) => {
   const failure =
-    fail === engineFailure
-      ? engineFailure(answer("", { error: { message, errorType: "" } }) as Parameters<typeof engineFailure>[0])
+    fail === reportedFailure
+      ? reportedFailure(answer("", { error: { message, errorType: "" } }) as Parameters<typeof reportedFailure>[0])
       : executionFailure(new Error(message));
   expect(failure.text).toBe(told);
   expect(JSON.stringify(failure.record)).toContain(message);

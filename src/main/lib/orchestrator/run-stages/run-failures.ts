@@ -71,8 +71,8 @@ export function preflightFailure(error: TypedError): RunFailure {
   return createFailure({ ...error, text: displayText(error) });
 }
 
-/** An error that the run engine reported as the end of the run. */
-export function engineFailure({ error, _channelModelId, _channelProvider }: SDKAssistantMessage): RunFailure {
+/** An error that the adapter reported as the end of the run. */
+export function reportedFailure({ error, _channelModelId, _channelProvider }: SDKAssistantMessage): RunFailure {
   const failure = withoutProviderName(error?.message?.trim() || "Unknown error");
   const sentence = providerMessage(failure);
   const code = isPromptTooLongError(failure) ? CONTEXT_FULL_CODE : error?.errorType || "unknown_error";

@@ -33,7 +33,7 @@ export interface QueryOutcome {
   hasVisibleMessages: boolean;
   /** What became of the latest attempt to make room in the agent loop's memory. */
   compaction?: "under way" | "done" | "failed";
-  /** The run engine reported that the run has failed. What comes after it is not shown. */
+  /** The adapter reported that the run has failed. What comes after it is not shown. */
   failure?: SDKAssistantMessage;
 }
 

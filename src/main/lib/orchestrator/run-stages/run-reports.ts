@@ -51,7 +51,7 @@ export function createRunReports(
     onDurablePending: (durablePending) =>
       write("任务状态", () => {
         if (run.durablePending === durablePending) return;
-        // Before the conversation is open, this may be the run engine's refusal because of an earlier, unfinished run.
+        // Before the conversation is open, this may be the adapter's refusal because of an earlier, unfinished run.
         const earlier = sessions.getAgentSessionMeta(sessionId);
         if (durablePending && earlier?.durablePending && !isOpen && !input.resumePending) return;
         const durableInput = durablePending ? toDurableInput() : undefined;

@@ -9,8 +9,8 @@ import type {
   SessionEntry,
   SessionManager,
 } from "../../agent-loop/agent-loop.ts";
-import { convertPiMessage, convertResultMessage, isAssistantPiMessage } from "../messages/run-messages.ts";
-import type { PiDurableRun } from "./durable-run.ts";
+import { convertPiMessage, convertResultMessage, isAssistantPiMessage } from "../messages/loop-messages.ts";
+import type { RunRecord } from "./run-record.ts";
 
 type MessageEntry = Extract<SessionEntry, { type: "message" }>;
 type AssistantEntry = MessageEntry & { message: AssistantMessage };
@@ -27,8 +27,8 @@ export interface SessionCheckpoint {
   message?: SDKMessage;
 }
 
-export class PiDurableSession {
-  readonly #record: PiDurableRun;
+export class SessionRecorder {
+  readonly #record: RunRecord;
   readonly #manager: SessionManager;
   /** Shown since the last checkpoint. */
   #nestedSteps: SDKMessage[] = [];
@@ -36,7 +36,7 @@ export class PiDurableSession {
   #stored: number | undefined;
   #leafId: string | null | undefined;
 
-  constructor(record: PiDurableRun, manager: SessionManager) {
+  constructor(record: RunRecord, manager: SessionManager) {
     this.#record = record;
     this.#manager = manager;
   }

@@ -7,17 +7,17 @@ import { hasToolResult } from "@velmora/shared/utils/tool-results.ts";
 import type { AgentMessage, AgentSession, AgentSessionEvent, AssistantMessage } from "../agent-loop/agent-loop.ts";
 import { isCompactionNoopError, shouldDeferPiOverflowTerminalMessage } from "./context/compaction.ts";
 import { createPiAssistantUuidTracker, serializePiAssistantDelta } from "./messages/assistant-stream.ts";
-import { createPiRetryTerminalGate, mapPiNativeRetryEvent } from "./messages/retry-reports.ts";
 import {
   convertPiMessage,
   convertPiToolExecutionEvent,
   convertResultMessage,
   isAbortedAssistantMessage,
   isAssistantPiMessage,
-} from "./messages/run-messages.ts";
+} from "./messages/loop-messages.ts";
+import { createPiRetryTerminalGate, mapPiNativeRetryEvent } from "./messages/retry-reports.ts";
 import { createToolCallIds, type ToolCallIds } from "./messages/tool-call-ids.ts";
-import type { PiDurableSession } from "./record/durable-session.ts";
-import type { RunState } from "./run-state.ts";
+import type { QueryState } from "./query-state.ts";
+import type { SessionRecorder } from "./record/session-recorder.ts";
 
 const CONTENT_REVIEW_CODE = "MODEL_CONTENT_REVIEW_REQUIRED";
 
@@ -26,10 +26,10 @@ interface HeldFailure {
   shown: SDKMessage;
 }
 
-export interface RunEventsOptions {
-  state: RunState;
+export interface LoopEventsOptions {
+  state: QueryState;
   session: AgentSession;
-  durable: PiDurableSession;
+  recorder: SessionRecorder;
   push: (message: SDKMessage) => void;
   recordError: (stage: "provider_message_error" | "event_handler_error", error: unknown) => void;
   fail: (error: unknown) => void;
@@ -37,8 +37,8 @@ export interface RunEventsOptions {
 
 type Event<Type extends AgentSessionEvent["type"]> = Extract<AgentSessionEvent, { type: Type }>;
 
-export class RunEvents {
-  readonly #options: RunEventsOptions;
+export class LoopEvents {
+  readonly #options: LoopEventsOptions;
   readonly #uuid = createPiAssistantUuidTracker();
   readonly #callIds: ToolCallIds;
   readonly #gate = createPiRetryTerminalGate<HeldFailure>();
@@ -53,7 +53,7 @@ export class RunEvents {
   #awaitsOverflowRecovery = false;
   #hasCompletedTurn = false;
 
-  constructor(options: RunEventsOptions) {
+  constructor(options: LoopEventsOptions) {
     this.#options = options;
     this.#callIds = createToolCallIds(options.session.sessionManager.getEntries());
   }
@@ -109,7 +109,7 @@ export class RunEvents {
   }
 
   #handle(event: AgentSessionEvent): void {
-    const { state, session, durable, push } = this.#options;
+    const { state, session, recorder, push } = this.#options;
     // What still happens while a run is paused happens again when it resumes.
     if (state.pauseRequested) return;
     switch (event.type) {
@@ -143,7 +143,7 @@ export class RunEvents {
       case "tool_execution_end":
         for (const message of convertPiToolExecutionEvent(event, session.sessionId)) {
           push(message);
-          if (message.type !== "tool_progress") durable.noteNestedStep(message);
+          if (message.type !== "tool_progress") recorder.noteNestedStep(message);
         }
         break;
       case "compaction_start":
@@ -203,7 +203,7 @@ export class RunEvents {
       }
     }
 
-    state.inputs.guard.recordMessage(message);
+    state.additions.guard.recordMessage(message);
     // The core has recorded the prompt itself.
     if (shown && (shown.type !== "user" || hasToolResult(shown))) {
       push(shown);
@@ -230,16 +230,16 @@ export class RunEvents {
   }
 
   #checkpoint(message: AgentMessage): void {
-    const { state, session, durable } = this.#options;
+    const { state, session, recorder } = this.#options;
     if (state.pauseRequested) return;
     const isPrompt = message.role === "user";
     const promptUuid = isPrompt ? state.inbox.place(message) : undefined;
     if (promptUuid) this.#uuids.set(message, promptUuid);
     state.requests.follow(message, promptUuid !== undefined);
-    durable.checkpoint({ promptPlaced: isPrompt || undefined, promptUuid, message: this.#receipts.get(message) });
+    recorder.checkpoint({ promptPlaced: isPrompt || undefined, promptUuid, message: this.#receipts.get(message) });
     this.#receipts.delete(message);
     // At a limit, queued messages would still bring one more request each.
-    if (state.inputs.guard.shouldStopBeforeNextTurn()) session.agent.clearAllQueues();
+    if (state.additions.guard.shouldStopBeforeNextTurn()) session.agent.clearAllQueues();
   }
 
   #endTurn({ willRetry }: Event<"agent_end">): void {
@@ -256,19 +256,19 @@ export class RunEvents {
     if (!this.#awaitsOverflowRecovery) this.#settleFailure(willRetry);
     if (willRetry) return;
 
-    const override = state.inputs.guard.getResultOverride(this.#replies);
+    const override = state.additions.guard.getResultOverride(this.#replies);
     this.#result = convertResultMessage(this.#replies, session.sessionId, override);
     this.#hasCompletedTurn = this.#result.subtype === "success" && !state.compactRequested;
   }
 
   #endCompaction(event: Event<"compaction_end">): void {
-    const { push, durable } = this.#options;
+    const { push, recorder } = this.#options;
     if (this.#awaitsOverflowRecovery && event.reason === "overflow") {
       this.#settleOverflow(!event.aborted && event.result !== undefined && event.willRetry);
     }
     if (event.result && !event.aborted) {
       // Nothing else would store it before the next message.
-      durable.checkpoint();
+      recorder.checkpoint();
       const { summary, estimatedTokensAfter } = event.result;
       const isEstimated = event.reason === "manual" && estimatedTokensAfter !== undefined;
       const estimate = isEstimated ? { compactionEstimatedTokensAfter: estimatedTokensAfter } : {};
@@ -293,7 +293,7 @@ export class RunEvents {
     const failure = this.#gate.settle(willRetry);
     if (!failure) return;
     this.#uuids.set(failure.reply, this.#uuid.get());
-    this.#options.state.inputs.guard.recordMessage(failure.reply);
+    this.#options.state.additions.guard.recordMessage(failure.reply);
     this.#failure = failure.shown;
     this.#uuid.reset();
   }

@@ -5,17 +5,17 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { isRecordInUse } from "./durable-file.ts";
-import { type Checkpoint, durableFolder, PiDurableRun } from "./durable-run.ts";
+import { isRecordInUse } from "./record-file.ts";
+import { type Checkpoint, RunRecord, recordFolder } from "./run-record.ts";
 
 const INPUT = { runId: "r1", userMessageUuid: "u1", prompt: "p" };
 const BUSY_MESSAGE = "该会话有未完成任务，请先恢复或取消。";
 let folder: string;
-let record: PiDurableRun;
+let record: RunRecord;
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), "durable-run-"));
-  record = await PiDurableRun.open(folder);
+  record = await RunRecord.open(folder);
 });
 afterEach(async () => {
   record.close();
@@ -28,7 +28,7 @@ function untilAborted(signal: AbortSignal): Promise<never> {
 
 async function reopen(): Promise<void> {
   record.close();
-  record = await PiDurableRun.open(folder);
+  record = await RunRecord.open(folder);
 }
 
 test("a closed record keeps its run, an aborted run is over", async () => {
@@ -36,7 +36,7 @@ test("a closed record keeps its run, an aborted run is over", async () => {
   record.close();
   await expect(paused).rejects.toThrow("closed");
 
-  record = await PiDurableRun.open(folder);
+  record = await RunRecord.open(folder);
   expect(record.pending()).toEqual({ ...INPUT, promptPlaced: false });
   expect(() => record.admit(INPUT)).toThrow(BUSY_MESSAGE);
   const stopped = record.run(undefined, (_run, signal) => untilAborted(signal));
@@ -53,12 +53,12 @@ test("after a crash, finished calls are not repeated and cut-off ones only when 
   record.close();
   const owner = fork(join(import.meta.dirname, "test-durable-owner.ts"), [folder]);
   await once(owner, "message");
-  const refused = await PiDurableRun.open(folder, { waitMs: 100 }).catch((error) => error);
+  const refused = await RunRecord.open(folder, { waitMs: 100 }).catch((error) => error);
   expect(isRecordInUse(refused)).toBe(true);
   owner.kill("SIGKILL");
   await once(owner, "exit");
 
-  record = await PiDurableRun.open(folder);
+  record = await RunRecord.open(folder);
   const outcomes: Record<string, unknown> = {};
   await record.run(undefined, async () => {
     for (const [name, replaySafe] of Object.entries({ done: false, edit: false, read: true })) {
@@ -110,7 +110,7 @@ test("a damaged record is set aside, a newer one is refused", async () => {
   record.admit(INPUT);
   record.close();
   await writeFile(join(folder, "run.sqlite"), "not a database, but long enough to be taken for one".repeat(50));
-  record = await PiDurableRun.open(folder);
+  record = await RunRecord.open(folder);
   expect(record.pending()).toBeUndefined();
   record.close();
   expect((await readdir(folder)).some((name) => /^run\.sqlite\.corrupt-\d+$/.test(name))).toBe(true);
@@ -119,10 +119,10 @@ test("a damaged record is set aside, a newer one is refused", async () => {
   newer.exec("PRAGMA user_version = 99");
   newer.close();
   const before = await readdir(folder);
-  await expect(PiDurableRun.open(folder)).rejects.toThrow("更新的版本");
+  await expect(RunRecord.open(folder)).rejects.toThrow("更新的版本");
   expect(await readdir(folder)).toEqual(before);
 });
 
 test.each(["", ".", "..", "../s1", "a/b", "a\\b"])("the session id %j cannot lead out of its folder", (id) => {
-  expect(() => durableFolder(folder, id)).toThrow("Invalid session id");
+  expect(() => recordFolder(folder, id)).toThrow("Invalid session id");
 });

@@ -1,13 +1,13 @@
 // What the parts of one run know of each other.
-import type { AgentQueryInput } from "../run/agent-adapter.ts";
+import type { AgentQuery } from "../run/agent-adapter.ts";
 import type { OpenRequests } from "./context/open-requests.ts";
+import type { LoopAdditions } from "./loop-additions.ts";
 import type { MessageInbox } from "./message-inbox.ts";
 import type { CredentialAhead } from "./requests/credential-ahead.ts";
-import type { RunInputs } from "./run-inputs.ts";
 
-export interface RunState {
-  readonly query: AgentQueryInput;
-  readonly inputs: RunInputs;
+export interface QueryState {
+  readonly query: AgentQuery;
+  readonly additions: LoopAdditions;
   readonly inbox: MessageInbox;
   readonly requests: OpenRequests;
   /** Of a channel whose requests each have a credential of their own. */
@@ -24,6 +24,6 @@ export interface RunState {
 }
 
 /** The run is on its way out, whatever its end. */
-export function isEnding(state: RunState): boolean {
+export function isEnding(state: QueryState): boolean {
   return state.abortRequested || state.pauseRequested;
 }

@@ -1,60 +1,60 @@
-// One query of the in-process driver, from its set-up to its clean-up. Stopping, pausing and further messages may come at
+// One query in this process, from its set-up to its clean-up. Stopping, pausing and further messages may come at
 // any moment in between.
 import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import type { QueuedUserMessage } from "@velmora/shared/types/agent-runtime.ts";
 import { type AgentSession, loadAgentLoop, type ResourceLoader } from "../agent-loop/agent-loop.ts";
-import { type AgentQueryInput, createAbortError, type QueuedMessageSendOptions } from "../run/agent-adapter.ts";
+import { type AgentQuery, createAbortError, type QueuedMessageSendOptions } from "../run/agent-adapter.ts";
 import type { MessageQueue } from "../run/query-stream.ts";
 import { recordAgentRunError } from "../run/run-error-log.ts";
 import { compactCurrentSessionAfterTurn, createCompactionResult } from "./context/compaction.ts";
 import { OpenRequests } from "./context/open-requests.ts";
 import { preparePromptWithVelmoraSkills } from "./context/skills.ts";
+import { createLoopAdditions } from "./loop-additions.ts";
+import { LoopEvents } from "./loop-events.ts";
 import { MessageInbox } from "./message-inbox.ts";
-import { contentToText, convertResultMessage } from "./messages/run-messages.ts";
+import { contentToText, convertResultMessage } from "./messages/loop-messages.ts";
 import { PromptChain } from "./prompt-chain.ts";
-import { durableFolder, PiDurableRun, type StoredRun, UNFINISHED_RUN } from "./record/durable-run.ts";
-import { PiDurableSession } from "./record/durable-session.ts";
+import { isEnding, type QueryState } from "./query-state.ts";
+import { RunRecord, recordFolder, type StoredRun, UNFINISHED_RUN } from "./record/run-record.ts";
+import { SessionRecorder } from "./record/session-recorder.ts";
 import { fetchCredentialsAhead } from "./requests/credential-ahead.ts";
 import { createRequestRoute, type RequestRoute } from "./requests/request-route.ts";
-import { RunEvents } from "./run-events.ts";
-import { createRunInputs } from "./run-inputs.ts";
-import { isEnding, type RunState } from "./run-state.ts";
 import { agentDirOf, createLoopSession, DEFAULT_CONTEXT_WINDOW, openSessionManager } from "./session-setup.ts";
 
 const SESSION_READY_TIMEOUT_MS = 60_000;
 const NOT_RUNNING = "当前会话没有正在运行的 Agent";
 
 /** A session that is set up and may be given prompts. */
-interface ReadyRun {
+interface ReadyQuery {
   session: AgentSession;
   loader: ResourceLoader;
-  record: PiDurableRun;
-  durable: PiDurableSession;
-  events: RunEvents;
+  record: RunRecord;
+  recorder: SessionRecorder;
+  events: LoopEvents;
   chain: PromptChain;
   /** The run that an earlier process left. */
   unfinished?: StoredRun;
   completed?: StoredRun;
 }
 
-export class AgentRun {
-  readonly #state: RunState;
+export class LoopQuery {
+  readonly #state: QueryState;
   readonly #queue: MessageQueue<SDKMessage>;
-  readonly #ready = Promise.withResolvers<ReadyRun>();
+  readonly #ready = Promise.withResolvers<ReadyQuery>();
   /** Settles when everything the run does by itself is over. */
   #work: Promise<void> | undefined;
-  #record: PiDurableRun | undefined;
+  #record: RunRecord | undefined;
   #session: AgentSession | undefined;
   #route: RequestRoute | undefined;
   #unsubscribe: (() => void) | undefined;
-  #readyRun: ReadyRun | undefined;
+  #readyQuery: ReadyQuery | undefined;
   #isPauseWanted: boolean;
   #isOver = false;
   #cleaning: Promise<void> | undefined;
 
-  constructor(query: AgentQueryInput, queue: MessageQueue<SDKMessage>) {
+  constructor(query: AgentQuery, queue: MessageQueue<SDKMessage>) {
     this.#queue = queue;
     this.#isPauseWanted = query.beginsPaused === true;
     this.#ready.promise.catch(() => {});
@@ -69,7 +69,7 @@ export class AgentRun {
     const ownQuery = credentials ? { ...query, freshOfficialApiKey: credentials.take } : query;
     this.#state = {
       query: ownQuery,
-      inputs: createRunInputs({
+      additions: createLoopAdditions({
         query: ownQuery,
         report: (message) => queue.push({ ...message, session_id: this.#session?.sessionId }),
         currentApiKey: () => apiKey,
@@ -105,15 +105,15 @@ export class AgentRun {
   /** Ends the run so that it can be resumed. What is under way is cut off by the clean-up. */
   async pause(): Promise<void> {
     this.#isPauseWanted = true;
-    if (this.#readyRun) this.#suspend(this.#readyRun);
+    if (this.#readyQuery) this.#suspend(this.#readyQuery);
     await this.#work;
   }
 
   /** In one step, so that the run can't take itself for finished in between. */
-  #suspend({ durable, record, session }: ReadyRun): void {
+  #suspend({ recorder, record, session }: ReadyQuery): void {
     if (this.#isOver || isEnding(this.#state)) return;
     try {
-      durable.checkpoint();
+      recorder.checkpoint();
     } finally {
       this.#state.pauseRequested = true;
       this.#state.inbox.isOpen = false;
@@ -164,7 +164,7 @@ export class AgentRun {
   }
 
   async #run(): Promise<void> {
-    let ready: ReadyRun;
+    let ready: ReadyQuery;
     try {
       ready = await this.#setUp();
     } catch (error) {
@@ -173,21 +173,21 @@ export class AgentRun {
       this.#end(error);
       return;
     }
-    this.#readyRun = ready;
+    this.#readyQuery = ready;
     if (this.#isPauseWanted) this.#suspend(ready);
     if (this.#state.query.compactRequest) await this.#compact(ready);
     else if (ready.completed) this.#replay(ready);
     else await this.#execute(ready);
   }
 
-  async #setUp(): Promise<ReadyRun> {
+  async #setUp(): Promise<ReadyQuery> {
     const { query, inbox } = this.#state;
     const { sessionId, piSessionDir } = query;
-    const folder = durableFolder(piSessionDir, sessionId);
+    const folder = recordFolder(piSessionDir, sessionId);
     const loop = await loadAgentLoop(agentDirOf(query));
     this.#throwIfAborted();
     await mkdir(piSessionDir, { recursive: true });
-    const record = await PiDurableRun.open(folder);
+    const record = await RunRecord.open(folder);
     this.#record = record;
     if (this.#state.abortRequested) await record.abort();
     this.#throwIfAborted();
@@ -214,28 +214,28 @@ export class AgentRun {
     if (!completed && !this.#isPauseWanted) this.#state.credentials?.prepare();
     const manager = await openSessionManager(loop, query, record, recovery);
     this.#throwIfAborted();
-    const durable = new PiDurableSession(record, manager);
+    const recorder = new SessionRecorder(record, manager);
     const route = await createRequestRoute(query);
     this.#route = route;
-    const { session, loader } = await createLoopSession({ loop, state: this.#state, manager, durable, route });
+    const { session, loader } = await createLoopSession({ loop, state: this.#state, manager, recorder, route });
     this.#session = session;
     this.#throwIfAborted();
-    durable.checkpoint();
+    recorder.checkpoint();
 
     const push = (message: SDKMessage) => this.#queue.push(message);
-    const events = new RunEvents({
+    const events = new LoopEvents({
       state: this.#state,
       session,
-      durable,
+      recorder,
       push,
       recordError: (stage, error) => this.#recordError(stage, error),
       fail: (error) => this.#end(error),
     });
     this.#unsubscribe = events.subscribe();
-    const chain = new PromptChain({ state: this.#state, loop, session, loader, record, durable, events, push });
+    const chain = new PromptChain({ state: this.#state, loop, session, loader, record, recorder, events, push });
     if (query.compactRequest || completed) inbox.isOpen = false;
     else chain.restoreQueue();
-    const ready = { session, loader, record, durable, events, chain, unfinished, completed };
+    const ready = { session, loader, record, recorder, events, chain, unfinished, completed };
     this.#ready.resolve(ready);
 
     const model = session.model?.id ?? query.model ?? "default";
@@ -246,7 +246,7 @@ export class AgentRun {
     return ready;
   }
 
-  async #execute({ record, events, chain, session, unfinished }: ReadyRun): Promise<void> {
+  async #execute({ record, events, chain, session, unfinished }: ReadyQuery): Promise<void> {
     const { query } = this.#state;
     try {
       await record.run(undefined, (run, signal) => chain.execute(run, unfinished !== undefined, signal));
@@ -262,16 +262,16 @@ export class AgentRun {
   }
 
   /** A run that had completed, though the core did not get to know of it. */
-  #replay({ chain, session }: ReadyRun): void {
+  #replay({ chain, session }: ReadyQuery): void {
     const replies = chain.replaySavedMessages();
     this.#state.query.onDurablePending?.(false);
-    const override = this.#state.inputs.guard.getResultOverride(replies);
+    const override = this.#state.additions.guard.getResultOverride(replies);
     const terminalReason = "restored_completion";
     this.#queue.push(convertResultMessage(replies, session.sessionId, { ...override, terminalReason }));
     this.#end();
   }
 
-  async #compact({ session, unfinished }: ReadyRun): Promise<void> {
+  async #compact({ session, unfinished }: ReadyQuery): Promise<void> {
     try {
       if (this.#state.pauseRequested) return this.#endPaused(session, unfinished !== undefined);
       await compactCurrentSessionAfterTurn(session, (message) => this.#queue.push(message));
@@ -302,7 +302,7 @@ export class AgentRun {
     else this.#queue.fail(error);
   }
 
-  async #waitUntilReady(): Promise<ReadyRun> {
+  async #waitUntilReady(): Promise<ReadyQuery> {
     const late = Promise.withResolvers<never>();
     const timer = setTimeout(
       () => late.reject(new Error("Agent 会话初始化超时，请稍后重试")),
@@ -316,12 +316,14 @@ export class AgentRun {
   }
 
   #refuseUnlessOpen(): void {
-    const { inbox, inputs } = this.#state;
+    const { inbox, additions } = this.#state;
     if (isEnding(this.#state)) throw createAbortError();
     if (!inbox.isOpen) throw new Error(NOT_RUNNING);
-    if (inputs.guard.shouldStopBeforeNextTurn()) {
+    if (additions.guard.shouldStopBeforeNextTurn()) {
       this.#session?.agent.clearAllQueues();
-      throw new Error(inputs.guard.getLimitResultOverride()?.errors?.[0] ?? "Agent 已达到运行限制，无法继续追加消息");
+      throw new Error(
+        additions.guard.getLimitResultOverride()?.errors?.[0] ?? "Agent 已达到运行限制，无法继续追加消息",
+      );
     }
   }
 

@@ -5,16 +5,16 @@ import { scanContent } from "@velmora/shared/utils/content-scan.ts";
 import type { AgentLoop, ExtensionFactory, StreamFn } from "../agent-loop/agent-loop.ts";
 import { pruneComputerUseScreenshots } from "../media/screenshot-pruning.ts";
 import { listAttachedMedia, syncAttachedMedia } from "../media/session-media.ts";
-import type { AgentQueryInput } from "../run/agent-adapter.ts";
+import type { AgentQuery } from "../run/agent-adapter.ts";
 import { appendOutputFormatInstruction } from "../run/output-format.ts";
-import { type AgentRuntimeGuard, createAgentRuntimeGuard } from "../run/run-guard.ts";
+import { createRunGuard, type RunGuard } from "../run/run-guard.ts";
 import { ProjectInstructionScopeController } from "./context/instruction-scope.ts";
 import { contentCompactionExtension } from "./context/write-compaction.ts";
 import { withContentProtection } from "./requests/content-protection.ts";
 import { type MediaStreamContext, withMediaLinks } from "./requests/media-stream.ts";
 
-export interface RunInputs {
-  guard: AgentRuntimeGuard;
+export interface LoopAdditions {
+  guard: RunGuard;
   /** They may only register things: the loader calls them again whenever it looks for new skills. */
   extensionFactories: ExtensionFactory[];
   /** The layers around the provider's own stream function. */
@@ -25,8 +25,8 @@ export interface RunInputs {
   appendOutputFormat(prompt: string): string;
 }
 
-export interface RunInputsContext {
-  query: AgentQueryInput;
+export interface LoopAdditionsContext {
+  query: AgentQuery;
   /** Shows a message of the run. */
   report(message: SDKMessage): void;
   /** The credential of the latest model request. */
@@ -35,7 +35,7 @@ export interface RunInputsContext {
   fetch: typeof fetch;
 }
 
-export function createRunInputs(context: RunInputsContext): RunInputs {
+export function createLoopAdditions(context: LoopAdditionsContext): LoopAdditions {
   const { query } = context;
   const { officialModelLimits, cwd = process.cwd(), additionalDirectories = [], projectInstructionScope } = query;
   const roots = [cwd, ...additionalDirectories];
@@ -43,7 +43,7 @@ export function createRunInputs(context: RunInputsContext): RunInputs {
   const media = createMediaContext(context);
   const scope = projectInstructionScope && new ProjectInstructionScopeController({ ...projectInstructionScope, cwd });
   return {
-    guard: createAgentRuntimeGuard(query),
+    guard: createRunGuard(query),
     extensionFactories: [
       screenshotExtension,
       ...(policy ? [contentCompactionExtension(roots)] : []),
@@ -71,7 +71,7 @@ const screenshotExtension: ExtensionFactory = (api) => {
 };
 
 /** Only official channels have a media service beside them. Other models get their pictures as bytes. */
-function createMediaContext(context: RunInputsContext): MediaStreamContext | undefined {
+function createMediaContext(context: LoopAdditionsContext): MediaStreamContext | undefined {
   const { sessionId, baseUrl, mediaDataDir, officialModelLimits } = context.query;
   if (!officialModelLimits || !baseUrl) return undefined;
   return {

@@ -9,15 +9,15 @@ import type { DatabaseSync, SQLInputValue, StatementSync } from "node:sqlite";
 import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { normalizePiToolResultDetails } from "../tools/plain-data.ts";
-import { type OpenRecordOptions, openRecordFile } from "./durable-file.ts";
+import { type OpenRecordOptions, openRecordFile } from "./record-file.ts";
 
-export interface DurableRunInput {
+export interface AdmittedRun {
   runId: string;
   userMessageUuid: string;
   prompt: string;
 }
 
-export interface StoredRun extends DurableRunInput {
+export interface StoredRun extends AdmittedRun {
   /** The run's own prompt has entered the conversation. */
   promptPlaced: boolean;
   /** The agent loop's session at the last checkpoint. */
@@ -71,10 +71,10 @@ type ToolReceipt = { ok: true; result: unknown } | { ok: false; error: string };
 export const UNFINISHED_RUN = "该会话有未完成任务，请先恢复或取消。";
 const CLOSED_MESSAGE = "The run record is closed";
 
-export class PiDurableRun {
+export class RunRecord {
   /** Waits while an earlier run still holds the record in `folder`. */
-  static async open(folder: string, options?: OpenRecordOptions): Promise<PiDurableRun> {
-    return new PiDurableRun(await openRecordFile(folder, options));
+  static async open(folder: string, options?: OpenRecordOptions): Promise<RunRecord> {
+    return new RunRecord(await openRecordFile(folder, options));
   }
 
   readonly #database: DatabaseSync;
@@ -113,7 +113,7 @@ export class PiDurableRun {
   }
 
   /** Starts a new run. What an earlier one left goes, except its session. */
-  admit(input: DurableRunInput): void {
+  admit(input: AdmittedRun): void {
     const change = () => {
       if (this.#status() === "pending") throw new Error(UNFINISHED_RUN);
       for (const table of ["queued_input", "placed_prompt", "receipt", "tool_call"]) this.#run(`DELETE FROM ${table}`);
@@ -180,7 +180,7 @@ export class PiDurableRun {
    * Executes the pending run, or first admits `input`. Resolves when the run has completed or was aborted. Rejects at
    * once when the record is closed meanwhile; the run then stays pending.
    */
-  async run(input: DurableRunInput | undefined, execute: RunExecutor): Promise<void> {
+  async run(input: AdmittedRun | undefined, execute: RunExecutor): Promise<void> {
     if (input) this.admit(input);
     const run = this.pending();
     if (!run) throw new Error("该会话没有可恢复的任务。");
@@ -314,7 +314,7 @@ export class PiDurableRun {
     const row = this.#get("SELECT * FROM run");
     if (row?.status !== status) return undefined;
     return {
-      ...(JSON.parse(String(row.input)) as DurableRunInput),
+      ...(JSON.parse(String(row.input)) as AdmittedRun),
       promptPlaced: Boolean(row.prompt_placed),
       ...(row.session_id && { sessionId: String(row.session_id) }),
       ...(row.session_file && { sessionFile: String(row.session_file) }),
@@ -371,7 +371,7 @@ export class PiDurableRun {
 }
 
 /** Where a session's record lies. An id may come from an imported file, so it must not lead anywhere else. */
-export function durableFolder(piSessionDir: string, sessionId: string): string {
+export function recordFolder(piSessionDir: string, sessionId: string): string {
   if (!sessionId || sessionId === "." || sessionId === ".." || /[/\\]/.test(sessionId)) {
     throw new Error(`Invalid session id: ${JSON.stringify(sessionId)}`);
   }

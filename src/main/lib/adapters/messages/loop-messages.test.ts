@@ -2,7 +2,7 @@ import { describe, expect, test, vi } from "vitest";
 import type { AssistantMessage } from "../../agent-loop/agent-loop.ts";
 import { normalizePiToolResultDetails } from "../tools/plain-data.ts";
 import { createPiAssistantUuidTracker, serializePiAssistantDelta } from "./assistant-stream.ts";
-import { convertPiMessage, convertPiToolExecutionEvent, convertResultMessage } from "./run-messages.ts";
+import { convertPiMessage, convertPiToolExecutionEvent, convertResultMessage } from "./loop-messages.ts";
 
 function reply(fields: Partial<AssistantMessage>, cost?: number): AssistantMessage {
   const usage = { input: 3, output: 2, cacheRead: 1, cacheWrite: 0, cost: { total: cost } };
