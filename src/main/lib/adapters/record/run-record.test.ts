@@ -51,7 +51,7 @@ test("a closed record keeps its run, an aborted run is over", async () => {
 
 test("after a crash, finished calls are not repeated and cut-off ones only when that is safe", async () => {
   record.close();
-  const owner = fork(join(import.meta.dirname, "test-durable-owner.ts"), [folder]);
+  const owner = fork(join(import.meta.dirname, "test-record-owner.ts"), [folder]);
   await once(owner, "message");
   const refused = await RunRecord.open(folder, { waitMs: 100 }).catch((error) => error);
   expect(isRecordInUse(refused)).toBe(true);
