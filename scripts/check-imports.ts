@@ -53,7 +53,7 @@ const RULES: FolderRule[] = [
   { folder: "src/utility", may: ["src/utility", "src/main/lib", "src/host", "packages"] },
   {
     folder: "pages/ui",
-    may: ["pages/ui", "pages/rules/platform.ts", "packages/shared/src"],
+    may: ["pages/ui", "pages/rules/platform.ts", "pages/rules/errors.ts", "packages/shared/src"],
     packages: "no-node",
   },
   { folder: "pages/rendering", may: ["pages/rendering", "pages/ui", ...PAGE_GROUND], packages: "no-node" },
@@ -77,6 +77,14 @@ const GROUND_AREAS = [
 const FEATURE_TABLES = ["tools/run-tools.ts", "tools/builtin-server-list.ts", "orchestrator/delete-session.ts"].map(
   (file) => `${CORE}/${file}`,
 );
+
+/** Every other area of the pages is a feature. The shell and a conversation put the features together. */
+const SHARED_PAGE_AREAS = ["conversation", "drafts", "rendering", "rules", "shell", "state", "testing", "ui"];
+/** What a feature gives to the others as a whole. All else of it is its own. */
+const GIVEN_BY_FEATURES = [
+  ...["chat/default-model-picker.tsx", "chat/side-question.ts", "dictation/voice-dictation-button.tsx"],
+  ...["files/default-app.tsx", "support/issue-report-dialog.tsx", "support/issue-report-link.tsx"],
+].map((file) => `pages/${file}`);
 
 const TEAM = "packages/shared/src/team";
 /** The personal edition pays nothing for the team's records: it imports their types, and at run time only these. */
@@ -116,7 +124,7 @@ export async function checkImports(root: string): Promise<string[]> {
     if (path.startsWith("src/") && path !== BUSY_FILES && RENAMES.test(text))
       problems.push(`${path}: renames a file by itself, not with ${BUSY_FILES}`);
     for (const entry of imports) {
-      const problem = judge(entry) ?? judgeDirection(entry) ?? judgeTeamImport(entry);
+      const problem = judge(entry) ?? judgeDirection(entry) ?? judgeFeature(entry) ?? judgeTeamImport(entry);
       if (problem) problems.push(`${path}: ${problem}`);
     }
     graph.set(
@@ -191,6 +199,16 @@ function judgeDirection({ from, target }: Import): string | null {
   if (heightOf(from) === -1) return null;
   if (heightOf(target) === -1) return `only features and their tables may import ${target}`;
   return heightOf(target) > heightOf(from) ? `${target} lies above this area` : null;
+}
+
+function judgeFeature({ from, target }: Import): string | null {
+  const featureOf = (path: string) => {
+    const [root, area, file] = path.split("/");
+    return root === "pages" && file && !SHARED_PAGE_AREAS.includes(area!) ? area : undefined;
+  };
+  const [importer, owner] = [featureOf(from), featureOf(target)];
+  if (!importer || !owner || importer === owner || GIVEN_BY_FEATURES.includes(target)) return null;
+  return `${target} is a part of another feature: what pages share lies in pages/ui, state, rules or drafts`;
 }
 
 function judgeTeamImport(entry: Import): string | null {

@@ -2,15 +2,17 @@
 import type { Automation } from "@velmora/shared/types/automation.ts";
 import { useAtomValue, useStore } from "jotai";
 import { DefaultModelPicker } from "../chat/default-model-picker.tsx";
-import { Note } from "../settings/connections/connection-parts.tsx";
-import { ProjectRootBadge } from "../shell/sidebar/project-root-badge.tsx";
 import { mainViewAtom, skillsTabAtom } from "../state/navigation.ts";
 import { workspacesAtom } from "../state/sessions.ts";
 import { Button } from "../ui/button.tsx";
+import { Choice } from "../ui/choice.tsx";
+import { Field } from "../ui/field.tsx";
+import { Note } from "../ui/note.tsx";
+import { ProjectRootBadge } from "../ui/project-root-badge.tsx";
 import { listMissingAutomationFields } from "./automation-draft.ts";
 import { RunFacts } from "./automation-runs.tsx";
 import { FeishuDelivery } from "./feishu-delivery.tsx";
-import { Choice, Field, SwitchField } from "./form-parts.tsx";
+import { SwitchField } from "./form-parts.tsx";
 import { ScheduleFields } from "./schedule-fields.tsx";
 import type { TaskForm } from "./task-form.ts";
 
@@ -65,16 +67,18 @@ function ProjectChoice({ form }: { form: TaskForm }) {
   }
   return (
     <Choice
-      label="我的项目"
+      aria-label="我的项目"
       placeholder="挑选工作项目"
       value={form.draft.workspaceId ?? ""}
-      options={projects.map(({ id, name, projectRootPath, projectRootStatus }) => [
-        id,
-        <span key={id} className="flex items-center gap-2">
-          {name}
-          <ProjectRootBadge projectRootPath={projectRootPath} projectRootStatus={projectRootStatus} />
-        </span>,
-      ])}
+      options={projects.map(({ id, name, projectRootPath, projectRootStatus }) => ({
+        value: id,
+        label: (
+          <span className="flex items-center gap-2">
+            {name}
+            <ProjectRootBadge projectRootPath={projectRootPath} projectRootStatus={projectRootStatus} />
+          </span>
+        ),
+      }))}
       onChange={(workspaceId) => form.change({ workspaceId })}
     />
   );

@@ -3,15 +3,16 @@ import type { AutomationNotificationTarget } from "@velmora/shared/types/automat
 import type { FeishuChatBinding } from "@velmora/shared/types/chat-bridges.ts";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
-import { Choice, SwitchField } from "./form-parts.tsx";
+import { Choice } from "../ui/choice.tsx";
+import { SwitchField } from "./form-parts.tsx";
 import type { TaskForm } from "./task-form.ts";
 
 const NO_CHAT = "__none__";
 
 const TRIGGERS = [
-  ["always", "成功或失败都通知"],
-  ["success", "仅成功时通知"],
-  ["error", "仅失败时通知"],
+  { value: "always", label: "成功或失败都通知" },
+  { value: "success", label: "仅成功时通知" },
+  { value: "error", label: "仅失败时通知" },
 ] as const;
 
 export function FeishuDelivery({ form }: { form: TaskForm }) {
@@ -37,16 +38,19 @@ export function FeishuDelivery({ form }: { form: TaskForm }) {
       {target?.enabled && (
         <>
           <Choice
-            label="飞书聊天"
+            aria-label="飞书聊天"
             value={chosen ? feishuBindingKey(chosen) : NO_CHAT}
             options={[
-              [NO_CHAT, bindings.length > 0 ? "选择飞书聊天" : "暂无飞书绑定", true],
-              ...bindings.map((binding) => [feishuBindingKey(binding), formatFeishuBindingLabel(binding)] as const),
+              { value: NO_CHAT, label: bindings.length > 0 ? "选择飞书聊天" : "暂无飞书绑定", disabled: true },
+              ...bindings.map((binding) => ({
+                value: feishuBindingKey(binding),
+                label: formatFeishuBindingLabel(binding),
+              })),
             ]}
             onChange={(key) => deliverTo(bindingOf(key) ?? target)}
           />
           <Choice
-            label="通知时机"
+            aria-label="通知时机"
             value={target.trigger}
             options={TRIGGERS}
             onChange={(trigger) => deliverTo(target, trigger)}

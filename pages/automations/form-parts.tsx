@@ -1,19 +1,5 @@
-// What the column of a task's settings is made of.
-import type { ReactNode } from "react";
 import { Label } from "../ui/label.tsx";
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../ui/select.tsx";
 import { Switch } from "../ui/switch.tsx";
-
-/** Its controls stand in one row, and name themselves. */
-export function Field({ label, note, children }: { label: string; note?: string | false; children: ReactNode }) {
-  return (
-    <div className="flex flex-col gap-1.5">
-      <Label>{label}</Label>
-      <div className="flex items-center gap-2 whitespace-nowrap text-sm">{children}</div>
-      {note && <p className="text-ink-soft text-xs leading-5">{note}</p>}
-    </div>
-  );
-}
 
 interface SwitchFieldProps {
   label: string;
@@ -32,30 +18,5 @@ export function SwitchField({ note, ...control }: SwitchFieldProps) {
       </div>
       <Switch {...control} />
     </div>
-  );
-}
-
-interface ChoiceProps<Value extends string> {
-  label: string;
-  value: Value;
-  placeholder?: string;
-  options: readonly (readonly [value: Value, name: ReactNode, disabled?: boolean])[];
-  onChange(value: Value): void;
-}
-
-export function Choice<Value extends string>({ label, value, placeholder, options, onChange }: ChoiceProps<Value>) {
-  return (
-    <Select value={value} onValueChange={onChange}>
-      <SelectTrigger aria-label={label}>
-        <SelectValue placeholder={placeholder} />
-      </SelectTrigger>
-      <SelectContent>
-        {options.map(([option, name, disabled]) => (
-          <SelectItem key={option} value={option} disabled={disabled}>
-            {name}
-          </SelectItem>
-        ))}
-      </SelectContent>
-    </Select>
   );
 }

@@ -2,24 +2,26 @@
 import { WEEKDAY_NAMES } from "@velmora/shared/utils/automation-rules.ts";
 import { useEffect, useEffectEvent, useState } from "react";
 import { Button } from "../ui/button.tsx";
+import { Choice } from "../ui/choice.tsx";
+import { Field } from "../ui/field.tsx";
 import { Popover, PopoverClose, PopoverContent, PopoverTrigger } from "../ui/popover.tsx";
 import { TextField } from "../ui/text-field.tsx";
 import { parseDateTimeLocalValue, toDateTimeLocalValue, withScheduleType } from "./automation-draft.ts";
 import { FIRST_UNCERTAIN_DAY } from "./automation-texts.ts";
-import { Choice, Field } from "./form-parts.tsx";
 import type { TaskForm } from "./task-form.ts";
 
 const SCHEDULE_OPTIONS = [
-  ["interval", "每隔一段时间"],
-  ["daily", "每天定点"],
-  ["weekly", "每周定点"],
-  ["monthly", "每月定点"],
-  ["once", "仅运行一次"],
+  { value: "interval", label: "每隔一段时间" },
+  { value: "daily", label: "每天定点" },
+  { value: "weekly", label: "每周定点" },
+  { value: "monthly", label: "每月定点" },
+  { value: "once", label: "仅运行一次" },
 ] as const;
 
-const AUTOMATION_WEEKDAY_OPTIONS = ([1, 2, 3, 4, 5, 6, 0] as const).map(
-  (day) => [String(day), WEEKDAY_NAMES[day]] as const,
-);
+const AUTOMATION_WEEKDAY_OPTIONS = ([1, 2, 3, 4, 5, 6, 0] as const).map((day) => ({
+  value: String(day),
+  label: WEEKDAY_NAMES[day],
+}));
 const DAYS = Array.from({ length: 31 }, (_, index) => index + 1);
 
 export function ScheduleFields({ form }: { form: TaskForm }) {
@@ -29,7 +31,7 @@ export function ScheduleFields({ form }: { form: TaskForm }) {
     <>
       <Field label="运行频率">
         <Choice
-          label="运行频率"
+          aria-label="运行频率"
           value={scheduleType}
           options={SCHEDULE_OPTIONS}
           onChange={(kind) => form.change(withScheduleType(form.draft, kind))}
@@ -66,7 +68,7 @@ function FieldsOfKind({ form }: { form: TaskForm }) {
       return (
         <Field label="每周">
           <Choice
-            label="每周"
+            aria-label="每周"
             value={String(dayOfWeek)}
             options={AUTOMATION_WEEKDAY_OPTIONS}
             onChange={(day) => form.change({ dayOfWeek: Number(day) })}
@@ -151,9 +153,9 @@ function DayPicker({ day, onPick }: { day: number; onPick(day: number): void }) 
         <Button variant="outline" className="w-24">{`${day} 号`}</Button>
       </PopoverTrigger>
       <PopoverContent align="start" className="grid w-auto grid-cols-7 gap-0.5 text-center text-xs">
-        {AUTOMATION_WEEKDAY_OPTIONS.map(([key, name]) => (
-          <span key={key} aria-hidden className="py-1 text-ink-soft">
-            {name.slice(1)}
+        {AUTOMATION_WEEKDAY_OPTIONS.map(({ value, label }) => (
+          <span key={value} aria-hidden className="py-1 text-ink-soft">
+            {label.slice(1)}
           </span>
         ))}
         {DAYS.map((each) => (

@@ -4,9 +4,9 @@ import { FolderCog, Plus } from "lucide-react";
 import { useState } from "react";
 import { mainViewAtom } from "../state/navigation.ts";
 import { Button } from "../ui/button.tsx";
+import { Disclosure } from "../ui/disclosure.tsx";
 import { PageFrame, PageHeader, PageNavigation } from "../ui/page-frame.tsx";
 import { MarketPage } from "./market/market-page.tsx";
-import { Disclosure } from "./parts/controls.tsx";
 import { type EditorTarget, SpecialistsPage } from "./specialists/specialists-page.tsx";
 import { startConversationAtom } from "./start-work.ts";
 

@@ -8,3 +8,11 @@ export function getIpcErrorMessage(error: unknown, fallback: string): string {
   const message = error instanceof Error ? error.message.replace(REMOTE_PREFIX, "").trim() : "";
   return isForPerson(message) ? message : fallback;
 }
+
+/** The runtime's own words for a service that is out of reach, or too slow. */
+const NO_CONNECTION = ["fetch failed", "The operation was aborted due to timeout"];
+
+/** For a refusal of the personal service: every other text is meant for the person already. */
+export function explainRefusal(text: string): string {
+  return NO_CONNECTION.includes(text) ? "暂时无法连接个人服务" : text;
+}

@@ -43,6 +43,11 @@ export function setMember<Value>(set: Set<Value>, value: Value, present: boolean
   return copy;
 }
 
+/** With the item when the list lacks it, and without it otherwise. */
+export function toggled<Item>(items: readonly Item[], item: Item): Item[] {
+  return items.includes(item) ? items.filter((other) => other !== item) : [...items, item];
+}
+
 export function sameSet<Value>(a: Set<Value>, b: Set<Value>): boolean {
   return a.size === b.size && [...a].every((value) => b.has(value));
 }

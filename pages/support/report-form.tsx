@@ -2,8 +2,8 @@
 import type { ReportDraft } from "@velmora/shared/types/issue-report.ts";
 import { ChevronRight, ImagePlus, X } from "lucide-react";
 import { type ChangeEvent, type FormEvent, Fragment, useId, useRef } from "react";
-import { CheckRow } from "../capabilities/parts/controls.tsx";
 import { Button } from "../ui/button.tsx";
+import { CheckRow } from "../ui/check-row.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
 import { Label } from "../ui/label.tsx";
 import { TextArea } from "../ui/text-field.tsx";

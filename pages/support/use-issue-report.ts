@@ -8,8 +8,7 @@ import type {
 } from "@velmora/shared/types/issue-report.ts";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { readFileAsBase64 } from "../rendering/parts/attachment-files.ts";
-import { getIpcErrorMessage } from "../rules/errors.ts";
-import { explainRefusal } from "../settings/account/ask-account.ts";
+import { explainRefusal, getIpcErrorMessage } from "../rules/errors.ts";
 
 export const MOST_SCREENSHOTS = 2;
 export const SCREENSHOT_TYPES: readonly string[] = ["image/png", "image/jpeg", "image/webp"];

@@ -10,8 +10,9 @@ import {
   AlertDialogTitle,
 } from "./alert-dialog.tsx";
 import { Button } from "./button.tsx";
+import { useBusy } from "./use-busy.ts";
 
-export interface ConfirmDialogProps {
+interface ConfirmDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
   title: ReactNode;
@@ -61,4 +62,15 @@ export function ConfirmDialog({
       </AlertDialogContent>
     </AlertDialog>
   );
+}
+
+interface QuestionProps extends Omit<ConfirmDialogProps, "open" | "onOpenChange" | "loading"> {
+  onConfirm: () => Promise<unknown>;
+  onCancel: () => void;
+}
+
+/** The same, open as long as it is drawn, and busy as long as its deed takes. */
+export function Question({ onConfirm, onCancel, ...props }: QuestionProps) {
+  const [busy, run] = useBusy();
+  return <ConfirmDialog open loading={busy} onOpenChange={onCancel} onConfirm={() => run(onConfirm)} {...props} />;
 }

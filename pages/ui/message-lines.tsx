@@ -1,5 +1,7 @@
 // A sentence that tells how something went, and is read aloud when it appears. Without a text there is no line.
+import { Check, CircleAlert } from "lucide-react";
 import type { ReactNode } from "react";
+import { type Tone, toneStyles } from "./cards.tsx";
 import { classNames } from "./class-names.ts";
 
 interface LineProps {
@@ -22,5 +24,27 @@ export function AlertLine({ children, className }: LineProps) {
     <p role="alert" className={classNames("wrap-anywhere select-text text-danger", className)}>
       {children}
     </p>
+  );
+}
+
+interface MessageLineProps {
+  tone?: Tone;
+  children: ReactNode;
+  action?: ReactNode;
+}
+
+/** In a box of its tone's colour, where it must not be overlooked. */
+export function MessageLine({ tone = "danger", children, action }: MessageLineProps) {
+  if (!children) return null;
+  const Icon = tone === "success" ? Check : CircleAlert;
+  return (
+    <div
+      role={tone === "danger" ? "alert" : "status"}
+      className={classNames("flex items-start gap-2 rounded-md px-3 py-2", toneStyles(tone))}
+    >
+      <Icon aria-hidden className="mt-0.5 size-4 shrink-0" />
+      <div className="wrap-anywhere min-w-0 flex-1 select-text whitespace-pre-wrap">{children}</div>
+      {action}
+    </div>
   );
 }

@@ -1,9 +1,9 @@
 // What the cards of drafts and of runs share.
 import { Check, ChevronDown, ChevronUp, Workflow } from "lucide-react";
-import { type ReactNode, useState } from "react";
-import { IconTile } from "../capabilities/parts/cards.tsx";
+import type { ReactNode } from "react";
 import { getIpcErrorMessage } from "../rules/errors.ts";
 import { Button, type ButtonProps } from "../ui/button.tsx";
+import { IconTile } from "../ui/cards.tsx";
 import { classNames } from "../ui/class-names.ts";
 import { IconButton } from "../ui/icon-button.tsx";
 
@@ -12,25 +12,6 @@ export const CARD_BODY = "flex flex-col gap-4 px-4 pb-4";
 export const CARD_FOOTER = "flex flex-wrap items-center gap-x-1 gap-y-1.5 border-line border-t py-2 pr-2 pl-4";
 
 export const failureText = (error: unknown) => getIpcErrorMessage(error, String(error));
-
-/** The requests of a card or a page go one at a time, and the last failure shows until the next one. */
-export function useRequests() {
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState("");
-  async function send(request: () => Promise<unknown>): Promise<void> {
-    if (isBusy) return;
-    setBusy(true);
-    setError("");
-    try {
-      await request();
-    } catch (failure) {
-      setError(failureText(failure));
-    } finally {
-      setBusy(false);
-    }
-  }
-  return { isBusy, error, setError, send };
-}
 
 export function CardHeading({ kind, name, children }: { kind: string; name: string; children: ReactNode }) {
   return (

@@ -3,12 +3,13 @@ import type { WorkflowDraft, WorkflowParameter } from "@velmora/shared/types/wor
 import { useAtom } from "jotai";
 import { FileText, FolderOpen, Play, X } from "lucide-react";
 import { type FormEvent, memo, useId, useState } from "react";
-import { MessageLine } from "../capabilities/parts/states.tsx";
 import { setMapKey } from "../state/collections.ts";
 import { Button } from "../ui/button.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
+import { MessageLine } from "../ui/message-lines.tsx";
 import { TextField } from "../ui/text-field.tsx";
-import { CARD, CARD_BODY, CARD_FOOTER, CardHeading, FoldButton, Mark, SaveButton, useRequests } from "./card-parts.tsx";
+import { useRequests } from "../ui/use-busy.ts";
+import { CARD, CARD_BODY, CARD_FOOTER, CardHeading, FoldButton, Mark, SaveButton } from "./card-parts.tsx";
 import { describeStages } from "./card-rules.ts";
 import { enteredValuesAtomFamily } from "./cells.ts";
 

@@ -3,17 +3,18 @@ import type { WorkflowControl, WorkflowRunView, WorkflowStepView } from "@velmor
 import { useSetAtom } from "jotai";
 import { Bot, Check, FileText, Pause, Play, UserRound, X } from "lucide-react";
 import { memo, useState } from "react";
-import { Disclosure } from "../capabilities/parts/controls.tsx";
-import { MessageLine } from "../capabilities/parts/states.tsx";
 import { formatElapsed } from "../conversation/delegation/background-run-status.ts";
 import { baseName } from "../rules/paths.ts";
 import { openRememberedWorkAtom } from "../shell/tabs/open-remembered-work.ts";
 import { useOpenFilePreview } from "../state/open-file.ts";
 import { Button } from "../ui/button.tsx";
 import { classNames } from "../ui/class-names.ts";
+import { Disclosure } from "../ui/disclosure.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
+import { MessageLine } from "../ui/message-lines.tsx";
+import { useRequests } from "../ui/use-busy.ts";
 import { useNow } from "../ui/use-now.ts";
-import { CARD, CARD_BODY, CARD_FOOTER, CardHeading, FoldButton, Mark, SaveButton, useRequests } from "./card-parts.tsx";
+import { CARD, CARD_BODY, CARD_FOOTER, CardHeading, FoldButton, Mark, SaveButton } from "./card-parts.tsx";
 import { describeStep, isAtWork, isUnfinished, STATUS_COLORS, WORKFLOW_STATUS_LABELS } from "./card-rules.ts";
 import { WorkflowPendingActions } from "./workflow-pending-actions.tsx";
 

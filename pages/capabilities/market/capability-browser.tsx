@@ -3,13 +3,14 @@ import type { MarketView } from "@velmora/shared/types/market.ts";
 import { PackageOpen, Plus, RefreshCw, Search } from "lucide-react";
 import { useState } from "react";
 import { Button, type ButtonProps } from "../../ui/button.tsx";
+import { CardGrid } from "../../ui/cards.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { EmptyState } from "../../ui/empty-state.tsx";
+import { MessageLine } from "../../ui/message-lines.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui/tabs.tsx";
 import { McpScopeDialog, type McpScopeTarget } from "../mcp/mcp-scope-dialog.tsx";
-import { CardGrid } from "../parts/cards.tsx";
 import { Chip } from "../parts/controls.tsx";
-import { LoadingLine, MessageLine, Reloading } from "../parts/states.tsx";
+import { LoadingLine, Reloading } from "../parts/states.tsx";
 import { CapabilityCard } from "./capability-card.tsx";
 import {
   ALL_CATEGORIES,

@@ -2,6 +2,7 @@
 import { Plug, Sparkles } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "../../ui/button.tsx";
+import { Badge, Card, CardFooter, CardOpener, CardText, IconTile } from "../../ui/cards.tsx";
 import {
   Dialog,
   DialogCloseButton,
@@ -11,7 +12,6 @@ import {
   DialogTitle,
 } from "../../ui/dialog.tsx";
 import type { McpScopeTarget } from "../mcp/mcp-scope-dialog.tsx";
-import { Badge, Card, CardFooter, CardOpener, CardText, IconTile } from "../parts/cards.tsx";
 import {
   type CatalogItem,
   type CatalogView,

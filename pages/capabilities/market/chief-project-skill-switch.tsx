@@ -4,11 +4,13 @@ import { useAtomValue } from "jotai";
 import { useCallback, useState } from "react";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { currentWorkspaceIdAtom, workspacesAtom } from "../../state/sessions.ts";
-import { CheckRow, Choice } from "../parts/controls.tsx";
-import { MessageLine, type Outcome, OutcomeLine } from "../parts/states.tsx";
+import { useLiveLoad } from "../../state/use-load.ts";
+import { CheckRow } from "../../ui/check-row.tsx";
+import { Choice } from "../../ui/choice.tsx";
+import { MessageLine } from "../../ui/message-lines.tsx";
+import { useBusy } from "../../ui/use-busy.ts";
+import { type Outcome, OutcomeLine } from "../parts/states.tsx";
 import { workspaceLabel } from "../parts/texts.ts";
-import { useBusy } from "../parts/use-busy.ts";
-import { useLiveLoad } from "../parts/use-load.ts";
 
 export function ChiefProjectSkillSwitch({ skill }: { skill: LibrarySkillView }) {
   const workspaces = useAtomValue(workspacesAtom);

@@ -1,6 +1,8 @@
 // Writes a new skill of the library by hand, or hands what was typed so far to the agent.
 import type { LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
 import { Sparkles } from "lucide-react";
+import type { FormEvent } from "react";
+import { DraftNote } from "../../drafts/draft-note.tsx";
 import { bindText, useDraft } from "../../drafts/use-draft.ts";
 import { Button } from "../../ui/button.tsx";
 import {
@@ -11,10 +13,10 @@ import {
   DialogHeader,
   DialogTitle,
 } from "../../ui/dialog.tsx";
+import { Field } from "../../ui/field.tsx";
+import { MessageLine } from "../../ui/message-lines.tsx";
 import { TextArea, TextField } from "../../ui/text-field.tsx";
-import { Field } from "../parts/controls.tsx";
-import { DraftNote, MessageLine } from "../parts/states.tsx";
-import { useSubmit } from "../parts/use-form.ts";
+import { useRequests } from "../../ui/use-busy.ts";
 
 const WISH_HEADINGS = [
   ["name", "技能名称："],
@@ -32,23 +34,27 @@ interface CreateLibrarySkillDialogProps {
 export function CreateLibrarySkillDialog({ onClose, onCreated, onAgentHelp }: CreateLibrarySkillDialogProps) {
   const draft = useDraft("library-skill:new", { name: "", description: "", instructions: "" });
   const texts = draft.value;
-  const { busy, error, submit } = useSubmit("技能没能保存", async () => {
-    const skill = await pageBridge.agentMarket.createLibrarySkill(texts);
-    draft.end();
-    await onCreated(skill);
-  });
+  const { isBusy, error, send } = useRequests("技能没能保存");
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    void send(async () => {
+      const skill = await pageBridge.agentMarket.createLibrarySkill(texts);
+      draft.end();
+      await onCreated(skill);
+    });
+  };
   const wishes = WISH_HEADINGS.filter(([key]) => texts[key].trim()).map(
     ([key, heading]) => heading + texts[key].trim(),
   );
   return (
-    <Dialog open onOpenChange={() => busy || onClose()}>
+    <Dialog open onOpenChange={() => isBusy || onClose()}>
       <DialogContent hideClose className="max-w-xl">
         <DialogHeader>
           <DialogTitle>创建技能</DialogTitle>
           <DialogDescription>自己编写技能，保存到当前账号的技能库，供工作区和专员使用。</DialogDescription>
         </DialogHeader>
         <form onSubmit={submit}>
-          <fieldset disabled={busy} className="flex min-w-0 flex-col gap-3.5">
+          <fieldset disabled={isBusy} className="flex min-w-0 flex-col gap-3.5">
             <DraftNote draft={draft} />
             <Field label="技能名称">
               {(id) => (
@@ -97,7 +103,7 @@ export function CreateLibrarySkillDialog({ onClose, onCreated, onAgentHelp }: Cr
                 先不改
               </Button>
               <Button type="submit" disabled={wishes.length < WISH_HEADINGS.length}>
-                {busy ? "正在保存…" : "保存技能"}
+                {isBusy ? "正在保存…" : "保存技能"}
               </Button>
             </div>
             <div className="flex items-center justify-between gap-3 border-line border-t pt-3.5 text-ink-soft">
@@ -113,7 +119,7 @@ export function CreateLibrarySkillDialog({ onClose, onCreated, onAgentHelp }: Cr
             </div>
           </fieldset>
         </form>
-        <DialogCloseButton disabled={busy} />
+        <DialogCloseButton disabled={isBusy} />
       </DialogContent>
     </Dialog>
   );

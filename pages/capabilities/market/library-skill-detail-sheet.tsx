@@ -4,10 +4,10 @@ import { Plus } from "lucide-react";
 import { type ReactNode, useCallback } from "react";
 import { isSameData } from "../../drafts/use-draft.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { useLiveLoad } from "../../state/use-load.ts";
 import { Button } from "../../ui/button.tsx";
 import { DetailSheet } from "../parts/detail-sheet.tsx";
 import { Placeholder } from "../parts/states.tsx";
-import { useLiveLoad } from "../parts/use-load.ts";
 import { DetailRow, SkillDetail, type SkillDetailProps, type SkillPart } from "../skills/skill-detail.tsx";
 
 const LIBRARY_SKILL_ORIGIN_LABELS: Record<LibrarySkillView["origin"], string> = {

@@ -3,9 +3,9 @@ import type { MarketAgentTemplate, MarketBundle, MarketView } from "@velmora/sha
 import { Check } from "lucide-react";
 import { useState } from "react";
 import { Button } from "../../ui/button.tsx";
+import { Badge, Card, CardFooter, CardGrid, CardOpener, CardSection, CardText } from "../../ui/cards.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { McpScopeDialog } from "../mcp/mcp-scope-dialog.tsx";
-import { Badge, Card, CardFooter, CardGrid, CardOpener, CardSection, CardText } from "../parts/cards.tsx";
 import { Chip } from "../parts/controls.tsx";
 import { OutcomeLine, Placeholder } from "../parts/states.tsx";
 import { matchesQuery, toQuery } from "../parts/texts.ts";

@@ -1,10 +1,10 @@
 // A skill of the browser, opened: the market's description until it is installed, and from then on the library's sheet.
 import { useState } from "react";
 import { Button } from "../../ui/button.tsx";
+import { Question } from "../../ui/confirm-dialog.tsx";
+import { MessageLine } from "../../ui/message-lines.tsx";
 import { SettingsCard, SettingsSection } from "../../ui/settings-layout.tsx";
 import { OutsideLink } from "../mcp/mcp-preset-form.tsx";
-import { Question } from "../parts/controls.tsx";
-import { MessageLine } from "../parts/states.tsx";
 import { DetailRow } from "../skills/skill-detail.tsx";
 import { ItemDialog } from "./capability-card.tsx";
 import { buildRemoveSkillConfirmText, type SkillItem } from "./catalog-items.ts";

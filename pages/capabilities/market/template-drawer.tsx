@@ -2,12 +2,12 @@
 import type { MarketAgentTemplate, MarketView } from "@velmora/shared/types/market.ts";
 import { Check, MessageSquareText } from "lucide-react";
 import { Button } from "../../ui/button.tsx";
+import { Badge } from "../../ui/cards.tsx";
 import { DialogCloseButton } from "../../ui/dialog.tsx";
+import { Disclosure } from "../../ui/disclosure.tsx";
 import { SettingsCard, SettingsRow, SettingsSection } from "../../ui/settings-layout.tsx";
 import { SideSheet, SideSheetDescription, SideSheetTitle } from "../../ui/side-sheet.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
-import { Badge } from "../parts/cards.tsx";
-import { Disclosure } from "../parts/controls.tsx";
 import { SheetBody } from "../parts/detail-sheet.tsx";
 import { OutcomeLine } from "../parts/states.tsx";
 import { SpecialistAvatar } from "../specialists/specialist-avatar.tsx";

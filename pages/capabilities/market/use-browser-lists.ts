@@ -2,10 +2,10 @@
 import type { LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
 import { useState } from "react";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { useLiveLoad } from "../../state/use-load.ts";
+import { useBusy } from "../../ui/use-busy.ts";
 import { listMcpConfigRows, type McpConfigRow } from "../mcp/mcp-scopes.ts";
 import type { Outcome } from "../parts/states.tsx";
-import { useBusy } from "../parts/use-busy.ts";
-import { useLiveLoad } from "../parts/use-load.ts";
 import type { CatalogItem } from "./catalog-items.ts";
 
 const LOADS: Record<CatalogItem["kind"], () => Promise<{ library?: LibrarySkillView[]; rows?: McpConfigRow[] }>> = {

@@ -4,14 +4,14 @@ import type { BuiltinMcpServerView } from "@velmora/shared/types/workspace.ts";
 import { Check, CircleAlert, Plug } from "lucide-react";
 import { useEffect, useState } from "react";
 import { Button } from "../../ui/button.tsx";
+import { Badge, IconTile } from "../../ui/cards.tsx";
 import { classNames } from "../../ui/class-names.ts";
+import { showFailure } from "../../ui/failures.ts";
+import { MessageLine } from "../../ui/message-lines.tsx";
 import { SettingsCard, SettingsRow, SettingsSection } from "../../ui/settings-layout.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
-import { Badge, IconTile } from "../parts/cards.tsx";
+import { useBusy } from "../../ui/use-busy.ts";
 import { DetailSheet, SheetBody, SheetHeader } from "../parts/detail-sheet.tsx";
-import { showFailure } from "../parts/failures.ts";
-import { MessageLine } from "../parts/states.tsx";
-import { useBusy } from "../parts/use-busy.ts";
 
 export const COMPUTER_USE_ID = "computer-use";
 

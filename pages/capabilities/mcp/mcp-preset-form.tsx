@@ -4,15 +4,20 @@ import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { ExternalLink } from "lucide-react";
 import { type Ref, useState } from "react";
+import { DraftNote } from "../../drafts/draft-note.tsx";
 import { useDraft } from "../../drafts/use-draft.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
+import { Badge } from "../../ui/cards.tsx";
+import { CheckRow } from "../../ui/check-row.tsx";
+import { Choice } from "../../ui/choice.tsx";
+import { Disclosure } from "../../ui/disclosure.tsx";
+import { showFailure } from "../../ui/failures.ts";
+import { Field } from "../../ui/field.tsx";
+import { MessageLine } from "../../ui/message-lines.tsx";
 import { TextField } from "../../ui/text-field.tsx";
-import { Badge } from "../parts/cards.tsx";
-import { CheckRow, Choice, CodeArea, Disclosure, Field } from "../parts/controls.tsx";
-import { openInBrowser } from "../parts/failures.ts";
-import { DraftNote, MessageLine } from "../parts/states.tsx";
-import { useBusy } from "../parts/use-busy.ts";
+import { useBusy } from "../../ui/use-busy.ts";
+import { CodeArea } from "../parts/controls.tsx";
 import { checkPresetForm, type PresetFormValues } from "./form-checks.ts";
 import { InnerForm, InnerFormButtons, type OpenInnerForm, useOpenInnerForm, withEnd } from "./inner-form.tsx";
 import type { NamedMcpEntry } from "./mcp-entries.ts";
@@ -187,8 +192,10 @@ export function PresetGuidance({ preset, withoutMaker }: PresetGuidanceProps) {
 }
 
 export function OutsideLink({ address, children }: { address: string; children: string }) {
+  const open = () =>
+    pageBridge.openExternal(address).catch((error) => showFailure("[市场] 打开链接失败:", error, "链接没能打开"));
   return (
-    <Button variant="link" size="sm" className="h-5 gap-1 px-0 [&_svg]:size-3" onClick={() => openInBrowser(address)}>
+    <Button variant="link" size="sm" className="h-5 gap-1 px-0 [&_svg]:size-3" onClick={open}>
       {children}
       <ExternalLink />
     </Button>

@@ -1,6 +1,8 @@
 // Saves one MCP server for a project or for a specialist.
 import { useCallback, useState } from "react";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
+import { useLoad } from "../../state/use-load.ts";
+import { Choice } from "../../ui/choice.tsx";
 import {
   Dialog,
   DialogCloseButton,
@@ -9,11 +11,10 @@ import {
   DialogHeader,
   DialogTitle,
 } from "../../ui/dialog.tsx";
+import { Field } from "../../ui/field.tsx";
 import { MENU_LABEL } from "../../ui/menu-styles.ts";
+import { MessageLine } from "../../ui/message-lines.tsx";
 import { SelectGroup, SelectItem } from "../../ui/select.tsx";
-import { Choice, Field } from "../parts/controls.tsx";
-import { MessageLine } from "../parts/states.tsx";
-import { useLoad } from "../parts/use-load.ts";
 import { findMcpEntry } from "./mcp-entries.ts";
 import { McpPresetForm } from "./mcp-preset-form.tsx";
 import { listMcpScopes, type McpConfigRow, SCOPE_LABELS, saveToMcpScope, scopeKey } from "./mcp-scopes.ts";

@@ -1,7 +1,7 @@
 import { Check, CircleAlert, Plug, Trash2 } from "lucide-react";
+import { Badge, Card, CardFooter, CardOpener, IconTile } from "../../ui/cards.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Switch } from "../../ui/switch.tsx";
-import { Badge, Card, CardFooter, CardOpener, IconTile } from "../parts/cards.tsx";
 import type { StoredMcpEntry } from "./mcp-entries.ts";
 
 const MCP_TRANSPORT_LABELS: Partial<Record<string, string>> = { stdio: "stdio", http: "HTTP", sse: "SSE" };

@@ -2,9 +2,12 @@
 import type { McpServerTestResult } from "@velmora/shared/types/mcp.ts";
 import { Check } from "lucide-react";
 import { type FormEvent, useRef, useState } from "react";
+import { DraftNote } from "../../drafts/draft-note.tsx";
 import { useDraft } from "../../drafts/use-draft.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
+import { showFailure } from "../../ui/failures.ts";
+import { MessageLine } from "../../ui/message-lines.tsx";
 import {
   SettingsCard,
   SettingsField,
@@ -15,11 +18,9 @@ import {
   SettingsSwitchRow,
 } from "../../ui/settings-layout.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
+import { useBusy } from "../../ui/use-busy.ts";
 import { CodeArea } from "../parts/controls.tsx";
 import { DetailSheet, SheetBody, SheetHeader } from "../parts/detail-sheet.tsx";
-import { showFailure } from "../parts/failures.ts";
-import { DraftNote, MessageLine } from "../parts/states.tsx";
-import { useBusy } from "../parts/use-busy.ts";
 import { isReservedMcpName, type NamedMcpEntry, RESERVED_NAME_REFUSAL } from "./mcp-entries.ts";
 import {
   buildMcpServerEntry,

@@ -4,7 +4,7 @@ import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { saveTyped } from "../../drafts/save-typed.ts";
 import { isSameData, tellKept } from "../../drafts/use-draft.ts";
 import { forgetKeptDraft, keepDraft, readKeptDraft } from "../../state/kept-drafts.ts";
-import { showTitledFailure } from "../parts/failures.ts";
+import { showTitledFailure } from "../../ui/failures.ts";
 import { findMcpEntry, mergeMcpEntry, type NamedMcpEntry, type StoredMcpEntry } from "./mcp-entries.ts";
 import { changeWorkspaceMcpServer, readWorkspaceMcpServers } from "./workspace-mcp.ts";
 

@@ -6,7 +6,7 @@ import { toast } from "sonner";
 import { saveTyped } from "../../drafts/save-typed.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { forgetKeptDraft, keepDraft, readKeptDraft } from "../../state/kept-drafts.ts";
-import { showFailure, showTitledFailure } from "../parts/failures.ts";
+import { showFailure, showTitledFailure } from "../../ui/failures.ts";
 import { createTurns } from "../parts/turns.ts";
 import { INSTRUCTION_FILE, type MemoryFile, readMemoryFile, readMemoryText, writeMemoryFile } from "./memory-files.ts";
 

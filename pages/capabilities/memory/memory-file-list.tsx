@@ -1,10 +1,11 @@
 import type { FileTreeNode } from "@velmora/shared/types/skill.ts";
 import { BookOpenText, ChevronDown, ChevronRight, FileText, RefreshCw } from "lucide-react";
 import { type ComponentProps, Fragment, type ReactNode, useState } from "react";
+import { toggled } from "../../state/collections.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { SettingsCard } from "../../ui/settings-layout.tsx";
-import { toggled, toQuery } from "../parts/texts.ts";
+import { toQuery } from "../parts/texts.ts";
 import type { MemoryEditor } from "./memory-editor.ts";
 import {
   filterMemoryTree,

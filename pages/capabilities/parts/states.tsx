@@ -1,12 +1,7 @@
-// What a page shows in place of its list, or above it: nothing there, not there yet, done, failed.
-import { Check, CircleAlert } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
-import type { Draft } from "../../drafts/use-draft.ts";
-import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
+import { MessageLine } from "../../ui/message-lines.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
-import { useStaysOpen } from "../../ui/stays-open.ts";
-import { type Tone, toneStyles } from "./cards.tsx";
 
 /** A quiet sentence in the middle of a free place. */
 export function Placeholder({ className, children }: { className?: string; children: ReactNode }) {
@@ -61,47 +56,6 @@ export function Reloading({ loading, text, children }: ReloadingProps) {
         </div>
       )}
     </div>
-  );
-}
-
-interface MessageLineProps {
-  tone?: Tone;
-  /** Without a text there is no line. */
-  children: ReactNode;
-  action?: ReactNode;
-}
-
-export function MessageLine({ tone = "danger", children, action }: MessageLineProps) {
-  if (!children) return null;
-  const Icon = tone === "success" ? Check : CircleAlert;
-  return (
-    <div
-      role={tone === "danger" ? "alert" : "status"}
-      className={classNames("flex items-start gap-2 rounded-md px-3 py-2", toneStyles(tone))}
-    >
-      <Icon aria-hidden className="mt-0.5 size-4 shrink-0" />
-      <div className="wrap-anywhere min-w-0 flex-1 select-text whitespace-pre-wrap">{children}</div>
-      {action}
-    </div>
-  );
-}
-
-type AnyDraft = Pick<Draft<unknown>, "isTyped" | "isRestored" | "end">;
-
-/** Stands in each form: it says when the form shows what was typed in an earlier opening, and keeps the dialog around it open. */
-export function DraftNote({ draft: { isTyped, isRestored, end } }: { draft: AnyDraft }) {
-  // The draft's owner may be what draws the dialog, and so stand outside.
-  useStaysOpen(isTyped);
-  if (!isRestored) return null;
-  const button = (
-    <Button variant="ghost" size="sm" className="-my-1 h-7" onClick={end}>
-      不要了
-    </Button>
-  );
-  return (
-    <MessageLine tone="accent" action={button}>
-      这是上次没有保存的内容。
-    </MessageLine>
   );
 }
 

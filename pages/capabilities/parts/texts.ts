@@ -21,8 +21,3 @@ export function formatFileSize(bytes: number, megabyteDecimals = 2): string {
   const kilobytes = bytes / 1024;
   return kilobytes < 1024 ? `${kilobytes.toFixed(1)} KB` : `${(kilobytes / 1024).toFixed(megabyteDecimals)} MB`;
 }
-
-/** With the item when the list lacks it, and without it otherwise. */
-export function toggled<Item>(items: readonly Item[], item: Item): Item[] {
-  return items.includes(item) ? items.filter((other) => other !== item) : [...items, item];
-}

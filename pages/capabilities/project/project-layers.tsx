@@ -2,12 +2,12 @@
 import { useSetAtom } from "jotai";
 import { useState } from "react";
 import { toast } from "sonner";
+import { capabilitiesChangedAtom } from "../../state/use-load.ts";
+import { Question } from "../../ui/confirm-dialog.tsx";
+import { showFailure } from "../../ui/failures.ts";
 import { BuiltinMcpDetailsSheet, COMPUTER_USE_ID } from "../mcp/builtin-mcp-details-sheet.tsx";
 import type { NamedMcpEntry } from "../mcp/mcp-entries.ts";
 import { McpServerSheet } from "../mcp/mcp-server-sheet.tsx";
-import { Question } from "../parts/controls.tsx";
-import { showFailure } from "../parts/failures.ts";
-import { capabilitiesChangedAtom } from "../parts/use-load.ts";
 import { SkillDetailSheet } from "../skills/skill-detail-sheet.tsx";
 import { SkillImportDialog } from "../skills/skill-import-dialog.tsx";
 import type { WorkspaceCapabilityState } from "./use-workspace-capability-state.ts";

@@ -1,10 +1,10 @@
 // The tab of a project's MCP servers: the person's own, and the built-in ones.
 import type { BuiltinMcpServerView } from "@velmora/shared/types/workspace.ts";
 import { FileWarning, Plug, Search } from "lucide-react";
+import { CardGrid, CardSection } from "../../ui/cards.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
 import { listMcpServers, type NamedMcpEntry } from "../mcp/mcp-entries.ts";
 import { McpServerCard, type McpServerCardProps } from "../mcp/mcp-server-card.tsx";
-import { CardGrid, CardSection } from "../parts/cards.tsx";
 import { matchesQuery } from "../parts/texts.ts";
 import type { WorkspaceCapabilityState } from "./use-workspace-capability-state.ts";
 

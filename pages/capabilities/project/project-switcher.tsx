@@ -3,10 +3,10 @@ import { useAtomValue, useSetAtom } from "jotai";
 import { Check, ChevronDown, Folder } from "lucide-react";
 import { toast } from "sonner";
 import { selectProjectAtom } from "../../shell/sidebar/project-actions.ts";
-import { ProjectRootBadge } from "../../shell/sidebar/project-root-badge.tsx";
 import { workspacesAtom } from "../../state/sessions.ts";
 import { Button } from "../../ui/button.tsx";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "../../ui/dropdown-menu.tsx";
+import { ProjectRootBadge } from "../../ui/project-root-badge.tsx";
 
 /** Makes another project the current one, without leaving the page. */
 export function ProjectSwitcher({ current }: { current: AgentWorkspace }) {

@@ -5,6 +5,8 @@ import { useCallback, useState } from "react";
 import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { currentWorkspaceAtom } from "../../state/sessions.ts";
+import { capabilitiesChangedAtom, useLiveLoad } from "../../state/use-load.ts";
+import { showTitledFailure } from "../../ui/failures.ts";
 import type { McpSet } from "../mcp/mcp-entries.ts";
 import {
   changeWorkspaceMcpServer,
@@ -12,8 +14,6 @@ import {
   readWorkspaceMcpServers,
   switchBuiltinMcpServer,
 } from "../mcp/workspace-mcp.ts";
-import { showTitledFailure } from "../parts/failures.ts";
-import { capabilitiesChangedAtom, useLiveLoad } from "../parts/use-load.ts";
 
 export type WorkspaceCapabilityState = ReturnType<typeof useWorkspaceCapabilityState>;
 

@@ -2,10 +2,10 @@ import type { SkillMeta } from "@velmora/shared/types/skill.ts";
 import { Link2, RefreshCw, Sparkles } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "../../ui/button.tsx";
+import { Badge, Card, CardFooter, CardOpener, CardText, IconTile } from "../../ui/cards.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { Switch } from "../../ui/switch.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
-import { Badge, Card, CardFooter, CardOpener, CardText, IconTile } from "../parts/cards.tsx";
 import { skillDisplayInfo } from "./builtin-skills.ts";
 
 interface SkillCardProps {

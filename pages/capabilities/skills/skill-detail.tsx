@@ -7,16 +7,16 @@ import type { TypedSave } from "../../drafts/save-typed.ts";
 import { bindText, type Draft, saveDraft, useDraft } from "../../drafts/use-draft.ts";
 import { MessageMarkdown } from "../../rendering/markdown/message-markdown.tsx";
 import { Button } from "../../ui/button.tsx";
+import { showTitledFailure } from "../../ui/failures.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { SettingsCard, SettingsSection } from "../../ui/settings-layout.tsx";
 import { Switch } from "../../ui/switch.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui/tabs.tsx";
 import { TextArea, TextField } from "../../ui/text-field.tsx";
+import { useBusy } from "../../ui/use-busy.ts";
 import { CodeArea } from "../parts/controls.tsx";
 import { SheetBody, SheetHeader } from "../parts/detail-sheet.tsx";
-import { showTitledFailure } from "../parts/failures.ts";
 import { Placeholder } from "../parts/states.tsx";
-import { useBusy } from "../parts/use-busy.ts";
 import { localizeBuiltinSkillText, skillDisplayInfo } from "./builtin-skills.ts";
 import { SkillIdentity, UpdateIcon } from "./skill-card.tsx";
 

@@ -2,14 +2,14 @@ import { FileText } from "lucide-react";
 import { useCallback } from "react";
 import { toast } from "sonner";
 import { saveTyped } from "../../drafts/save-typed.ts";
+import { useLiveLoad } from "../../state/use-load.ts";
 import { Button } from "../../ui/button.tsx";
+import { showFailure } from "../../ui/failures.ts";
+import { useBusy } from "../../ui/use-busy.ts";
 import { CodeArea } from "../parts/controls.tsx";
-import { showFailure } from "../parts/failures.ts";
 import { Placeholder } from "../parts/states.tsx";
 import { readTextIfThere } from "../parts/text-if-there.ts";
 import { formatFileSize } from "../parts/texts.ts";
-import { useBusy } from "../parts/use-busy.ts";
-import { useLiveLoad } from "../parts/use-load.ts";
 import type { SkillFileDrafts } from "./skill-file-drafts.ts";
 
 export interface OpenSkillFile {

@@ -1,7 +1,7 @@
 import { type AgentPersona, BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/types/specialist.ts";
+import { IconTile } from "../../ui/cards.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { QuibbyFace } from "../../ui/quibby-face.tsx";
-import { IconTile } from "../parts/cards.tsx";
 
 interface SpecialistAvatarProps {
   specialist: Pick<AgentPersona, "id" | "name" | "avatar">;

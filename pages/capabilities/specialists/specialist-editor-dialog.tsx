@@ -1,9 +1,13 @@
 // Writes a new specialist, or changes one.
 import type { LibrarySkillView } from "@velmora/shared/types/skill-library.ts";
 import type { AgentPersona, CreateAgentPersonaInput } from "@velmora/shared/types/specialist.ts";
+import type { FormEvent } from "react";
 import { useRef } from "react";
+import { DraftNote } from "../../drafts/draft-note.tsx";
 import { bindText, isSameData, saveDraft, useDraft } from "../../drafts/use-draft.ts";
+import { toggled } from "../../state/collections.ts";
 import { Button } from "../../ui/button.tsx";
+import { CheckRow } from "../../ui/check-row.tsx";
 import {
   Dialog,
   DialogCloseButton,
@@ -12,14 +16,13 @@ import {
   DialogHeader,
   DialogTitle,
 } from "../../ui/dialog.tsx";
+import { Field } from "../../ui/field.tsx";
+import { MessageLine } from "../../ui/message-lines.tsx";
 import { TextArea, TextField } from "../../ui/text-field.tsx";
+import { useRequests } from "../../ui/use-busy.ts";
 import type { OpenInnerForm } from "../mcp/inner-form.tsx";
 import { copyMcpServerEntry, serversOf } from "../mcp/mcp-entries.ts";
 import { SpecialistMcpEditor } from "../mcp/specialist-mcp-editor.tsx";
-import { CheckRow, Field } from "../parts/controls.tsx";
-import { DraftNote, MessageLine } from "../parts/states.tsx";
-import { toggled } from "../parts/texts.ts";
-import { useSubmit } from "../parts/use-form.ts";
 import { listSkillChoices } from "./specialist-skills.ts";
 
 const OFFICE_WORKER = "\u{1F9D1}\u200D\u{1F4BC}";
@@ -66,7 +69,8 @@ export function SpecialistEditorDialog({ agent, library, onClose, onSubmit }: Sp
     if (!now) throw new Error("这位专员已经被删除了");
     return readForm(now);
   };
-  const { busy, error, submit } = useSubmit("专员没能保存", async () => {
+  const { isBusy, error, send } = useRequests("专员没能保存");
+  const save = async () => {
     openServer.current?.confirm();
     if (!agent) return onSubmit(toInput(draft.latest().typed)).then(draft.end);
     const isSaved = await saveDraft(draft, {
@@ -78,13 +82,17 @@ export function SpecialistEditorDialog({ agent, library, onClose, onSubmit }: Sp
         await onSubmit(toInput(typed));
         return true;
       },
-      again: () => submit(),
+      again: () => void send(save),
     });
     if (isSaved) onClose();
-  });
+  };
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    void send(save);
+  };
   const choices = listSkillChoices(library, skills);
   return (
-    <Dialog open onOpenChange={() => busy || onClose()}>
+    <Dialog open onOpenChange={() => isBusy || onClose()}>
       <DialogContent
         hideClose
         className="flex max-w-2xl flex-col"
@@ -93,7 +101,7 @@ export function SpecialistEditorDialog({ agent, library, onClose, onSubmit }: Sp
           nameInput.current?.focus();
         }}
       >
-        <DialogCloseButton label="收起来" disabled={busy} />
+        <DialogCloseButton label="收起来" disabled={isBusy} />
         <DialogHeader>
           <span className="text-accent text-xs">{agent ? "编辑专员" : "新建专员"}</span>
           <DialogTitle>{agent?.name ?? "添加一位专员"}</DialogTitle>
@@ -160,8 +168,8 @@ export function SpecialistEditorDialog({ agent, library, onClose, onSubmit }: Sp
             />
           </div>
           <MessageLine>{error}</MessageLine>
-          <Button type="submit" className="self-end" disabled={busy || !name.trim()}>
-            {busy ? "正在保存…" : agent ? "记下修改" : "添加到我的专员"}
+          <Button type="submit" className="self-end" disabled={isBusy || !name.trim()}>
+            {isBusy ? "正在保存…" : agent ? "记下修改" : "添加到我的专员"}
           </Button>
         </form>
       </DialogContent>

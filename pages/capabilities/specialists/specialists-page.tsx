@@ -3,9 +3,10 @@ import { type AgentPersona, BUILTIN_VELMORA_AGENT_ID } from "@velmora/shared/typ
 import { useState } from "react";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
-import { Badge, Card, CardFooter, CardGrid, CardText } from "../parts/cards.tsx";
-import { Question } from "../parts/controls.tsx";
-import { LoadingLine, MessageLine, Placeholder } from "../parts/states.tsx";
+import { Badge, Card, CardFooter, CardGrid, CardText } from "../../ui/cards.tsx";
+import { Question } from "../../ui/confirm-dialog.tsx";
+import { MessageLine } from "../../ui/message-lines.tsx";
+import { LoadingLine, Placeholder } from "../parts/states.tsx";
 import type { StartConversation } from "../start-work.ts";
 import { SpecialistAvatar } from "./specialist-avatar.tsx";
 import { SpecialistEditorDialog } from "./specialist-editor-dialog.tsx";

@@ -6,7 +6,6 @@ import type { ReactNode } from "react";
 import { toast } from "sonner";
 import { sourceOf } from "../../rendering/editor/source-text.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
-import { ProjectRootBadge } from "../../shell/sidebar/project-root-badge.tsx";
 import { agentSessionsAtom, currentWorkspaceIdAtom, workspacesAtom } from "../../state/sessions.ts";
 import { tabsAtom } from "../../state/tabs.ts";
 import { Button } from "../../ui/button.tsx";
@@ -18,6 +17,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from "../../ui/dropdown-menu.tsx";
+import { ProjectRootBadge } from "../../ui/project-root-badge.tsx";
 import { targetSessionIdAtom } from "./pad-actions.ts";
 import { toEdit } from "./pad-document.ts";
 import { exportFileName, resolveExportWorkspaceId } from "./pad-rules.ts";

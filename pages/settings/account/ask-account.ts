@@ -1,12 +1,5 @@
 import type { PersonalRequest, PersonalSuccess } from "@velmora/shared/channels/personal.ts";
-
-/** The runtime's own words for a service that is out of reach, or too slow. */
-const NO_CONNECTION = ["fetch failed", "The operation was aborted due to timeout"];
-
-/** Every other text is meant for the person already. */
-export function explainRefusal(text: string): string {
-  return NO_CONNECTION.includes(text) ? "暂时无法连接个人服务" : text;
-}
+import { explainRefusal } from "../../rules/errors.ts";
 
 /** For pages that say themselves how a request went. A refusal is thrown with its text, or else with `fallback`. */
 export async function askAccount(request: PersonalRequest, fallback: string): Promise<PersonalSuccess> {

@@ -2,9 +2,9 @@
 import type { PersonalAccountSnapshot, PersonalUser } from "@velmora/shared/types/personal.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { useState } from "react";
-import { useBusy } from "../../capabilities/parts/use-busy.ts";
 import { Button } from "../../ui/button.tsx";
 import { AlertLine, StatusLine } from "../../ui/message-lines.tsx";
+import { useBusy } from "../../ui/use-busy.ts";
 import { AccountBlock, RequiredField, RowForm } from "./account-form.tsx";
 import { askAccount, readAccount } from "./ask-account.ts";
 import { useCooldown } from "./use-cooldown.ts";

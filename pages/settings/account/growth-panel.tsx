@@ -3,7 +3,7 @@ import type { GrowthOverview } from "@velmora/shared/types/personal.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { useState } from "react";
 import { toast } from "sonner";
-import { useLoad } from "../../capabilities/parts/use-load.ts";
+import { useLoad } from "../../state/use-load.ts";
 import { Button } from "../../ui/button.tsx";
 import { AlertLine, StatusLine } from "../../ui/message-lines.tsx";
 import { Spinner } from "../../ui/spinner.tsx";

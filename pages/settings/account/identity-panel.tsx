@@ -1,6 +1,7 @@
 // Who the person is on the workbench, and what keeps the account theirs.
-import { Disclosure } from "../../capabilities/parts/controls.tsx";
+
 import { Button } from "../../ui/button.tsx";
+import { Disclosure } from "../../ui/disclosure.tsx";
 import { RequiredField, RowForm } from "./account-form.tsx";
 import { EmailVerificationSection } from "./email-verification-section.tsx";
 import { ProfileCardEditor } from "./profile-card-editor.tsx";

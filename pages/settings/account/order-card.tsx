@@ -1,7 +1,7 @@
 // One recharge order: the code to pay it with, how it stands, and what can still be done about it.
 import type { PaymentOrder } from "@velmora/shared/types/personal.ts";
 import { useCallback } from "react";
-import { useLoad } from "../../capabilities/parts/use-load.ts";
+import { useLoad } from "../../state/use-load.ts";
 import { Button } from "../../ui/button.tsx";
 import { describeRechargeOrder, isRechargeQrActive } from "./billing-rules.ts";
 import type { AccountPanelProps } from "./use-personal-account.ts";

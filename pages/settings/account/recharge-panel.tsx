@@ -1,11 +1,12 @@
 // Topping up the balance: an amount becomes an order, and the order a code to scan, until the service has the payment.
 import type { PaymentConfig, PaymentOrder } from "@velmora/shared/types/personal.ts";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
-import { Disclosure, Field } from "../../capabilities/parts/controls.tsx";
+import { explainRefusal } from "../../rules/errors.ts";
 import { Button, type ButtonProps } from "../../ui/button.tsx";
+import { Disclosure } from "../../ui/disclosure.tsx";
+import { Field } from "../../ui/field.tsx";
 import { AlertLine, StatusLine } from "../../ui/message-lines.tsx";
 import { TextField } from "../../ui/text-field.tsx";
-import { explainRefusal } from "./ask-account.ts";
 import { describeRechargeOrder, formatDateTime, parseCustomAmount, pickRechargeOrder } from "./billing-rules.ts";
 import { OrderCard } from "./order-card.tsx";
 import type { AccountPanelProps, PersonalAccount } from "./use-personal-account.ts";

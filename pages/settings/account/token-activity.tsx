@@ -3,7 +3,7 @@ import "./token-activity.css";
 import type { TokenActivity } from "@velmora/shared/types/token-activity.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { type CSSProperties, Fragment, type ReactNode } from "react";
-import { useLoad } from "../../capabilities/parts/use-load.ts";
+import { useLoad } from "../../state/use-load.ts";
 import { AlertLine, StatusLine } from "../../ui/message-lines.tsx";
 import { readAccount } from "./ask-account.ts";
 import {

@@ -2,7 +2,7 @@ import type { PersonalRequest, PersonalResponse } from "@velmora/shared/channels
 import type { PersonalAccountSnapshot } from "@velmora/shared/types/personal.ts";
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { useCallback, useEffect, useState } from "react";
-import { explainRefusal } from "./ask-account.ts";
+import { explainRefusal } from "../../rules/errors.ts";
 
 const REOPENING = "正在退出并重新打开登录页…";
 /** Their page gives its own answer. */

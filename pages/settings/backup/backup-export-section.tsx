@@ -3,15 +3,15 @@ import type { BackupExportOptions, BackupExportResult, MigrationMode } from "@ve
 import { useSetAtom } from "jotai";
 import { Check, Download, X } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
-import { CheckRow } from "../../capabilities/parts/controls.tsx";
-import { toggled } from "../../capabilities/parts/texts.ts";
-import { useBusy } from "../../capabilities/parts/use-busy.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { baseName } from "../../rules/paths.ts";
+import { toggled } from "../../state/collections.ts";
 import { Alert } from "../../ui/alert.tsx";
 import { Button } from "../../ui/button.tsx";
+import { CheckRow } from "../../ui/check-row.tsx";
 import { classNames } from "../../ui/class-names.ts";
 import { Spinner } from "../../ui/spinner.tsx";
+import { useBusy } from "../../ui/use-busy.ts";
 import { PreferenceGroup } from "../preferences/preference-fields.tsx";
 import { backupImportOpenAtom } from "./backup-import-state.ts";
 import { ShareProjectRow } from "./share-project-row.tsx";

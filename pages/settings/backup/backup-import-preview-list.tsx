@@ -1,7 +1,7 @@
 import type { BackupImportPreview, ImportWorkspacePreview } from "@velmora/shared/types/migration.ts";
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
-import { Choice } from "../../capabilities/parts/controls.tsx";
 import { uiCopy } from "../../rules/ui-copy.ts";
+import { Choice } from "../../ui/choice.tsx";
 import type { WorkspaceImportMapping } from "./use-backup-import.ts";
 
 interface Choices {

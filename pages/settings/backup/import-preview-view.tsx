@@ -3,10 +3,10 @@ import type { AttachedPathCheck, BackupImportPreview } from "@velmora/shared/typ
 import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { CircleCheck, CircleX, Import } from "lucide-react";
 import { useEffect, useState } from "react";
-import { Choice } from "../../capabilities/parts/controls.tsx";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { Alert } from "../../ui/alert.tsx";
 import { Button } from "../../ui/button.tsx";
+import { Choice } from "../../ui/choice.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { BackupImportPreviewList } from "./backup-import-preview-list.tsx";
 import type { BackupImportControl } from "./use-backup-import.ts";

@@ -1,10 +1,10 @@
 import { ChevronRight } from "lucide-react";
 import { useState } from "react";
-import { CheckRow } from "../../capabilities/parts/controls.tsx";
-import { toggled } from "../../capabilities/parts/texts.ts";
-import { ProjectRootBadge } from "../../shell/sidebar/project-root-badge.tsx";
+import { toggled } from "../../state/collections.ts";
 import { Button } from "../../ui/button.tsx";
+import { CheckRow } from "../../ui/check-row.tsx";
 import { classNames } from "../../ui/class-names.ts";
+import { ProjectRootBadge } from "../../ui/project-root-badge.tsx";
 import { allTicks, type ShareComponent, type ShareProject, type Ticks } from "./share-selection.ts";
 
 interface ShareProjectRowProps {

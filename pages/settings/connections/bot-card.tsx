@@ -6,11 +6,12 @@ import { bindText, useDraft } from "../../drafts/use-draft.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
+import { Note } from "../../ui/note.tsx";
 import { SettingsCard, SettingsField, SettingsInputField, SettingsSecretField } from "../../ui/settings-layout.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { TextArea } from "../../ui/text-field.tsx";
 import { aboutBot, type Bot, type BotPlatform } from "./bot-platforms.ts";
-import { Note, StatusLabel } from "./connection-parts.tsx";
+import { StatusLabel } from "./connection-parts.tsx";
 
 const SHOWN_ID_LENGTH = 12;
 

@@ -1,6 +1,6 @@
 // Small things that all connection pages are made of.
 import type { WeChatStatus } from "@velmora/shared/types/chat-bridges.ts";
-import { Check, ChevronRight, CircleCheck, CircleX, Copy, ExternalLink, Info, TriangleAlert } from "lucide-react";
+import { Check, ChevronRight, Copy, ExternalLink } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { toast } from "sonner";
 import { copyText } from "../../rendering/code/copy-text.ts";
@@ -38,23 +38,6 @@ export function StatusLabel({ status, label = STATUS_STYLES[status].label }: Sta
       <i className={classNames("size-2 rounded-full", dot)} />
       {label}
     </span>
-  );
-}
-
-const NOTE_TONES = {
-  success: { icon: CircleCheck, box: "bg-done/10", mark: "text-done", role: "status" },
-  error: { icon: CircleX, box: "bg-danger/10", mark: "text-danger", role: "alert" },
-  caution: { icon: TriangleAlert, box: "bg-waiting/10", mark: "text-waiting", role: undefined },
-  info: { icon: Info, box: "bg-hover/70", mark: "text-ink-soft", role: undefined },
-};
-
-export function Note({ tone, children }: { tone: keyof typeof NOTE_TONES; children: ReactNode }) {
-  const { icon: Icon, box, mark, role } = NOTE_TONES[tone];
-  return (
-    <div role={role} className={classNames("flex gap-2 rounded-md px-3 py-2 text-xs leading-5", box)}>
-      <Icon className={classNames("mt-0.5 size-4 shrink-0", mark)} />
-      <div className="wrap-anywhere min-w-0 flex-1 space-y-1.5">{children}</div>
-    </div>
   );
 }
 

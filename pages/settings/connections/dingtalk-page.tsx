@@ -3,13 +3,14 @@ import { BOT_LINKS } from "@velmora/shared/config/bot-addresses.ts";
 import { useAtomValue } from "jotai";
 import { Plus } from "lucide-react";
 import { toast } from "sonner";
-import { reportFailure } from "../../shell/sidebar/report-failure.ts";
 import { Button } from "../../ui/button.tsx";
+import { reportFailure } from "../../ui/failures.ts";
+import { Note } from "../../ui/note.tsx";
 import { SettingsSection } from "../../ui/settings-layout.tsx";
 import { ADMISSION_STEP, BotCard } from "./bot-card.tsx";
 import { aboutBot, type Bot, DINGTALK_PLATFORM, START_FAILED, useBots } from "./bot-platforms.ts";
 import { dingTalkBotStatusesAtom } from "./bot-statuses.ts";
-import { Empty, ExternalLinkButton, type GuideStep, GuideSteps, Loading, Note } from "./connection-parts.tsx";
+import { Empty, ExternalLinkButton, type GuideStep, GuideSteps, Loading } from "./connection-parts.tsx";
 
 const STEPS: readonly GuideStep[] = [
   {

@@ -4,12 +4,12 @@ import type { AgentWorkspace } from "@velmora/shared/types/workspace.ts";
 import { useAtomValue } from "jotai";
 import { Archive, ArchiveRestore, Trash2, User, Users } from "lucide-react";
 import { memo, type ReactNode, useId, useState } from "react";
-import { ProjectRootBadge } from "../../shell/sidebar/project-root-badge.tsx";
 import { agentSessionsAtom, sessionsByIdAtom, workspacesAtom } from "../../state/sessions.ts";
 import { classNames } from "../../ui/class-names.ts";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Label } from "../../ui/label.tsx";
+import { ProjectRootBadge } from "../../ui/project-root-badge.tsx";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../ui/select.tsx";
 import { bindingLastUsedAt } from "./binding-filter.ts";
 

@@ -1,6 +1,7 @@
 // How to make a Feishu app by hand.
 import { BOT_LINKS } from "@velmora/shared/config/bot-addresses.ts";
 import { useState } from "react";
+import { Note } from "../../ui/note.tsx";
 import { SettingsSection } from "../../ui/settings-layout.tsx";
 import { ADMISSION_STEP } from "./bot-card.tsx";
 import {
@@ -10,7 +11,6 @@ import {
   FoldToggle,
   type GuideStep,
   GuideSteps,
-  Note,
 } from "./connection-parts.tsx";
 
 const SCOPES = {

@@ -4,9 +4,10 @@ import type { FeishuSessionMirrorSettings } from "@velmora/shared/types/settings
 import { normalizeFeishuSessionMirrorSettings, normalizeOpenId } from "@velmora/shared/utils/bot-rules.ts";
 import { useEffect, useState } from "react";
 import { toast } from "sonner";
+import { Note } from "../../ui/note.tsx";
 import { SettingsCard, SettingsSection, SettingsSelectField } from "../../ui/settings-layout.tsx";
 import type { Bot } from "./bot-platforms.ts";
-import { Code, Note } from "./connection-parts.tsx";
+import { Code } from "./connection-parts.tsx";
 
 const MODES = [
   { value: "off", label: "收起来" },

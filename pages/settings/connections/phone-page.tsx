@@ -7,9 +7,10 @@ import { toast } from "sonner";
 import { copyText } from "../../rendering/code/copy-text.ts";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
+import { Note } from "../../ui/note.tsx";
 import { SettingsCard, SettingsRow, SettingsSection } from "../../ui/settings-layout.tsx";
 import { LoadingSpinner, Spinner } from "../../ui/spinner.tsx";
-import { Code, type ConnectionStatus, Note, StatusDot, StatusLabel } from "./connection-parts.tsx";
+import { Code, type ConnectionStatus, StatusDot, StatusLabel } from "./connection-parts.tsx";
 
 const QR_PIXELS = 208;
 

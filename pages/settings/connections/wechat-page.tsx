@@ -7,10 +7,11 @@ import { toast } from "sonner";
 import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
+import { Note } from "../../ui/note.tsx";
 import { SettingsCard, SettingsRow, SettingsSection } from "../../ui/settings-layout.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { weChatStatusAtom } from "./bot-statuses.ts";
-import { ExternalLinkButton, type GuideStep, GuideSteps, Note, StatusLabel } from "./connection-parts.tsx";
+import { ExternalLinkButton, type GuideStep, GuideSteps, StatusLabel } from "./connection-parts.tsx";
 
 const STEPS: readonly GuideStep[] = [
   { title: "拿手机扫码连接", text: "点上方的按钮，用微信扫码，把你的微信账号连接成一个消息伙伴。它只回应你本人。" },

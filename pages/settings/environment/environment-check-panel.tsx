@@ -1,6 +1,5 @@
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { useEffect, useEffectEvent } from "react";
-import { useBusy } from "../../capabilities/parts/use-busy.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import {
   installerManifestAtom,
@@ -10,6 +9,7 @@ import {
 } from "../../state/environment.ts";
 import { Alert } from "../../ui/alert.tsx";
 import { SettingsCard, SettingsSection } from "../../ui/settings-layout.tsx";
+import { useBusy } from "../../ui/use-busy.ts";
 import { CheckButton, EnvironmentStatusRow } from "./environment-parts.tsx";
 import { describeRuntime } from "./environment-rows.ts";
 

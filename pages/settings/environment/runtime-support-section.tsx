@@ -1,10 +1,10 @@
 import { useAtom, useAtomValue } from "jotai";
 import { useEffect } from "react";
-import { useBusy } from "../../capabilities/parts/use-busy.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { environmentCheckAtom, environmentHasIssuesAtom } from "../../state/environment.ts";
 import { Alert } from "../../ui/alert.tsx";
 import { SettingsCard, SettingsSection } from "../../ui/settings-layout.tsx";
+import { useBusy } from "../../ui/use-busy.ts";
 import { CheckButton, EnvironmentStatusRow, PanelTitle } from "./environment-parts.tsx";
 import { describeSupport } from "./environment-rows.ts";
 

@@ -2,9 +2,9 @@ import type { RuntimeStatus } from "@velmora/shared/types/environment.ts";
 import type { WindowsShellPreference } from "@velmora/shared/types/settings.ts";
 import { SquareTerminal } from "lucide-react";
 import { useEffect, useState } from "react";
-import { useBusy } from "../../capabilities/parts/use-busy.ts";
 import { Alert } from "../../ui/alert.tsx";
 import { SettingsCard, SettingsSection, SettingsSelectField } from "../../ui/settings-layout.tsx";
+import { useBusy } from "../../ui/use-busy.ts";
 import { CheckButton, EnvironmentStatusRow, PanelTitle } from "./environment-parts.tsx";
 import { describeChosenShell, describeShells } from "./environment-rows.ts";
 

@@ -4,12 +4,14 @@ import { MEMORY_LIMITS, type MemoryVersion } from "@velmora/shared/types/persona
 import { errorMessage } from "@velmora/shared/utils/error-message.ts";
 import { useAtomValue, useSetAtom } from "jotai";
 import { type ReactNode, useState } from "react";
-import { Choice, Disclosure, Field } from "../../capabilities/parts/controls.tsx";
-import { DraftNote } from "../../capabilities/parts/states.tsx";
+import { DraftNote } from "../../drafts/draft-note.tsx";
 import { bindText, isSameData, saveDraft, useDraft } from "../../drafts/use-draft.ts";
 import { openTabAtom } from "../../shell/tabs/navigation.ts";
 import { sessionsByIdAtom } from "../../state/sessions.ts";
 import { Button } from "../../ui/button.tsx";
+import { Choice } from "../../ui/choice.tsx";
+import { Disclosure } from "../../ui/disclosure.tsx";
+import { Field } from "../../ui/field.tsx";
 import { TextArea } from "../../ui/text-field.tsx";
 import { askAccount } from "../account/ask-account.ts";
 import { formatDateTime } from "../account/billing-rules.ts";

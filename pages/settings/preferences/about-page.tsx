@@ -1,8 +1,8 @@
 import { useSetAtom } from "jotai";
-import { Disclosure } from "../../capabilities/parts/controls.tsx";
 import { openPreferencesAtom } from "../../state/navigation.ts";
 import { BrandMark } from "../../ui/brand-mark.tsx";
 import { Button } from "../../ui/button.tsx";
+import { Disclosure } from "../../ui/disclosure.tsx";
 import { APP_VERSION } from "../account/app-version.ts";
 import { UpdaterSection } from "../account/updater-card.tsx";
 import { RuntimeSupportSection } from "../environment/runtime-support-section.tsx";

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { Choice } from "../../capabilities/parts/controls.tsx";
+import { Choice } from "../../ui/choice.tsx";
 import { Switch } from "../../ui/switch.tsx";
 import { PreferenceField, PreferenceGroup } from "../preferences/preference-fields.tsx";
 import { savePreference } from "../preferences/save-preference.ts";

@@ -16,7 +16,7 @@ import { sessionCurrentRunIdAtom, sessionFileChangesAtom, sessionLiveFileChanges
 import { sidebarSectionAtom } from "../../state/navigation.ts";
 import { useOpenFilePreview } from "../../state/open-file.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
-import { ProjectRootBadge } from "../sidebar/project-root-badge.tsx";
+import { ProjectRootBadge } from "../../ui/project-root-badge.tsx";
 import { FOCUS_INPUT_EVENT, useFocusAgentSession } from "../tabs/composer-focus.ts";
 import { createWorkAtom } from "../tabs/create-work.ts";
 import { runRailStep } from "./rail-step.ts";

@@ -5,9 +5,9 @@ import { getIpcErrorMessage } from "../../rules/errors.ts";
 import { uiCopy } from "../../rules/ui-copy.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "../../ui/dialog.tsx";
+import { ProjectRootBadge } from "../../ui/project-root-badge.tsx";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../ui/select.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
-import { ProjectRootBadge } from "./project-root-badge.tsx";
 
 interface MoveSessionDialogProps {
   sourceWorkspaceId: string | undefined;

@@ -14,8 +14,8 @@ import {
 } from "../../ui/alert-dialog.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "../../ui/dialog.tsx";
+import { reportFailure } from "../../ui/failures.ts";
 import { TextField } from "../../ui/text-field.tsx";
-import { reportFailure } from "./report-failure.ts";
 import { removeWorkAtom, renameWorkAtom, subWorksAtom } from "./session-actions.ts";
 
 interface WorkDialogProps {

@@ -22,17 +22,17 @@ import {
   DropdownMenuRadioItem,
   DropdownMenuTrigger,
 } from "../../ui/dropdown-menu.tsx";
+import { reportFailure } from "../../ui/failures.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "../../ui/popover.tsx";
 import { TextField } from "../../ui/text-field.tsx";
+import { useGrowingLimit } from "../../ui/use-growing-limit.ts";
 import { FOCUS_INPUT_EVENT } from "../tabs/composer-focus.ts";
 import { createWorkAtom } from "../tabs/create-work.ts";
 import { openTabAtom } from "../tabs/navigation.ts";
 import { MoveSessionDialog } from "./move-session-dialog.tsx";
 import { PinnedWorks } from "./pinned-works.tsx";
-import { reportFailure } from "./report-failure.ts";
 import { moveWorkAtom } from "./session-actions.ts";
 import { SessionHoverPreview } from "./session-hover-preview.tsx";
-import { useGrowingLimit } from "./use-growing-limit.ts";
 import { RemoveWorkDialog, RenameWorkDialog } from "./work-dialogs.tsx";
 import { shownEntries, WorkProjectGroup } from "./work-group.tsx";
 import { type WorkDialogKind, WorkMenus } from "./work-menu.tsx";

@@ -19,7 +19,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from "../../ui/dropdown-menu.tsx";
-import { reportFailure } from "./report-failure.ts";
+import { reportFailure } from "../../ui/failures.ts";
 import { archiveWorkAtom, pinWorkAtom, starWorkAtom, subWorksAtom } from "./session-actions.ts";
 
 export type WorkDialogKind = "rename" | "move" | "remove";

@@ -20,6 +20,7 @@ import {
 } from "../../ui/alert-dialog.tsx";
 import { Button } from "../../ui/button.tsx";
 import { classNames } from "../../ui/class-names.ts";
+import { ProjectRootBadge } from "../../ui/project-root-badge.tsx";
 import { TextField } from "../../ui/text-field.tsx";
 import {
   createProjectAtom,
@@ -29,7 +30,6 @@ import {
   reorderProjectsAtom,
   selectProjectAtom,
 } from "./project-actions.ts";
-import { ProjectRootBadge } from "./project-root-badge.tsx";
 
 const LIST_HEIGHT = { smallest: 80, largest: 400 };
 

@@ -1,5 +1,5 @@
 import type { ProjectRootStatus } from "@velmora/shared/types/workspace.ts";
-import { classNames } from "../../ui/class-names.ts";
+import { classNames } from "./class-names.ts";
 
 export const PROJECT_ROOT_STATUS_TEXTS: Record<Exclude<ProjectRootStatus, "available">, string> = {
   missing: "本地项目根目录已被删除",

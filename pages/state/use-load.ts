@@ -2,7 +2,7 @@
 // given another function, as for another project, the page starts empty.
 import { atom, useAtomValue } from "jotai";
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from "react";
-import { capabilitiesVersionAtom } from "../../state/files.ts";
+import { capabilitiesVersionAtom } from "./files.ts";
 
 /** Tells every page that lists skills or servers to read them again. */
 export const capabilitiesChangedAtom = atom(null, (_get, set) => set(capabilitiesVersionAtom, (count) => count + 1));

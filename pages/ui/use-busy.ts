@@ -1,0 +1,39 @@
+// Actions that take a while, one at a time.
+import { useCallback, useRef, useState } from "react";
+import { getIpcErrorMessage } from "../rules/errors.ts";
+
+type Run = (action: () => Promise<unknown>) => Promise<void>;
+
+/** `run` ignores an action while another one is under way. */
+export function useBusy(): [busy: boolean, run: Run] {
+  const [busy, setBusy] = useState(false);
+  const isRunning = useRef(false);
+  const run = useCallback(async (action: () => Promise<unknown>) => {
+    if (isRunning.current) return;
+    isRunning.current = true;
+    setBusy(true);
+    try {
+      await action();
+    } finally {
+      isRunning.current = false;
+      setBusy(false);
+    }
+  }, []);
+  return [busy, run];
+}
+
+/** The same for a page that shows itself why the last one failed, until the next. Without `fallback` it shows every error's text. */
+export function useRequests(fallback?: string) {
+  const [isBusy, run] = useBusy();
+  const [error, setError] = useState("");
+  const send: Run = (request) =>
+    run(async () => {
+      setError("");
+      try {
+        await request();
+      } catch (failure) {
+        setError(getIpcErrorMessage(failure, fallback ?? String(failure)));
+      }
+    });
+  return { isBusy, error, setError, send };
+}
