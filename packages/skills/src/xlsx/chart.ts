@@ -2,6 +2,7 @@
 import type { ChartKind } from "../shared/chart-data.ts";
 import { Problem } from "../shared/commands.ts";
 import { CHART_COLORS } from "../shared/design.ts";
+import { textWidth } from "../shared/text-width.ts";
 import { attribute, child, childElements, descendants, NAMESPACES, parseXml, setAttribute } from "../shared/xml.ts";
 import { cellName, fixedArea, readCell } from "./addresses.ts";
 import { escapeXml } from "./cells.ts";
@@ -11,8 +12,13 @@ import type { Workbook } from "./workbook.ts";
 
 const TYPES = "application/vnd.openxmlformats-officedocument";
 const DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>';
-/** 16 by 9 centimetres, which cover about this many rows. */
-const SIZE = { cx: 5_760_000, cy: 3_240_000, rows: 19 };
+/** 16 by 9 centimetres. */
+const SIZE = { cx: 5_760_000, cy: 3_240_000 };
+/** Of a lying bar, with its share of the gaps. */
+const BAR_HEIGHT = 150_000;
+const ROW_HEIGHT = 171_000;
+/** In Latin letters: more words than these stand aslant below a chart, and take its room. */
+const LABEL_ROOM = 80;
 const GRID = '<c:spPr><a:ln w="9525"><a:solidFill><a:srgbClr val="D9DEE4"/></a:solidFill></a:ln></c:spPr>';
 
 export interface ChartWish {
@@ -41,24 +47,44 @@ export function addChart(workbook: Workbook, wish: ChartWish): { line: string; f
   const title = wish.title ?? values.map(({ name }) => name).join("、");
   const sheet = workbook.sheet(wish.sheet ?? wish.from);
   const part = workbook.file.add("xl/charts/chart", "xml", "", `${TYPES}.drawingml.chart+xml`);
-  const at = place(workbook, sheet, part, title, wish.at);
+  const names = columnCells(table, labels).map(({ cell }) => workbook.text(cell));
+  const height = wish.type === "bar" ? BAR_HEIGHT * (names.length * values.length + 8) : 0;
+  const at = place(workbook, sheet, part, title, Math.max(SIZE.cy, height), wish.at);
+  const isCrowded = wish.type === "column" && names.reduce((sum, name) => sum + textWidth(name) + 2, 0) > LABEL_ROOM;
   return {
-    line: `图表“${title}”放在 ${sheet.name}!${at}，数据是 ${wish.from} 的第 ${table.first}–${table.last} 行`,
+    line: [
+      `图表“${title}”放在 ${sheet.name}!${at}，数据是 ${wish.from} 的第 ${table.first}–${table.last} 行`,
+      ...(isCrowded ? [`“${labels.name}”的名称太长，柱子下面放不下，改用 bar`] : []),
+    ].join("。注意："),
     finish() {
       const label = table.sheet.cell(table.first, labels.number);
       const dates = workbook.isDate(label) ? workbook.styles.numberFormat(label?.style) : undefined;
       const series = seriesXml(workbook, table, labels, values, wish.type);
-      const hasNegative = values.some((column) =>
-        columnCells(table, column).some(({ cell }) => Number(workbook.value(cell)) < 0),
-      );
+      const numbers = values
+        .flatMap((column) => columnCells(table, column).map(({ cell }) => workbook.value(cell)))
+        .filter((value) => typeof value === "number");
+      const isShare = workbook.styles
+        .numberFormat(table.sheet.cell(table.first, values[0]!.number)?.style)
+        .includes("%");
+      const scale: Scale = {
+        fromZero: numbers.every((value) => value >= 0),
+        format: isShare ? "0%" : numbers.some((value) => Math.abs(value) >= 1000) ? "#,##0" : undefined,
+      };
       const hasLegend = wish.type === "pie" || values.length > 1;
-      workbook.file.write(part, chartXml(title, plotXml(wish.type, series.join(""), dates, !hasNegative), hasLegend));
+      workbook.file.write(part, chartXml(title, plotXml(wish.type, series.join(""), dates, scale), hasLegend));
     },
   };
 }
 
 /** Into the sheet's one drawing, below what it holds already. Gives the cell of the upper left corner. */
-function place({ file }: Workbook, sheet: Sheet, chart: string, title: string, wanted: string | undefined): string {
+function place(
+  { file }: Workbook,
+  sheet: Sheet,
+  chart: string,
+  title: string,
+  height: number,
+  wanted: string | undefined,
+): string {
   const entry = sheet.framePart("drawing");
   let part = file.relation(sheet.part, attribute(entry, "r:id"))?.target;
   if (!part) {
@@ -73,7 +99,8 @@ function place({ file }: Workbook, sheet: Sheet, chart: string, title: string, w
   const drawing = file.xml(part);
   const ends = childElements(drawing.documentElement).map((anchor) => {
     const row = (corner: "xdr:from" | "xdr:to") => Number(child(anchor, corner, "xdr:row")?.textContent ?? 0);
-    return child(anchor, "xdr:to") ? row("xdr:to") + 3 : row("xdr:from") + SIZE.rows + 2;
+    const rows = Math.ceil(Number(attribute(child(anchor, "xdr:ext"), "cy") ?? 0) / ROW_HEIGHT);
+    return child(anchor, "xdr:to") ? row("xdr:to") + 3 : row("xdr:from") + rows + 2;
   });
   const { row, column } = wanted
     ? readCell(wanted)
@@ -81,7 +108,7 @@ function place({ file }: Workbook, sheet: Sheet, chart: string, title: string, w
   const id = 1 + Math.max(1, ...descendants(drawing, "xdr:cNvPr").map((shape) => Number(attribute(shape, "id"))));
   const anchor = `<xdr:oneCellAnchor ${namespaces("xdr", "a", "c", "r")}>
 <xdr:from><xdr:col>${column - 1}</xdr:col><xdr:colOff>0</xdr:colOff><xdr:row>${row - 1}</xdr:row><xdr:rowOff>0</xdr:rowOff></xdr:from>
-<xdr:ext cx="${SIZE.cx}" cy="${SIZE.cy}"/>
+<xdr:ext cx="${SIZE.cx}" cy="${height}"/>
 <xdr:graphicFrame macro="">
 <xdr:nvGraphicFramePr><xdr:cNvPr id="${id}" name="图表 ${id}" descr="${escapeXml(title)}"/><xdr:cNvGraphicFramePr/></xdr:nvGraphicFramePr>
 <xdr:xfrm><a:off x="0" y="0"/><a:ext cx="0" cy="0"/></xdr:xfrm>
@@ -139,8 +166,15 @@ ${hasLegend ? '<c:legend><c:legendPos val="b"/><c:overlay val="0"/></c:legend>' 
 </c:chart><c:spPr><a:solidFill><a:srgbClr val="FFFFFF"/></a:solidFill></c:spPr></c:chartSpace>`;
 }
 
+/** Of the values' axis. */
+interface Scale {
+  fromZero: boolean;
+  /** Of its figures, where it isn't that of the cells. */
+  format: string | undefined;
+}
+
 /** `dates` is the format of the categories when they are dates, which some programs would show as numbers. */
-function plotXml(kind: ChartKind, series: string, dates: string | undefined, fromZero: boolean): string {
+function plotXml(kind: ChartKind, series: string, dates: string | undefined, scale: Scale): string {
   if (kind === "pie") return `<c:pieChart><c:varyColors val="1"/>${series}<c:firstSliceAng val="0"/></c:pieChart>`;
   const isLying = kind === "bar";
   const ids = '<c:axId val="1"/><c:axId val="2"/>';
@@ -149,7 +183,7 @@ function plotXml(kind: ChartKind, series: string, dates: string | undefined, fro
       ? `<c:lineChart><c:grouping val="standard"/><c:varyColors val="0"/>${series}<c:marker val="1"/>${ids}</c:lineChart>`
       : `<c:barChart><c:barDir val="${isLying ? "bar" : "col"}"/><c:grouping val="clustered"/><c:varyColors val="0"/>${series}<c:gapWidth val="60"/>${ids}</c:barChart>`;
   // The length of a bar is its message. Left to themselves, programs begin near the smallest one.
-  const least = fromZero && kind !== "line" ? '<c:min val="0"/>' : "";
+  const least = scale.fromZero && kind !== "line" ? '<c:min val="0"/>' : "";
   const marks = (format?: string) =>
     `<c:numFmt formatCode="${escapeXml(format ?? "General")}" sourceLinked="${format ? 0 : 1}"/><c:majorTickMark val="none"/><c:minorTickMark val="none"/>`;
   // Lying bars begin at the top, as the rows do; their scale stays at the bottom.
@@ -157,7 +191,7 @@ function plotXml(kind: ChartKind, series: string, dates: string | undefined, fro
 <c:catAx><c:axId val="1"/><c:scaling><c:orientation val="${isLying ? "maxMin" : "minMax"}"/></c:scaling><c:delete val="0"/><c:axPos val="${isLying ? "l" : "b"}"/>
 ${marks(dates)}<c:tickLblPos val="low"/>${GRID}<c:crossAx val="2"/><c:crosses val="autoZero"/></c:catAx>
 <c:valAx><c:axId val="2"/><c:scaling><c:orientation val="minMax"/>${least}</c:scaling><c:delete val="0"/><c:axPos val="${isLying ? "b" : "l"}"/><c:majorGridlines>${GRID}</c:majorGridlines>
-${marks()}<c:tickLblPos val="nextTo"/><c:spPr><a:ln><a:noFill/></a:ln></c:spPr><c:crossAx val="1"/><c:crosses val="${isLying ? "max" : "autoZero"}"/><c:crossBetween val="between"/></c:valAx>`;
+${marks(scale.format)}<c:tickLblPos val="nextTo"/><c:spPr><a:ln><a:noFill/></a:ln></c:spPr><c:crossAx val="1"/><c:crosses val="${isLying ? "max" : "autoZero"}"/><c:crossBetween val="between"/></c:valAx>`;
 }
 
 function namespaces(...prefixes: (keyof typeof NAMESPACES)[]): string {

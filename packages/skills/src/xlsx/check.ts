@@ -2,7 +2,7 @@
 import { cellName, columnName } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
 import type { Sheet } from "./sheet.ts";
-import { type Column, columnCells, findTable, type Table } from "./table.ts";
+import { type Column, columnCells, findSubtotals, findTable, type Table } from "./table.ts";
 import { CellError, readDate, readNumber } from "./values.ts";
 import type { Workbook } from "./workbook.ts";
 
@@ -29,6 +29,7 @@ function checkTable(workbook: Workbook, table: Table): string[] {
     ...errors(workbook, table.sheet),
     ...table.columns.flatMap((column) => checkColumn(workbook, table, column)),
     ...repeatedRows(workbook, table),
+    ...subtotals(workbook, table),
   ];
 }
 
@@ -56,7 +57,7 @@ function checkColumn(workbook: Workbook, table: Table, column: Column): string[]
   const others = texts.filter(({ value }) => readNumber(value) === undefined && readDate(value) === undefined);
   if (others.length > 0 && numbers.length + dates.length > others.length) {
     found.push(
-      `${name}：大多是${numbers.length > dates.length ? "数字" : "日期"}，却有 ${others.length} 个文字，${rows(others)}`,
+      `${name}：大多是${numbers.length > dates.length ? "数字" : "日期"}，却有 ${others.length} 个文字，如“${others[0]!.value.trim()}”，${rows(others)}`,
     );
   }
   const misshown = cells.filter(({ value, cell }) => typeof value === "number" && isMisshown(workbook, cell, value));
@@ -121,6 +122,11 @@ function repeatedRows(workbook: Workbook, { sheet, columns, first, last }: Table
   return repeated.length > 0
     ? [`${repeated.length} 行与前面重复：第 ${repeated.slice(0, EXAMPLES).join("、")} 行`]
     : [];
+}
+
+function subtotals(workbook: Workbook, table: Table): string[] {
+  const rows = findSubtotals(workbook, table);
+  return rows.length > 0 ? [`${rows.length} 行是小计或合计，汇总时会重复计入，${listRows(rows)}`] : [];
 }
 
 function listRows(rows: readonly number[]): string {

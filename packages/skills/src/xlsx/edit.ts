@@ -174,7 +174,9 @@ export function changeWorkbook(workbook: Workbook, operations: readonly Workbook
         const content = csv === undefined ? rows : csvRows(csv);
         const sheet = workbook.addSheet(name);
         if (content.length === 0) return `新建空工作表“${name}”`;
-        const area = putAll(sheet, 1, 1, content);
+        const whole = putAll(sheet, 1, 1, content);
+        // Foreign data may have a title above its names.
+        const area = csv === undefined ? whole : tableArea(workbook, sheet);
         later.push(() => dressTable(workbook, sheet, area, total));
         return `新建工作表“${name}”：${content.length - 1} 行数据`;
       }

@@ -27,6 +27,8 @@ export interface Look {
   border?: "all" | "bottom" | "none";
   borderColor?: string;
   align?: "left" | "center" | "right";
+  /** Room between the text and the side where it begins, in characters. */
+  indent?: number;
   verticalAlign?: "top" | "center" | "bottom";
   wrap?: boolean;
 }
@@ -129,9 +131,10 @@ export class Styles {
       });
     }
     if (look.border !== undefined) part("x:borders", "borderId", "applyBorder", (border) => changeBorder(border, look));
-    if ([look.align, look.verticalAlign, look.wrap].some((wish) => wish !== undefined)) {
+    if ([look.align, look.indent, look.verticalAlign, look.wrap].some((wish) => wish !== undefined)) {
       const alignment = child(copy, "x:alignment") ?? insert(copy, create(copy, "x:alignment"), copy.firstChild);
       if (look.align) setAttribute(alignment, "horizontal", look.align);
+      if (look.indent !== undefined) setAttribute(alignment, "indent", look.indent);
       if (look.verticalAlign) setAttribute(alignment, "vertical", look.verticalAlign);
       if (look.wrap !== undefined) setAttribute(alignment, "wrapText", look.wrap ? 1 : 0);
       setAttribute(copy, "applyAlignment", 1);

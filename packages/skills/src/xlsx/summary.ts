@@ -33,10 +33,15 @@ export const CALCULATIONS = {
 const EXACT: Record<Calculation, (isAsked: string, area: string) => string> = {
   sum: (isAsked, area) => `SUMPRODUCT(${isAsked},${area})`,
   count: (isAsked, area) => `SUMPRODUCT(${isAsked}*(${area}<>""))`,
-  average: (isAsked, area) => `SUMPRODUCT(${isAsked},${area})/SUMPRODUCT(${isAsked}*(${area}<>"")*ISNUMBER(${area}))`,
+  average: (isAsked, area) => `SUMPRODUCT(${isAsked},${area})/SUMPRODUCT(${isAsked}*${areNumbers(area)})`,
   max: (isAsked, area) => `IFERROR(AGGREGATE(14,6,${area}/(${isAsked}*(${area}<>"")),1),0)`,
   min: (isAsked, area) => `IFERROR(AGGREGATE(15,6,${area}/(${isAsked}*(${area}<>"")),1),0)`,
 };
+
+/** ISNUMBER looks at one cell only in some programs. Texts are larger than any number. */
+function areNumbers(area: string): string {
+  return `(${area}<>"")*(${area}<1E+99)`;
+}
 
 const PERIODS: Partial<Record<string, { months: number; format: string }>> = {
   月: { months: 1, format: 'yyyy"年"m"月"' },
@@ -122,6 +127,7 @@ export function addSummary(workbook: Workbook, summary: Summary, setFormula: Set
   return [
     `新建工作表“${summary.name}”：${keys.length} 组，数字都是引用“${summary.from}”第 ${table.first}–${table.last} 行的公式`,
     ...textNumbers(workbook, table, summary),
+    ...groups.concat(across ?? []).flatMap((group) => unknownDays(workbook, table, group)),
   ].join("。");
 }
 
@@ -133,6 +139,12 @@ function textNumbers(workbook: Workbook, table: Table, { values }: Summary): str
     const count = cells.filter((value) => typeof value === "string" && readNumber(value) !== undefined).length;
     return count > 0 ? [`注意：“${name}”列有 ${count} 个文本型数字没有计入，先用 tidy 整理`] : [];
   });
+}
+
+function unknownDays(workbook: Workbook, table: Table, { column, months }: Group): string[] {
+  const texts = columnCells(table, column).filter(({ cell }) => typeof workbook.value(cell) === "string");
+  if (!months || texts.length === 0) return [];
+  return [`注意：“${column.name}”列有 ${texts.length} 个文字不是日期，归在“${EMPTY}”里，先用 tidy 整理`];
 }
 
 /** After the formulas have results: their formats and widths depend on these. */
@@ -157,7 +169,7 @@ function criterion([{ area, months }, place]: Condition): string {
 
 /** As texts: in one column a code may stand as a number and as a text. */
 function comparison([{ area, months }, place]: Condition): string {
-  if (place === undefined) return `(${area}="")`;
+  if (place === undefined) return months ? `(1-${areNumbers(area)})` : `(${area}="")`;
   return months ? `(${area}>=${place})*(${area}<EDATE(${place},${months}))` : `(${area}&""=${place}&"")`;
 }
 
@@ -173,7 +185,8 @@ function distinct(workbook: Workbook, table: Table, groups: Group[]): Value[][] 
     const key = groups.map(({ months }, at) => {
       const given = workbook.value(columns[at]![index]!.cell);
       const value = given === "" ? undefined : given;
-      return months && typeof value === "number" ? periodStart(value, months, workbook.from1904) : value;
+      if (months === undefined) return value;
+      return typeof value === "number" ? periodStart(value, months, workbook.from1904) : undefined;
     });
     const isFilled = ({ number }: Column) => workbook.text(table.sheet.cell(table.first + index, number)) !== "";
     if (key.some((value) => value !== undefined) || table.columns.some(isFilled))

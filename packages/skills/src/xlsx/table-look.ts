@@ -23,35 +23,15 @@ const TOTAL: Look = { ...BODY, bold: true, fill: COLORS.soft };
 const NARROWEST = 9;
 const WIDEST = 48;
 /** Numbers that name something are not counted in thousands. */
-const NAMING = /年|编号|序号|单号|代码|邮编|电话|手机|号$|id$/i;
+const NAMING = /日期|时间|年|编号|序号|单号|代码|邮编|电话|手机|号$|id$/i;
+/** "单号个数" */
+const COUNTING = /(数|合计|平均|最大|最小)$/;
 const SHARE = /率|占比|比例|%/;
 
 /** `total` says that the last row sums up. */
 export function dressTable(workbook: Workbook, sheet: Sheet, area: Area, total = false): void {
-  const wrapped = new Set<number>();
-  for (let column = area.left; column <= area.right; column++) {
-    const format = columnFormat(workbook, sheet, area, column);
-    // Dates stand left, as texts do: only amounts are compared by their last digits.
-    const align = format === undefined ? "left" : "right";
-    let widest = 0;
-    for (let row = area.top; row <= area.bottom; row++) {
-      const cell = sheet.editCell(row, column);
-      const look = row === area.top ? HEADER : total && row === area.bottom ? TOTAL : BODY;
-      const isNumber = row > area.top && typeof workbook.value(cell) === "number";
-      const isBare = isNumber && workbook.styles.numberFormat(cell.style) === "General";
-      cell.style = workbook.styles.change(cell.style ?? 0, {
-        ...look,
-        align,
-        ...(isBare && format && { numberFormat: format }),
-      });
-      const width = shownWidth(workbook.text(cell), workbook.styles.numberFormat(cell.style));
-      widest = Math.max(widest, width);
-      if (row === area.top || width <= WIDEST) continue;
-      cell.style = workbook.styles.change(cell.style, { wrap: true });
-      wrapped.add(row);
-    }
-    sheet.setWidth(column, columnWidth(widest));
-  }
+  const lookOf = (row: number) => (row === area.top ? HEADER : total && row === area.bottom ? TOTAL : BODY);
+  const wrapped = dressColumns(workbook, sheet, area, (row, own = 0) => workbook.styles.change(own, lookOf(row)));
   // Rows with long texts find their height themselves.
   for (let row = area.top; row <= area.bottom; row++) {
     const { attributes } = sheet.editRow(row);
@@ -68,20 +48,39 @@ export function dressTable(workbook: Workbook, sheet: Sheet, area: Area, total =
 export function joinTable(workbook: Workbook, sheet: Sheet, area: Area): void {
   const name = sheet.cell(area.top, area.left - 1);
   if (typeof workbook.value(name) !== "string" || !workbook.styles.isBold(name?.style)) return;
+  const wrapped = dressColumns(workbook, sheet, area, (row) => sheet.cell(row, area.left - 1)?.style ?? 0);
+  for (const row of wrapped) delete sheet.editRow(row).attributes.ht;
+}
+
+/** Fits formats and widths to the values. `styleOf` gives a cell's look without them; the rows of long texts come back. */
+function dressColumns(
+  workbook: Workbook,
+  sheet: Sheet,
+  area: Area,
+  styleOf: (row: number, own: number | undefined) => number,
+): Set<number> {
+  const { styles } = workbook;
+  const wrapped = new Set<number>();
   for (let column = area.left; column <= area.right; column++) {
     const format = columnFormat(workbook, sheet, area, column);
-    const align = format === undefined ? "left" : "right";
+    // Dates stand left, as texts do: only amounts are compared by their last digits.
+    const place =
+      format === undefined ? ({ align: "left", indent: 1 } as const) : ({ align: "right", indent: 0 } as const);
     let widest = 0;
     for (let row = area.top; row <= area.bottom; row++) {
       const cell = sheet.editCell(row, column);
-      const own = workbook.styles.numberFormat(cell.style);
-      const isBare = typeof workbook.value(cell) === "number" && own === "General";
+      const own = styles.numberFormat(cell.style);
+      const isBare = row > area.top && typeof workbook.value(cell) === "number" && own === "General";
       const numberFormat = isBare && format ? format : own;
-      cell.style = workbook.styles.change(sheet.cell(row, area.left - 1)?.style ?? 0, { numberFormat, align });
-      widest = Math.max(widest, shownWidth(workbook.text(cell), numberFormat));
+      const width = shownWidth(workbook.text(cell), numberFormat);
+      const isLong = row > area.top && width > WIDEST;
+      cell.style = styles.change(styleOf(row, cell.style), { ...place, numberFormat, ...(isLong && { wrap: true }) });
+      widest = Math.max(widest, width);
+      if (isLong) wrapped.add(row);
     }
     sheet.setWidth(column, columnWidth(widest));
   }
+  return wrapped;
 }
 
 const columnWidth = (widest: number) => Math.min(Math.max(widest * 1.1 + 3, NARROWEST), WIDEST);
@@ -95,7 +94,7 @@ function columnFormat(workbook: Workbook, sheet: Sheet, { top, bottom }: Area, c
     const value = workbook.value(cell);
     if (typeof value === "number" && !workbook.isDate(cell)) numbers.push(value);
   }
-  if (numbers.length === 0 || NAMING.test(name)) return undefined;
+  if (numbers.length === 0 || (NAMING.test(name) && !COUNTING.test(name))) return undefined;
   if (SHARE.test(name) && numbers.every((number) => Math.abs(number) <= 10)) return "0.0%";
   if (numbers.every(isWhole)) return "#,##0";
   return numbers.some(wouldVanish) ? "General" : "#,##0.00";

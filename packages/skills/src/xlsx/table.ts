@@ -3,6 +3,7 @@ import { Problem } from "../shared/commands.ts";
 import { type Area, columnName } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
 import type { Sheet } from "./sheet.ts";
+import { readNumber } from "./values.ts";
 import type { Workbook } from "./workbook.ts";
 
 export interface Column {
@@ -19,7 +20,11 @@ export interface Table {
   last: number;
 }
 
-const TOTAL = /^(合计|总计|共计|总和|小计|汇总|total|sum)[:：]?$/i;
+const TOTAL = /^(本[页月季年期])?(合计|总计|共计|总和|小计|汇总|total|sum)[:：]?$/i;
+/** "华东小计" */
+const SUBTOTAL = /(小计|合计|总计)[:：]?$/;
+/** What people write below a table: who made it, where the data comes from. */
+const NOTE = /^[（(※*]*(注|备注|说明|制表|填表|编制|审核|复核|单位|数据来源|来源|统计|打印|导出|截至|截止)[^:：]*[:：]/;
 
 /** `header` is the row with the names, where it can't be found by itself. */
 export function findTable(workbook: Workbook, sheet: Sheet, header?: number): Table {
@@ -34,9 +39,28 @@ export function findTable(workbook: Workbook, sheet: Sheet, header?: number): Ta
   if (columns.length === 0)
     throw new Problem(`工作表“${sheet.name}”第 ${row} 行没有列名。用 header 指明列名在第几行。`);
   let last = used.bottom;
-  const texts = () => columns.map(({ number }) => workbook.text(sheet.cell(last, number)).trim());
-  while (last > row && (texts().every((text) => !text) || texts().some((text) => TOTAL.test(text)))) last--;
+  while (last > row && isBelowData(rowTexts(workbook, { sheet, columns }, last))) last--;
   return { sheet, header: row, columns, first: row + 1, last };
+}
+
+function isBelowData(texts: readonly string[]): boolean {
+  const filled = texts.filter(Boolean);
+  const isNote = texts.length > 2 && filled.length <= texts.length / 2 && filled.every((text) => NOTE.test(text));
+  return isNote || filled.some((text) => TOTAL.test(text));
+}
+
+/** Without any blanks: people write "合　计". */
+function rowTexts(workbook: Workbook, { sheet, columns }: Pick<Table, "sheet" | "columns">, row: number): string[] {
+  return columns.map(({ number }) => workbook.text(sheet.cell(row, number)).replace(/\s/g, ""));
+}
+
+/** Sums among the data, which would count twice. Such a row has a name and numbers, and says nothing else. */
+export function findSubtotals(workbook: Workbook, table: Table): number[] {
+  const rows = Array.from({ length: Math.max(table.last - table.first + 1, 0) }, (_, index) => table.first + index);
+  return rows.filter((row) => {
+    const words = rowTexts(workbook, table, row).filter((text) => text && readNumber(text) === undefined);
+    return words.length === 1 && (TOTAL.test(words[0]!) || SUBTOTAL.test(words[0]!));
+  });
 }
 
 /** The first row that is about as full as the table is wide, and holds no numbers. */

@@ -2,9 +2,9 @@
 import { readArea } from "./addresses.ts";
 import type { Cell } from "./cells.ts";
 import type { Sheet } from "./sheet.ts";
-import { type Column, columnCells, findColumn, findTable, type Table } from "./table.ts";
+import { type Column, columnCells, findColumn, findSubtotals, findTable, type Table } from "./table.ts";
 import { dressTable } from "./table-look.ts";
-import { percentFormat, readDate, readLooseDate, readNumber, type Value } from "./values.ts";
+import { percentFormat, readAmount, readDate, readLooseDate, type Value } from "./values.ts";
 import type { Workbook } from "./workbook.ts";
 
 export interface Tidying {
@@ -23,7 +23,10 @@ interface Cleaned {
   value: Value;
   /** Of the cell that it comes from. */
   cell: Cell | undefined;
-  isDate: boolean;
+  /** What the column holds, if most of it is that. */
+  kind?: "日期" | "数字";
+  /** That stood behind the number. */
+  unit?: string;
 }
 
 /** Their digits are names, not amounts. */
@@ -39,12 +42,14 @@ export function tidyTable(workbook: Workbook, tidying: Tidying): string {
   const rowKey = (index: number, of: readonly Column[]) =>
     JSON.stringify(of.map((column) => cleaned.get(column)![index]!.value ?? null));
 
+  const subtotals = new Set(findSubtotals(workbook, table).map((row) => row - table.first));
   const filled = indexes.filter((index) =>
     table.columns.some((column) => cleaned.get(column)![index]!.value !== undefined),
   );
+  const data = filled.filter((index) => !subtotals.has(index));
   const seen = new Set<string>();
   const keyColumns = tidying.unique?.length ? tidying.unique.map((name) => findColumn(table, name)) : table.columns;
-  const kept = filled.filter((index) => {
+  const kept = data.filter((index) => {
     const key = rowKey(index, keyColumns);
     const isNew = !tidying.unique || !seen.has(key);
     seen.add(key);
@@ -71,10 +76,37 @@ export function tidyTable(workbook: Workbook, tidying: Tidying): string {
   const counts = [
     `${kept.length} 行`,
     indexes.length > filled.length && `去掉空行 ${indexes.length - filled.length}`,
-    filled.length > kept.length && `去掉重复行 ${filled.length - kept.length}`,
+    filled.length > data.length && `去掉小计和合计行 ${filled.length - data.length}`,
+    data.length > kept.length && `去掉重复行 ${data.length - kept.length}`,
     changed > 0 && `规范了 ${changed} 个单元格（空格、合并单元格、文本型数字和日期）`,
   ];
-  return `新建工作表“${tidying.name}”：${counts.filter(Boolean).join("，")}。“${tidying.from}”没有改动`;
+  return [
+    `新建工作表“${tidying.name}”：${counts.filter(Boolean).join("，")}`,
+    ...columns.flatMap((column) =>
+      tellColumn(
+        column,
+        kept.map((index) => cleaned.get(column)![index]!),
+      ),
+    ),
+    `“${tidying.from}”没有改动`,
+  ].join("。");
+}
+
+/** What whoever goes on with the new table has to know: `cells` are its own, from the second row on. */
+function tellColumn({ name }: Column, cells: readonly Cleaned[]): string[] {
+  const units = new Set(cells.flatMap(({ unit }) => unit || []));
+  const odd = cells.flatMap(({ kind, value }, index) =>
+    kind && typeof value === "string" ? [{ kind, value, index }] : [],
+  );
+  const rows = odd.slice(0, 5).map(({ index }) => index + 2);
+  return [
+    ...(units.size > 0 ? [`“${name}”去掉了单位“${[...units].join("、")}”`] : []),
+    ...(odd.length > 0
+      ? [
+          `注意：“${name}”有 ${odd.length} 个值认不出${odd[0]!.kind}，照原样留着，如“${odd[0]!.value}”（第 ${rows.join("、")}${odd.length > 5 ? "…" : ""} 行）`,
+        ]
+      : []),
+  ];
 }
 
 function cleanColumn(workbook: Workbook, table: Table, column: Column): Cleaned[] {
@@ -86,18 +118,20 @@ function cleanColumn(workbook: Workbook, table: Table, column: Column): Cleaned[
     return { cell, value: text === undefined ? value : text || undefined, text };
   });
   const filled = cells.filter(({ value }) => value !== undefined);
-  const readAs = (read: (text: string) => number | undefined, isAlready: (cell: Cell | undefined) => boolean) => {
-    const fitting = filled.filter(({ text, value, cell }) =>
-      text ? read(text) !== undefined : typeof value === "number" && isAlready(cell),
-    );
-    return filled.length > 0 && fitting.length >= filled.length * MOSTLY;
-  };
+  const isMostly = (fitting: number) => filled.length > 0 && fitting >= filled.length * MOSTLY;
   const dates = findDates(workbook, column, cells);
-  const isDates = filled.length > 0 && dates.filter((days) => days !== undefined).length >= filled.length * MOSTLY;
-  const isNumbers = !isDates && !CODES.test(column.name) && readAs(readNumber, (cell) => !workbook.isDate(cell));
-  return cells.map(({ cell, value, text }, index) => {
-    const read = isDates ? dates[index] : text && isNumbers ? readNumber(text) : undefined;
-    return { cell, value: typeof read === "number" ? read : value, isDate: isDates };
+  if (isMostly(dates.filter((days) => days !== undefined).length)) {
+    return cells.map(({ cell, value }, index) => ({ cell, value: dates[index] ?? value, kind: "日期" }));
+  }
+  if (CODES.test(column.name)) return cells;
+  const amounts = cells.map(({ text }) => (text ? readAmount(text, column.name) : undefined));
+  const units = new Set(amounts.flatMap((amount) => amount?.unit || []));
+  const areNumbers = filled.filter(({ value, cell }) => typeof value === "number" && !workbook.isDate(cell));
+  // Kilograms and grams can't be added up.
+  if (units.size > 1 || !isMostly(areNumbers.length + amounts.filter(Boolean).length)) return cells;
+  return cells.map(({ cell, value }, index) => {
+    const { number, unit } = amounts[index] ?? {};
+    return { cell, value: number ?? value, kind: "数字", unit };
   });
 }
 
@@ -136,12 +170,12 @@ function putCleaned(
   sheet: Sheet,
   row: number,
   column: number,
-  { value, cell, isDate }: Cleaned,
+  { value, cell, kind }: Cleaned,
 ): void {
   const target = sheet.editCell(row, column);
   workbook.setValue(target, value);
   const own = workbook.styles.numberFormat(cell?.style);
-  const read = isDate ? "yyyy-mm-dd" : percentFormat(String(workbook.value(cell)));
+  const read = kind === "日期" ? "yyyy-mm-dd" : percentFormat(String(workbook.value(cell)));
   const numberFormat = own !== "General" && own !== "@" ? own : read;
   if (numberFormat && typeof value === "number") target.style = workbook.styles.change(0, { numberFormat });
 }

@@ -40,9 +40,9 @@ export function readDate(text: string, from1904 = false): number | undefined {
 }
 
 const COMPACT_DATE = /^((?:19|20)\d\d)(\d\d)(\d\d)$/;
-const DAY_OF_YEAR = /^(\d{1,2})月(\d{1,2})[日号]?$/;
+const DAY_OF_YEAR = /^(\d{1,2})(?:月|\/|-)(\d{1,2})[日号]?$/;
 
-/** As people write dates in a column of dates: also "20260815", and "8月6日", whose year is that of the nearest known day. */
+/** As people write dates in a column of dates: also "20260815", and "8月6日" or "8/6", whose year is that of the nearest known day. */
 export function readLooseDate(text: string, nearest: number | undefined, from1904 = false): number | undefined {
   const [, year, month, day] = COMPACT_DATE.exec(text) ?? [];
   if (year) return readDate(`${year}-${month}-${day}`, from1904);
@@ -68,4 +68,24 @@ export function readNumber(text: string): number | undefined {
   if (!digits || /^0\d/.test(digits) || digits.length > 15 || (digits.length > 10 && !rest)) return undefined;
   const number = Number(digits + rest) * (sign === "-" || sign === "−" ? -1 : 1);
   return percent ? Number((number / 100).toPrecision(15)) : number;
+}
+
+const SCALES: Partial<Record<string, number>> = { 千: 1e3, 万: 1e4, 亿: 1e8 };
+/** Only units of amounts: "3月", "5号" and "2楼" name something. */
+const MEASURED =
+  /^([(（]?)([^()（）]*?\d)\s*([千万亿]?)(美元|欧元|元|块|件|个|只|台|套|箱|盒|包|袋|本|册|支|张|份|双|条|瓶|桶|吨|公斤|千克|斤|克|公里|千米|厘米|毫米|平方米|平米|米|毫升|升|人|次|天|小时|分钟|岁|kg|g|km|cm|mm|m|ml|l|pcs|㎡)?[)）]?$/i;
+
+/**
+ * As people write amounts in a column of amounts: also "26件", "3.2万元", "￥-468", and "(468)" for what is owed. `name` is the
+ * column's: under "金额（万元）" 3.2万元 is 3.2.
+ */
+export function readAmount(text: string, name: string): { number: number; unit: string } | undefined {
+  const plain = readNumber(text);
+  if (plain !== undefined) return { number: plain, unit: "" };
+  const [, bracket, digits = "", scale = "", unit = ""] = MEASURED.exec(text.trim()) ?? [];
+  const number = readNumber(digits.replace(/^([¥￥$€])\s*([-−])/, "$2$1"));
+  if (number === undefined) return undefined;
+  const isScaled = scale !== "" && !name.includes(scale);
+  const factor = (isScaled ? SCALES[scale]! : 1) * (bracket ? -1 : 1);
+  return { number: Number((number * factor).toPrecision(15)), unit: (isScaled ? "" : scale) + unit };
 }

@@ -142,7 +142,7 @@ test("a table from elsewhere is checked and tidied, and the raw sheet stays", ()
   expect(lines[1]).toContain("去掉重复行 1");
   const findings = checkWorkbook(workbook, "原始");
   expect(findings).toContain("客户（B）：2 个有多余空格，第 2、5 行");
-  expect(findings).toContain("金额（C）：大多是数字，却有 1 个文字，第 5 行");
+  expect(findings).toContain("金额（C）：大多是数字，却有 1 个文字，如“=1+1”，第 5 行");
   expect(findings).toContain("第 4 同 3 行");
 });
 
@@ -350,6 +350,55 @@ test("dates as people write them are tidied into one quarter, and what has no gr
   ]);
 });
 
+test("what a till has exported becomes a table that adds up, and what can't be read is named", () => {
+  const csv = join(folder, "流水.csv");
+  const rows = [
+    "三季度流水,,,",
+    "日期,门店,数量,金额",
+    '2026-07-31,江边,26件,"￥-1,200.50"',
+    "8/1,江边,4,3.2万元",
+    ",江边小计,,30799.5",
+    "待定,站前,2件,(50)",
+    "20260802,站前,1,8",
+    "2026-08-03,站前,1,1",
+    "2026-08-04,站前,1,1",
+    "合　计,,35,30759.5",
+    "制表：财务部,,,",
+  ];
+  writeFileSync(csv, rows.join("\n"));
+  const { workbook, lines } = change(
+    blankWorkbook(),
+    { op: "addSheet", name: "原始", csv },
+    { op: "tidy", from: "原始", name: "整理" },
+    {
+      op: "summary",
+      from: "整理",
+      name: "按月",
+      by: ["门店"],
+      across: "日期:月",
+      values: [{ column: "金额", calc: "sum" }],
+    },
+  );
+  expect(grid(workbook, "按月")).toEqual([
+    ["门店", "2026-07-01", "2026-08-01", "（空白）", "合计"],
+    ["江边", "-1200.5", "32000", "0", "30799.5"],
+    ["站前", "0", "10", "-50", "-40"],
+    ["合计", "-1200.5", "32010", "-50", "30759.5"],
+  ]);
+  const told = [...lines, checkWorkbook(workbook, "原始")].join("\n");
+  for (const part of [
+    "去掉小计和合计行 1",
+    "“数量”去掉了单位“件”",
+    "“日期”有 1 个值认不出日期，照原样留着，如“待定”（第 4 行）",
+    "“日期”列有 1 个文字不是日期，归在“（空白）”里",
+    "1 行是小计或合计，汇总时会重复计入，第 5 行",
+  ])
+    expect(told).toContain(part);
+  // The names are dressed as such, not the title above them.
+  const raw = workbook.sheet("原始");
+  expect([1, 2].map((row) => workbook.styles.isBold(raw.cell(row, 1)?.style))).toEqual([false, true]);
+});
+
 test("a formula that fails is reported, and one that older versions don't know is refused", () => {
   const { lines } = change(blankWorkbook(), SALES, { op: "set", sheet: "明细", cell: "F2", value: "=D2/0" });
   expect(lines.at(-1)).toContain("明细!F2=#DIV/0!");
@@ -413,6 +462,20 @@ test("texts are taken for numbers and dates only when they are", () => {
     false,
     false,
   ]);
+});
+
+test("many long names get a higher chart, and are told to be too long below columns", () => {
+  const rows = [["门店", "金额"], ...Array.from({ length: 40 }, (_, index) => [`第${index}号旗舰体验店`, index])];
+  const chart = { op: "chart", from: "表", labels: "门店", values: ["金额"] } as const;
+  const { lines, workbook } = change(
+    blankWorkbook(),
+    { op: "addSheet", name: "表", rows },
+    { ...chart, type: "column" },
+    { ...chart, type: "bar" },
+  );
+  expect(lines.filter((line) => line.includes("改用 bar"))).toHaveLength(1);
+  const sizes = descendants(workbook.file.xml("xl/drawings/drawing1.xml"), "xdr:ext");
+  expect(sizes.map((size) => Number(size.getAttribute("cy")) > 5_000_000)).toEqual([false, true]);
 });
 
 test.each(["column", "bar", "line", "pie"] as const)("a %s chart points at cells and leaves the rest alone", (type) => {
