@@ -1,11 +1,11 @@
-// A child that stops to ask something is blocked until somebody answers. The person can, on its card; its parent learns of
-// the block from the views of the delegation, and can answer in their place.
+// A child that stops to ask something is blocked until somebody answers. The person can, on its card; its parent's wait ends
+// with what is asked, and it can answer in their place.
 import { randomUUID } from "node:crypto";
 import type { PermissionBehavior } from "@velmora/shared/types/agent-session.ts";
 import type { AgentStreamPayload, DelegationBlockedEvent, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { agentServices } from "../run/service-access.ts";
 import { type CollaborationToolContext, getCurrentParentPermissionMode } from "./delegation-context.ts";
-import { type DelegationRecord, delegations } from "./delegation-records.ts";
+import { type DelegationRecord, delegations, questionListeners } from "./delegation-records.ts";
 import { getLiveRecord } from "./delegation-views.ts";
 
 const publish = (sessionId: string, event: VelmoraEvent) =>
@@ -28,6 +28,7 @@ export function trackBlockedEvents(sessionId: string, payload: AgentStreamPayloa
   const blockedEvent = toBlockedEvent(event, record);
   if (!blockedEvent) return;
   record.blockedEvents.push(blockedEvent);
+  for (const hear of questionListeners) hear(record);
   publish(record.parentSessionId, { type: "delegation_blocked", delegationId: record.delegationId, blockedEvent });
 }
 

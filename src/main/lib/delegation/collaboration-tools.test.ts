@@ -192,7 +192,7 @@ describe("waiting and steering", () => {
     expect(world.adapter.queries).toMatchObject([{ durableResume: true, resumeInstruction: "接着做" }]);
   });
 
-  test("the parent answers for a blocked child, but allows only explicitly, and never while it plans", async () => {
+  test("a wait ends when a child asks; the parent may answer, but allows only explicitly, and never while it plans", async () => {
     const decisions: unknown[] = [];
     play(async (run) => {
       const ask = (tool: string, input: Record<string, unknown>) =>
@@ -202,19 +202,21 @@ describe("waiting and steering", () => {
       await reply("done")(run);
     });
     const delegationId = await delegate();
-    const nextBlock = async (count: number) => {
-      await until(() => world.seen.filter((seen) => seen.event.type === "delegation_blocked").length === count);
-      const [view] = (await call("get_delegation_results", { delegationIds: [delegationId] })).delegations;
-      expect(view.pendingBlockedEvents).toHaveLength(1);
-      const blockedEventId = view.pendingBlockedEvents[0].id;
+    const nextBlock = async () => {
+      const { status, note, delegations } = await call("wait_for_delegations");
+      expect([status, note]).toEqual(["question", expect.stringContaining("answer_delegation_question")]);
+      // A parent that leaves it to the person can wait on.
+      expect(await call("wait_for_delegations", { timeoutSeconds: 0 })).toMatchObject({ status: "timeout" });
+      expect(delegations[0].pendingBlockedEvents).toHaveLength(1);
+      const blockedEventId = delegations[0].pendingBlockedEvents[0].id;
       return (args: object, run?: CallOptions) => call("answer_delegation_question", { blockedEventId, ...args }, run);
     };
-    const answerQuestion = await nextBlock(1);
+    const answerQuestion = await nextBlock();
     await expect(answerQuestion({}, { sessionId: "stranger" })).rejects.toThrow("委派不属于当前父会话");
     expect(await answerQuestion({ answers: { "哪天？": "周一" } })).toEqual({ answered: true, type: "ask_user" });
     expect(await answerQuestion({})).toEqual({ answered: false, note: "该阻塞事件已被解决" });
 
-    const approve = await nextBlock(2);
+    const approve = await nextBlock();
     await expect(approve({})).rejects.toThrow("请明确传入 permissionBehavior：allow 或 deny");
     await expect(approve({ permissionBehavior: "allow" }, { permissionMode: "plan" })).rejects.toThrow("只能拒绝");
     await approve({ permissionBehavior: "deny" }, { permissionMode: "plan" });

@@ -50,6 +50,9 @@ export function createDelegationCompletion(): DelegationCompletion {
   return { promise, resolve };
 }
 
+/** Hear at once when a child has stopped to ask something. */
+export const questionListeners = new Set<(record: DelegationRecord) => void>();
+
 /** By their id, in the order in which they were started. */
 export const delegations = new Map<string, DelegationRecord>();
 

@@ -1,8 +1,11 @@
-// A parent waits for its children. Nothing is polled, and a wait that runs out leaves the children running.
+// A parent waits for its children. Nothing is polled, and a wait that runs out leaves the children running. It also ends when a
+// child asks something, since nobody else may be there to answer.
+import type { DelegationBlockedEvent } from "@velmora/shared/types/agent-stream.ts";
 import {
   DEFAULT_DELEGATION_WAIT_SECONDS,
   type DelegationRecord,
   MAX_DELEGATION_WAIT_SECONDS,
+  questionListeners,
 } from "./delegation-records.ts";
 import { getDelegationResult, getDelegationSummary, getLiveRecord, listLiveRecords } from "./delegation-views.ts";
 
@@ -26,8 +29,12 @@ export async function waitForDelegations(parentSessionId: string, request: WaitR
 
   const views = [...live.map(getDelegationSummary), ...settled];
   const runningCount = views.filter((view) => view.status === "running").length;
-  return { status, mode, completedCount: views.length - runningCount, runningCount, delegations: views };
+  const counts = { completedCount: views.length - runningCount, runningCount };
+  return { status, ...(status === "question" && { note: HOW_TO_ANSWER }), mode, ...counts, delegations: views };
 }
+
+export const HOW_TO_ANSWER =
+  "有子会话停下来等待回答，内容见它的 pendingBlockedEvents。你知道答案，就用 answer_delegation_question 回答，再继续等待；应当由用户决定的，不要代答，直接继续等待：用户能在子会话里看到并回答。同一个问题不会再次打断等待。";
 
 const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);
 
@@ -43,28 +50,42 @@ function resolveWaitTargets(parentSessionId: string, ids: readonly string[]) {
   return { live, settled };
 }
 
+/** Each question ends one wait. A parent that leaves it to the person can go on waiting. */
+const toldQuestions = new WeakSet<DelegationBlockedEvent>();
+
+const newQuestions = ({ blockedEvents }: DelegationRecord) =>
+  blockedEvents.filter((event) => !event.resolved && !toldQuestions.has(event));
+
 const isRunning = ({ status }: DelegationRecord) => status === "running";
 
-/** Until `wanted` of the records have ended. Rejects when the call is aborted. */
+/** Until `wanted` of the records have ended, or one of them asks something. Rejects when the call is aborted. */
 export async function waitForLiveRecords(
   records: readonly DelegationRecord[],
   seconds: number,
   wanted: number,
   signal?: AbortSignal,
-): Promise<"completed" | "timeout"> {
+): Promise<"completed" | "timeout" | "question"> {
   const running = records.filter(isRunning);
   let missing = wanted - (records.length - running.length);
   if (missing <= 0) return "completed";
   signal?.throwIfAborted();
 
-  const { promise, resolve, reject } = Promise.withResolvers<"completed" | "timeout">();
+  const { promise, resolve, reject } = Promise.withResolvers<"completed" | "timeout" | "question">();
   for (const { completion } of running) void completion.promise.then(() => --missing <= 0 && resolve("completed"));
+  const hearQuestion = (record: DelegationRecord) => {
+    if (running.includes(record) && newQuestions(record).length > 0) resolve("question");
+  };
+  questionListeners.add(hearQuestion);
+  running.forEach(hearQuestion);
   const timer = setTimeout(resolve, seconds * 1000, "timeout");
   const abort = () => reject(signal?.reason);
   signal?.addEventListener("abort", abort);
   try {
-    return await promise;
+    const end = await promise;
+    if (end === "question") for (const event of running.flatMap(newQuestions)) toldQuestions.add(event);
+    return end;
   } finally {
+    questionListeners.delete(hearQuestion);
     clearTimeout(timer);
     signal?.removeEventListener("abort", abort);
   }

@@ -13,7 +13,7 @@ import {
 } from "./delegation-records.ts";
 import { assertNonBlank, assertThinkingLevel, getThinkingLevelSummary } from "./delegation-texts.ts";
 import * as views from "./delegation-views.ts";
-import { waitForLiveRecords } from "./delegation-waits.ts";
+import { HOW_TO_ANSWER, waitForLiveRecords } from "./delegation-waits.ts";
 
 export async function stopDelegation(parentSessionId: string, delegationId: string) {
   const child = views.requireLinkedSession(parentSessionId, delegationId);
@@ -56,11 +56,14 @@ export async function continueDelegation(
   setRunning(record, mode);
   startChildRun(record, { userMessage, workspaceId: context.workspaceId });
   const outcome = await waitForLiveRecords([record], DEFAULT_DELEGATION_WAIT_SECONDS, 1, signal);
-  return {
-    delegation: views.getDelegationSummary(record),
-    note: outcome === "timeout" ? "子会话仍在运行中（等待超时），可稍后用 wait_for_delegations 等待结果。" : undefined,
-  };
+  return { delegation: views.getDelegationSummary(record), note: NOTES[outcome] };
 }
+
+const NOTES = {
+  completed: undefined,
+  timeout: "子会话仍在运行中（等待超时），可稍后用 wait_for_delegations 等待结果。",
+  question: HOW_TO_ANSWER,
+};
 
 /** After a pause or a restart. Resolves when the resumed run is over. */
 export async function resumePendingDelegation(childSessionId: string): Promise<void> {
