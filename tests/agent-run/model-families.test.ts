@@ -72,7 +72,9 @@ test("no maker refuses a request", { timeout: 240_000 }, async () => {
   world.services.hooks.delegation = connectDelegation(world.events);
   await initializePersonalDesktop(service.root, {
     ...service.desktopServices(),
-    setOfficialModelAuthorizer: (authorize) => world.agent.setOfficialModelAuthorizer(authorize),
+    setOfficialModelAuthorizer(authorize) {
+      world.services.models.authorizeOfficialModel = authorize;
+    },
   });
   // The account has a data folder of its own.
   writeWorkspaces([WORKSPACE]);

@@ -51,7 +51,6 @@ export async function connectServices({
     },
   });
   const { sessions, agent } = agents;
-  agent.setOfficialModelAuthorizer(authorizePersonalChannel);
   const watcher = createWorkspaceWatcher({ getMainWindow, isNamed: (folder) => isNamedFolder(folder, sessions) });
   agent.onRunEnded(watcher.flush);
   agent.onRunEnded(({ sessionId }) => void releaseMcpServers(runHolder(sessionId)));
@@ -82,6 +81,7 @@ const runServices: Omit<RunServices, "hooks"> = {
   models: {
     listChannels,
     getChannelById,
+    authorizeOfficialModel: authorizePersonalChannel,
     releaseChannelRuntimeApiKey,
     requestTitle,
     getEffectiveProxyUrl,

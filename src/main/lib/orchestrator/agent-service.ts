@@ -11,41 +11,26 @@ import type {
   RewindSessionResult,
 } from "@velmora/shared/types/agent-session.ts";
 import type { HostWindow, Page, Secrets } from "../../../host/host.ts";
-import type {
-  AgentEventBus,
-  AgentService,
-  HeadlessRunCallbacks,
-  OfficialModelAuthorizer,
-  RunEndListener,
-  RunExtensions,
-} from "../run/contracts.ts";
-import type { RunServices } from "../run/run-needs.ts";
+import type { AgentService, HeadlessRunCallbacks, RunEndListener, RunExtensions } from "../run/contracts.ts";
 import { SessionStarts } from "../run/session-starts.ts";
 import { resolveTeamAgentRuntime, type TeamAgentRuntimeResolver } from "../run/team-agent-runtime.ts";
 import { readAgentQueue, writeAgentQueue } from "../run-queue/queue-file.ts";
 import { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
 import { isStaleActiveQueueError } from "../run-queue/stale-queue-error.ts";
-import type { SessionStore } from "../sessions/session-store.ts";
-import type { SessionTitles } from "../sessions/title-generation.ts";
 import { isAgentMarketPreviewEnabled } from "../settings/settings-service.ts";
 import { getAgentDataDir, withAgentDataScope, withoutAgentDataScope } from "../storage/config-paths.ts";
 import { PageStreams } from "../streams/page-streams.ts";
-import type { AgentOrchestrator } from "./orchestrator.ts";
+import { ActiveRuns } from "./active-runs.ts";
 import type { ProjectStatusResolver } from "./project-guard.ts";
 import { rewindSession } from "./rewind-session.ts";
-import { AgentRunner } from "./run-and-report.ts";
-import { RunControl } from "./run-control.ts";
+import { RunLauncher } from "./run-launcher.ts";
+import type { OrchestratorNeeds } from "./run-stages/run-order.ts";
+import { SessionControl } from "./session-control.ts";
 
-export interface AgentServiceNeeds {
-  orchestrator: AgentOrchestrator;
-  sessions: SessionStore;
-  titles: SessionTitles;
-  events: AgentEventBus;
-  services: RunServices;
+export interface AgentServiceNeeds extends OrchestratorNeeds {
   /** Encrypts the messages that wait. */
   secrets: Secrets;
   listWindows(): HostWindow[];
-  setOfficialModelAuthorizer(authorize: OfficialModelAuthorizer): void;
   /** Hooks of the team edition. */
   resolveTeamRuntime?: TeamAgentRuntimeResolver;
   resolveProjectStatus?: ProjectStatusResolver;
@@ -53,20 +38,22 @@ export interface AgentServiceNeeds {
 
 export class RunningAgentService implements AgentService {
   readonly #needs: AgentServiceNeeds;
+  readonly #runs: ActiveRuns;
   readonly #streams: PageStreams;
   readonly #starts: SessionStarts;
   readonly #queue: AgentQueueCoordinator;
-  readonly #runner: AgentRunner;
-  readonly #control: RunControl;
+  readonly #launcher: RunLauncher;
+  readonly #control: SessionControl;
 
   constructor(needs: AgentServiceNeeds) {
     this.#needs = needs;
+    this.#runs = new ActiveRuns(needs);
     this.#streams = new PageStreams(needs.listWindows);
     this.#starts = new SessionStarts((sessionId) => this.#queue.onSessionAvailable(sessionId));
     this.#queue = this.#createQueue();
-    const parts = { ...needs, streams: this.#streams, queue: this.#queue };
-    this.#runner = new AgentRunner(parts);
-    this.#control = new RunControl({ ...parts, starts: this.#starts, runner: this.#runner });
+    const parts = { ...needs, runs: this.#runs, streams: this.#streams, queue: this.#queue };
+    this.#launcher = new RunLauncher(parts);
+    this.#control = new SessionControl({ ...parts, starts: this.#starts, launcher: this.#launcher });
     needs.events.use((sessionId, payload, next) => {
       try {
         this.#streams.forward(sessionId, payload);
@@ -84,11 +71,11 @@ export class RunningAgentService implements AgentService {
   // --- Runs ---
 
   onRunEnded(listener: RunEndListener): () => void {
-    return this.#runner.onRunEnded(listener);
+    return this.#launcher.onRunEnded(listener);
   }
 
   async runAgent({ runGeneration: _, ...input }: AgentSendMessageInput, page: Page): Promise<void> {
-    await this.#runner.runForPage(input, page, this.#starts.reserve(input.sessionId));
+    await this.#launcher.runForPage(input, page, this.#starts.reserve(input.sessionId));
   }
 
   async runAgentHeadless(
@@ -96,7 +83,7 @@ export class RunningAgentService implements AgentService {
     callbacks: HeadlessRunCallbacks,
     extensions: RunExtensions = {},
   ): Promise<void> {
-    await this.#runner.runHeadless(input, callbacks, extensions, this.#starts.reserve(input.sessionId));
+    await this.#launcher.runHeadless(input, callbacks, extensions, this.#starts.reserve(input.sessionId));
   }
 
   async stopAgent(sessionId: string): Promise<void> {
@@ -118,25 +105,25 @@ export class RunningAgentService implements AgentService {
   }
 
   async suspendAllAgents(): Promise<void> {
-    await Promise.all([this.#starts.pauseAll(), this.#needs.orchestrator.suspendAll()]);
+    await Promise.all([this.#starts.pauseAll(), this.#runs.suspendAll()]);
   }
 
   stopAllAgents(): void {
     this.#queue.reset();
-    this.#needs.orchestrator.stopAll();
+    this.#runs.stopAll();
   }
 
   // --- Further messages ---
 
   async queueAgentMessage(input: AgentQueueMessageInput): Promise<string> {
-    const { sessions, orchestrator, resolveTeamRuntime } = this.#needs;
+    const { sessions, resolveTeamRuntime } = this.#needs;
     return withAgentDataScope(async () => {
       const session = sessions.getAgentSessionMeta(input.sessionId);
       // Only a team session waits here, so that the messages of all others keep their order.
-      if (!session?.teamAgentId) return orchestrator.queueMessage(input);
+      if (!session?.teamAgentId) return this.#runs.queueMessage(input);
       await resolveTeamAgentRuntime(session, resolveTeamRuntime);
       const { mentionedSkills, mentionedMcpServers, mentionedSessionIds, mentionedAgentIds, ...plain } = input;
-      return orchestrator.queueMessage(plain);
+      return this.#runs.queueMessage(plain);
     });
   }
 
@@ -191,23 +178,23 @@ export class RunningAgentService implements AgentService {
   }
 
   isAgentSessionActive(sessionId: string): boolean {
-    return this.#needs.orchestrator.isActive(sessionId);
+    return this.#runs.isActive(sessionId);
   }
 
   hasActiveAgentSessions(): boolean {
-    return this.#needs.orchestrator.hasActiveSessions();
+    return this.#runs.hasActiveSessions();
   }
 
   getLivePermissionMode(sessionId: string): VelmoraPermissionMode | undefined {
-    return this.#needs.orchestrator.getLivePermissionMode(sessionId);
+    return this.#runs.getLivePermissionMode(sessionId);
   }
 
   getLiveAgentSessionSDKMessages(sessionId: string) {
-    return this.#needs.orchestrator.getLiveSessionMessages(sessionId);
+    return this.#runs.getLiveSessionMessages(sessionId);
   }
 
   listActiveAgentSessionSnapshots(): AgentSessionSnapshot[] {
-    return this.#needs.orchestrator.listActiveSessionSnapshots();
+    return this.#runs.listActiveSessionSnapshots();
   }
 
   followOrphanedAgentStreams(page: Page): AgentSessionSnapshot[] {
@@ -249,11 +236,7 @@ export class RunningAgentService implements AgentService {
 
   async updateAgentPermissionMode(sessionId: string, mode: VelmoraPermissionMode): Promise<void> {
     this.#refuseTeamSession(sessionId, "TEAM_AGENT_SESSION_RUNTIME_LOCKED");
-    await this.#needs.orchestrator.updateSessionPermissionMode(sessionId, mode);
-  }
-
-  setOfficialModelAuthorizer(authorize: OfficialModelAuthorizer): void {
-    this.#needs.setOfficialModelAuthorizer(authorize);
+    await this.#runs.updateSessionPermissionMode(sessionId, mode);
   }
 
   #refuseTeamSession(sessionId: string, message: string): void {
@@ -266,7 +249,7 @@ export class RunningAgentService implements AgentService {
   }
 
   #createQueue(): AgentQueueCoordinator {
-    const { orchestrator, sessions, secrets } = this.#needs;
+    const { sessions, secrets } = this.#needs;
     const isKnown = (sessionId: string) => sessions.getAgentSessionMeta(sessionId) !== undefined;
     return new AgentQueueCoordinator({
       isBusy: (sessionId) =>
@@ -277,12 +260,12 @@ export class RunningAgentService implements AgentService {
       isStopping: (sessionId) => this.#starts.isStopping(sessionId),
       getTargetPage: (sessionId) => this.#streams.targetFor(sessionId),
       reserveStart: (sessionId) => this.#starts.reserve(sessionId),
-      reserveRunGeneration: (sessionId) => orchestrator.reserveRunGeneration(sessionId),
+      reserveRunGeneration: (sessionId) => this.#runs.reserveRunGeneration(sessionId),
       sendStarted: (page, status) => page.send("agent:queued-message-status", status),
       startRun: (input, page, start) => {
         // The message carries the mode of the moment when it was written; the person may have chosen another since.
         const chosen = sessions.getAgentSessionMeta(input.sessionId)?.permissionMode;
-        return this.#runner.runForPage(chosen ? { ...input, permissionModeOverride: chosen } : input, page, start);
+        return this.#launcher.runForPage(chosen ? { ...input, permissionModeOverride: chosen } : input, page, start);
       },
       isSaved: (sessionId, messageId) => sessions.hasUserMessage(sessionId, messageId),
       admittedMessageId: (sessionId) => {

@@ -70,6 +70,11 @@ export function openTestWorld<Adapter extends AgentAdapter = ScriptedAdapter>(op
     models: {
       listChannels: () => [channel],
       getChannelById: (id) => (id === channel.id ? channel : undefined),
+      async authorizeOfficialModel() {
+        const credential = `vlm_secret-${credentials.issued.length + 1}`;
+        credentials.issued.push(credential);
+        return credential;
+      },
       releaseChannelRuntimeApiKey: async (credential) => void credentials.released.push(credential),
       requestTitle: async () => "一个标题",
       getEffectiveProxyUrl: async () => undefined,
@@ -101,11 +106,6 @@ export function openTestWorld<Adapter extends AgentAdapter = ScriptedAdapter>(op
     services,
   });
   const { agent, sessions, events } = connected;
-  agent.setOfficialModelAuthorizer(async () => {
-    const credential = `vlm_secret-${credentials.issued.length + 1}`;
-    credentials.issued.push(credential);
-    return credential;
-  });
   const seen: { sessionId: string; event: VelmoraEvent }[] = [];
   events.on((sessionId, payload) => {
     if (payload.kind === "velmora_event") seen.push({ sessionId, event: payload.event });

@@ -217,7 +217,7 @@ test("a start that is stopped before it runs saves its message and asks no model
   using world = openTestWorld({ scripts: [reply("Never")] });
   const id = world.newSession();
   const authorized = Promise.withResolvers<string>();
-  world.agent.setOfficialModelAuthorizer(() => authorized.promise);
+  world.services.models.authorizeOfficialModel = () => authorized.promise;
   const run = world.send(id, "one");
   await until(() => world.transcript(id).length > 0);
   await world.agent.stopAgent(id);
@@ -228,7 +228,7 @@ test("a start that is stopped before it runs saves its message and asks no model
   authorized.resolve("late-key");
   await until(() => world.credentials.released.includes("late-key"));
 
-  world.agent.setOfficialModelAuthorizer(async () => "key");
+  world.services.models.authorizeOfficialModel = async () => "key";
   await world.send(id, "two");
   expect(world.transcript(id).at(-2)).toBe("assistant: Never");
 });
@@ -362,7 +362,7 @@ test("a mode that is switched while a run is being prepared holds for that run",
   using world = openTestWorld({ scripts: [reply("Planned")] });
   const id = world.newSession({ workspaceId: WORKSPACE.id });
   const authorized = Promise.withResolvers<string>();
-  world.agent.setOfficialModelAuthorizer(() => authorized.promise);
+  world.services.models.authorizeOfficialModel = () => authorized.promise;
   const run = world.send(id, "go", { permissionModeOverride: "bypassPermissions" });
   await until(() => world.transcript(id).length > 0);
   world.sessions.updateAgentSessionMeta(id, { permissionMode: "plan" });
@@ -585,14 +585,14 @@ test.each(["credential", "MCP server", "quit"])("a pause holds while a run is be
   const never = vi.fn(() => new Promise<never>(() => {}));
   const servers = { slow: { type: "stdio", command: "slow", enabled: true } } as const;
   saveWorkspaceMcpConfig(WORKSPACE.slug, { servers });
-  if (wait === "credential") world.agent.setOfficialModelAuthorizer(never);
+  if (wait === "credential") world.services.models.authorizeOfficialModel = never;
   else vi.spyOn(world.services.tools, "buildPiMcpTools").mockImplementationOnce(never);
   const run = world.send(id, "go");
   await until(() => never.mock.calls.length > 0);
   if (wait === "quit") await world.agent.suspendAllAgents();
   else await world.agent.pauseAgent(id).then(() => run);
   expect(completionsOf(world)).toMatchObject([{ resultSubtype: "paused" }]);
-  world.agent.setOfficialModelAuthorizer(async () => "key");
+  world.services.models.authorizeOfficialModel = async () => "key";
   await world.agent.resumeAgent(id, world.page);
   expect(world.transcript(id)).toContain("assistant: Done");
 });
@@ -600,7 +600,7 @@ test.each(["credential", "MCP server", "quit"])("a pause holds while a run is be
 test("a run waits for a service that is restarting", async () => {
   using world = openTestWorld({ scripts: [reply("Done")] });
   const authorize = vi.fn(async () => "key").mockRejectedValueOnce(new TypeError("fetch failed"));
-  world.agent.setOfficialModelAuthorizer(authorize);
+  world.services.models.authorizeOfficialModel = authorize;
   const id = world.newSession();
   await world.send(id, "go");
   expect(world.transcript(id)).toContain("assistant: Done");

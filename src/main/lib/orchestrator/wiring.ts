@@ -10,7 +10,7 @@ import { SPECIALIST_MANAGEMENT_WRITE_TOOLS } from "../approvals/tool-policies.ts
 import { moveSessionMedia } from "../media/media-registry.ts";
 import { assertEnabledModelForChannel } from "../models/delegation-models.ts";
 import type { AgentAdapter } from "../run/agent-adapter.ts";
-import type { AgentServices, OfficialModelAuthorizer } from "../run/contracts.ts";
+import type { AgentServices } from "../run/contracts.ts";
 import { setAgentEventSubscriber, setAgentStopper, setHeadlessAgentRunner } from "../run/headless-runner-registry.ts";
 import type { RunServices } from "../run/run-needs.ts";
 import { setAgentServices } from "../run/service-access.ts";
@@ -21,7 +21,6 @@ import { getSettings } from "../settings/settings-service.ts";
 import { createAgentEventBus } from "../streams/event-bus.ts";
 import { getAgentWorkspace, getProjectFilesPath, listAgentWorkspaces } from "../workspaces/workspace-index.ts";
 import { RunningAgentService } from "./agent-service.ts";
-import { AgentOrchestrator } from "./orchestrator.ts";
 import type { ProjectStatusResolver } from "./project-guard.ts";
 import type { OrchestratorNeeds } from "./run-stages/run-order.ts";
 
@@ -77,22 +76,18 @@ export function connectAgentServices(needs: AgentServicesNeeds): AgentServices {
 
   // A request that ends without an answer is withdrawn from the page.
   const permissions = createPermissionService(({ sessionId, requestId }) =>
-    events.emit(sessionId, {
-      kind: "velmora_event",
-      event: { type: "permission_resolved", requestId, behavior: "deny" },
-    }),
+    events.tell(sessionId, { type: "permission_resolved", requestId, behavior: "deny" }),
   );
   const questions = createAskUserService(({ sessionId, requestId }) =>
-    events.emit(sessionId, { kind: "velmora_event", event: { type: "ask_user_resolved", requestId } }),
+    events.tell(sessionId, { type: "ask_user_resolved", requestId }),
   );
   const plans = createExitPlanService(({ sessionId, requestId }) =>
-    events.emit(sessionId, { kind: "velmora_event", event: { type: "exit_plan_mode_resolved", requestId } }),
+    events.tell(sessionId, { type: "exit_plan_mode_resolved", requestId }),
   );
 
-  let authorizer: OfficialModelAuthorizer | undefined;
-  const authorizeOfficialModel: OrchestratorNeeds["authorizeOfficialModel"] = async (channelId, sessionId) => {
-    if (!authorizer) throw new Error("官方模型授权服务尚未就绪，请重新登录");
-    return authorizer(channelId, sessionId, sessions.getAgentSessionMeta(sessionId)?.title || "个人 Agent 会话");
+  const authorizeOfficialModel: OrchestratorNeeds["authorizeOfficialModel"] = (channelId, sessionId) => {
+    const label = sessions.getAgentSessionMeta(sessionId)?.title || "个人 Agent 会话";
+    return services.models.authorizeOfficialModel(channelId, sessionId, label);
   };
   const titles = createSessionTitles({
     sessions,
@@ -102,22 +97,15 @@ export function connectAgentServices(needs: AgentServicesNeeds): AgentServices {
     requestTitle: services.models.requestTitle,
   });
 
-  const shared = { sessions, events, titles, services };
-  const orchestrator = new AgentOrchestrator({
-    ...shared,
-    adapter: needs.adapter,
+  const agent = new RunningAgentService({
+    ...needs,
+    sessions,
+    events,
+    titles,
     permissions,
     questions,
     plans,
     authorizeOfficialModel,
-  });
-  const agent = new RunningAgentService({
-    ...needs,
-    ...shared,
-    orchestrator,
-    setOfficialModelAuthorizer(authorize) {
-      authorizer = authorize;
-    },
   });
 
   setHeadlessAgentRunner((...run) => agent.runAgentHeadless(...run));

@@ -25,7 +25,7 @@ import type {
   QueuedAgentMessage,
   RewindSessionResult,
 } from "@velmora/shared/types/agent-session.ts";
-import type { AgentStreamPayload } from "@velmora/shared/types/agent-stream.ts";
+import type { AgentStreamPayload, VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import type { Page } from "../../../host/host.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 
@@ -95,7 +95,6 @@ export interface AgentService {
   rewindAgentSession(sessionId: string, assistantMessageUuid: string): Promise<RewindSessionResult>;
   /** For the run that is under way or paused; the session's record is the caller's. */
   updateAgentPermissionMode(sessionId: string, mode: VelmoraPermissionMode): Promise<void>;
-  setOfficialModelAuthorizer(authorize: OfficialModelAuthorizer): void;
 }
 
 export type RunOutcome = { status: "finished" | "stopped" | "paused" } | { status: "failed"; error: string };
@@ -136,6 +135,8 @@ export type AgentEventMiddleware = (sessionId: string, payload: AgentStreamPaylo
 /** Carries everything that happens in runs. Delivery is synchronous and never throws. */
 export interface AgentEventBus {
   emit(sessionId: string, payload: AgentStreamPayload): void;
+  /** The same for what isn't a message. */
+  tell(sessionId: string, event: VelmoraEvent): void;
   /** The returned function ends the subscription. */
   on(handler: AgentEventHandler): () => void;
   /** Middlewares come before the handlers, in the order in which they were added; each passes the event on with `next`. */

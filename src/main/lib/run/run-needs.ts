@@ -9,6 +9,7 @@ import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
 import type { ModelChannel } from "@velmora/shared/types/model-channel.ts";
 import type { WindowsShellPreference } from "@velmora/shared/types/settings.ts";
 import type { SpecialistSnapshot } from "@velmora/shared/types/specialist.ts";
+import type { OfficialModelAuthorizer } from "./contracts.ts";
 import type { BuiltinToolContext, BuiltinTools } from "./run-tool-context.ts";
 
 export interface RunServices {
@@ -23,6 +24,8 @@ export interface RunServices {
 export interface ModelServices {
   listChannels(): ModelChannel[];
   getChannelById(id: string): ModelChannel | undefined;
+  /** A credential for the channel's model. Whoever asks releases it. */
+  authorizeOfficialModel: OfficialModelAuthorizer;
   /** Never fails. */
   releaseChannelRuntimeApiKey(credential: string): Promise<void>;
   /** Sends one prompt for a short title. Null when the model gave none. */

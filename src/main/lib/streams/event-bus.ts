@@ -6,7 +6,7 @@ export function createAgentEventBus(): AgentEventBus {
   const handlers = new Set<AgentEventHandler>();
   const middlewares: AgentEventMiddleware[] = [];
 
-  return {
+  const bus: AgentEventBus = {
     emit(sessionId, payload) {
       const deliver = () => {
         for (const handler of [...handlers]) {
@@ -31,6 +31,7 @@ export function createAgentEventBus(): AgentEventBus {
       );
       chain();
     },
+    tell: (sessionId, event) => bus.emit(sessionId, { kind: "velmora_event", event }),
     on(handler) {
       handlers.add(handler);
       return () => void handlers.delete(handler);
@@ -41,6 +42,7 @@ export function createAgentEventBus(): AgentEventBus {
       middlewares.length = 0;
     },
   };
+  return bus;
 }
 
 function once(operation: () => void): () => void {

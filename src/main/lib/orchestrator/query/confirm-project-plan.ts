@@ -17,7 +17,7 @@ export async function confirmProjectPlan(
   ];
   const input = { questions: [{ question, header: "任务计划", options, multiSelect: false }] };
   const decision = await questions.handleAskUserQuestion(sessionId, input, signal, (request) =>
-    events.emit(sessionId, { kind: "velmora_event", event: { type: "ask_user_request", request } }),
+    events.tell(sessionId, { type: "ask_user_request", request }),
   );
   if (decision.behavior !== "allow") return false;
   return (decision.updatedInput?.answers as Record<string, string> | undefined)?.[question] === PUBLISH;

@@ -10,26 +10,27 @@ import { buildRecoveryPrompt } from "../../prompts/session-context.ts";
 import type { AgentQuery } from "../../run/agent-adapter.ts";
 import { resolveSessionSpecialist } from "../../sessions/session-specialist.ts";
 import { getWorkspaceSkillsDir } from "../../storage/config-paths.ts";
+import type { ActiveRuns } from "../active-runs.ts";
 import { type AssembledQuery, assembleQuery, ensurePlanFolder } from "../query/query-assembly.ts";
+import { type FollowContext, followQuery, type QueryResult } from "./follow-query.ts";
 import { holdWhenEnding } from "./held-tools.ts";
 import { abortInterruptedRun } from "./interrupted-run.ts";
+import { createQueryReports } from "./query-reports.ts";
 import { RunEnding } from "./run-ending.ts";
-import { followQuery, type LoopContext, type QueryOutcome } from "./run-loop.ts";
-import type { OrchestratorNeeds, RunOrder, RunRegistry } from "./run-order.ts";
-import { createRunReports } from "./run-reports.ts";
+import type { OrchestratorNeeds, RunOrder } from "./run-order.ts";
 import { RunStoppedError } from "./run-stop.ts";
 
 /** Rejects only when the query can't be put together; the run is released then, but nobody has been told of its end. */
-export async function executeRun(order: RunOrder, needs: OrchestratorNeeds, runs: RunRegistry): Promise<void> {
-  const { run, input, message, channel, callbacks } = order;
+export async function executeRun(order: RunOrder, needs: OrchestratorNeeds, runs: ActiveRuns): Promise<void> {
+  const { run, input, message, channel, reporter } = order;
   const { sessionId, startedAt, runGeneration } = run;
-  const context = createLoopContext(order, needs);
+  const context = createFollowContext(order, needs);
   const ending = new RunEnding(order, needs, runs, context);
   runs.register(run);
   const origin = input.permissionModeOverride ? "（外部覆盖）" : "";
   console.log(`[Agent 编排] 权限模式: ${run.permissionMode}${origin}`);
   try {
-    if (input.resumePending) callbacks.onRunStarted?.({ startedAt, runGeneration });
+    if (input.resumePending) reporter.began({ startedAt, runGeneration });
     if (run.permissionMode === "plan") announcePlanMode(order, needs);
 
     const assembled = await assembleQuery(order, needs).catch((error) => {
@@ -44,10 +45,10 @@ export async function executeRun(order: RunOrder, needs: OrchestratorNeeds, runs
     // The name comes when it comes; the run doesn't wait for it.
     void needs.titles.autoGenerateTitle(
       { sessionId, userMessage: message.text, channelId: channel.id, modelId: assembled.query.model ?? "" },
-      (title) => callbacks.onTitleUpdated?.(title),
+      (title) => reporter.titled(title),
     );
 
-    let outcome: QueryOutcome;
+    let outcome: QueryResult;
     try {
       outcome = await follow(assembled, order, needs, runs, context);
       run.save();
@@ -67,7 +68,10 @@ export async function executeRun(order: RunOrder, needs: OrchestratorNeeds, runs
   }
 }
 
-function createLoopContext({ run, input, channel, workspace }: RunOrder, { events }: OrchestratorNeeds): LoopContext {
+function createFollowContext(
+  { run, input, channel, workspace }: RunOrder,
+  { events }: OrchestratorNeeds,
+): FollowContext {
   return {
     run,
     modelId: input.modelId,
@@ -81,7 +85,7 @@ function createLoopContext({ run, input, channel, workspace }: RunOrder, { event
 
 function announcePlanMode({ run, workspace }: RunOrder, { events }: OrchestratorNeeds): void {
   const { sessionId } = run;
-  const tell = (event: VelmoraEvent) => events.emit(sessionId, { kind: "velmora_event", event });
+  const tell = (event: VelmoraEvent) => events.tell(sessionId, event);
   tell({ type: "enter_plan_mode", sessionId });
   tell({ type: "plan_mode_changed", sessionId, active: true, source: "initial" });
   ensurePlanFolder(workspace, sessionId);
@@ -92,15 +96,15 @@ async function follow(
   assembled: AssembledQuery,
   order: RunOrder,
   needs: OrchestratorNeeds,
-  runs: RunRegistry,
-  context: LoopContext,
-): Promise<QueryOutcome> {
+  runs: ActiveRuns,
+  context: FollowContext,
+): Promise<QueryResult> {
   const { stop } = order.run;
   order.run.queryStartedAt = Date.now();
   const canUseTool = createToolApproval(createApprovalContext(order, needs, runs, assembled));
   const query: AgentQuery = {
     ...assembled.query,
-    ...createRunReports(order, needs, runs),
+    ...createQueryReports(order, needs, runs),
     ...holdWhenEnding({ canUseTool, customTools: assembled.query.customTools }, [stop, order.pause]),
   };
   const ask = (changes: Partial<AgentQuery> = {}) => {
@@ -164,7 +168,7 @@ function withoutMemory(
 function createApprovalContext(
   { run, input, workspace, session, teamRuntime }: RunOrder,
   { services, permissions, questions, plans, events }: OrchestratorNeeds,
-  runs: RunRegistry,
+  runs: ActiveRuns,
   { computerUseTools }: AssembledQuery,
 ): ApprovalContext {
   const { specialists } = services.hooks;
@@ -180,7 +184,7 @@ function createApprovalContext(
       isToolAllowed: (toolName) => specialists.isSpecialistToolAllowed(snapshot, workspace!.slug, toolName),
     },
     teamRuntime,
-    emit: (event) => events.emit(run.sessionId, { kind: "velmora_event", event }),
+    emit: (event) => events.tell(run.sessionId, event),
     switchMode: (mode) => runs.switchMode(run, mode),
     permissions,
     questions,

@@ -3,20 +3,22 @@
 import type { SDKAssistantMessage } from "@velmora/shared/types/agent-message.ts";
 import type { AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
 import { CONTEXT_FULL_CODE } from "@velmora/shared/utils/errors/plain-failure.ts";
+import type { ActiveRuns } from "../active-runs.ts";
 import { isCompactCommand } from "../query/message-text.ts";
+import type { RunEndDetails } from "../run-reporter.ts";
+import { type FollowContext, publishMessage, type QueryResult } from "./follow-query.ts";
 import { emptyReplyFailure, executionFailure, type RunFailure, reportedFailure } from "./run-failures.ts";
-import { type LoopContext, publishMessage, type QueryOutcome } from "./run-loop.ts";
-import type { OrchestratorNeeds, RunCompletionDetails, RunOrder, RunRegistry } from "./run-order.ts";
+import type { OrchestratorNeeds, RunOrder } from "./run-order.ts";
 
 const PLAN_SUGGESTION = "请执行该计划";
 
 export class RunEnding {
   readonly #order: RunOrder;
   readonly #needs: OrchestratorNeeds;
-  readonly #runs: RunRegistry;
-  readonly #context: LoopContext;
+  readonly #runs: ActiveRuns;
+  readonly #context: FollowContext;
 
-  constructor(order: RunOrder, needs: OrchestratorNeeds, runs: RunRegistry, context: LoopContext) {
+  constructor(order: RunOrder, needs: OrchestratorNeeds, runs: ActiveRuns, context: FollowContext) {
     this.#order = order;
     this.#needs = needs;
     this.#runs = runs;
@@ -29,7 +31,7 @@ export class RunEnding {
     return run.stop.aborted || this.#isDeleting() || !this.#runs.isRegistered(run);
   }
 
-  stopped(outcome?: QueryOutcome): void {
+  stopped(outcome?: QueryResult): void {
     const stoppedByUser = this.#order.run.stop.aborted || this.#isDeleting();
     this.#close({ stoppedByUser });
     this.#complete({ stoppedByUser, ...resultOf(outcome) });
@@ -42,7 +44,7 @@ export class RunEnding {
   }
 
   /** The query ended by itself. */
-  finished(outcome: QueryOutcome): void {
+  finished(outcome: QueryResult): void {
     if (outcome.failure) this.#reportedFailure(outcome.failure, outcome);
     else if (isEmpty(outcome)) {
       const failure = emptyReplyFailure(outcome.subtype, outcome.errors);
@@ -70,7 +72,7 @@ export class RunEnding {
   }
 
   /** The transcript tells the user, so there is no error beside the completion. */
-  #reportedFailure(failed: SDKAssistantMessage, outcome: QueryOutcome): void {
+  #reportedFailure(failed: SDKAssistantMessage, outcome: QueryResult): void {
     const { run } = this.#order;
     const { error: _, ...reply } = failed;
     // What the failed answer says already stays as an ordinary reply.
@@ -85,13 +87,13 @@ export class RunEnding {
     this.#complete({ errorText: failure.text });
   }
 
-  #fail(failure: RunFailure, details: RunCompletionDetails): void {
+  #fail(failure: RunFailure, details: RunEndDetails): void {
     this.#close({}, failure);
-    this.#order.callbacks.onError(failure.text, { runGeneration: this.#order.run.runGeneration });
+    this.#order.reporter.failed(failure.text, this.#order.run.runGeneration);
     this.#complete({ ...details, errorText: failure.text });
   }
 
-  #close(changes: Partial<AgentSessionMeta>, failure?: RunFailure, outcome?: QueryOutcome): void {
+  #close(changes: Partial<AgentSessionMeta>, failure?: RunFailure, outcome?: QueryResult): void {
     const { sessions } = this.#needs;
     const { run } = this.#order;
     const { sessionId } = run;
@@ -109,16 +111,16 @@ export class RunEnding {
    * A conversation that stays too long can't be taken up again; the next message brings the recent history along. Where only
    * its summary has failed, the next attempt may make room.
    */
-  #hasOutgrownMemory({ code }: RunFailure, outcome: QueryOutcome | undefined): boolean {
+  #hasOutgrownMemory({ code }: RunFailure, outcome: QueryResult | undefined): boolean {
     const hasFailedSummary = outcome?.compaction === "failed" || isCompactCommand(this.#order.input.userMessage);
     return code === CONTEXT_FULL_CODE && !hasFailedSummary;
   }
 
-  #complete(details: RunCompletionDetails): void {
-    const { run, callbacks, message, input } = this.#order;
+  #complete(details: RunEndDetails): void {
+    const { run, reporter, message, input } = this.#order;
     const { sessionId, startedAt, runGeneration } = run;
     const readMessages = () => this.#needs.sessions.messagesSince(sessionId, message.uuid ?? input.userMessageUuid);
-    callbacks.onComplete(readMessages, { startedAt, runGeneration, ...details });
+    reporter.ended(readMessages, { startedAt, runGeneration, ...details });
   }
 
   /** A plan that nobody has approved yet can be carried out with one click. */
@@ -142,16 +144,16 @@ function attempt(what: string, step: () => void): void {
   }
 }
 
-function isEmpty({ subtype, terminalReason, hasVisibleMessages }: QueryOutcome): boolean {
+function isEmpty({ subtype, terminalReason, hasVisibleMessages }: QueryResult): boolean {
   return !hasVisibleMessages && subtype !== "paused" && terminalReason !== "restored_completion";
 }
 
-function resultOf(outcome: QueryOutcome | undefined): RunCompletionDetails {
+function resultOf(outcome: QueryResult | undefined): RunEndDetails {
   return outcome?.subtype ? { resultSubtype: outcome.subtype, resultErrors: outcome.errors } : {};
 }
 
 /** For callers that wait for the run: a result may say by its kind alone that the work was not done. */
-function describeFailedResult({ subtype, errors }: QueryOutcome): string | undefined {
+function describeFailedResult({ subtype, errors }: QueryResult): string | undefined {
   if (!subtype?.startsWith("error")) return undefined;
   return errors?.[0] ?? `Agent 本轮异常结束（${subtype}）`;
 }

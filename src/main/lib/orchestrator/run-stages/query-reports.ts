@@ -4,20 +4,21 @@ import type { DurableRunInput } from "@velmora/shared/types/agent-session.ts";
 import type { VelmoraEvent } from "@velmora/shared/types/agent-stream.ts";
 import { inferAgentSdkContextWindow } from "@velmora/shared/utils/models/context-window.ts";
 import type { AgentQueryFunctions } from "../../run/agent-adapter.ts";
-import type { OrchestratorNeeds, RunOrder, RunRegistry } from "./run-order.ts";
+import type { ActiveRuns } from "../active-runs.ts";
+import type { OrchestratorNeeds, RunOrder } from "./run-order.ts";
 
 type Reports = Pick<
   AgentQueryFunctions,
   "onSessionId" | "onPiEntryBindings" | "onDurablePending" | "onModelResolved" | "onContextWindow" | "onRetry"
 >;
 
-export function createRunReports(
+export function createQueryReports(
   { run, input, message, channel }: RunOrder,
   { sessions, events }: OrchestratorNeeds,
-  runs: RunRegistry,
+  runs: ActiveRuns,
 ): Reports {
   const { sessionId } = run;
-  const tell = (event: VelmoraEvent) => events.emit(sessionId, { kind: "velmora_event", event });
+  const tell = (event: VelmoraEvent) => events.tell(sessionId, event);
   const write = (what: string, change: () => void) => {
     if (!runs.isRegistered(run)) return;
     try {

@@ -9,10 +9,9 @@ import type { ActiveRun } from "../run/active-run.ts";
 import { isAgentMarketPreviewEnabled } from "../settings/settings-service.ts";
 import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
 import { buildMessageText } from "./query/message-text.ts";
-import { runMessage } from "./run-stages/message-run.ts";
-import type { MessageRequest, OrchestratorNeeds, RunRegistry } from "./run-stages/run-order.ts";
+import type { OrchestratorNeeds } from "./run-stages/run-order.ts";
 
-export class AgentOrchestrator {
+export class ActiveRuns {
   readonly #needs: OrchestratorNeeds;
   readonly #runs = new Map<string, ActiveRun>();
   readonly #lastGenerations = new Map<string, number>();
@@ -21,19 +20,17 @@ export class AgentOrchestrator {
     this.#needs = needs;
   }
 
-  /** Resolves when the run is over. Rejects only when nobody has been told of its end. */
-  sendMessage(request: MessageRequest): Promise<void> {
-    const registry: RunRegistry = {
-      isActive: (sessionId) => this.isActive(sessionId),
-      reserveRunGeneration: (sessionId) => this.reserveRunGeneration(sessionId),
-      register: (run) => void this.#runs.set(run.sessionId, run),
-      isRegistered: (run) => this.#runs.get(run.sessionId) === run,
-      release: (run) => {
-        if (this.#runs.get(run.sessionId) === run) this.#runs.delete(run.sessionId);
-      },
-      switchMode: (run, mode) => this.#switchMode(run, mode),
-    };
-    return runMessage(request, this.#needs, registry);
+  register(run: ActiveRun): void {
+    this.#runs.set(run.sessionId, run);
+  }
+
+  isRegistered(run: ActiveRun): boolean {
+    return this.#runs.get(run.sessionId) === run;
+  }
+
+  /** Leaves the run of a later start alone. */
+  release(run: ActiveRun): void {
+    if (this.isRegistered(run)) this.#runs.delete(run.sessionId);
   }
 
   /** One higher than the session's last. */
@@ -148,8 +145,8 @@ export class AgentOrchestrator {
     if (!run || run.stop.aborted) return this.#keepModeForResume(sessionId, mode);
     const active = mode === "plan";
     const event = { type: "plan_mode_changed", sessionId, active, source: "permission" } as const;
-    const switched = this.#switchMode(run, mode);
-    this.#needs.events.emit(sessionId, { kind: "velmora_event", event });
+    const switched = this.switchMode(run, mode);
+    this.#needs.events.tell(sessionId, event);
     await switched;
     console.log(`[Agent 编排] 运行中权限模式已切换: sessionId=${sessionId}, mode=${mode}`);
   }
@@ -162,7 +159,8 @@ export class AgentOrchestrator {
       sessions.updateAgentSessionMeta(sessionId, { durableInput: { ...durableInput, permissionModeOverride: mode } });
   }
 
-  async #switchMode(run: ActiveRun, mode: VelmoraPermissionMode): Promise<void> {
+  /** For the rest of the run. */
+  async switchMode(run: ActiveRun, mode: VelmoraPermissionMode): Promise<void> {
     const { adapter } = this.#needs;
     run.permissionMode = mode;
     try {

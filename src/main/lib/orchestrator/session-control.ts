@@ -7,23 +7,23 @@ import type { SessionStarts } from "../run/session-starts.ts";
 import type { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
 import type { SessionStore } from "../sessions/session-store.ts";
 import { withAgentDataScope } from "../storage/config-paths.ts";
-import type { AgentOrchestrator } from "./orchestrator.ts";
-import type { AgentRunner } from "./run-and-report.ts";
+import type { ActiveRuns } from "./active-runs.ts";
+import type { RunLauncher } from "./run-launcher.ts";
 import { abortInterruptedRun } from "./run-stages/interrupted-run.ts";
 
-export interface RunControlNeeds {
-  orchestrator: AgentOrchestrator;
-  runner: AgentRunner;
+export interface SessionControlNeeds {
+  runs: ActiveRuns;
+  launcher: RunLauncher;
   sessions: SessionStore;
   starts: SessionStarts;
   queue: AgentQueueCoordinator;
   services: RunServices;
 }
 
-export class RunControl {
-  readonly #needs: RunControlNeeds;
+export class SessionControl {
+  readonly #needs: SessionControlNeeds;
 
-  constructor(needs: RunControlNeeds) {
+  constructor(needs: SessionControlNeeds) {
     this.#needs = needs;
   }
 
@@ -39,7 +39,7 @@ export class RunControl {
 
   /** Every step is tried; the first failure is reported at the end. */
   async #stop(sessionId: string): Promise<void> {
-    const { orchestrator, sessions, starts, queue, services } = this.#needs;
+    const { runs, sessions, starts, queue, services } = this.#needs;
     const failures: unknown[] = [];
     const attempt = async (step: () => unknown) => {
       try {
@@ -64,7 +64,7 @@ export class RunControl {
       ]);
     };
 
-    await Promise.all([attempt(() => orchestrator.stop(sessionId)), stopWhatItStarted()]);
+    await Promise.all([attempt(() => runs.stop(sessionId)), stopWhatItStarted()]);
     // A tool that was under way may have started one more.
     await stopWhatItStarted();
 
@@ -92,7 +92,7 @@ export class RunControl {
 
   async pause(sessionId: string): Promise<void> {
     await withAgentDataScope(async () => {
-      const { orchestrator, starts, services } = this.#needs;
+      const { runs, starts, services } = this.#needs;
       starts.pause(sessionId);
       const paused = new Set<string>();
       const pauseChildren = async () => {
@@ -101,7 +101,7 @@ export class RunControl {
         await Promise.all(children.map(({ id }) => this.pause(id)));
       };
       await services.hooks.controlSessionWorkflows(sessionId, "pause");
-      await Promise.all([orchestrator.pause(sessionId), pauseChildren()]);
+      await Promise.all([runs.pause(sessionId), pauseChildren()]);
       // A tool that was under way may have started one more.
       await pauseChildren();
       await services.hooks.controlSessionWorkflows(sessionId, "pause");
@@ -111,7 +111,7 @@ export class RunControl {
   /** Resolves when the resumed run is over, or at once when only children or workflows were resumed. */
   async resume(sessionId: string, page: Page): Promise<void> {
     await withAgentDataScope(async () => {
-      const { sessions, starts, runner, services } = this.#needs;
+      const { sessions, starts, launcher, services } = this.#needs;
       await starts.afterStop(sessionId);
       const { delegation, controlSessionWorkflows } = services.hooks;
       const session = sessions.getAgentSessionMeta(sessionId);
@@ -148,7 +148,7 @@ export class RunControl {
         userMessage: "",
         resumePending: true,
       };
-      await runner.runForPage(input, page, start);
+      await launcher.runForPage(input, page, start);
     });
   }
 

@@ -17,7 +17,7 @@ import { type ActiveRun, belongsInTranscript, isVisibleRunMessage } from "../../
 /** After a result the query should end by itself. If it doesn't, it is left behind. */
 const RESULT_DRAIN_TIMEOUT_MS = 2_000;
 
-export interface LoopContext {
+export interface FollowContext {
   run: ActiveRun;
   modelId: string | undefined;
   provider: string;
@@ -25,7 +25,7 @@ export interface LoopContext {
   emit(payload: AgentStreamPayload): void;
 }
 
-export interface QueryOutcome {
+export interface QueryResult {
   /** The last result. */
   subtype?: SDKResultMessage["subtype"];
   terminalReason?: SDKResultMessage["terminal_reason"];
@@ -37,8 +37,8 @@ export interface QueryOutcome {
   failure?: SDKAssistantMessage;
 }
 
-export async function followQuery(messages: AsyncIterator<SDKMessage>, context: LoopContext): Promise<QueryOutcome> {
-  const outcome: QueryOutcome = { hasVisibleMessages: false };
+export async function followQuery(messages: AsyncIterator<SDKMessage>, context: FollowContext): Promise<QueryResult> {
+  const outcome: QueryResult = { hasVisibleMessages: false };
   const drain = createDrain();
   try {
     for (;;) {
@@ -83,7 +83,7 @@ function createDrain() {
   };
 }
 
-function handleMessage(received: SDKMessage, context: LoopContext, outcome: QueryOutcome): void {
+function handleMessage(received: SDKMessage, context: FollowContext, outcome: QueryResult): void {
   const { run, emit } = context;
   if (received.type === "assistant_delta") {
     run.preview(received);
@@ -130,13 +130,13 @@ function handleMessage(received: SDKMessage, context: LoopContext, outcome: Quer
 }
 
 /** Pages drop what an older run left behind, so everything live says to which run it belongs. */
-export function publishMessage(message: SDKMessage, run: ActiveRun, emit: LoopContext["emit"]): void {
+export function publishMessage(message: SDKMessage, run: ActiveRun, emit: FollowContext["emit"]): void {
   const { startedAt: _velmoraLiveRunStartedAt, runGeneration: _velmoraLiveRunGeneration } = run;
   emit({ kind: "sdk_message", message: { ...message, _velmoraLiveRunStartedAt, _velmoraLiveRunGeneration } });
 }
 
 /** Answers and results say which model they came from. */
-function stampMessage(message: SDKMessage, context: LoopContext): SDKMessage {
+function stampMessage(message: SDKMessage, context: FollowContext): SDKMessage {
   if (message.type !== "assistant" && message.type !== "result") return message;
   const { run, modelId, provider } = context;
   const stamps = { ...(modelId && { _channelModelId: modelId }), _channelProvider: provider };
@@ -152,8 +152,8 @@ function readErrors({ errors }: SDKResultMessage): string[] | undefined {
 /** A failure is also told when the memory was still too long after a summary. */
 function followCompaction(
   { subtype, compact_result }: SDKSystemMessage,
-  before: QueryOutcome["compaction"],
-): QueryOutcome["compaction"] {
+  before: QueryResult["compaction"],
+): QueryResult["compaction"] {
   if (subtype === "compacting") return "under way";
   if (subtype === "compact_boundary") return "done";
   return compact_result === "failed" && before === "under way" ? "failed" : before;

@@ -14,73 +14,61 @@ import type { RunServices } from "../../run/run-needs.ts";
 import type { SessionStore } from "../../sessions/session-store.ts";
 import { isAgentMarketPreviewEnabled } from "../../settings/settings-service.ts";
 import { explainWriteFailure } from "../../storage/write-failure.ts";
+import type { ActiveRuns } from "../active-runs.ts";
 import { isCompactCommand } from "../query/message-text.ts";
+import type { RunReporter } from "../run-reporter.ts";
 import { executeRun } from "./execute-run.ts";
 import { checkBeforeRun, PreflightError } from "./preflight.ts";
 import { preflightErrors } from "./preflight-errors.ts";
 import { RunCredential } from "./run-credential.ts";
 import { preflightFailure } from "./run-failures.ts";
-import type {
-  AgentRunCallbacks,
-  CheckedRun,
-  MessageRequest,
-  OrchestratorNeeds,
-  RunMessage,
-  RunRegistry,
-} from "./run-order.ts";
+import type { MessageRequest, OrchestratorNeeds, RunMessage, RunOrder } from "./run-order.ts";
 import { RunStoppedError, unlessStopped } from "./run-stop.ts";
 
-export async function runMessage(request: MessageRequest, needs: OrchestratorNeeds, runs: RunRegistry): Promise<void> {
-  const { input, callbacks, stop } = request;
+/** Resolves when the run is over. Rejects only when nobody has been told of its end. */
+export async function runMessage(request: MessageRequest, needs: OrchestratorNeeds, runs: ActiveRuns): Promise<void> {
+  const { input, reporter, stop } = request;
   const { sessions, services } = needs;
   const { sessionId, runGeneration: reserved } = input;
   const startedAt = input.startedAt ?? Date.now();
+  const refuse = (reason: string) => {
+    reporter.failed(reason, reserved);
+    reporter.ended(noMessages, { startedAt, runGeneration: reserved });
+  };
   if (sessions.isAgentSessionDeleting(sessionId)) {
-    callbacks.onComplete(noMessages, { stoppedByUser: true, startedAt, runGeneration: reserved });
+    reporter.ended(noMessages, { stoppedByUser: true, startedAt, runGeneration: reserved });
     return;
   }
   if (runs.isActive(sessionId)) {
     console.warn(`[Agent 编排] 会话 ${sessionId} 正在处理中，拒绝新请求且不保存用户消息`);
-    callbacks.onError("上一条消息仍在处理中；这条消息未保存。请等待本轮完全停止后再发送。", {
-      runGeneration: reserved,
-    });
-    callbacks.onComplete(noMessages, { startedAt, runGeneration: reserved });
+    refuse("上一条消息仍在处理中；这条消息未保存。请等待本轮完全停止后再发送。");
     return;
   }
-
   const stored = sessions.getAgentSessionMeta(sessionId);
   if (!stored) throw new Error(`Agent 会话不存在: ${sessionId}`);
   // The adapter would refuse it too, but only after it was saved.
   if (stored.durablePending && !input.resumePending && !isCompactCommand(input.userMessage)) {
-    callbacks.onError(UNFINISHED_RUN, { runGeneration: reserved });
-    callbacks.onComplete(noMessages, { startedAt, runGeneration: reserved });
+    refuse(UNFINISHED_RUN);
     return;
   }
 
-  const identity: RunIdentity = {
-    sessionId,
-    startedAt,
-    runGeneration: reserved ?? runs.reserveRunGeneration(sessionId),
-    stop,
-  };
+  const runGeneration = reserved ?? runs.reserveRunGeneration(sessionId);
   const endBeforeRun = () => {
     const stoppedByUser = stop.aborted;
     if (stoppedByUser) markStopped(sessions, sessionId, true);
-    callbacks.onComplete(noMessages, { stoppedByUser, startedAt, runGeneration: identity.runGeneration });
+    reporter.ended(noMessages, { stoppedByUser, startedAt, runGeneration });
   };
-
   let message: RunMessage;
   try {
     message = await takeMessage(input, sessions);
   } catch (error) {
     console.error("[Agent 编排] 持久化用户消息失败:", error);
-    callbacks.onError(`消息保存失败：${explainWriteFailure(error)}`, { runGeneration: identity.runGeneration });
+    reporter.failed(`消息保存失败：${explainWriteFailure(error)}`, runGeneration);
     endBeforeRun();
     return;
   }
   if (!input.resumePending && !input.retryOfErrorUuid) {
-    const { runGeneration } = identity;
-    callbacks.onRunStarted?.({ startedAt, runGeneration, userMessage: message.text, userMessageUuid: message.uuid });
+    reporter.began({ startedAt, runGeneration, userMessage: message.text, userMessageUuid: message.uuid });
   }
   markStopped(sessions, sessionId, false);
 
@@ -89,37 +77,56 @@ export async function runMessage(request: MessageRequest, needs: OrchestratorNee
     services.models.releaseChannelRuntimeApiKey,
   );
   try {
-    const session = sessions.getAgentSessionMeta(sessionId)!;
-    let checked: CheckedRun;
-    try {
-      if (stop.aborted) throw new RunStoppedError();
-      checked = await checkBeforeRun(input, session, services, credential, request);
-      const permissionMode = modeAfterChecks(input, session, sessions);
-      if (await startMentionedSpecialist(request, { ...session, permissionMode }, message, services)) {
-        const { channelId, modelId = "" } = input;
-        void needs.titles.autoGenerateTitle({ sessionId, userMessage: message.text, channelId, modelId }, (title) =>
-          callbacks.onTitleUpdated?.(title),
-        );
-        endBeforeRun();
-        return;
-      }
-      if (stop.aborted) throw new RunStoppedError();
-    } catch (error) {
-      if (error instanceof PreflightError && !stop.aborted)
-        reportPreflightError(error.typed, identity, needs, callbacks);
-      else if (!(error instanceof RunStoppedError) && !stop.aborted) throw error;
-      endBeforeRun();
-      return;
-    }
-    const mode = modeAfterChecks(input, session, sessions);
-    const run = new ActiveRun(identity, mode, (...record) => persistSDKMessages(sessions, sessionId, ...record));
-    await executeRun({ ...request, ...checked, run, session, message, credential }, needs, runs);
+    const order = await checkMessage(
+      { sessionId, startedAt, runGeneration, stop },
+      request,
+      message,
+      credential,
+      needs,
+    );
+    if (order) await executeRun(order, needs, runs);
+    else endBeforeRun();
   } finally {
     await credential.close();
   }
 }
 
-/** The checks take a while. Whoever has switched the session's mode meanwhile means this message too. */
+/** Nothing when there is nothing to run: the message was refused or stopped, or a specialist answers it. */
+async function checkMessage(
+  identity: RunIdentity,
+  request: MessageRequest,
+  message: RunMessage,
+  credential: RunCredential,
+  needs: OrchestratorNeeds,
+): Promise<RunOrder | undefined> {
+  const { input, reporter, stop } = request;
+  const { sessions, services, titles } = needs;
+  const { sessionId } = identity;
+  const session = sessions.getAgentSessionMeta(sessionId)!;
+  try {
+    if (stop.aborted) return undefined;
+    const checked = await checkBeforeRun(input, session, services, credential, request);
+    const permissionMode = modeAfterChecks(input, session, sessions);
+    if (await startMentionedSpecialist(request, { ...session, permissionMode }, message, services)) {
+      const { channelId, modelId = "" } = input;
+      void titles.autoGenerateTitle({ sessionId, userMessage: message.text, channelId, modelId }, (title) =>
+        reporter.titled(title),
+      );
+      return undefined;
+    }
+    if (stop.aborted) return undefined;
+    const mode = modeAfterChecks(input, session, sessions);
+    const run = new ActiveRun(identity, mode, (...record) => persistSDKMessages(sessions, sessionId, ...record));
+    return { ...request, ...checked, run, session, message, credential };
+  } catch (error) {
+    if (stop.aborted || error instanceof RunStoppedError) return undefined;
+    if (!(error instanceof PreflightError)) throw error;
+    reportPreflightError(error.typed, identity, needs, reporter);
+    return undefined;
+  }
+}
+
+/** If the mode changed during the checks, this message uses the new one. */
 function modeAfterChecks(input: AgentSendMessageInput, before: AgentSessionMeta, sessions: SessionStore) {
   const { permissionMode: saved } = sessions.getAgentSessionMeta(before.id) ?? before;
   const switched = saved === before.permissionMode ? undefined : saved;
@@ -194,7 +201,7 @@ function reportPreflightError(
   error: TypedError,
   { sessionId, runGeneration }: RunIdentity,
   { sessions }: OrchestratorNeeds,
-  callbacks: AgentRunCallbacks,
+  reporter: RunReporter,
 ): void {
   const { record, text } = preflightFailure(error);
   try {
@@ -202,7 +209,7 @@ function reportPreflightError(
   } catch (failure) {
     console.error("[Agent 编排] 持久化 preflight error 失败:", failure);
   }
-  callbacks.onError(text, { runGeneration });
+  reporter.failed(text, runGeneration);
 }
 
 function markStopped(sessions: SessionStore, sessionId: string, stoppedByUser: boolean): void {

@@ -1,0 +1,204 @@
+// Launches the run of a message, for a page or for a caller without one. Each run holds the session's start, and stays in the
+// account's data folder in which it began.
+
+import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.ts";
+import type { AgentSendMessageInput, AgentSessionMeta } from "@velmora/shared/types/agent-session.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import type { Page } from "../../../host/host.ts";
+import { findOfferedModel } from "../models/offered-model.ts";
+import type { EndedRun, HeadlessRunCallbacks, RunEndListener, RunExtensions } from "../run/contracts.ts";
+import type { SessionStart } from "../run/session-starts.ts";
+import {
+  resolveTeamAgentRuntime,
+  type TeamAgentRuntime,
+  type TeamAgentRuntimeResolver,
+  toTeamAgentInput,
+} from "../run/team-agent-runtime.ts";
+import type { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
+import { toSessionView } from "../sessions/session-view.ts";
+import { withAgentDataScope } from "../storage/config-paths.ts";
+import type { PageStreams } from "../streams/page-streams.ts";
+import type { StreamRoute } from "../streams/stream-routes.ts";
+import { getAgentWorkspace } from "../workspaces/workspace-index.ts";
+import type { ActiveRuns } from "./active-runs.ts";
+import { assertProjectWorkspaceExecutionAllowed, type ProjectStatusResolver } from "./project-guard.ts";
+import { type Caller, quietly, RunReporter } from "./run-reporter.ts";
+import { runMessage } from "./run-stages/run-message.ts";
+import type { OrchestratorNeeds } from "./run-stages/run-order.ts";
+
+export interface RunLauncherNeeds extends OrchestratorNeeds {
+  runs: ActiveRuns;
+  streams: PageStreams;
+  queue: AgentQueueCoordinator;
+  /** Hooks of the team edition. */
+  resolveTeamRuntime?: TeamAgentRuntimeResolver;
+  resolveProjectStatus?: ProjectStatusResolver;
+}
+
+interface Prepared {
+  input: AgentSendMessageInput;
+  teamRuntime?: TeamAgentRuntime;
+}
+
+export class RunLauncher {
+  readonly #needs: RunLauncherNeeds;
+  readonly #endListeners = new Set<RunEndListener>();
+
+  constructor(needs: RunLauncherNeeds) {
+    this.#needs = needs;
+  }
+
+  onRunEnded(listener: RunEndListener): () => void {
+    this.#endListeners.add(listener);
+    return () => this.#endListeners.delete(listener);
+  }
+
+  runForPage(input: AgentSendMessageInput, page: Page, start: SessionStart): Promise<void> {
+    return this.#hold(start, async () => {
+      const { sessions, events, streams, services } = this.#needs;
+      const { sessionId, startedAt } = input;
+      const source = input.triggeredBy ?? "desktop";
+      await services.hooks.bots.startSessionMirrorRun(sessionId);
+      let prepared: Prepared;
+      try {
+        prepared = await this.#prepare(input);
+        if (input.editOfMessageUuid) await this.#prepareEdit(input, input.editOfMessageUuid);
+      } catch (error) {
+        const text = errorMessage(error, "TEAM_AGENT_PREPARE_FAILED");
+        this.#tellEnd({ sessionId, source, startedAt, outcome: { status: "failed", error: text } });
+        reportFailedPreparation(page, input, text);
+        if (input.editOfMessageUuid) throw error;
+        return;
+      }
+      const route = streams.claim(sessionId, page);
+      this.#beginWork(sessions.getAgentSessionMeta(sessionId), input);
+      await this.#run(prepared, start, route, {
+        source,
+        servedMessageId: input.queueMessageId ?? (input.resumePending ? input.userMessageUuid : undefined),
+        announce: ({ startedAt, runGeneration }) =>
+          events.tell(sessionId, { type: "run_started", startedAt, runGeneration }),
+      });
+    });
+  }
+
+  runHeadless(
+    { runGeneration: _, ...input }: AgentSendMessageInput,
+    callbacks: HeadlessRunCallbacks,
+    { piCustomTools }: RunExtensions,
+    start: SessionStart,
+  ): Promise<void> {
+    return this.#hold(start, async () => {
+      const { sessions, events, streams } = this.#needs;
+      const { sessionId, startedAt } = input;
+      const { source = "bridge", originSessionId } = callbacks;
+      let prepared: Prepared;
+      try {
+        prepared = await this.#prepare(input);
+      } catch (error) {
+        const outcome = { status: "failed", error: errorMessage(error, "TEAM_AGENT_PREPARE_FAILED") } as const;
+        quietly("onError", () => callbacks.onError(outcome.error));
+        quietly("onComplete", () => callbacks.onComplete(undefined, outcome));
+        this.#tellEnd({ sessionId, source, startedAt, outcome });
+        return;
+      }
+      const caller: Caller = {
+        source,
+        headless: callbacks,
+        announce: (run) => {
+          const session = sessions.getAgentSessionMeta(sessionId);
+          events.tell(sessionId, {
+            type: "external_run_started",
+            source,
+            sessionId,
+            title: session?.title,
+            workspaceId: session?.workspaceId ?? input.workspaceId,
+            modelId: prepared.input.modelId,
+            ...run,
+            session: session && toSessionView(session),
+          });
+        },
+      };
+      const page = streams.targetFor(originSessionId);
+      await this.#run(prepared, start, page && streams.claim(sessionId, page), caller, piCustomTools);
+    });
+  }
+
+  #tellEnd(run: EndedRun): void {
+    for (const listener of this.#endListeners) quietly("onRunEnded", () => listener(run));
+  }
+
+  /** Nothing of the session is read before everything that came earlier is over. */
+  #hold(start: SessionStart, work: () => Promise<void>): Promise<void> {
+    return withAgentDataScope(async () => {
+      start.begin();
+      try {
+        await start.ready;
+        await work();
+      } finally {
+        start.end();
+      }
+    });
+  }
+
+  async #prepare(input: AgentSendMessageInput): Promise<Prepared> {
+    const { sessions, resolveProjectStatus, resolveTeamRuntime } = this.#needs;
+    const workspace = input.workspaceId ? getAgentWorkspace(input.workspaceId) : undefined;
+    await assertProjectWorkspaceExecutionAllowed(workspace, resolveProjectStatus);
+    const session = sessions.getAgentSessionMeta(input.sessionId);
+    const teamRuntime = await resolveTeamAgentRuntime(session, resolveTeamRuntime);
+    if (teamRuntime) return { input: toTeamAgentInput(input, teamRuntime), teamRuntime };
+    const offered = await findOfferedModel(input);
+    if (session && offered !== input) {
+      const { channelId, modelId } = offered;
+      sessions.updateAgentSessionMeta(session.id, { channelId, modelId });
+    }
+    return { input: offered };
+  }
+
+  async #prepareEdit(input: AgentSendMessageInput, messageUuid: string): Promise<void> {
+    if (input.triggeredBy || input.resumePending || this.#needs.runs.isActive(input.sessionId)) {
+      throw new Error("运行中或后台任务不能编辑历史消息");
+    }
+    await this.#needs.sessions.prepareEditedAgentMessage(input.sessionId, messageUuid);
+  }
+
+  /** A person works in the session now, whoever created it. */
+  #beginWork(session: AgentSessionMeta | undefined, { triggeredBy }: AgentSendMessageInput): void {
+    if (!session) return;
+    const graduates = triggeredBy !== "automation" && session.sourceAutomationId && !session.automationGraduated;
+    quietly("更新会话状态", () => {
+      if (session.completedButUnconfirmed !== false || session.archived || graduates) {
+        this.#needs.sessions.updateAgentSessionMeta(session.id, {
+          completedButUnconfirmed: false,
+          ...(graduates && { automationGraduated: true }),
+        });
+      }
+      if (graduates) this.#needs.events.tell(session.id, { type: "automation_graduated" });
+    });
+  }
+
+  async #run(
+    { input, teamRuntime }: Prepared,
+    start: SessionStart,
+    route: StreamRoute | undefined,
+    caller: Caller,
+    extraTools?: readonly CustomToolDefinition[],
+  ): Promise<void> {
+    const { stop, pause } = start;
+    const tellEnd = (run: EndedRun) => this.#tellEnd(run);
+    const reporter = new RunReporter(input, start, route, caller, { ...this.#needs, tellEnd });
+    try {
+      await runMessage({ input, stop, pause, reporter, teamRuntime, extraTools }, this.#needs, this.#needs.runs);
+    } catch (error) {
+      reporter.crashed(error);
+    } finally {
+      this.#needs.streams.end(input.sessionId, route);
+    }
+  }
+}
+
+function reportFailedPreparation(page: Page, { sessionId, startedAt }: AgentSendMessageInput, error: string): void {
+  if (!page.alive()) return;
+  page.send("agent:stream:error", { sessionId, error });
+  page.send("agent:stream:complete", { sessionId, stoppedByUser: false, startedAt, hasFailed: true });
+}

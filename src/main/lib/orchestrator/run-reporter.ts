@@ -1,0 +1,179 @@
+// Tells everybody of one run, from its beginning to its one end: whoever has started it, the page that follows it, the usage
+// log, the queue.
+import type { SDKMessage } from "@velmora/shared/types/agent-message.ts";
+import type { AgentSendMessageInput } from "@velmora/shared/types/agent-session.ts";
+import type { AgentStreamCompletePayload } from "@velmora/shared/types/agent-stream.ts";
+import { errorMessage } from "@velmora/shared/utils/error-message.ts";
+import type { AgentEventBus, HeadlessRunCallbacks, RunEndListener, RunOutcome } from "../run/contracts.ts";
+import type { RunServices } from "../run/run-needs.ts";
+import type { SessionStart } from "../run/session-starts.ts";
+import type { AgentQueueCoordinator } from "../run-queue/run-queue.ts";
+import type { SessionStore } from "../sessions/session-store.ts";
+import { toSessionView } from "../sessions/session-view.ts";
+import type { PageStreams } from "../streams/page-streams.ts";
+import type { StreamRoute } from "../streams/stream-routes.ts";
+
+export interface RunReporterNeeds {
+  sessions: SessionStore;
+  events: AgentEventBus;
+  streams: PageStreams;
+  queue: AgentQueueCoordinator;
+  services: RunServices;
+  tellEnd: RunEndListener;
+}
+
+/** Whoever has started a run. */
+export interface Caller {
+  /** Names the caller in the usage log. */
+  source: string;
+  /** The waiting message that the run is for. */
+  servedMessageId?: string;
+  announce(run: RunBeginning): void;
+  /** Callers without a page of their own. */
+  headless?: HeadlessRunCallbacks;
+}
+
+export interface RunBeginning {
+  startedAt: number;
+  runGeneration: number;
+  userMessage?: string;
+  userMessageUuid?: string;
+}
+
+/** How a run has ended, in its details. */
+export interface RunEndDetails {
+  stoppedByUser?: boolean;
+  startedAt?: number;
+  runGeneration?: number;
+  resultSubtype?: string;
+  resultErrors?: string[];
+  /** Why the run has failed, also when the transcript alone tells the user. Pages don't get it. */
+  errorText?: string;
+}
+
+export class RunReporter {
+  readonly #input: AgentSendMessageInput;
+  readonly #start: SessionStart;
+  readonly #route: StreamRoute | undefined;
+  readonly #caller: Caller;
+  readonly #needs: RunReporterNeeds;
+  #errorText: string | undefined;
+  #hasEnded = false;
+
+  constructor(
+    input: AgentSendMessageInput,
+    start: SessionStart,
+    route: StreamRoute | undefined,
+    caller: Caller,
+    needs: RunReporterNeeds,
+  ) {
+    this.#input = input;
+    this.#start = start;
+    this.#route = route;
+    this.#caller = caller;
+    this.#needs = needs;
+  }
+
+  /** The user's message is saved; for a resumed run: the run is registered. */
+  began(run: RunBeginning): void {
+    const { sessionId, modelId, workspaceId } = this.#input;
+    const { startedAt, runGeneration, userMessageUuid } = run;
+    const { source } = this.#caller;
+    const record = { startedAt, runGeneration, userMessageUuid, modelId, workspaceId, source };
+    this.#needs.services.recordUsage("run.started", record, sessionId);
+    this.#caller.announce(run);
+  }
+
+  /** A title often comes after the run; the page that showed the run still wants it. */
+  titled(title: string): void {
+    const { sessionId } = this.#input;
+    quietly("onTitleUpdated", () => this.#caller.headless?.onTitleUpdated?.(title));
+    this.#needs.events.tell(sessionId, { type: "title_updated", title });
+    const target = this.#needs.streams.followerOf(sessionId) ?? this.#route?.target;
+    if (target?.alive()) target.send("agent:title-updated", { sessionId, title });
+  }
+
+  /** The user should be told. `ended` follows. */
+  failed(error: string, runGeneration?: number): void {
+    this.#needs.services.recordUsage("run.error", { error, runGeneration }, this.#input.sessionId);
+    this.#showError(error, runGeneration);
+  }
+
+  /** The run threw, and nobody has been told of its end. */
+  crashed(error: unknown): void {
+    const { startedAt, runGeneration } = this.#input;
+    console.error(`[Agent 服务] ${this.#caller.headless ? "runAgentHeadless" : "runAgent"} 未处理异常:`, error);
+    const errorText = errorMessage(error, "未知错误");
+    this.#showError(errorText);
+    this.ended(() => [], { startedAt, runGeneration, errorText });
+  }
+
+  /**
+   * Counts once. The order is fixed; a step that fails is logged, and the next ones still run. `readMessages` gives the run's own
+   * from the transcript, its request included.
+   */
+  ended(readMessages: () => SDKMessage[], { errorText = this.#errorText, ...details }: RunEndDetails): void {
+    if (this.#hasEnded) return;
+    this.#hasEnded = true;
+    const { services, events, queue, tellEnd } = this.#needs;
+    const { sessionId } = this.#input;
+    const { source, headless, servedMessageId } = this.#caller;
+    const { stoppedByUser = false, startedAt, runGeneration } = details;
+    const outcome = outcomeOf({ ...details, errorText });
+    const steps: [string, () => unknown][] = [
+      ["记录用量", () => services.recordUsage("run.finished", { ...details, source }, sessionId)],
+      ["释放会话", () => this.#start.giveBack()],
+      ["run_stopped", () => stoppedByUser && events.tell(sessionId, { type: "run_stopped", startedAt, runGeneration })],
+      ["onError", () => outcome.status === "failed" && headless?.onError(outcome.error)],
+      ["onComplete", () => headless?.onComplete(readMessages(), outcome)],
+      ["onRunEnded", () => tellEnd({ sessionId, source, startedAt, outcome })],
+      ["发送完成", () => this.#showEnd(details, outcome)],
+      ["队列", () => queue.onRunComplete(sessionId, servedMessageId, stoppedByUser)],
+      ["结束", () => this.#start.end()],
+    ];
+    for (const [name, step] of steps) quietly(name, step);
+  }
+
+  #showError(error: string, runGeneration = this.#input.runGeneration): void {
+    this.#errorText = error;
+    const { sessionId } = this.#input;
+    quietly("发送错误", () => {
+      const payload = { sessionId, error, ...(runGeneration !== undefined && { runGeneration }) };
+      this.#needs.streams.pageOf(sessionId, this.#route)?.send("agent:stream:error", payload);
+    });
+  }
+
+  #showEnd(details: Omit<RunEndDetails, "errorText">, { status }: RunOutcome): void {
+    const { streams, sessions } = this.#needs;
+    const { sessionId, triggeredBy, runGeneration: known } = this.#input;
+    const page = streams.pageOf(sessionId, this.#route);
+    if (!page) return;
+    const { stoppedByUser = false, runGeneration = known, ...others } = details;
+    const session = sessions.getAgentSessionMeta(sessionId);
+    const payload: AgentStreamCompletePayload = {
+      sessionId,
+      triggeredBy,
+      stoppedByUser,
+      ...others,
+      ...(runGeneration !== undefined && { runGeneration }),
+      ...(status === "failed" && { hasFailed: true }),
+      session: session && toSessionView(session),
+    };
+    streams.flush(sessionId);
+    page.send("agent:stream:complete", payload);
+  }
+}
+
+function outcomeOf({ stoppedByUser, resultSubtype, errorText }: RunEndDetails): RunOutcome {
+  if (stoppedByUser) return { status: "stopped" };
+  if (resultSubtype === "paused") return { status: "paused" };
+  return errorText === undefined ? { status: "finished" } : { status: "failed", error: errorText };
+}
+
+export function quietly(step: string, work: () => unknown): void {
+  try {
+    work();
+  } catch (error) {
+    console.error(`[Agent 服务] 运行收尾步骤失败 (${step}):`, error);
+  }
+}
