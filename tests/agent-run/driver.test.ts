@@ -67,6 +67,11 @@ test("a busy service is left alone for as long as it asks, and never for less th
   expect(delays).toEqual([9, 2, 4, 60]);
 });
 
+test("a tool that isn't there leads the model to the one that it means", async () => {
+  await open([{ tools: [{ name: "Read", args: { path: "a.txt" } }] }, { text: "done" }]);
+  expect(outline(await run("go"))).toContain("x- 没有名为 Read 的工具，最接近的是 read。");
+});
+
 test("each tool call has its own result, also where the service names its calls twice or not at all", async () => {
   const echo = (text: string, id: string) => ({ id, name: "bash", args: { command: `echo ${text}` } });
   await open([

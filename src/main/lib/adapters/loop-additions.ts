@@ -12,6 +12,7 @@ import { ProjectInstructionScopeController } from "./context/instruction-scope.t
 import { contentCompactionExtension } from "./context/write-compaction.ts";
 import { withContentProtection } from "./requests/content-protection.ts";
 import { type MediaStreamContext, withMediaLinks } from "./requests/media-stream.ts";
+import { unknownToolExtension } from "./tools/unknown-tool.ts";
 
 export interface LoopAdditions {
   guard: RunGuard;
@@ -46,6 +47,7 @@ export function createLoopAdditions(context: LoopAdditionsContext): LoopAddition
     guard: createRunGuard(query),
     extensionFactories: [
       screenshotExtension,
+      unknownToolExtension,
       ...(policy ? [contentCompactionExtension(roots)] : []),
       ...(scope ? [scope.createExtension()] : []),
     ],

@@ -1,0 +1,16 @@
+import { expect, test } from "vitest";
+import { describeUnknownTool } from "./unknown-tool.ts";
+
+const DECLARED = ["read", "find", "TaskCreate", "TodoRead", "WebFetch", "BrowserObserve", "mcp__books__create_book"];
+
+test.each([
+  ["Glob", "最接近的是 find"],
+  ["TodoWrite", "最接近的是 TaskCreate"],
+  ["browser_observe", "最接近的是 BrowserObserve"],
+  ["web_fetch_page", "最接近的是 WebFetch"],
+  ["create_book", "最接近的是 mcp__books__create_book"],
+  ["Weather", "没有名为 Weather 的工具。"],
+  ["mcp__mail__send", "请先用 tool_search 查找它"],
+])("who asks for %s is told: %s", (wanted, told) => {
+  expect(describeUnknownTool(wanted, DECLARED, [...DECLARED, "mcp__mail__send"])).toContain(told);
+});

@@ -1,0 +1,57 @@
+// Models know tools by the names of other programs, or nearly by their own. Whoever asks for one that isn't there is told the
+// nearest that is.
+import type { ExtensionFactory } from "../../agent-loop/agent-loop.ts";
+
+const NAMES_ELSEWHERE: Readonly<Record<string, string>> = {
+  Glob: "find",
+  MultiEdit: "edit",
+  TodoWrite: "TaskCreate",
+  Task: "mcp__collaboration__delegate_agent",
+  Agent: "mcp__collaboration__delegate_agent",
+};
+/** Of the pairs of letters that both names have, from 0 to 1. */
+const LEAST_LIKENESS = 0.5;
+
+export const unknownToolExtension: ExtensionFactory = (api) => {
+  api.on("message_end", ({ message }) => {
+    if (message.role !== "toolResult" || !message.isError) return undefined;
+    const [first] = message.content;
+    if (first?.type !== "text" || first.text !== `Tool ${message.toolName} not found`) return undefined;
+    const text = describeUnknownTool(
+      message.toolName,
+      api.getActiveTools(),
+      api.getAllTools().map(({ name }) => name),
+    );
+    return { message: { ...message, content: [{ type: "text", text }] } };
+  });
+};
+
+/** `declared` are those that the model may call now; a search declares others. */
+export function describeUnknownTool(wanted: string, declared: readonly string[], all: readonly string[]): string {
+  if (all.includes(wanted)) return `工具 ${wanted} 还没有载入，请先用 tool_search 查找它，再调用。`;
+  const nearest = findNearest(wanted, declared);
+  return `没有名为 ${wanted} 的工具${nearest ? `，最接近的是 ${nearest}` : ""}。`;
+}
+
+function findNearest(wanted: string, names: readonly string[]): string | undefined {
+  const elsewhere = names.find((name) => name === NAMES_ELSEWHERE[wanted]);
+  if (elsewhere) return elsewhere;
+  const ranked = names.map((name) => ({ name, likeness: compare(wanted, name) }));
+  const best = ranked.reduce((one, other) => (other.likeness > one.likeness ? other : one), { name: "", likeness: 0 });
+  return best.likeness >= LEAST_LIKENESS ? best.name : undefined;
+}
+
+/** Letter case, separators and the name of a server in front don't count. */
+function compare(wanted: string, name: string): number {
+  return Math.max(...[name, name.replace(/^mcp__.+?__/, "")].map((form) => likeness(pairsOf(wanted), pairsOf(form))));
+}
+
+function likeness(one: Set<string>, other: Set<string>): number {
+  const shared = [...one].filter((pair) => other.has(pair)).length;
+  return (2 * shared) / (one.size + other.size);
+}
+
+function pairsOf(name: string): Set<string> {
+  const letters = `^${name.toLowerCase().replace(/[^\p{L}\d]/gu, "")}$`;
+  return new Set(Array.from(letters.slice(1), (letter, index) => letters[index]! + letter));
+}
