@@ -51,6 +51,7 @@ function createFakeView(partition: string): FakeView {
     canGoBack: () => false,
     canGoForward: () => false,
     alive: () => state.isAlive,
+    question: () => null,
     async ready() {},
     async load(url) {
       events.emit("load-start");

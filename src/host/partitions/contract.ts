@@ -43,6 +43,8 @@ export type ViewEvents = {
   "load-stop": () => void;
   /** In place of "navigated": the page shows the browser's own notice. */
   "load-failed": () => void;
+  /** The page asks the person something, and takes no command until they have answered. */
+  question: (message: string) => void;
   /** It was closed, has closed itself, or its browser has ended. */
   gone: () => void;
 };
@@ -57,6 +59,8 @@ export interface View {
   canGoBack(): boolean;
   canGoForward(): boolean;
   alive(): boolean;
+  /** What the page asks the person just now. */
+  question(): string | null;
   /** Settles when the page is there, or with the reason why the browser did not start. */
   ready(): Promise<void>;
   /** Resolves after the load's last event, with what has come of it. Rejects with a `LoadError`. */

@@ -1,7 +1,9 @@
 // Lets the person use a view through its picture: pointer, keys and clipboard, and what a browser would show beside the page
 // (select lists, a page's questions, the choice of files).
 import { setTimeout as pause } from "node:timers/promises";
+import type { Emitter } from "../emitter.ts";
 import type { Host } from "../host.ts";
+import type { ViewEvents } from "./contract.ts";
 import type { FileChooser, World } from "./frames.ts";
 import type { PersonInput, SiteReport } from "./picture-messages.ts";
 import type { Screen } from "./screen.ts";
@@ -26,6 +28,7 @@ const PATIENCE_MS = 500;
 export interface TakeoverOptions extends Pick<Host, "dialogs" | "clipboard"> {
   screen: Screen;
   viewport: Viewport;
+  events: Emitter<ViewEvents>;
 }
 
 interface Question {
@@ -42,16 +45,20 @@ export class Takeover {
   #gestureAt = 0;
   #focused: World | null = null;
   #list: World | null = null;
-  #isAsking = false;
+  #question: string | null = null;
 
   constructor(page: TargetSession, options: TakeoverOptions) {
     this.#page = page;
     this.#options = options;
     page.on<Question>("Page.javascriptDialogOpening", (question) => this.#ask(question));
     page.on("Page.javascriptDialogClosed", () => {
-      this.#isAsking = false;
+      this.#question = null;
       options.screen.send({ kind: "answered" });
     });
+  }
+
+  get question(): string | null {
+    return this.#question;
   }
 
   /** In its order: keys that overtake a click would go to the field that had the focus before. */
@@ -122,17 +129,18 @@ export class Takeover {
 
   /** An open question holds up every command to its page. */
   dismissQuestion(): void {
-    if (this.#isAsking) this.#page.tell("Page.handleJavaScriptDialog", { accept: false });
+    if (this.#question !== null) this.#page.tell("Page.handleJavaScriptDialog", { accept: false });
   }
 
   #ask({ type, url, message, defaultPrompt = "" }: Question): void {
-    const { screen } = this.#options;
+    const { screen, events } = this.#options;
     if (type === "beforeunload" || !screen.window) {
       this.#page.tell("Page.handleJavaScriptDialog", { accept: type === "beforeunload" });
       return;
     }
-    this.#isAsking = true;
+    this.#question = message;
     screen.send({ kind: "question", type, message, text: defaultPrompt, site: URL.parse(url)?.host ?? "" });
+    events.emit("question", message);
   }
 
   async #press({ isDown, key, code, keyCode, text, modifiers }: PersonInput & { kind: "key" }): Promise<void> {

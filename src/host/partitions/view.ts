@@ -55,6 +55,7 @@ export class BrowserView implements View {
   readonly canGoBack = () => this.#mirror.backId !== undefined;
   readonly canGoForward = () => this.#mirror.forwardId !== undefined;
   readonly alive = () => this.#alive;
+  readonly question = () => this.#parts?.takeover.question ?? null;
 
   get targetId(): string | undefined {
     return this.#parts?.page.targetId;
@@ -157,7 +158,8 @@ export class BrowserView implements View {
         report.kind === "title" ? navigation.setTitle(report.title) : takeover.onReport(report, world),
       onFileChooser: (chooser, session) => takeover.chooseFiles(chooser, session),
     });
-    const takeover: Takeover = new Takeover(page, { ...services, screen: this.#screen, viewport: this.#viewport });
+    const acting = { screen: this.#screen, viewport: this.#viewport, events: this.#events };
+    const takeover: Takeover = new Takeover(page, { ...services, ...acting });
     this.#parts = { page, navigation, frames, takeover };
     page.on("Inspector.targetCrashed", () => {
       this.devtools.refusal = CRASHED;

@@ -28,7 +28,7 @@ export function beginAction(turn: Turn): Action {
   const action: Action = {
     resolve(ref) {
       const target = tab.refs.get(ref);
-      if (!target) throw new Error("元素引用已失效，请先重新调用 browser_observe。");
+      if (!target) throw new Error("元素引用已失效，请先重新调用 BrowserObserve。");
       return target;
     },
     async send(method, params) {

@@ -3,7 +3,12 @@ import type { Params } from "../../../host/browser/pipe.ts";
 import type { Tab } from "./model.ts";
 import type { Turn } from "./queue.ts";
 import { invalidateTabDocument } from "./state.ts";
-import { BrowserCdpTimeoutError, throwIfBrowserOperationAborted, withBrowserCdpTimeout } from "./time-limits.ts";
+import {
+  assertNoQuestion,
+  BrowserCdpTimeoutError,
+  throwIfBrowserOperationAborted,
+  withBrowserCdpTimeout,
+} from "./time-limits.ts";
 
 const ACTION_HIGHLIGHT_DURATION_MS = 900;
 const BLUE = { r: 59, g: 130, b: 246 };
@@ -18,7 +23,7 @@ export async function cdp<Reply = Params>(
   throwIfBrowserOperationAborted(signal);
   const { devtools } = tab.view;
   if (!devtools.isAttached()) throw new Error("浏览器调试通道不可用。");
-  giveUpOverdueLoad(tab);
+  makeReady(tab);
   try {
     return (await withBrowserCdpTimeout(() => devtools.send(method, params), method, limitMs, signal)) as Reply;
   } catch (error) {
@@ -27,8 +32,9 @@ export async function cdp<Reply = Params>(
   }
 }
 
-/** A site that never answers would hold up every later command. */
-export function giveUpOverdueLoad(tab: Tab): void {
+/** A question of the page would hold up every later command, and so would a site that never answers. */
+export function makeReady(tab: Tab): void {
+  assertNoQuestion(tab.view.question());
   if (tab.document === "overdue") tab.view.stop();
 }
 

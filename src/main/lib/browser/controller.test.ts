@@ -182,6 +182,20 @@ test("nothing more is sent into a document that has changed under a click", asyn
   expect(pointer()).toEqual(["mousePressed"]);
 });
 
+test("a page that asks the person ends the agent's step and takes no other, and can be left", async () => {
+  const { first, pointer } = await withButtons((method, { type }) =>
+    type === "mouseReleased" ? NEVER : (BUTTON_PAGE[method] ?? {}),
+  );
+  const click = browser.click("a", first).catch(String);
+  await expect.poll(pointer).toContain("mouseReleased");
+  views[0]!.question = () => "时间到！";
+  views[0]!.emit("question", "时间到！");
+  expect(await click).toContain("页面弹出了提示框“时间到！”，请用户在浏览器面板里回答");
+  await expect(browser.observe("a")).rejects.toThrow("时间到！");
+  await expect(browser.screenshot("a")).rejects.toThrow("时间到！");
+  expect(await browser.navigate("a", "https://next.test")).toMatchObject({ url: "https://next.test/" });
+});
+
 test("a drag that finds no target lets go of the button", async () => {
   const { first, second, pointer } = await withButtons((method, { backendNodeId }) =>
     backendNodeId === 2 ? {} : (BUTTON_PAGE[method] ?? {}),

@@ -1,6 +1,6 @@
 // A picture of the visible part of a page. One that the model's service would refuse is not handed on.
 import { isValidImageBytes } from "../media/image-content-validation.ts";
-import { giveUpOverdueLoad } from "./cdp.ts";
+import { makeReady } from "./cdp.ts";
 import type { AgentCall, Browser } from "./model.ts";
 import { inAgentTab } from "./queue.ts";
 import { trace } from "./state.ts";
@@ -18,7 +18,7 @@ const FAULTS: readonly [name: string, reason: string, applies: (png: Buffer) => 
 
 export async function screenshot(browser: Browser, sessionId: string, call: AgentCall = {}) {
   return inAgentTab(browser, sessionId, call, async ({ tab, signal }) => {
-    giveUpOverdueLoad(tab);
+    makeReady(tab);
     const capture = () => tab.view.capture();
     const png = Buffer.from(await withBrowserCdpTimeout(capture, "Page.captureScreenshot", DEFAULT_TIMEOUT_MS, signal));
     throwIfBrowserOperationAborted(signal);
@@ -27,7 +27,7 @@ export async function screenshot(browser: Browser, sessionId: string, call: Agen
       trace(tab, "screenshot", `${name}，已拒绝返回无效图片`, "failed");
       throw new Error(`${name}${reason}，请稍后重试或改用 BrowserObserve。`);
     }
-    if (png.length > MAX_SCREENSHOT_BYTES) throw new Error("截图过大，请缩小页面或改用 browser_observe。");
+    if (png.length > MAX_SCREENSHOT_BYTES) throw new Error("截图过大，请缩小页面或改用 BrowserObserve。");
     trace(tab, "screenshot", "截取当前页面");
     return { tabId: tab.tabId, url: tab.state.url, mimeType: "image/png", base64: png.toString("base64") };
   });

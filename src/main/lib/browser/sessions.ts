@@ -21,6 +21,7 @@ import {
   trace,
   updateNavigationState,
 } from "./state.ts";
+import { describeQuestion, endAgentOperations } from "./time-limits.ts";
 
 /** Whose tab it is. A preview is the agent's too; a popup comes with its page. */
 export type TabKind = "user" | "agent" | "preview" | { popup: View };
@@ -121,6 +122,7 @@ function followPage(tab: Tab): void {
     });
   }
   view.on("title", () => updateNavigationState(tab));
+  view.on("question", (message) => endAgentOperations(tab, describeQuestion(message)));
   view.on("load-stop", () => {
     tab.document = "there";
     updateNavigationState(tab);

@@ -19,6 +19,18 @@ export class BrowserOperationAbortedError extends Error {
   }
 }
 
+const QUESTION_LENGTH = 200;
+
+/** Only the person answers a page. */
+export function describeQuestion(message: string): string {
+  const text = message.length > QUESTION_LENGTH ? `${message.slice(0, QUESTION_LENGTH).toWellFormed()}…` : message;
+  return `页面弹出了提示框“${text}”，请用户在浏览器面板里回答；自己的预览页可以重新打开。`;
+}
+
+export function assertNoQuestion(message: string | null): void {
+  if (message !== null) throw new BrowserOperationAbortedError(describeQuestion(message));
+}
+
 /** `reason` is what the agent reads. */
 export function endAgentOperations({ agentOperations }: Pick<Tab, "agentOperations">, reason: string): void {
   for (const ending of agentOperations) ending.abort(new BrowserOperationAbortedError(reason));
