@@ -69,10 +69,7 @@ test("a preview needs no risk notice, and the first web page does", async () => 
     "不在当前 Agent 已授权",
   );
   expect(await browsers()).toEqual([]);
-  expect(await agent.json("BrowserPreviewOpen", { path: project })).toMatchObject({
-    title: "Mine",
-    localPreview: true,
-  });
+  expect(await agent.json("BrowserPreviewOpen", { path: project })).toMatchObject({ title: "Mine" });
   const script = `[getComputedStyle(document.querySelector("h1")).color, document.images[0].naturalWidth]`;
   expect(await agent.json("BrowserExecuteJavaScript", { script })).toMatchObject({ result: ["rgb(1, 2, 3)", 7] });
   await expectPictureInSlot();
@@ -164,7 +161,7 @@ test("the person signs in by hand, and the agent goes on in the signed-in page",
   await page.getByRole("option", { name: "杭州" }).waitFor();
   await page.getByRole("option", { name: "杭州" }).click();
 
-  await clickOn("ask");
+  expect(await agent.use("BrowserClick", { ref: await agent.ref("昵称") })).toContain("弹出了提示框“你的昵称？”");
   await page.getByLabel("回答").fill("小雨");
   await lin.button("确定").click();
   await clickOn("photo");
@@ -201,7 +198,7 @@ test("the person's tabs leave the agent's working tab alone", async () => {
   await lin.button("切换到 搜索 红色 外套").waitFor();
   const { agentTabId, activeTabId, tabs } = await agent.json<BrowserState>("BrowserListTabs");
   expect([agentTabId, activeTabId]).toEqual(tabs.map(({ tabId }) => tabId));
-  expect(await agent.json("BrowserSelectTab", { tabId: agentTabId })).toMatchObject({ title: "账户", visible: true });
+  expect(await agent.json("BrowserSelectTab", { tabId: agentTabId })).toMatchObject({ title: "账户" });
   expect(await agent.json("BrowserCloseTab", { tabId: activeTabId })).toMatchObject({ tabs: [{ title: "账户" }] });
 });
 

@@ -80,6 +80,7 @@ test.each<[tool: string, input: Record<string, unknown>, free: Outcome, planning
   ["BrowserUpload", {}, "ask", "deny", "deny"],
   ["BrowserObserve", {}, "allow", "allow", "allow"],
   ["BrowserClick", {}, "allow", "deny", "allow"],
+  ["BrowserScreenshot", { path: "a.png" }, "allow", "deny", "allow"],
   ["ComputerClick", {}, "allow", "deny", "allow"],
   ["ComputerStop", {}, "allow", "allow", "allow"],
   ["mcp__planning__delete_todo", {}, "allow", "allow", "deny"],

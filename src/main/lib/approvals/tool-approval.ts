@@ -250,6 +250,9 @@ const LOOKING_BROWSER_TOOLS: readonly string[] = [
 
 function browserTools(call: ToolCall) {
   if (!call.name.startsWith("Browser")) return undefined;
+  if (call.isPlanMode && call.name === "BrowserScreenshot" && call.input.path) {
+    return deny("计划模式下不能保存截图。不传 path，就只是查看。");
+  }
   if (!call.isPlanMode || LOOKING_BROWSER_TOOLS.includes(call.name)) return allow(call);
   return deny("计划模式下只能观察受管浏览器，请在计划获批后再进行网页交互。");
 }

@@ -1,11 +1,21 @@
 // The agent's tools for the managed browser. Each hands its arguments to one operation of the controller, which holds all
 // state and makes most checks.
+import { mkdir } from "node:fs/promises";
+import { dirname, extname } from "node:path";
 import type { CustomToolDefinition, ToolResult } from "@velmora/shared/types/agent-runtime.ts";
+import type { BrowserState } from "@velmora/shared/types/managed-browser.ts";
 import { type TProperties, Type } from "typebox";
+import { resolveToolPath } from "../adapters/tools/tool-path.ts";
 import { createJsonToolResult } from "../adapters/tools/tool-results.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
+import { replaceFile } from "../storage/replace-file.ts";
 import type { BrowserController } from "./controller.ts";
-import { configureSession, loadBrowserController, resolveBrowserProfileKey } from "./managed-browser.ts";
+import {
+  BrowserNotAcceptedError,
+  configureSession,
+  loadBrowserController,
+  resolveBrowserProfileKey,
+} from "./managed-browser.ts";
 import type { AgentCall } from "./model.ts";
 
 interface BrowserTool {
@@ -17,6 +27,8 @@ interface BrowserTool {
   /** JSON text unless a tool says otherwise. */
   toResult?(outcome: never): ToolResult;
 }
+
+type Screenshot = Awaited<ReturnType<BrowserController["screenshot"]>> & { file?: string };
 
 interface Use {
   browser: BrowserController;
@@ -39,9 +51,31 @@ export function buildBrowserTools(context: BuiltinToolContext): CustomToolDefini
     parameters: Type.Object(parameters),
     async execute(_toolCallId, input, signal) {
       const call = { tabId: maybeText(input.tabId), signal };
-      return toResult((await run(input, { browser: await loadBrowserController(), id, call, context })) as never);
+      try {
+        return toResult((await run(input, { browser: await loadBrowserController(), id, call, context })) as never);
+      } catch (error) {
+        if (error instanceof BrowserNotAcceptedError) throw new Error(`${error.message}${WHILE_ASKED}`);
+        throw error;
+      }
     },
   }));
+}
+
+const WHILE_ASKED =
+  "面板正在询问用户。请先做不需要浏览器的部分，公开信息可以用 WebSearch 和 WebFetch 查；没有别的可做，就请用户确认后告诉你，并结束本轮。用户确认之前不要重试。";
+
+/** What the agent needs of the state. With the whole trace, each step would cost more than the one before it. */
+function afterStep(state: BrowserState, { tabId }: AgentCall) {
+  const { activeTabId, agentTabId, tabs, activity } = state;
+  const tab = [tabId, agentTabId, activeTabId].flatMap(
+    (id) => tabs.find((candidate) => candidate.tabId === id) ?? [],
+  )[0];
+  return { agentTabId, activeTabId, url: tab?.url, title: tab?.title, tabs, activity };
+}
+
+async function saveScreenshot(path: string, base64: string): Promise<void> {
+  await mkdir(dirname(path), { recursive: true });
+  await replaceFile(path, Buffer.from(base64, "base64"));
 }
 
 // --- Arguments: models don't always keep to the schema -----------------------------------------------------------------
@@ -102,7 +136,7 @@ const TOOLS: readonly BrowserTool[] = [
       url: text(`URL or search query. ${DESTINATIONS} about:blank is supported for an empty page.`),
       tabId: OWN_TAB,
     },
-    run: ({ url }, { browser, id, call }) => browser.navigate(id, asText(url), call),
+    run: async ({ url }, { browser, id, call }) => afterStep(await browser.navigate(id, asText(url), call), call),
   },
   {
     name: "BrowserWaitFor",
@@ -147,7 +181,7 @@ const TOOLS: readonly BrowserTool[] = [
     description:
       "Click an element reference from the latest BrowserObserve result. References expire after navigation or a new observation.",
     parameters: { ref: text("Element reference from BrowserObserve."), tabId: OWN_TAB },
-    run: ({ ref }, { browser, id, call }) => browser.click(id, asText(ref), call),
+    run: async ({ ref }, { browser, id, call }) => afterStep(await browser.click(id, asText(ref), call), call),
   },
   {
     name: "BrowserAct",
@@ -165,11 +199,13 @@ const TOOLS: readonly BrowserTool[] = [
       timeoutMs: numberIn(250, 30_000, "Maximum wait time when waitFor is supplied. Defaults to 10000."),
       tabId: TAB,
     },
-    run({ ref, waitFor, timeoutMs }, { browser, id, call }) {
+    async run({ ref, waitFor, timeoutMs }, { browser, id, call }) {
       const wanted = (waitFor ?? {}) as Record<string, unknown>;
       const kind = WAIT_KINDS.find((known) => known === wanted.kind);
       const condition = kind && { kind, value: asText(wanted.value) };
-      return browser.act(id, { ref: asText(ref), condition, timeoutMs: maybeNumber(timeoutMs) }, call);
+      const step = { ref: asText(ref), condition, timeoutMs: maybeNumber(timeoutMs) };
+      const { state, wait } = await browser.act(id, step, call);
+      return { state: afterStep(state, call), wait };
     },
   },
   {
@@ -178,7 +214,8 @@ const TOOLS: readonly BrowserTool[] = [
     description:
       "Replace all text in a referenced input, textarea, or contenteditable editor with complete text (including spaces, punctuation, Unicode, and line breaks). Prefer this for a whole message or search query; verify the page state after filling.",
     parameters: { ref: text("Input reference from BrowserObserve."), text: text("Text to enter."), tabId: OWN_TAB },
-    run: (input, { browser, id, call }) => browser.fill(id, asText(input.ref), asText(input.text), call),
+    run: async (input, { browser, id, call }) =>
+      afterStep(await browser.fill(id, asText(input.ref), asText(input.text), call), call),
   },
   {
     name: "BrowserDomAction",
@@ -224,7 +261,7 @@ const TOOLS: readonly BrowserTool[] = [
       ),
       tabId: OWN_TAB,
     },
-    run: ({ key }, { browser, id, call }) => browser.press(id, asText(key), call),
+    run: async ({ key }, { browser, id, call }) => afterStep(await browser.press(id, asText(key), call), call),
   },
   {
     name: "BrowserHover",
@@ -232,7 +269,7 @@ const TOOLS: readonly BrowserTool[] = [
     description:
       "Move the native pointer over a current BrowserObserve/BrowserFind element reference. Use it to reveal hover menus or tooltips, then observe again before clicking newly rendered content.",
     parameters: { ref: text(`Element ${FRESH}`), tabId: TAB },
-    run: ({ ref }, { browser, id, call }) => browser.hover(id, asText(ref), call),
+    run: async ({ ref }, { browser, id, call }) => afterStep(await browser.hover(id, asText(ref), call), call),
   },
   {
     name: "BrowserDrag",
@@ -240,8 +277,8 @@ const TOOLS: readonly BrowserTool[] = [
     description:
       "Perform a native pointer drag from one current BrowserObserve/BrowserFind reference to another. It does not synthesize arbitrary page DragEvent or DataTransfer JavaScript, so verify the resulting page state afterwards.",
     parameters: { sourceRef: text(`Source element ${FRESH}`), targetRef: text(`Target element ${FRESH}`), tabId: TAB },
-    run: ({ sourceRef, targetRef }, { browser, id, call }) =>
-      browser.drag(id, asText(sourceRef), asText(targetRef), call),
+    run: async ({ sourceRef, targetRef }, { browser, id, call }) =>
+      afterStep(await browser.drag(id, asText(sourceRef), asText(targetRef), call), call),
   },
   {
     name: "BrowserScroll",
@@ -311,21 +348,32 @@ const TOOLS: readonly BrowserTool[] = [
       ),
       tabId: TAB,
     },
-    run({ ref, filePaths }, { browser, id, call }) {
+    async run({ ref, filePaths }, { browser, id, call }) {
       const paths = Array.isArray(filePaths) ? filePaths.filter((path) => typeof path === "string") : [];
-      return browser.upload(id, asText(ref), paths, call);
+      return afterStep(await browser.upload(id, asText(ref), paths, call), call);
     },
   },
   {
     name: "BrowserScreenshot",
     label: "截取受管浏览器页面",
     description:
-      "Capture the Agent working in-app browser page as a PNG. Use BrowserObserve first when semantic page structure is sufficient.",
-    parameters: { tabId: OWN_TAB },
-    run: (_input, { browser, id, call }) => browser.screenshot(id, call),
-    toResult: ({ url, mimeType, base64 }: Awaited<ReturnType<BrowserController["screenshot"]>>) => ({
+      "Capture the Agent working in-app browser page as a PNG, and save it to a file when path is given. Use BrowserObserve first when semantic page structure is sufficient.",
+    parameters: {
+      path: Optional(
+        text("Optional .png file to save the capture to: absolute, or relative to the current working directory."),
+      ),
+      tabId: OWN_TAB,
+    },
+    async run({ path }, { browser, id, call, context: { agentCwd = "" } }) {
+      const file = maybeText(path)?.trim() && resolveToolPath(asText(path).trim(), agentCwd);
+      if (file && extname(file).toLowerCase() !== ".png") throw new Error("截图是 PNG 图片，path 要以 .png 结尾。");
+      const picture = await browser.screenshot(id, call);
+      if (file) await saveScreenshot(file, picture.base64);
+      return { ...picture, file };
+    },
+    toResult: ({ url, mimeType, base64, file }: Screenshot) => ({
       content: [
-        { type: "text", text: `已截取当前页面：${url}` },
+        { type: "text", text: `已截取当前页面：${url}${file ? `\n已保存到 ${file}` : ""}` },
         { type: "image", data: base64, mimeType },
       ],
       details: { url, mimeType, bytes: Math.floor(base64.length * 0.75) },
@@ -340,14 +388,14 @@ const TOOLS: readonly BrowserTool[] = [
       path: text("Absolute or current-workspace-relative path to an HTML file or directory with index.html."),
       tabId: Optional(text("Optional tab id. Defaults to a new preview tab.")),
     },
-    run: ({ path }, { browser, id, call, context: { allowedRoots, agentCwd } }) =>
-      browser.previewOpen(id, { path: asText(path), allowedRoots, baseFolder: agentCwd }, call),
+    run: async ({ path }, { browser, id, call, context: { allowedRoots, agentCwd } }) =>
+      afterStep(await browser.previewOpen(id, { path: asText(path), allowedRoots, baseFolder: agentCwd }, call), call),
   },
   {
     name: "BrowserListTabs",
     label: "列出浏览器标签",
     description:
-      "List all tabs in the current in-app browser session, including the user-visible tab and Agent working tab. Use tabId when intentionally operating another tab.",
+      "List all tabs in the current in-app browser session, including the user-visible tab and Agent working tab, with the trace of recent steps and downloads. Use tabId when intentionally operating another tab.",
     run: (_input, { browser, id }) => browser.listTabs(id),
   },
   {
@@ -356,21 +404,24 @@ const TOOLS: readonly BrowserTool[] = [
     description:
       "Create a new Agent working tab, activate it in the visible in-app browser, and optionally navigate it to any URL that BrowserNavigate accepts.",
     parameters: { url: Optional(text("Optional URL to navigate to.")) },
-    run: ({ url }, { browser, id }) => browser.createNewTab(id, maybeText(url)),
+    run: async ({ url }, { browser, id, call }) => afterStep(await browser.createNewTab(id, maybeText(url)), call),
   },
   {
     name: "BrowserSelectTab",
     label: "切换浏览器标签",
     description: "Switch the Agent working tab by tab id and activate that tab in the visible browser panel.",
     parameters: { tabId: text("Tab id from BrowserListTabs or BrowserNewTab.") },
-    run: ({ tabId }, { browser, id }) => browser.selectAgentTab(id, asText(tabId)),
+    run: ({ tabId }, { browser, id, call }) => afterStep(browser.selectAgentTab(id, asText(tabId)), call),
   },
   {
     name: "BrowserCloseTab",
     label: "关闭浏览器标签",
     description: "Close a browser tab by tab id. Closing the last tab closes the in-app browser session.",
     parameters: { tabId: text("Tab id from BrowserListTabs.") },
-    run: ({ tabId }, { browser, id }) => browser.closeTab(id, asText(tabId)),
+    run({ tabId }, { browser, id, call }) {
+      const state = browser.closeTab(id, asText(tabId));
+      return state && afterStep(state, call);
+    },
   },
   {
     name: "BrowserClose",

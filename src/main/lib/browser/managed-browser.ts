@@ -16,6 +16,9 @@ export interface BrowserNeeds {
   getMainWindow(): HostWindow | null;
 }
 
+/** The person has not taken note of the risks yet. */
+export class BrowserNotAcceptedError extends Error {}
+
 const configurations = new Map<string, BrowserSessionConfig>();
 let needs: BrowserNeeds | undefined;
 let loading: Promise<BrowserController> | undefined;

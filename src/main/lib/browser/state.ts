@@ -3,7 +3,7 @@ import { hasAcknowledgedBrowserRiskDisclaimer } from "@velmora/shared/config/bro
 import type { BrowserClosedNotice, BrowserState, BrowserTraceItem } from "@velmora/shared/types/managed-browser.ts";
 import type { HostWindow } from "../../../host/host.ts";
 import { getSettings } from "../settings/settings-service.ts";
-import { getSessionConfig } from "./managed-browser.ts";
+import { BrowserNotAcceptedError, getSessionConfig } from "./managed-browser.ts";
 import type { Browser, BrowserSession, Tab } from "./model.ts";
 import { isAuthorizedPreviewProtocol } from "./rules/previews.ts";
 
@@ -64,7 +64,7 @@ export function isRiskAcknowledged(): boolean {
 /** A page of the session's own files needs no notice. */
 export function assertRiskDisclaimerAcknowledged(tab?: Tab): void {
   if (isRiskAcknowledged() || (tab && isLocalPreviewPage(tab))) return;
-  throw new Error("首次使用受管浏览器前，请在浏览器面板阅读并确认平台账号风险告知后重试。");
+  throw new BrowserNotAcceptedError("首次使用受管浏览器前，请在浏览器面板阅读并确认平台账号风险告知后重试。");
 }
 
 function isLocalPreviewPage({ isLocalPreview, view }: Tab): boolean {
