@@ -126,7 +126,7 @@ test("a file that can't be stored is named, and a message that can't be comes ba
   expect(sends).toMatchObject([{ userMessage: "请看", attachments: undefined }]);
 });
 
-test("edits of several prompts within the delay are all saved", () => {
+test("edits of several prompts within the delay are all saved, and what can't be is there at the next opening", async () => {
   const bridge = createFakeBridge();
   vi.stubGlobal("pageBridge", bridge.page);
   const changes = createPromptChanges(createStore());
@@ -138,6 +138,16 @@ test("edits of several prompts within the delay are all saved", () => {
     ["a", { name: "名", content: "文" }],
     ["b", { name: "乙" }],
   ]);
+
+  const updateSystemPrompt = vi.fn(async () => Promise.reject(new Error("磁盘已满")));
+  vi.stubGlobal("pageBridge", { updateSystemPrompt });
+  changes.saveSoon("c", { name: "丙", content: "旧" });
+  changes.saveNow();
+  await new Promise(setImmediate);
+  changes.saveSoon("c", { content: "新" });
+  changes.saveNow();
+  expect(updateSystemPrompt).toHaveBeenLastCalledWith("c", { name: "丙", content: "新" });
+  expect(createPromptChanges(createStore()).findUnsaved("c")).toEqual({ name: "丙", content: "新" });
 });
 
 test("the toolbar leaves room for its own button only when something doesn't fit", () => {

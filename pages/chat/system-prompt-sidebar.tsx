@@ -2,7 +2,7 @@
 import type { SystemPrompt, SystemPromptInput } from "@velmora/shared/types/system-prompt.ts";
 import { useAtom, useAtomValue, useStore } from "jotai";
 import { Plus, Star, Trash2, X } from "lucide-react";
-import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useEffectEvent, useId, useRef, useState } from "react";
 import { uiCopy } from "../rules/ui-copy.ts";
 import { setMapKey } from "../state/collections.ts";
 import { classNames } from "../ui/class-names.ts";
@@ -35,6 +35,14 @@ export function SystemPromptSidebar() {
     setTyped((all) => setMapKey(all, id, { ...all.get(id), ...fields }));
     changes.saveSoon(id, fields);
   };
+  const selectedId = selected?.id;
+  const resume = useEffectEvent((id: string) => {
+    const unsaved = changes.findUnsaved(id);
+    if (unsaved) type(id, unsaved);
+  });
+  useEffect(() => {
+    if (selectedId) resume(selectedId);
+  }, [selectedId]);
   const sidebar = useRef<HTMLElement>(null);
   // The pressed button goes, and keys without a focus would be the work's.
   const keepingFocus = (act: (id: string) => void) => (id: string) => {

@@ -5,8 +5,9 @@ import { saveTyped } from "../../drafts/save-typed.ts";
 import { isSameData, tellKept } from "../../drafts/use-draft.ts";
 import { forgetKeptDraft, keepDraft, readKeptDraft } from "../../state/kept-drafts.ts";
 import { showTitledFailure } from "../../ui/failures.ts";
+import { useWindowEvent } from "../../ui/window-event.ts";
 import { findMcpEntry, mergeMcpEntry, type NamedMcpEntry, type StoredMcpEntry } from "./mcp-entries.ts";
-import { changeWorkspaceMcpServer, readWorkspaceMcpServers } from "./workspace-mcp.ts";
+import { changeWorkspaceMcpServer, changeWorkspaceMcpServerAtOnce, readWorkspaceMcpServers } from "./workspace-mcp.ts";
 
 const DELAY_MS = 600;
 const SAVED_SHOWN_MS = 3000;
@@ -40,6 +41,8 @@ export function useServerAutosave(
   const [state, setState] = useState<AutosaveState>("idle");
   const read = useRef(kept ? kept.read : server?.entry);
   const waiting = useRef<{ entry: StoredMcpEntry; timer?: number }>(undefined);
+  /** Waiting or on its way. */
+  const unsaved = useRef<StoredMcpEntry>(undefined);
   const lastSave = useRef(Promise.resolve());
   const savedEnabled = useRef(server?.entry.enabled);
   const isShown = useRef(false);
@@ -76,6 +79,7 @@ export function useServerAutosave(
       },
       takeTheirs() {
         takeWaiting();
+        unsaved.current = undefined;
         forgetKeptDraft(place);
         if (isShown.current) onTakeTheirs();
       },
@@ -94,7 +98,10 @@ export function useServerAutosave(
         (isSaved) => {
           if (lastSave.current !== saving) return;
           if (!isSaved) return setState("error");
-          if (!waiting.current) forgetKeptDraft(place);
+          if (!waiting.current) {
+            forgetKeptDraft(place);
+            unsaved.current = undefined;
+          }
           if (!isShown.current) return;
           if (entry.enabled !== savedEnabled.current) onSwitched();
           savedEnabled.current = entry.enabled;
@@ -114,9 +121,12 @@ export function useServerAutosave(
   };
 
   const schedule = (entry: StoredMcpEntry | undefined) => {
-    takeWaiting();
+    const isFirst = !takeWaiting();
+    unsaved.current = entry;
     if (!entry || !isShown.current) return;
     setState("idle");
+    // So that the page knows the file, should it close at once.
+    if (isFirst) readWorkspaceMcpServers(workspaceSlug).catch(() => {});
     // Servers hold keys, which have no place in the page's storage.
     keepDraft(place, { read: read.current, typed: entry } satisfies Unsaved, null);
     waiting.current = { entry, timer: window.setTimeout(save, DELAY_MS) };
@@ -132,6 +142,13 @@ export function useServerAutosave(
       void leave();
     };
   }, []);
+
+  useWindowEvent("pagehide", () => {
+    const { current: typed } = unsaved;
+    if (!typed || !server) return;
+    const merge = (now?: StoredMcpEntry) => now && read.current && mergeMcpEntry(read.current, typed, now);
+    changeWorkspaceMcpServerAtOnce(workspaceSlug, server.name, (now) => merge(now) ?? now);
+  });
 
   useEffect(() => {
     if (state !== "saved") return;

@@ -1,14 +1,22 @@
 // The one way in which pages read and change a project's MCP servers. The core takes the configuration whole, so a change
 // reads it afresh, touches one entry, and has the project to itself until it is written.
-import type { WorkspaceCapabilities } from "@velmora/shared/types/workspace.ts";
+import type { WorkspaceCapabilities, WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
 import { createTurns } from "../parts/turns.ts";
 import { findMcpEntry, type McpSet, type StoredMcpEntry, withMcpEntry } from "./mcp-entries.ts";
 
 const inTurn = createTurns();
+/** What each project's file holds, as far as this page knows. */
+const known = new Map<string, WorkspaceMcpConfig>();
+
+async function readConfig(slug: string): Promise<WorkspaceMcpConfig> {
+  const config = await pageBridge.getWorkspaceMcpConfig(slug);
+  known.set(slug, config);
+  return config;
+}
 
 /** With every change that was asked for before. */
 export function readWorkspaceMcpServers(slug: string): Promise<McpSet> {
-  return inTurn(slug, async () => (await pageBridge.getWorkspaceMcpConfig(slug)).servers);
+  return inTurn(slug, async () => (await readConfig(slug)).servers);
 }
 
 /** Gets the entry as it is stored now, and returns the new one: none to remove it, the same to leave it. It may refuse. */
@@ -17,14 +25,24 @@ export type McpEntryChange = (stored: StoredMcpEntry | undefined) => StoredMcpEn
 /** Gives the servers as they are afterwards. */
 export function changeWorkspaceMcpServer(slug: string, name: string, change: McpEntryChange): Promise<McpSet> {
   return inTurn(slug, async () => {
-    const config = await pageBridge.getWorkspaceMcpConfig(slug);
+    const config = await readConfig(slug);
     const stored = findMcpEntry(config.servers, name);
     const entry = change(stored);
     if (entry === stored) return config.servers;
     const servers = withMcpEntry(config.servers, name, entry);
-    await pageBridge.saveWorkspaceMcpConfig(slug, { ...config, servers });
+    const changed = { ...config, servers };
+    known.set(slug, changed);
+    await pageBridge.saveWorkspaceMcpConfig(slug, changed);
     return servers;
   });
+}
+
+/** For a page that closes, and gets no answers any more. Nothing is written over what somebody else has stored meanwhile. */
+export function changeWorkspaceMcpServerAtOnce(slug: string, name: string, change: McpEntryChange): void {
+  const config = known.get(slug);
+  if (!config) return;
+  const servers = withMcpEntry(config.servers, name, change(findMcpEntry(config.servers, name)));
+  void pageBridge.saveWorkspaceMcpConfig(slug, { ...config, servers }, config);
 }
 
 /** These switches lie in the same file. */

@@ -43,10 +43,11 @@ export const agentCapabilityHandlers = ({ services }: IpcContext): Handlers<Capa
 
   /** As they stand in "mcp.json", since people edit them there. */
   "agent:get-mcp-config": (_from, slug) => getEditableWorkspaceMcpConfig(slug),
-  async "agent:save-mcp-config"(_from, slug, config) {
-    saveWorkspaceMcpConfig(slug, config);
+  async "agent:save-mcp-config"(_from, slug, config, expected) {
+    if (!saveWorkspaceMcpConfig(slug, config, expected)) return false;
     const servers = buildMcpServers(getWorkspaceMcpConfig(slug).servers, { cwd: getProjectFilesPath(slug) });
     await holdMcpServers(projectHolder(slug), servers, await getEffectiveProxyUrl());
+    return true;
   },
   async "agent:set-builtin-mcp-enabled"(_from, slug, id, enabled) {
     setWorkspaceBuiltinMcpEnabled(slug, id, enabled);

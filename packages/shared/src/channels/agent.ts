@@ -302,7 +302,10 @@ export interface AgentRequests {
   // Capabilities, MCP servers and skills of a workspace
   "agent:get-capabilities": { args: [workspaceSlug: string, sessionId?: string]; reply: WorkspaceCapabilities };
   "agent:get-mcp-config": { args: [workspaceSlug: string]; reply: WorkspaceMcpConfig };
-  "agent:save-mcp-config": { args: [workspaceSlug: string, config: WorkspaceMcpConfig]; reply: Nothing };
+  "agent:save-mcp-config": {
+    args: [workspaceSlug: string, config: WorkspaceMcpConfig, expected?: WorkspaceMcpConfig];
+    reply: boolean;
+  };
   /** A project's server starts in its folder. */
   "agent:test-mcp-server": {
     args: [name: string, entry: McpServerEntry, workspaceSlug?: string];

@@ -1,5 +1,6 @@
 // The MCP servers of a workspace, in its "mcp.json". Entries may hold passwords and keys, so only the owner can read it.
 import { mkdirSync } from "node:fs";
+import { isDeepStrictEqual } from "node:util";
 import { RESERVED_BUILTIN_KEYS } from "@velmora/shared/config/reserved-mcp-names.ts";
 import type { McpServerEntry } from "@velmora/shared/types/mcp.ts";
 import type { WorkspaceMcpConfig } from "@velmora/shared/types/workspace.ts";
@@ -37,8 +38,15 @@ export function getEditableWorkspaceMcpConfig(workspaceSlug: string): WorkspaceM
   }
 }
 
-export function saveWorkspaceMcpConfig(workspaceSlug: string, config: StoredConfig): void {
+/** False, and nothing written, when something else than `expected` is stored by now. */
+export function saveWorkspaceMcpConfig(
+  workspaceSlug: string,
+  config: StoredConfig,
+  expected?: WorkspaceMcpConfig,
+): boolean {
+  if (expected && !isDeepStrictEqual(getEditableWorkspaceMcpConfig(workspaceSlug), expected)) return false;
   change(workspaceSlug, () => config);
+  return true;
 }
 
 /** Switches one built-in server for this workspace and leaves everything else as it is. */

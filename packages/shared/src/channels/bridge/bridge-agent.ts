@@ -125,7 +125,8 @@ export const AGENT_MEMBERS = {
 
   // MCP servers and skills
   getWorkspaceMcpConfig: ["agent:get-mcp-config", 1],
-  saveWorkspaceMcpConfig: ["agent:save-mcp-config", 2],
+  /** Writes nothing, and says so, when something else than `expected` is stored by now. */
+  saveWorkspaceMcpConfig: ["agent:save-mcp-config", 3],
   /** Connects once; a failure is an answer, not a rejection. */
   testMcpServer: ["agent:test-mcp-server", 3],
   /** Switches a built-in MCP server for this project. */
