@@ -40,7 +40,9 @@ export function automationHandlers(): Handlers<keyof AutomationRequests> {
       return change((store) => store.updateAutomation({ id, active }));
     },
     /** The request stays open until the run is over. */
-    "automation:run-now": (_from, id) => getAutomations().scheduler.runAutomationNow(requireText(id, "id")),
+    async "automation:run-now"(_from, id) {
+      await getAutomations().scheduler.runAutomationNow(requireText(id, "id"));
+    },
   };
 }
 

@@ -40,6 +40,12 @@ interface TurnEnd {
   messages?: SDKMessage[];
 }
 
+/** `messages` are what the run has added to its session. */
+export interface EndedRun {
+  run: AutomationRun;
+  messages: SDKMessage[];
+}
+
 export class AutomationScheduler {
   readonly #store: AutomationStore;
   readonly #needs: SchedulerNeeds;
@@ -75,11 +81,11 @@ export class AutomationScheduler {
   }
 
   /** Also for a paused task. Resolves when the run has been recorded, however it has ended. */
-  async runAutomationNow(id: string): Promise<void> {
+  async runAutomationNow(id: string): Promise<EndedRun> {
     const automation = this.#store.getAutomation(id);
     if (!automation) throw new Error(`定时任务不存在: ${id}`);
     if (!isAutomationRunnable(automation)) throw new Error("请先为该任务配置模型与项目");
-    await this.#runAutomation(automation);
+    return this.#runAutomation(automation);
   }
 
   #tick(): void {
@@ -115,13 +121,15 @@ export class AutomationScheduler {
   }
 
   /** Never fails. */
-  async #runAutomation(automation: Automation): Promise<void> {
+  async #runAutomation(automation: Automation): Promise<EndedRun> {
     const { id, name } = automation;
     const { now, agents } = this.#needs;
     const runAt = now();
     if (this.#runningAutomations.has(id)) {
       console.log(`[定时任务] ${name} ${SKIP_REASON}，跳过本轮`);
-      return this.#record(automation, { runAt, sessionId: "", status: "skipped", skipReason: SKIP_REASON });
+      const run: AutomationRun = { runAt, sessionId: "", status: "skipped", skipReason: SKIP_REASON };
+      this.#record(automation, run);
+      return { run, messages: [] };
     }
     this.#runningAutomations.add(id);
     let sessionId = "";
@@ -135,10 +143,12 @@ export class AutomationScheduler {
       end = { error: explainLackOfRoom(error) ?? errorMessage(error, "未知错误") };
     }
     this.#runningAutomations.delete(id);
-    const { error, messages } = end;
+    const { error, messages = [] } = end;
     const status = error === undefined ? "success" : "error";
-    this.#record(automation, { runAt, sessionId, status, durationMs: now() - runAt, error }, messages);
+    const run: AutomationRun = { runAt, sessionId, status, durationMs: now() - runAt, error };
+    this.#record(automation, run, messages);
     if (sessionId) this.#attempt(`${name} 自动暂停失败`, () => this.#pauseAfterFailures(id));
+    return { run, messages };
   }
 
   /** The first end counts. At the time limit only the wait ends; the agent works on. */

@@ -52,6 +52,10 @@ test("a running task may read itself and run another, but neither run itself nor
   expect(await call("get_automation")).toMatchObject({ automation: { id: own, runHistory: [{ status: "success" }] } });
   await expect(call("run_automation_now")).rejects.toThrow("不能立即运行自身");
   await expect(call("create_automation", { ...TASK })).rejects.toThrow("禁止递归创建");
-  await call("run_automation_now", { id: other });
-  expect(task(other).runCount).toBe(1);
+  expect(await call("run_automation_now", { id: other })).toEqual({
+    id: other,
+    status: "success",
+    sessionId: task(other).lastSessionId,
+    lastReply: "好了",
+  });
 });

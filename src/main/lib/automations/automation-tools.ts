@@ -4,7 +4,7 @@ import type { CustomToolDefinition } from "@velmora/shared/types/agent-runtime.t
 import type { Automation, AutomationScheduleType, CreateAutomationInput } from "@velmora/shared/types/automation.ts";
 import { Type } from "typebox";
 import { jsonToolFamily, oneOf, optionalText, text } from "../delegation/collaboration-tool.ts";
-import { assertNonBlank } from "../delegation/delegation-texts.ts";
+import { assertNonBlank, RESULT_SUMMARY_CHAR_LIMIT, spokenText, truncateText } from "../delegation/delegation-texts.ts";
 import type { BuiltinToolContext } from "../run/run-tool-context.ts";
 import { sessionOf } from "../run/service-access.ts";
 import {
@@ -111,19 +111,25 @@ export function buildAutomationTools(context: ToolContext): CustomToolDefinition
     automationTool({
       name: "run_automation_now",
       label: "立即运行定时任务",
-      description: "立即运行定时任务。用于用户要求马上验证，或修改任务后需要试跑一次。",
+      description:
+        "立即运行定时任务，等它结束后返回结果（status）、会话和最后的答复。用于用户要求马上验证，或修改任务后需要试跑一次。",
       parameters: { id: optionalText("要立即运行的定时任务 ID；定时任务自动执行中可省略以运行当前任务") },
       async run(args) {
         const id = resolveId(args.id, context);
         if (context.triggeredBy === "automation" && id === getCurrentAutomationId(context)) {
           throw new Error("当前任务正在自动执行，不能立即运行自身");
         }
-        await getAutomations().scheduler.runAutomationNow(id);
-        return { started: true, id };
+        const { run, messages } = await getAutomations().scheduler.runAutomationNow(id);
+        const { status, sessionId, error, skipReason } = run;
+        const said = messages.flatMap((message) => (message.type === "assistant" && spokenText(message)) || []).at(-1);
+        const lastReply = said && truncateText(said, RESULT_SUMMARY_CHAR_LIMIT);
+        return { id, status, ...pickGiven({ sessionId, lastReply, error, skipReason }, RUN_FIELDS) };
       },
     }),
   ];
 }
+
+const RUN_FIELDS = ["sessionId", "lastReply", "error", "skipReason"] as const;
 
 function create(args: CreateAutomationInput, context: ToolContext): Automation {
   const { sessionId, channelId, modelId, workspaceId, triggeredBy } = context;
