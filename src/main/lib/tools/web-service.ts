@@ -167,9 +167,11 @@ const REFUSALS: Readonly<Record<number, string>> = {
 };
 
 function describeRefusal(status: number, reply: unknown): string {
+  const detail = isRecord(reply) ? reply.detail : undefined;
+  // What is missing, such as a search server, only the service knows.
+  if (status === 503 && typeof detail === "string" && detail) return `联网搜索服务暂时不可用：${detail}`;
   const known = REFUSALS[status];
   if (known) return known;
-  const detail = isRecord(reply) ? reply.detail : undefined;
   if (status === 422 && typeof detail === "string") return `联网搜索参数无效：${detail}（未扣费）`;
   const { code, message } = isRecord(detail) ? detail : {};
   if (code === "WEB_SEARCH_REJECTED") {
