@@ -59,6 +59,12 @@ test("the history is made of the latest texts, however many tools have run since
   expect(prompt).toMatch(/第27份[\s\S]*第28份[\s\S]*第29份字+\n\[……此处省略 \d+ 字……\]\n字+\n/);
 });
 
+test("only a part of the conversation is called one", () => {
+  const extentOf = (count: number) =>
+    /本块中[^，]+/.exec(buildHistory([...Array(count).fill(user("写周报")), user("继续")], { agentCwd: "/w" }))?.[0];
+  expect([extentOf(20), extentOf(21)]).toEqual(["本块中是此前的全部对话", "本块中的历史只是最近 20 条消息的摘要"]);
+});
+
 test("the agent is told how to read the rest: with the program's tool when there is one", () => {
   const transcript = [user("写周报"), user("继续")];
   const plain = buildHistory(transcript, { agentCwd: "/w" });

@@ -36,12 +36,12 @@ export function buildContextPrompt(
   hint?: SessionHint,
   contextWindow = 200_000,
 ): string {
-  const history = readHistory(sessions.latestMessages(sessionId), contextWindow * HISTORY_SHARE);
+  const { history, isWhole } = readHistory(sessions.latestMessages(sessionId), contextWindow * HISTORY_SHARE);
   if (history.length === 0) return message;
   console.log(`[Agent 编排] buildContextPrompt: 注入 ${history.length} 条历史${hint ? "（含 session 元信息）" : ""}`);
   return [
     "<conversation_history>",
-    ...(hint ? [sessionInfo(sessionId, hint), ""] : []),
+    ...(hint ? [sessionInfo(sessionId, hint, isWhole), ""] : []),
     ...history,
     "</conversation_history>",
     "",
@@ -53,8 +53,9 @@ export function buildContextPrompt(
  * The transcript holds the message that is being sent as its newest one of the person's: in most cases at the end, but what a
  * failed answer has left stands behind a repeated one.
  */
-function readHistory(newestFirst: Iterable<SDKMessage>, room: number): string[] {
+function readHistory(newestFirst: Iterable<SDKMessage>, room: number): { history: string[]; isWhole: boolean } {
   const history: string[] = [];
+  let isWhole = true;
   let left = room;
   let isSentFound = false;
   for (const message of newestFirst) {
@@ -62,13 +63,15 @@ function readHistory(newestFirst: Iterable<SDKMessage>, room: number): string[] 
       isSentFound = true;
       continue;
     }
-    const [text] = describeMessage(message).map((whole) => shorten(whole, room * MAX_SHARE_OF_ONE_MESSAGE));
-    if (text === undefined) continue;
+    const [whole] = describeMessage(message);
+    if (whole === undefined) continue;
+    const text = shorten(whole, room * MAX_SHARE_OF_ONE_MESSAGE);
     left -= text.length;
+    isWhole &&= text === whole && left >= 0 && history.length < MAX_CONTEXT_MESSAGES;
     if (left < 0 || history.length === MAX_CONTEXT_MESSAGES) break;
     history.unshift(text);
   }
-  return history;
+  return { history, isWhole };
 }
 
 /** Keeps the beginning and the end. */
@@ -79,13 +82,16 @@ function shorten(text: string, limit: number): string {
   return `${start}\n[……此处省略 ${text.length - 2 * half} 字……]\n${end}`;
 }
 
-function sessionInfo(sessionId: string, { agentCwd }: SessionHint): string {
+function sessionInfo(sessionId: string, { agentCwd }: SessionHint, isWhole: boolean): string {
+  const extent = isWhole
+    ? "本块中是此前的全部对话，只是没有工具的结果。需要那些结果时，"
+    : `本块中的历史只是最近 ${MAX_CONTEXT_MESSAGES} 条消息的摘要，可能不完整。继续之前，`;
   return [
     "<session_info>",
     `Session ID: ${sessionId}`,
     `Session CWD: ${agentCwd}`,
     `History path: ${getSessionHistoryPath(sessionId)}`,
-    `本块中的历史只是最近 ${MAX_CONTEXT_MESSAGES} 条消息的摘要，可能不完整。继续之前，${buildCurrentSessionHistoryInstruction(sessionId)}`,
+    `${extent}${buildCurrentSessionHistoryInstruction(sessionId)}`,
     "恢复工作时，先弄清哪些工作已经完成、进行到哪一步，再从中断的地方继续，不要重复已经完成的步骤。",
     "</session_info>",
   ].join("\n");
