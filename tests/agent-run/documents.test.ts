@@ -58,7 +58,7 @@ test("every kind of document gives its text, and one that can't be read says why
   const texts = Object.keys(readable).map((name) => `<- ${/\.(xl..|ods|et)$/.test(name) ? "## S\n" : ""}${text}`);
   expect(results.splice(0, texts.length)).toEqual(texts);
   expect(results).toEqual([
-    "<- [未提取到文字；扫描文档可能需要 OCR]",
+    "<- [未提取到文字；扫描文档可能需要 OCR]\n可用 pdf 技能的 pictures 取出各页图片，再用 read 查看",
     "x- 暂不支持解析 .et 原生格式，请在 WPS 中另存为 DOCX/XLSX/PPTX 或 PDF 后重试",
     "x- 暂不支持提取 .xls 的文字，请另存为 DOCX/XLSX/PPTX 或 PDF 后重试",
     expect.stringMatching(/^x- ./),

@@ -1,5 +1,6 @@
 // The agent's "read", which gives the text of documents as well, page by page like that of any long file.
 import { stat } from "node:fs/promises";
+import { extname } from "node:path";
 import type { AgentLoop, LoopTool } from "../../agent-loop/agent-loop.ts";
 import { extractTextFromFile, isDocument } from "../../files/document-text.ts";
 import { resolveToolPath } from "./tool-path.ts";
@@ -7,6 +8,7 @@ import { resolveToolPath } from "./tool-path.ts";
 const MAX_LINES = 2_000;
 const MAX_CHARACTERS = 50_000;
 const NO_TEXT = "[未提取到文字；扫描文档可能需要 OCR]";
+const SCAN_HINT = "可用 pdf 技能的 pictures 取出各页图片，再用 read 查看";
 /** Letters that the agent loop, which takes every text for UTF-8, shows where the file is something else. */
 const GARBLED = /[\0\uFFFD]/;
 
@@ -32,12 +34,12 @@ export function createDocumentAwareReadTool(loop: AgentLoop, cwd: string): LoopT
       signal?.throwIfAborted();
       const text = await extract(path);
       signal?.throwIfAborted();
-      return takeLines(text, params);
+      return takeLines(text, params, extname(path).toLowerCase() === ".pdf" ? `${NO_TEXT}\n${SCAN_HINT}` : NO_TEXT);
     },
   };
 }
 
-function takeLines(text: string, { offset = 1, limit = MAX_LINES }: ReadInput) {
+function takeLines(text: string, { offset = 1, limit = MAX_LINES }: ReadInput, noText: string) {
   // A paragraph is one line, and every part of it must be within reach.
   const lines = text.split("\n").flatMap((line) => line.match(LINE_PIECES) ?? [""]);
   const first = Math.max(0, offset - 1);
@@ -51,7 +53,7 @@ function takeLines(text: string, { offset = 1, limit = MAX_LINES }: ReadInput) {
   const next = first + shown.length;
   const isMore = shown.length > 0 && next < lines.length;
   const note = isMore ? `\n[提取内容较长，请使用 offset/limit 继续读取，下一行是 offset=${next + 1}]` : "";
-  const answer = shown.join("\n").trim() === "" && !isMore ? NO_TEXT : shown.join("\n") + note;
+  const answer = shown.join("\n").trim() === "" && !isMore ? noText : shown.join("\n") + note;
   return {
     content: [{ type: "text" as const, text: answer }],
     details: { document: true, totalLines: lines.length },
