@@ -47,12 +47,15 @@ export function collectAttachments({ session, workspace }: Attaching): string[] 
 export function buildPiAdditionalDirectoriesPrompt(
   directories: readonly string[],
   attachments: readonly string[] = [],
+  { session, workspace }: Attaching = {},
 ): string {
   if (directories.length === 0) return "";
+  const own = workspace && session ? directories.indexOf(getAgentSessionWorkspacePath(workspace.slug, session.id)) : -1;
   return [
     "\n\n<attached_directories>",
     "这些目录已由Velmora授权给当前会话，和当前工作目录同属于用户允许访问的范围。",
     "如需读取或修改这些目录中的内容，请直接使用绝对路径，不要先复制到当前工作目录。",
+    ...(own >= 0 ? [`第 ${own + 1} 个是本会话自己的目录：草稿、临时脚本和中间文件放在那里，不要放进项目。`] : []),
     ...directories.map((path, index) => `  <directory index="${index + 1}">${escapeMarkup(path)}</directory>`),
     ...(attachments.length > 0 ? ["用户附上了这些文件和文件夹。他说到附件或“这个文件”时，指的就是它们："] : []),
     ...attachments.map((path) => `  <attachment>${escapeMarkup(path)}</attachment>`),

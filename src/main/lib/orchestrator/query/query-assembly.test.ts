@@ -87,6 +87,7 @@ test("a run works where its session says, and forgets a worktree that is gone", 
   ]);
   const { directories } = query.systemPromptSections!;
   expect(directories).toContain('<directory index="3">/data</directory>');
+  expect(directories).toContain("第 2 个是本会话自己的目录");
   expect(directories).toContain("<attachment>/data/b.txt</attachment>");
   expect(query.runtimeEnv?.env).toMatchObject({
     VELMORA_WORKSPACE_SLUG: "site",

@@ -139,7 +139,8 @@ export async function assembleQuery(order: RunOrder, needs: OrchestratorNeeds): 
 
   const instructions = workspace && (await unlessStopped(stop, readInstructions(workspace, services)));
   const memory = await unlessStopped(stop, untilPaused(order.pause, memoryTurn, undefined));
-  const attached = buildPiAdditionalDirectoriesPrompt(directories, collectAttachments({ session, workspace })).trim();
+  const place = { session, workspace };
+  const attached = buildPiAdditionalDirectoriesPrompt(directories, collectAttachments(place), place).trim();
 
   const capability = await unlessStopped(
     stop,
