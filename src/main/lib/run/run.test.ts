@@ -60,6 +60,19 @@ test.each([
   expect(mergeRuntimeEnv(base, override)).toEqual(merged);
 });
 
+test("other work passes between the starts of two processes", async () => {
+  const seen: string[] = [];
+  const work = () => {
+    seen.push("other work");
+    next = setImmediate(work);
+  };
+  let next = setImmediate(work);
+  const start = () => void seen.push("start");
+  await Promise.all([1, 2, 3].map(() => startUtilityProcessWithRetry({ start, shouldGoOn: () => true })));
+  clearImmediate(next);
+  expect(seen.join(", ")).toBe("start, other work, start, other work, start");
+});
+
 describe("a process that can't be started", () => {
   const notConnected = Object.assign(new Error("write"), { code: "ENOTCONN" });
 

@@ -1,6 +1,7 @@
 // Starts a process, and tries again after the one start failure that passes by itself: on Windows the connection to a
-// new process now and then is not there yet.
-import { setTimeout as wait } from "node:timers/promises";
+// new process now and then is not there yet. Each start holds the core for a moment, so of many that are wanted at once each
+// waits until other work has passed.
+import { setImmediate, setTimeout as wait } from "node:timers/promises";
 
 export const UTILITY_PROCESS_START_CANCELLED_CODE = "UTILITY_PROCESS_START_CANCELLED";
 const UTILITY_PROCESS_START_RETRY_DELAYS_MS = [25, 100];
@@ -19,6 +20,7 @@ export async function startUtilityProcessWithRetry<Process>({
   platform = process.platform,
   sleep = wait,
 }: UtilityProcessStart<Process>): Promise<Process> {
+  await takeTurn();
   let failure: unknown;
   for (let attempt = 0; ; attempt++) {
     if (!shouldGoOn()) {
@@ -34,6 +36,14 @@ export async function startUtilityProcessWithRetry<Process>({
       await sleep(delay);
     }
   }
+}
+
+let latestTurn = Promise.resolve();
+
+function takeTurn(): Promise<void> {
+  const turn = latestTurn;
+  latestTurn = turn.then(() => setImmediate());
+  return turn;
 }
 
 function isNotConnected(error: unknown): boolean {
