@@ -1,6 +1,6 @@
 // Ends a process with everything that it started, also what has a process group of its own.
 import { spawnSync } from "node:child_process";
-import { readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 
 export function killProcessTree(pid: number): void {
   noteProcessTree(pid)();
@@ -35,14 +35,38 @@ function killQuietly(target: number): void {
 }
 
 function descendantsOf(pid: number): number[] {
-  const children = Map.groupBy(listProcesses(), ([, parent]) => parent);
+  const childrenOf = existsSync(childrenFile(process.pid, process.pid)) ? readChildren : lookThroughAll();
   const found: number[] = [];
   for (const queue = [pid]; queue.length > 0; ) {
-    const next = (children.get(queue.shift()!) ?? []).map(([child]) => child);
+    const next = childrenOf(queue.shift()!);
     found.push(...next);
     queue.push(...next);
   }
   return found;
+}
+
+/** What a thread has started, as most Linux kernels tell. To look through all processes would hold up the core. */
+const childrenFile = (pid: number, thread: number | string) => `/proc/${pid}/task/${thread}/children`;
+
+function readChildren(pid: number): number[] {
+  // A process or a thread may end while it is looked at.
+  const threads = orNothing(() => readdirSync(`/proc/${pid}/task`));
+  return threads.flatMap((thread) =>
+    orNothing(() => readFileSync(childrenFile(pid, thread), "utf8").split(" ").filter(Boolean).map(Number)),
+  );
+}
+
+function orNothing<Item>(read: () => Item[]): Item[] {
+  try {
+    return read();
+  } catch {
+    return [];
+  }
+}
+
+function lookThroughAll(): (pid: number) => number[] {
+  const children = Map.groupBy(listProcesses(), ([, parent]) => parent);
+  return (pid) => (children.get(pid) ?? []).map(([child]) => child);
 }
 
 function listProcesses(): [pid: number, parent: number][] {
@@ -56,12 +80,10 @@ function listProcesses(): [pid: number, parent: number][] {
   return readdirSync("/proc").flatMap((name) => {
     const pid = Number(name);
     if (!pid) return [];
-    try {
+    return orNothing(() => {
       // "PID (NAME) STATE PARENT …", where the name may hold anything.
       const [, parent] = readFileSync(`/proc/${pid}/stat`, "utf8").split(") ").at(-1)!.split(" ");
       return [[pid, Number(parent)]];
-    } catch {
-      return [];
-    }
+    });
   });
 }
